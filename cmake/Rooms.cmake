@@ -1,0 +1,58 @@
+find_package(PkgConfig REQUIRED)
+find_package(Boost REQUIRED)
+find_package(TBB REQUIRED)
+find_package(Threads REQUIRED)
+
+# Gives a target the libraries that pkg-config knows by these names.
+function(tovix_use_packages target)
+    foreach(package IN LISTS ARGN)
+        if(NOT TARGET PkgConfig::${package})
+            pkg_check_modules(${package} REQUIRED QUIET IMPORTED_TARGET GLOBAL ${package})
+        endif()
+        target_link_libraries(${target} PRIVATE PkgConfig::${package})
+    endforeach()
+endfunction()
+
+# tovix_room([PACKAGES pkg-config names] [LIBRARIES others] [OPTIONS compiler options])
+#
+# Builds every source below the calling folder as an OBJECT library: out of a static one the linker would drop
+# the class records, which nobody calls. Files named *Avx2.cpp are compiled for that instruction set.
+function(tovix_room)
+    cmake_parse_arguments(ROOM "" "" "PACKAGES;LIBRARIES;OPTIONS" ${ARGN})
+    cmake_path(GET CMAKE_CURRENT_SOURCE_DIR FILENAME name)
+    file(GLOB_RECURSE plain CONFIGURE_DEPENDS *.cpp)
+    set(avx2 ${plain})
+    list(FILTER avx2 INCLUDE REGEX "Avx2\\.cpp$")
+    list(FILTER plain EXCLUDE REGEX "Avx2\\.cpp$")
+    if(NOT CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
+        set(avx2 "")
+    endif()
+
+    foreach(kind plain avx2)
+        if(NOT ${kind})
+            continue()
+        endif()
+        set(target tovix_${name}_${kind})
+        add_library(${target} OBJECT ${${kind}})
+        target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR})
+        target_compile_options(${target} PRIVATE ${ROOM_OPTIONS} $<$<STREQUAL:${kind},avx2>:-march=x86-64-v3>)
+        target_link_libraries(${target} PRIVATE Boost::headers TBB::tbb ${ROOM_LIBRARIES})
+        tovix_use_packages(${target} ${ROOM_PACKAGES})
+        set_property(GLOBAL APPEND PROPERTY TOVIX_OBJECTS_${kind} ${target})
+    endforeach()
+endfunction()
+
+# The AVX2 objects come last: of an inline function the linker keeps the first copy, which must run anywhere.
+function(tovix_link_rooms library)
+    get_property(plain GLOBAL PROPERTY TOVIX_OBJECTS_plain)
+    get_property(avx2 GLOBAL PROPERTY TOVIX_OBJECTS_avx2)
+    foreach(room IN LISTS plain avx2)
+        target_link_libraries(${library} PRIVATE $<BUILD_INTERFACE:${room}>)
+    endforeach()
+    target_link_libraries(${library} PUBLIC Boost::headers TBB::tbb Threads::Threads)
+    target_link_options(${library} PRIVATE LINKER:-Bsymbolic-functions)
+    target_compile_features(${library} PUBLIC cxx_std_20)
+    target_include_directories(${library} PUBLIC
+        $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
+    set_target_properties(${library} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+endfunction()

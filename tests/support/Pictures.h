@@ -1,0 +1,12 @@
+#pragma once
+
+#include "platform/pixels/View.h"
+
+#include <string>
+
+namespace test {
+
+// Leaves pictures/<name>.png in the build folder, for a person to look at.
+void Show(const pixels::View&, const std::string& name);
+
+} // namespace test
