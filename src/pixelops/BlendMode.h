@@ -1,0 +1,34 @@
+// The seventeen ways in which paint meets what lies under it.
+#pragma once
+
+namespace TovixGDI::Fill {
+
+// The numbers stand in files. All but Erase are the blend modes of ISO 32000-1, 11.3.5.
+enum BlendMode : int {
+    Normal     = 0,
+    Darken     = 1,
+    Multiply   = 2,
+    ColorBurn  = 3,
+    Lighten    = 4,
+    Screen     = 5,
+    ColorDodge = 6,
+    Overlay    = 7,
+    SoftLight  = 8,
+    HardLight  = 9,
+    Difference = 10,
+    Exclusion  = 11,
+    Hue        = 12,
+    Saturation = 13,
+    Color      = 14,
+    Luminosity = 15,
+    Erase      = 16
+};
+
+constexpr int BlendModeCount = 17;
+
+// A number from a file or a host as a mode: what names none is Normal.
+constexpr BlendMode ValidBlendMode(int mode) {
+    return mode >= 0 && mode < BlendModeCount ? BlendMode(mode) : Normal;
+}
+
+} // namespace TovixGDI::Fill
