@@ -1,0 +1,71 @@
+#pragma once
+
+#include "platform/objects/Object.h"
+#include "platform/objects/RefCount.h"
+
+#include <atomic>
+#include <memory>
+
+namespace TovixGDI {
+
+class CBitmap;
+class CColour;
+class CGDIColourTransform;
+
+// The last filter before a device: grey, negative, one plate of a separation. This base lets everything pass.
+// All threads that draw through a render context share its mode. Transforms and colour pointers may be null.
+class CDrawMode : public TCObject {
+    TOVIX_CLASS(CDrawMode)
+public:
+    CDrawMode();
+    CDrawMode(const CDrawMode&);
+    CDrawMode& operator=(const CDrawMode&) = delete;
+
+    virtual std::unique_ptr<CDrawMode> Clone() const;
+
+    const CString& GetName() const { return name; }           // for the user
+    const CString& GetPrintName() const { return printName; } // short, of what is printed
+
+    // While PostScript is drawn, the colours that pass are not those that will print.
+    void SetDrawingPostscript(bool drawing) const { drawingPostscript = drawing; }
+
+    virtual bool IsNone() const { return false; }
+    virtual bool IsSpot() const { return false; }
+    virtual bool IsOverPrint(bool, const CColour*) const { return false; }
+    virtual bool CanDrawColour(BYTE /*red*/, BYTE /*green*/, BYTE /*blue*/, const CColour*) const {
+        return true;
+    }
+    virtual bool CanDrawColour(const CColour&) const { return true; }
+
+    // Change the channels in place. They are those of the colour, or of a pixel when that is null, and have
+    // been recoloured and shaded already.
+    virtual void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*,
+                         const CColour* recolour, const CColour* colour, int shade) const;
+    virtual void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                         const CColour* recolour, const CColour* colour, int shade) const;
+
+    virtual DWORD Process(const CColour&, const CGDIColourTransform*) const; // an RGB word
+
+    // Every pixel goes through one of the channel forms; of a picture with a palette, every entry.
+    virtual void Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const;
+    virtual void ProcessBlended(CBitmap*, const CGDIColourTransform*) const;
+
+    // Modes that take a plate straight out of a picture
+    virtual bool                  CanSeparate() const { return false; }
+    virtual bool                  CanSeparate(const CBitmap*) const { return false; }
+    virtual Kernel::CPtr<CBitmap> Separate(const CBitmap*) const;
+
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    bool IsDrawingPostscript() const { return drawingPostscript; }
+
+    CString name;
+    CString printName;
+
+private:
+    mutable std::atomic<bool> drawingPostscript = false;
+};
+
+} // namespace TovixGDI

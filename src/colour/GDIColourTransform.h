@@ -1,0 +1,80 @@
+#pragma once
+
+#include "src/colour/ColourSpaceTransform.h"
+
+namespace TovixGDI {
+
+// A document's colour management: its RGB and its CMYK working space, and the device that both go to.
+// Wherever one of these is asked for, null means no colour management. Copies share the two inner transforms.
+// Set it up on one thread; then any number may convert.
+class CGDIColourTransform : public Kernel::CRefCount {
+public:
+    CGDIColourTransform(); // sRGB, no CMYK space, no destination
+
+    static CGDIColourTransform& GetInstance(); // for callers that were given none
+
+    // The working spaces. Null or an empty name: sRGB.
+    void SetLogColSpaceRgb(const LOGCOLORSPACEW*);
+    void SetLogColSpaceRgb(const CString& profile);
+    void SetLogColSpaceCmyk(const LOGCOLORSPACEW*);
+    void SetLogColSpaceCmyk(const CString& profile);
+    void GetRGBLogColSpace(LOGCOLORSPACEW*) const;
+    void GetCMYKLogColSpace(LOGCOLORSPACEW*) const;
+
+    void SetDestinationProfile(const CString& profile, bool isCMYK);
+    void SetTargetProfile(const CString& profile); // to be proofed; empty: none
+    void SetCT_Quality(CST_QUALITY);
+
+    const CString& GetDestinationFilename() const { return rgb->GetDestinationFilename(); }
+    const CString& GetTargetFilename() const { return rgb->GetTargetFilename(); }
+    HPROFILE       GetRGBProfile() const { return rgb->GetDestinationProfile(); }
+    HPROFILE       GetCMYKProfile() const { return cmyk->GetDestinationProfile(); }
+
+    bool DestIsCMYK() const { return destinationIsCmyk; }
+    bool DestIsBGR() const { return !destinationIsCmyk; }
+
+    // Off: nearly full black ink is shown darker than it prints.
+    bool IsAccurateBlack() const { return accurateBlack; }
+    void SetAccurateBlack(bool accurate) { accurateBlack = accurate; }
+
+    bool HasRgbTransform() const { return rgb->HasTransform(); }
+    bool HasCmykTransform() const { return cmyk->HasTransform(); }
+    bool HasTransform(bool fromCmyk) const { return fromCmyk ? HasCmykTransform() : HasRgbTransform(); }
+    bool HasTransform(BMFORMAT in, BMFORMAT out) const;
+    bool HasRgbTarget() const { return rgb->HasTarget(); }
+    bool HasCmykTarget() const { return cmyk->HasTarget(); }
+
+    // For a picture with a colour space of its own; null: the working space
+    Kernel::CPtr<const CColourSpaceTransform> GetTransform(bool fromCmyk, const LOGCOLORSPACEW* space) const;
+
+    // Between RGB and inks the CMYK mapper stands in for a missing transform; within one model they answer
+    // false.
+    bool TransformRGBColour(DWORD rgbWord, DWORD* result, COLORTYPE out) const;
+    bool TransformCMYKColour(DWORD kymc, DWORD* result, COLORTYPE out) const;
+
+    // As in CColourSpaceTransform, by the transform that fits the source
+    bool TransformBitmapColour(DWORD colour, const LOGCOLORSPACEW* space, DWORD* result, COLORTYPE in,
+                               COLORTYPE out) const;
+    bool TransformBitmap(const CBitmap* source, CBitmap* destination, const CRect* sourceRect = nullptr,
+                         const CRect* destinationRect = nullptr) const;
+    bool TransformBitmap2BGR(const void* source, const LOGCOLORSPACEW* space, DWORD width, DWORD height,
+                             void* destination, BMFORMAT in, BMFORMAT out) const;
+    bool TransformBitmap2CMYK(const void* source, const LOGCOLORSPACEW* space, DWORD width, DWORD height,
+                              void* destination, BMFORMAT in, BMFORMAT out) const;
+    bool TransformBitmapRect2BGR(const BYTE* source, const LOGCOLORSPACEW* space, BMFORMAT in, DWORD srcX,
+                                 DWORD srcY, DWORD width, DWORD height, DWORD srcStride, BYTE* destination,
+                                 DWORD dstX, DWORD dstY, DWORD dstStride, DWORD dstRows) const;
+    bool TransformBitmapRect2CMYK(const BYTE* source, const LOGCOLORSPACEW* space, BMFORMAT in, DWORD srcX,
+                                  DWORD srcY, DWORD width, DWORD height, DWORD srcStride, BYTE* destination,
+                                  DWORD dstX, DWORD dstY, DWORD dstStride, DWORD dstRows) const;
+
+private:
+    friend class ColourChain;
+
+    Kernel::CPtr<CColourSpaceTransform> rgb;
+    Kernel::CPtr<CColourSpaceTransform> cmyk;
+    bool                                destinationIsCmyk = false;
+    bool                                accurateBlack     = true;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/common/NamedColours.h"
+#include "src/colour/Colour.h"
+
+namespace TovixGDI {
+
+// A colour out of a swatch book. When it is loaded, the host's palettes (TCPantonePalettes) have the last
+// word on its values.
+class CPantoneColour : public CColour, public TCPantoneColour {
+    TOVIX_CLASS(CPantoneColour)
+public:
+    CPantoneColour() = default;
+    explicit CPantoneColour(const TCPantoneColour&);
+    CPantoneColour& operator=(const TCPantoneColour&);
+
+    virtual bool IsProcess() const { return !spot; }
+    bool         IsCMYKPreferred() const override { return process; }
+    bool         CanSetIsSpotColour() const override { return false; }
+
+    std::unique_ptr<CColour> Clone() const override;
+
+    DWORD GetUntintedRGB() const override;
+    DWORD GetUntintedKYMC() const override;
+    void  SetRGB(DWORD rgb) override; // refused: the values come from the swatch
+    bool  EqualColourValue(const CColour*, TCIsEqualFlag::Type) const override;
+    void  Accept(CColourVisitor*) override;
+
+    void Serialize(CArchive&) override;
+    void SerializeMetaFile(CGDIArchive*) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    DWORD _GetRGB(const CGDIColourTransform*) const override;
+    DWORD _GetKYMC(const CGDIColourTransform*) const override;
+
+private:
+    static void SerializeData(CArchive&);
+    void        LookUpSwatch();
+};
+
+} // namespace TovixGDI
