@@ -1,0 +1,45 @@
+#pragma once
+
+#include "src/lines/DrawingLineRenderer.h"
+#include "src/lines/ObjectsLineVisitor.h"
+
+namespace TovixGDI {
+
+// Fills outlines as they arrive, and the polygons of the pieces together, by winding, at each Flush.
+class CFillingLineVisitor : public CObjectsLineVisitor {
+public:
+    void VisitPolygon(T2DArrayPoint&&) override;
+    void VisitOutline(const T2DOutline&) override;
+    void Flush() override;
+
+protected:
+    virtual int  SetFillMode(int mode)               = 0; // 1 even-odd, 2 winding; gives the former one
+    virtual void FillPolygons(const T2DPolyPolygon&) = 0; // with the pen's fill and transparency
+
+private:
+    T2DPolyPolygon polygons;
+};
+
+// Draws a line through a renderer:
+//     CDrawingLineVisitor visitor(renderer);
+//     style.Generate(points, counts, closed, &visitor, flatness);
+//     visitor.Flush();
+class CDrawingLineVisitor : public CFillingLineVisitor {
+public:
+    explicit CDrawingLineVisitor(Kernel::CPtr<IDrawingLineRenderer> renderer)
+        : renderer(std::move(renderer)) {}
+
+    Kernel::CPtr<IDrawingLineRenderer>& GetRC() { return renderer; }
+
+    void                 VisitObject(const T2DLtGeneral& placement, const CChain&, int index) override;
+    std::optional<CRect> GetVisibleArea() const override;
+    T2DLtGeneral         GetRasterTransform() const override;
+
+private:
+    int  SetFillMode(int mode) override;
+    void FillPolygons(const T2DPolyPolygon&) override;
+
+    Kernel::CPtr<IDrawingLineRenderer> renderer; // null: nothing is drawn
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "platform/geometry/Polygon.h"
+#include "src/lines/LineEnd.h"
+
+namespace TovixGDI {
+
+class CLineStyle;
+class CLineStyleVisitor;
+
+// The shape of one line end. In its own units the line is 3000 wide, ends at the origin, and x points away
+// from it.
+class CMetaFileLineEnds {
+public:
+    explicit CMetaFileLineEnds(LineEnd::Type);
+
+    LineEnd::Type     GetType() const { return type; }
+    const T2DOutline& GetOutline() const { return outline; }
+    CRect             GetBBox(const CLineStyle&) const; // at the size that the style gives it
+
+    // Both take an open path of two points or more. External ends lie beyond the path. Internal ones shorten
+    // it; false: it is too short for them, nothing was sent, and the path is not to be used.
+    static void ProcessExternal(CLineStyleVisitor*, const CPoint*, int count, const CLineStyle&);
+    static bool ProcessInternal(CLineStyleVisitor*, T2DArrayPoint*, const CLineStyle&);
+
+private:
+    bool IsEmpty() const;
+    int  GetHeadLength(const CLineStyle&) const;
+    bool ShortenFinish(T2DArrayPoint&, const CLineStyle&) const;
+    void AddOutlineToVisitor(CLineStyleVisitor*, CPoint at, T2DDblSize direction, const CLineStyle&) const;
+
+    LineEnd::Type type;
+    T2DOutline    outline;
+    CRect         box;
+};
+
+// All shapes, made once and never changed: any thread may ask.
+class CLineEndFactory {
+public:
+    static const CLineEndFactory& Instance();
+
+    const CMetaFileLineEnds* GetMetaFileLineEnd(LineEnd::Type) const; // never null; unknown ones are empty
+
+private:
+    CLineEndFactory();
+
+    std::vector<CMetaFileLineEnds> shapes; // by type
+};
+
+} // namespace TovixGDI

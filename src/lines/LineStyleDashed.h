@@ -1,0 +1,51 @@
+#pragma once
+
+#include "src/lines/LineStyle.h"
+
+namespace TovixGDI {
+
+// Dash, gap, dash, gap..., each in percent of the width. Every dash is a short solid line with the style's
+// caps and joins. A pattern without any length draws a solid line.
+class CLineStyleDashed : public CLineStyle {
+    TOVIX_CLASS(CLineStyleDashed)
+public:
+    explicit CLineStyleDashed(double width = 0) : CLineStyle(width) {}
+    CLineStyleDashed(double width, WORD dash, WORD gap) : CLineStyle(width), segments{dash, gap} {}
+    CLineStyleDashed(const CLineStyleDashed& other) : CLineStyle(other), segments(other.segments) {}
+
+    Kernel::CPtr<CLineStyle> Clone() const override;
+    Kernel::CPtr<CLineStyle> MakeTween(const CLineStyle& other, const TCInterpolater&) const override;
+
+    const CWordArray& GetSegmentSpacing() const { return segments; }
+    void              SetSegmentSpacing(const CWordArray& values) { segments = values; }
+    void              SetSegmentSpacing(const int* first, const int* pastLast);
+    int               GetSegmentLength(int index) const; // in the line's units; throws outside the list
+
+    // True: each dash goes to the visitor as its centre line. A copy does not take this over.
+    void SetGenerateSegmentsOnly(bool value) { segmentsOnly = value; }
+
+    using CLineStyle::Generate;
+    using CLineStyle::GetBBox;
+    void   Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
+                    double resolution) const override;
+    TCRect GetBBox(const CPoint*, int count, bool closed) const override;
+
+    using CLineStyle::SetMasked;
+    void SetMasked(const CLineStyle& source, DWORD mask) override;
+    bool IsStyleEqual(const CLineStyle&) const override;
+    bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
+
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    void SetDefaultSegments(); // appends a dash and a gap of one width each
+    bool IsDotSegmentsEqual(const CLineStyle&) const;
+
+private:
+    CWordArray segments;
+    bool       segmentsOnly = false;
+};
+
+} // namespace TovixGDI

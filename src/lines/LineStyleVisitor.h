@@ -1,0 +1,42 @@
+#pragma once
+
+#include "src/lines/LineStyle.h"
+
+namespace TovixGDI {
+
+class CChain;
+
+// Receives what a line style generates. One line arrives as:
+//   its line ends                            VisitOutline
+//   for the whole line, or for each dash     OuterLine, InnerLine, SetJoin, SetLineCap, SetResolution,
+//                                            the points of both edges from start to end, ClosePolygon
+//   at the end, and now and then in between  Flush
+// The points of the two edges come in no fixed alternation. Chains send VisitObject and never Flush.
+class CLineStyleVisitor {
+public:
+    virtual void AddInnerPoint(const CPoint&)                                         = 0;
+    virtual void AddOuterPoint(const CPoint&)                                         = 0;
+    virtual void VisitObject(const T2DLtGeneral& placement, const CChain&, int index) = 0;
+    virtual void VisitOutline(const T2DOutline&)                                      = 0;
+
+    virtual void RestrictOutput(int /*shortestPiece*/) {}
+    virtual void ClosePolygon(bool /*closed*/) {}
+    virtual void Flush() {}
+    virtual void OuterLine(int /*width*/) {} // of the two thin lines of a double line; else 0
+    virtual void InnerLine(int /*width*/) {}
+    virtual void SetLineEndWidths(int, int) {}
+    virtual void SetJoin(CLineStyle::JoinStyle, double /*miterLimit*/) {}
+    virtual void SetLineCap(CLineStyle::LineCap) {}
+    virtual void SetResolution(double) {}
+
+    // About this many points will follow on each edge.
+    virtual void ExpectPoints(size_t) {}
+
+    // In the line's units. Patterns may leave out what cannot reach it. Nothing: everything is wanted.
+    virtual std::optional<CRect> GetVisibleArea() const { return std::nullopt; }
+
+protected:
+    ~CLineStyleVisitor() = default;
+};
+
+} // namespace TovixGDI

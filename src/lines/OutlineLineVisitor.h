@@ -1,0 +1,28 @@
+#pragma once
+
+#include "src/lines/ObjectsLineVisitor.h"
+
+namespace TovixGDI {
+
+// Keeps the shape of a line, and on request its line ends. It cannot keep the objects of a chain.
+class COutlineLineVisitor : public CObjectsLineVisitor {
+public:
+    explicit COutlineLineVisitor(bool skipInner = false, bool skipOuter = false, bool collectEnds = false)
+        : skipInner(skipInner), skipOuter(skipOuter), collectEnds(collectEnds) {}
+
+    const T2DPolyPolygon& GetOutline() const { return outline; } // to be filled by winding
+    const T2DOutline&     GetEnds() const { return ends; }
+
+    void AddInnerPoint(const CPoint&) override;
+    void AddOuterPoint(const CPoint&) override;
+    void VisitPolygon(T2DArrayPoint&&) override;
+    void VisitOutline(const T2DOutline&) override;
+    void VisitObject(const T2DLtGeneral& placement, const CChain&, int index) override;
+
+private:
+    bool           skipInner, skipOuter, collectEnds;
+    T2DPolyPolygon outline;
+    T2DOutline     ends;
+};
+
+} // namespace TovixGDI
