@@ -1,0 +1,222 @@
+#pragma once
+
+#include "platform/base/GlobalMemory.h"
+#include "platform/base/Resources.h"
+#include "platform/common/Values.h"
+#include "src/bitmaps/Bitmap.h"
+
+#include <atomic>
+#include <mutex>
+
+class CPalette;
+
+namespace TovixGDI {
+
+class CDib;
+
+// The main bitmap: any depth, rows padded to four bytes, a palette up to 8 bits a pixel, a resolution, a
+// transparent colour, and a device context that draws into its pixels.
+class CLtBitmap : public CBitmap {
+    TOVIX_CLASS(CLtBitmap)
+
+public:
+    static constexpr int   DefaultCompression = 10002; // whatever the file format thinks best
+    static constexpr DWORD PaintWithoutAlpha  = 1;     // a flag of StretchToDevice
+
+    // All but the first throw when there is no memory. New pixels are not cleared.
+    explicit CLtBitmap(bool allowHBitmap = true);
+    CLtBitmap(int width, int height, int bitsPerPixel, Order, bool allowHBitmap = true);
+    CLtBitmap(CSize, int bitsPerPixel, bool allowHBitmap = true);
+    CLtBitmap(const CLtBitmap&, bool allowHBitmap = true);
+    CLtBitmap(const Kernel::CBaseBitmap&, bool allowHBitmap);
+    ~CLtBitmap() override;
+
+    // Creation. A count of 0 means the whole palette; without colours it is a ramp of greys.
+
+    bool Create(int width, int height, int bitsPerPixel, Order, Origin) override; // white
+    bool Create(int width, int height, int bitsPerPixel, const BYTE* bits, const RGBQUAD* colours, int count,
+                Order, Origin);
+    bool CreateNoFill(int width, int height, int bitsPerPixel, Order, Origin) override;
+    bool CreateNoFill(int width, int height, int bitsPerPixel, const RGBQUAD* colours, int count, Order,
+                      Origin);
+    bool CreateWithPalette(int width, int height, int bitsPerPixel, const RGBQUAD* colours, int count, Order,
+                           Origin) override;
+    bool CreateToSpec(const Kernel::CBaseBitmap* model);
+
+    bool Create(HINSTANCE, const ResourceName&, const CString& type); // a picture file built into a module
+    bool Create(const Kernel::CPtr<Kernel::RefRawData>& file, const GUID& format);
+
+    bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*) override;
+    bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*, bool allowHBitmap);
+    bool CreateFromLtBitmap(const CLtBitmap*);
+    bool CreateFromLtBitmap(const CLtBitmap*, bool allowHBitmap);
+    bool CreateFromDib(const CDib*);
+    bool CreateFromDib(const CDib*, bool allowHBitmap);
+    bool CreateFromHglobal(HGLOBAL packedDib);
+    bool CreateFromHBITMAP(const HBITMAP&, bool useBlt = false); // the copy is the same either way
+
+    Kernel::CPtr<CBitmap>   CreateInstance() const override;
+    Kernel::CPtr<CLtBitmap> Clone() const { return CloneAs<CLtBitmap>(); }
+
+    using CBitmap::CopyBitsFrom;
+    bool CopyBitsFrom(const CLtBitmap*); // of the same size and depth; the palette stays
+
+    static void UpdateToSupportedBitmapDepth(int& bitsPerPixel); // 1, 4, 8, 24 or 32
+    static int  AdjustBitmapDepth(int& bitsPerPixel, int low, int high);
+
+    // Shape
+
+    pixels::View GetView() const override;
+
+    int  GetBitsPerPixel() const override; // -1 when empty
+    int  GetBytesPerLine() const;          // -1 when empty
+    int  GetDataSize() const override;
+    int  GetImageSize() const { return GetDataSize(); }
+    int  Top() const { return 0; }
+    bool IsValid() const { return Shape() != nullptr; }
+    bool IsAllocated() const { return allocated; }
+    void SetAllocated(bool value) { allocated = value; }
+    void SetClippingUsingHandle();
+
+    void SetResolution(int x, int y) override { resolution = CSize(x, y); }
+    int  GetXResolution() const override { return resolution.cx; }
+    int  GetYResolution() const override { return resolution.cy; }
+
+    // Palettes
+
+    RGBQUAD* GetPalette() const override; // always 2 ^ depth entries, of which GetPaletteSize are in use
+    int      GetPaletteSize() const override;
+    bool     HasPalette() const { return GetPaletteSize() > 0; }
+    bool     RequiresPalette() const override;
+    COLORREF GetPaletteColour(int index) const;
+    bool     GetColourIndex(const COLORREF&, int& index) const;
+
+    std::unique_ptr<CPalette> GetCPalette() const;
+
+    bool SetPalette(const RGBQUAD* colours, int count, int first); // refused while there is a device context
+    bool SetPalette(const CPalette*);
+    void SetGreyScalePalette();
+    void SetInverseGreyscalePalette();
+    bool MakeSimpleGreyScale(bool invert); // true: every pixel was grey already
+    void SwapColourOrder();
+
+    // Dither modes: 0 none, 1 ordered, 2 Floyd-Steinberg
+    bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0) override;
+    static int BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitmap* source,
+                                     COLORREF reservedColour = 0, bool reserve = false);
+
+    // Transparency. IsTransparent looks at the pixels once and keeps its answer.
+
+    bool IsTransparent() const override;
+    void SetTransparent(bool) override;
+    void SetPalTransparent(bool);
+    void SetTransparencyChecked(bool value) { transparencyKnown = value; }
+    bool HasAlphaChannel() const override { return GetBitsPerPixel() == 32; }
+
+    void SetTransparentColour(const COLORREF&) override; // or a PALETTEINDEX
+    bool IsTransparentIndexed() const override { return hasTransparentColour; }
+    bool GetTransparencyColour(COLORREF&) const override;
+    bool GetTransparencyIndex(int&) const override;
+
+    Kernel::CPtr<CLtBitmap> CreateMaskFromAlpha(int bitsPerPixel) const;             // black: transparent
+    Kernel::CPtr<CLtBitmap> CreateMaskFromTransparencyIndex(int bitsPerPixel) const; // white: transparent
+
+    // A copy of the alpha bytes of a transparent 32-bit bitmap, refreshed by every call; false drops it.
+    const CBitmap* GetAlpha() const override;
+    CBitmap*       GetAlpha(bool create) override;
+
+    bool  SetAlpha(CBitmap*) override;
+    bool  SetBitmapAlpha(const CLtBitmap*);
+    bool  SetBitmapAlpha(const CMemoryBitmap*);
+    bool  SetBitmapAlphaFade(const CLtBitmap* other, BYTE fade, const CRect* = nullptr);
+    void  AlphaToTargetColour(COLORREF);
+    void  Premultiply();
+    void  Demultiply();
+    DWORD GetAsRGBA(BYTE* out) const; // answers the bytes needed
+
+    // Single pixels and runs
+
+    DWORD GetColAtPixel(int x, int y) const override;
+
+    int GetNextStartEnd(int x, int y, int& start, int& end) const override;
+    int GetNextStartEndCol(int x, int y, int& start, int& end, COLORREF background) const override;
+    int GetNextStartEndPal(int x, int y, int& start, int& end, int index1, int index2) const override;
+
+    // Sizes and turns
+
+    Kernel::CPtr<CLtBitmap> CreateResizedClone(int width, int height, ResampleOption::Type option) const {
+        return ResizedCloneAs<CLtBitmap>(width, height, option);
+    }
+    Kernel::CPtr<CLtBitmap> GenerateThumbnail(CSize box, bool keepAlpha) const; // 32 bits, of the box's size
+
+    bool Trim(const CRect&);
+    bool Rotate(TCAngle); // clockwise; new corners are white
+    int  GetStoredRotation() const { return storedRotation; }
+    void SetStoredRotation(int hundredths) { storedRotation = hundredths; }
+
+    // Device contexts
+
+    HBITMAP GetHBITMAP() const override;
+    bool    GetAllowHBitmapCreation() const { return allowHBitmap; }
+    CDC*    GetBitmapDC(); // stays this bitmap's, and follows it when the pixels are replaced
+    void    ResetBitmapDC();
+    void    DeleteBitmapDC() override;
+
+    using CBitmap::PaintToDevice;
+    void PaintToDevice(CDC*, const CRect& to, const CRect& from) const;
+    void StretchToDevice(CDC*, int x, int y, int width, int height, int fromX, int fromY, int fromWidth,
+                         int fromHeight, DWORD flags) const override;
+    void StretchBlendToDevice(CDC*, int x, int y, int width, int height, int fromX, int fromY, int fromWidth,
+                              int fromHeight, BYTE opacity, bool ignoreAlpha) const override;
+
+    HGLOBAL CreateAsDib(int bitsPerPixel = -1) const; // a packed DIB; the caller frees it
+    HBITMAP CreateAsHBITMAP() const;                  // a copy
+
+    // Keeping. The pixels travel as a picture file in the container format.
+
+    void SetSerializeQuality(int value) { compression = value; }
+    int  GetSerializeQuality() const { return compression; }
+    bool CheckOriginalRequired() const override;
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    Kernel::CPtr<CBaseBitmap> CloneBase() const override;
+    Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
+    Kernel::CPtr<CBitmap> CreateChannelInstance() const override { return CreateInstance(); }
+
+    HBITMAP ExchangeStore(HBITMAP) override;
+    void    TransferFromTemp(Kernel::CPtr<CBitmap>) override;
+
+private:
+    Kernel::CPtr<CLtBitmap> Make(int width, int height, int bitsPerPixel, Order, Origin,
+                                 const RGBQUAD* colours = nullptr) const; // null: refused
+    Kernel::CPtr<CLtBitmap> ResizeThroughColours(int width, int height, ResampleOption::Type) const;
+    CBitmap*                RefreshAlpha(bool wanted) const;
+    void                    CopyTransparency(const CLtBitmap&);
+    void                    ForgetTransparency();
+    bool                    Load(std::span<const BYTE> file, const GUID& format);
+
+    bool  allowHBitmap;
+    bool  allocated      = false;
+    int   coloursUsed    = 0;
+    int   storedRotation = 0;
+    int   compression    = DefaultCompression;
+    CSize resolution;
+
+    // Several threads may draw from one bitmap, and any of them may be the first to ask.
+    mutable std::atomic<bool> transparencyKnown    = false;
+    mutable std::atomic<bool> transparent          = false;
+    bool                      hasTransparentColour = false;
+    COLORREF                  transparentColour    = 0;
+
+    mutable std::mutex              alphaLock;
+    mutable Kernel::CPtr<CLtBitmap> alpha;
+
+    std::unique_ptr<CDC> context;
+};
+
+CArchive& operator>>(CArchive&, CLtBitmap*&);
+
+} // namespace TovixGDI

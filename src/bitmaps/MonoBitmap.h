@@ -1,0 +1,57 @@
+#pragma once
+
+#include "src/bitmaps/MemoryPicture.h"
+
+#include <optional>
+
+namespace TovixGDI {
+
+// A grey bitmap with rows padded to four bytes, a resolution, and perhaps a transparent colour
+class CMonoBitmap : public CMemoryPicture {
+    TOVIX_CLASS(CMonoBitmap)
+
+public:
+    CMonoBitmap() = default;
+    CMonoBitmap(int width, int height, int bitsPerPixel, Order, Origin = {}); // black; throws without memory
+    explicit CMonoBitmap(const CBitmap*);                                     // empty when Copy fails
+    CMonoBitmap(const CMonoBitmap&);
+
+    bool Copy(const CBitmap*);     // 8 bits a pixel: the mean of the source pixel's bytes
+    bool Copy(const CMonoBitmap*); // as it is, but without the plane
+
+    Kernel::CPtr<CMonoBitmap> Clone() const { return CloneAs<CMonoBitmap>(); }
+    Kernel::CPtr<CMonoBitmap> CreateResizedClone(int width, int height, ResampleOption::Type option) const {
+        return ResizedCloneAs<CMonoBitmap>(width, height, option);
+    }
+    bool Resize(int width, int height, ResampleOption::Type) override;
+
+    pixels::View GetView() const override;
+    int          GetPadTo() const override { return 4; }
+    int          GetBytesPerLine() const { return GetWidthBytes(); }
+    bool         IsMono() const override { return true; }
+
+    void SetTransparentColour(const COLORREF& colour) override { transparentColour = colour; }
+    bool GetTransparencyColour(COLORREF&) const override;
+    bool IsTransparent() const override { return transparentColour.has_value(); }
+
+    // A mask of the transparent colour, refreshed by every call; false drops it.
+    const CBitmap* GetAlpha() const override { return RefreshMask(true); }
+    CBitmap*       GetAlpha(bool refresh) override { return RefreshMask(refresh); }
+
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    Kernel::CPtr<CBaseBitmap> CloneBase() const override;
+    Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
+
+private:
+    CBitmap* RefreshMask(bool wanted) const;
+
+    std::optional<COLORREF>           transparentColour;
+    mutable Kernel::CPtr<CMonoBitmap> mask;
+};
+
+CArchive& operator>>(CArchive&, CMonoBitmap*&);
+
+} // namespace TovixGDI
