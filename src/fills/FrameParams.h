@@ -1,0 +1,30 @@
+// Describes a frame that is tiled from a picture around a rectangle.
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "platform/objects/Object.h"
+
+#include <array>
+
+class CFile;
+
+namespace TovixGDI {
+
+class CFrameParams : public TCObject {
+    TOVIX_CLASS(CFrameParams)
+public:
+    CRect              portal;
+    CRect              realBBox;
+    T2DDblRect         stretch;
+    std::array<int, 4> sides         = {1, 1, 1, 1};
+    bool               cutoutCentre  = false;
+    bool               useTargetClip = false;
+    T2DLtScale         logicalUnits;
+
+    void SerializeToFile(CFile&, bool storing);
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+};
+
+} // namespace TovixGDI
