@@ -1,14 +1,14 @@
 // A mesh that bends what is drawn under it, as render contexts see it.
 #pragma once
 
+#include "platform/geometry/Mesh.h"
 #include "platform/geometry/Polygon.h"
-#include "platform/objects/RefCount.h"
 
 namespace TovixGDI {
 
 class CBitmap;
 
-class CWarpMesh : public TCObject, public Kernel::CRefCount {
+class CWarpMesh : public T2DMesh_Net {
 public:
     // Are fills and transparencies bent as pictures, or only their outlines?
     bool GetWarpFill() const { return warpFill; }

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "platform/base/Types.h"
+
+// The modes of render contexts and devices. Hosts may pass other numbers; those are handed on.
+
+namespace TovixGDI {
+
+enum class RC_ColourOrder : int { Rgb = 0, Bgr = 1, Cmyk = 2 };
+
+// The kind of drawing pass
+enum class RC_DrawMode : int { Normal = 0, Preview = 2, QuickPreview = 3, MicroPreview = 5, Screen = 6 };
+
+// How pictures are shown
+enum class RC_PicMode : int {
+    Records = 1, // a metafile record by record, as drawing calls
+    Box     = 2, // a placeholder
+    Whole   = 3  // a metafile in one piece, onto the device context
+};
+
+enum class RC_BitmapSmoothing : int { None = 0, Smooth = 1 };
+
+// Only Aliased is told apart by the bitmap devices.
+enum class TagDrawQuality : int { Aliased = 1, Normal = 8, Best = 16 };
+
+// The devices' numbers. Render contexts and clip parameters use ALTERNATE and WINDING.
+enum class TagPolyFillMode : int { Alternate = 0, Winding = 1 };
+
+namespace TextQuality {
+enum Type : int { Antialiased = 0, ClearType = 1, Screen = 2, Aliased = 3 };
+}
+
+namespace RcError {
+enum Type : int { None = 0, DrawingFailed = 1, NoBitmap = 2 };
+}
+
+namespace RC_Flags {
+enum : DWORD {
+    PictureBoxes     = 0x4, // placeholders for all pictures
+    NullPen          = 0x10,
+    NullBrush        = 0x20,
+    VectorText       = 0x40,
+    Flattening       = 0x100,
+    NullEdge         = 0x4000,
+    RecolourBitmaps  = 0x8000, // by the fill of the brush
+    IgnoreBlendModes = 0x20000
+};
+}
+
+// Where a text goes, relative to the point or rectangle that it is given
+namespace TextAlign {
+enum : unsigned {
+    Baseline      = 0x01,
+    Bottom        = 0x02,
+    Middle        = 0x04,
+    Top           = 0x08,
+    Left          = 0x10,
+    Centre        = 0x20,
+    Right         = 0x40,
+    Ellipsis      = 0x100, // these three for text in a rectangle
+    CentreCutText = 0x200,
+    WordWrap      = 0x400
+};
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,407 @@
+#pragma once
+
+#include "src/render/Pictures.h"
+#include "src/render/RenderContextSurface.h"
+
+#include <atomic>
+#include <map>
+#include <stdexcept>
+
+struct TEXTMETRICW;
+class TCFontMap; // the host's
+
+namespace TovixGDI {
+
+class CFrameParams;
+class CMemoryBitmap;
+class COutlineGenerator;
+
+// The host's drawing of a page
+class CRenderer {
+public:
+    virtual ~CRenderer() = default;
+
+    virtual void Render(CRenderContext*) = 0;
+};
+
+class IRenderContext {
+public:
+    virtual ~IRenderContext() = default;
+
+    virtual CObject* GetAppContext() const   = 0;
+    virtual void     SetAppContext(CObject*) = 0;
+};
+
+// What a host draws on.
+//
+// Every drawing call of the host is one object, whatever it is broken up into and whichever kind of render
+// context takes it: a page can be drawn again, into another render context, up to the same object. So the
+// drawing calls are not virtual. They count, stop while drawing is aborted and turn lack of memory into an
+// error; the work is done by the protected Do... operations, which the kinds override.
+class CRenderContext : public CRenderContextSurface, public IRenderContext {
+public:
+    struct CObjectCounts : std::map<const void*, DWORD> {}; // filled by the host
+
+    explicit CRenderContext(RC_ColourOrder);
+    ~CRenderContext() override;
+
+    bool Create(std::unique_ptr<CDevice>) override;
+
+    // ---- Shapes: filled with the current brush, stroked with the current pen
+
+    void Curve(const T2DCurve&);
+    void PolyCurve(const T2DPolyCurve&);
+    void Polygon(const T2DArrayPoint&);
+    void PolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
+    void PolyPolygon(const T2DPolyPolygon& shape) { PolyPolygon(shape.points, shape.counts); }
+    void PolyLine(const T2DArrayPoint&);
+    void PolyLine(const T2DCurve&);
+    void PolyPolyline(const T2DArrayPoint&, const CArray<int>& counts);
+    void PolyPolyline(const T2DPolyPolygon& lines) { PolyPolyline(lines.points, lines.counts); }
+    void DrawOutline(const T2DPolyPolyCurve&);
+    void DrawOutline(const T2DOutline&);
+    void Rectangle(const CRect&);
+    void Ellipse(const CRect&, TCAngle start = 0, TCAngle sweep = 36000); // less than a turn: a pie slice
+
+    void MoveTo(CPoint point) { currentPoint = point; }
+    void MoveTo(int x, int y) { MoveTo(CPoint(x, y)); }
+    void LineTo(CPoint from, CPoint to);
+    void LineTo(int x1, int y1, int x2, int y2) { LineTo(CPoint(x1, y1), CPoint(x2, y2)); }
+    void LineTo(CPoint to) { LineTo(currentPoint, to); }
+    void LineTo(int x, int y) { LineTo(CPoint(x, y)); }
+
+    // Steps of an object, for line styles: filled with what the device has been given, and not counted
+    virtual void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& /*counts*/) {}
+    virtual void ProcessPolygon(const T2DArrayPoint&);
+    virtual void ProcessPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
+
+    virtual double GetDeviceCurveFlatness() const { return 25; } // logical units
+    virtual double GetExpandCurveFlatness() const { return GetDeviceCurveFlatness(); }
+    virtual void   ExpandCurve(const T2DCurve&, T2DArrayPoint* out, double strokeWidth = 0,
+                               const CRect* clip = nullptr) const;
+    virtual void   ExpandCurves(const T2DPolyCurve&, T2DPolyPolygon* out, double strokeWidth = 0,
+                                const CRect* clip = nullptr) const;
+
+    // ---- Text, in the current font. Alignments are sums of TextAlign; ansi: through the font's code page.
+
+    void TextOutW(CPoint, const CString&, unsigned align = 0, bool ansi = false);
+    void TextOutW(CPoint, const CString&, const CDWordArray& advances, const CRect* clip, unsigned align,
+                  bool ansi);
+    void TextOutW(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray& advances,
+                  const CRect* clip, unsigned align, bool ansi);
+    void TextOutW(const CRect&, const CString&, unsigned align, bool ansi = false);
+
+    virtual CRect TextOutBBox(CPoint, const CString&, const CDWordArray& advances, unsigned align,
+                              bool ansi) const;
+    virtual CRect TextOutBBox(CPoint, int wrapWidth, const CString&, unsigned align, bool ansi) const;
+    virtual CRect TextOutBBox(CPoint, const CString&, unsigned align = 0, bool ansi = false) const;
+
+    // Both need a pushed font and a device context.
+    virtual CSize GetTextExtent(const CString&) const;
+    virtual bool  GetTextMetricsW(TEXTMETRICW&) const;
+
+    virtual bool NeedVectorText(const CString&, const CWordArray* glyphs) const; // outlines, not device text
+
+    // ---- Pictures. The name is shown when only a box can be.
+
+    void DrawBitmap(const CBitmap*, const CRect&, const CString& name = {});
+    void DrawBitmap(const CBitmap&, const CRect&, const T2DArrayPoint& path, const CArray<int>* counts);
+    void DrawBitmap(const CBitmap*, COutlineGenerator*); // a brush stroke's pixels
+    void DrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
+                            const CString& name = {});
+    void DrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
+    void DrawBitmapResource(const IPictureResource*, const CRect&);
+    void DrawBitmapResourceWithMask(const IPictureResource*, const CRect&,
+                                    const Kernel::CPtr<CMemoryBitmap>& mask);
+    void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&);
+    void DrawPictureBox(const CRect&, const CString& name, bool cross);
+
+    void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
+
+    // For printers
+    virtual void OutputFileDirect(const CString& file, bool, int32_t, int32_t, const CRect&, const CRect&);
+    virtual void OutputDataDirect(const char* data, int32_t length, const CRect&, const CRect&);
+
+    // ---- Marks in the surface pen and brush, which keep their size in pixels and are never counted
+
+    virtual bool   SurfaceRectangle(const CRect&);
+    virtual bool   SurfaceLine(int x1, int y1, int x2, int y2);
+    bool           SurfaceLine(CPoint from, CPoint to) { return SurfaceLine(from.x, from.y, to.x, to.y); }
+    virtual bool   SurfacePolyPolyline(const T2DPolyPolygon&);
+    virtual bool   SurfacePolyCurve(const T2DPolyCurve&);
+    virtual bool   SurfaceSetPixel(int x, int y, COLORREF);
+    virtual double OneLogicalPixel() const; // a little less than a pixel, in logical units
+
+    // ---- Attributes, as the flags leave them
+
+    const CGDIPen*   CurrentPen() const override;
+    const CGDIBrush* CurrentBrush() const override;
+    const CGDIPen*   CurrentEdge() const override;
+
+    virtual bool IsValidPen() const;
+    virtual bool IsValidBrush() const;
+    virtual bool IsValidEdge() const;
+    virtual bool IsDrawFirstPen() const;
+
+    std::unique_ptr<CColour> MapColour(COLORREF) const; // through the current colour mapper
+    virtual COLORREF         ApplyShadeAndReColour(COLORREF) const;
+
+    // ---- What kind it is
+
+    virtual RC_ColourOrder GetColourOrder() const { return colourOrder; }
+    virtual bool           IsCMYK() const { return colourOrder == RC_ColourOrder::Cmyk; }
+    virtual bool           IsVector() const { return false; }
+    virtual bool           IsWireFrame() const { return false; }
+    virtual T2DLtGeneral   GetRasterTransform() const = 0; // from logical units to the pixels of pictures
+
+    // ---- Modes. Setters that answer, answer the previous value.
+
+    virtual void SetModesFrom(const CRenderContext&);
+
+    virtual RC_DrawMode SetDrawMode(RC_DrawMode mode) { return std::exchange(drawMode, mode); }
+    virtual RC_DrawMode GetDrawMode() const { return drawMode; }
+    bool                ShouldUseMicroPreview() const { return drawMode == RC_DrawMode::MicroPreview; }
+    bool                IsDrawModePreview() const;
+
+    virtual DWORD SetRCFlags(DWORD);
+    virtual DWORD GetRCFlags() const { return flags; }
+    virtual bool  SetRCFlag(DWORD bits, bool on);
+    virtual bool  GetRCFlag(DWORD bits) const { return flags & bits; }
+
+    virtual RC_PicMode         SetPicMode(RC_PicMode);
+    RC_PicMode                 GetPicMode() const { return picMode; }
+    virtual TagDrawQuality     SetDrawQuality(TagDrawQuality);
+    virtual TagDrawQuality     GetDrawQuality() const { return drawQuality; }
+    virtual TextQuality::Type  SetTextQuality(TextQuality::Type);
+    virtual TextQuality::Type  GetTextQuality() const { return textQuality; }
+    virtual void               SetIsForCurrentScreen(bool);
+    virtual RC_BitmapSmoothing SetBitmapSmoothing(RC_BitmapSmoothing);
+    virtual RC_BitmapSmoothing GetBitmapSmoothing() const { return bitmapSmoothing; }
+    virtual bool               SetDeviceSmoothDraw(bool);
+    virtual bool               GetDeviceSmoothDraw() const;
+    virtual int                SetPolyFillMode(int); // ALTERNATE or WINDING
+    virtual int                GetPolyFillMode() const { return polyFillMode; }
+    virtual double             SetIntensityGamma(double);
+
+    virtual bool SetFillUnclosedCurves(bool fill) { return std::exchange(fillUnclosedCurves, fill); }
+    bool         IsFillUnclosedCurves() const { return fillUnclosedCurves; }
+    virtual bool SetAllowFastBitmapBlend(bool allow) { return std::exchange(allowFastBitmapBlend, allow); }
+    virtual bool GetAllowFastBitmapBlend() const { return allowFastBitmapBlend; }
+    virtual bool CanPerformFastBitmapBlend(const CBitmap*) const { return false; }
+    void         SetAllowSubsampled(bool allow) { allowSubsampled = allow; }
+    virtual bool AllowSubsampled() const { return allowSubsampled; }
+    void         SetAllowThreadedLoad(bool allow) { allowThreadedLoad = allow; }
+    virtual bool AllowThreadedLoad() const { return allowThreadedLoad; }
+
+    virtual int  SetMinResolution(int dpi) { return std::exchange(minResolution, dpi); }
+    virtual int  GetMinResolution() const { return minResolution; }
+    virtual void SetRasterDpi(int dpi) { rasterDpi = std::max(dpi, 1); }
+    virtual void UnsetRasterDpi() { rasterDpi = -1; }
+    virtual bool HasRasterDpi() const { return rasterDpi > 0; }
+    virtual int  GetRasterDpi() const { return rasterDpi; }
+
+    virtual TCFontMap* SetFontMap(TCFontMap* map) { return std::exchange(fontMap, map); }
+    virtual TCFontMap* GetFontMap() const { return fontMap; }
+    CObject*           GetAppContext() const override { return appContext; }
+    void               SetAppContext(CObject* context) override { appContext = context; }
+
+    // Kept here for the brush strokes
+    Texture::CTextureBase* GetTextureBase() const { return textureBase.get(); }
+    void SetTextureBase(std::unique_ptr<Texture::CTextureBase> texture) { textureBase = std::move(texture); }
+
+    // ---- What erasing reveals; rectangles in device pixels
+
+    virtual void PushBlendBackground(const CRect&) {}
+    virtual void PopBlendBackground(bool /*keep*/) {}
+    virtual void SetBlendBackground(const CRect&) {}
+    virtual void UpdateBlendBackground() {}
+    virtual void BlendBlendBackground() {}
+    virtual void ResetBlendBackground() {}
+
+    // ---- Clips
+
+    void PushClipCurveArea(const T2DPolyCurve&, const ClipParameters* = nullptr) override;
+    virtual const T2DPolyPolygon* GetClipArea() const; // after the world transform; null or empty: none
+
+    virtual bool  RectVisible(const CRect&) const;
+    virtual void  SetLogicalClipRect(const CRect& rect) { logicalClipRect = rect; } // for RectVisible only
+    virtual CRect GetLogicalClipRect() const { return logicalClipRect; }
+    virtual CRect GetInvalidRegion() const;
+    virtual bool  InvalidRegionsExist() const { return !GetInvalidStack().empty(); }
+
+    virtual bool SetClipRegion(const T2DOutline&); // of the device context
+    virtual bool SetClipRegion(const T2DPolyPolygon&) { return true; }
+
+    // ---- Warps
+
+    virtual bool IsMeshApplied() const { return GetTopMesh() != nullptr; }
+    virtual void ApplyMeshStack(T2DArrayPoint*, CArray<int>* counts) const;
+    bool         SetForceWarpFill(bool force) { return std::exchange(forceWarpFill, force); }
+    bool         GetForceWarpFill() const { return forceWarpFill; }
+
+    // ---- Pages and layers
+
+    virtual void Render(CRenderer*); // starts counting anew and forgets the error, but not an abort
+    virtual void Reset();            // forgets that too
+    virtual void SetPageName(const CString&);
+    virtual int  DefineLayer(const CString& name, bool, bool);
+    virtual bool BeginLayer(const CString& name, bool, bool);
+    virtual bool EndLayer();
+
+    // ---- Errors, aborting and counting. Any thread may abort.
+
+    virtual void  OnError(RcError::Type); // the first one is kept, and aborts the page
+    bool          HadError() const { return error != RcError::None; }
+    RcError::Type GetError() const { return error; }
+
+    virtual bool            AbortDraw() const { return abortDraw.load(std::memory_order_relaxed); }
+    virtual void            Abort() const { SetAbortDraw(true); }
+    virtual void            SetAbortDraw(bool abort) const { abortDraw = abort; }
+    const std::atomic<int>* GetAbortDraw() const { return &abortDraw; }
+
+    // Counts an object, unless it is part of one or counting is suspended. False: it is not to be drawn.
+    virtual bool  DrawObject() const;
+    virtual DWORD GetObjectCount() const { return objectCount; }
+    virtual void  SetTruncateDrawCount(DWORD objects) { truncateDrawCount = objects; } // the next one aborts
+    void          IncrementTruncateDrawCount() { ++truncateDrawCount; }
+    void          DecrementTruncateDrawCount() { --truncateDrawCount; }
+    void          SuspendDrawCount(bool suspend) const { drawCountSuspended = suspend; }
+
+    void           SetObjectCounts(CObjectCounts* counts) { objectCounts = counts; }
+    CObjectCounts* GetObjectCounts() const { return objectCounts; }
+    void           ClearObjectCounts();
+
+    // ---- For hosts that share it between threads
+
+    void            LockRenderContext() const { lock.lock(); }
+    void            UnlockRenderContext() const { lock.unlock(); }
+    CRenderContext* GetLockedRC();
+
+protected:
+    // Counts have been checked against their points. Curves are flattened unless a kind knows better.
+    virtual void DoCurve(const T2DCurve&);
+    virtual void DoPolyCurve(const T2DPolyCurve&);
+    virtual void DoPolygon(const T2DArrayPoint&)                                = 0;
+    virtual void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) = 0;
+    virtual void DoPolyLine(const T2DArrayPoint&)                               = 0;
+    virtual void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts);
+
+    virtual void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) = 0;
+    virtual void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) {}
+    virtual void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*);
+    virtual void DoDrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
+                                      const CString& name);
+    virtual void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
+
+    // The rectangle is the clip area by now. The second is for playing straight onto a device context.
+    virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
+    virtual void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
+
+    // For those two: the registered player, or a picture box
+    void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,
+                                  CDC* direct);
+
+    // The point is the start of the baseline, the rectangle what the text covers or is clipped to.
+    virtual void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                                const CRect&, bool ansi) = 0;
+    virtual void ProcessVectorTextOut(CPoint, const CString&, const CWordArray* glyphs,
+                                      const CDWordArray* advances, const CRect&, bool ansi);
+    virtual void DrawTextUnderlineAndStrikeout(CPoint, const CString&, const CDWordArray* advances,
+                                               bool ansi);
+    void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                           const CRect&, bool ansi);
+    static CPoint GetOffsetForAlignment(CPoint, const CRect& nominalBox, unsigned align);
+
+    // True for a kind that only ever flattens curves. Text then reaches it through DoPolyPolygon, as
+    // polygons that were flattened once for each glyph.
+    virtual bool WantsFlatText() const { return false; }
+
+    T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts) override;
+
+    // Null: no mesh warps pictures, or nothing is left.
+    virtual Kernel::CPtr<CBitmap> ApplyMeshStack(const CBitmap*, const CRect& source, const CRect& target);
+    virtual double                GetWarpAccuracy() const; // logical units
+    virtual CRect GetMeshStackTransformedArea(const CRect&, bool warped, CPoint* offset = nullptr) const;
+    bool          BitmapDrawRequiresWarping() const;
+
+    // The way in for an object of the host
+    template <class Drawing>
+    void DrawAsObject(Drawing drawing) {
+        if (!DrawObject())
+            return;
+        const Uncounted parts(*this);
+        try {
+            drawing();
+        } catch (const std::bad_alloc&) {
+            OnError(RcError::DrawingFailed);
+        } catch (const std::length_error&) {
+            OnError(RcError::DrawingFailed);
+        }
+    }
+
+    // While one lives, nothing is counted.
+    class Uncounted {
+    public:
+        explicit Uncounted(const CRenderContext& context) : depth(context.uncountedDepth) { ++depth; }
+        ~Uncounted() { --depth; }
+        Uncounted(const Uncounted&) = delete;
+
+    private:
+        int& depth;
+    };
+
+    RC_ColourOrder colourOrder;
+
+private:
+    static constexpr DWORD noTruncation = 0x7FFFFFFF;
+
+    template <class Stroke, class FillClosed>
+    void DrawOpenShape(Stroke, FillClosed);
+    void DrawPolygons(const T2DPolyPolygon&, bool closed);
+
+    void ProcessWarpedPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
+    void DrawWarpedFillBitmap(const CBitmap&, const CRect& source, T2DPolyPolygon& warped);
+    void DrawWarpedPaint(const CRect& source, const CRect& scaled, const T2DPolyPolygon& warped);
+    template <class Visitor>
+    void ForEachWarpMesh(Visitor) const;
+
+    void TextOutCut(const CRect&, const CString&, unsigned align);
+    void TextOutWrapped(const CRect&, const CString&, unsigned align, bool ansi);
+    void DrawPictureName(const CRect& box, const CString& name);
+
+    template <class Drawing>
+    bool   DrawMarkWithPen(Drawing);
+    CPoint SnapToPixel(CPoint, int shift) const;
+
+    RC_DrawMode        drawMode             = RC_DrawMode::Normal;
+    DWORD              flags                = 0;
+    RC_PicMode         picMode              = RC_PicMode::Records;
+    RC_BitmapSmoothing bitmapSmoothing      = RC_BitmapSmoothing::None;
+    TagDrawQuality     drawQuality          = TagDrawQuality::Best;
+    TextQuality::Type  textQuality          = TextQuality::Antialiased;
+    int                polyFillMode         = ALTERNATE;
+    int                rasterDpi            = -1;
+    int                minResolution        = 0;
+    bool               fillUnclosedCurves   = false;
+    bool               allowFastBitmapBlend = false;
+    bool               allowSubsampled      = true;
+    bool               allowThreadedLoad    = true;
+    bool               forceWarpFill        = false;
+    TCFontMap*         fontMap              = nullptr;
+    CObject*           appContext           = nullptr;
+
+    CRect  logicalClipRect;
+    CPoint currentPoint;
+
+    RcError::Type            error              = RcError::None;
+    mutable std::atomic<int> abortDraw          = 0;
+    DWORD                    truncateDrawCount  = noTruncation;
+    mutable DWORD            objectCount        = 0;
+    mutable bool             drawCountSuspended = false;
+    mutable int              uncountedDepth     = 0;
+    CObjectCounts*           objectCounts       = nullptr;
+
+    std::unique_ptr<Texture::CTextureBase> textureBase;
+};
+
+} // namespace TovixGDI

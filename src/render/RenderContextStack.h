@@ -1,0 +1,239 @@
+#pragma once
+
+#include "platform/common/Locks.h"
+#include "platform/geometry/Curve.h"
+#include "platform/geometry/Mesh.h"
+#include "src/pixelops/BlendMode.h"
+#include "src/render/AttributeStack.h"
+#include "src/render/Device.h"
+
+#include <deque>
+
+namespace TovixGDI {
+
+class CClip;
+class CColourMapper;
+class CFilterParams;
+class CGDIBrush;
+class CLayerEffects; // the host's
+class CPath;
+
+struct RenderContextLayer {
+    CRect           rect;
+    int             opacity          = 255;
+    bool            knockout         = false;
+    bool            isolatedBlending = false;
+    Fill::BlendMode blendMode        = Fill::Normal;
+};
+
+struct MeshTransformPair {
+    const T2DMesh_Net* mesh       = nullptr;
+    int                transforms = 0; // world transforms pushed since the mesh was
+};
+
+struct CInvalidArea {
+    CRect area;
+    bool  combineWithNext = false;
+};
+
+using InvalidAreas = std::deque<CInvalidArea>; // the newest first
+
+// The lowest layer of every render context: it owns the device and keeps the drawing state in stacks.
+// What is pushed is borrowed, and must outlive its time there. Where a stack needs an attribute, null stands
+// for the one that does nothing. A pop without a push changes nothing and answers null.
+class CRenderContextStack {
+public:
+    CRenderContextStack();
+    virtual ~CRenderContextStack();
+    CRenderContextStack(const CRenderContextStack&)            = delete;
+    CRenderContextStack& operator=(const CRenderContextStack&) = delete;
+
+    virtual bool Create(std::unique_ptr<CDevice>);
+    virtual void Init();    // after Create: pushes the attributes that lie below the host's
+    virtual void Destroy(); // deletes the device and empties every stack
+
+    virtual const CDevice* GetDevice() const { return device.get(); }
+    virtual CDevice*       GetDevice() { return device.get(); }
+
+    // Between the two, nothing is drawn behind the caller's back. They nest, and answer the depth.
+    virtual int ForceSynchronousRender() { return 0; }
+    virtual int ReleaseSynchronousRender() { return 0; }
+
+    // Paint
+    virtual void             PushPen(const CGDIPen*);
+    virtual const CGDIPen*   PopPen();
+    virtual const CGDIPen*   CurrentPen() const { return stacks.pens.Top(); }
+    virtual void             PushBrush(const CGDIBrush*);
+    virtual const CGDIBrush* PopBrush();
+    virtual const CGDIBrush* CurrentBrush() const { return stacks.brushes.Top(); }
+    virtual void             PushEdge(const CGDIPen*);
+    virtual const CGDIPen*   PopEdge();
+    virtual const CGDIPen*   CurrentEdge() const { return stacks.edges.Top(); }
+    virtual void             PushFont(const CGDIFont*);
+    virtual const CGDIFont*  PopFont();
+    virtual const CGDIFont*  CurrentFont() const { return stacks.fonts.Top(); }
+    virtual void             PushPath(const CPath*);
+    virtual const CPath*     PopPath();
+    virtual const CPath*     CurrentPath() const { return stacks.paths.Top(); }
+    virtual void             PushPaperTexture(const CFill*, int flag);
+    virtual const CFill*     PopPaperTexture();
+    virtual bool             CurrentPaperTexture(const CFill** texture, int& flag) const; // false: none
+
+    virtual bool              IsNoFill() const;  // of the current brush
+    virtual const CLineStyle* LineStyle() const; // of the current pen
+
+    // Colour
+    virtual void                 PushColourMapper(const CColourMapper*);
+    virtual const CColourMapper* PopColourMapper();
+    virtual const CColourMapper* CurrentColourMapper() const { return stacks.colourMappers.Top(); }
+    virtual void                 PushReColour(const CColour*);
+    virtual const CColour*       PopReColour();
+    virtual const CColour*       CurrentReColour() const { return stacks.reColours.Top(); }
+    virtual void                 PushShade(int);
+    virtual int                  PopShade();
+    virtual int                  CurrentShade() const { return stacks.shades.Top(); }
+    virtual void                 PushImageAdjustments(const CFilterParams*);
+    virtual const CFilterParams* PopImageAdjustments();
+    virtual const CFilterParams* CurrentImageAdjustments() const { return stacks.imageAdjustments.Top(); }
+    virtual void                 PushDrawMode(const CDrawMode*);
+    virtual const CDrawMode*     PopDrawMode(); // queued drawing is finished first
+    virtual const CDrawMode*     CurrentDrawMode() const { return stacks.drawModes.Top(); }
+
+    virtual void                     PushColourAttributes(const CColourAttributes*);
+    virtual const CColourAttributes* PopColourAttributes();
+    virtual const CColourAttributes* CurrentColourAttributes() const; // null when they change nothing
+
+    virtual void                           PushTransparencyAttributes(const CTransparencyAttributes*);
+    virtual const CTransparencyAttributes* PopTransparencyAttributes();
+    virtual const CTransparencyAttributes* CurrentTransparencyAttributes() const;
+
+    virtual void                       SetColourTransform(const CGDIColourTransform*);
+    virtual const CGDIColourTransform* GetColourTransform() const; // null without a device
+
+    // Groups
+    virtual void                 PushLayerEffects(const CLayerEffects*);
+    virtual const CLayerEffects* PopLayerEffects();
+    virtual void                 PushLayer(const RenderContextLayer&);
+    virtual void                 PopLayer();
+    virtual void                 PushAnimationObjectID(int32_t);
+    virtual int32_t              PopAnimationObjectID();
+    virtual int32_t              GetCurrrentAnimationObjectID() const { return stacks.animationIds.Top(); }
+
+    // Clip rectangles, in device pixels
+    virtual void         PushClip(const CClip*);
+    virtual const CClip* PopClip();
+    virtual const CClip* GetTopClip() const { return stacks.clips.Top(); }
+    virtual CRect        GetFrameClipRect() const; // what all clips have in common
+    virtual void         SetDeviceClipRect(const CRect&);
+    virtual CRect        GetDeviceClipRect() const;
+    void                 GetDeviceClipRect(CRect& rect) const { rect = GetDeviceClipRect(); }
+    void                 AddDeviceClipRegion(const CRect&);
+    void                 RemoveDeviceClipRegions();
+
+    // Clip areas, in logical coordinates. Without points nothing is pushed; without counts there is one
+    // polygon.
+    virtual void PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
+                              const ClipParameters* = nullptr);
+    virtual void PushClipCurveArea(const T2DPolyCurve&, const ClipParameters* = nullptr) = 0;
+    virtual void PopClipArea();
+    virtual void UpdateClipArea(); // gives the device what the areas have in common
+
+    // Transforms: the last world transform pushed applies first, the view transform last. Outside the
+    // mapping mode there is another stack of world transforms, and no view.
+    virtual void         SetViewTransform(const T2DLtGeneral&);
+    virtual void         SetWorldTransform(const T2DLtGeneral&); // in place of the whole stack
+    virtual void         PushWorldTransform(const T2DLtGeneral&);
+    virtual T2DLtGeneral PopWorldTransform(); // the last one stays; the answer is then the identity
+    virtual void         SetCurrentTransform();
+    virtual bool         SetMapMode(bool mapping); // answers the previous mode
+    virtual bool         IsMapping() const { return mapping; }
+
+    virtual T2DLtGeneral        GetCurrentTransform() const { return currentTransform; }
+    virtual T2DLtGeneral        GetInverseTransform() const { return GetCurrentTransform().GetInverse(); }
+    virtual T2DLtGeneral        GetWorldTransform() const { return stacks.mappedWorld.Top().combined; }
+    virtual T2DLtGeneral        GetViewTransform() const { return viewTransform; }
+    virtual const T2DLtGeneral& GetTopWorldTransform() const { return GetWorldStack().Top().own; }
+    unsigned                    GetWorldTransformStackSize() const { return GetWorldStack().Size(); }
+
+    // Warps. A null mesh hides those below it.
+    virtual void                                     PushMesh(const T2DMesh_Net*);
+    virtual const T2DMesh_Net*                       PopMesh();
+    virtual const T2DMesh_Net*                       GetTopMesh() const { return stacks.meshes.Top().mesh; }
+    virtual const AttributeStack<MeshTransformPair>& GetMeshStack() const { return stacks.meshes; }
+
+    // What has to be drawn again, in the coordinates that the view transform takes
+    virtual void AddInvalidRegion(const CRect&, bool combineWithNext, bool alignToView, bool addToDevice);
+    virtual void RemoveInvalidRegions(bool alsoFromDevice);
+    virtual const InvalidAreas& GetInvalidStack() const { return invalidAreas; }
+    virtual void                SetInvalidStack(const InvalidAreas& areas) { invalidAreas = areas; }
+
+protected:
+    struct PaperTexture {
+        const CFill* fill = nullptr;
+        int          flag = 0;
+    };
+
+    struct WorldTransform {
+        T2DLtGeneral own;
+        T2DLtGeneral combined; // with those below
+    };
+
+    // What a clip area has in common with those below, after the world transform
+    struct CombinedClipArea {
+        T2DPolyPolygon polygons;
+        T2DFill        rule = T2DFill::EvenOdd;
+    };
+
+    struct Stacks {
+        Stacks();
+
+        AttributeStack<const CGDIPen*>                 pens, edges;
+        AttributeStack<const CGDIBrush*>               brushes;
+        AttributeStack<const CGDIFont*>                fonts;
+        AttributeStack<const CPath*>                   paths;
+        AttributeStack<PaperTexture>                   paperTextures;
+        AttributeStack<const CColourMapper*>           colourMappers;
+        AttributeStack<const CColour*>                 reColours;
+        AttributeStack<int>                            shades;
+        AttributeStack<const CColourAttributes*>       colourAttributes;
+        AttributeStack<const CTransparencyAttributes*> transparencyAttributes;
+        AttributeStack<const CFilterParams*>           imageAdjustments;
+        AttributeStack<const CDrawMode*>               drawModes;
+        AttributeStack<const CLayerEffects*>           layerEffects;
+        AttributeStack<RenderContextLayer>             layers;
+        AttributeStack<int32_t>                        animationIds;
+        AttributeStack<const CClip*>                   clips;
+        AttributeStack<CombinedClipArea>               clipAreas;
+        AttributeStack<WorldTransform>                 mappedWorld, unmappedWorld;
+        AttributeStack<MeshTransformPair>              meshes;
+    };
+
+    const Stacks&                         GetStacks() const { return stacks; }
+    const AttributeStack<WorldTransform>& GetWorldStack() const; // of the current mode
+    bool                                  IsInitialised() const { return initialised; }
+
+    virtual T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts);
+    virtual void           UpdateMeshTransformPair(bool popped);
+
+    mutable TCCriticalSection lock; // for hosts that share a render context between threads
+
+private:
+    AttributeStack<WorldTransform>& WorldStack();
+
+    template <class Setter, class... Values>
+    void TellDevice(Setter, const Values&...);
+
+    Stacks                                  stacks;
+    InvalidAreas                            invalidAreas;
+    T2DLtGeneral                            viewTransform;
+    T2DLtGeneral                            currentTransform;
+    bool                                    mapping     = true;
+    bool                                    initialised = false;
+    Kernel::CPtr<const CGDIColourTransform> colourTransform;
+    std::unique_ptr<CDevice>                device;
+};
+
+// Whether counts from a host can be trusted with these points: none negative, and no more than there are
+bool CountsFit(const T2DArrayPoint&, const CArray<int>& counts);
+
+} // namespace TovixGDI

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "src/render/Brush.h"
+#include "src/render/Clip.h"
+#include "src/render/Font.h"
+#include "src/render/Pen.h"
+#include "src/render/RenderContextSurface.h"
+
+// Objects that change the drawing state for the length of a scope
+
+namespace TovixGDI {
+
+class Session {
+public:
+    Session()                          = default;
+    Session(const Session&)            = delete;
+    Session& operator=(const Session&) = delete;
+};
+
+// Pushes an attribute of its own: a copy, or one made from the arguments of one of its constructors.
+template <class Attribute, class Context, auto push, auto pop>
+class AttributeSession : Session {
+public:
+    template <class... Arguments>
+    explicit AttributeSession(Context* context, const Arguments&... arguments)
+        : attribute(arguments...), context(context) {
+        (context->*push)(&attribute);
+    }
+
+    ~AttributeSession() { (context->*pop)(); }
+
+private:
+    Attribute attribute;
+    Context*  context;
+};
+
+template <class Attribute, auto push, auto pop>
+using StackSession = AttributeSession<Attribute, CRenderContextStack, push, pop>;
+template <class Attribute, auto push, auto pop>
+using SurfaceSession = AttributeSession<Attribute, CRenderContextSurface, push, pop>;
+
+using CPenSession  = StackSession<CGDIPen, &CRenderContextStack::PushPen, &CRenderContextStack::PopPen>;
+using CEdgeSession = StackSession<CGDIPen, &CRenderContextStack::PushEdge, &CRenderContextStack::PopEdge>;
+using CBrushSession =
+    StackSession<CGDIBrush, &CRenderContextStack::PushBrush, &CRenderContextStack::PopBrush>;
+using CFontSession = StackSession<CGDIFont, &CRenderContextStack::PushFont, &CRenderContextStack::PopFont>;
+using CClipSession = StackSession<CClip, &CRenderContextStack::PushClip, &CRenderContextStack::PopClip>;
+
+using CSurfacePenSession   = SurfaceSession<CSurfacePen, &CRenderContextSurface::PushSurfacePen,
+                                          &CRenderContextSurface::PopSurfacePen>;
+using CSurfaceBrushSession = SurfaceSession<CSurfaceBrush, &CRenderContextSurface::PushSurfaceBrush,
+                                            &CRenderContextSurface::PopSurfaceBrush>;
+
+class CTransformSession : Session {
+public:
+    CTransformSession(CRenderContextStack* context, const T2DLtGeneral& transform) : context(context) {
+        context->PushWorldTransform(transform);
+    }
+    CTransformSession(CRenderContextStack* context, const CRect& to, const CRect& from)
+        : CTransformSession(context, T2DLtGeneral(to, from)) {}
+
+    ~CTransformSession() { context->PopWorldTransform(); }
+
+private:
+    CRenderContextStack* context;
+};
+
+class CMeshSession : Session {
+public:
+    CMeshSession(CRenderContextStack*, const T2DMesh_Net*); // neither may be null
+    ~CMeshSession();
+
+private:
+    CRenderContextStack* context = nullptr;
+};
+
+// Queued drawing is finished first, and none is queued meanwhile.
+class CSynchronousRenderSession : Session {
+public:
+    explicit CSynchronousRenderSession(CRenderContextStack* context) : context(context) {
+        context->ForceSynchronousRender();
+    }
+
+    ~CSynchronousRenderSession() { context->ReleaseSynchronousRender(); }
+
+private:
+    CRenderContextStack* context;
+};
+
+} // namespace TovixGDI
