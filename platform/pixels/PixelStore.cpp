@@ -1,0 +1,64 @@
+#include "platform/pixels/PixelStore.h"
+
+#include "platform/common/Memory.h"
+#include "platform/pixels/BaseBitmap.h"
+
+#include <climits>
+#include <cstdlib>
+
+namespace pixels {
+
+namespace {
+
+// From calloc, whose large blocks take no memory until they are written
+std::shared_ptr<void> AllocateZeroed(size_t bytes) {
+    void* block = std::calloc(bytes, 1);
+    if (!block && MemoryManager::GetInstance().EmergencyManageMemory(bytes))
+        block = std::calloc(bytes, 1);
+    return {block, std::free};
+}
+
+} // namespace
+
+View PixelStore::GetView() const {
+    View view{layout, width, height, bits, stride, alpha, alpha ? width : 0, alphaCounts, palette};
+    if (bottomUp && !view.IsEmpty()) {
+        view.bits  = view.Row(height - 1);
+        view.pitch = -view.pitch;
+    }
+    view.pin = weak_from_this().lock();
+    if (!view.pin)
+        view.pin = owner;
+    return view;
+}
+
+std::shared_ptr<PixelStore> PixelStore::Make(int width, int height, Layout layout, bool bottomUp,
+                                             std::span<const RGBQUAD> palette, int rowAlignment) {
+    if (width <= 0 || height <= 0 || layout == Layout::None)
+        return nullptr;
+    const int64_t bytes =
+        Kernel::CBaseBitmap::GetBytesNeeded(width, height, Describe(layout).bitsPerPixel, rowAlignment);
+    if (bytes > INT_MAX)
+        return nullptr;
+    const size_t planeBytes = layout == Layout::Cmyk32A8 ? size_t(width) * height : 0;
+
+    auto store   = std::make_shared<PixelStore>();
+    store->owner = AllocateZeroed(bytes + planeBytes);
+    if (!store->owner)
+        return nullptr;
+    store->layout   = layout;
+    store->width    = width;
+    store->height   = height;
+    store->bits     = static_cast<BYTE*>(store->owner.get());
+    store->stride   = int(bytes / height);
+    store->bottomUp = bottomUp;
+    store->alpha    = planeBytes ? store->bits + bytes : nullptr;
+
+    const auto table = View{.layout = layout, .palette = palette}.UsablePalette();
+    store->palette.assign(table.begin(), table.end());
+    return store;
+}
+
+std::vector<BYTE> PixelStore::ToDib() const { return pixels::ToDib(GetView()); }
+
+} // namespace pixels

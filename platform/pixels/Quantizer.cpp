@@ -1,0 +1,179 @@
+#include "platform/pixels/Quantizer.h"
+
+#include "platform/pixels/PaletteFinder.h"
+
+#include <algorithm>
+#include <array>
+
+// Colours are counted in bins that grow coarser as a picture proves rich. The bins are cut into boxes, each
+// cut where it lowers the squared error most, and the means of the boxes are then refined by Lloyd's method.
+
+namespace Kernel {
+
+namespace {
+
+constexpr size_t fewestSlots = 1 << 10;
+constexpr size_t mostSlots   = 1 << 16;
+constexpr int    refinements = 6;
+
+struct Mass {
+    double                weight = 0;
+    std::array<double, 3> sum{};
+
+    void Add(const Mass& other, double sign = 1) {
+        weight += sign * other.weight;
+        for (int channel = 0; channel < 3; ++channel)
+            sum[channel] += sign * other.sum[channel];
+    }
+
+    // The squared error around the mean is a constant less this.
+    double Moment() const { return (sum[0] * sum[0] + sum[1] * sum[1] + sum[2] * sum[2]) / weight; }
+
+    COLORREF Mean() const {
+        return RGB(int(sum[0] / weight + 0.5), int(sum[1] / weight + 0.5), int(sum[2] / weight + 0.5));
+    }
+};
+
+struct Sample {
+    Mass     mass;
+    COLORREF colour;
+
+    int Level(int channel) const { return colour >> 8 * channel & 255; }
+};
+
+struct Box {
+    std::span<Sample> samples;
+    Mass              mass;
+    double            gain    = -1; // of the best cut; below 0: one colour, nothing to cut
+    int               channel = 0;
+    int               level   = 0; // the last one of the lower half
+};
+
+Box MakeBox(std::span<Sample> samples) {
+    Box box{samples};
+    for (const Sample& sample : samples)
+        box.mass.Add(sample.mass);
+
+    for (int channel = 0; channel < 3; ++channel) {
+        std::array<Mass, 256> levels{};
+        for (const Sample& sample : samples)
+            levels[sample.Level(channel)].Add(sample.mass);
+
+        Mass lower, upper = box.mass;
+        for (int level = 0; level < 255; ++level) {
+            if (levels[level].weight == 0)
+                continue;
+            lower.Add(levels[level]);
+            upper.Add(levels[level], -1);
+            if (upper.weight <= 0)
+                break;
+            const double gain = std::max(0.0, lower.Moment() + upper.Moment() - box.mass.Moment());
+            if (gain > box.gain) {
+                box.gain    = gain;
+                box.channel = channel;
+                box.level   = level;
+            }
+        }
+    }
+    return box;
+}
+
+std::vector<RGBQUAD> CutIntoBoxes(std::span<Sample> samples, size_t count) {
+    std::vector<Box> boxes{MakeBox(samples)};
+    while (boxes.size() < count) {
+        const auto best = std::ranges::max_element(boxes, {}, &Box::gain);
+        if (best->gain < 0)
+            break;
+        const Box  whole  = *best;
+        const auto middle = std::partition(whole.samples.begin(), whole.samples.end(), [&](const Sample& sample) {
+            return sample.Level(whole.channel) <= whole.level;
+        });
+        *best = MakeBox({whole.samples.begin(), middle});
+        boxes.push_back(MakeBox({middle, whole.samples.end()}));
+    }
+
+    std::vector<RGBQUAD> palette;
+    for (const Box& box : boxes)
+        palette.push_back(pixels::ToQuad(box.mass.Mean()));
+    return palette;
+}
+
+// Each entry moves to the mean of the colours that choose it.
+void Refine(std::vector<RGBQUAD>& palette, std::span<const Sample> samples) {
+    pixels::PaletteFinder finder(palette);
+    std::vector<Mass>     chosen(palette.size());
+    for (const Sample& sample : samples)
+        chosen[finder(sample.colour)].Add(sample.mass);
+    for (size_t i = 0; i < palette.size(); ++i)
+        if (chosen[i].weight > 0)
+            palette[i] = pixels::ToQuad(chosen[i].Mean());
+}
+
+} // namespace
+
+CQuantizer::CQuantizer(unsigned maxColours, unsigned levels)
+    : colourCount(maxColours), mask((0xFF00u >> std::clamp(levels, 1u, 8u) & 0xFF) * 0x010101),
+      bins(fewestSlots) {}
+
+CQuantizer::Bin& CQuantizer::FindBin(DWORD key) {
+    const size_t last = bins.size() - 1;
+    size_t       slot = key * 0x9E3779B1u >> 16 & last;
+    while (bins[slot].weight && bins[slot].key != key)
+        slot = (slot + 1) & last;
+    return bins[slot];
+}
+
+// A larger table while there is one, then one bit less of each channel
+void CQuantizer::MakeRoom() {
+    const bool       grow = bins.size() < mostSlots;
+    std::vector<Bin> old(grow ? bins.size() * 4 : bins.size());
+    old.swap(bins);
+    if (!grow)
+        mask = (mask << 1 & 0xFF) * 0x010101;
+
+    usedBins = 0;
+    for (const Bin& from : old) {
+        if (!from.weight)
+            continue;
+        Bin& to = FindBin(from.key & mask);
+        usedBins += !to.weight;
+        to.key = from.key & mask;
+        to.weight += from.weight;
+        for (int channel = 0; channel < 3; ++channel)
+            to.sum[channel] += from.sum[channel];
+    }
+}
+
+void CQuantizer::AddColour(DWORD colour, BYTE weight) {
+    const unsigned share = std::max<unsigned>(weight, 1);
+    Bin&           bin   = FindBin(colour & mask);
+    usedBins += !bin.weight;
+    bin.key = colour & mask;
+    bin.weight += share;
+    for (int channel = 0; channel < 3; ++channel)
+        bin.sum[channel] += share * (colour >> 8 * channel & 255);
+
+    while (usedBins > bins.size() / 2)
+        MakeRoom();
+}
+
+void CQuantizer::SetColourTable(RGBQUAD* table) const {
+    std::fill_n(table, colourCount, RGBQUAD{});
+    if (!usedBins || !colourCount)
+        return;
+
+    std::vector<Sample> samples;
+    for (const Bin& bin : bins)
+        if (bin.weight) {
+            const Mass mass{double(bin.weight), {double(bin.sum[0]), double(bin.sum[1]), double(bin.sum[2])}};
+            samples.push_back({mass, mass.Mean()});
+        }
+
+    std::vector<RGBQUAD> palette = CutIntoBoxes(samples, std::min(colourCount, 256u));
+    for (int round = 0; round < refinements && samples.size() > palette.size(); ++round)
+        Refine(palette, samples);
+    std::ranges::sort(palette, {}, pixels::ToColour);
+    std::ranges::copy(palette, table);
+}
+
+} // namespace Kernel
