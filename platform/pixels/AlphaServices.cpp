@@ -78,7 +78,8 @@ void ReadMask(const View& view, int x, int y, int count, WORD* levels) {
     Colour32 colours[runLength];
     GetColourRows<Colour32>(view.layout).read(view, x, y, count, colours);
     for (int i = 0; i < count; ++i)
-        levels[i] = WORD(GreyLevel(Channel(colours[i], 0), Channel(colours[i], 1), Channel(colours[i], 2)) * 257);
+        levels[i] =
+            WORD(GreyLevel(Channel(colours[i], 0), Channel(colours[i], 1), Channel(colours[i], 2)) * 257);
 }
 
 void WriteMask(const View& view, int x, int y, int count, const WORD* levels) {
@@ -125,7 +126,8 @@ void BlendRun(BYTE* pixel, ptrdiff_t step, int channels, const WORD* alphas, int
         for (int channel = 0; channel < channels && alpha != full; ++channel) {
             Sample value;
             std::memcpy(&value, pixel + channel * sizeof value, sizeof value);
-            value = Sample((value * alpha + matte[channel] * (full / 255) * (full - alpha) + full / 2) / full);
+            value =
+                Sample((value * alpha + matte[channel] * (full / 255) * (full - alpha) + full / 2) / full);
             std::memcpy(pixel + channel * sizeof value, &value, sizeof value);
         }
     }
@@ -151,8 +153,8 @@ bool SetAlphaBits(const View& to, const View& from8, const CRect* rect) {
 }
 
 bool SetAlpha(const View& view, BYTE alpha, const CRect* rect) {
-    return AlphaLane(view).first &&
-           MoveLevels(view, WriteAlpha, view, Constant(WORD(alpha * 257)), CommonArea(view, view, rect, rect));
+    return AlphaLane(view).first && MoveLevels(view, WriteAlpha, view, Constant(WORD(alpha * 257)),
+                                               CommonArea(view, view, rect, rect));
 }
 
 bool BlendMatteWithAlpha(const View& view, COLORREF matte) {
@@ -193,7 +195,9 @@ bool IsAlphaTransparent(const View& view) {
 
 bool StripChannel(const View& to8, const View& from, int channel) {
     const Lane lane = ChannelLane(from, channel);
-    const auto read = [&](const View&, int x, int y, int count, WORD* levels) { lane.Read(x, y, count, levels); };
+    const auto read = [&](const View&, int x, int y, int count, WORD* levels) {
+        lane.Read(x, y, count, levels);
+    };
     return lane.first && MoveLevels(to8, WriteMask, from, read, CommonArea(to8, from));
 }
 

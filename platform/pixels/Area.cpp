@@ -30,7 +30,7 @@ Area CommonArea(const View& to, const View& from, const CRect* fromRect, const C
         return {};
     const RECT    target = toRect ? RECT(*toRect) : RECT{0, 0, to.width, to.height};
     const RECT    source = fromRect ? RECT(*fromRect) : RECT{0, 0, from.width, from.height};
-    const Overlap x      = Meet({target.left, target.right, to.width}, {source.left, source.right, from.width});
+    const Overlap x = Meet({target.left, target.right, to.width}, {source.left, source.right, from.width});
     const Overlap y = Meet({target.top, target.bottom, to.height}, {source.top, source.bottom, from.height});
     return {x.to, y.to, x.from, y.from, x.length, y.length};
 }

@@ -15,6 +15,7 @@ struct Area {
 };
 
 // What lies inside both bitmaps when the top left corners of the rectangles meet. No rectangle: everything.
-Area CommonArea(const View& to, const View& from, const CRect* fromRect = nullptr, const CRect* toRect = nullptr);
+Area CommonArea(const View& to, const View& from, const CRect* fromRect = nullptr,
+                const CRect* toRect = nullptr);
 
 } // namespace pixels

@@ -69,7 +69,9 @@ int CBaseBitmap::GetRowByteInc() const { return int(GetView().pitch); }
 BYTE*       CBaseBitmap::GetBits() { return FirstStoredRow(GetView()); }
 const BYTE* CBaseBitmap::GetBits() const { return FirstStoredRow(GetView()); }
 BYTE*       CBaseBitmap::GetBits(CPoint point) { return AddressOf(GetView(), point, GetBitsPerPixel()); }
-const BYTE* CBaseBitmap::GetBits(CPoint point) const { return AddressOf(GetView(), point, GetBitsPerPixel()); }
+const BYTE* CBaseBitmap::GetBits(CPoint point) const {
+    return AddressOf(GetView(), point, GetBitsPerPixel());
+}
 
 CRect CBaseBitmap::GetThumbnailRect(CSize box) const {
     const int64_t width = Width(), height = Height();

@@ -11,12 +11,18 @@ class PlainMapper final : public CMYKMapper {
 public:
     DWORD RgbToKymc(DWORD rgb) const override { return PlainRgbToKymc(rgb); }
     DWORD KymcToRgb(DWORD kymc) const override { return PlainKymcToRgb(kymc); }
-    DWORD CMYKToRgb(BYTE c, BYTE m, BYTE y, BYTE k) const override { return PlainKymcToRgb(PackKymc(c, m, y, k)); }
-    void  SetAccurateBlack(bool) override {}
-    bool  IsAccurateBlack() const override { return true; }
+    DWORD CMYKToRgb(BYTE c, BYTE m, BYTE y, BYTE k) const override {
+        return PlainKymcToRgb(PackKymc(c, m, y, k));
+    }
+    void SetAccurateBlack(bool) override {}
+    bool IsAccurateBlack() const override { return true; }
 
-    void RgbToKymc(const DWORD* rgb, DWORD* kymc, int count) const override { PlainRgbToKymc(rgb, kymc, count); }
-    void KymcToRgb(const DWORD* kymc, DWORD* rgb, int count) const override { PlainKymcToRgb(kymc, rgb, count); }
+    void RgbToKymc(const DWORD* rgb, DWORD* kymc, int count) const override {
+        PlainRgbToKymc(rgb, kymc, count);
+    }
+    void KymcToRgb(const DWORD* kymc, DWORD* rgb, int count) const override {
+        PlainKymcToRgb(kymc, rgb, count);
+    }
 };
 
 std::atomic<const CMYKMapper*> registered;
@@ -44,7 +50,9 @@ DWORD PlainRgbToKymc(DWORD rgb) {
 }
 
 DWORD PlainKymcToRgb(DWORD kymc) {
-    const auto light = [&](int shift) { return 255 - std::min<int>((kymc >> shift & 255) + (kymc & 255), 255); };
+    const auto light = [&](int shift) {
+        return 255 - std::min<int>((kymc >> shift & 255) + (kymc & 255), 255);
+    };
     return RGB(light(24), light(16), light(8));
 }
 

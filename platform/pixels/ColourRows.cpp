@@ -88,7 +88,7 @@ template <Layout layout, class Colour>
 struct DirectPixel {
     static constexpr ChannelPlaces places = GetChannelPlaces(layout);
     static constexpr int           bits   = places.bytes * 8;
-    static constexpr int           shift  = bits - int(sizeof(Colour)) * 2; // 8: only high bytes are worked on
+    static constexpr int           shift = bits - int(sizeof(Colour)) * 2; // 8: only high bytes are worked on
 
     template <int channel>
     static unsigned Take(uint64_t word) {
@@ -112,7 +112,8 @@ struct DirectPixel {
 
     static uint64_t Encode(Colour colour) {
         if constexpr (Describe(layout).model == Model::Grey)
-            return ((Channel(colour, 0) + Channel(colour, 1) + Channel(colour, 2)) << shift) / 3 | Place<3>(colour);
+            return ((Channel(colour, 0) + Channel(colour, 1) + Channel(colour, 2)) << shift) / 3 |
+                   Place<3>(colour);
         else
             return Place<0>(colour) | Place<1>(colour) | Place<2>(colour) | Place<3>(colour);
     }
@@ -127,7 +128,8 @@ struct PackedPixel {
 
     static Colour32 Decode(uint64_t stored) {
         const auto word = unsigned(stored);
-        return Pack<Colour32>((word >> redShift & 31) << 3, (word >> 5 & 63) << 2, (word >> blueShift & 31) << 3, 0);
+        return Pack<Colour32>((word >> redShift & 31) << 3, (word >> 5 & 63) << 2,
+                              (word >> blueShift & 31) << 3, 0);
     }
 
     static uint64_t Encode(Colour32 colour) {
@@ -202,7 +204,8 @@ struct PaletteRows {
     static void Gather(const View& view, const int* xs, const int* ys, int count, Colour32* colours) {
         const PaletteColours colourOf(view);
         for (int i = 0; i < count; ++i)
-            colours[i] = IsInside(view, xs[i], ys[i]) ? colourOf(Words<layout>::Get(view.Row(ys[i]), xs[i])) : 0;
+            colours[i] =
+                IsInside(view, xs[i], ys[i]) ? colourOf(Words<layout>::Get(view.Row(ys[i]), xs[i])) : 0;
     }
 };
 
@@ -217,7 +220,8 @@ struct InkRows {
     }
 
     static Colour32 WithAlpha(Colour32 colour, const View& view, int x, int y) {
-        const uint64_t alpha = Stored::plane && view.alpha ? view.AlphaRow(y)[x] : Stored::Get(view.Row(y), x) >> 32;
+        const uint64_t alpha =
+            Stored::plane && view.alpha ? view.AlphaRow(y)[x] : Stored::Get(view.Row(y), x) >> 32;
         return (colour & ~alphaBits<Colour32>) | Colour32(alpha) << 24;
     }
 
@@ -280,11 +284,13 @@ constexpr StoredRows MakeStoredRows() {
 template <class Colour>
 constexpr auto colourTable = []<size_t... number>(std::index_sequence<number...>) {
     return std::array{MakeColourRows<Colour, Layout(number)>()...};
-}(std::make_index_sequence<layoutCount>());
+}
+(std::make_index_sequence<layoutCount>());
 
 constexpr auto storedTable = []<size_t... number>(std::index_sequence<number...>) {
     return std::array{MakeStoredRows<Layout(number)>()...};
-}(std::make_index_sequence<layoutCount>());
+}
+(std::make_index_sequence<layoutCount>());
 
 // Gives colours as they are stored the alpha that counts; planeAt(i) is the plane's byte of each.
 template <class Colour, class PlaneAt>

@@ -81,7 +81,8 @@ bool MakeGreyscale(const View& to, const View& from) {
             for (int i = 0; i < count; ++i)
                 colours[i] = GreyOf(colours[i]) * Pack<Colour>(1, 1, 1, 0) | (colours[i] & alphaBits<Colour>);
         };
-        return ColourPass<Colour>(to, from, CommonArea(to, from), makeGrey, inPlace ? nullptr : ReadAsSeen<Colour>);
+        return ColourPass<Colour>(to, from, CommonArea(to, from), makeGrey,
+                                  inPlace ? nullptr : ReadAsSeen<Colour>);
     });
 }
 
@@ -100,8 +101,8 @@ bool SwapColourOrder(const View& view) {
 }
 
 bool InvertPixels(const View& view) {
-    return ChangeStored(view, nullptr,
-                        [colour = ~GetStoredRows(view.layout).alpha](uint64_t word) { return word ^ colour; });
+    return ChangeStored(
+        view, nullptr, [colour = ~GetStoredRows(view.layout).alpha](uint64_t word) { return word ^ colour; });
 }
 
 bool IsKOnly(const View& view) {
@@ -127,8 +128,8 @@ std::array<double, 3> RGBToHSL(COLORREF colour) {
 
 COLORREF HSLToRGB(const std::array<double, 3>& hsl) {
     const auto [hue, saturation, lightness] = hsl;
-    const double reach = saturation * std::min(lightness, 1 - lightness);
-    const auto   level = [&](double turn) {
+    const double reach                      = saturation * std::min(lightness, 1 - lightness);
+    const auto   level                      = [&](double turn) {
         const double share = ChannelAtHue(lightness - reach, lightness + reach, hue + turn);
         return share > 0 ? int(std::min(share, 1.0) * 255 + 0.5) : 0;
     };

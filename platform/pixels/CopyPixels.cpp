@@ -36,7 +36,8 @@ void ForRows(const View& to, const View& from, const Area& area, Function functi
 
 void CopyBytes(const View& to, const View& from, const Area& area) {
     const size_t bytes = RowBytes(to.layout, area.width);
-    ForRows(to, from, area, [&](BYTE* target, const BYTE* source, int) { std::memcpy(target, source, bytes); });
+    ForRows(to, from, area,
+            [&](BYTE* target, const BYTE* source, int) { std::memcpy(target, source, bytes); });
 }
 
 // Indices and inks. Of those only inks have alpha, in the byte above them.
@@ -58,8 +59,9 @@ void CopyShuffled(const View& to, const View& from, const Area& area, const Shuf
     ForRows(to, from, area, [&](BYTE* target, const BYTE* source, int) {
         for (ptrdiff_t x = ShuffleSome(plan, target, source, area.width); x < area.width; ++x)
             for (int i = 0; i < plan.toSize; ++i)
-                target[x * plan.toSize + i] =
-                    plan.source[i] == Shuffle::zero ? plan.fill[i] : source[x * plan.fromSize + plan.source[i]];
+                target[x * plan.toSize + i] = plan.source[i] == Shuffle::zero
+                                                  ? plan.fill[i]
+                                                  : source[x * plan.fromSize + plan.source[i]];
     });
 }
 

@@ -40,7 +40,8 @@ struct Header {
 bool IsKnown(int depth, DWORD compression) {
     switch (compression) {
     case Plain:
-        return depth == 1 || depth == 2 || depth == 4 || depth == 8 || depth == 16 || depth == 24 || depth == 32;
+        return depth == 1 || depth == 2 || depth == 4 || depth == 8 || depth == 16 || depth == 24 ||
+               depth == 32;
     case RunLength8:
         return depth == 8;
     case RunLength4:
@@ -118,12 +119,16 @@ std::optional<Header> ReadHeader(std::span<const BYTE> packed) {
 Layout StoredLayout(const Header& header) {
     const auto [red, green, blue, alpha] = header.masks;
     if (header.depth == 16)
-        return header.masks == masksRgb16 ? Layout::Rgb16 : header.masks == masksBgr16 ? Layout::Bgr16 : Layout::None;
+        return header.masks == masksRgb16   ? Layout::Rgb16
+               : header.masks == masksBgr16 ? Layout::Bgr16
+                                            : Layout::None;
     if (header.depth != 32)
         return GetLayout(header.depth, Kernel::ColourOrder::Bgr);
     if (green != 0xFF00 || (alpha && alpha != 0xFF000000))
         return Layout::None;
-    return red == 0xFF0000 && blue == 0xFF ? Layout::Bgr32 : red == 0xFF && blue == 0xFF0000 ? Layout::Rgb32 : Layout::None;
+    return red == 0xFF0000 && blue == 0xFF   ? Layout::Bgr32
+           : red == 0xFF && blue == 0xFF0000 ? Layout::Rgb32
+                                             : Layout::None;
 }
 
 // The bits under a mask, scaled so that all of them give 255
@@ -133,8 +138,8 @@ unsigned ScaleField(DWORD word, DWORD mask) {
 
 HBITMAP UnpackMasks(const Header& header, const BYTE* rows) {
     const Masks& masks = header.masks;
-    const auto   store =
-        PixelStore::Make(header.width, header.height, masks[3] ? Layout::Bgr32 : Layout::Bgr24, header.bottomUp);
+    const auto store = PixelStore::Make(header.width, header.height, masks[3] ? Layout::Bgr32 : Layout::Bgr24,
+                                        header.bottomUp);
     if (!store)
         return nullptr;
     for (int y = 0; y < header.height; ++y) {
@@ -191,7 +196,8 @@ HBITMAP UnpackRuns(const Header& header, std::span<const BYTE> rows) {
 
     // A few bytes can claim a huge empty picture. Beyond a modest size it must have runs to fill it.
     constexpr int64_t modestPixels = 1 << 26, mostPixelsPerByte = 128;
-    if (int64_t(header.width) * header.height > std::max(modestPixels, int64_t(rows.size()) * mostPixelsPerByte))
+    if (int64_t(header.width) * header.height >
+        std::max(modestPixels, int64_t(rows.size()) * mostPixelsPerByte))
         return nullptr;
     const auto store =
         PixelStore::Make(header.width, header.height, StoredLayout(header), header.bottomUp, header.palette);
@@ -272,7 +278,8 @@ HBITMAP PixelStore::FromDib(std::span<const BYTE> packed, std::span<const BYTE> 
     if (rows.size() < size_t(header->Stride() * header->height))
         return nullptr;
     const Layout layout = StoredLayout(*header);
-    return layout == Layout::None ? UnpackMasks(*header, rows.data()) : TakeRows(*header, layout, rows.data(), copy);
+    return layout == Layout::None ? UnpackMasks(*header, rows.data())
+                                  : TakeRows(*header, layout, rows.data(), copy);
 }
 
 size_t DibRowsOffset(std::span<const BYTE> packed) {
@@ -302,7 +309,8 @@ std::vector<BYTE> ToDib(const View& view) {
     if (depth <= 8)
         std::memcpy(&packed[sizeof header], palette.data(), palette.size_bytes());
     else if (depth == 16)
-        std::memcpy(&packed[sizeof header], (layout == Layout::Rgb16 ? masksRgb16 : masksBgr16).data(), tableBytes);
+        std::memcpy(&packed[sizeof header], (layout == Layout::Rgb16 ? masksRgb16 : masksBgr16).data(),
+                    tableBytes);
 
     const ptrdiff_t stride = bytes / view.height;
     View            rows{layout, view.width, view.height, packed.data() + packed.size() - stride, -stride};

@@ -48,7 +48,7 @@ bool HasAlpha(SupportedFormat::Type format) { return DWORD(format) & DWORD(Suppo
 SupportedFormat::Type NearestSupportedFormat(SupportedFormat::Type format, SupportedFormat::Type mask) {
     if (pixels::GetLayout(format) != Layout::None && (format & mask))
         return format;
-    const Layout          from = pixels::GetLayout(format) == Layout::None ? Layout::Bgr24 : pixels::GetLayout(format);
+    const Layout from = pixels::GetLayout(format) == Layout::None ? Layout::Bgr24 : pixels::GetLayout(format);
     std::optional<Layout> best;
     for (int number = 1; number < int(std::size(pixels::layoutInfos)); ++number) {
         const auto to = Layout(number);

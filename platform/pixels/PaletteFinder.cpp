@@ -35,7 +35,7 @@ PaletteFinder::Candidates PaletteFinder::Keep(std::span<const BYTE> list) {
 // Drops the candidates that lose, all over the cube around the colour, to the winner at its centre. The
 // difference of two ranks is linear in the colour, so it is least in a corner.
 PaletteFinder::Candidates PaletteFinder::Narrow(Candidates from, int red, int green, int blue, int side) {
-    const int r = red & -side, g = green & -side, b = blue & -side;
+    const int                   r = red & -side, g = green & -side, b = blue & -side;
     const std::span<const BYTE> list(&indices[from.first], from.groups * groupSize);
 
     int best = INT_MAX;

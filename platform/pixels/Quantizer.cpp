@@ -84,10 +84,10 @@ std::vector<RGBQUAD> CutIntoBoxes(std::span<Sample> samples, size_t count) {
         const auto best = std::ranges::max_element(boxes, {}, &Box::gain);
         if (best->gain < 0)
             break;
-        const Box  whole  = *best;
-        const auto middle = std::partition(whole.samples.begin(), whole.samples.end(), [&](const Sample& sample) {
-            return sample.Level(whole.channel) <= whole.level;
-        });
+        const Box  whole = *best;
+        const auto middle =
+            std::partition(whole.samples.begin(), whole.samples.end(),
+                           [&](const Sample& sample) { return sample.Level(whole.channel) <= whole.level; });
         *best = MakeBox({whole.samples.begin(), middle});
         boxes.push_back(MakeBox({middle, whole.samples.end()}));
     }

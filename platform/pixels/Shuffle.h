@@ -11,8 +11,8 @@ namespace pixels {
 
 // Where a layout with whole bytes for each channel keeps them, counted in channels
 struct ChannelPlaces {
-    int count = 0; // 0: palettes and 5-6-5
-    int bytes = 1; // of each
+    int count    = 0;  // 0: palettes and 5-6-5
+    int bytes    = 1;  // of each
     int place[4] = {}; // of red, green, blue and alpha; -1: none
 };
 
@@ -41,7 +41,8 @@ struct Shuffle {
 // Channels widen by a low byte of 0 and narrow to their high byte. Opaque: alpha is full instead of copied.
 constexpr Shuffle PlanShuffle(Layout toLayout, Layout fromLayout, bool opaque) {
     const ChannelPlaces to = GetChannelPlaces(toLayout), from = GetChannelPlaces(fromLayout);
-    const bool needsMean = Describe(toLayout).model == Model::Grey && Describe(fromLayout).model != Model::Grey;
+    const bool          needsMean =
+        Describe(toLayout).model == Model::Grey && Describe(fromLayout).model != Model::Grey;
     if (!to.count || !from.count || IsInk(toLayout) || IsInk(fromLayout) || needsMean)
         return {};
 

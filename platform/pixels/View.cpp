@@ -12,10 +12,10 @@ namespace Order  = Kernel::ColourOrder;
 
 // In the order of the layouts
 constexpr Format::Type formats[] = {
-    Format::None,    Format::Grey8,  Format::Pal1,  Format::Pal2,  Format::Pal4,  Format::Pal8,
-    Format::Rgb16,   Format::Rgb24,  Format::Rgb32, Format::Bgr16, Format::Bgr24, Format::Bgr32,
-    Format::Cmyk32,  Format::Cmyka40, Format::Cmyk32, Format::Rgb48, Format::Bgr48, Format::Rgb64,
-    Format::Bgr64,   Format::Grey16, Format::GreyA16, Format::GreyA32};
+    Format::None,   Format::Grey8,   Format::Pal1,    Format::Pal2,   Format::Pal4,  Format::Pal8,
+    Format::Rgb16,  Format::Rgb24,   Format::Rgb32,   Format::Bgr16,  Format::Bgr24, Format::Bgr32,
+    Format::Cmyk32, Format::Cmyka40, Format::Cmyk32,  Format::Rgb48,  Format::Bgr48, Format::Rgb64,
+    Format::Bgr64,  Format::Grey16,  Format::GreyA16, Format::GreyA32};
 
 static_assert(std::size(formats) == std::size(layoutInfos));
 
