@@ -1,0 +1,71 @@
+#include "platform/geometry/Clip.h"
+
+#include <clipper.hpp>
+
+namespace {
+
+// False: there is no area.
+bool AddRings(ClipperLib::Clipper& clipper, const T2DPolyPolygon& polygons, ClipperLib::PolyType role) {
+    bool             added = false;
+    ClipperLib::Path path;
+    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
+        path.clear();
+        path.reserve(ring.size());
+        for (const CPoint& point : ring)
+            path.emplace_back(point.x, point.y);
+        added |= clipper.AddPath(path, role, true);
+    });
+    return added;
+}
+
+ClipperLib::PolyFillType RuleOf(T2DFill fill) {
+    return fill == T2DFill::Winding ? ClipperLib::pftNonZero : ClipperLib::pftEvenOdd;
+}
+
+T2DPolyPolygon ToClosedRings(const ClipperLib::Paths& paths) {
+    T2DPolyPolygon rings;
+    size_t         total = 0;
+    for (const ClipperLib::Path& path : paths)
+        total += path.size() + 1;
+    rings.points.reserve(total);
+    for (const ClipperLib::Path& path : paths) {
+        if (path.size() < 3)
+            continue;
+        for (const ClipperLib::IntPoint& point : path)
+            rings.points.emplace_back(int(point.X), int(point.Y));
+        rings.points.emplace_back(int(path[0].X), int(path[0].Y));
+        rings.counts.push_back(int(path.size()) + 1);
+    }
+    return rings;
+}
+
+T2DPolyPolygon Common(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolygon& b, T2DFill fillB) {
+    CRect box;
+    if (!box.IntersectRect(a.GetBBox(), b.GetBBox()))
+        return {};
+    if (a.IsRect() && b.IsRect())
+        return box;
+
+    ClipperLib::Clipper clipper;
+    ClipperLib::Paths   paths;
+    if (!AddRings(clipper, a, ClipperLib::ptSubject) || !AddRings(clipper, b, ClipperLib::ptClip) ||
+        !clipper.Execute(ClipperLib::ctIntersection, paths, RuleOf(fillA), RuleOf(fillB)))
+        return {};
+    return ToClosedRings(paths);
+}
+
+} // namespace
+
+namespace T2DShapeMan {
+
+bool Intersect(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolygon& b, T2DFill fillB,
+               T2DPolyPolygon* out) {
+    *out = Common(a, fillA, b, fillB);
+    return !out->IsEmpty();
+}
+
+bool GpcPolygonClip(const T2DPolyPolygon& subject, const T2DPolyPolygon& clip, T2DPolyPolygon* out) {
+    return Intersect(subject, T2DFill::EvenOdd, clip, T2DFill::EvenOdd, out);
+}
+
+} // namespace T2DShapeMan

@@ -1,0 +1,355 @@
+#include "platform/geometry/Curve.h"
+
+#include "platform/geometry/Cubic.h"
+
+#include <numbers>
+#include <optional>
+
+namespace {
+
+constexpr int mostSteps = 1000; // of one cubic
+
+template <class Point>
+Point FromDouble(T2DDblPoint point) {
+    if constexpr (std::is_same_v<Point, CPoint>)
+        return point.Round();
+    else
+        return point;
+}
+
+template <class Rect>
+Rect Enclosing(const T2DDblRect& box) {
+    if constexpr (std::is_same_v<Rect, CRect>)
+        return box.RoundOut();
+    else
+        return box;
+}
+
+// point(p) for the start and the end of each line, cubic(four points) for each cubic
+template <class Curve, class OnPoint, class OnCubic>
+void Walk(const Curve& curve, const T2DLtGeneral* transform, OnPoint point, OnCubic cubic) {
+    const auto at = [&](size_t i) {
+        const T2DDblPoint stored = curve.points[i];
+        return transform ? transform->ApplyTo(stored) : stored;
+    };
+    T2DDblPoint last;
+    for (size_t i = 0; i < curve.points.size(); ++i) {
+        if (i > 0 && T2DNodeKind::StartsCubic(curve.kinds, i, curve.points.size())) {
+            const T2DDblPoint control[4] = {last, at(i), at(i + 1), at(i + 2)};
+            cubic(control);
+            last = control[3];
+            i += 2;
+        } else {
+            point(last = at(i));
+        }
+    }
+}
+
+// Appends.
+template <class Curve, class Points>
+void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGeneral* transform,
+             const std::optional<T2DDblRect>& visible) {
+    using Point        = typename Points::value_type;
+    const size_t first = out.size();
+    tolerance          = std::max(1e-12, std::abs(tolerance));
+
+    const auto addPoint = [&](T2DDblPoint point) { out.push_back(FromDouble<Point>(point)); };
+    const auto addCubic = [&](const T2DDblPoint(&control)[4]) {
+        const T2DCubic cubic(control);
+        const bool     hidden = visible && T2DCubic::IsBeyondOneSide(control, *visible);
+        const int      steps  = hidden ? 1 : cubic.GetSteps(tolerance, mostSteps);
+        const double   step   = 1.0 / steps;
+        out.resize(out.size() + steps);
+        Point* const added = out.data() + out.size() - steps;
+        for (int i = 0; i < steps - 1; ++i)
+            added[i] = FromDouble<Point>(cubic.At((i + 1) * step));
+        added[steps - 1] = FromDouble<Point>(control[3]);
+        if constexpr (std::is_same_v<Point, CPoint>) // rounding may give a point twice
+            out.resize(std::unique(added - 1, added + steps) - out.data());
+    };
+    Walk(curve, transform, addPoint, addCubic);
+    if (curve.closed && out.size() > first && out[first] != out.back())
+        out.push_back(out[first]);
+}
+
+std::optional<T2DDblRect> Widened(const CRect* clip, double width) {
+    if (!clip)
+        return {};
+    T2DDblRect rect(*clip);
+    rect.NormalizeRect();
+    width = std::abs(width);
+    return T2DDblRect(rect.left - width, rect.right + width, rect.top - width, rect.bottom + width);
+}
+
+// A box that starts as nothing
+struct Bounds {
+    std::optional<T2DDblRect> box;
+
+    void Add(T2DDblPoint point) {
+        box = box ? * box |= point : T2DDblRect(point.x, point.x, point.y, point.y);
+    }
+
+    // The points where a t³ + b t² + c t turns back
+    void AddExtremes(const T2DCubic& cubic, double a, double b, double c) {
+        const double discriminant = b * b - 3 * a * c;
+        if (!(discriminant >= 0))
+            return;
+        const double q = -(b + std::copysign(std::sqrt(discriminant), b));
+        for (const double t : {q / (3 * a), c / q})
+            if (t > 0 && t < 1)
+                Add(cubic.At(t));
+    }
+
+    template <class Curve>
+    void AddCurve(const Curve& curve, const T2DLtGeneral* transform) {
+        const auto addCubic = [&](const T2DDblPoint(&control)[4]) {
+            const T2DCubic cubic(control);
+            Add(control[3]);
+            AddExtremes(cubic, cubic.a.x, cubic.b.x, cubic.c.x);
+            AddExtremes(cubic, cubic.a.y, cubic.b.y, cubic.c.y);
+        };
+        Walk(
+            curve, transform, [&](T2DDblPoint point) { Add(point); }, addCubic);
+    }
+
+    template <class Curve>
+    void AddNodes(const Curve& curve) {
+        for (const auto& point : curve.points)
+            Add(point);
+    }
+
+    T2DDblRect Get() const { return box.value_or(T2DDblRect()); }
+};
+
+} // namespace
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::StartCurve(Point point) {
+    points.clear();
+    kinds.clear();
+    closed = false;
+    AddLine(point);
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::AddLine(Point point) {
+    points.push_back(point);
+    kinds.push_back(T2DNodeKind::onCurve);
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::AddPolyline(const Point* added, int count) {
+    if (!added || count <= 0)
+        return;
+    points.insert(points.end(), added, added + count);
+    kinds.resize(points.size(), T2DNodeKind::onCurve);
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::AddCubic(Point control1, Point control2, Point end, int type1,
+                                               int type2, bool) {
+    using namespace T2DNodeKind;
+    if (points.empty())
+        AddLine(control1);
+    points.insert(points.end(), {control1, control2, end});
+    kinds.insert(kinds.end(), {BYTE(control | (type1 & ~mask)), BYTE(control | (type2 & ~mask)), cubicEnd});
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::AddClose() {
+    if (!points.empty() && points.front() != points.back())
+        AddLine(points.front());
+    closed = true;
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::Transform(const T2DLtGeneral& transform) {
+    const T2DLtGeneral map = transform;
+    for (Point& point : points)
+        point = map.ApplyTo(point);
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::AppendEllipse(T2DDblSize radii, TCAngle start, TCAngle sweep,
+                                                    Point centre, bool close) {
+    constexpr int    quarter   = 9000;
+    constexpr double toRadians = std::numbers::pi / (2 * quarter);
+    const int        turned    = std::clamp(sweep.Get(), -4 * quarter, 4 * quarter);
+    const int        pieces    = (std::abs(turned) + quarter - 1) / quarter;
+    const double     step      = double(turned) / std::max(pieces, 1);
+    const double     handle    = 4.0 / 3 * std::tan(step * toRadians / 4);
+    const bool       whole     = std::abs(turned) == 4 * quarter;
+
+    // The start of a piece, moved along its tangent
+    const auto at = [&](int piece, double along) {
+        const auto turn = T2DLtRotate::Radians(
+            (start.Get() % (4 * quarter) + step * (whole ? piece % 4 : piece)) * toRadians);
+        const double cos = turn.m11, sin = turn.m12;
+        return FromDouble<Point>(
+            {centre.x + radii.cx * (sin + along * cos), centre.y - radii.cy * (cos - along * sin)});
+    };
+
+    const bool alone = points.empty();
+    if (alone || points.back() != at(0, 0))
+        AddLine(at(0, 0));
+    for (int piece = 0; piece < pieces; ++piece)
+        AddCubic(at(piece, handle), at(piece + 1, -handle), at(piece + 1, 0));
+    if (close || (alone && whole))
+        AddClose();
+}
+
+template <class Point, class Points, class Rect>
+bool T2DCurveOf<Point, Points, Rect>::IsControl(int index) const {
+    return size_t(index) < kinds.size() && (kinds[index] & T2DNodeKind::mask) == T2DNodeKind::control;
+}
+
+template <class Point, class Points, class Rect>
+bool T2DCurveOf<Point, Points, Rect>::operator==(const T2DCurveOf& other) const {
+    return closed == other.closed && points == other.points && kinds == other.kinds;
+}
+
+template <class Point, class Points, class Rect>
+Rect T2DCurveOf<Point, Points, Rect>::GetBBox(const T2DLtGeneral* transform) const {
+    Bounds bounds;
+    bounds.AddCurve(*this, transform);
+    return Enclosing<Rect>(bounds.Get());
+}
+
+template <class Point, class Points, class Rect>
+Rect T2DCurveOf<Point, Points, Rect>::GetApproxBBox() const {
+    Bounds bounds;
+    bounds.AddNodes(*this);
+    return Enclosing<Rect>(bounds.Get());
+}
+
+template <class Point, class Points, class Rect>
+Points T2DCurveOf<Point, Points, Rect>::GetPoints() const {
+    Points flat;
+    ExpandAdaptive(&flat, 1);
+    return flat;
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::ExpandAdaptive(Points* out, double tolerance,
+                                                     const T2DLtGeneral* transform) const {
+    out->clear();
+    Flatten(*this, *out, tolerance, transform, {});
+}
+
+template <class Point, class Points, class Rect>
+void T2DCurveOf<Point, Points, Rect>::ExpandToDevice(Points* out, double tolerance, double width,
+                                                     const CRect* clip) const {
+    out->clear();
+    Flatten(*this, *out, tolerance, nullptr, Widened(clip, width));
+}
+
+template <class Curve>
+void T2DPolyCurveOf<Curve>::Add(Curve curve) {
+    curves.push_back(std::move(curve));
+}
+
+template <class Curve>
+void T2DPolyCurveOf<Curve>::Transform(const T2DLtGeneral& transform) {
+    for (Curve& curve : curves)
+        curve.Transform(transform);
+}
+
+template <class Curve>
+bool T2DPolyCurveOf<Curve>::IsEmpty() const {
+    return std::ranges::all_of(curves, [](const Curve& curve) { return curve.points.empty(); });
+}
+
+template <class Curve>
+bool T2DPolyCurveOf<Curve>::IsClosed() const {
+    return !curves.empty() && std::ranges::all_of(curves, [](const Curve& curve) { return curve.closed; });
+}
+
+template <class Curve>
+bool T2DPolyCurveOf<Curve>::operator==(const T2DPolyCurveOf& other) const {
+    return curves == other.curves;
+}
+
+void T2DPolyCurve::AddRect(const CRect& rect) { AddCurves(T2DArrayPoint(rect, true), nullptr); }
+
+void T2DPolyCurve::AddCurves(const T2DArrayPoint& points, const std::vector<int>* counts) {
+    const T2DPolyPolygon polygons = counts ? T2DPolyPolygon(points, *counts) : T2DPolyPolygon(points);
+    polygons.ForEachPolygon([&](std::span<const CPoint> polygon) {
+        T2DCurve& curve = curves.emplace_back();
+        curve.AddPolyline(polygon.data(), int(polygon.size()));
+        curve.closed = polygon.size() > 1 && polygon.front() == polygon.back();
+    });
+}
+
+bool T2DPolyCurve::IsRect() const {
+    if (curves.size() != 1)
+        return false;
+    const T2DCurve& curve = curves[0];
+    const int       count = int(curve.points.size());
+    return (count == 5 || (count == 4 && curve.closed)) && !curve.IsControl(1) && !curve.IsControl(2) &&
+           T2DArrayPoint(curve.points.data(), count).IsRect();
+}
+
+CRect T2DPolyCurve::GetBBox(const T2DLtGeneral* transform) const {
+    Bounds bounds;
+    for (const T2DCurve& curve : curves)
+        bounds.AddCurve(curve, transform);
+    return bounds.Get().RoundOut();
+}
+
+CRect T2DPolyCurve::GetApproxBBox() const {
+    Bounds bounds;
+    for (const T2DCurve& curve : curves)
+        bounds.AddNodes(curve);
+    return bounds.Get().Round();
+}
+
+void T2DPolyCurve::ExpandAdaptive(T2DPolyPolygon* out, double tolerance) const {
+    ExpandToDevice(out, tolerance, 0, nullptr);
+}
+
+void T2DPolyCurve::ExpandToDevice(T2DPolyPolygon* out, double tolerance, double width,
+                                  const CRect* clip) const {
+    out->RemoveAll();
+    const auto visible = Widened(clip, width);
+    for (const T2DCurve& curve : curves) {
+        const size_t before = out->points.size();
+        Flatten(curve, out->points, tolerance, nullptr, visible);
+        if (out->points.size() > before)
+            out->counts.push_back(int(out->points.size() - before));
+    }
+}
+
+void T2DPolyPolyCurve::Add(Kernel::CPtr<T2DPolyCurve> curve) {
+    if (curve)
+        curves.push_back(std::move(curve));
+}
+
+void T2DPolyPolyCurve::Transform(const T2DLtGeneral& transform) {
+    for (Kernel::CPtr<T2DPolyCurve>& curve : curves) {
+        if (curve->GetRefCount() > 1) // its other owners keep it as it is
+            curve = Kernel::MakePtr<T2DPolyCurve>(*curve);
+        curve->Transform(transform);
+    }
+}
+
+void T2DPolyPolyCurve::ExpandAdaptive(T2DOutline* out, double tolerance) const {
+    out->items.resize(curves.size());
+    for (size_t i = 0; i < curves.size(); ++i) {
+        curves[i]->ExpandAdaptive(&out->items[i].polygons, tolerance);
+        out->items[i].closed = curves[i]->IsClosed();
+    }
+}
+
+bool T2DPolyPolyCurve::IsEmpty() const {
+    return std::ranges::all_of(curves, [](const auto& curve) { return curve->IsEmpty(); });
+}
+
+bool T2DPolyPolyCurve::IsClosed() const {
+    return !curves.empty() &&
+           std::ranges::all_of(curves, [](const auto& curve) { return curve->IsClosed(); });
+}
+
+template class T2DCurveOf<CPoint, T2DArrayPoint, CRect>;
+template class T2DCurveOf<T2DDblPoint, T2DArrayDblPoint, T2DDblRect>;
+template class T2DPolyCurveOf<T2DCurve>;
+template class T2DPolyCurveOf<T2DDblCurve>;
