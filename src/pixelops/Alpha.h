@@ -1,0 +1,24 @@
+// Passes that change nothing but alpha. Those with two bitmaps walk the common area.
+#pragma once
+
+#include "platform/base/Rect.h"
+#include "platform/pixels/View.h"
+
+namespace TovixGDI {
+
+struct AlphaFadeParams {
+    BYTE         fade;
+    const CRect* rect = nullptr; // of both bitmaps
+};
+
+// alpha = the source's first stored channel AND fade. False: no alpha was written.
+bool SetBitmapAlphaFade(const pixels::View& to, const pixels::View& source, const AlphaFadeParams&);
+
+// Full alpha wherever the coverage has any, else 0. These two answer false only for a view without a layout.
+bool SetAlphaFromCoverage(const pixels::View& to, const pixels::View& coverage);
+bool SetAlphaOpaque(const pixels::View&);
+
+// Each byte of an 8-bit mask less the first stored byte of the source's pixel, at least 0
+bool ClipMaskSubtract(const pixels::View& mask, const pixels::View& source);
+
+} // namespace TovixGDI

@@ -1,0 +1,54 @@
+// A picture of any layout, placed by an affine transform, as rows of pixels of any other.
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "platform/pixels/View.h"
+#include "src/pixelops/FilterType.h"
+
+#include <optional>
+
+namespace TovixGDI {
+
+// Where target pixels lie in the source. The source pixel i reaches from i to i + 1.
+struct SamplePlacement {
+    double u = 0.5, v = 0.5; // of the target pixel (0, 0)
+    double uPerColumn = 1, vPerColumn = 0;
+    double uPerRow = 0, vPerRow = 1;
+
+    // The source stretched over a rectangle that the transform takes into target pixels, so that the first
+    // and last pixels of each edge meet those of the source
+    static SamplePlacement Fit(int sourceWidth, int sourceHeight, const T2DDblRect&, const T2DLtGeneral&);
+};
+
+struct SampleOptions {
+    bool       smooth  = false;
+    bool       resized = true;                // false: most layouts need no smoothing
+    FilterType filter  = FilterType::Nearest; // 24-bit sources know Box and Lanczos3
+
+    std::optional<COLORREF> keyColour; // transparent, in sources without a palette
+    std::optional<int>      keyIndex;  // in those with one
+};
+
+// Keeps its source alive. Const, so any number of threads may sample at once; a pixel does not depend on the
+// run that it is asked for in. Beyond the border of the source its nearest pixel holds.
+class PictureSampler {
+public:
+    PictureSampler(const pixels::View& source, const SamplePlacement&, const SampleOptions&);
+
+    // The target pixels from (x, y) on, written into `to` from (toX, toY) on, where they must have room. Any
+    // buffer can be a view: {layout, count, 1, bytes}. Inks stay inks, and what has no transparency is
+    // opaque.
+    void Sample(int x, int y, int count, const pixels::View& to, int toX = 0, int toY = 0) const;
+
+    // The part of the rectangle that lies inside the target, in bands
+    void Fill(const pixels::View& to, const CRect&) const;
+
+    bool HasTransparency() const;
+
+private:
+    pixels::View    source;
+    SamplePlacement placement;
+    SampleOptions   options;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,24 @@
+// Mirrors and turns. Pixels move as they are stored; of separate alpha planes only that of Cmyk32A8 goes
+// along.
+#pragma once
+
+#include "platform/pixels/View.h"
+
+class TCAngle;
+
+namespace TovixGDI {
+
+// In place. False: the view has no layout.
+bool FlipV(const pixels::View&);
+bool FlipH(const pixels::View&);
+bool Rotate180(const pixels::View&);
+
+// Left is anticlockwise. False unless the target has the source's layout, with width and height exchanged.
+bool RotateLeft90(const pixels::View& to, const pixels::View& from);
+bool RotateRight90(const pixels::View& to, const pixels::View& from);
+
+// Each target pixel takes the source pixel that lies at its offset from the centre turned by minus the angle,
+// between any two layouts. What lies outside the source becomes white with alpha 0.
+bool RotateNearest(const pixels::View& to, const pixels::View& from, TCAngle);
+
+} // namespace TovixGDI
