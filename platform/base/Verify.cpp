@@ -1,0 +1,36 @@
+#include "platform/base/Verify.h"
+
+#include "platform/base/Host.h"
+#include "platform/base/Text.h"
+
+#include <cstdio>
+#include <map>
+#include <mutex>
+
+namespace {
+
+bool IsWorthLogging(const std::string& place) {
+    constexpr int                     mostReports = 10;
+    static std::mutex                 mutex;
+    static std::map<std::string, int> reports;
+
+    const std::lock_guard lock(mutex);
+    int&                  count = reports[place];
+    return count < mostReports && ++count;
+}
+
+} // namespace
+
+bool TCAssertFailed(const char* text, const char* module, const char* file, int line) {
+    const std::string place = FormatA("%s:%d", file, line);
+    if (IsWorthLogging(place))
+        TCTraceError(FormatA("%s in %s, %s", text, module, place));
+    return Host().onVerify && Host().onVerify(place.c_str());
+}
+
+void TCTraceError(std::string_view text, bool) {
+    if (Host().log)
+        Host().log(text);
+    else
+        std::fprintf(stderr, "TovixGDI: %.*s\n", int(text.size()), text.data());
+}
