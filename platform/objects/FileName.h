@@ -31,15 +31,15 @@ public:
     std::optional<CTime> GetModifiedTimeStamp() const;
 
     bool        Save(const void*, size_t) const;
-    bool        Append(const CString& to) const;
+    bool        Append(const CString& to) const; // its bytes to the end of another file
     bool        CreateFolder() const;
     bool        DeleteFile() const;
     static bool CopyFile(const CString& from, const CString& to, bool failIfExists);
     static bool LoadLegacyClass(const CString& path, CObject&); // a file that is one bare archive
 
-    // These create the file.
-    CString        GetUnique(const CString& ext) const;
-    void           SetToUnique(const CString& folder);
+    // These create the file; no name: that failed.
+    CString        GetUnique(const CString& ext) const; // after this name, among the temporary files
+    void           SetToUnique(const CString& folder);  // "photo (2).tga" when the name is taken there
     static CString GetNewTempFileName(const CString& ext = {});
 
     static CString GetTempPathName(bool open);

@@ -1,0 +1,106 @@
+#include "platform/base/Text.h"
+#include "platform/objects/CompressionArchive.h"
+#include "platform/objects/Forks.h"
+#include "platform/objects/PropertyHelpers.h"
+
+#include <algorithm>
+#include <array>
+
+using Kernel::CPtr;
+using Kernel::RefRawData;
+
+namespace {
+
+constexpr char inlineMark = '=', memberMark = '@';
+
+constexpr std::string_view base64Digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view lettersAndDigits = base64Digits.substr(0, 62);
+
+std::string ToBase64(std::string_view bytes) {
+    std::string text;
+    text.reserve(bytes.size() / 3 * 4 + 4);
+    for (size_t at = 0; at < bytes.size(); at += 3) {
+        const size_t count = std::min<size_t>(3, bytes.size() - at);
+        DWORD        group = 0;
+        for (size_t i = 0; i < count; ++i)
+            group |= BYTE(bytes[at + i]) << (16 - 8 * i);
+        for (size_t i = 0; i < 4; ++i)
+            text += i <= count ? base64Digits[group >> (18 - 6 * i) & 63] : '=';
+    }
+    return text;
+}
+
+CPtr<RefRawData> FromBase64(std::string_view text) {
+    static constexpr auto values = [] {
+        std::array<int8_t, 256> table;
+        table.fill(-1);
+        for (size_t i = 0; i < base64Digits.size(); ++i)
+            table[BYTE(base64Digits[i])] = int8_t(i);
+        return table;
+    }();
+
+    if (text.size() % 4)
+        return nullptr;
+    text = text.substr(0, text.find_last_not_of('=') + 1);
+    std::vector<BYTE> bytes;
+    bytes.reserve(text.size() * 3 / 4);
+    DWORD pending = 0;
+    int   bits    = 0;
+    for (const BYTE digit : text) {
+        if (values[digit] < 0)
+            return nullptr;
+        pending = pending << 6 | values[digit];
+        if ((bits += 6) >= 8)
+            bytes.push_back(BYTE(pending >> (bits -= 8)));
+    }
+    return Kernel::MakePtr<RefRawData>(std::move(bytes));
+}
+
+} // namespace
+
+std::string TCClassPropertySession::WriteBlob(const RefRawData& block, std::string_view extension) {
+    const std::string_view bytes(reinterpret_cast<const char*>(block.GetData()), block.GetSize());
+    if (!forks->archive)
+        return inlineMark + ToBase64(bytes);
+
+    const size_t hash = std::hash<std::string_view>()(bytes);
+    for (auto [known, end] = forks->blobsByHash.equal_range(hash); known != end; ++known)
+        if (const auto stored = forks->archive->Extract(known->second.c_str()); stored && *stored == block)
+            return memberMark + known->second;
+
+    std::string plain(extension);
+    std::erase_if(plain, [](char letter) { return lettersAndDigits.find(letter) == lettersAndDigits.npos; });
+    std::string name;
+    size_t      number = forks->blobsByHash.size();
+    do
+        name = FormatA("data/%d.%s", ++number, plain.empty() ? "dat" : plain);
+    while (forks->archive->GetFileSize(name.c_str())); // an opened archive has members of its own
+    if (!forks->archive->AddFile(name.c_str(), bytes.data(), bytes.size()))
+        return inlineMark + ToBase64(bytes);
+    forks->blobsByHash.emplace(hash, name);
+    return memberMark + name;
+}
+
+CPtr<RefRawData> TCClassPropertySession::ReadBlob(const std::string& value) {
+    if (value.starts_with(inlineMark))
+        return FromBase64(std::string_view(value).substr(1));
+    if (!value.starts_with(memberMark) || !forks->archive)
+        return nullptr;
+    const auto [blob, isNew] = forks->blobs.try_emplace(value.substr(1));
+    if (isNew)
+        blob->second = forks->archive->Extract(blob->first.c_str());
+    return blob->second;
+}
+
+void CP_SaveBlob(IClassProperty* node, const char* name, const RefRawData* block, const char* extension) {
+    if (!block)
+        return;
+    CVariant value;
+    value.text = node->GetSession()->WriteBlob(*block, extension ? extension : "");
+    node->AddAttribute(name, value);
+}
+
+CPtr<RefRawData> CP_LoadBlob(IClassProperty* node, const char* name) {
+    CVariant value;
+    return node->GetAttribute(name, value) ? node->GetSession()->ReadBlob(value.text) : nullptr;
+}

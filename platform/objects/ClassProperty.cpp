@@ -1,0 +1,312 @@
+#include "platform/objects/ClassProperty.h"
+
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/objects/CompressionArchive.h"
+#include "platform/objects/Forks.h"
+
+#include <algorithm>
+#include <sstream>
+
+namespace {
+
+constexpr size_t deepestObject = 256;
+
+// A key as XML holds it. Nearly all stand as they are, at no cost.
+class XmlName {
+public:
+    explicit XmlName(const char* key) : name(key) {
+        const auto  isLetter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
+        const char* end      = key + (*key == '_' && key[1] != 'x');
+        while (isLetter(*end) || (end != key && *end >= '0' && *end <= '9'))
+            ++end;
+        if (*end || end == key) {
+            escaped = *key ? EscapeForXml(FromUtf8(key), true) : "_";
+            name    = escaped.c_str();
+        }
+    }
+    XmlName(const XmlName&) = delete;
+
+    operator const char*() const { return name; }
+
+private:
+    const char* name;
+    std::string escaped;
+};
+
+// The XML library answers lack of memory with an empty handle.
+template <class Handle>
+Handle Made(Handle handle) {
+    if (!handle)
+        throw std::bad_alloc();
+    return handle;
+}
+
+void SetAttribute(pugi::xml_node element, const char* name, const char* value) {
+    pugi::xml_attribute attribute = element.attribute(name);
+    Made((attribute ? attribute : element.append_attribute(name)).set_value(value));
+}
+
+std::unique_ptr<pugi::xml_document> Parse(std::string_view xml) {
+    auto document = std::make_unique<pugi::xml_document>();
+    if (!document->load_buffer(xml.data(), xml.size()) || !document->document_element())
+        return nullptr;
+    return document;
+}
+
+} // namespace
+
+// Nodes
+
+IClassProperty* IClassProperty::AddProperty(const char* name) {
+    return session->GetHandle(Made(pugi::xml_node(element).append_child(XmlName(name))).internal_object());
+}
+
+IClassProperty* IClassProperty::GetChild(const char* name) const {
+    return session->GetHandle(pugi::xml_node(element).child(XmlName(name)).internal_object());
+}
+
+std::vector<IClassProperty*> IClassProperty::GetChildren(const char* name) const {
+    const XmlName                stored(name); // the range keeps the pointer
+    std::vector<IClassProperty*> children;
+    for (const pugi::xml_node child : pugi::xml_node(element).children(stored))
+        children.push_back(session->GetHandle(child.internal_object()));
+    return children;
+}
+
+void IClassProperty::AddAttribute(const char* name, const CVariant& value) {
+    SetAttribute(pugi::xml_node(element), XmlName(name), value.text.c_str());
+}
+
+bool IClassProperty::GetAttribute(const char* name, CVariant& value) const {
+    const pugi::xml_attribute attribute = pugi::xml_node(element).attribute(XmlName(name));
+    if (attribute)
+        value.text = attribute.value();
+    return attribute;
+}
+
+bool IClassProperty::ContainsAttribute(const char* name) const {
+    return pugi::xml_node(element).attribute(XmlName(name));
+}
+
+bool IClassProperty::WriteObject(const char* className, const IPropHandler* object) {
+    return className && object && session->WriteObject(*this, className, *object);
+}
+
+IPropHandler* IClassProperty::ReadObject() { return session->ReadObject(element); }
+
+void IClassProperty::OnReadFailed(IPropHandler* object) {
+    const pugi::xml_node node(element);
+    TCTraceError(FormatA("Cannot read an object of class \"%.80s\" as \"%.80s\"",
+                         node.attribute(CLASS_TAG).value(), node.name()));
+    const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object);
+    if (!counted || counted->GetRefCount() == 0)
+        delete object;
+}
+
+bool IClassProperty::GetSaveDefaults() const { return session->saveDefaults; }
+bool IClassProperty::GetLoadDefaults() const { return true; }
+
+// Forks
+
+void TCClassPropertySession::Forks::Adopt(const std::string& name, Document document) {
+    Document& place = byName[name];
+    if (place) { // numbers and homes spoke of what goes
+        replaced.push_back(std::move(place));
+        objects.clear();
+        homes.clear();
+    }
+    place = std::move(document);
+    elements.clear();
+}
+
+pugi::xml_node TCClassPropertySession::Forks::FindElement(int id) {
+    struct Gatherer : pugi::xml_tree_walker { // walks without recursion, however deep the tree
+        Forks* forks;
+
+        bool for_each(pugi::xml_node& node) override {
+            if (const int own = node.attribute(IClassProperty::ID_TAG).as_int())
+                forks->elements.emplace(own, node);
+            return true;
+        }
+    } gatherer;
+    gatherer.forks = this;
+
+    if (elements.empty()) {
+        elements[0] = {}; // gathered, even if there are none
+        for (const auto& [name, document] : byName)
+            document->traverse(gatherer);
+    }
+    const auto found = elements.find(id);
+    return found == elements.end() ? pugi::xml_node() : found->second;
+}
+
+TCClassPropertySession::TCClassPropertySession() : forks(std::make_unique<Forks>()) {}
+TCClassPropertySession::~TCClassPropertySession() = default;
+
+Kernel::CPtr<TCClassPropertySession> TCClassPropertySession::Create(const char* rootName) {
+    Kernel::CPtr<TCClassPropertySession> session = new TCClassPropertySession;
+    if (rootName)
+        session->forks->rootName = rootName;
+    return session;
+}
+
+IClassProperty* TCClassPropertySession::GetHandle(pugi::xml_node_struct* element) {
+    return element ? &forks->handles.emplace_back(IClassProperty(this, element)) : nullptr;
+}
+
+IClassProperty* TCClassPropertySession::CreateProperty(const char* name) {
+    name                          = name ? name : forks->rootName.c_str();
+    auto                 document = std::make_unique<pugi::xml_document>();
+    const pugi::xml_node root     = Made(document->append_child(XmlName(name)));
+    forks->Adopt(name, std::move(document));
+    return GetHandle(root.internal_object());
+}
+
+IClassProperty* TCClassPropertySession::GetFork(const char* name, bool create) {
+    const auto found = forks->byName.find(name ? name : forks->rootName);
+    if (found != forks->byName.end())
+        return GetHandle(found->second->document_element().internal_object());
+    return create ? CreateProperty(name) : nullptr;
+}
+
+std::string TCClassPropertySession::WriteProperties(const char* fork) {
+    std::ostringstream xml;
+    if (const auto found = forks->byName.find(fork ? fork : forks->rootName); found != forks->byName.end())
+        found->second->save(xml, " ", pugi::format_indent | pugi::format_no_declaration, pugi::encoding_utf8);
+    return std::move(xml).str();
+}
+
+bool TCClassPropertySession::ReadProperties(const char* fork, std::string_view xml) {
+    Forks::Document document = Parse(xml);
+    if (!document)
+        return false;
+    forks->Adopt(fork ? fork : forks->rootName, std::move(document));
+    return true;
+}
+
+void TCClassPropertySession::SetMarshall(TCCompressionArchive* archive) {
+    if (std::exchange(forks->archive, archive) != archive) {
+        forks->blobs.clear();
+        forks->blobsByHash.clear();
+    }
+}
+
+int TCClassPropertySession::XMLSaveAllUsedForksToArchive() {
+    for (const auto& [name, document] : forks->byName) {
+        const std::string xml = WriteProperties(name.c_str());
+        if (!forks->archive || !forks->archive->AddFile(name.c_str(), xml.data(), xml.size()))
+            return 0;
+    }
+    return int(forks->byName.size());
+}
+
+bool TCClassPropertySession::XMLLoadAllForksFromArchive() {
+    if (!forks->archive)
+        return false;
+    std::map<std::string, Forks::Document> read;
+    for (const std::string& name : forks->archive->GetFileNames()) {
+        if (!TCCompressionArchive::IsForkName(name))
+            continue;
+        const auto xml = forks->archive->Extract(name.c_str());
+        if (!xml || !(read[name] = Parse({reinterpret_cast<const char*>(xml->GetData()), xml->GetSize()})))
+            return false;
+    }
+    for (auto& [name, document] : read)
+        forks->Adopt(name, std::move(document));
+    return !read.empty();
+}
+
+// Objects
+
+bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* className,
+                                         const IPropHandler& object) {
+    const auto referTo = [&](pugi::xml_node home) {
+        if (!home.attribute(IClassProperty::ID_TAG)) {
+            do
+                ++forks->lastId;
+            while (forks->FindElement(forks->lastId)); // a fork that was read has numbers of its own
+            SetAttribute(home, IClassProperty::ID_TAG, std::to_string(forks->lastId).c_str());
+            forks->elements[forks->lastId] = home;
+        }
+        SetAttribute(pugi::xml_node(node.element), IClassProperty::REF_TAG,
+                     home.attribute(IClassProperty::ID_TAG).value());
+    };
+
+    node.AddAttribute(IClassProperty::CLASS_TAG, className);
+    const auto* counted = dynamic_cast<const Kernel::CRefCount*>(&object);
+    if (!counted)
+        return object.GetProperties(&node);
+    if (const auto known = forks->homes.find(&object); known != forks->homes.end()) {
+        referTo(known->second);
+        return true;
+    }
+
+    IClassProperty* home = &node;
+    if (const char* fork = object.GetFork()) {
+        home = GetFork(fork, true)->AddProperty(IClassProperty::ITEM_TAG);
+        home->AddAttribute(IClassProperty::CLASS_TAG, className);
+        referTo(pugi::xml_node(home->element));
+    }
+    if (counted->GetRefCount() > 0) { // else a member or a local: another may soon stand at its address
+        forks->held.emplace_back(counted);
+        forks->homes[&object] = pugi::xml_node(home->element);
+    }
+    return object.GetProperties(home);
+}
+
+IPropHandler* TCClassPropertySession::CreateObject(const char* className, IClassProperty*) {
+    const CRuntimeClass*     record = CRuntimeClass::Find(className);
+    std::unique_ptr<CObject> object(record ? record->CreateObject() : nullptr);
+    auto*                    handler = dynamic_cast<IPropHandler*>(object.get());
+    if (handler)
+        object.release();
+    return handler;
+}
+
+void TCClassPropertySession::RegisterCreatedObject(int id, IPropHandler* object) {
+    const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object);
+    forks->objects[id]  = counted ? object : nullptr;
+    if (counted)
+        forks->held.emplace_back(counted);
+}
+
+IPropHandler* TCClassPropertySession::ReadObject(pugi::xml_node_struct* element) {
+    const pugi::xml_node      node(element);
+    const pugi::xml_attribute reference = node.attribute(IClassProperty::REF_TAG);
+    const int                 id = (reference ? reference : node.attribute(IClassProperty::ID_TAG)).as_int();
+    if (!reference && id == 0)
+        return BuildObject(element);
+
+    if (const auto [known, isNew] = forks->objects.emplace(id, nullptr); !isNew)
+        return known->second;
+    IPropHandler* object = BuildObject(reference ? forks->FindElement(id).internal_object() : element);
+    RegisterCreatedObject(id, object);
+    return object;
+}
+
+IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element) {
+    const pugi::xml_node node(element);
+    const char*          className = node.attribute(IClassProperty::CLASS_TAG).value();
+    if (!*className || forks->open.size() >= deepestObject || std::ranges::count(forks->open, node))
+        return nullptr;
+
+    struct Opened {
+        std::vector<pugi::xml_node>& open;
+        ~Opened() { open.pop_back(); }
+    };
+    forks->open.push_back(node);
+    const Opened opened{forks->open};
+
+    IClassProperty*               handle = GetHandle(element);
+    IPropHandler* const           object = CreateObject(className, handle);
+    std::unique_ptr<IPropHandler> owned;
+    if (const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object))
+        forks->held.emplace_back(counted);
+    else
+        owned.reset(object);
+    if (!object || !object->SetProperties(handle))
+        return nullptr;
+    owned.release();
+    return object;
+}

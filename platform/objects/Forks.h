@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/objects/ClassProperty.h"
+
+#include <pugixml.hpp>
+
+#include <deque>
+#include <map>
+#include <unordered_map>
+
+// The insides of a property session, for the sources of this room only
+struct TCClassPropertySession::Forks {
+    using Document = std::unique_ptr<pugi::xml_document>;
+
+    std::string                     rootName = "Root";
+    std::map<std::string, Document> byName;
+    std::vector<Document>           replaced; // handles may still point into them
+    std::deque<IClassProperty>      handles;
+
+    std::vector<Kernel::CPtr<const Kernel::CRefCount>>
+        held; // so that no address comes to mean another object
+
+    // Writing: the element that holds each counted object
+    std::unordered_map<const IPropHandler*, pugi::xml_node> homes;
+    int                                                     lastId = 0;
+
+    // Reading
+    std::unordered_map<int, pugi::xml_node> elements; // by id; gathered when a reference first asks
+    std::unordered_map<int, IPropHandler*>  objects;  // null: being read, refused, or owned by its one reader
+    std::vector<pugi::xml_node>             open;     // whose objects are being read, the outermost first
+
+    // Blocks of bytes
+    TCCompressionArchive*                                             archive = nullptr;
+    std::unordered_multimap<size_t, std::string>                      blobsByHash;
+    std::unordered_map<std::string, Kernel::CPtr<Kernel::RefRawData>> blobs; // by member name
+
+    void           Adopt(const std::string& name, Document);
+    pugi::xml_node FindElement(int id);
+};
