@@ -234,7 +234,7 @@ CObject* CArchive::ReadObject(const CRuntimeClass* kind) {
     return ReadObject(Holder::Host, IsA<CObject>, kind);
 }
 
-CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject&), const CRuntimeClass* kind) {
+CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject*), const CRuntimeClass* kind) {
     const auto require = [](bool condition, int cause) {
         if (!condition)
             AfxThrowArchiveException(cause);
@@ -261,7 +261,7 @@ CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject&), const
         if (!toClass) {
             require(entry.object && (holder == Holder::Host || (holder == Holder::Sharer && entry.counted)),
                     CArchiveException::badIndex);
-            require((!kind || entry.record->IsDerivedFrom(kind)) && (!entry.counted || fits(*entry.object)),
+            require((!kind || entry.record->IsDerivedFrom(kind)) && (!entry.counted || fits(entry.object)),
                     CArchiveException::badClass);
             return entry.object;
         }
@@ -272,7 +272,7 @@ CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject&), const
     std::unique_ptr<CObject> owned(record->CreateObject());
     CObject* const           object  = owned.get();
     const auto*              counted = dynamic_cast<const Kernel::CRefCount*>(object);
-    require(object && fits(*object) && holder != (counted ? Holder::Owner : Holder::Sharer),
+    require(object && fits(object) && holder != (counted ? Holder::Owner : Holder::Sharer),
             CArchiveException::badClass);
     if (counted) {
         objects->held.emplace_back(counted);
