@@ -1,0 +1,74 @@
+// A kernel turns a run of paint into what a blend mode makes of it over the destination. It knows nothing of
+// covers and opacities. Compiled once for each kind of processor.
+#pragma once
+
+#include "src/devices/RowBlender.h"
+#include "src/pixelops/BlendFunctions.h"
+
+namespace TovixGDI::rows {
+namespace {
+
+using namespace lanes;
+
+// Here white cannot be burnt, nor black dodged.
+template <Fill::BlendMode mode>
+TOVIX_INLINE Ints BlendKeepingEnds(Ints backdrop, Ints source) {
+    const Ints blended = BlendChannel<mode>(backdrop, source);
+    if (mode == Fill::ColorBurn || mode == Fill::ColorDodge)
+        return backdrop == (mode == Fill::ColorBurn ? 255 : 0) ? backdrop : blended;
+    return blended;
+}
+
+template <int count>
+TOVIX_INLINE Channels<count> BlueFirst(const Channels<count>& colour, bool redFirst) {
+    if constexpr (count == 3)
+        if (redFirst)
+            return {{colour[2], colour[1], colour[0]}};
+    return colour;
+}
+
+template <Fill::BlendMode mode, int count>
+TOVIX_INLINE Channels<count> Blend(const Channels<count>& backdrop, const Channels<count>& source,
+                                   bool redFirst) {
+    if constexpr (IsSeparable(mode))
+        return EachChannel<count>([&](int i) TOVIX_INLINE_LAMBDA {
+            return count == 3 ? BlendKeepingEnds<mode>(backdrop[i], source[i])
+                              : 255 - BlendKeepingEnds<mode>(255 - backdrop[i], 255 - source[i]);
+        });
+    else
+        return BlueFirst(BlendNonSeparable<mode>(BlueFirst(backdrop, redFirst), BlueFirst(source, redFirst)),
+                         redFirst);
+}
+
+// A translucent destination is seen over paper.
+template <int channelCount>
+TOVIX_INLINE Channels<channelCount> LoadBackdrop(const BlendRun& run, ptrdiff_t first, int count) {
+    const auto stored = Unpack<channelCount>(LoadPixels(run.destination + 4 * first, count));
+    if (!run.destinationAlpha)
+        return stored;
+    Ints alpha = LoadBytes(run.destinationAlpha + first, count);
+    if (run.alphaBackground)
+        alpha = alpha == 0 ? LoadBytes(run.alphaBackground + first, count) : alpha;
+    return EachChannel<channelCount>([&](int i) TOVIX_INLINE_LAMBDA {
+        return Div255(channelCount == 3 ? 255 * 255 - Times(255 - stored[i], alpha)
+                                        : Times(stored[i], alpha));
+    });
+}
+
+TOVIX_INLINE Ints LoadPaint(const Constants& constants, const BlendRun& run, ptrdiff_t first, int count) {
+    return run.fill ? LoadPixels(run.fill + 4 * first, count) : All(int(constants.colour));
+}
+
+template <Fill::BlendMode mode, int channelCount>
+void RunKernel(const Constants& constants, const BlendRun& run, BYTE* blended) {
+    for (int first = 0; first < run.length; first += laneCount) {
+        const int  count    = run.length - first;
+        const Ints paint    = LoadPaint(constants, run, first, count);
+        const auto backdrop = LoadBackdrop<channelCount>(run, first, count);
+        const auto colour   = Blend<mode>(backdrop, Unpack<channelCount>(paint), constants.redFirst);
+        StorePixels(blended + 4 * first, Pack(colour, paint), count);
+    }
+}
+
+} // namespace
+} // namespace TovixGDI::rows

@@ -1,0 +1,88 @@
+// The pixel back end of the bitmap devices: lays paint onto runs of 32-bit pixels.
+#pragma once
+
+#include "platform/pixels/View.h"
+#include "platform/raster/CoverSpan.h"
+#include "src/pixelops/BlendMode.h"
+
+namespace TovixGDI {
+
+enum class TransparencyKind : int { None, Constant, Map };
+
+// What holds for a whole shape. Every combination has its own rounding, which pictures are to keep.
+struct BlendRule {
+    pixels::Model    model = pixels::Model::Bgr; // or Rgb, with a fourth byte that is no channel; or Cmyk
+    Fill::BlendMode  mode  = Fill::Normal;
+    TransparencyKind transparency = TransparencyKind::None;
+    BYTE             opacity      = 255; // of a constant transparency
+
+    bool  solid  = true;
+    DWORD colour = 0; // of a solid fill, as a pixel holds it
+
+    bool fillAlpha        = false; // the fill's own alpha scales the cover
+    bool destinationAlpha = false; // the destination has an alpha plane
+    bool marksOpaque      = true;  // opaque paint sets the fourth byte of RGB pixels to 255
+};
+
+// A run of pixels in one row. Every pointer stands at its first pixel, and is null where the rule has no use
+// for it.
+struct BlendRun {
+    int         length           = 0;
+    BYTE*       destination      = nullptr;
+    BYTE*       destinationAlpha = nullptr;
+    const BYTE* alphaBackground  = nullptr; // what blend modes see where the alpha plane is 0; may be null
+    const BYTE* background       = nullptr; // what erasing reveals; without it, erasing needs an alpha plane
+    const BYTE* fill             = nullptr;
+    const BYTE* fillAlpha        = nullptr; // null: the fill's fourth bytes
+    const BYTE* opacities        = nullptr;
+    const BYTE* covers           = nullptr; // null: `cover` throughout
+    BYTE        cover            = 255;
+
+    BlendRun Part(int first, int count) const;
+};
+
+namespace rows {
+
+// What the loops need of a rule
+struct Constants {
+    DWORD colour      = 0;
+    DWORD channels    = 0; // the bytes that are mixed
+    DWORD setWhenFull = 0, setWhenMixed = 0;
+    BYTE  opacity  = 255;
+    bool  redFirst = false;
+};
+
+using Loop     = void (*)(const Constants&, const BlendRun&);
+using SpanLoop = void (*)(const Constants&, const pixels::View&, std::span<const CoverSpan>);
+using Kernel   = void (*)(const Constants&, const BlendRun&, BYTE* blended);
+using Weigher  = void (*)(const BlendRun&, BYTE* covers);
+
+} // namespace rows
+
+// Keeps no state: threads may blend different pixels with one blender.
+class RowBlender {
+public:
+    RowBlender() = default; // blends nothing
+    explicit RowBlender(const BlendRule&);
+
+    void Blend(const BlendRun&) const;
+
+    // A plain colour needs nothing but the spans, whose covers must be readable for a vector beyond their
+    // end.
+    bool BlendsSpans() const { return spanLoop; }
+    void Blend(const pixels::View& destination, std::span<const CoverSpan> spans) const {
+        spanLoop(constants, destination, spans);
+    }
+
+private:
+    void BlendInSteps(const BlendRun&) const;
+
+    BlendRule       rule;
+    rows::Constants constants;
+    rows::Weigher   weigher  = nullptr;
+    rows::Kernel    kernel   = nullptr;
+    rows::Loop      loop     = nullptr;
+    rows::SpanLoop  spanLoop = nullptr;
+};
+
+} // namespace TovixGDI

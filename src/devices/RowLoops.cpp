@@ -1,0 +1,7 @@
+#include "src/devices/RowLoops.h"
+
+namespace TovixGDI::rows {
+
+const LoopTable portableLoops = loopTable;
+
+} // namespace TovixGDI::rows

@@ -1,0 +1,255 @@
+// The one frame of all span functions: weigh the source, knock out, blend, lay over.
+// Compiled once for each kind of processor.
+#pragma once
+
+#include "src/rendertarget/blend/PixelAccess.h"
+#include "src/rendertarget/blend/SpanRule.h"
+
+#include <utility>
+
+namespace TovixGDI::spans {
+namespace {
+
+// Inks are blended as the light that they leave, and products of them are truncated. The three contrast modes
+// work on the inks as they are.
+template <Fill::BlendMode mode>
+TOVIX_INLINE Ints BlendInk(Ints backdrop, Ints source) {
+    const Ints backdropLight = 255 - backdrop;
+    const Ints sourceLight   = 255 - source;
+    const Ints product       = Times(backdropLight, sourceLight);
+    switch (mode) {
+    case Fill::Overlay:
+    case Fill::SoftLight:
+    case Fill::HardLight:
+        return BlendChannel<mode>(backdrop, source);
+    case Fill::Multiply:
+        return 255 - Floor255(product);
+    case Fill::Screen:
+        return 255 - (backdropLight + sourceLight - Floor255(product));
+    case Fill::Exclusion:
+        return 255 - (backdropLight + sourceLight - Floor255(2 * product));
+    default:
+        return 255 - BlendChannel<mode>(backdropLight, sourceLight);
+    }
+}
+
+template <Fill::BlendMode mode, int count>
+TOVIX_INLINE Channels<count> Blend(const Channels<count>& backdrop, const Channels<count>& source) {
+    if constexpr (IsSeparable(mode))
+        return EachChannel<count>([&](int i) TOVIX_INLINE_LAMBDA {
+            return count == 4 ? BlendInk<mode>(backdrop[i], source[i])
+                              : BlendChannel<mode>(backdrop[i], source[i]);
+        });
+    else
+        return BlendNonSeparable<mode>(backdrop, source);
+}
+
+// 255 times the way from one value to another
+TOVIX_INLINE Ints WeightedSum(Ints from, Ints to, Ints weight) {
+    return Times(from, 255 - weight) + Times(to, weight);
+}
+
+template <int count>
+TOVIX_INLINE Channels<count> Mix(const Channels<count>& from, const Channels<count>& to, Ints weight) {
+    return EachChannel<count>(
+        [&](int i) TOVIX_INLINE_LAMBDA { return Div255(WeightedSum(from[i], to[i], weight)); });
+}
+
+// The source, of that alpha and blended to that colour, over the lower pixels (ISO 32000-1, 11.3.6)
+template <bool normal, int count>
+TOVIX_INLINE Pixels<count> LayOver(const Pixels<count>& lower, const Channels<count>& source,
+                                   const Channels<count>& blended, Ints alpha) {
+    const Channels<count> overOpaque = Mix(lower.colour, blended, alpha);
+    if (NoneOf(lower.alpha != 255))
+        return {overOpaque, lower.alpha};
+
+    const Ints   united  = lower.alpha + alpha - Div255(Times(lower.alpha, alpha));
+    const Floats divisor = ToFloats(normal ? Max(united, All(1)) : Times(Max(united, All(1)), All(255)));
+    const auto   mean    = [&](int i) TOVIX_INLINE_LAMBDA {
+        const Floats sum =
+            normal ? ToFloats(Times(source[i], alpha) + Times(lower.colour[i], united - alpha))
+                        : ToFloats(WeightedSum(lower.colour[i], blended[i], alpha)) * ToFloats(lower.alpha) +
+                         ToFloats(Times(source[i], alpha)) * ToFloats(255 - lower.alpha);
+        return lower.alpha == 255 ? overOpaque[i] : Min(Truncate(sum / divisor), All(255));
+    };
+    return {EachChannel<count>(mean), united};
+}
+
+template <int count>
+TOVIX_INLINE Pixels<count> LayOver(const Pixels<count>& lower, const Channels<count>& source, Ints alpha) {
+    return LayOver<true>(lower, source, source, alpha);
+}
+
+TOVIX_INLINE Ints WeighAlpha(Weight weight, Ints alpha, Ints cover, Ints mask, int opacity) {
+    switch (weight) {
+    case Weight::PlusOne:
+        return Times(alpha, cover + 1) >> 8;
+    case Weight::Truncated:
+        return Floor255(Times(alpha, cover));
+    case Weight::Triple:
+        return Div255Sq(Times(alpha, mask) * opacity);
+    default:
+        return Div255(Times(alpha, cover));
+    }
+}
+
+// What the destination becomes where the weighted alpha is not 0
+template <class Format, Fill::BlendMode mode, class Block = typename Format::Block>
+TOVIX_INLINE Block Paint(const Rule& rule, Block lower, const Block& source, Ints alpha, const BYTE* backdrop,
+                         int count) {
+    const Ints storedAlpha = lower.alpha;
+    if (rule.opaque)
+        lower.alpha = All(255);
+
+    Block result;
+    if constexpr (mode == Fill::Normal) {
+        result = LayOver(lower, source.colour, alpha);
+    } else {
+        // In a non-isolated group the source is blended with what is seen, as far as anything is seen, and
+        // then laid over the group like any colour. So the group looks as if it were not there.
+        const Block seen =
+            backdrop ? LayOver(Format::Load(backdrop, count), lower.colour, lower.alpha) : lower;
+        const auto blended = Blend<mode>(seen.colour, source.colour);
+        result             = backdrop ? LayOver(lower, Mix(source.colour, blended, seen.alpha), alpha)
+                                      : LayOver<false>(lower, source.colour, blended, alpha);
+    }
+
+    if (rule.opaque)
+        result.alpha = mode == Fill::Normal ? (alpha == 255 ? alpha : storedAlpha) : storedAlpha;
+    return result;
+}
+
+TOVIX_INLINE Ints LoadCovers(const Span& span, int first, int count) {
+    return span.covers ? LoadBytes(span.covers + first, count) : All(span.cover);
+}
+
+template <class Format, Fill::BlendMode mode>
+void Composite(const Rule& givenRule, const Span& givenSpan) {
+    const Rule rule = givenRule; // copies: a store of bytes might change the originals
+    const Span span = givenSpan;
+    for (int first = 0; first < span.length; first += laneCount) {
+        const int       count  = span.length - first;
+        const ptrdiff_t offset = ptrdiff_t(first) * Format::size;
+
+        auto source =
+            rule.row == Row::Solid ? Format::Repeat(span.source) : Format::Load(span.source + offset, count);
+        if (rule.TakesColours())
+            source = Format::FromColours(source);
+
+        const Ints mask  = LoadCovers(span, first, count);
+        const Ints cover = rule.row == Row::Masked ? Div255(Times(mask, All(span.cover))) : mask;
+        const Ints alpha = WeighAlpha(rule.weight, source.alpha, cover, mask, span.cover);
+        if (!rule.knocksOut && NoneOf(alpha))
+            continue;
+
+        auto pixels = Format::Load(span.destination + offset, count);
+        if constexpr (mode == Fill::Erase) {
+            pixels.alpha = Div255(Times(pixels.alpha, 255 - alpha));
+        } else {
+            if (rule.knocksOut) {
+                // A shape knocks out with all its outline, a bitmap only where it has something.
+                const Ints shape = rule.TakesColours() ? cover : cover & (source.alpha != 0);
+                pixels.alpha     = Div255(Times(pixels.alpha, 255 - shape));
+            }
+            const BYTE* backdrop = rule.overBackdrop && span.backdrop ? span.backdrop + offset : nullptr;
+            const auto  painted  = Paint<Format, mode>(rule, pixels, source, alpha, backdrop, count);
+            pixels.colour        = EachChannel<Format::channelCount>(
+                [&](int i) TOVIX_INLINE_LAMBDA { return alpha == 0 ? pixels.colour[i] : painted.colour[i]; });
+            pixels.alpha = alpha == 0 ? pixels.alpha : painted.alpha;
+        }
+        Format::Store(span.destination + offset, pixels, count);
+    }
+}
+
+template <class Format>
+void Copy(const Rule&, const Span& span) {
+    for (int first = 0; first < span.length; first += laneCount) {
+        const int       count  = span.length - first;
+        const ptrdiff_t offset = ptrdiff_t(first) * Format::size;
+
+        auto pixels  = Format::FromColours(Format::Load(span.source + offset, count));
+        pixels.alpha = Div255(Times(pixels.alpha, LoadCovers(span, first, count)));
+        Format::Store(span.destination + offset, pixels, count);
+    }
+}
+
+// ---- Pages consist of Normal over opaque RGB. That needs no division and fits into 16 bits a channel.
+
+// False, with nothing done, where the destination is translucent
+template <Row row>
+TOVIX_INLINE bool PaintOverOpaque(BYTE* destination, Ints source, Words alpha, bool opaque, int count) {
+    const Ints lower      = LoadPixels(destination, count);
+    Ints       alphaBytes = All(fourthByte);
+    if (!NoneOf(~lower & fourthByte)) [[unlikely]] {
+        alphaBytes &= lower | Ints(alpha == 255);
+        if (!opaque && !NoneOf((alphaBytes ^ fourthByte) & Ints(alpha != 0)))
+            return false;
+    }
+
+    Words blueRed = EvenBytes(source);
+    if (row != Row::Bitmap)
+        blueRed = Words(Uints(blueRed) << 16 | Uints(blueRed) >> 16);
+    const Words rest  = alpha ^ 255;
+    const Words green = Div255(OddBytes(lower) * rest + OddBytes(source) * alpha) << 8;
+    const Ints  mixed = Ints(Div255(EvenBytes(lower) * rest + blueRed * alpha)) | (Ints(green) & 0xFF00);
+    StorePixels(destination, mixed | alphaBytes, count);
+    return true;
+}
+
+enum class Covers { Full, One, Each };
+
+template <Row row, Covers covers>
+TOVIX_INLINE void NormalOverOpaque(const Rule& rule, const Span span) {
+    const bool  opaque   = rule.opaque;
+    const Ints  colour   = All(row == Row::Solid ? Read<int>(span.source) : 0);
+    const Words oneCover = ForBothChannels(All(span.cover));
+    const auto  paint    = [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
+        const Ints source = row == Row::Solid ? colour : LoadPixels(span.source + 4 * first, count);
+        Words      alpha  = FourthForBothChannels(source);
+        if (covers == Covers::Each)
+            alpha = Div255(alpha * ForBothChannels(LoadBytes(span.covers + first, count)));
+        else if (covers == Covers::One)
+            alpha = Div255(alpha * oneCover);
+        return PaintOverOpaque<row>(span.destination + 4 * first, source, alpha, opaque, count);
+    };
+
+    ptrdiff_t first = 0;
+    while (first + laneCount <= span.length && paint(first, laneCount))
+        first += laneCount;
+    const int rest = int(span.length - first);
+    if (rest == 0 || (rest < laneCount && paint(first, rest)))
+        return;
+    Composite<Rgba, Fill::Normal>(
+        rule, {nullptr, span.destination + 4 * first, span.source + (row == Row::Solid ? 0 : 4 * first),
+               covers == Covers::Each ? span.covers + first : nullptr, rest, span.cover});
+}
+
+template <Row row>
+void PlainNormal(const Rule& rule, const Span& span) {
+    if (row != Row::Bitmap && span.covers)
+        NormalOverOpaque<row, Covers::Each>(rule, span);
+    else if (span.cover == 255)
+        NormalOverOpaque<row, Covers::Full>(rule, span);
+    else
+        NormalOverOpaque<row, Covers::One>(rule, span);
+}
+
+template <class Format, int... mode>
+constexpr Compositors MakeCompositors(std::integer_sequence<int, mode...>) {
+    Compositors made{{&Composite<Format, Fill::BlendMode(mode)>...}, &Copy<Format>, {}};
+    for (Compositor& normal : made.plainNormal)
+        normal = made.modes[Fill::Normal];
+    if (Format::channelCount == 3) {
+        made.plainNormal[int(Row::Colours)] = &PlainNormal<Row::Colours>;
+        made.plainNormal[int(Row::Solid)]   = &PlainNormal<Row::Solid>;
+        made.plainNormal[int(Row::Bitmap)]  = &PlainNormal<Row::Bitmap>;
+    }
+    return made;
+}
+
+template <class Format>
+constexpr Compositors
+    compositorsOf = MakeCompositors<Format>(std::make_integer_sequence<int, Fill::BlendModeCount>{});
+
+} // namespace
+} // namespace TovixGDI::spans
