@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/geometry/Curve.h"
+#include "platform/objects/FieldsFwd.h"
 #include "src/lines/LineEnd.h"
 
 #include <array>
@@ -19,6 +20,8 @@ namespace LineStyle {
 // The kinds, as scripts name them
 enum Style : int { Style_Undefined, Style_Solid, Style_Calligraphic, Style_Dashed, Style_Stroke, Style_None };
 } // namespace LineStyle
+
+double GetMeanScale(const T2DLtGeneral&); // by which widths and spacings follow a transform
 
 // How the outline of a shape is drawn. A style never draws: Generate turns a path into geometry for a
 // CLineStyleVisitor. Widths and points are in the caller's logical units. Seen along the path, the inner
@@ -61,6 +64,21 @@ public:
 
     static constexpr double defaultMiterLimit = 4;
     static constexpr double epsilon           = 1e-6; // widths and offsets closer than this are equal
+
+    // Keys in property trees
+    static constexpr const char* g_attWidth             = "width";
+    static constexpr const char* g_attInnerWidthScalar  = "innerWidthScalar";
+    static constexpr const char* g_attOuterWidthScalar  = "outerWidthScalar";
+    static constexpr const char* g_attJoin              = "join";
+    static constexpr const char* g_attStartLineEnd      = "startLineEnd";
+    static constexpr const char* g_attFinishLineEnd     = "finishLineEnd";
+    static constexpr const char* g_attIsDrawnBeforeFill = "isDrawnBeforeFill";
+    static constexpr const char* g_attIsScalable        = "isScalable";
+    static constexpr const char* g_attIsInternalEnds    = "isInternalEnds";
+    static constexpr const char* g_attLineCap           = "lineCap";
+    static constexpr const char* g_attMiterLimit        = "miterLimit";
+    static constexpr const char* g_attEndScale          = "endScale";
+    static constexpr const char* g_attTaper             = "Taper";
 
     explicit CLineStyle(double width = 0);
     CLineStyle(const CLineStyle&);
@@ -186,15 +204,17 @@ public:
 protected:
     virtual void OnOffsetChanged() {}
 
-    bool IsPressureProfileEqual(const CLineStyle&) const;
-
-    double     width;
-    MultiStyle multiStyle = Multi_None;
-
 private:
+    static const fields::List<CLineStyle>& Fields();
+
+    void SerializeWidth(CArchive&, int schema);
+    void SerializeLineEnds(CArchive&, int schema);
+
+    double                            width            = 0;
     double                            innerWidthScalar = 0.5;
     double                            outerWidthScalar = 0.5;
     JoinStyle                         join             = Join_Direct;
+    MultiStyle                        multiStyle       = Multi_None;
     double                            miterLimit       = defaultMiterLimit;
     LineCap                           lineCap          = Flat;
     LineEnd::Type                     startLineEnd     = LineEnd::None;

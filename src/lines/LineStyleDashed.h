@@ -44,6 +44,11 @@ protected:
     bool IsDotSegmentsEqual(const CLineStyle&) const;
 
 private:
+    static const fields::List<CLineStyleDashed>& Fields();
+
+    void                     RaiseThinWidth();
+    Kernel::CPtr<CLineStyle> MakeTweenToSolid(const CLineStyle& solid, const TCInterpolater&) const;
+
     CWordArray segments;
     bool       segmentsOnly = false;
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/geometry/Curve.h"
+#include "platform/objects/FieldsFwd.h"
 
 #include <memory>
 
@@ -43,6 +44,8 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
+    static const fields::List<CPressureProfile>& Fields();
+
     std::unique_ptr<T2DDblCurve> profile;
     double                       rangeUpper   = 1;
     double                       rangeLower   = 0;

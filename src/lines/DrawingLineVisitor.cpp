@@ -1,0 +1,45 @@
+#include "src/lines/DrawingLineVisitor.h"
+
+#include "platform/geometry/Clip.h"
+#include "src/lines/Chain.h"
+
+namespace TovixGDI {
+
+void CFillingLineVisitor::VisitPolygon(T2DArrayPoint&& polygon) { Append(polygons, std::move(polygon)); }
+
+void CFillingLineVisitor::VisitOutline(const T2DOutline& outline) {
+    for (const T2DOutline::Item& item : outline.items)
+        FillPolygons(item.polygons);
+}
+
+void CFillingLineVisitor::Flush() {
+    if (polygons.points.empty())
+        return;
+    const int former = SetFillMode(int(T2DFill::Winding));
+    FillPolygons(polygons);
+    SetFillMode(former);
+    polygons.points.clear(); // the memory serves the next line
+    polygons.counts.clear();
+}
+
+void CDrawingLineVisitor::VisitObject(const T2DLtGeneral& placement, const CChain& chain, int index) {
+    if (renderer)
+        chain.DrawObject(renderer, placement, index);
+}
+
+std::optional<CRect> CDrawingLineVisitor::GetVisibleArea() const {
+    return renderer ? renderer->GetVisibleArea() : std::nullopt;
+}
+
+T2DLtGeneral CDrawingLineVisitor::GetRasterTransform() const {
+    return renderer ? renderer->GetRasterTransform() : T2DLtGeneral();
+}
+
+int CDrawingLineVisitor::SetFillMode(int mode) { return renderer ? renderer->SetPolyFillMode(mode) : mode; }
+
+void CDrawingLineVisitor::FillPolygons(const T2DPolyPolygon& area) {
+    if (renderer)
+        renderer->LineStylePolyPolygon(area.points, area.counts);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,207 @@
+#include "src/lines/LineStyleChain.h"
+
+#include "platform/base/Verify.h"
+#include "src/lines/LineFields.h"
+#include "src/lines/LineStyleHelper.h"
+#include "src/lines/Step.h"
+
+namespace TovixGDI {
+namespace {
+
+constexpr int mostObjectsPerLine = 100'000;
+constexpr int fullTurn           = 36000;
+
+class CLineStyleChainHelper : CLineStyleHelper {
+public:
+    CLineStyleChainHelper(const CLineStyleChain& style, CLineStyleVisitor* visitor, double resolution)
+        : CLineStyleHelper(style, visitor, resolution), chain(*style.GetChain()), size(chain.GetSize()),
+          factor(style.GetChainWidth() > 0 ? style.GetWidth() / style.GetChainWidth() : 1),
+          scale(chain.GetScale()), random(chain.GetSeed()) {}
+
+    void Generate(const CPoint* points, int count, bool isClosed) {
+        if (!Init(points, count, isClosed))
+            return;
+        ProcessLineEnds();
+
+        const double spacing = factor * chain.GetSpacing();
+        if (size >= 1 && chain.GetDabs() >= 1 && spacing > 0 && IsFinite(spacing))
+            Walk(spacing);
+    }
+
+private:
+    // Stretches too short for the next placement are crossed along their chord.
+    void Walk(double spacing) {
+        CPoint from      = path.front();
+        double travelled = spacing; // since the last placement: the first is due at once
+        for (const CPoint to : path.subspan(1)) {
+            const Step   chord  = Step::Between(from, to);
+            const double length = chord.Length();
+            if (to == from || length + travelled < spacing)
+                continue;
+
+            const Step   unit       = chord / length;
+            const double first      = spacing - travelled;
+            const int    placements = ToInt((length + travelled) / spacing);
+            for (int i = 0; i < placements && placed < mostObjectsPerLine; ++i)
+                PlaceDabs(from, unit * (first + i * spacing), unit);
+
+            const CPoint last = (unit * (first + (placements - 1) * spacing)).From(from);
+            travelled         = Step::Between(last, to).Length();
+            from              = to;
+        }
+    }
+
+    void PlaceDabs(CPoint from, Step along, Step unit) {
+        const Step    left = -unit.Inward() * (factor * chain.GetOffset());
+        const TCAngle direction =
+            chain.IsFollowPath() ? TCAngle::FromRadians(std::atan2(-unit.y, unit.x)) : 0;
+        for (int dab = 0; dab < chain.GetDabs() && placed < mostObjectsPerLine; ++dab)
+            Place((IsNextLeft() ? along + left : along - left).From(from), direction);
+    }
+
+    void Place(CPoint at, TCAngle direction) {
+        TCAngle angle = direction.Get() + rotation + chain.GetRotation().Get() % fullTurn;
+        angle.Normalise();
+        index = GetNextIndex(angle);
+
+        if (IsFinite(factor * scale))
+            visitor->VisitObject(T2DLtScale(factor * scale) + T2DLtRotate(angle) + T2DLtTranslate(at.x, at.y),
+                                 chain, index);
+        scale *= chain.GetScaleIncrement();
+        rotation = (rotation + chain.GetRotationIncrement().Get() % fullTurn) % fullTurn;
+        ++placed;
+    }
+
+    bool IsNextLeft() {
+        switch (chain.GetOffsetType()) {
+        case DlOffset::Left:
+            return true;
+        case DlOffset::Alternate:
+            return placed % 2 == 0;
+        case DlOffset::Random:
+            return random() & 0x100;
+        default:
+            return false;
+        }
+    }
+
+    int GetNextIndex(TCAngle angle) {
+        switch (chain.GetOrderType()) {
+        case DlOrder::Random:
+            return std::min(int(random() / 32767.0 * size), size - 1);
+        case DlOrder::Directional:
+            return int(int64_t(size) * angle.Get() / fullTurn);
+        default:
+            TC_VERIFY(chain.GetOrderType() == DlOrder::Sequential);
+            return (index + 1) % size;
+        }
+    }
+
+    const CChain& chain;
+    const int     size;
+    const double  factor; // from the chain's own size to the line's
+    double        scale;
+    TCRandom      random; // one sequence for sides and order
+    int           rotation = 0;
+    int           index    = -1;
+    int           placed   = 0;
+};
+
+} // namespace
+
+TOVIX_CLASS_IMPL(CLineStyleChain, CLineStyle::GetThisClass(), 1)
+
+const fields::List<CLineStyleChain>& CLineStyleChain::Fields() {
+    static const fields::List<CLineStyleChain> list{
+        ObjectField(&CLineStyleChain::chain, "Chain").Mask(Mask_Pattern),
+        fields::Field(&CLineStyleChain::chainWidth).Mask(Mask_Pattern)};
+    return list;
+}
+
+CLineStyleChain::CLineStyleChain(const CChain* given) : CLineStyle(1) { SetChain(given, true); }
+
+CLineStyleChain::CLineStyleChain(double width, const CChain* given) : CLineStyle(width) {
+    SetChain(given, false);
+}
+
+CLineStyleChain::CLineStyleChain(const CLineStyleChain& other) : IPropHandler(), CLineStyle(other) {
+    Fields().Copy(*this, other);
+}
+
+Kernel::CPtr<CLineStyle> CLineStyleChain::Clone() const { return Kernel::MakePtr<CLineStyleChain>(*this); }
+
+void CLineStyleChain::SetChain(const CChain* given, bool setWidth) {
+    SetChainPrivate(given);
+    SetChainWidth();
+    if (setWidth)
+        SetWidth(chainWidth);
+}
+
+void CLineStyleChain::SetChainPrivate(const CChain* given) {
+    chain = given ? given->BaseClone() : std::make_unique<CChain>();
+}
+
+void CLineStyleChain::SetChainWidth() {
+    int height = 0;
+    if (chain->GetSize() != 0) {
+        chainWidth            = -1; // objects are then placed at their own size
+        const CPoint sample[] = {{0, 0}, {chain->GetSampleLength(), 0}};
+        height                = GetBBox(sample, 2, false).Height();
+    }
+    chainWidth = std::max(height, 1);
+}
+
+void CLineStyleChain::Transform(const T2DLtGeneral& transform) {
+    CLineStyle::Transform(transform);
+    if (IsScalable()) {
+        chain->Transform(transform);
+        SetChainWidth();
+    }
+}
+
+void CLineStyleChain::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
+                               double resolution) const {
+    CLineStyleChainHelper(*this, visitor, resolution).Generate(points, count, closed);
+}
+
+bool CLineStyleChain::IsChainEqual(const CLineStyle& other) const {
+    return AreFieldsEqual(Fields(), *this, other);
+}
+
+bool CLineStyleChain::IsStyleEqual(const CLineStyle& other) const {
+    return CLineStyle::IsStyleEqual(other) && IsChainEqual(other);
+}
+
+bool CLineStyleChain::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
+    return CLineStyle::IsEqualMasked(other, mask) && (!(mask & Mask_Pattern) || IsChainEqual(other));
+}
+
+void CLineStyleChain::SetMasked(const CLineStyle& source, DWORD mask) {
+    CLineStyle::SetMasked(source, mask);
+    CopyFieldsMasked(Fields(), *this, source, mask);
+}
+
+void CLineStyleChain::Serialize(CArchive& archive) {
+    TCFF::SerializeSchema(archive, 1, 1);
+    CLineStyle::Serialize(archive);
+    if (archive.IsStoring()) {
+        archive.WriteObject(chain.get());
+        return;
+    }
+    std::unique_ptr<CChain> read = archive.ReadOwned<CChain>();
+    chain                        = read ? std::move(read) : std::make_unique<CChain>();
+    SetChainWidth();
+}
+
+bool CLineStyleChain::GetProperties(IClassProperty* node) const {
+    return CLineStyle::GetProperties(node) && Fields().Save(node, *this);
+}
+
+bool CLineStyleChain::SetProperties(IClassProperty* node) {
+    if (!CLineStyle::SetProperties(node) || !Fields().Load(node, *this))
+        return false;
+    SetChainWidth();
+    return true;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "src/lines/Chain.h"
+#include "src/lines/LineStyle.h"
+
+namespace TovixGDI {
+
+// Places the objects of a chain along the path, scaled so that together they are as high as the line is wide.
+class CLineStyleChain : public CLineStyle {
+    TOVIX_CLASS(CLineStyleChain)
+public:
+    // They keep a copy of the chain; null gives one without objects.
+    explicit CLineStyleChain(const CChain* = nullptr); // as wide as the chain is by itself
+    CLineStyleChain(double width, const CChain*);
+    CLineStyleChain(const CLineStyleChain&);
+
+    Kernel::CPtr<CLineStyle> Clone() const override;
+
+    const CChain* GetChain() const { return chain.get(); } // never null
+    void          SetChain(const CChain*, bool setWidth);
+    double        GetChainWidth() const { return chainWidth; } // its height at its own size
+    void          ReSeed() { chain->ReSeed(); }
+
+    void Transform(const T2DLtGeneral&) override;
+    void Accept(CColourVisitor* visitor) override { chain->Accept(visitor); }
+
+    using CLineStyle::Generate;
+    void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
+                  double resolution) const override;
+
+    using CLineStyle::SetMasked;
+    void SetMasked(const CLineStyle& source, DWORD mask) override;
+    bool IsStyleEqual(const CLineStyle&) const override;
+    bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
+
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    void SetChainPrivate(const CChain*); // does not measure it
+    void SetChainWidth();                // measures it
+    bool IsChainEqual(const CLineStyle&) const;
+
+private:
+    static const fields::List<CLineStyleChain>& Fields();
+
+    std::unique_ptr<CChain> chain;
+    double                  chainWidth = 1;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,217 @@
+#include "src/lines/LineStyleDashed.h"
+
+#include "platform/common/Interpolater.h"
+#include "platform/objects/Archive.h"
+#include "src/lines/BBoxLineVisitor.h"
+#include "src/lines/LineFields.h"
+#include "src/lines/LineStyleSolidHelper.h"
+#include "src/lines/PatternWalk.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace TovixGDI {
+namespace {
+
+constexpr uint64_t dashesPerFlush    = 101;
+constexpr size_t   mostPointsPerLine = 1 << 24; // what is left of the path then is drawn solid
+constexpr size_t   mostTweenSegments = 1 << 16;
+
+class CLineStyleDashedHelper : CLineStyleHelper {
+public:
+    CLineStyleDashedHelper(const CLineStyleDashed& style, bool segmentsOnly, CLineStyleVisitor* visitor,
+                           double resolution)
+        : CLineStyleHelper(style, visitor, resolution), dashed(style), segmentsOnly(segmentsOnly),
+          stroker(style, visitor, resolution) {}
+
+    void Generate(const CPoint* points, int count, bool isClosed) {
+        if (!Init(points, count, isClosed))
+            return;
+        ProcessLineEnds();
+
+        std::vector<int> lengths(dashed.GetSegmentSpacing().size());
+        for (size_t i = 0; i < lengths.size(); ++i)
+            lengths[i] = dashed.GetSegmentLength(int(i));
+        visitor->RestrictOutput(GetRestriction(lengths));
+
+        if (std::ranges::any_of(lengths, [](int length) { return length > 0; }))
+            Walk(std::move(lengths));
+        else
+            Emit(path);
+        visitor->Flush();
+    }
+
+private:
+    int GetRestriction(const std::vector<int>& lengths) const {
+        double shortest = style.GetWidth();
+        for (size_t i = 0; i < lengths.size(); i += 2)
+            shortest = std::min<double>(shortest, lengths[i]);
+        return ToInt(shortest * 0.2);
+    }
+
+    void Walk(std::vector<int> lengths) {
+        for (int& length : lengths)
+            length = std::max(length, 1);
+        // Dashes and gaps take turns, so an odd list swaps them in its second round.
+        if (const size_t count = lengths.size(); count % 2 != 0) {
+            lengths.resize(2 * count);
+            std::copy_n(lengths.begin(), count, lengths.begin() + count);
+        }
+        const double sides = std::abs(style.GetInnerWidthScalar()) + std::abs(style.GetOuterWidthScalar());
+
+        const PatternWalk walk{.lengths     = std::move(lengths),
+                               .snap        = true,
+                               .mostRuns    = mostPointsPerLine / stroker.GetPointsPerCap(),
+                               .visibleArea = visitor->GetVisibleArea(),
+                               .reach       = std::abs(style.GetWidth()) * (sides + 1)};
+
+        uint64_t   batch = 0;
+        const auto rest  = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
+            if (number % 2 != 0)
+                return;
+            if (const uint64_t due = number / 2 / dashesPerFlush; due != batch) {
+                visitor->Flush();
+                batch = due;
+            }
+            Emit(run);
+        });
+        Emit(rest);
+    }
+
+    void Emit(std::span<const CPoint> dash) {
+        if (!segmentsOnly) {
+            stroker.GenerateSegment(dash);
+        } else if (std::ranges::adjacent_find(dash, std::not_equal_to()) != dash.end()) {
+            T2DOutline centreLine;
+            centreLine.Add(T2DArrayPoint(dash.data(), int(dash.size())), false);
+            visitor->VisitOutline(centreLine);
+        }
+    }
+
+    const CLineStyleDashed& dashed;
+    const bool              segmentsOnly;
+    CLineStyleSolidHelper   stroker;
+};
+
+// Both lists repeat until they end together. An empty one counts as zeros.
+CWordArray TweenSegments(const CWordArray& from, const CWordArray& to, const TCInterpolater& at) {
+    const auto value = [](const CWordArray& list, size_t i) {
+        return list.empty() ? 0 : int(list[i % list.size()]);
+    };
+    const size_t together = std::min(std::lcm(from.size(), to.size()), mostTweenSegments);
+
+    CWordArray tween(std::max({together, from.size(), to.size()}));
+    for (size_t i = 0; i < tween.size(); ++i)
+        tween[i] = WORD(at.Between(value(from, i), value(to, i)));
+    return tween;
+}
+
+} // namespace
+
+TOVIX_CLASS_IMPL(CLineStyleDashed, CLineStyle::GetThisClass(), 1)
+
+const fields::List<CLineStyleDashed>& CLineStyleDashed::Fields() {
+    static const fields::List<CLineStyleDashed> list{
+        fields::Field(&CLineStyleDashed::segments, "DotSegments").Always().KeptIfAbsent().Mask(Mask_Pattern)};
+    return list;
+}
+
+Kernel::CPtr<CLineStyle> CLineStyleDashed::Clone() const { return Kernel::MakePtr<CLineStyleDashed>(*this); }
+
+Kernel::CPtr<CLineStyle> CLineStyleDashed::MakeTween(const CLineStyle&     other,
+                                                     const TCInterpolater& at) const {
+    if (other.IsSolid())
+        return MakeTweenToSolid(other, at);
+
+    Kernel::CPtr<CLineStyle> tween = CLineStyle::MakeTween(other, at);
+    if (const auto* dashed = dynamic_cast<const CLineStyleDashed*>(&other))
+        static_cast<CLineStyleDashed&>(*tween).segments = TweenSegments(segments, dashed->segments, at);
+    return tween;
+}
+
+// The gaps close while the period stays.
+Kernel::CPtr<CLineStyle> CLineStyleDashed::MakeTweenToSolid(const CLineStyle&     solid,
+                                                            const TCInterpolater& at) const {
+    CLineStyleDashed gapless;
+    gapless.SetMasked(solid, ~Mask_MultiStyle);
+    for (size_t i = 0; i < segments.size(); i += 2) {
+        const WORD gap = i + 1 < segments.size() ? segments[i + 1] : 0;
+        gapless.segments.push_back(WORD(segments[i] + gap));
+        gapless.segments.push_back(0);
+    }
+    return MakeTween(gapless, at);
+}
+
+void CLineStyleDashed::SetSegmentSpacing(const int* first, const int* pastLast) {
+    segments.assign(first, pastLast);
+}
+
+void CLineStyleDashed::SetDefaultSegments() { segments.insert(segments.end(), {100, 100}); }
+
+int CLineStyleDashed::GetSegmentLength(int index) const {
+    return RoundHalfUp(segments.at(index) * GetWidth() / 100);
+}
+
+void CLineStyleDashed::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
+                                double resolution) const {
+    CLineStyleDashedHelper(*this, segmentsOnly, visitor, resolution).Generate(points, count, closed);
+}
+
+// That of the unbroken line, which costs the same however fine the pattern is
+TCRect CLineStyleDashed::GetBBox(const CPoint* points, int count, bool closed) const {
+    CBBoxLineVisitor visitor;
+    CLineStyleSolidHelper(*this, &visitor, 0).Generate(points, count, closed);
+    return visitor.GetBBox();
+}
+
+bool CLineStyleDashed::IsDotSegmentsEqual(const CLineStyle& other) const {
+    return AreFieldsEqual(Fields(), *this, other);
+}
+
+bool CLineStyleDashed::IsStyleEqual(const CLineStyle& other) const {
+    return CLineStyle::IsStyleEqual(other) && IsDotSegmentsEqual(other);
+}
+
+bool CLineStyleDashed::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
+    return CLineStyle::IsEqualMasked(other, mask) && (!(mask & Mask_Pattern) || IsDotSegmentsEqual(other));
+}
+
+void CLineStyleDashed::SetMasked(const CLineStyle& source, DWORD mask) {
+    CLineStyle::SetMasked(source, mask);
+    CopyFieldsMasked(Fields(), *this, source, mask);
+}
+
+// The pattern is measured in widths: a stored one never has less than a unit to go by.
+void CLineStyleDashed::RaiseThinWidth() {
+    if (!(GetWidth() > 1))
+        SetWidth(1);
+}
+
+void CLineStyleDashed::Serialize(CArchive& archive) {
+    int schema = 1;
+    TCFF::SerializeSchema(archive, schema);
+    CLineStyle::Serialize(archive);
+    RaiseThinWidth();
+    if (schema < 1)
+        return;
+
+    if (archive.IsStoring())
+        archive << int32_t(segments.size());
+    else
+        segments.resize(archive.ReadCount(sizeof(int32_t)));
+    for (WORD& segment : segments)
+        TCFF::SerializeAsDWord(archive, segment);
+}
+
+bool CLineStyleDashed::GetProperties(IClassProperty* node) const {
+    return CLineStyle::GetProperties(node) && Fields().Save(node, *this);
+}
+
+bool CLineStyleDashed::SetProperties(IClassProperty* node) {
+    if (!CLineStyle::SetProperties(node))
+        return false;
+    RaiseThinWidth();
+    return Fields().Load(node, *this);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "src/lines/LineStyleVisitor.h"
+
+#include <span>
+
+namespace TovixGDI {
+
+// What every kind does first with a path: offset it and place its line ends. Lives for one Generate.
+class CLineStyleHelper {
+public:
+    CLineStyleHelper(const CLineStyleHelper&)            = delete;
+    CLineStyleHelper& operator=(const CLineStyleHelper&) = delete;
+
+protected:
+    CLineStyleHelper(const CLineStyle& style, CLineStyleVisitor* visitor, double resolution)
+        : style(style), visitor(visitor), resolution(resolution) {}
+    ~CLineStyleHelper() = default;
+
+    bool Init(const CPoint*, int count, bool isClosed); // false: there is nothing to draw, or nobody to tell
+    void ProcessLineEnds();
+
+    const CLineStyle&        style;
+    CLineStyleVisitor* const visitor;
+    const double             resolution;
+    std::span<const CPoint>  path; // the caller's points, unless they had to be changed
+    bool                     closed = false;
+
+private:
+    T2DArrayPoint changedPath;
+};
+
+} // namespace TovixGDI

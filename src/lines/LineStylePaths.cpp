@@ -1,0 +1,153 @@
+// What a line style does with paths of every form: offset, generate, measure
+
+#include "platform/base/Verify.h"
+#include "platform/geometry/Line.h"
+#include "src/lines/BBoxLineVisitor.h"
+#include "src/lines/LineEndFactory.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace TovixGDI {
+namespace {
+
+// Stops at a count that the points do not hold.
+template <class Action>
+void ForEachSubPath(const T2DArrayPoint& points, const std::vector<int>& counts, Action action) {
+    size_t first = 0;
+    for (const int count : counts) {
+        if (!TC_VERIFY(size_t(count) <= points.size() - first))
+            return;
+        action(points.data() + first, count);
+        first += count;
+    }
+}
+
+} // namespace
+
+bool CLineStyle::ApplyOffset(const CPoint* points, int count, bool closed, T2DArrayPoint& out) const {
+    if (std::abs(offset) <= epsilon || !points || count < 0)
+        return false;
+
+    T2DArrayDblPoint path, moved;
+    path.assign(points, points + count);
+    T2DLineExpander(join, miterLimit).GenerateOffsetPolyline(path, closed, offset, &moved);
+
+    out.resize(moved.size());
+    std::ranges::transform(moved, out.begin(), &T2DDblPoint::Round);
+    return !out.empty();
+}
+
+T2DArrayPoint CLineStyle::ApplyOffset(const T2DArrayPoint& points, bool closed) const {
+    if (std::abs(offset) <= epsilon)
+        return points;
+    T2DArrayPoint moved;
+    ApplyOffset(points.data(), int(points.size()), closed, moved);
+    return moved;
+}
+
+T2DOutline CLineStyle::ApplyOffset(const T2DOutline& outline) const {
+    if (std::abs(offset) <= epsilon)
+        return outline;
+    T2DOutline result;
+    for (const T2DOutline::Item& item : outline.items)
+        ForEachSubPath(item.polygons.points, item.polygons.counts, [&](const CPoint* points, int count) {
+            if (T2DArrayPoint moved; ApplyOffset(points, count, item.closed, moved))
+                result.Add(moved, item.closed);
+        });
+    return result;
+}
+
+void CLineStyle::Generate(const CPoint*, int, bool, CLineStyleVisitor*, double) const {}
+
+void CLineStyle::Generate(const T2DArrayPoint& points, bool closed, CLineStyleVisitor* visitor,
+                          double resolution) const {
+    Generate(points.data(), int(points.size()), closed, visitor, resolution);
+}
+
+void CLineStyle::Generate(const T2DArrayPoint& points, const std::vector<int>& counts, bool closed,
+                          CLineStyleVisitor* visitor, double resolution) const {
+    ForEachSubPath(points, counts, [&](const CPoint* first, int count) {
+        Generate(first, count, closed, visitor, resolution);
+    });
+}
+
+TCRect CLineStyle::GetBBox(const CPoint* points, int count, bool closed) const {
+    CBBoxLineVisitor visitor;
+    Generate(points, count, closed, &visitor, 0);
+    return visitor.GetBBox();
+}
+
+TCRect CLineStyle::GetBBox(const CRect& rect) const { return GetBBox(T2DArrayPoint(rect, true), true); }
+
+TCRect CLineStyle::GetBBox(const T2DArrayPoint& points, bool closed) const {
+    return GetBBox(points.data(), int(points.size()), closed);
+}
+
+TCRect CLineStyle::GetBBox(const CPoint* points, const int* counts, int subPaths, bool closed) const {
+    TCRect box;
+    for (int i = 0; points && counts && i < subPaths && counts[i] >= 0; points += counts[i++])
+        box |= GetBBox(points, counts[i], closed);
+    return box;
+}
+
+TCRect CLineStyle::GetBBox(const T2DArrayPoint& points, const std::vector<int>& counts, bool closed) const {
+    TCRect box;
+    ForEachSubPath(points, counts,
+                   [&](const CPoint* first, int count) { box |= GetBBox(first, count, closed); });
+    return box;
+}
+
+TCRect CLineStyle::GetBBox(const T2DCurve& curve) const {
+    return GetBBox(curve.GetPoints(), curve.IsClosed());
+}
+
+TCRect CLineStyle::GetBBox(const T2DPolyCurve& polyCurve) const {
+    TCRect box;
+    for (const T2DCurve& curve : polyCurve.curves)
+        box |= GetBBox(curve);
+    return box;
+}
+
+TCRect CLineStyle::GetBBox(const T2DPolyPolyCurve& polyCurves) const {
+    TCRect box;
+    for (const auto& polyCurve : polyCurves.curves)
+        if (polyCurve)
+            box |= GetBBox(*polyCurve);
+    return box;
+}
+
+TCRect CLineStyle::GetBBox(const T2DOutline& outline) const {
+    TCRect box;
+    for (const T2DOutline::Item& item : outline.items)
+        box |= GetBBox(item.polygons.points, item.polygons.counts, item.closed);
+    return box;
+}
+
+TCRect CLineStyle::GetApproxBBox(const CRect& rect, bool noEnds) const {
+    if (IsNone())
+        return rect;
+
+    const double wideSide = std::max(innerWidthScalar, outerWidthScalar);
+    double       reach    = wideSide * GetEffectiveWidth();
+    if (join == Join_Direct)
+        reach = std::max(reach, miterLimit * width * wideSide);
+    if (lineCap == Extended) // the corner of a slanting cap
+        reach = std::max(reach, width * std::hypot(wideSide, 0.5));
+    if (!noEnds) {
+        for (const LineEnd::Type end : {startLineEnd, finishLineEnd}) {
+            if (end == LineEnd::None)
+                continue;
+            const CRect box = CLineEndFactory::Instance().GetMetaFileLineEnd(end)->GetBBox(*this);
+            reach           = std::max({reach, double(box.Width()), double(box.Height())});
+        }
+    }
+    reach += std::abs(offset) * (join == Join_Direct ? std::max(miterLimit, 1.0) : 1);
+
+    const int margin = ToInt(std::ceil(reach));
+    CRect     box    = rect;
+    box.InflateRect(margin, margin);
+    return box;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,85 @@
+#include "src/lines/LineStyleSolid.h"
+
+#include "platform/common/Interpolater.h"
+#include "platform/objects/Archive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "src/lines/LineStyleSolidHelper.h"
+#include "src/lines/PressureProfile.h"
+
+namespace TovixGDI {
+namespace {
+
+constexpr const char* multiStyleKey = "multiStyle";
+
+// The first archives had a flag for each thick line.
+CLineStyle::MultiStyle ReadThickFlags(CArchive& archive) {
+    bool thickOuter = false, thickInner = false;
+    archive >> thickOuter >> thickInner;
+    if (thickOuter)
+        return thickInner ? CLineStyle::Multi_ThickInnerOuter : CLineStyle::Multi_ThickOuter;
+    return thickInner ? CLineStyle::Multi_ThickInner : CLineStyle::Multi_None;
+}
+
+} // namespace
+
+TOVIX_CLASS_IMPL(CLineStyleSolid, CLineStyle::GetThisClass(), 1)
+
+Kernel::CPtr<CLineStyle> CLineStyleSolid::Clone() const { return Kernel::MakePtr<CLineStyleSolid>(*this); }
+
+// The richer kind knows how to become solid.
+Kernel::CPtr<CLineStyle> CLineStyleSolid::MakeTween(const CLineStyle& other, const TCInterpolater& at) const {
+    if (other.IsNone() || other.IsSolid())
+        return CLineStyle::MakeTween(other, at);
+    return other.MakeTween(*this, *at.CloneInverted());
+}
+
+void CLineStyleSolid::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
+                               double resolution) const {
+    CLineStyleSolidHelper(*this, visitor, resolution).Generate(points, count, closed);
+}
+
+void CLineStyleSolid::SetMasked(const CLineStyle& source, DWORD mask) {
+    CLineStyle::SetMasked(source, mask);
+    if (mask & Mask_KindData && source.IsSolid())
+        SetPressureProfile(source.GetPressureProfile());
+}
+
+bool CLineStyleSolid::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
+    if (!other.IsSolid() || !CLineStyle::IsEqualMasked(other, mask))
+        return false;
+    const CPressureProfile* mine   = GetPressureProfile();
+    const CPressureProfile* theirs = other.GetPressureProfile();
+    return !(mask & Mask_KindData) || (mine && theirs ? *mine == *theirs : mine == theirs);
+}
+
+void CLineStyleSolid::Serialize(CArchive& archive) {
+    int schema = 1;
+    TCFF::SerializeSchema(archive, schema);
+    CLineStyle::Serialize(archive);
+
+    MultiStyle layout = GetMultiStyle();
+    if (schema >= 1)
+        TCFF::SerializeAsWord(archive, layout);
+    else
+        layout = ReadThickFlags(archive);
+    if (archive.IsLoading())
+        SetMultiStyle(layout);
+}
+
+bool CLineStyleSolid::GetProperties(IClassProperty* node) const {
+    if (!CLineStyle::GetProperties(node))
+        return false;
+    CP_SaveEnum(node, multiStyleKey, GetMultiStyle());
+    return true;
+}
+
+bool CLineStyleSolid::SetProperties(IClassProperty* node) {
+    if (!CLineStyle::SetProperties(node))
+        return false;
+    MultiStyle layout = GetMultiStyle();
+    CP_LoadEnum(node, multiStyleKey, layout);
+    SetMultiStyle(layout);
+    return true;
+}
+
+} // namespace TovixGDI

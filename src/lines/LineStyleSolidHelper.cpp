@@ -1,0 +1,349 @@
+#include "src/lines/LineStyleSolidHelper.h"
+
+#include "platform/base/Verify.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace TovixGDI {
+namespace {
+
+constexpr double pi               = std::numbers::pi;
+constexpr double quarterTurn      = pi / 2;
+constexpr int    mostQuarterSteps = 256; // a radius of 50,000 resolutions is still right within a quarter
+
+Step Turn(double angle) { return {std::cos(angle), std::sin(angle)}; }
+
+CPoint Truncated(CPoint start, Step step) {
+    return {ToInt(start.x + std::trunc(step.x)), ToInt(start.y + std::trunc(step.y))};
+}
+
+// Of two stretches, not of the endless lines: those of a nib may meet far outside anything that it touched.
+std::optional<CPoint> Crossing(CPoint start1, CPoint end1, CPoint start2, CPoint end2) {
+    const Step   first       = Step::Between(start1, end1);
+    const Step   second      = Step::Between(start2, end2);
+    const double denominator = first.Cross(second);
+    if (denominator == 0)
+        return std::nullopt;
+
+    const Step   apart       = Step::Between(start1, start2);
+    const double alongFirst  = apart.Cross(second) / denominator;
+    const double alongSecond = apart.Cross(first) / denominator;
+    if (alongFirst < 0 || alongFirst > 1 || alongSecond < 0 || alongSecond > 1)
+        return std::nullopt;
+    return (first * alongFirst).From(start1);
+}
+
+struct ThinLines {
+    int outer = 0, inner = 0;
+};
+
+ThinLines GetThinLines(CLineStyle::MultiStyle multiStyle, int width) {
+    switch (multiStyle) {
+    case CLineStyle::Multi_ThickInner:
+        return {width / 4, width / 2};
+    case CLineStyle::Multi_ThickOuter:
+        return {width / 2, width / 4};
+    case CLineStyle::Multi_ThickInnerOuter:
+        return {width / 2, width / 2};
+    case CLineStyle::Multi_ThinInnerOuter:
+        return {width / 4, width / 4};
+    default:
+        TC_VERIFY(multiStyle == CLineStyle::Multi_None);
+        return {};
+    }
+}
+
+} // namespace
+
+CLineStyleSolidHelper::CLineStyleSolidHelper(const CLineStyle& style, CLineStyleVisitor* visitor,
+                                             double resolution)
+    : CLineStyleHelper(style, visitor, resolution), width(style.GetWidth()),
+      innerWidth(width * style.GetInnerWidthScalar()), outerWidth(width * style.GetOuterWidthScalar()) {
+    if (resolution > 0) {
+        stepsByWidth = std::clamp(ToInt(width / (8 * resolution)), 0, mostQuarterSteps);
+
+        // A chord of angle a strays r a^2 / 8 from its arc; a quarter of the resolution is allowed.
+        const double radius = std::max({std::abs(innerWidth), std::abs(outerWidth), std::abs(width) / 2});
+        stepsByFlatness     = std::fmin(quarterTurn * std::sqrt(radius / (2 * resolution)), mostQuarterSteps);
+        quarterSteps        = std::max({stepsByWidth, ToInt(std::ceil(stepsByFlatness)), 2});
+    }
+    if (HasRoundCaps())
+        capTurn = Turn(-quarterTurn / quarterSteps);
+}
+
+void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClosed) {
+    if (!(std::abs(width) > CLineStyle::epsilon) || !Init(points, count, isClosed))
+        return;
+    taper = style.GetTaper();
+    ProcessLineEnds();
+    if (Outline())
+        visitor->Flush();
+}
+
+void CLineStyleSolidHelper::GenerateCalligraphic(const CPoint* points, int count, bool isClosed,
+                                                 T2DDblSize nibOffset) {
+    if (!Init(points, count, isClosed))
+        return;
+    nib = Step{nibOffset.cx, nibOffset.cy} * 2;
+    ProcessLineEnds();
+    if (Outline())
+        visitor->Flush();
+}
+
+void CLineStyleSolidHelper::GenerateSegment(std::span<const CPoint> piece) {
+    path   = piece;
+    closed = false;
+    Outline();
+}
+
+bool CLineStyleSolidHelper::Outline() {
+    const auto firstOtherThan = [this](CPoint point) {
+        return std::ranges::find_if(path, [point](CPoint other) { return other != point; });
+    };
+    if (path.empty())
+        return false;
+    auto next = firstOtherThan(path.front());
+    if (next == path.end())
+        return false;
+
+    SetUpVisitor();
+    Segment before = MakeSegment(path.front(), *next);
+    if (!closed)
+        StartCap(before);
+
+    for (++next; next != path.end(); ++next) {
+        if (*next == before.to)
+            continue;
+        const Segment after = MakeSegment(before.to, *next);
+        Join(before, after);
+        before = after;
+    }
+
+    if (closed)
+        Join(before, MakeSegment(before.to, *firstOtherThan(before.to)));
+    else
+        EndCap(before);
+    visitor->ClosePolygon(closed);
+    return true;
+}
+
+void CLineStyleSolidHelper::SetUpVisitor() {
+    const ThinLines thin = GetThinLines(style.GetMultiStyle(), RoundHalfUp(width));
+    visitor->OuterLine(thin.outer);
+    visitor->InnerLine(thin.inner);
+    visitor->SetJoin(style.GetJoinStyle(), CLineStyle::defaultMiterLimit);
+    visitor->SetLineCap(style.GetLineCap());
+    visitor->SetResolution(resolution);
+
+    const size_t perCorner = style.GetJoinStyle() == CLineStyle::Join_Rounded ? 4 : 2;
+    visitor->ExpectPoints(path.size() * perCorner + GetPointsPerCap());
+}
+
+inline CLineStyleSolidHelper::Segment CLineStyleSolidHelper::MakeSegment(CPoint from, CPoint to) const {
+    const Step step = Step::Between(from, to);
+    const Step unit = step / step.Length();
+
+    Step toInner = unit.Inward() * innerWidth;
+    Step toOuter = unit.Inward() * -outerWidth;
+    if (nib) {
+        const Step across = step.Cross(*nib) >= 0 ? *nib : -*nib;
+        toInner           = across * style.GetInnerWidthScalar();
+        toOuter           = across * -style.GetOuterWidthScalar();
+    }
+
+    Segment segment{
+        from, to, step, unit, toInner.From(from), toInner.From(to), toOuter.From(from), toOuter.From(to)};
+    if (taper)
+        ApplyTaper(segment);
+    return segment;
+}
+
+void CLineStyleSolidHelper::ApplyTaper(Segment& segment) const {
+    const auto pull = [&](int corner) {
+        const Step step = segment.unit * (*taper)[corner];
+        return CSize(RoundHalfUp(step.x), RoundHalfUp(step.y));
+    };
+    segment.innerStart = segment.innerStart + pull(0);
+    segment.innerEnd   = segment.innerEnd - pull(1);
+    segment.outerStart = segment.outerStart + pull(2);
+    segment.outerEnd   = segment.outerEnd - pull(3);
+}
+
+inline void CLineStyleSolidHelper::Add(Side side, CPoint point) {
+    if (side == Side::Inner)
+        visitor->AddInnerPoint(point);
+    else
+        visitor->AddOuterPoint(point);
+}
+
+// --- Caps ---
+
+bool CLineStyleSolidHelper::HasRoundCaps() const {
+    return HasCaps() &&
+           (style.GetLineCap() == CLineStyle::Round || style.GetLineCap() == CLineStyle::Projecting);
+}
+
+void CLineStyleSolidHelper::StartCap(const Segment& first) {
+    if (HasRoundCaps()) {
+        RoundCap(first.innerStart, first.outerStart, first.unit, {-1, 0});
+    } else if (HasCaps() && style.GetLineCap() == CLineStyle::Extended) {
+        const Step back = first.unit * (-width / 2);
+        visitor->AddInnerPoint(back.From(first.innerStart));
+        visitor->AddOuterPoint(back.From(first.outerStart));
+    }
+    visitor->AddInnerPoint(first.innerStart);
+    visitor->AddOuterPoint(first.outerStart);
+}
+
+void CLineStyleSolidHelper::EndCap(const Segment& last) {
+    visitor->AddInnerPoint(last.innerEnd);
+    visitor->AddOuterPoint(last.outerEnd);
+    if (HasRoundCaps()) {
+        RoundCap(last.innerEnd, last.outerEnd, last.unit, {0, 1});
+    } else if (HasCaps() && style.GetLineCap() == CLineStyle::Extended) {
+        const Step ahead = last.unit * (width / 2);
+        visitor->AddInnerPoint(ahead.From(last.innerEnd));
+        visitor->AddOuterPoint(ahead.From(last.outerEnd));
+    }
+}
+
+// A quarter circle on each side. `from` is where the inner one starts: x along the path, y to the inner side.
+void CLineStyleSolidHelper::RoundCap(CPoint inner, CPoint outer, Step unit, Step from) {
+    const Step toCentre = Step::Between(inner, outer) / 2;
+    Step       spoke    = from * (width / 2);
+    for (int i = 0; i <= quarterSteps; ++i, spoke = spoke.Turned(capTurn)) {
+        const Step along  = toCentre + unit * spoke.x;
+        const Step across = unit.Inward() * spoke.y;
+        visitor->AddInnerPoint((along + across).From(inner));
+        visitor->AddOuterPoint((along - across).From(inner));
+    }
+}
+
+// --- Joins ---
+
+inline void CLineStyleSolidHelper::Join(const Segment& before, const Segment& after) {
+    if (nib)
+        NibJoin(before, after);
+    else if (style.GetJoinStyle() == CLineStyle::Join_Rounded && style.IsMultiStyleNone())
+        RoundJoin(before, after);
+    else
+        DirectJoin(before, after);
+}
+
+void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& after) {
+    // The mean of the two inner normals is as long as the cosine of half the turn; the miter is its inverse.
+    const Step   mean        = (before.unit + after.unit).Inward() / 2;
+    const double meanSquared = mean.Dot(mean);
+    const double turn        = before.step.Cross(after.step);
+
+    if (turn == 0 || meanSquared * width * width / 4 < 1e-9) { // straight on, or straight back
+        visitor->AddInnerPoint(before.innerEnd);
+        visitor->AddOuterPoint(before.outerEnd);
+        if (after.innerStart != before.innerEnd)
+            visitor->AddInnerPoint(after.innerStart);
+        if (after.outerStart != before.outerEnd)
+            visitor->AddOuterPoint(after.outerStart);
+        return;
+    }
+
+    const CPoint corner  = after.from;
+    const Side   inside  = turn > 0 ? Side::Inner : Side::Outer;
+    const Side   outside = turn > 0 ? Side::Outer : Side::Inner;
+    const auto   miter   = [&](Side side) {
+        // Nudged, lest a miter that is whole but for its last digit lose a unit by truncation
+        return mean * ((side == Side::Inner ? innerWidth : -outerWidth) / meanSquared * (1 + 1e-12));
+    };
+
+    // Where the edges do not cross within both segments they pivot on the corner, which winding hides.
+    const Step crossing = miter(inside);
+    if ((before.step + crossing).Dot(before.step) > 0 && (after.step - crossing).Dot(after.step) > 0) {
+        Add(inside, Truncated(corner, crossing));
+    } else {
+        Add(inside, before.End(inside));
+        Add(inside, corner);
+        Add(inside, after.Start(inside));
+    }
+
+    const double limit = style.GetMiter();
+    if (style.GetJoinStyle() == CLineStyle::Join_Beveled || limit * limit * meanSquared < 1) {
+        Add(outside, before.End(outside));
+        Add(outside, after.Start(outside));
+    } else {
+        Add(outside, Truncated(corner, miter(outside)));
+    }
+}
+
+void CLineStyleSolidHelper::RoundJoin(const Segment& before, const Segment& after) {
+    const double turn  = before.step.Cross(after.step);
+    const double ahead = before.step.Dot(after.step);
+    if (turn == 0 && ahead > 0)
+        return;
+    if (after.innerStart == before.innerEnd && after.outerStart == before.outerEnd) {
+        visitor->AddInnerPoint(before.innerEnd);
+        visitor->AddOuterPoint(before.outerEnd);
+        return;
+    }
+
+    const CPoint corner  = after.from;
+    const Side   inside  = turn >= 0 ? Side::Inner : Side::Outer;
+    const Side   outside = turn >= 0 ? Side::Outer : Side::Inner;
+    const double radius  = turn >= 0 ? -outerWidth : innerWidth;
+    const CPoint leaving = before.End(inside), entering = after.Start(inside);
+    if (radius == 0) {
+        Add(outside, corner);
+        Add(inside, leaving);
+        Add(inside, entering);
+        return;
+    }
+
+    Arc(outside, corner, before.unit.Inward() * radius, turn == 0 ? pi : std::atan2(turn, ahead));
+    Add(inside, leaving);
+    if (corner != leaving)
+        Add(inside, corner);
+    if (corner != entering)
+        Add(inside, entering);
+}
+
+inline int CLineStyleSolidHelper::GetArcSteps(double angle) const {
+    if (!(resolution > 0))
+        return 4;
+    const double quarters      = std::abs(angle) / quarterTurn;
+    const int    tensOfDegrees = int(quarters * 9 + 0.9999999999);
+    return std::max({stepsByWidth * tensOfDegrees / 9, int(stepsByFlatness * quarters) + 1, 2});
+}
+
+inline void CLineStyleSolidHelper::Arc(Side side, CPoint centre, Step from, double angle) {
+    const int  steps = GetArcSteps(angle);
+    const Step turn  = Turn(angle / steps);
+
+    CPoint last = from.From(centre);
+    Add(side, last);
+    for (int i = 0; i < steps; ++i) {
+        from               = from.Turned(turn);
+        const CPoint point = from.From(centre);
+        if (point != last)
+            Add(side, point);
+        last = point;
+    }
+}
+
+void CLineStyleSolidHelper::NibJoin(const Segment& before, const Segment& after) {
+    for (const Side side : {Side::Inner, Side::Outer}) {
+        const auto crossing =
+            Crossing(before.Start(side), before.End(side), after.Start(side), after.End(side));
+        if (!crossing)
+            continue;
+        const Side other = side == Side::Inner ? Side::Outer : Side::Inner;
+        Add(side, *crossing);
+        Add(other, before.End(other));
+        Add(other, after.Start(other));
+        return;
+    }
+    visitor->AddOuterPoint(before.outerEnd);
+    visitor->AddInnerPoint(before.innerEnd);
+    visitor->AddInnerPoint(after.innerStart);
+    visitor->AddOuterPoint(after.outerStart);
+}
+
+} // namespace TovixGDI

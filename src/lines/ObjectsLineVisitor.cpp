@@ -1,0 +1,111 @@
+#include "src/lines/ObjectsLineVisitor.h"
+
+#include "src/lines/LineStyleSolid.h"
+#include "src/lines/Step.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace TovixGDI {
+namespace {
+
+// All of it lies near its start. That its ends lie near each other is not enough: it may have gone round.
+bool IsShorterThan(const T2DArrayPoint& edge, int length) {
+    return !edge.empty() && std::all_of(edge.rbegin(), edge.rend(), [&](CPoint point) {
+        return Step::Between(edge.front(), point).Length() + 0.5 < length;
+    });
+}
+
+bool IsCovered(Step probe, CPoint origin, const T2DArrayPoint& body) {
+    int winding = 0;
+    for (size_t i = 1; i < body.size(); ++i) {
+        const Step from = Step::Between(origin, body[i - 1]) - probe;
+        const Step to   = Step::Between(origin, body[i]) - probe;
+        if ((from.y < 0) != (to.y < 0) && (from.Cross(to) > 0) == (from.y < 0))
+            winding += from.y < 0 ? 1 : -1;
+    }
+    return winding != 0;
+}
+
+// A point of an edge always lies on the body's outline: it is inside when the body covers all around it.
+bool IsBuried(CPoint point, const T2DArrayPoint& body) {
+    constexpr Step probes[] = {{1.5, 0.5}, {-0.5, 1.5}, {-1.5, -0.5}, {0.5, -1.5}};
+    return std::ranges::all_of(probes, [&](Step probe) { return IsCovered(probe, point, body); });
+}
+
+// At the ends of a wide line an edge can fold back into the line's own body.
+void RemoveTailBacks(T2DArrayPoint& edge, const T2DArrayPoint& body) {
+    const auto inside = [&](CPoint point) { return IsBuried(point, body); };
+    edge.erase(std::find_if_not(edge.rbegin(), edge.rend(), inside).base(), edge.end());
+    edge.erase(edge.begin(), std::find_if_not(edge.begin(), edge.end(), inside));
+}
+
+} // namespace
+
+void CObjectsLineVisitor::ExpectPoints(size_t count) {
+    inner.reserve(2 * count + 1); // becomes the whole polygon
+    outer.reserve(count);
+}
+
+void CObjectsLineVisitor::ClosePolygon(bool closed) {
+    if (closed) {
+        outer.AddClose();
+        inner.AddClose();
+    }
+    if (outerLineWidth != 0 && innerLineWidth != 0)
+        GenerateMultipleLines(closed);
+    else
+        GenerateSingleLine();
+}
+
+void CObjectsLineVisitor::GenerateSingleLine() {
+    if (!IsShorterThan(inner, restriction)) {
+        inner.AppendReverse(outer);
+        inner.AddClose();
+        VisitPolygon(std::move(inner));
+    }
+    inner.clear();
+    outer.clear();
+}
+
+void CObjectsLineVisitor::GenerateMultipleLines(bool closed) {
+    T2DArrayPoint innerEdge = std::exchange(inner, {});
+    T2DArrayPoint outerEdge = std::exchange(outer, {});
+    T2DArrayPoint body      = innerEdge;
+    body.AppendReverse(outerEdge);
+    body.AddClose();
+
+    for (T2DArrayPoint* edge : {&innerEdge, &outerEdge}) {
+        edge->CleanInnerLoops(body);
+        if (!closed)
+            RemoveTailBacks(*edge, body);
+    }
+
+    // The edges come back through this visitor as single lines, which set both widths to 0.
+    const int innerWidth = innerLineWidth, outerWidth = outerLineWidth;
+    GenerateMultipleLine(innerEdge, innerWidth, closed);
+    GenerateMultipleLine(outerEdge, outerWidth, closed);
+    innerLineWidth = innerWidth;
+    outerLineWidth = outerWidth;
+}
+
+void CObjectsLineVisitor::GenerateMultipleLine(const T2DArrayPoint& edge, int width, bool closed) {
+    if (IsShorterThan(edge, restriction))
+        return;
+    CLineStyleSolid thinLine(width);
+    thinLine.SetJoinStyle(join);
+    thinLine.SetLineCap(cap);
+    thinLine.Generate(edge, closed, this, resolution);
+}
+
+void CObjectsLineVisitor::Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon) {
+    if (polygon.empty())
+        return;
+    to.counts.push_back(int(polygon.size()));
+    if (to.points.empty() && to.points.capacity() <= polygon.capacity())
+        to.points.swap(polygon);
+    else
+        to.points.insert(to.points.end(), polygon.begin(), polygon.end());
+}
+
+} // namespace TovixGDI

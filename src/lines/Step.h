@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/base/Numbers.h"
+#include "platform/base/Rect.h"
+
+#include <cmath>
+
+namespace TovixGDI {
+
+// A vector for the inner loops of lines. Differences of points are exact, also across the whole plane.
+struct Step {
+    double x = 0, y = 0;
+
+    static Step Between(CPoint from, CPoint to) { return {double(to.x) - from.x, double(to.y) - from.y}; }
+
+    Step operator-() const { return {-x, -y}; }
+    Step operator+(Step other) const { return {x + other.x, y + other.y}; }
+    Step operator-(Step other) const { return {x - other.x, y - other.y}; }
+    Step operator*(double factor) const { return {x * factor, y * factor}; }
+    Step operator/(double divisor) const { return {x / divisor, y / divisor}; }
+
+    double Dot(Step other) const { return x * other.x + y * other.y; }
+    double Cross(Step other) const { return x * other.y - y * other.x; } // above 0: the other turns inward
+    double Length() const { return std::sqrt(Dot(*this)); }
+    Step   Inward() const { return {-y, x}; } // a quarter turn to the inner side
+    Step   Turned(Step by) const { return {x * by.x - y * by.y, x * by.y + y * by.x}; } // by (cos, sin)
+
+    CPoint From(CPoint start) const { return {RoundHalfUp(start.x + x), RoundHalfUp(start.y + y)}; }
+};
+
+} // namespace TovixGDI
