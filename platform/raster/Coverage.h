@@ -18,7 +18,8 @@ public:
     void Clear();
     void Assign(const Rasterizer&);
 
-    // What both cover, a cover being a b / 255 to the nearest. Neither may be part of this one.
+    // What both cover, a cover being (t + (t >> 8) + 128) >> 8 with t = a b.
+    // Neither may be part of this one.
     void AssignIntersection(std::span<const CoverSpan> spans, const Coverage& clip);
 
     bool  IsEmpty() const { return spans.empty(); }

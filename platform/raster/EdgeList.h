@@ -33,12 +33,13 @@ public:
 private:
     T2DLtGeneral ToSubpixels(const T2DLtGeneral& toDevice) const;
 
-    void AddCubic(const T2DDblPoint (&control)[4], double tolerance);
-    void CloseRing();
-    void CloseFarRing();
-    void AddFarLine(T2DDblPoint from, T2DDblPoint to);
+    void         AddCubic(const T2DDblPoint (&control)[4], double tolerance);
+    T2DDblPoint* ExtendRing(size_t points);
+    void         CloseRing();
 
-    T2DDblPoint* Extend(size_t points);
+    template <class PointAt>
+    bool AddNearRing(size_t points, PointAt);
+    void CommitRing(size_t end, const RECT& ringExtent);
 
     // Both only grow; the counts tell how much is in use.
     std::vector<Edge>        edges;
