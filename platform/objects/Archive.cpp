@@ -1,5 +1,7 @@
 #include "platform/objects/Archive.h"
 
+#include "platform/objects/Persist.h"
+
 #include <algorithm>
 #include <cstring>
 #include <unordered_map>
@@ -32,6 +34,8 @@ struct CArchive::Objects {
 
     std::vector<Kernel::CPtr<const Kernel::CRefCount>>
         held; // so that no address comes to mean another object
+
+    Persist::CPtrMap pointers;
 };
 
 CArchive::CArchive(CFile* target, unsigned mode, int bufferSize, void*)
@@ -290,6 +294,22 @@ CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject*), const
     owned.release();
     return object;
 }
+
+WORD CArchive::PeekWord() {
+    WORD word;
+    if (filled - at >= sizeof word) {
+        std::memcpy(&word, buffer.data() + at, sizeof word);
+    } else {
+        *this >> word;
+        Flush();
+        file->Seek(-int64_t(sizeof word), SEEK_CUR);
+    }
+    return word;
+}
+
+size_t CArchive::GetLoadedCount() const { return objects->read.size(); }
+
+Persist::CPtrMap& CArchive::GetPtrMap() { return objects->pointers; }
 
 int TCFF::SerializeSchema(CArchive& archive, int lowest, int current) {
     int schema = current;
