@@ -74,6 +74,17 @@ struct Words {
                 view.AlphaRow(y)[x + i] = BYTE(words[i] >> 32);
     }
 
+    static void Gather(const View& view, const int* xs, const int* ys, int count, uint64_t* words) {
+        for (int i = 0; i < count; ++i) {
+            words[i] = 0;
+            if (!IsInside(view, xs[i], ys[i]))
+                continue;
+            words[i] = Get(view.Row(ys[i]), xs[i]);
+            if (plane && view.alpha)
+                words[i] |= uint64_t(view.AlphaRow(ys[i])[xs[i]]) << 32;
+        }
+    }
+
     static constexpr uint64_t AlphaBits() {
         constexpr int channel = Describe(layout).bitsPerChannel;
         if constexpr (Describe(layout).alpha)
@@ -278,7 +289,7 @@ constexpr StoredRows MakeStoredRows() {
     if constexpr (layout == Layout::None)
         return {};
     else
-        return {Words<layout>::Read, Words<layout>::Write, Words<layout>::AlphaBits()};
+        return {Words<layout>::Read, Words<layout>::Write, Words<layout>::Gather, Words<layout>::AlphaBits()};
 }
 
 template <class Colour>
@@ -321,18 +332,27 @@ const StoredRows& GetStoredRows(Layout layout) {
     return storedTable[size_t(layout) < layoutCount ? size_t(layout) : 0];
 }
 
+template <class Colour>
+uint64_t Encode(const View& view, Colour colour) {
+    BYTE bytes[8] = {}, plane = 0;
+    View pixel  = view;
+    pixel.bits  = bytes;
+    pixel.alpha = &plane;
+
+    uint64_t word = 0;
+    if (const auto write = GetColourRows<Colour>(view.layout).write) {
+        write(pixel, 0, 0, 1, &colour);
+        GetStoredRows(view.layout).read(pixel, 0, 0, 1, &word);
+    }
+    return word;
+}
+
 uint64_t GetStoredForm(const View& view, Colour32 colour) {
     if (IsInk(view.layout))
         return colour;
-    if (IsPalette(view.layout)) {
-        if (colour >> 24 == PALETTEINDEX(0) >> 24)
-            return colour & 255;
-        return view.finder ? (*view.finder)(colour) : PaletteFinder(view.UsablePalette())(colour);
-    }
-    uint64_t word = 0;
-    if (const auto write = GetColourRows<Colour32>(view.layout).write)
-        write(View{view.layout, 1, 1, reinterpret_cast<BYTE*>(&word)}, 0, 0, 1, &colour);
-    return word;
+    if (IsPalette(view.layout) && colour >> 24 == PALETTEINDEX(0) >> 24)
+        return colour & 255;
+    return Encode(view, colour);
 }
 
 template <class Colour>
@@ -353,6 +373,8 @@ bool HaveSameStoredForm(const View& a, const View& b) {
     return a.layout == b.layout || (IsInk(a.layout) && IsInk(b.layout));
 }
 
+template uint64_t                    Encode(const View&, Colour32);
+template uint64_t                    Encode(const View&, Colour64);
 template const ColourRows<Colour32>& GetColourRows(Layout);
 template const ColourRows<Colour64>& GetColourRows(Layout);
 template void                        ReadAsSeen(const View&, int, int, int, Colour32*);

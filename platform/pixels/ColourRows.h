@@ -52,7 +52,8 @@ struct ColourRows {
 struct StoredRows {
     void (*read)(const View&, int x, int y, int count, uint64_t*);
     void (*write)(const View&, int x, int y, int count, const uint64_t*);
-    uint64_t alpha; // the bits that hold it
+    void (*gather)(const View&, const int* xs, const int* ys, int count, uint64_t*); // outside the bitmap: 0
+    uint64_t alpha;                                                                  // the bits that hold it
 };
 
 // Null entries: the layout has no such rows.
@@ -62,6 +63,10 @@ const StoredRows&         GetStoredRows(Layout);
 
 // A colour as the layout stores it. Inks take the word as it is; palettes understand PALETTEINDEX.
 uint64_t GetStoredForm(const View&, Colour32);
+
+// The word that writing a colour leaves: inks through the mapper, palettes by the nearest entry
+template <class Colour>
+uint64_t Encode(const View&, Colour);
 
 // Colours with alpha as it counts: full where the view has no transparency, else from the plane, the pixel
 // or the transparent index. Colour64 only for layouts with 16-bit channels.

@@ -77,10 +77,9 @@ void CopyColours(const View& to, const View& from, const Area& area, AlphaSource
     }
 }
 
-void CopyApart(const View& to, const View& from, const Area& area) {
-    const AlphaSource alpha = ChooseAlpha(to, from);
-    const bool        same  = HaveSameStoredForm(to, from);
-    const Shuffle     plan  = PlanShuffle(to.layout, from.layout, alpha == AlphaSource::Opaque);
+void CopyApart(const View& to, const View& from, const Area& area, AlphaSource alpha) {
+    const bool    same = HaveSameStoredForm(to, from);
+    const Shuffle plan = PlanShuffle(to.layout, from.layout, alpha == AlphaSource::Opaque);
     if (same && to.layout == from.layout && alpha == AlphaSource::Stored &&
         Describe(to.layout).bitsPerPixel >= 8 && to.layout != Layout::Cmyk32A8)
         CopyBytes(to, from, area);
@@ -100,24 +99,30 @@ bool ShareMemory(const View& a, const View& b) {
     return extent(a).first < extent(b).second && extent(b).first < extent(a).second;
 }
 
-} // namespace
-
-bool CopyPixels(const View& to, const View& from, const CRect* fromRect, const CRect* toRect) {
-    const Area area = CommonArea(to, from, fromRect, toRect);
+bool Copy(const View& to, const View& from, const Area& area, AlphaSource alpha) {
     if (area.IsEmpty())
         return false;
     if (!ShareMemory(to, from)) {
-        CopyApart(to, from, area);
+        CopyApart(to, from, area, alpha);
         return true;
     }
 
     const HBITMAP store = PixelStore::Make(area.width, area.height, to.layout, false, to.palette);
     if (!store)
         return false;
-    store->alphaCounts = to.alphaCounts;
-    CopyApart(*store, from, {0, 0, area.fromX, area.fromY, area.width, area.height});
-    CopyApart(to, *store, {area.toX, area.toY, 0, 0, area.width, area.height});
+    CopyApart(*store, from, {0, 0, area.fromX, area.fromY, area.width, area.height}, alpha);
+    CopyApart(to, *store, {area.toX, area.toY, 0, 0, area.width, area.height}, AlphaSource::Stored);
     return true;
+}
+
+} // namespace
+
+bool CopyPixels(const View& to, const View& from, const CRect* fromRect, const CRect* toRect) {
+    return Copy(to, from, CommonArea(to, from, fromRect, toRect), ChooseAlpha(to, from));
+}
+
+bool ConvertPixels(const View& to, const View& from, const CRect* fromRect) {
+    return Copy(to, from, CommonArea(to, from, fromRect), AlphaSource::Stored);
 }
 
 } // namespace Kernel

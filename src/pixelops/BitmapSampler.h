@@ -39,9 +39,10 @@ public:
 
     bool InGrid(int column) const; // of the source
     bool InGrid(int column, int row) const;
-    bool SupportedDest(int bytesPerPixel) const;
+    bool SupportedDest(int bytesPerPixel) const; // every size that a layout has
 
-    void PrepareForParallel(); // gives a CMYK target the alpha plane that it will need
+    void
+    PrepareForParallel(); // the area will be a band of the clip rectangle; a CMYK target gets its alpha plane
     void Sample();
 
 private:
@@ -53,7 +54,11 @@ private:
         SamplePlacement            placement;
         SampleOptions              options;
         bool                       transparency = true;
+        bool                       isBand       = false;
     };
+
+    PictureSampler MakeSampler() const;
+    void           ProvideAlphaPlane();
 
     Settings   settings;
     FilterType filter = FilterType::Nearest;

@@ -25,8 +25,8 @@ struct SampleOptions {
     bool       resized = true;                // false: most layouts need no smoothing
     FilterType filter  = FilterType::Nearest; // 24-bit sources know Box and Lanczos3
 
-    std::optional<COLORREF> keyColour; // transparent, in sources without a palette
-    std::optional<int>      keyIndex;  // in those with one
+    std::optional<COLORREF> keyColour; // pixels of this colour are transparent
+    std::optional<int>      keyIndex;  // in palette sources; holds over the colour
 };
 
 // Keeps its source alive. Const, so any number of threads may sample at once; a pixel does not depend on the
@@ -46,9 +46,27 @@ public:
     bool HasTransparency() const;
 
 private:
+    struct Run;
+
+    void ResampleToPlacedSize();
+    void MakePaletteColours();
+
+    void SampleRun(const Run&, const pixels::View& to, int toX, int toY) const;
+    void SampleWords(const Run&, uint64_t*) const;
+    void SampleBox(const Run&, uint32_t*) const;
+    template <class Colour>
+    void SampleColours(const Run&, Colour*) const;
+    template <class Colour>
+    void Gather(const int* xs, const int* ys, int count, Colour*) const;
+    template <class Colour>
+    void ApplyKey(Colour*, int count, bool targetHasAlpha) const;
+
     pixels::View    source;
     SamplePlacement placement;
-    SampleOptions   options;
+    SampleOptions   options; // as they hold for this source
+
+    int                   boxSize = 1;
+    std::vector<uint32_t> paletteColours; // with the alpha that keys and the transparent index give
 };
 
 } // namespace TovixGDI

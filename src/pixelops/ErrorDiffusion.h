@@ -1,0 +1,11 @@
+// Floyd-Steinberg dithering.
+#pragma once
+
+#include "platform/pixels/View.h"
+
+namespace TovixGDI {
+
+// The common area, into a grey or palette layout. Every row runs from left to right.
+bool DiffuseErrors(const pixels::View& to, const pixels::View& from);
+
+} // namespace TovixGDI

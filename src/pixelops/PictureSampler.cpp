@@ -1,0 +1,335 @@
+#include "src/pixelops/PictureSampler.h"
+
+#include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelStore.h"
+#include "platform/raster/Resample.h"
+#include "platform/raster/Sampler.h"
+
+#include <cmath>
+
+namespace TovixGDI {
+
+using namespace pixels;
+
+namespace {
+
+constexpr int64_t halfPixel   = int64_t(1) << 31;
+constexpr double  longestStep = 1 << 20; // a run of them still fits 64 bits
+constexpr int     largestBox  = 8;
+
+// A copy at the placed size is made up to so many pixels, or as many as the source has.
+constexpr double mostResampledPixels = 1 << 24;
+
+enum class Smoothing { Never, WhenResized, Always };
+
+// How sources of a layout are sampled
+struct Habits {
+    Smoothing smoothing;
+    bool      takesKeys;
+    bool      smoothWithKey; // else a key turns smoothing off
+    bool      keyClears;     // keyed pixels lose their colour too
+};
+
+Habits HabitsOf(Layout layout) {
+    switch (layout) {
+    case Layout::Pal1:
+    case Layout::Pal4:
+        return {Smoothing::Never, true, false, true};
+    case Layout::Pal8:
+    case Layout::Rgb16:
+    case Layout::Bgr16:
+        return {Smoothing::Never, true, false, false};
+    case Layout::Grey8:
+    case Layout::GreyA16:
+        return {Smoothing::Never, false, false, false};
+    case Layout::Rgb24:
+    case Layout::Bgr24:
+        return {Smoothing::Always, true, false, true};
+    case Layout::Rgb32:
+    case Layout::Bgr32:
+        return {Smoothing::WhenResized, true, false, true};
+    case Layout::Cmyk32:
+    case Layout::Cmyk32A8:
+        return {Smoothing::Always, true, false, false};
+    case Layout::Cmyka40:
+        return {Smoothing::Always, false, false, false};
+    default:
+        return {Smoothing::WhenResized, true, true, false};
+    }
+}
+
+// Can the row sampler read all there is to read?
+bool SuitsRowSampler(const View& view) {
+    const bool hiddenAlpha = view.alphaCounts && (view.transparentIndex >= 0 || view.alpha);
+    return GetSampleSize(view.layout) && !IsPalette(view.layout) && !hiddenAlpha;
+}
+
+// The mean of four neighbours, colours weighted by alpha. Where all are transparent it is white.
+template <class Colour>
+Colour BlendFour(const std::array<Colour, 4>& near, uint32_t xFraction, uint32_t yFraction) {
+    const double fx = xFraction * 0x1p-32, fy = yFraction * 0x1p-32;
+    const double shares[] = {(1 - fx) * (1 - fy), fx * (1 - fy), (1 - fx) * fy, fx * fy};
+
+    double sums[4] = {};
+    for (int i = 0; i < 4; ++i) {
+        const double weight = shares[i] * Channel(near[i], 3);
+        for (int channel = 0; channel < 3; ++channel)
+            sums[channel] += weight * Channel(near[i], channel);
+        sums[3] += weight;
+    }
+    constexpr unsigned white = 255 << (sizeof(Colour) * 2 - 8);
+    if (sums[3] == 0)
+        return Pack<Colour>(white, white, white, 0);
+    const auto mean = [&](int channel) { return unsigned(sums[channel] / sums[3] + 0.5); };
+    return Pack<Colour>(mean(0), mean(1), mean(2), unsigned(sums[3] + 0.5));
+}
+
+} // namespace
+
+// At most runLength target pixels of one row, as positions in the source with 32 fraction bits
+struct PictureSampler::Run {
+    int64_t u, v, du, dv;
+    int     count;
+
+    // The pixels in which the positions lie when moved by an offset, held inside the bitmap
+    void Locate(const View& view, int64_t offset, int* xs, int* ys) const {
+        for (int i = 0; i < count; ++i) {
+            xs[i] = int(std::clamp<int64_t>((u + offset + i * du) >> 32, 0, view.width - 1));
+            ys[i] = int(std::clamp<int64_t>((v + offset + i * dv) >> 32, 0, view.height - 1));
+        }
+    }
+};
+
+PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where, const SampleOptions& wishes)
+    : source(picture), placement(where), options(wishes) {
+    const Habits habits = HabitsOf(source.layout);
+    if (!IsPalette(source.layout))
+        options.keyIndex.reset();
+    if (!habits.takesKeys || options.keyIndex)
+        options.keyColour.reset();
+    const bool keyed = options.keyColour || options.keyIndex;
+
+    options.smooth = options.smooth && (!keyed || habits.smoothWithKey) &&
+                     (habits.smoothing == Smoothing::Always ||
+                      (habits.smoothing == Smoothing::WhenResized && options.resized));
+
+    const bool filtered = Describe(source.layout).bitsPerPixel == 24 && !source.HasTransparency();
+    if (source.IsEmpty()) {
+        source = {};
+    } else if (IsPalette(source.layout)) {
+        MakePaletteColours();
+    } else if (filtered && options.filter == FilterType::Box) {
+        boxSize        = std::clamp(RoundHalfUp(placement.uPerColumn), 1, largestBox);
+        options.smooth = false;
+    } else if (filtered && options.filter == FilterType::Lanczos3 && !keyed) {
+        ResampleToPlacedSize();
+    }
+}
+
+void PictureSampler::MakePaletteColours() {
+    const auto palette   = source.UsablePalette();
+    const bool keyClears = HabitsOf(source.layout).keyClears;
+    const bool oneBit    = source.layout == Layout::Pal1;
+    const bool ownCounts = source.alphaCounts && !(oneBit && (options.keyIndex || options.keyColour));
+    for (int index = 0; index < 1 << Describe(source.layout).bitsPerPixel; ++index) {
+        const Colour32 colour = index < int(palette.size()) ? ToColour(palette[index]) : 0;
+        if (index == options.keyIndex || (options.keyColour && colour == (*options.keyColour & 0xFFFFFF)))
+            paletteColours.push_back(keyClears ? 0 : colour);
+        else if (ownCounts && index == source.transparentIndex)
+            paletteColours.push_back(oneBit ? 0 : colour);
+        else
+            paletteColours.push_back(colour | alphaBits<Colour32>);
+    }
+}
+
+// The filter works once, on the whole picture; sampling then finds a pixel of the copy for each of the
+// target.
+void PictureSampler::ResampleToPlacedSize() {
+    SamplePlacement& at          = placement;
+    const double     determinant = std::abs(at.uPerColumn * at.vPerRow - at.uPerRow * at.vPerColumn);
+    const double width  = std::round(source.width * std::hypot(at.vPerRow, at.vPerColumn) / determinant) + 1;
+    const double height = std::round(source.height * std::hypot(at.uPerRow, at.uPerColumn) / determinant) + 1;
+
+    options.smooth = true;
+    if (!(width * height <= std::max(mostResampledPixels, double(source.width) * source.height)))
+        return;
+    const HBITMAP copy = PixelStore::Make(int(width), int(height), source.layout);
+    if (!copy)
+        return;
+    ResampleBitmap(*copy, source, ResampleOption::Type(1));
+
+    const double xScale = width / source.width, yScale = height / source.height;
+    at             = {at.u * xScale,          at.v * yScale,       at.uPerColumn * xScale,
+                      at.vPerColumn * yScale, at.uPerRow * xScale, at.vPerRow * yScale};
+    source         = *copy;
+    options.smooth = at.uPerRow != 0 || at.vPerColumn != 0;
+}
+
+bool PictureSampler::HasTransparency() const {
+    return source.HasTransparency() || options.keyColour || options.keyIndex;
+}
+
+// ---- Stored words: indices into the same palette, and inks ----
+
+void PictureSampler::SampleWords(const Run& run, uint64_t* words) const {
+    if (options.smooth) {
+        View unweighted        = source; // each ink and alpha by itself
+        unweighted.alphaCounts = false;
+        BYTE bytes[runLength * 5];
+        SampleRow(unweighted, run.u, run.v, run.du, run.dv, run.count, true, bytes);
+        const View row{GetSampleSize(source.layout) == 5 ? Layout::Cmyka40 : Layout::Cmyk32, run.count, 1,
+                       bytes};
+        GetStoredRows(row.layout).read(row, 0, 0, run.count, words);
+    } else {
+        int xs[runLength], ys[runLength];
+        run.Locate(source, 0, xs, ys);
+        GetStoredRows(source.layout).gather(source, xs, ys, run.count, words);
+    }
+    if (!IsInk(source.layout))
+        return;
+
+    const bool opaque = !source.alphaCounts || !Describe(source.layout).alpha;
+    for (int i = 0; i < run.count; ++i)
+        if (DWORD(words[i]) == options.keyColour)
+            words[i] = DWORD(words[i]);
+        else if (opaque)
+            words[i] |= uint64_t(255) << 32;
+}
+
+// ---- Colours ----
+
+// The mean of a square around the nearest pixel. Keyed pixels are left out, and their share is taken from
+// alpha.
+void PictureSampler::SampleBox(const Run& run, Colour32* colours) const {
+    int xs[runLength], ys[runLength];
+    run.Locate(source, 0, xs, ys);
+    const int      redAt = Describe(source.layout).model == Model::Bgr ? 2 : 0;
+    const Colour32 key   = options.keyColour ? *options.keyColour & 0xFFFFFF : alphaBits<Colour32>;
+
+    for (int i = 0; i < run.count; ++i) {
+        const int left = xs[i] - boxSize / 2, top = ys[i] - boxSize / 2;
+        unsigned  sums[3] = {}, counted = 0, area = 0;
+        for (int y = std::max(top, 0); y < std::min(top + boxSize, source.height); ++y)
+            for (int x = std::max(left, 0); x < std::min(left + boxSize, source.width); ++x, ++area) {
+                const BYTE* pixel = source.Row(y) + RowBytes(Layout::Rgb24, x);
+                if (RGB(pixel[redAt], pixel[1], pixel[2 - redAt]) == key)
+                    continue;
+                ++counted;
+                for (int channel = 0; channel < 3; ++channel)
+                    sums[channel] += pixel[channel];
+            }
+        const auto mean = [](unsigned sum, unsigned count) { return (2 * sum + count) / (2 * count); };
+        colours[i]      = !counted ? key
+                                   : Pack<Colour32>(mean(sums[redAt], counted), mean(sums[1], counted),
+                                               mean(sums[2 - redAt], counted),
+                                               255 - mean(255 * (area - counted), area));
+    }
+}
+
+template <class Colour>
+void PictureSampler::Gather(const int* xs, const int* ys, int count, Colour* colours) const {
+    if (paletteColours.empty())
+        return GatherAsSeen(source, xs, ys, count, colours);
+    uint64_t indices[runLength];
+    GetStoredRows(source.layout).gather(source, xs, ys, count, indices);
+    for (int i = 0; i < count; ++i)
+        colours[i] = paletteColours[indices[i]];
+}
+
+template <class Colour>
+void PictureSampler::SampleColours(const Run& run, Colour* colours) const {
+    if (SuitsRowSampler(source)) {
+        BYTE bytes[runLength * 4];
+        SampleRow(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, bytes);
+        return ReadAsSeen(View{.layout      = source.layout,
+                               .width       = run.count,
+                               .height      = 1,
+                               .bits        = bytes,
+                               .alphaCounts = source.alphaCounts},
+                          0, 0, run.count, colours);
+    }
+
+    int xs[2][runLength], ys[2][runLength];
+    if (!options.smooth) {
+        run.Locate(source, 0, xs[0], ys[0]);
+        return Gather(xs[0], ys[0], run.count, colours);
+    }
+    run.Locate(source, -halfPixel, xs[0], ys[0]);
+    run.Locate(source, halfPixel, xs[1], ys[1]);
+    Colour near[4][runLength];
+    for (int corner = 0; corner < 4; ++corner)
+        Gather(xs[corner % 2], ys[corner / 2], run.count, near[corner]);
+    for (int i = 0; i < run.count; ++i)
+        colours[i] = BlendFour<Colour>({near[0][i], near[1][i], near[2][i], near[3][i]},
+                                       uint32_t(run.u - halfPixel + i * run.du),
+                                       uint32_t(run.v - halfPixel + i * run.dv));
+}
+
+template <class Colour>
+void PictureSampler::ApplyKey(Colour* colours, int count, bool targetHasAlpha) const {
+    if (!options.keyColour || !targetHasAlpha || IsPalette(source.layout))
+        return;
+    const bool     packed = source.layout == Layout::Rgb16 || source.layout == Layout::Bgr16;
+    const Colour32 key    = *options.keyColour & (packed ? 0xF8FCF8 : 0xFFFFFF);
+    const Colour   kept   = HabitsOf(source.layout).keyClears ? 0 : ~alphaBits<Colour>;
+    for (int i = 0; i < count; ++i)
+        if (((sizeof(Colour) == 8 ? Narrow(colours[i]) : colours[i]) & 0xFFFFFF) == key)
+            colours[i] &= kept;
+}
+
+void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY) const {
+    const bool sameForm = HaveSameStoredForm(to, source);
+    if (to.layout == source.layout && SuitsRowSampler(source) && !IsInk(to.layout) && boxSize == 1 &&
+        !options.keyColour && Describe(to.layout).alpha == source.HasTransparency()) {
+        SampleRow(source, run.u, run.v, run.du, run.dv, run.count, options.smooth,
+                  to.Row(toY) + RowBytes(to.layout, toX));
+    } else if (IsInk(source.layout) || (IsPalette(source.layout) && sameForm && !options.smooth)) {
+        uint64_t words[runLength];
+        SampleWords(run, words);
+        if (sameForm)
+            return GetStoredRows(to.layout).write(to, toX, toY, run.count, words);
+        BYTE       bytes[runLength * 5];
+        Colour32   colours[runLength];
+        const View inks{Layout::Cmyka40, run.count, 1, bytes};
+        GetStoredRows(inks.layout).write(inks, 0, 0, run.count, words);
+        ReadAsSeen(inks, 0, 0, run.count, colours);
+        GetColourRows<Colour32>(to.layout).write(to, toX, toY, run.count, colours);
+    } else if (boxSize > 1) {
+        Colour32 colours[runLength];
+        SampleBox(run, colours);
+        GetColourRows<Colour32>(to.layout).write(to, toX, toY, run.count, colours);
+    } else {
+        WithWorkingColour(to, source, [&]<class Colour>(Colour) {
+            Colour colours[runLength];
+            SampleColours(run, colours);
+            ApplyKey(colours, run.count, Describe(to.layout).alpha);
+            GetColourRows<Colour>(to.layout).write(to, toX, toY, run.count, colours);
+        });
+    }
+}
+
+void PictureSampler::Sample(int x, int y, int count, const View& to, int toX, int toY) const {
+    if (source.IsEmpty() || to.IsEmpty())
+        return;
+    const int64_t du = ToSamplePosition(std::clamp(placement.uPerColumn, -longestStep, longestStep));
+    const int64_t dv = ToSamplePosition(std::clamp(placement.vPerColumn, -longestStep, longestStep));
+
+    // Positions are stepped from fixed columns, so that it does not matter where a caller begins.
+    for (int done = 0, length; done < count; done += length) {
+        const int64_t column = int64_t(x) + done;
+        const int64_t anchor = column & -int64_t(runLength), offset = column - anchor;
+        length         = int(std::min<int64_t>(runLength - offset, count - done));
+        const double u = placement.u + (placement.uPerColumn * double(anchor) + placement.uPerRow * y);
+        const double v = placement.v + (placement.vPerColumn * double(anchor) + placement.vPerRow * y);
+        SampleRun({ToSamplePosition(u) + offset * du, ToSamplePosition(v) + offset * dv, du, dv, length}, to,
+                  toX + done, toY);
+    }
+}
+
+void PictureSampler::Fill(const View& to, const CRect& rect) const {
+    ForRuns(to, CommonArea(to, to, &rect, &rect), [&](const View& band, const Area& run) {
+        Sample(run.toX, run.toY, run.width, band, run.toX, run.toY);
+    });
+}
+
+} // namespace TovixGDI
