@@ -30,6 +30,8 @@ protected:
     CString GetDisplayName() const override;
 
 private:
+    void SerializeValue(CArchive&);
+
     DWORD value = 0;
     DWORD shown = 0xFFFFFF; // the inks as RGB, or the RGB from which they were made
 };

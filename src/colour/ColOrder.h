@@ -37,9 +37,6 @@ constexpr bool IsGrey(DWORD rgb) { return RedOf(rgb) == GreenOf(rgb) && GreenOf(
 constexpr int WeighRgb(DWORD rgb) { return 30 * RedOf(rgb) + 59 * GreenOf(rgb) + 11 * BlueOf(rgb); }
 
 // How light a mixture of inks looks: 255 for paper
-constexpr BYTE CMYKToGrey(BYTE cyan, BYTE magenta, BYTE yellow, BYTE black) {
-    const int darkness = (41 * cyan + 52 * magenta + 6 * yellow + 85 * black) / 100;
-    return BYTE(darkness > 255 ? 0 : 255 - darkness);
-}
+BYTE CMYKToGrey(BYTE cyan, BYTE magenta, BYTE yellow, BYTE black);
 
 } // namespace TovixGDI

@@ -1,9 +1,11 @@
 #pragma once
 
 #include "platform/common/Values.h"
+#include "platform/objects/FieldsFwd.h"
 #include "platform/objects/Object.h"
 #include "src/colour/ColOrder.h"
 
+#include <concepts>
 #include <memory>
 
 class TCInterpolater;
@@ -129,9 +131,12 @@ protected:
     // An RGB or CMYK colour of the present value and tint
     std::unique_ptr<CColour> MakePlainColour() const;
 
-    // How every kind's stored form begins
-    void SerializeHead(CArchive&, int schema = 0);
+    // In every kind's stored form, what comes before its own fields
+    int  SerializeHead(CArchive&, int schema = 0); // answers the schema in force
     void SerializeRecordHead(CGDIArchive*, int recordId);
+
+    // For kinds that have no record of their own
+    void WritePlainRecord(CGDIArchive*) const;
 
     // The other colour, if it is of exactly this one's class
     template <class Kind>
@@ -147,7 +152,17 @@ protected:
     bool    device      = false;
     int     schemeIndex = noSchemeIndex;
 
+private:
     friend class CRefColour; // asks another colour the protected questions
+
+    static const fields::List<CColour>& Fields();
 };
+
+// Throws when the archive holds an object of another class there. The caller owns the colour.
+template <std::derived_from<CArchive> Archive, std::derived_from<CColour> Kind>
+Archive& operator>>(Archive& archive, Kind*& colour) {
+    colour = archive.template ReadOwned<Kind>().release();
+    return archive;
+}
 
 } // namespace TovixGDI

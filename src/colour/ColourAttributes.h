@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/objects/FieldsFwd.h"
 #include "platform/objects/Object.h"
 
 namespace TovixGDI {
@@ -31,8 +32,13 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
+    static const fields::List<CColourAttributes>& Fields();
+
     int brightness = 0;
     int contrast   = 0;
 };
+
+// Throws when the archive holds an object of another class there. The caller owns the attributes.
+CArchive& operator>>(CArchive&, CColourAttributes*&);
 
 } // namespace TovixGDI

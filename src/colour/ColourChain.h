@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/base/Rect.h"
 #include "platform/icm/Transform.h"
 #include "platform/pixels/View.h"
 
@@ -8,9 +9,9 @@ namespace TovixGDI {
 class CGDIColourTransform;
 
 // The one way from a colour model to a device's, taken by single colours, spans and whole pictures alike:
-//   1. the transform, if there is one from this source to a device of that model, and after it, from inks to
-//      RGB, the darkening of full black unless black is to be accurate;
-//   2. otherwise the CMYK mapper between the two models, and no change within one.
+//   1. the transform, if there is one from this source to a device of that model;
+//   2. otherwise the CMYK mapper between the two models, and no change within one;
+//   3. from inks to RGB, the darkening of full black, once, unless black is to be accurate.
 // Cheap to make, and good for many threads.
 class ColourChain {
 public:
@@ -18,18 +19,23 @@ public:
     ColourChain(const CGDIColourTransform*, COLORTYPE source, COLORTYPE destination,
                 const LOGCOLORSPACEW* space = nullptr);
 
-    bool IsManaged() const { return bool(transform); }
+    bool              IsManaged() const { return bool(transform); }
+    const HTRANSFORM& GetHTransform() const { return transform; }
 
     // RGB and KYMC words. In place allowed. The highest byte of an RGB word is ignored and comes out as 0,
     // unless nothing is to be done.
     DWORD operator()(DWORD colour) const;
     void  Convert(const DWORD* in, DWORD* out, int count) const;
 
-    // The common area, between any layouts of the two models; greys and palettes count as RGB. Alpha is
-    // carried over. The views may lie on the same memory if their pixels are of one size.
-    bool Convert(const pixels::View& to, const pixels::View& from) const;
+    // Into the top left corner, between any layouts of the two models; greys and palettes count as RGB. Alpha
+    // is carried over. The views may be of one bitmap.
+    bool Convert(const pixels::View& to, const pixels::View& from, const CRect* fromRect = nullptr) const;
 
 private:
+    // The first two steps
+    void Translate(const DWORD* in, DWORD* out, int count) const;
+    bool Translate(const pixels::View& to, const pixels::View& from, const CRect* fromRect) const;
+
     HTRANSFORM transform;
     COLORTYPE  sourceType;
     COLORTYPE  destinationType;

@@ -41,4 +41,7 @@ private:
     Map entries;
 };
 
+// Throws when the archive holds an object of another class there. The caller owns the mapper.
+CArchive& operator>>(CArchive&, CColourMapper*&);
+
 } // namespace TovixGDI

@@ -60,6 +60,8 @@ public:
 
     // RGB words (COLOR_RGB) and KYMC words (COLOR_CMYK); a colour gets exactly what a pixel of its value
     // gets.
+    static bool TransformColours(const HTRANSFORM&, const DWORD* colours, DWORD* results, int count,
+                                 COLORTYPE in, COLORTYPE out);
     static bool TransformColour(const HTRANSFORM&, DWORD colour, DWORD* result, COLORTYPE in, COLORTYPE out);
     bool        TransformColour(DWORD colour, DWORD* result, COLORTYPE in, COLORTYPE out) const;
 
@@ -73,7 +75,10 @@ public:
     // No source rectangle: the clip rectangle. Of the other only the top left corner counts; none: (0, 0).
     bool TransformBitmap(const CBitmap* source, CBitmap* destination, const CRect* sourceRect = nullptr,
                          const CRect* destinationRect = nullptr) const;
-    bool TransformPixels(const pixels::View& to, const pixels::View& from) const; // the common area
+    static bool TransformPixels(const HTRANSFORM&, const pixels::View& to, const pixels::View& from,
+                                const CRect* fromRect = nullptr, const CRect* toRect = nullptr);
+
+    static BMFORMAT FormatOf(pixels::Layout); // BM_NONE: greys, palettes and 16 bits a pixel
 
     // Rows padded to 4 bytes
     bool TransformBitmap2BGR(const void* source, DWORD width, DWORD height, void* destination, BMFORMAT in,
@@ -92,6 +97,7 @@ public:
 
 private:
     void SetFlags(DWORD);
+    bool IsIntoItself() const;
 
     HTRANSFORM     transform;
     LOGCOLORSPACEW space;

@@ -2,6 +2,7 @@
 
 #include "platform/objects/Archive.h"
 
+#include <map>
 #include <type_traits>
 
 namespace TovixGDI {
@@ -70,7 +71,8 @@ public:
 private:
     using Factory = std::unique_ptr<CObject> (*)();
 
-    static void Register(int id, Factory);
+    static std::map<int, Factory>& Factories();
+    static void                    Register(int id, Factory);
 
     bool inBaseClass = false;
 };

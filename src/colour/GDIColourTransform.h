@@ -69,7 +69,7 @@ public:
                                   DWORD dstX, DWORD dstY, DWORD dstStride, DWORD dstRows) const;
 
 private:
-    friend class ColourChain;
+    bool TransformWord(DWORD word, DWORD* result, COLORTYPE in, COLORTYPE out) const;
 
     Kernel::CPtr<CColourSpaceTransform> rgb;
     Kernel::CPtr<CColourSpaceTransform> cmyk;

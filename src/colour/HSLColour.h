@@ -17,6 +17,10 @@ public:
     virtual double GetLum() const { return lightness; }
     void           Set(double degrees, double sat, double lum);
 
+    // Round the colour wheel, whatever the interpolater prefers
+    std::unique_ptr<CHSLColour> MakeHueTween(const CHSLColour& end, const TCInterpolater&,
+                                             short             tweenTint) const;
+
     std::unique_ptr<CColour> MakeTween(const CColour* other, const TCInterpolater*) const override;
     std::unique_ptr<CColour> Clone() const override;
 
@@ -35,6 +39,8 @@ protected:
     CString GetDisplayName() const override;
 
 private:
+    static const fields::List<CHSLColour>& Fields();
+
     void SerializeValue(CArchive&);
 
     double hue        = 0;

@@ -1,0 +1,25 @@
+// Colours of every kind, and their way to a device: colour management through ICC profiles, the CMYK mapper
+// where there is none, brightness and contrast, replacement and draw modes.
+#pragma once
+
+#include "src/colour/CMYKColour.h"
+#include "src/colour/ColourAttributes.h"
+#include "src/colour/ColourChain.h"
+#include "src/colour/ColourMapper.h"
+#include "src/colour/ColourProcessing.h"
+#include "src/colour/ColourProfile.h"
+#include "src/colour/ColourProfileEnumerator.h"
+#include "src/colour/ColourVisitor.h"
+#include "src/colour/DrawMode.h"
+#include "src/colour/GDIArchive.h"
+#include "src/colour/GDIColourTransform.h"
+#include "src/colour/HSLColour.h"
+#include "src/colour/InterpolateProperty.h"
+#include "src/colour/MonoColour.h"
+#include "src/colour/PantoneColour.h"
+#include "src/colour/RGBColour.h"
+#include "src/colour/RGBLUVConversions.h"
+#include "src/colour/RefColour.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/colour/TweenColour.h"
+#include "src/pixelops/CMYK_Mapper.h"

@@ -1,0 +1,73 @@
+#include "src/colour/DrawMode.h"
+
+#include "platform/base/Resources.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/colour/ChangeColours.h"
+#include "src/colour/Colour.h"
+#include "src/colour/ColourIds.h"
+
+namespace TovixGDI {
+
+TOVIX_CLASS_IMPL(CDrawMode, nullptr, colourClassSchema)
+
+CDrawMode::CDrawMode() : name(LoadLocalisedString(ColourText::NormalPrint)) {}
+
+CDrawMode::CDrawMode(const CDrawMode& other)
+    : name(other.name), printName(other.printName), drawingPostscript(other.IsDrawingPostscript()) {}
+
+std::unique_ptr<CDrawMode> CDrawMode::Clone() const { return std::make_unique<CDrawMode>(*this); }
+
+void CDrawMode::Process(BYTE*, BYTE*, BYTE*, const CGDIColourTransform*, const CColour*, const CColour*,
+                        int) const {}
+
+void CDrawMode::Process(BYTE*, BYTE*, BYTE*, BYTE*, const CGDIColourTransform*, const CColour*,
+                        const CColour*, int) const {}
+
+DWORD CDrawMode::Process(const CColour& colour, const CGDIColourTransform* transform) const {
+    return colour.GetRGB(transform);
+}
+
+void CDrawMode::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+                        const CColour* recolour) const {
+    if (!bitmap)
+        return;
+    const pixels::View view = bitmap->GetView();
+    if (pixels::IsInk(view.layout)) {
+        ForRuns(view, CommonArea(view, view), [&](const pixels::View&, const pixels::Area& run) {
+            for (int x = run.toX; x < run.toX + run.width; ++x) {
+                BYTE* ink = view.Row(run.toY) + RowBytes(view.layout, x);
+                Process(ink, ink + 1, ink + 2, ink + 3, transform, recolour, nullptr, 0);
+            }
+        });
+    } else if (pixels::IsPalette(view.layout) && bitmap->GetPalette()) {
+        for (RGBQUAD& entry : std::span(bitmap->GetPalette(), bitmap->GetPaletteSize()))
+            Process(&entry.rgbRed, &entry.rgbGreen, &entry.rgbBlue, transform, recolour, nullptr, 0);
+    } else {
+        ChangeColours(view, [&](DWORD rgb, int, int) {
+            BYTE red = RedOf(rgb), green = GreenOf(rgb), blue = BlueOf(rgb);
+            Process(&red, &green, &blue, transform, recolour, nullptr, 0);
+            return RGB(red, green, blue);
+        });
+    }
+}
+
+void CDrawMode::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform* transform) const {
+    Process(bitmap, transform, nullptr);
+}
+
+Kernel::CPtr<CBitmap> CDrawMode::Separate(const CBitmap*) const { return nullptr; }
+
+bool CDrawMode::GetProperties(IClassProperty* node) const {
+    CP_SaveTypeDefault(node, "Name", name);
+    CP_SaveTypeDefault(node, "PrintName", printName);
+    return true;
+}
+
+bool CDrawMode::SetProperties(IClassProperty* node) {
+    CP_LoadTypeDefault(node, "Name", name);
+    CP_LoadTypeDefault(node, "PrintName", printName);
+    return true;
+}
+
+} // namespace TovixGDI
