@@ -28,8 +28,9 @@ protected:
     void SetSolid(COLORREF, BYTE opacity); // both without a line style
     void SetSolid(const CColour*, BYTE opacity);
 
-    // May the stock object stand for this none fill?
+    // May the stock object stand for this none fill, and for any none transparency?
     virtual bool IsPlainNoneFill(const CFill&) const = 0;
+    virtual bool IsPlainNoneTransparency() const = 0;
 
     bool SharesAllWith(const CAttributeBundle&) const;
 

@@ -23,7 +23,7 @@ public:
         return top;
     }
 
-    // What has been pushed so far stays until Clear.
+    // What has been pushed so far cannot be popped.
     void Seal() { sealed = entries.size(); }
 
     void Clear() {

@@ -46,6 +46,7 @@ public:
 
 private:
     bool IsPlainNoneFill(const CFill& none) const final { return none.GetShade() == 0; }
+    bool IsPlainNoneTransparency() const final { return false; }
 };
 
 class CBrushNone : public CGDIBrush {

@@ -63,4 +63,6 @@ public:
 
 int SumOfAdvances(std::span<const DWORD>); // saturates
 
+CString LeftOf(const CString&, size_t units); // one less, rather than half a surrogate pair
+
 } // namespace TovixGDI

@@ -38,6 +38,7 @@ public:
 
 private:
     bool IsPlainNoneFill(const CFill& none) const final { return none.GetAlpha() == 255; }
+    bool IsPlainNoneTransparency() const final { return true; }
 };
 
 class CPenNone : public CGDIPen {

@@ -15,6 +15,7 @@ namespace TovixGDI {
 class CFrameParams;
 class CMemoryBitmap;
 class COutlineGenerator;
+class GlyphPolygons;
 
 // The host's drawing of a page
 class CRenderer {
@@ -355,18 +356,24 @@ protected:
 private:
     static constexpr DWORD noTruncation = 0x7FFFFFFF;
 
+    void StartPage();
+
     template <class Stroke, class FillClosed>
     void DrawOpenShape(Stroke, FillClosed);
     void DrawPolygons(const T2DPolyPolygon&, bool closed);
 
     void ProcessWarpedPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
-    void DrawWarpedFillBitmap(const CBitmap&, const CRect& source, T2DPolyPolygon& warped);
-    void DrawWarpedPaint(const CRect& source, const CRect& scaled, const T2DPolyPolygon& warped);
+    void DrawWarpedBitmap(const CBitmap&, const T2DPolyPolygon& shape, const CFill* transparency);
     template <class Visitor>
     void ForEachWarpMesh(Visitor) const;
 
     void TextOutCut(const CRect&, const CString&, unsigned align);
     void TextOutWrapped(const CRect&, const CString&, unsigned align, bool ansi);
+    void FillFlatText(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances);
+    GlyphPolygons& GetGlyphPolygons();
+
+    template <class Drawing>
+    void DrawResource(const IPictureResource*, const CRect&, Drawing);
     void DrawPictureName(const CRect& box, const CString& name);
 
     template <class Drawing>
@@ -402,6 +409,7 @@ private:
     CObjectCounts*           objectCounts       = nullptr;
 
     std::unique_ptr<Texture::CTextureBase> textureBase;
+    std::vector<std::unique_ptr<GlyphPolygons>> recentFonts; // the last one used comes first
 };
 
 } // namespace TovixGDI

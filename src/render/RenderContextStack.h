@@ -93,7 +93,7 @@ public:
     virtual int                  PopShade();
     virtual int                  CurrentShade() const { return stacks.shades.Top(); }
     virtual void                 PushImageAdjustments(const CFilterParams*);
-    virtual const CFilterParams* PopImageAdjustments();
+    virtual const CFilterParams* PopImageAdjustments(); // queued drawing is finished first
     virtual const CFilterParams* CurrentImageAdjustments() const { return stacks.imageAdjustments.Top(); }
     virtual void                 PushDrawMode(const CDrawMode*);
     virtual const CDrawMode*     PopDrawMode(); // queued drawing is finished first
@@ -222,6 +222,10 @@ private:
 
     template <class Setter, class... Values>
     void TellDevice(Setter, const Values&...);
+    template <class T, class Setter>
+    void PushAndTell(AttributeStack<T>&, T, Setter);
+    template <class T, class Setter>
+    T PopAndTell(AttributeStack<T>&, Setter);
 
     Stacks                                  stacks;
     InvalidAreas                            invalidAreas;

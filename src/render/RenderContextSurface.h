@@ -2,8 +2,6 @@
 
 #include "src/render/RenderContextStack.h"
 
-#include <array>
-
 class CGdiObject;
 
 namespace TovixGDI {
@@ -106,6 +104,7 @@ private:
     template <class Primitive>
     bool DrawOnDCs(Primitive);
 
+    void DevicePolygons(const T2DPolyPolygon&, bool closed);
     T2DArrayPoint ToDevice(T2DArrayPoint) const;
     double        GetSurfaceFlatness() const;
 

@@ -38,7 +38,7 @@ public:
     void Serialize(CArchive&) override;
 
 private:
-    CFont* GetFont();
+    std::shared_ptr<CFont> GetFont();
     void   DropInvisible(const CDWordArray& logicalAdvances);
     void   CalculateWidths(const CDWordArray& logicalAdvances);
 

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "src/render/RenderContext.h"
+
+namespace TovixGDI {
+
+class CGDIArchive;
+
+// The base of the objects in a recorded stream. Every kind overrides both operations.
+class CMetaFileObject : public CObject {
+    TOVIX_CLASS(CMetaFileObject)
+public:
+    virtual void Execute(CRenderContext*) const;
+    virtual void SerializeMetaFile(CGDIArchive*);
+};
+
+// Records polygons, changes of the brush and pops of the pen into an archive, and passes over curves, lines
+// and pictures. The host's own kind adds text and the raster transform, and gives it a device.
+// What the archive throws reaches the caller.
+class CMetaFileRC : public CRenderContext {
+public:
+    explicit CMetaFileRC(CGDIArchive* openForStoring);
+
+    using CRenderContext::Create;
+    bool Create(const CRect& page); // writes the head of the stream
+
+    const CGDIPen*   PopPen() override;
+    void             PushBrush(const CGDIBrush*) override;
+    const CGDIBrush* PopBrush() override;
+
+protected:
+    void DoCurve(const T2DCurve&) override {}
+    void DoPolyCurve(const T2DPolyCurve&) override {}
+    void DoPolygon(const T2DArrayPoint&) override;
+    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    void DoPolyLine(const T2DArrayPoint&) override {}
+    void DoDrawBitmap(const CBitmap*, const CRect&, const CString&) override {}
+
+private:
+    void WritePoints(const T2DArrayPoint&);
+
+    CGDIArchive& archive;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,186 @@
+// Shapes, from the host's calls to the device
+#include "platform/base/Verify.h"
+#include "src/render/RenderContext.h"
+#include "src/render/Scratch.h"
+#include "src/render/Sessions.h"
+
+#include <cmath>
+
+namespace TovixGDI {
+namespace {
+
+// Without a flatness, curves are flattened to one logical unit.
+template <class Curves, class Points>
+void Flatten(const Curves& curves, Points* out, double flatness, double strokeWidth, const CRect* clip) {
+    if (std::abs(flatness) > 0.001)
+        curves.ExpandToDevice(out, flatness, strokeWidth, clip);
+    else
+        curves.ExpandAdaptive(out, 1);
+}
+
+int HalfOf(int64_t value) { return int(value / 2); }
+
+} // namespace
+
+void CRenderContext::Curve(const T2DCurve& curve) { DrawAsObject([&] { DoCurve(curve); }); }
+
+void CRenderContext::PolyCurve(const T2DPolyCurve& curves) { DrawAsObject([&] { DoPolyCurve(curves); }); }
+
+void CRenderContext::Polygon(const T2DArrayPoint& points) { DrawAsObject([&] { DoPolygon(points); }); }
+
+void CRenderContext::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    DrawAsObject([&] {
+        if (TC_VERIFY(CountsFit(points, counts)))
+            DoPolyPolygon(points, counts);
+    });
+}
+
+void CRenderContext::PolyLine(const T2DArrayPoint& points) { DrawAsObject([&] { DoPolyLine(points); }); }
+
+void CRenderContext::PolyLine(const T2DCurve& curve) { DrawAsObject([&] { DoPolyLine(curve.GetPoints()); }); }
+
+void CRenderContext::PolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
+    DrawAsObject([&] {
+        if (TC_VERIFY(CountsFit(points, counts)))
+            DoPolyPolyline(points, counts);
+    });
+}
+
+void CRenderContext::DrawOutline(const T2DPolyPolyCurve& outline) {
+    DrawAsObject([&] {
+        for (const auto& curves : outline.curves)
+            if (curves)
+                PolyCurve(*curves);
+    });
+}
+
+void CRenderContext::DrawOutline(const T2DOutline& outline) {
+    DrawAsObject([&] {
+        for (const T2DOutline::Item& item : outline.items)
+            DrawPolygons(item.polygons, item.closed);
+    });
+}
+
+void CRenderContext::Rectangle(const CRect& rect) {
+    DrawAsObject([&] {
+        Scratch<T2DArrayPoint> corners;
+        corners->AppendRect(rect, true);
+        DoPolygon(*corners);
+    });
+}
+
+void CRenderContext::Ellipse(const CRect& rect, TCAngle start, TCAngle sweep) {
+    DrawAsObject([&] {
+        const CPoint centre(HalfOf(int64_t(rect.left) + rect.right), HalfOf(int64_t(rect.top) + rect.bottom));
+        const CSize  radii(HalfOf(int64_t(rect.right) - rect.left), HalfOf(int64_t(rect.bottom) - rect.top));
+        const bool   slice = sweep.Get() != 36000 && sweep.Get() != -36000;
+
+        T2DCurve curve;
+        if (slice)
+            curve.AddLine(centre);
+        curve.AppendEllipse(radii, start, sweep, centre, false);
+        if (slice)
+            curve.AddClose();
+        DoCurve(curve);
+    });
+}
+
+void CRenderContext::LineTo(CPoint from, CPoint to) {
+    currentPoint = to;
+    if (from == to)
+        return;
+    DrawAsObject([&] {
+        Scratch<T2DArrayPoint> ends;
+        ends->assign({from, to});
+        DoPolyLine(*ends);
+    });
+}
+
+// ---- For kinds that draw no curves
+
+void CRenderContext::ExpandCurve(const T2DCurve& curve, T2DArrayPoint* out, double strokeWidth,
+                                 const CRect* clip) const {
+    Flatten(curve, out, GetExpandCurveFlatness(), strokeWidth, clip);
+}
+
+void CRenderContext::ExpandCurves(const T2DPolyCurve& curves, T2DPolyPolygon* out, double strokeWidth,
+                                  const CRect* clip) const {
+    Flatten(curves, out, GetExpandCurveFlatness(), strokeWidth, clip);
+}
+
+// The line stays open. If it is to be filled as well, a closed copy is, without a pen.
+template <class Stroke, class FillClosed>
+void CRenderContext::DrawOpenShape(Stroke stroke, FillClosed fillClosed) {
+    if (!fillUnclosedCurves) {
+        stroke();
+        return;
+    }
+    const bool penFirst = IsDrawFirstPen();
+    if (penFirst)
+        stroke();
+    if (IsValidBrush()) {
+        const CPenSession noPen(this, *CGDIPen::GetNull());
+        fillClosed();
+    }
+    if (!penFirst && IsValidPen())
+        stroke();
+}
+
+void CRenderContext::DoCurve(const T2DCurve& curve) {
+    Scratch<T2DArrayPoint> points;
+    ExpandCurve(curve, points.Get());
+    if (curve.IsClosed()) {
+        DoPolygon(*points);
+        return;
+    }
+    DrawOpenShape([&] { DoPolyLine(*points); },
+                  [&] {
+                      T2DArrayPoint closed = *points;
+                      closed.AddClose();
+                      DoPolygon(closed);
+                  });
+}
+
+void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {
+    Scratch<T2DPolyPolygon> polygons;
+    ExpandCurves(curves, polygons.Get());
+    DrawPolygons(*polygons, curves.IsClosed());
+}
+
+void CRenderContext::DrawPolygons(const T2DPolyPolygon& polygons, bool closed) {
+    if (closed)
+        PolyPolygon(polygons);
+    else if (TC_VERIFY(CountsFit(polygons.points, polygons.counts)))
+        DrawOpenShape([&] { PolyPolyline(polygons); },
+                      [&] { PolyPolygon(T2DPolyPolygon(polygons.points, polygons.counts, true)); });
+}
+
+void CRenderContext::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
+    Scratch<T2DArrayPoint> line;
+    auto                   first = points.begin();
+    for (const int count : counts) {
+        line->assign(first, first + count);
+        DoPolyLine(*line);
+        first += count;
+    }
+}
+
+// ---- To the device
+
+void CRenderContext::ProcessPolygon(const T2DArrayPoint& points) { ProcessPolyPolygon(points, *SingleCount(points)); }
+
+void CRenderContext::ProcessPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    CDevice* device = GetDevice();
+    if (device && IsMeshApplied())
+        ProcessWarpedPolyPolygon(points, counts);
+    else if (!device || !device->PolyPolygon(points, counts))
+        OnError(RcError::DrawingFailed);
+}
+
+void CRenderContext::PushClipCurveArea(const T2DPolyCurve& curves, const ClipParameters* parameters) {
+    Scratch<T2DPolyPolygon> polygons;
+    ExpandCurves(curves, polygons.Get());
+    PushClipArea(&polygons->points, &polygons->counts, parameters);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,186 @@
+// Bitmaps, resources, metafiles, and the box that stands for what cannot be shown
+#include "platform/base/Verify.h"
+#include "platform/gdi/DeviceContext.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/render/RenderContext.h"
+#include "src/render/Sessions.h"
+
+namespace TovixGDI {
+namespace {
+
+std::atomic<MetafilePlayer> metafilePlayer = nullptr;
+
+constexpr int boxInset = 1000; // from a clip area, in logical units
+
+class ClipAreaSession : Session {
+public:
+    ClipAreaSession(CRenderContext& context, const T2DArrayPoint& area) : context(context) {
+        context.PushClipArea(&area);
+    }
+    ~ClipAreaSession() { context.PopClipArea(); }
+
+private:
+    CRenderContext& context;
+};
+
+CString GetName(const IPictureResource* resource) { return resource ? resource->GetFileName() : CString(); }
+
+Kernel::CPtr<const CBitmap> GetBitmap(const IPictureResource* resource, bool full) {
+    return resource ? resource->GetBitmap(full) : nullptr;
+}
+
+} // namespace
+
+MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.exchange(player); }
+
+// ---- Bitmaps
+
+void CRenderContext::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
+    DrawAsObject([&] { DoDrawBitmap(bitmap, rect, name); });
+}
+
+void CRenderContext::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
+                                const CArray<int>* counts) {
+    DrawAsObject([&] {
+        if (TC_VERIFY(!counts || CountsFit(path, *counts)))
+            DoDrawBitmapInPath(bitmap, rect, path, counts);
+    });
+}
+
+void CRenderContext::DrawBitmap(const CBitmap* bitmap, COutlineGenerator* generator) {
+    DrawAsObject([&] { DoDrawOutlineBitmap(bitmap, generator); });
+}
+
+void CRenderContext::DrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
+                                        const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
+    DrawAsObject([&] { DoDrawBitmapWithMask(bitmap, rect, mask, name); });
+}
+
+void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString& name,
+                                    const CFrameParams& frame) {
+    DrawAsObject([&] { DoDrawTiledFrame(bitmap, rect, name, frame); });
+}
+
+void CRenderContext::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) { TC_VERIFY(!"this kind cannot draw it"); }
+
+void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
+                                          const Kernel::CPtr<CMemoryBitmap>&, const CString& name) {
+    DoDrawBitmap(bitmap, rect, name);
+}
+
+void CRenderContext::DoDrawTiledFrame(const CBitmap*, const CRect&, const CString&, const CFrameParams&) {
+    TC_VERIFY(!"this kind cannot draw it");
+}
+
+// ---- Resources
+
+template <class Drawing>
+void CRenderContext::DrawResource(const IPictureResource* resource, const CRect& rect, Drawing drawing) {
+    DrawAsObject([&] {
+        if (const auto bitmap = GetBitmap(resource, GetDrawMode() != RC_DrawMode::MicroPreview))
+            drawing(bitmap.get(), GetName(resource));
+        else
+            DrawPictureBox(rect, GetName(resource), true);
+    });
+}
+
+void CRenderContext::DrawBitmapResource(const IPictureResource* resource, const CRect& rect) {
+    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString& name) { DoDrawBitmap(bitmap, rect, name); });
+}
+
+void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource, const CRect& rect,
+                                                const Kernel::CPtr<CMemoryBitmap>& mask) {
+    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString& name) { DoDrawBitmapWithMask(bitmap, rect, mask, name); });
+}
+
+void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
+                                            const CFrameParams& frame) {
+    DrawAsObject([&] { DoDrawTiledFrame(GetBitmap(resource, true).get(), rect, GetName(resource), frame); });
+}
+
+// ---- Metafiles
+
+void CRenderContext::PlayMetaFile(const MetafileHandle& metafile, const CRect& rect, const CString& name,
+                                  int options) {
+    DrawAsObject([&] {
+        const ClipAreaSession inside(*this, T2DArrayPoint(rect, true));
+        PlayMetaFileFromHandle(metafile, rect, name, options);
+    });
+}
+
+void CRenderContext::PlayWithRegisteredPlayer(const MetafileHandle& metafile, const CRect& rect,
+                                              const CString& name, int options, CDC* direct) {
+    const MetafilePlayer play    = metafilePlayer;
+    const bool           present = std::visit([](const auto& handle) { return handle != nullptr; }, metafile);
+    if (!play || !present || !play(*this, metafile, rect, options, direct))
+        DrawPictureBox(rect, name, true);
+}
+
+void CRenderContext::OutputFileDirect(const CString&, bool, int32_t, int32_t, const CRect&, const CRect&) {
+    TC_VERIFY(!"this kind cannot draw it");
+}
+
+void CRenderContext::OutputDataDirect(const char*, int32_t, const CRect&, const CRect&) { TC_VERIFY(!"this kind cannot draw it"); }
+
+// ---- The picture box
+
+void CRenderContext::DrawPictureBox(const CRect& rect, const CString& name, bool cross) {
+    DrawAsObject([&] {
+        // A cropped picture shows only its clip area, so that is where the box goes.
+        CRect box = rect;
+        if (const T2DPolyPolygon* area = GetClipArea(); area && !area->IsEmpty()) {
+            box = area->GetBBox();
+            box.DeflateRect(boxInset, boxInset);
+            box = GetWorldTransform().GetInverse().ApplyTo(box, false);
+        }
+
+        if (IsVector()) {
+            const CPenSession   pen(this, RGB(0, 0, 0), double(GetWorldTransform().ApplyTo(CSize(1, 1)).cx));
+            const CBrushSession hollow(this, CBrushNone());
+            Rectangle(box);
+        }
+        if (cross) {
+            const CSurfacePenSession   pen(this, CSurfacePen::Solid, 1, RGB(0, 0, 0));
+            const CSurfaceBrushSession hollow(this, nullptr);
+            SurfaceRectangle(box);
+            SurfaceLine(box.left, box.top, box.right, box.bottom);
+            SurfaceLine(box.right, box.top, box.left, box.bottom);
+        }
+        if (GetDeviceDC() && !name.empty())
+            DrawPictureName(box, name);
+    });
+}
+
+void CRenderContext::DrawPictureName(const CRect& box, const CString& name) {
+    CDC&      dc     = *GetDeviceDC();
+    const int height = dc.GetDeviceCaps(LOGPIXELSY) / 8;
+
+    CRect area = GetCurrentTransform().ApplyTo(box, false);
+    area.NormalizeRect();
+    if (area.Width() <= height || area.Height() <= height)
+        return;
+    area.DeflateRect(height / 2, height / 2);
+
+    // At other angles the corner of the area lies outside the box.
+    const bool     upright = GetCurrentTransform().GetRotation().GetAngle().Get() % 9000 == 0;
+    const unsigned format = DT_SINGLELINE | DT_NOPREFIX | DT_PATH_ELLIPSIS | (upright ? 0 : DT_CENTER | DT_VCENTER);
+
+    CGDIFont description(u"Arial", -height);
+    description.lfWeight         = 400;
+    description.lfPitchAndFamily = 0x24; // an outline font without serifs
+    CFont font;
+    font.CreateFontIndirectW(description.GetFont());
+
+    const CSynchronousRenderSession finished(this);
+    const int                       saved = dc.SaveDC();
+    dc.SelectObject(&font);
+    dc.SetTextColor(RGB(0, 0, 0));
+    dc.SetBkColor(RGB(255, 255, 255));
+    dc.SetBkMode(OPAQUE);
+    dc.SetTextAlign(TA_LEFT | TA_TOP);
+    dc.SetTextCharacterExtra(0);
+    dc.DrawText(name, area, format);
+    dc.RestoreDC(saved);
+}
+
+} // namespace TovixGDI
