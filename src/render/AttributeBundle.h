@@ -30,7 +30,7 @@ protected:
 
     // May the stock object stand for this none fill, and for any none transparency?
     virtual bool IsPlainNoneFill(const CFill&) const = 0;
-    virtual bool IsPlainNoneTransparency() const = 0;
+    virtual bool IsPlainNoneTransparency() const     = 0;
 
     bool SharesAllWith(const CAttributeBundle&) const;
 

@@ -35,10 +35,18 @@ std::unique_ptr<CDevice> CDevice::Clone() const {
     return copy;
 }
 
-bool CDevice::PolyPolygon(const T2DArrayPoint&, const CArray<int>&) { return TC_VERIFY(!"this device is not drawn on"); }
-bool CDevice::LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>&) { return TC_VERIFY(!"this device is not drawn on"); }
-void CDevice::BlendBitmap(const CBitmap*, const CRect&, Texture::SourceSampler) { TC_VERIFY(!"this device is not drawn on"); }
-bool CDevice::BlendBitmapAsPoly(const CBitmap*, const CRect&, Texture::SourceSampler) { return TC_VERIFY(!"this device is not drawn on"); }
+bool CDevice::PolyPolygon(const T2DArrayPoint&, const CArray<int>&) {
+    return TC_VERIFY(!"this device is not drawn on");
+}
+bool CDevice::LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>&) {
+    return TC_VERIFY(!"this device is not drawn on");
+}
+void CDevice::BlendBitmap(const CBitmap*, const CRect&, Texture::SourceSampler) {
+    TC_VERIFY(!"this device is not drawn on");
+}
+bool CDevice::BlendBitmapAsPoly(const CBitmap*, const CRect&, Texture::SourceSampler) {
+    return TC_VERIFY(!"this device is not drawn on");
+}
 
 const CFill* CDevice::SetFill(const CFill* fill) { return std::exchange(state.fill, fill); }
 void         CDevice::SetTransparency(const CFill* transparency) { state.transparency = transparency; }
@@ -62,7 +70,9 @@ void CDevice::SetReColour(const CColour* colour) {
 
 void CDevice::SetShade(int shade) { state.shade = shade; }
 void CDevice::SetDrawMode(const CDrawMode* mode) { state.drawMode = mode; }
-void CDevice::SetColourAttributes(const CColourAttributes* attributes) { state.colourAttributes = attributes; }
+void CDevice::SetColourAttributes(const CColourAttributes* attributes) {
+    state.colourAttributes = attributes;
+}
 
 void CDevice::SetTransparencyAttributes(const CTransparencyAttributes* attributes) {
     state.transparencyAttributes = attributes;
@@ -94,7 +104,9 @@ Kernel::CPtr<CBitmap> CDevice::ProcessDeviceBitmap(const CBitmap* bitmap) const 
     return copy;
 }
 
-TagDrawQuality CDevice::SetDrawQuality(TagDrawQuality quality) { return std::exchange(state.drawQuality, quality); }
+TagDrawQuality CDevice::SetDrawQuality(TagDrawQuality quality) {
+    return std::exchange(state.drawQuality, quality);
+}
 bool CDevice::SetSmoothDraw(bool smooth) { return std::exchange(state.smoothDraw, smooth); }
 void CDevice::SetTextQuality(TextQuality::Type quality) { state.textQuality = quality; }
 void CDevice::AttachDeviceDC(CDC* dc) { state.deviceDC = dc; }

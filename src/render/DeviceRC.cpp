@@ -30,11 +30,16 @@ T2DLtGeneral CDeviceRC::GetRasterTransform() const {
 void CDeviceRC::DoCurve(const T2DCurve&) { TC_VERIFY(!"only marks are drawn here"); }
 void CDeviceRC::DoPolyCurve(const T2DPolyCurve&) { TC_VERIFY(!"only marks are drawn here"); }
 void CDeviceRC::DoPolygon(const T2DArrayPoint&) { TC_VERIFY(!"only marks are drawn here"); }
-void CDeviceRC::DoPolyPolygon(const T2DArrayPoint&, const CArray<int>&) { TC_VERIFY(!"only marks are drawn here"); }
+void CDeviceRC::DoPolyPolygon(const T2DArrayPoint&, const CArray<int>&) {
+    TC_VERIFY(!"only marks are drawn here");
+}
 void CDeviceRC::DoPolyLine(const T2DArrayPoint&) { TC_VERIFY(!"only marks are drawn here"); }
-void CDeviceRC::DoDrawBitmap(const CBitmap*, const CRect&, const CString&) { TC_VERIFY(!"only marks are drawn here"); }
+void CDeviceRC::DoDrawBitmap(const CBitmap*, const CRect&, const CString&) {
+    TC_VERIFY(!"only marks are drawn here");
+}
 
-void CDeviceRC::ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&, bool) {
+void CDeviceRC::ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
+                               bool) {
     TC_VERIFY(!"only marks are drawn here");
 }
 

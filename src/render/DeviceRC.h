@@ -26,7 +26,8 @@ protected:
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>&) override;
     void DoPolyLine(const T2DArrayPoint&) override;
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString&) override;
-    void ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&, bool) override;
+    void ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
+                        bool) override;
 };
 
 } // namespace TovixGDI

@@ -7,7 +7,8 @@ namespace TovixGDI {
 
 int DrawingLineRendererRC::SetPolyFillMode(int mode) { return context->SetPolyFillMode(mode); }
 
-void DrawingLineRendererRC::LineStylePolyPolygon(const T2DArrayPoint& points, const std::vector<int>& counts) {
+void DrawingLineRendererRC::LineStylePolyPolygon(const T2DArrayPoint&    points,
+                                                 const std::vector<int>& counts) {
     context->LineStylePolyPolygon(points, counts);
 }
 
@@ -28,7 +29,9 @@ const CGDIBrush* DrawingLineRendererRC::PopBrush() { return context->PopBrush();
 void             DrawingLineRendererRC::PushReColour(const CColour* colour) { context->PushReColour(colour); }
 const CColour*   DrawingLineRendererRC::PopReColour() { return context->PopReColour(); }
 
-void DrawingLineRendererRC::PushWorldTransform(const T2DLtGeneral& transform) { context->PushWorldTransform(transform); }
+void DrawingLineRendererRC::PushWorldTransform(const T2DLtGeneral& transform) {
+    context->PushWorldTransform(transform);
+}
 
 T2DLtGeneral DrawingLineRendererRC::PopWorldTransform() { return context->PopWorldTransform(); }
 T2DLtGeneral DrawingLineRendererRC::GetTopWorldTransform() const { return context->GetTopWorldTransform(); }
@@ -36,7 +39,9 @@ T2DLtGeneral DrawingLineRendererRC::GetViewTransform() const { return context->G
 T2DLtGeneral DrawingLineRendererRC::GetCurrentTransform() const { return context->GetCurrentTransform(); }
 T2DLtGeneral DrawingLineRendererRC::GetRasterTransform() const { return context->GetRasterTransform(); }
 
-unsigned DrawingLineRendererRC::GetWorldTransformStackSize() const { return context->GetWorldTransformStackSize(); }
+unsigned DrawingLineRendererRC::GetWorldTransformStackSize() const {
+    return context->GetWorldTransformStackSize();
+}
 
 void DrawingLineRendererRC::PolyPolygon(const T2DArrayPoint& points, const std::vector<int>& counts) {
     context->PolyPolygon(points, counts);
@@ -56,7 +61,8 @@ void DrawingLineRendererRC::DrawBitmap(const CBitmap* bitmap, COutlineGenerator*
     context->DrawBitmap(bitmap, generator);
 }
 
-void DrawingLineRendererRC::BlendBitmap(const CBitmap* bitmap, const CRect& rect, Texture::SourceSampler sampler) {
+void DrawingLineRendererRC::BlendBitmap(const CBitmap* bitmap, const CRect& rect,
+                                        Texture::SourceSampler sampler) {
     const CSynchronousRenderSession inOrder(context);
     if (CDevice* device = GetDevice())
         device->BlendBitmap(bitmap, rect, sampler);
@@ -67,12 +73,18 @@ bool DrawingLineRendererRC::BlendBitmapAsPoly(const CBitmap* bitmap, const CRect
     return GetDevice() && GetDevice()->BlendBitmapAsPoly(bitmap, rect, Texture::Smooth);
 }
 
-bool  DrawingLineRendererRC::ApplyClipping(CRect& rect) const { return GetDevice() && GetDevice()->ApplyClipping(rect); }
-bool  DrawingLineRendererRC::AlphaDestination() const { return GetDevice() && GetDevice()->AlphaDestination(); }
+bool DrawingLineRendererRC::ApplyClipping(CRect& rect) const {
+    return GetDevice() && GetDevice()->ApplyClipping(rect);
+}
+bool DrawingLineRendererRC::AlphaDestination() const {
+    return GetDevice() && GetDevice()->AlphaDestination();
+}
 CRect DrawingLineRendererRC::GetFrameClipRect() const { return context->GetFrameClipRect(); }
 
 CDevice*     DrawingLineRendererRC::GetDevice() const { return context->GetDevice(); }
-const CFill* DrawingLineRendererRC::GetDeviceFill() const { return GetDevice() ? GetDevice()->GetFill() : nullptr; }
+const CFill* DrawingLineRendererRC::GetDeviceFill() const {
+    return GetDevice() ? GetDevice()->GetFill() : nullptr;
+}
 
 const CFill* DrawingLineRendererRC::GetDeviceTransparency() const {
     return GetDevice() ? GetDevice()->GetTransparency() : nullptr;

@@ -11,7 +11,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr BYTE symbolCharSet = 2;
+constexpr BYTE symbolCharSet  = 2;
 constexpr auto descriptionKey = IClassProperty::VALUE_TAG;
 
 void SetFaceName(LOGFONTW& font, const CString& face) {
@@ -28,7 +28,9 @@ void Tame(LOGFONTW& font) {
     font.lfWidth  = std::clamp(font.lfWidth, -largest, largest);
 }
 
-std::span<const WORD> GlyphsOf(const CWordArray* glyphs) { return glyphs ? std::span(*glyphs) : std::span<const WORD>(); }
+std::span<const WORD> GlyphsOf(const CWordArray* glyphs) {
+    return glyphs ? std::span(*glyphs) : std::span<const WORD>();
+}
 
 CSize MeasureWrapped(const LOGFONTW& description, const CString& text, int width) {
     CFont font;
@@ -122,7 +124,9 @@ int CGDIFont::GetFontWidth(int height) const {
     return metrics.tmAveCharWidth;
 }
 
-int CGDIFont::GetGlyphID(char16_t character) const { return int(fonts::FontFace::Match(*this)->Glyph(character)); }
+int CGDIFont::GetGlyphID(char16_t character) const {
+    return int(fonts::FontFace::Match(*this)->Glyph(character));
+}
 
 bool CGDIFont::GetCharABCWidthsW(UINT first, UINT last, ABC* widths) const {
     if (!widths || first > last || last > 0xFFFF)
@@ -150,9 +154,12 @@ bool CGDIFont::GetWidths(CDWordArray& advances, const CWordArray& glyphs) const 
 
 // ---- Boxes
 
-CSize CGDIFont::GetTextExtent(const CString& text, bool ansi) const { return GetNominalBBox(text, nullptr, 0, ansi).Size(); }
+CSize CGDIFont::GetTextExtent(const CString& text, bool ansi) const {
+    return GetNominalBBox(text, nullptr, 0, ansi).Size();
+}
 
-CRect CGDIFont::GetNominalBBox(const CString& text, const CWordArray* glyphs, int wrapWidth, bool ansi) const {
+CRect CGDIFont::GetNominalBBox(const CString& text, const CWordArray* glyphs, int wrapWidth,
+                               bool ansi) const {
     if (ansi)
         return GetNominalBBox(ThroughCodePage(text), glyphs, wrapWidth, false);
 
@@ -174,13 +181,14 @@ CRect CGDIFont::GetNominalBBox(const CString& text, bool ansi, const CDWordArray
     return box;
 }
 
-CRect CGDIFont::GetBBox(CPoint origin, const CString& text, const CWordArray* glyphs, const CDWordArray* advances,
-                        bool ansi) const {
+CRect CGDIFont::GetBBox(CPoint origin, const CString& text, const CWordArray* glyphs,
+                        const CDWordArray* advances, bool ansi) const {
     const fonts::FontSize size(*this);
     const auto            widths = advances ? std::span(*advances) : std::span<const DWORD>();
 
     T2DPolyDblCurve outline;
-    for (const auto& place : fonts::ShapeText(size, ansi ? ThroughCodePage(text) : text, GlyphsOf(glyphs), widths))
+    for (const auto& place :
+         fonts::ShapeText(size, ansi ? ThroughCodePage(text) : text, GlyphsOf(glyphs), widths))
         size.Outline(place.glyph, T2DDblPoint(place.x, place.y), {}, &outline);
 
     T2DDblRect ink;

@@ -43,7 +43,8 @@ void GlyphPolygons::Append(const fonts::GlyphPlace& place, CPoint origin, T2DPol
 
     const size_t first = out.points.size();
     out.points.resize(first + polygons.points.size());
-    std::ranges::transform(polygons.points, out.points.begin() + first, [shift](CPoint point) { return point + shift; });
+    std::ranges::transform(polygons.points, out.points.begin() + first,
+                           [shift](CPoint point) { return point + shift; });
     out.counts.insert(out.counts.end(), polygons.counts.begin(), polygons.counts.end());
 }
 

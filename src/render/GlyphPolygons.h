@@ -11,7 +11,9 @@ class GlyphPolygons {
 public:
     GlyphPolygons(const LOGFONTW& font, double flatness) : font(font), flatness(flatness), size(font) {}
 
-    bool IsFor(const LOGFONTW& other, double otherFlatness) const { return flatness == otherFlatness && font == other; }
+    bool IsFor(const LOGFONTW& other, double otherFlatness) const {
+        return flatness == otherFlatness && font == other;
+    }
 
     const fonts::FontSize& GetSize() const { return size; }
 

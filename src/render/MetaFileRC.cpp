@@ -18,7 +18,8 @@ TOVIX_CLASS_IMPL(CMetaFileObject, nullptr, 0)
 void CMetaFileObject::Execute(CRenderContext*) const { TC_VERIFY(!"every kind overrides this"); }
 void CMetaFileObject::SerializeMetaFile(CGDIArchive*) { TC_VERIFY(!"every kind overrides this"); }
 
-CMetaFileRC::CMetaFileRC(CGDIArchive* openForStoring) : CRenderContext(RC_ColourOrder::Bgr), archive(*openForStoring) {}
+CMetaFileRC::CMetaFileRC(CGDIArchive* openForStoring)
+    : CRenderContext(RC_ColourOrder::Bgr), archive(*openForStoring) {}
 
 bool CMetaFileRC::Create(const CRect& page) {
     archive << RecordId::head << page.left << page.top << page.right << page.bottom;

@@ -112,7 +112,9 @@ DWORD CRenderContext::SetRCFlags(DWORD word) {
     return std::exchange(flags, word);
 }
 
-bool CRenderContext::SetRCFlag(DWORD bits, bool on) { return SetRCFlags(on ? flags | bits : flags & ~bits) & bits; }
+bool CRenderContext::SetRCFlag(DWORD bits, bool on) {
+    return SetRCFlags(on ? flags | bits : flags & ~bits) & bits;
+}
 
 RC_PicMode CRenderContext::SetPicMode(RC_PicMode mode) {
     return std::exchange(picMode, mode == RC_PicMode{} ? RC_PicMode::Records : mode);
@@ -139,7 +141,9 @@ RC_BitmapSmoothing CRenderContext::SetBitmapSmoothing(RC_BitmapSmoothing smoothi
     return std::exchange(bitmapSmoothing, smoothing);
 }
 
-bool CRenderContext::SetDeviceSmoothDraw(bool smooth) { return GetDevice() && GetDevice()->SetSmoothDraw(smooth); }
+bool CRenderContext::SetDeviceSmoothDraw(bool smooth) {
+    return GetDevice() && GetDevice()->SetSmoothDraw(smooth);
+}
 bool CRenderContext::GetDeviceSmoothDraw() const { return GetDevice() && GetDevice()->GetSmoothDraw(); }
 
 int CRenderContext::SetPolyFillMode(int mode) {

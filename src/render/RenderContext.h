@@ -408,7 +408,7 @@ private:
     mutable int              uncountedDepth     = 0;
     CObjectCounts*           objectCounts       = nullptr;
 
-    std::unique_ptr<Texture::CTextureBase> textureBase;
+    std::unique_ptr<Texture::CTextureBase>      textureBase;
     std::vector<std::unique_ptr<GlyphPolygons>> recentFonts; // the last one used comes first
 };
 

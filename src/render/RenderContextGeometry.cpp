@@ -22,11 +22,17 @@ int HalfOf(int64_t value) { return int(value / 2); }
 
 } // namespace
 
-void CRenderContext::Curve(const T2DCurve& curve) { DrawAsObject([&] { DoCurve(curve); }); }
+void CRenderContext::Curve(const T2DCurve& curve) {
+    DrawAsObject([&] { DoCurve(curve); });
+}
 
-void CRenderContext::PolyCurve(const T2DPolyCurve& curves) { DrawAsObject([&] { DoPolyCurve(curves); }); }
+void CRenderContext::PolyCurve(const T2DPolyCurve& curves) {
+    DrawAsObject([&] { DoPolyCurve(curves); });
+}
 
-void CRenderContext::Polygon(const T2DArrayPoint& points) { DrawAsObject([&] { DoPolygon(points); }); }
+void CRenderContext::Polygon(const T2DArrayPoint& points) {
+    DrawAsObject([&] { DoPolygon(points); });
+}
 
 void CRenderContext::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     DrawAsObject([&] {
@@ -35,9 +41,13 @@ void CRenderContext::PolyPolygon(const T2DArrayPoint& points, const CArray<int>&
     });
 }
 
-void CRenderContext::PolyLine(const T2DArrayPoint& points) { DrawAsObject([&] { DoPolyLine(points); }); }
+void CRenderContext::PolyLine(const T2DArrayPoint& points) {
+    DrawAsObject([&] { DoPolyLine(points); });
+}
 
-void CRenderContext::PolyLine(const T2DCurve& curve) { DrawAsObject([&] { DoPolyLine(curve.GetPoints()); }); }
+void CRenderContext::PolyLine(const T2DCurve& curve) {
+    DrawAsObject([&] { DoPolyLine(curve.GetPoints()); });
+}
 
 void CRenderContext::PolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
     DrawAsObject([&] {
@@ -167,7 +177,9 @@ void CRenderContext::DoPolyPolyline(const T2DArrayPoint& points, const CArray<in
 
 // ---- To the device
 
-void CRenderContext::ProcessPolygon(const T2DArrayPoint& points) { ProcessPolyPolygon(points, *SingleCount(points)); }
+void CRenderContext::ProcessPolygon(const T2DArrayPoint& points) {
+    ProcessPolyPolygon(points, *SingleCount(points));
+}
 
 void CRenderContext::ProcessPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     CDevice* device = GetDevice();

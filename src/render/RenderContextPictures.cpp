@@ -61,9 +61,11 @@ void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, co
     DrawAsObject([&] { DoDrawTiledFrame(bitmap, rect, name, frame); });
 }
 
-void CRenderContext::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) { TC_VERIFY(!"this kind cannot draw it"); }
+void CRenderContext::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) {
+    TC_VERIFY(!"this kind cannot draw it");
+}
 
-void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
+void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect&                rect,
                                           const Kernel::CPtr<CMemoryBitmap>&, const CString& name) {
     DoDrawBitmap(bitmap, rect, name);
 }
@@ -85,12 +87,15 @@ void CRenderContext::DrawResource(const IPictureResource* resource, const CRect&
 }
 
 void CRenderContext::DrawBitmapResource(const IPictureResource* resource, const CRect& rect) {
-    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString& name) { DoDrawBitmap(bitmap, rect, name); });
+    DrawResource(resource, rect,
+                 [&](const CBitmap* bitmap, const CString& name) { DoDrawBitmap(bitmap, rect, name); });
 }
 
 void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource, const CRect& rect,
                                                 const Kernel::CPtr<CMemoryBitmap>& mask) {
-    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString& name) { DoDrawBitmapWithMask(bitmap, rect, mask, name); });
+    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString& name) {
+        DoDrawBitmapWithMask(bitmap, rect, mask, name);
+    });
 }
 
 void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
@@ -120,7 +125,9 @@ void CRenderContext::OutputFileDirect(const CString&, bool, int32_t, int32_t, co
     TC_VERIFY(!"this kind cannot draw it");
 }
 
-void CRenderContext::OutputDataDirect(const char*, int32_t, const CRect&, const CRect&) { TC_VERIFY(!"this kind cannot draw it"); }
+void CRenderContext::OutputDataDirect(const char*, int32_t, const CRect&, const CRect&) {
+    TC_VERIFY(!"this kind cannot draw it");
+}
 
 // ---- The picture box
 
@@ -163,7 +170,8 @@ void CRenderContext::DrawPictureName(const CRect& box, const CString& name) {
 
     // At other angles the corner of the area lies outside the box.
     const bool     upright = GetCurrentTransform().GetRotation().GetAngle().Get() % 9000 == 0;
-    const unsigned format = DT_SINGLELINE | DT_NOPREFIX | DT_PATH_ELLIPSIS | (upright ? 0 : DT_CENTER | DT_VCENTER);
+    const unsigned format =
+        DT_SINGLELINE | DT_NOPREFIX | DT_PATH_ELLIPSIS | (upright ? 0 : DT_CENTER | DT_VCENTER);
 
     CGDIFont description(u"Arial", -height);
     description.lfWeight         = 400;

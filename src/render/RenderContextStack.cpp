@@ -86,9 +86,9 @@ void CRenderContextStack::Destroy() {
 
 // ---- Paint
 
-void             CRenderContextStack::PushPen(const CGDIPen* pen) { stacks.pens.Push(OrNull(pen)); }
-const CGDIPen*   CRenderContextStack::PopPen() { return stacks.pens.Pop(); }
-void             CRenderContextStack::PushBrush(const CGDIBrush* brush) { stacks.brushes.Push(OrNull(brush)); }
+void           CRenderContextStack::PushPen(const CGDIPen* pen) { stacks.pens.Push(OrNull(pen)); }
+const CGDIPen* CRenderContextStack::PopPen() { return stacks.pens.Pop(); }
+void           CRenderContextStack::PushBrush(const CGDIBrush* brush) { stacks.brushes.Push(OrNull(brush)); }
 const CGDIBrush* CRenderContextStack::PopBrush() { return stacks.brushes.Pop(); }
 void             CRenderContextStack::PushEdge(const CGDIPen* edge) { stacks.edges.Push(OrNull(edge)); }
 const CGDIPen*   CRenderContextStack::PopEdge() { return stacks.edges.Pop(); }
@@ -108,7 +108,9 @@ T CRenderContextStack::PopAndTell(AttributeStack<T>& stack, Setter setter) {
     return popped;
 }
 
-void CRenderContextStack::PushFont(const CGDIFont* font) { PushAndTell(stacks.fonts, OrNull(font), &CDevice::SetFont); }
+void CRenderContextStack::PushFont(const CGDIFont* font) {
+    PushAndTell(stacks.fonts, OrNull(font), &CDevice::SetFont);
+}
 const CGDIFont* CRenderContextStack::PopFont() { return PopAndTell(stacks.fonts, &CDevice::SetFont); }
 
 void CRenderContextStack::PushPaperTexture(const CFill* texture, int flag) {
@@ -141,20 +143,28 @@ const CLineStyle* CRenderContextStack::LineStyle() const { return CurrentPen()->
 void CRenderContextStack::PushColourMapper(const CColourMapper* mapper) { stacks.colourMappers.Push(mapper); }
 const CColourMapper* CRenderContextStack::PopColourMapper() { return stacks.colourMappers.Pop(); }
 
-void CRenderContextStack::PushReColour(const CColour* colour) { PushAndTell(stacks.reColours, colour, &CDevice::SetReColour); }
-const CColour* CRenderContextStack::PopReColour() { return PopAndTell(stacks.reColours, &CDevice::SetReColour); }
+void CRenderContextStack::PushReColour(const CColour* colour) {
+    PushAndTell(stacks.reColours, colour, &CDevice::SetReColour);
+}
+const CColour* CRenderContextStack::PopReColour() {
+    return PopAndTell(stacks.reColours, &CDevice::SetReColour);
+}
 
 void CRenderContextStack::PushShade(int shade) { PushAndTell(stacks.shades, shade, &CDevice::SetShade); }
 int  CRenderContextStack::PopShade() { return PopAndTell(stacks.shades, &CDevice::SetShade); }
 
-void CRenderContextStack::PushImageAdjustments(const CFilterParams* adjustments) { stacks.imageAdjustments.Push(adjustments); }
+void CRenderContextStack::PushImageAdjustments(const CFilterParams* adjustments) {
+    stacks.imageAdjustments.Push(adjustments);
+}
 
 const CFilterParams* CRenderContextStack::PopImageAdjustments() {
     const CSynchronousRenderSession finished(this);
     return stacks.imageAdjustments.Pop();
 }
 
-void CRenderContextStack::PushDrawMode(const CDrawMode* mode) { PushAndTell(stacks.drawModes, mode, &CDevice::SetDrawMode); }
+void CRenderContextStack::PushDrawMode(const CDrawMode* mode) {
+    PushAndTell(stacks.drawModes, mode, &CDevice::SetDrawMode);
+}
 
 const CDrawMode* CRenderContextStack::PopDrawMode() {
     const CSynchronousRenderSession finished(this);
@@ -197,7 +207,9 @@ const CGDIColourTransform* CRenderContextStack::GetColourTransform() const {
 
 // ---- Groups
 
-void CRenderContextStack::PushLayerEffects(const CLayerEffects* effects) { stacks.layerEffects.Push(effects); }
+void CRenderContextStack::PushLayerEffects(const CLayerEffects* effects) {
+    stacks.layerEffects.Push(effects);
+}
 const CLayerEffects* CRenderContextStack::PopLayerEffects() { return stacks.layerEffects.Pop(); }
 
 void    CRenderContextStack::PushLayer(const RenderContextLayer& layer) { stacks.layers.Push(layer); }
@@ -226,8 +238,12 @@ CRect CRenderContextStack::GetFrameClipRect() const {
     return common;
 }
 
-void  CRenderContextStack::SetDeviceClipRect(const CRect& rect) { TellDevice(&CDevice::SetDeviceClipRect, rect); }
-CRect CRenderContextStack::GetDeviceClipRect() const { return device ? device->GetDeviceClipRect() : CRect(); }
+void CRenderContextStack::SetDeviceClipRect(const CRect& rect) {
+    TellDevice(&CDevice::SetDeviceClipRect, rect);
+}
+CRect CRenderContextStack::GetDeviceClipRect() const {
+    return device ? device->GetDeviceClipRect() : CRect();
+}
 
 void CRenderContextStack::AddDeviceClipRegion(const CRect& rect) {
     if (!rect.IsRectEmpty())
@@ -282,7 +298,9 @@ T2DPolyPolygon CRenderContextStack::ProcessClipArea(const T2DArrayPoint* points,
     return counts ? T2DPolyPolygon(*points, *counts) : T2DPolyPolygon(*points);
 }
 
-void CRenderContextStack::UpdateClipArea() { TellDevice(&CDevice::SetClipArea, &stacks.clipAreas.Top().polygons); }
+void CRenderContextStack::UpdateClipArea() {
+    TellDevice(&CDevice::SetClipArea, &stacks.clipAreas.Top().polygons);
+}
 
 // ---- Transforms
 

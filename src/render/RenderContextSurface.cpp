@@ -17,9 +17,7 @@ void MapPoints(const T2DLtGeneral& transform, POINT* points, int count) {
         points[i] = transform.ApplyTo(CPoint(points[i]));
 }
 
-CRect Square(CPoint centre, int size) {
-    return CRect(centre - CSize(size / 2, size / 2), CSize(size, size));
-}
+CRect Square(CPoint centre, int size) { return CRect(centre - CSize(size / 2, size / 2), CSize(size, size)); }
 
 std::unique_ptr<CSurfaceBrush> MakeBlackBrush() {
     const CRGBColour black;
@@ -68,7 +66,9 @@ DWORD CRenderContextSurface::Rop2ToRop3(int rop2) {
     return PATCOPY;
 }
 
-void CRenderContextSurface::PushSurfacePen(const CSurfacePen* pen) { surfacePens.Push(pen ? pen : defaultPen.get()); }
+void CRenderContextSurface::PushSurfacePen(const CSurfacePen* pen) {
+    surfacePens.Push(pen ? pen : defaultPen.get());
+}
 const CSurfacePen* CRenderContextSurface::PopSurfacePen() { return surfacePens.Pop(); }
 
 void CRenderContextSurface::PushSurfaceBrush(const CSurfaceBrush* brush) {
@@ -113,7 +113,9 @@ bool CRenderContextSurface::DeviceLine(int x1, int y1, int x2, int y2) {
     return DeviceLineTo(x2, y2);
 }
 
-bool CRenderContextSurface::DeviceRectangle(const CRect& rect) { return DevicePolygon(T2DArrayPoint(rect, true)); }
+bool CRenderContextSurface::DeviceRectangle(const CRect& rect) {
+    return DevicePolygon(T2DArrayPoint(rect, true));
+}
 
 bool CRenderContextSurface::DeviceRectangle(int left, int top, int right, int bottom) {
     return DeviceRectangle(CRect(left, top, right, bottom));
@@ -203,14 +205,16 @@ bool CRenderContextSurface::DevicePolygon(const T2DArrayPoint& points) {
 bool CRenderContextSurface::DevicePolyPolyline(const T2DPolyPolygon& lines) {
     const T2DArrayPoint mapped = ToDevice(lines.points);
     const CArray<int>&  counts = lines.counts;
-    return TC_VERIFY(CountsFit(mapped, counts)) &&
-           DrawOnDCs([&](CDC& dc) { return dc.PolyPolyline(mapped.data(), counts.data(), int(counts.size())); });
+    return TC_VERIFY(CountsFit(mapped, counts)) && DrawOnDCs([&](CDC& dc) {
+               return dc.PolyPolyline(mapped.data(), counts.data(), int(counts.size()));
+           });
 }
 
 bool CRenderContextSurface::DevicePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     const T2DArrayPoint mapped = ToDevice(points);
-    return TC_VERIFY(CountsFit(mapped, counts)) &&
-           DrawOnDCs([&](CDC& dc) { return dc.PolyPolygon(mapped.data(), counts.data(), int(counts.size())); });
+    return TC_VERIFY(CountsFit(mapped, counts)) && DrawOnDCs([&](CDC& dc) {
+               return dc.PolyPolygon(mapped.data(), counts.data(), int(counts.size()));
+           });
 }
 
 bool CRenderContextSurface::DevicePolyPolygon(const T2DPolyPolygon& shape) {
@@ -218,7 +222,9 @@ bool CRenderContextSurface::DevicePolyPolygon(const T2DPolyPolygon& shape) {
 }
 
 // One pixel, but never less than a logical unit
-double CRenderContextSurface::GetSurfaceFlatness() const { return std::max(1.0, GetInverseTransform().ApplyTo(1.0)); }
+double CRenderContextSurface::GetSurfaceFlatness() const {
+    return std::max(1.0, GetInverseTransform().ApplyTo(1.0));
+}
 
 void CRenderContextSurface::DeviceCurve(const T2DCurve& curve) {
     T2DArrayPoint points;
@@ -256,14 +262,20 @@ void CRenderContextSurface::DeviceOutline(const T2DOutline& outline) {
 // ---- Coordinates
 
 void CRenderContextSurface::LPtoDP(CPoint& point) const { LPtoDP(&point, 1); }
-void CRenderContextSurface::LPtoDP(POINT* points, int count) const { MapPoints(GetCurrentTransform(), points, count); }
+void CRenderContextSurface::LPtoDP(POINT* points, int count) const {
+    MapPoints(GetCurrentTransform(), points, count);
+}
 void CRenderContextSurface::LPtoDP(SIZE* size) const { *size = GetCurrentTransform().ApplyTo(CSize(*size)); }
 void CRenderContextSurface::LPtoDP(RECT* rect) const { *rect = GetCurrentTransform().ApplyTo(*rect, false); }
 void CRenderContextSurface::DPtoLP(CPoint& point) const { DPtoLP(&point, 1); }
-void CRenderContextSurface::DPtoLP(POINT* points, int count) const { MapPoints(GetInverseTransform(), points, count); }
+void CRenderContextSurface::DPtoLP(POINT* points, int count) const {
+    MapPoints(GetInverseTransform(), points, count);
+}
 void CRenderContextSurface::DPtoLP(SIZE* size) const { *size = GetInverseTransform().ApplyTo(CSize(*size)); }
 void CRenderContextSurface::DPtoLP(RECT* rect) const { *rect = GetInverseTransform().ApplyTo(*rect, false); }
-void CRenderContextSurface::LPtoMaxDP(RECT* rect) const { *rect = GetCurrentTransform().ApplyToMaxRect(*rect); }
+void CRenderContextSurface::LPtoMaxDP(RECT* rect) const {
+    *rect = GetCurrentTransform().ApplyToMaxRect(*rect);
+}
 
 void CRenderContextSurface::DeviceAlign(CPoint& point, const T2DLtGeneral& toDevice) const {
     const T2DDblPoint exact = toDevice.ApplyTo(T2DDblPoint(point));

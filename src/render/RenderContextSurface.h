@@ -104,7 +104,7 @@ private:
     template <class Primitive>
     bool DrawOnDCs(Primitive);
 
-    void DevicePolygons(const T2DPolyPolygon&, bool closed);
+    void          DevicePolygons(const T2DPolyPolygon&, bool closed);
     T2DArrayPoint ToDevice(T2DArrayPoint) const;
     double        GetSurfaceFlatness() const;
 

@@ -39,7 +39,8 @@ std::span<const Element> SpanOf(const std::vector<Element>* array) {
 
 class WindingSession : Session {
 public:
-    explicit WindingSession(CRenderContext& context) : context(context), previous(context.SetPolyFillMode(WINDING)) {}
+    explicit WindingSession(CRenderContext& context)
+        : context(context), previous(context.SetPolyFillMode(WINDING)) {}
     ~WindingSession() { context.SetPolyFillMode(previous); }
 
 private:
@@ -74,8 +75,8 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align,
     });
 }
 
-void CRenderContext::TextOutW(CPoint point, const CString& text, const CDWordArray& advances, const CRect* clip,
-                              unsigned align, bool ansi) {
+void CRenderContext::TextOutW(CPoint point, const CString& text, const CDWordArray& advances,
+                              const CRect* clip, unsigned align, bool ansi) {
     TextOutW(point, text, nullptr, advances, clip, align, ansi);
 }
 
@@ -146,8 +147,8 @@ void CRenderContext::TextOutWrapped(const CRect& rect, const CString& text, unsi
 
 // ---- Measuring
 
-CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, const CDWordArray& advances, unsigned align,
-                                  bool ansi) const {
+CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, const CDWordArray& advances,
+                                  unsigned align, bool ansi) const {
     const CRect box = CurrentFont()->GetNominalBBox(text, ansi, &advances);
     return Moved(box, GetOffsetForAlignment(point, box, align));
 }
@@ -213,7 +214,8 @@ GlyphPolygons& CRenderContext::GetGlyphPolygons() {
     const CGDIFont& font     = *CurrentFont();
     const double    flatness = GetDeviceCurveFlatness();
 
-    auto found = std::ranges::find_if(recentFonts, [&](const auto& kept) { return kept->IsFor(font, flatness); });
+    auto found =
+        std::ranges::find_if(recentFonts, [&](const auto& kept) { return kept->IsFor(font, flatness); });
     if (found == recentFonts.end()) {
         if (recentFonts.size() == fontsKept)
             recentFonts.pop_back();
@@ -234,7 +236,8 @@ void CRenderContext::FillFlatText(CPoint origin, const CString& text, const CWor
             PolyPolygon(*shape);
         shape->RemoveAll();
     };
-    for (const fonts::GlyphPlace& place : fonts::ShapeText(font.GetSize(), text, SpanOf(glyphs), SpanOf(advances))) {
+    for (const fonts::GlyphPlace& place :
+         fonts::ShapeText(font.GetSize(), text, SpanOf(glyphs), SpanOf(advances))) {
         font.Append(place, origin, *shape);
         if (!together)
             fillShape();
@@ -242,16 +245,17 @@ void CRenderContext::FillFlatText(CPoint origin, const CString& text, const CWor
     fillShape();
 }
 
-void CRenderContext::DrawTextUnderlineAndStrikeout(CPoint origin, const CString& text, const CDWordArray* advances,
-                                                   bool ansi) {
+void CRenderContext::DrawTextUnderlineAndStrikeout(CPoint origin, const CString& text,
+                                                   const CDWordArray* advances, bool ansi) {
     const CGDIFont&    font = *CurrentFont();
     OUTLINETEXTMETRICW metrics;
     if (!font.GetOutlineTextMetricsW(metrics))
         return;
     const int width = advances ? SumOfAdvances(*advances) : font.GetTextExtent(text, ansi).cx;
 
-    const T2DLtGeneral alongBaseline = T2DLtRotate(fonts::FontSize(font).turn) + T2DLtTranslate(origin.x, origin.y);
-    const auto         drawBar       = [&](int position, int thickness) {
+    const T2DLtGeneral alongBaseline =
+        T2DLtRotate(fonts::FontSize(font).turn) + T2DLtTranslate(origin.x, origin.y);
+    const auto drawBar = [&](int position, int thickness) {
         T2DArrayPoint bar(CRect(CPoint() - CSize(0, position), CSize(width, thickness)), true);
         bar.Transform(alongBaseline);
         Polygon(bar);

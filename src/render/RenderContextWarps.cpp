@@ -29,14 +29,16 @@ Kernel::CPtr<const CBitmap> GetTrueColourBitmap(const CFill* fill) {
 
 bool PaintOpacities(CBitmap& bitmap, const CFill& transparency, const T2DLtGeneral& toPixels) {
     const auto plane = Kernel::MakePtr<CMemoryBitmap>();
-    if (!plane->Create(bitmap.Width(), bitmap.Height(), 8, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top) ||
+    if (!plane->Create(bitmap.Width(), bitmap.Height(), 8, Kernel::ColourOrder::Bgr,
+                       Kernel::BitmapOrigin::Top) ||
         !transparency.Draw_LPF(plane.get(), toPixels, nullptr))
         return false;
     return bitmap.IsCMYK() ? bitmap.SetAlpha(plane.get()) : Kernel::SetAlphaBits(bitmap, *plane);
 }
 
 // A device's fill and transparency over some of its pixels; null when they cannot be had
-Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& pixels, const T2DLtGeneral& scale) {
+Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& pixels,
+                            const T2DLtGeneral& scale) {
     Kernel::CPtr<CBitmap> bitmap;
     if (cmyk)
         bitmap = Kernel::MakePtr<CCMYKBitmap>();
@@ -104,8 +106,8 @@ Kernel::CPtr<CBitmap> CRenderContext::ApplyMeshStack(const CBitmap* bitmap, cons
         const CBitmap* current = warped ? warped.get() : bitmap;
         const bool     opaque  = !current->GetAlpha() && !current->HasAlphaChannel();
         CRect          landed  = target;
-        warped = mesh.ApplyTo(current, source, landed, GetRasterTransform() + fromMesh, toMesh, nullptr, opaque,
-                              nullptr);
+        warped = mesh.ApplyTo(current, source, landed, GetRasterTransform() + fromMesh, toMesh, nullptr,
+                              opaque, nullptr);
         return warped != nullptr;
     });
     return warped;
@@ -164,7 +166,8 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     if (pixels.IsRectEmpty())
         return;
 
-    if (const auto picture = GetTrueColourBitmap(device.GetFill()); picture && !Varies(device.GetTransparency())) {
+    if (const auto picture = GetTrueColourBitmap(device.GetFill());
+        picture && !Varies(device.GetTransparency())) {
         const auto bent = ApplyMeshStack(picture.get(), source, warped.GetBBox());
         if (!bent)
             return;

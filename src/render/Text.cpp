@@ -49,7 +49,8 @@ void CText::SetTextClippingAttributes(const CRect& clip, const CRect& textRect, 
     logicalBox.NormalizeRect();
 }
 
-void CText::SetFontAttributes(std::shared_ptr<CFont>& cache, const CGDIFont* logical, TextQuality::Type quality) {
+void CText::SetFontAttributes(std::shared_ptr<CFont>& cache, const CGDIFont* logical,
+                              TextQuality::Type quality) {
     fontCache = &cache;
     if (!TC_VERIFY(logical))
         return;
@@ -85,7 +86,7 @@ void CText::DropInvisible(const CDWordArray& advances) {
         return;
 
     size_t  first = text.size(), end = 0;
-    int64_t x     = logicalPosition.x;
+    int64_t x = logicalPosition.x;
     for (size_t i = 0; i < text.size(); ++i) {
         const int64_t advance = int32_t(advances[i]);
         if (logicalClip.left <= x + 2 * advance && x - 2 * advance <= logicalClip.right) {
@@ -143,7 +144,8 @@ void CText::DrawWithOptionalClipping(unsigned options, const CRect* clip) {
     if (glyphs)
         dc->ExtTextOutGlyphs(position.x, position.y, options | ETO_GLYPH_INDEX, clip, *glyphs, widths);
     else
-        dc->ExtTextOut(position.x, position.y, options, clip, drawAsAnsi ? font.ThroughCodePage(text) : text, widths);
+        dc->ExtTextOut(position.x, position.y, options, clip, drawAsAnsi ? font.ThroughCodePage(text) : text,
+                       widths);
     dc->RestoreDC(saved);
 }
 

@@ -39,8 +39,8 @@ public:
 
 private:
     std::shared_ptr<CFont> GetFont();
-    void   DropInvisible(const CDWordArray& logicalAdvances);
-    void   CalculateWidths(const CDWordArray& logicalAdvances);
+    void                   DropInvisible(const CDWordArray& logicalAdvances);
+    void                   CalculateWidths(const CDWordArray& logicalAdvances);
 
     CDC*                    dc = nullptr;
     T2DLtGeneral            transform;

@@ -8,7 +8,7 @@ namespace TovixGDI {
 // expresses the advances that a layout wants in those, as calls of the four operations below.
 class CTextAttributeCompositor : public CObject {
 public:
-    void SetFont(const CGDIFont*); // null changes nothing
+    void SetFont(const CGDIFont*);                       // null changes nothing
     void SetDeltasOnly(bool only) { deltasOnly = only; } // no spacings
     void SetAccuracy(int units) { accuracy = units; }    // the largest difference that is none
     void SetKerning(bool) {}                             // the natural advances here are never kerned
