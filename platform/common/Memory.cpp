@@ -105,8 +105,7 @@ MemoryManager& MemoryManager::GetInstance() {
 std::unique_ptr<BYTE[]> MemoryManager::ManagedAllocate(size_t bytes) noexcept try {
     if (bytes > GetMachineMemory())
         return nullptr;
-    if (!inCallback)
-        GetInstance().state->MakeRoom(bytes);
+    GetInstance().MakeRoom(bytes);
     try {
         return std::make_unique_for_overwrite<BYTE[]>(bytes);
     } catch (const std::bad_alloc&) {
@@ -134,6 +133,11 @@ void MemoryManager::Detach(IDisposable* object) {
 
 bool MemoryManager::EmergencyManageMemory(size_t bytes) {
     return !inCallback && state->Free(bytes, state->MeasureAll());
+}
+
+void MemoryManager::MakeRoom(size_t bytes) {
+    if (!inCallback)
+        state->MakeRoom(bytes);
 }
 
 void MemoryManager::SetBudget(size_t bytes) {

@@ -61,9 +61,6 @@ public:
     bool         IsKYMC() const { return GetColourOrder() == Kernel::ColourOrder::Kymc; }
     virtual bool IsMono() const; // grey, with or without alpha
 
-    CRect GetClipRect() const override { return clipRect; }
-    void  SetClipRect(const CRect& rect) override { clipRect = rect; }
-
     const BYTE* GetBitmapBitsPtr() const; // the top left pixel of the clip rectangle
     BYTE*       GetBitsPtr();
     int         GetScanlineOffset() const; // from the end of a row of the clip rectangle to its next row
@@ -198,6 +195,8 @@ protected:
     void Adopt(HBITMAP, Order);
     void CopyDescription(const CBitmap&); // what the copy constructor copies
 
+    virtual pixels::Layout ChooseLayout(int bitsPerPixel, Order) const; // of the store, as a device sees it
+
     // Every change of the store goes through here. Answers the old one.
     virtual HBITMAP ExchangeStore(HBITMAP);
 
@@ -215,8 +214,11 @@ protected:
     virtual bool          CreateLike(const CBitmap& model, int width, int height);
     void                  Resample(const CBitmap* source, ResampleOption::Type);
 
-    // In bands of at most 2 MB, because printers choke on more
-    void PrintStretchToDevice(CDC*, const CRect& to, const CRect& from) const;
+    // The area's pixels all become these bytes.
+    void FillBytes(const CRect&, const BYTE* pixel);
+
+    // For constructors: an empty size gives an empty bitmap, any other failure throws.
+    static void RequirePixels(bool created, int width, int height);
 
     template <class T>
     Kernel::CPtr<T> CloneAs() const {
@@ -229,17 +231,18 @@ protected:
     }
 
 private:
+    Kernel::CPtr<CBitmap> CreateTurned(bool clockwise) const; // without the plane
     bool TurnQuarter(bool clockwise);
 
     HBITMAP                   store;
-    CRect                     clipRect;
     Order                     colourOrder = Kernel::ColourOrder::Bgr;
     bool                      subSampled  = false;
     GUID                      containerFormat;
     const Kernel::RefRawData* originalBlob = nullptr; // not owned
 };
 
-// Throws when the archive holds an object of another class there. The caller owns the bitmap.
+// Throws when the archive holds an object of another class there. The bitmap lasts as long as the archive,
+// unless the caller holds it by a CPtr.
 CArchive& operator>>(CArchive&, CBitmap*&);
 
 } // namespace TovixGDI

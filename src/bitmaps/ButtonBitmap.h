@@ -18,7 +18,7 @@ public:
     void SetBitmap(Kernel::CPtr<const CLtBitmap> bitmap) { strip = std::move(bitmap); }
 
     CSize                   GetBitmapSize() const;
-    Kernel::CPtr<CLtBitmap> GetBitmap(State::Value) const; // a new one each time
+    Kernel::CPtr<CLtBitmap> GetBitmap(State::Value) const; // a new one each time; null beyond the strip
 
 private:
     Kernel::CPtr<const CLtBitmap> strip;

@@ -59,6 +59,8 @@ protected:
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
 
+    pixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
+
     bool CreateLike(const CBitmap& model, int width, int height) override;
     bool CreateWhole(std::span<const BYTE> packed, std::span<const BYTE> rows, bool copy);
 

@@ -156,7 +156,6 @@ public:
 
     // Device contexts
 
-    HBITMAP GetHBITMAP() const override;
     bool    GetAllowHBitmapCreation() const { return allowHBitmap; }
     CDC*    GetBitmapDC(); // stays this bitmap's, and follows it when the pixels are replaced
     void    ResetBitmapDC();
@@ -186,6 +185,7 @@ protected:
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
     Kernel::CPtr<CBitmap> CreateChannelInstance() const override { return CreateInstance(); }
 
+    bool CreateLike(const CBitmap& model, int width, int height) override;
     HBITMAP ExchangeStore(HBITMAP) override;
     void    TransferFromTemp(Kernel::CPtr<CBitmap>) override;
 
@@ -194,9 +194,14 @@ private:
                                  const RGBQUAD* colours = nullptr) const; // null: refused
     Kernel::CPtr<CLtBitmap> ResizeThroughColours(int width, int height, ResampleOption::Type) const;
     CBitmap*                RefreshAlpha(bool wanted) const;
-    void                    CopyTransparency(const CLtBitmap&);
+    bool MakeRoomForAlpha(int leastDepth);
+    bool RotateFreely(TCAngle anticlockwise);
+    Kernel::CPtr<CLtBitmap> ResizePart(const CRect&, CSize) const;
+    void MoveKeyInto(const CLtBitmap& deeper) const;
+    void CopyTransparency(const CLtBitmap&);
     void                    ForgetTransparency();
-    bool                    Load(std::span<const BYTE> file, const GUID& format);
+    bool TakeDecoded(const CBitmap*);
+    bool Load(std::span<const BYTE> file, const GUID& format);
 
     bool  allowHBitmap;
     bool  allocated      = false;

@@ -5,6 +5,8 @@
 
 namespace TovixGDI {
 
+class SwapFile;
+
 // A bitmap whose pixels the memory manager may send to a swap file, from any thread, and which fetches
 // them back when asked for them. They stay while a view, a handle or a device context of them lives:
 // whoever takes a bare pointer from GetBits keeps a view beside it.
@@ -22,7 +24,7 @@ public:
     void   Dispose(bool force) override;
     bool   CanDispose(bool force) const override;
     DWORD  GetChecksum() const override { return CLtBitmap::GetChecksum(); }
-    size_t Measure() const override;
+    size_t Measure() const override { return residentBytes; }
 
 protected:
     HBITMAP ExchangeStore(HBITMAP) override;
@@ -31,10 +33,9 @@ protected:
     void EnsureNotFlushed() const;
 
 private:
-    class SwapFile;
-
     mutable std::recursive_mutex      swapLock;
     mutable std::unique_ptr<SwapFile> swapFile; // exists while the pixels are out
+    mutable std::atomic<size_t> residentBytes = 0;
 };
 
 } // namespace TovixGDI

@@ -41,6 +41,8 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 protected:
+    pixels::Layout ChooseLayout(int bitsPerPixel, Order) const override;
+
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
 

@@ -25,7 +25,7 @@ public:
         return ResizedCloneAs<CMemoryBitmapAlpha>(width, height, option);
     }
 
-    pixels::View   GetView() const override; // shows the plane only beside 32 bits of inks
+    pixels::View   GetView() const override;
     pixels::Layout GetIteratorType() const override;
     int            GetDataSize() const override;
 
@@ -58,6 +58,7 @@ protected:
 
 private:
     bool Fits(const CMemoryBitmap& plane) const;
+    bool TakeStoredPlane(Kernel::CPtr<CMemoryBitmap>);
 
     mutable std::mutex          planeLock;
     Kernel::CPtr<CMemoryBitmap> plane;

@@ -2,7 +2,9 @@
 
 #include "platform/pixels/Formats.h"
 
+#include <array>
 #include <memory>
+#include <span>
 
 class CPalette;
 
@@ -12,7 +14,10 @@ namespace TovixGDI {
 constexpr BYTE TransparentEntry  = 1;
 constexpr BYTE EntryBeyondTheEnd = 2;
 
-constexpr COLORREF ColourOf(RGBQUAD entry) { return RGB(entry.rgbRed, entry.rgbGreen, entry.rgbBlue); }
+// The 16 basic colours, a cube of 6 x 6 x 6, and 24 greys
+const std::array<RGBQUAD, 256>& GetStandardPalette();
+
+bool IsGreyRamp(std::span<const RGBQUAD>); // 256 entries, each the grey of its index
 
 std::unique_ptr<CPalette> PaletteFromRGBQUAD(const RGBQUAD*, int count);         // null without entries
 int                       RGBQUADFromCPalette(RGBQUAD* all256, const CPalette*); // answers those in use

@@ -33,8 +33,8 @@ public:
     virtual std::string GetExtension(const GUID& format) const    = 0; // "png"; empty: unknown
     virtual GUID        GetFormat(const CString& extension) const = 0;
 
-    static const IPictureCodecs& Current();                       // the registered ones, or the built-in ones
-    static void                  Register(const IPictureCodecs*); // not owned; null: the built-in ones again
+    static const IPictureCodecs& Current();                       // with none registered, no format is known
+    static void                  Register(const IPictureCodecs*); // not owned; null: none
 };
 
 // A bitmap as a child of a property tree: a picture file and what it holds

@@ -1,0 +1,280 @@
+#include "src/bitmaps/Bitmap.h"
+
+#include "platform/base/Verify.h"
+#include "platform/common/Compress.h"
+#include "platform/objects/Archive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <cstring>
+#include <utility>
+
+// Storage, shape, palettes, comparing and keeping
+
+namespace TovixGDI {
+
+using namespace Kernel::ColourOrder;
+using Kernel::CPtr;
+
+namespace {
+
+constexpr int DefaultResolution = 96;
+
+int NoRun(int& start, int& end) { return start = end = -1; }
+
+// The bits that fill up the last byte of a packed row belong to no pixel.
+BYTE LastByteOf(const pixels::View& view, const BYTE* row) {
+    const int64_t bytes = RowBytes(view.layout, view.width);
+    const int     spare = int(8 * bytes - int64_t(view.width) * Describe(view.layout).bitsPerPixel);
+    return BYTE(row[bytes - 1] >> spare << spare);
+}
+
+} // namespace
+
+CBitmap::CBitmap()  = default;
+CBitmap::~CBitmap() = default;
+
+CBitmap::CBitmap(const CBitmap& other) : IPropHandler(), CBaseBitmap() { CopyDescription(other); }
+
+void CBitmap::CopyDescription(const CBitmap& other) {
+    CBaseBitmap::SetClipRect(other.GetClipRect());
+    colourOrder     = other.colourOrder;
+    subSampled      = other.subSampled;
+    containerFormat = other.containerFormat;
+    originalBlob    = other.originalBlob;
+}
+
+// An order that has no layout at that depth still needs pixels of the right size.
+pixels::Layout CBitmap::ChooseLayout(int bitsPerPixel, Order order) const {
+    if (bitsPerPixel == 8)
+        return pixels::Layout::Pal8;
+    for (const Order tried : {order == Kymc ? Cmyk : order, Bgr, Cmyk})
+        if (const auto layout = pixels::GetLayout(bitsPerPixel, tried); layout != pixels::Layout::None)
+            return layout;
+    return pixels::Layout::None;
+}
+
+bool CBitmap::Allocate(int width, int height, int bitsPerPixel, Order order, Origin origin, int rowAlignment,
+                       std::span<const RGBQUAD> palette) {
+    const pixels::Layout layout   = ChooseLayout(bitsPerPixel ? bitsPerPixel : 8, order);
+    const bool           bottomUp = origin == Kernel::BitmapOrigin::Bottom;
+    Adopt(pixels::PixelStore::Make(width, height, layout, bottomUp, palette, rowAlignment), order);
+    return store != nullptr;
+}
+
+void CBitmap::Adopt(HBITMAP pixels, Order order) {
+    ExchangeStore(std::move(pixels));
+    colourOrder = order;
+    CBaseBitmap::SetClipRect(CRect(0, 0, Width(), Height()));
+}
+
+void CBitmap::RequirePixels(bool created, int width, int height) {
+    if (!created && width != 0 && height != 0)
+        AfxThrowMemoryException();
+}
+
+HBITMAP CBitmap::ExchangeStore(HBITMAP next) { return std::exchange(store, std::move(next)); }
+
+HBITMAP CBitmap::GetHBITMAP() const { return store; }
+
+void CBitmap::TransferFromTemp(CPtr<CBitmap> temporary) {
+    if (!TC_VERIFY(temporary) || temporary == this)
+        return;
+    temporary->ExchangeStore(ExchangeStore(temporary->GetHBITMAP()));
+    std::swap(colourOrder, temporary->colourOrder);
+
+    const CRect clip = GetClipRect();
+    CBaseBitmap::SetClipRect(temporary->GetClipRect());
+    temporary->CBaseBitmap::SetClipRect(clip);
+}
+
+bool CBitmap::CreateWithPalette(int, int, int, const RGBQUAD*, int, Order, Origin) { return false; }
+
+bool CBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap*) { return false; }
+
+CPtr<CBitmap> CBitmap::CreateInstance() const {
+    const CRuntimeClass*     kind = GetRuntimeClass();
+    std::unique_ptr<CObject> made(kind ? kind->CreateObject() : nullptr);
+    return dynamic_cast<CBitmap*>(made.get()) ? static_cast<CBitmap*>(made.release()) : nullptr;
+}
+
+bool CBitmap::CreateLike(const CBitmap& model, int width, int height) {
+    return CreateNoFill(width, height, model.GetBitsPerPixel(), model.GetColourOrder(), model.GetBitmapOrigin());
+}
+
+CPtr<CBitmap> CBitmap::CreateBlank(int width, int height) const {
+    const CPtr<CBitmap> blank = store ? CreateInstance() : nullptr;
+    return blank && blank->CreateLike(*this, width, height) ? blank : nullptr;
+}
+
+pixels::View CBitmap::GetView() const {
+    const HBITMAP pinned = GetHBITMAP();
+    if (!pinned)
+        return {};
+    pixels::View view = pinned->GetView();
+    view.layout       = GetIteratorType();
+    if (!IsPalette(view.layout))
+        view.palette = {};
+    return view;
+}
+
+pixels::View CBitmap::GetSourceView() const {
+    IsTransparent();
+    return GetView();
+}
+
+int CBitmap::Width() const { return store ? store->width : 0; }
+int CBitmap::Height() const { return store ? store->height : 0; }
+int CBitmap::GetBitsPerPixel() const { return store ? Describe(store->layout).bitsPerPixel : 0; }
+int CBitmap::GetWidthBytes() const { return store ? store->stride : 0; }
+
+int CBitmap::GetScanlinePadding() const {
+    return store ? store->stride - int(RowBytes(store->layout, store->width)) : 0;
+}
+
+CBitmap::Origin CBitmap::GetBitmapOrigin() const {
+    return store && store->bottomUp ? Kernel::BitmapOrigin::Bottom : Kernel::BitmapOrigin::Top;
+}
+
+void CBitmap::SetColourOrder(Order order) {
+    colourOrder = order;
+    if (store)
+        store->layout = ChooseLayout(GetBitsPerPixel(), order);
+}
+
+bool CBitmap::IsMono() const { return GetColourOrder() == Grey || GetColourOrder() == GreyAlpha; }
+
+const BYTE* CBitmap::GetBitmapBitsPtr() const { return GetBits(GetClipRect().TopLeft()); }
+BYTE*       CBitmap::GetBitsPtr() { return GetBits(GetClipRect().TopLeft()); }
+
+int CBitmap::GetScanlineOffset() const {
+    if (!store)
+        return 0;
+    return (store->bottomUp ? -store->stride : store->stride) - int(RowBytes(store->layout, GetClipRect().Width()));
+}
+
+void CBitmap::GetBitmapInfo(BITMAPINFO* info) const {
+    *info = {};
+    if (!store)
+        return;
+    BITMAPINFOHEADER& header = info->bmiHeader;
+    header.biWidth           = Width();
+    header.biHeight          = store->bottomUp ? Height() : -Height();
+    header.biBitCount        = WORD(GetBitsPerPixel());
+    header.biSizeImage       = DWORD(GetBytesNeeded(Width(), Height(), GetBitsPerPixel(), 4));
+}
+
+int CBitmap::GetSafeXResolution() const { return GetXResolution() > 0 ? GetXResolution() : DefaultResolution; }
+int CBitmap::GetSafeYResolution() const { return GetYResolution() > 0 ? GetYResolution() : DefaultResolution; }
+
+bool CBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD*, int) {
+    return TC_VERIFY(bitsPerPixel == GetBitsPerPixel());
+}
+
+bool CBitmap::HasSamePalette(const CBitmap* other) const {
+    const int size = GetPaletteSize();
+    return other && size == other->GetPaletteSize() &&
+           (!size || !std::memcmp(GetPalette(), other->GetPalette(), size * sizeof(RGBQUAD)));
+}
+
+bool CBitmap::IsGrayscalePalette() const {
+    if (!GetPalette() || GetPaletteSize() <= 0 || GetColourOrder() > GreyAlpha)
+        return false;
+    const bool inks   = IsCMYK() || IsKYMC();
+    const auto isGrey = [inks](RGBQUAD entry) {
+        return entry.rgbBlue == entry.rgbGreen && entry.rgbGreen == entry.rgbRed &&
+               (!inks || entry.rgbRed == entry.rgbReserved);
+    };
+    return IsMono() || std::all_of(GetPalette(), GetPalette() + GetPaletteSize(), isGrey);
+}
+
+void CBitmap::GetGrayscalePalette(RGBQUAD* table, int count) {
+    for (int i = 0; i < count; ++i)
+        table[i] = pixels::ToQuad(BYTE(i * 255.0 / std::max(count - 1, 1)) * 0x010101);
+}
+
+void CBitmap::GetInverseGrayscalePalette(RGBQUAD* table, int count) {
+    for (int i = 0; i < count; ++i)
+        table[i] = pixels::ToQuad(BYTE(255 - i * 255.0 / std::max(count - 1, 1)) * 0x010101);
+}
+
+bool CBitmap::HasAlphaChannel() const { return Describe(GetIteratorType()).alpha || GetPlane(); }
+
+void CBitmap::SetAlphaToValue(BYTE alpha) { Kernel::SetAlpha(*this, alpha); }
+
+BYTE CBitmap::GetAlphaAtPixel(int x, int y) const {
+    if (!IsTransparent())
+        return 255;
+    const pixels::View view = GetView();
+    if (view.IsEmpty() || x < 0 || y < 0 || x >= view.width || y >= view.height)
+        return 0;
+
+    pixels::Colour32 colour;
+    pixels::ReadAsSeen(view, x, y, 1, &colour);
+    COLORREF key;
+    if (IsTransparentIndexed() && GetBitsPerPixel() > 8 && GetTransparencyColour(key))
+        return (colour & 0xFFFFFF) == key ? 0 : 255;
+    return BYTE(pixels::Channel(colour, 3));
+}
+
+int CBitmap::GetNextStartEnd(int, int, int& start, int& end) const { return NoRun(start, end); }
+int CBitmap::GetNextStartEndCol(int, int, int& start, int& end, COLORREF) const { return NoRun(start, end); }
+int CBitmap::GetNextStartEndPal(int, int, int& start, int& end, int, int) const { return NoRun(start, end); }
+
+bool CBitmap::operator==(const CBitmap& other) const {
+    const auto describe = [](const CBitmap& bitmap) {
+        return std::tuple(bitmap.GetRuntimeClass(), bitmap.Size(), bitmap.GetBitsPerPixel(),
+                          bitmap.GetScanlinePadding(), bitmap.GetBitmapOrigin(), bitmap.GetColourOrder(),
+                          bitmap.GetClipRect(), bitmap.GetContainerFormat());
+    };
+    if (this == &other)
+        return true;
+    if (describe(*this) != describe(other) || !HasSamePalette(&other) || !TC_VERIFY(store && other.store))
+        return false;
+
+    const pixels::View a = *GetHBITMAP(), b = *other.GetHBITMAP();
+    for (int y = 0; y < a.height; ++y)
+        if (std::memcmp(a.Row(y), b.Row(y), RowBytes(a.layout, a.width) - 1) ||
+            LastByteOf(a, a.Row(y)) != LastByteOf(b, b.Row(y)))
+            return false;
+    return true;
+}
+
+// A CRC-32 that is not inverted at its end
+DWORD CBitmap::GetChecksum() const {
+    const CRect   clip          = GetClipRect();
+    const int32_t description[] = {Width(),   Height(), GetBitsPerPixel(), GetColourOrder(), GetBitmapOrigin(),
+                                   clip.left, clip.top, clip.right,        clip.bottom};
+    DWORD         crc           = TCCRC32::DataCRC32(description, sizeof description);
+    if (!TC_VERIFY(store))
+        return ~crc;
+
+    const pixels::View view = *GetHBITMAP();
+    for (int stored = 0; stored < view.height; ++stored) {
+        const BYTE* row  = view.Row(store->bottomUp ? view.height - 1 - stored : stored);
+        const BYTE  last = LastByteOf(view, row);
+        crc              = TCCRC32::DataCRC32(row, RowBytes(view.layout, view.width) - 1, crc);
+        crc              = TCCRC32::DataCRC32(&last, 1, crc);
+    }
+    if (GetPalette())
+        crc = TCCRC32::DataCRC32(GetPalette(), GetPaletteSize() * sizeof(RGBQUAD), crc);
+    return ~crc;
+}
+
+bool CBitmap::GetProperties(IClassProperty* node) const {
+    CP_SaveTypeDefault(node, "Format", containerFormat);
+    return true;
+}
+
+bool CBitmap::SetProperties(IClassProperty* node) {
+    CP_LoadTypeDefault(node, "Format", containerFormat);
+    return true;
+}
+
+CArchive& operator>>(CArchive& archive, CBitmap*& bitmap) {
+    bitmap = archive.ReadShared<CBitmap>().get();
+    return archive;
+}
+
+} // namespace TovixGDI

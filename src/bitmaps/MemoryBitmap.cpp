@@ -1,0 +1,174 @@
+#include "src/bitmaps/MemoryBitmap.h"
+
+#include "platform/base/Verify.h"
+#include "platform/common/Compress.h"
+#include "platform/objects/Archive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelServices.h"
+
+namespace TovixGDI {
+
+using namespace Kernel::ColourOrder;
+using Kernel::CPtr;
+
+TOVIX_CLASS_IMPL(CMemoryBitmap, nullptr, 10)
+
+namespace {
+
+// Could so few stored bytes mean so many? Deflate packs 1032 to 1 at best; none at all mean a blank bitmap.
+bool IsPlausible(int64_t pixelBytes, size_t storedBytes) {
+    constexpr int64_t bestRatio = 1032, largestBlank = 64 << 20;
+    return pixelBytes <= (storedBytes ? int64_t(storedBytes) * bestRatio : largestBlank);
+}
+
+CPtr<Kernel::RefRawData> Compress(const CBitmap& bitmap) {
+    if (!bitmap.GetBits())
+        return Kernel::MakePtr<Kernel::RefRawData>(0);
+    const auto packed = TCCompressorZLib().CompressAlloc(bitmap.GetBits(), bitmap.GetTotalBytes());
+    if (!packed)
+        AfxThrowMemoryException();
+    return packed;
+}
+
+} // namespace
+
+CMemoryBitmap::CMemoryBitmap(int width, int height, int bitsPerPixel, Order order) {
+    RequirePixels(CMemoryBitmap::CreateNoFill(width, height, bitsPerPixel, order), width, height);
+}
+
+CMemoryBitmap::CMemoryBitmap(int width, int height, const CBitmap* model)
+    : CMemoryBitmap(width, height, model->GetBitsPerPixel(), model->GetColourOrder()) {}
+
+CMemoryBitmap::CMemoryBitmap(const CMemoryBitmap& other)
+    : CMemoryBitmap(other.Width(), other.Height(), &other) {
+    CopyDescription(other);
+    CopyBitsFrom(&other, CRect(0, 0, Width(), Height()));
+}
+
+CPtr<Kernel::CBaseBitmap> CMemoryBitmap::CloneBase() const { return Kernel::MakePtr<CMemoryBitmap>(*this); }
+
+pixels::Layout CMemoryBitmap::ChooseLayout(int bitsPerPixel, Order order) const {
+    return bitsPerPixel == 8 ? pixels::Layout::Grey8 : CBitmap::ChooseLayout(bitsPerPixel, order);
+}
+
+pixels::Layout CMemoryBitmap::GetIteratorType() const {
+    return GetBitsPerPixel() == 8 ? pixels::Layout::Grey8 : CBitmap::GetIteratorType();
+}
+
+bool CMemoryBitmap::CreateNoFill(int width, int height, int bitsPerPixel, Order order, Origin) {
+    return Allocate(width, height, bitsPerPixel, order, Kernel::BitmapOrigin::Top, GetPadTo());
+}
+
+// A new store is all zeros.
+bool CMemoryBitmap::Create(int width, int height, int bitsPerPixel, Order order, Origin origin) {
+    return CreateNoFill(width, height, bitsPerPixel, order, origin);
+}
+
+bool CMemoryBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source) {
+    if (!source)
+        return false;
+    const pixels::View from  = *source; // pinned: the source may be this bitmap
+    const int          depth = source->GetBitsPerPixel();
+    return CreateNoFill(source->Width(), source->Height(), depth == 40 ? 32 : depth, Bgr) &&
+           Kernel::CopyPixels(*this, from);
+}
+
+void CMemoryBitmap::Initialise() { Adopt(nullptr, GetColourOrder()); }
+
+// The highest four bits of an RGB word are marks; in a word of inks they belong to the black.
+void CMemoryBitmap::Clear(DWORD colour, const CRect* rect) {
+    ClearBitmapBits(rect, IsCMYK() ? colour : colour & 0x0FFFFFFF, false);
+}
+
+bool CMemoryBitmap::ConvertToGrayScale(const CBitmap* source, int, int, bool invert) {
+    if (!source)
+        return false;
+    if (!Shape() && !CreateNoFill(source->Width(), source->Height(), 8, source->IsBGR() ? Bgr : Grey))
+        return false;
+    const pixels::View view = *this;
+    if (!Kernel::MakeGreyscale(view, *source))
+        return false;
+    if (invert) {
+        const int      depth = GetBitsPerPixel();
+        const uint64_t bits  = ~uint64_t(0) >> (64 - depth) | pixels::GetStoredRows(view.layout).alpha;
+        pixels::ChangeStored(view, nullptr, [bits](uint64_t word) { return word ^ bits; });
+    }
+    return true;
+}
+
+CPtr<CBitmap> CMemoryBitmap::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
+    const CPtr<CBitmap> clone = CreateBlank(width, height);
+    if (clone)
+        static_cast<CMemoryBitmap&>(*clone).Resample(this, option);
+    return clone;
+}
+
+// Nothing is allocated for measures that the stored bytes cannot fill.
+bool CMemoryBitmap::CreateFromStored(int width, int height, int bitsPerPixel, int order,
+                                     std::span<const BYTE> packed) {
+    if (order < Rgb || order > GreyAlpha || width < 0 || height < 0)
+        return false;
+    if (!width || !height) {
+        Adopt(nullptr, Order(order));
+        return true;
+    }
+    const int64_t bytes = GetBytesNeeded(width, height, bitsPerPixel ? bitsPerPixel : 8, GetPadTo());
+    if (!IsPlausible(bytes, packed.size()) || !Create(width, height, bitsPerPixel, Order(order)))
+        return false;
+    return packed.empty() || TCCompressorZLib::Expand(GetBits(), bytes, packed.data(), packed.size());
+}
+
+void CMemoryBitmap::Serialize(CArchive& archive) {
+    TCFF::SerializeSchema(archive, 10, 10);
+    if (archive.IsStoring())
+        SerializeStore(archive);
+    else
+        SerializeLoad(archive);
+}
+
+void CMemoryBitmap::SerializeStore(CArchive& archive) const {
+    const auto packed = Compress(*this);
+    archive << int32_t(Width()) << int32_t(Height()) << BYTE(GetBitsPerPixel()) << BYTE(GetColourOrder());
+    archive << DWORD(packed->GetSize());
+    archive.Write(packed->GetData(), packed->GetSize());
+}
+
+void CMemoryBitmap::SerializeLoad(CArchive& archive) {
+    int32_t width, height;
+    BYTE    depth, order;
+    archive >> width >> height >> depth >> order;
+    std::vector<BYTE> packed(archive.ReadCount(1));
+    archive.ReadAll(packed.data(), packed.size());
+    if (!CreateFromStored(width, height, depth, order, packed))
+        AfxThrowArchiveException(CArchiveException::genericException);
+}
+
+bool CMemoryBitmap::GetProperties(IClassProperty* node) const {
+    CP_SaveType(node, "Width", Width());
+    CP_SaveType(node, "Height", Height());
+    CP_SaveType(node, "BitmapBitsPerPixel", GetBitsPerPixel());
+    CP_SaveEnum(node, "ColourOrder", GetColourOrder(), Bgr);
+    CP_SaveBlob(node, "Bits", Compress(*this).get(), "");
+    return true;
+}
+
+bool CMemoryBitmap::SetProperties(IClassProperty* node) {
+    int   width = Width(), height = Height();
+    BYTE  depth = BYTE(GetBitsPerPixel());
+    Order order = GetColourOrder();
+    CP_LoadTypeDefault(node, "Width", width);
+    CP_LoadTypeDefault(node, "Height", height);
+    CP_LoadTypeDefault(node, "BitmapBitsPerPixel", depth);
+    CP_LoadEnum(node, "ColourOrder", order, Bgr);
+
+    const auto packed = CP_LoadBlob(node, "Bits");
+    return packed && TC_VERIFY(CreateFromStored(width, height, depth, order, {packed->GetData(), packed->GetSize()}));
+}
+
+CArchive& operator>>(CArchive& archive, CMemoryBitmap*& bitmap) {
+    bitmap = archive.ReadShared<CMemoryBitmap>().get();
+    return archive;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,180 @@
+#include "src/bitmaps/MonoBitmap.h"
+
+#include "platform/base/Verify.h"
+#include "platform/objects/Archive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
+
+#include <numeric>
+
+namespace TovixGDI {
+
+using namespace Kernel::ColourOrder;
+using Kernel::CPtr;
+
+TOVIX_CLASS_IMPL(CMonoBitmap, CMemoryBitmapAlpha::GetThisClass(), 10)
+
+namespace {
+
+// Is each byte of a pixel a channel?
+bool HasByteChannels(pixels::Layout layout) {
+    const pixels::LayoutInfo& info = Describe(layout);
+    return !IsPalette(layout) && info.bitsPerChannel == 8 &&
+           (info.bitsPerPixel != 16 || layout == pixels::Layout::GreyA16);
+}
+
+void AverageBytes(const pixels::View& to, const pixels::View& from) {
+    const int size    = Describe(from.layout).bitsPerPixel / 8;
+    const int counted = from.layout == pixels::Layout::Bgr32 ? 3 : size;
+    for (int y = 0; y < to.height; ++y) {
+        const BYTE* pixel = from.Row(y);
+        for (BYTE& level : std::span(to.Row(y), to.width)) {
+            level = BYTE(std::accumulate(pixel, pixel + counted, 0) / counted);
+            pixel += size;
+        }
+    }
+}
+
+} // namespace
+
+CMonoBitmap::CMonoBitmap(int width, int height, int bitsPerPixel, Order order, Origin origin) {
+    RequirePixels(Create(width, height, bitsPerPixel, order, origin), width, height);
+}
+
+CMonoBitmap::CMonoBitmap(const CBitmap* source) { Copy(source); }
+
+// Not through the base's copy, which knows nothing of our padding yet
+CMonoBitmap::CMonoBitmap(const CMonoBitmap& other) : IPropHandler(), CMemoryPicture() {
+    RequirePixels(Copy(&other), other.Width(), other.Height());
+    CopyDescription(other);
+    SetResolution(other.xResolution, other.yResolution);
+    if (const CMemoryBitmap* theirs = other.RawGetAlpha())
+        ExchangePlane(theirs->Clone());
+}
+
+bool CMonoBitmap::Copy(const CBitmap* source) {
+    const pixels::View from = source ? source->GetView() : pixels::View();
+    if (from.IsEmpty() || !Create(from.width, from.height, 8, source->GetColourOrder()))
+        return false;
+    SetResolution(source->GetSafeXResolution(), source->GetSafeYResolution());
+    if (HasByteChannels(from.layout))
+        AverageBytes(*this, from);
+    else
+        Kernel::MakeGreyscale(*this, from);
+
+    COLORREF key;
+    transparentColour = source->GetTransparencyColour(key) ? std::optional(key) : std::nullopt;
+    return true;
+}
+
+bool CMonoBitmap::Copy(const CMonoBitmap* source) {
+    if (!source || source == this)
+        return source;
+    SetResolution(source->GetSafeXResolution(), source->GetSafeYResolution());
+    transparentColour = source->transparentColour;
+    return CreateLike(*source, source->Width(), source->Height()) &&
+           CopyBitsFrom(source, CRect(0, 0, Width(), Height()));
+}
+
+CPtr<Kernel::CBaseBitmap> CMonoBitmap::CloneBase() const {
+    const auto clone = Kernel::MakePtr<CMonoBitmap>();
+    return clone->Copy(this) || !Shape() ? clone : nullptr;
+}
+
+CPtr<CBitmap> CMonoBitmap::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
+    const CPtr<CBitmap> clone = CMemoryBitmap::CreateResizedCloneBase(width, height, option);
+    if (clone)
+        static_cast<CMonoBitmap&>(*clone).SetResolution(xResolution, yResolution);
+    return clone;
+}
+
+// A resized clone has no plane, but this bitmap keeps its own, at the new size.
+bool CMonoBitmap::Resize(int width, int height, ResampleOption::Type option) {
+    if (!RawGetAlpha() || Size() == CSize(width, height))
+        return CMemoryPicture::Resize(width, height, option);
+    const CPtr<CMemoryBitmap> resized = RawGetAlpha()->CreateResizedClone(width, height, option);
+    if (!resized || !CMemoryPicture::Resize(width, height, option))
+        return false;
+    ExchangePlane(resized);
+    return true;
+}
+
+pixels::View CMonoBitmap::GetView() const {
+    pixels::View view = CMemoryPicture::GetView();
+    if (transparentColour && Describe(view.layout).model == pixels::Model::Grey) {
+        const BYTE level = BYTE(*transparentColour);
+        if (*transparentColour == RGB(level, level, level) || *transparentColour == PALETTEINDEX(level))
+            view.transparentIndex = level;
+    }
+    return view;
+}
+
+bool CMonoBitmap::GetTransparencyColour(COLORREF& colour) const {
+    colour = transparentColour.value_or(colour);
+    return transparentColour.has_value();
+}
+
+CBitmap* CMonoBitmap::RefreshMask(bool wanted) const {
+    if (!wanted || !IsTransparent() || !Shape()) {
+        mask = nullptr;
+        return nullptr;
+    }
+    if (!mask)
+        mask = Kernel::MakePtr<CMonoBitmap>();
+    if (mask->Size() != Size() && !mask->CreateNoFill(Width(), Height(), 8, Grey))
+        return RefreshMask(false);
+
+    pixels::View keyed = GetView();
+    keyed.alpha        = nullptr;
+    Kernel::StripAlpha(*mask, keyed);
+    return mask.get();
+}
+
+// "Data" holds the pixels once more, as a file of 8 bits that other programs can open. It takes precedence
+// on reading, so a deeper bitmap goes without.
+bool CMonoBitmap::GetProperties(IClassProperty* node) const {
+    if (!CMemoryPicture::GetProperties(node))
+        return false;
+    if (GetBitsPerPixel() != 8)
+        return true;
+
+    CMonoBitmap grey; // without plane or key, which would come back as a second channel
+    if (!grey.Copy(this))
+        return true;
+    grey.transparentColour.reset();
+    grey.SetColourOrder(Grey);
+    if (const auto file = IPictureCodecs::Current().Save(grey, ContainerFormat::Tiff, CLtBitmap::DefaultCompression))
+        CP_SaveBlob(node, "Data", file.get(), "tif");
+    return true;
+}
+
+bool CMonoBitmap::SetProperties(IClassProperty* node) {
+    if (!CMemoryPicture::SetProperties(node))
+        return false;
+    const auto file = CP_LoadBlob(node, "Data");
+    if (!file)
+        return true;
+    const auto decoded = IPictureCodecs::Current().Load({file->GetData(), file->GetSize()}, ContainerFormat::Tiff);
+    if (!TC_VERIFY(decoded))
+        return true;
+
+    // The file knows neither our colour order nor fractions of a dot to the inch.
+    const Order order = GetColourOrder();
+    const float x = xResolution, y = yResolution;
+    const CSize whole(GetSafeXResolution(), GetSafeYResolution());
+    if (!Copy(decoded.get()))
+        return false;
+    SetColourOrder(order);
+    if (whole == CSize(GetSafeXResolution(), GetSafeYResolution()))
+        SetResolution(x, y);
+    return true;
+}
+
+CArchive& operator>>(CArchive& archive, CMonoBitmap*& bitmap) {
+    bitmap = archive.ReadShared<CMonoBitmap>().get();
+    return archive;
+}
+
+} // namespace TovixGDI
