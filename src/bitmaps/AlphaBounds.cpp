@@ -46,14 +46,18 @@ bool FindAlphaBounds(const CBitmap* bitmap, AlphaBoundsScan& scan) {
     if (scan.noKey) {
         const uint64_t aboveOne = stored.alpha & stored.alpha << 1;
         if (aboveOne)
-            Gather(view, stored.read, [=](uint64_t word) { return word & aboveOne; }, scan.bounds);
+            Gather(
+                view, stored.read, [=](uint64_t word) { return word & aboveOne; }, scan.bounds);
     } else if (key >> 24) {
-        Gather(view, stored.read, [=](uint64_t word) { return word != BYTE(key); }, scan.bounds);
+        Gather(
+            view, stored.read, [=](uint64_t word) { return word != BYTE(key); }, scan.bounds);
     } else if (pixels::Describe(view.layout).model == pixels::Model::Palette) {
-        Gather(view, stored.read, [&](uint64_t index) { return IsIndexVisible(view, index, key); }, scan.bounds);
+        Gather(
+            view, stored.read, [&](uint64_t index) { return IsIndexVisible(view, index, key); }, scan.bounds);
     } else {
         const auto read = pixels::GetColourRows<pixels::Colour32>(view.layout).read;
-        Gather(view, read, [=](pixels::Colour32 colour) { return colour != key; }, scan.bounds);
+        Gather(
+            view, read, [=](pixels::Colour32 colour) { return colour != key; }, scan.bounds);
     }
     return true;
 }

@@ -100,7 +100,8 @@ CPtr<CBitmap> CBitmap::CreateInstance() const {
 }
 
 bool CBitmap::CreateLike(const CBitmap& model, int width, int height) {
-    return CreateNoFill(width, height, model.GetBitsPerPixel(), model.GetColourOrder(), model.GetBitmapOrigin());
+    return CreateNoFill(width, height, model.GetBitsPerPixel(), model.GetColourOrder(),
+                        model.GetBitmapOrigin());
 }
 
 CPtr<CBitmap> CBitmap::CreateBlank(int width, int height) const {
@@ -151,7 +152,8 @@ BYTE*       CBitmap::GetBitsPtr() { return GetBits(GetClipRect().TopLeft()); }
 int CBitmap::GetScanlineOffset() const {
     if (!store)
         return 0;
-    return (store->bottomUp ? -store->stride : store->stride) - int(RowBytes(store->layout, GetClipRect().Width()));
+    return (store->bottomUp ? -store->stride : store->stride) -
+           int(RowBytes(store->layout, GetClipRect().Width()));
 }
 
 void CBitmap::GetBitmapInfo(BITMAPINFO* info) const {
@@ -165,8 +167,12 @@ void CBitmap::GetBitmapInfo(BITMAPINFO* info) const {
     header.biSizeImage       = DWORD(GetBytesNeeded(Width(), Height(), GetBitsPerPixel(), 4));
 }
 
-int CBitmap::GetSafeXResolution() const { return GetXResolution() > 0 ? GetXResolution() : DefaultResolution; }
-int CBitmap::GetSafeYResolution() const { return GetYResolution() > 0 ? GetYResolution() : DefaultResolution; }
+int CBitmap::GetSafeXResolution() const {
+    return GetXResolution() > 0 ? GetXResolution() : DefaultResolution;
+}
+int CBitmap::GetSafeYResolution() const {
+    return GetYResolution() > 0 ? GetYResolution() : DefaultResolution;
+}
 
 bool CBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD*, int) {
     return TC_VERIFY(bitsPerPixel == GetBitsPerPixel());
@@ -244,8 +250,9 @@ bool CBitmap::operator==(const CBitmap& other) const {
 // A CRC-32 that is not inverted at its end
 DWORD CBitmap::GetChecksum() const {
     const CRect   clip          = GetClipRect();
-    const int32_t description[] = {Width(),   Height(), GetBitsPerPixel(), GetColourOrder(), GetBitmapOrigin(),
-                                   clip.left, clip.top, clip.right,        clip.bottom};
+    const int32_t description[] = {Width(),          Height(),          GetBitsPerPixel(),
+                                   GetColourOrder(), GetBitmapOrigin(), clip.left,
+                                   clip.top,         clip.right,        clip.bottom};
     DWORD         crc           = TCCRC32::DataCRC32(description, sizeof description);
     if (!TC_VERIFY(store))
         return ~crc;

@@ -232,7 +232,7 @@ protected:
 
 private:
     Kernel::CPtr<CBitmap> CreateTurned(bool clockwise) const; // without the plane
-    bool TurnQuarter(bool clockwise);
+    bool                  TurnQuarter(bool clockwise);
 
     HBITMAP                   store;
     Order                     colourOrder = Kernel::ColourOrder::Bgr;

@@ -107,7 +107,8 @@ bool CBitmap::ClearBitmapBitsCMYK(const CRect& rect, DWORD colour, bool transpar
 bool CBitmap::ScrollBitmapBits(int dx, int dy) {
     if (!TC_VERIFY(store && (dx || dy)))
         return false;
-    if (dx <= -Width() || dx >= Width() || dy <= -Height() || dy >= Height() || !TC_VERIFY(GetBytesPerPixel()))
+    if (dx <= -Width() || dx >= Width() || dy <= -Height() || dy >= Height() ||
+        !TC_VERIFY(GetBytesPerPixel()))
         return false;
 
     const pixels::View view = *GetHBITMAP();
@@ -148,7 +149,8 @@ CPtr<CBitmap> CBitmap::GetChannel(int channel) const {
     if (channels == 1)
         return Clone();
     const CPtr<CBitmap> result = CreateChannelInstance();
-    const bool made = result->CreateNoFill(Width(), Height(), GetBitsPerChannel(), Grey, Kernel::BitmapOrigin::Top);
+    const bool          made =
+        result->CreateNoFill(Width(), Height(), GetBitsPerChannel(), Grey, Kernel::BitmapOrigin::Top);
     return made && Kernel::StripChannel(*result, *this, channel) ? result : nullptr;
 }
 

@@ -19,7 +19,8 @@ Kernel::CPtr<CLtBitmap> WinToLtBitmap(const ::CBitmap* bitmap) {
         return nullptr;
     const pixels::View from   = *bitmap->data;
     const auto         result = Kernel::MakePtr<CLtBitmap>();
-    if (!result->CreateNoFill(from.width, from.height, 24, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top))
+    if (!result->CreateNoFill(from.width, from.height, 24, Kernel::ColourOrder::Bgr,
+                              Kernel::BitmapOrigin::Top))
         return nullptr;
     return Kernel::CopyPixels(*result, from) ? result : nullptr;
 }

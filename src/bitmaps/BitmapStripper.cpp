@@ -33,8 +33,10 @@ private:
     using Place = std::list<Strip>::iterator;
 
     bool Near(int a, int b) const { return std::abs(a - b) <= size; }
-    bool Alike(const CRect& a, const CRect& b) const { return Near(a.left, b.left) && Near(a.right, b.right); }
-    int  HighestTop(const Strip& strip) const { return strip.row + 1 - std::max(size, 1); }
+    bool Alike(const CRect& a, const CRect& b) const {
+        return Near(a.left, b.left) && Near(a.right, b.right);
+    }
+    int HighestTop(const Strip& strip) const { return strip.row + 1 - std::max(size, 1); }
 
     bool  Touches(const CRect& strip, const CRect& atFirst, const CRect& other, bool adaptive) const;
     Place Merge(Place strip, Place other); // answers what followed the other
@@ -144,7 +146,8 @@ void StripList::CutOverlaps() {
     for (Place strip = strips.begin(); strip != strips.end();) {
         CRect common;
         Place other = std::next(strip);
-        while (other != strips.end() && HighestTop(*other) < strip->bottom && !common.IntersectRect(*strip, *other))
+        while (other != strips.end() && HighestTop(*other) < strip->bottom &&
+               !common.IntersectRect(*strip, *other))
             ++other;
         if (common.IsRectEmpty()) {
             ++strip;

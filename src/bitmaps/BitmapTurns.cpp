@@ -87,10 +87,11 @@ void CBitmap::Resample(const CBitmap* source, ResampleOption::Type option) {
         CopyBitsFrom(source, CRect(0, 0, Width(), Height())))
         return;
 
-    const bool   levels = source->GetIteratorType() == pixels::Layout::Grey8 || IsGreyRamp(source->store->palette);
+    const bool levels =
+        source->GetIteratorType() == pixels::Layout::Grey8 || IsGreyRamp(source->store->palette);
     pixels::View from = ForResampling(*source, levels);
     pixels::View to   = ForResampling(*this, levels && GetBitsPerPixel() == 8);
-    from.alphaCounts  = to.alphaCounts = source->GetSourceView().alphaCounts && !source->GetPlane();
+    from.alphaCounts = to.alphaCounts = source->GetSourceView().alphaCounts && !source->GetPlane();
     ResampleBitmap(to, from, IsPalette(from.layout) ? ResampleOption::Nearest : option);
 }
 

@@ -14,7 +14,9 @@ bool CButtonBitmap::Load(unsigned resourceId, const CString& type) {
     return IsLoaded();
 }
 
-CSize CButtonBitmap::GetBitmapSize() const { return strip ? CSize(strip->Height(), strip->Height()) : CSize(); }
+CSize CButtonBitmap::GetBitmapSize() const {
+    return strip ? CSize(strip->Height(), strip->Height()) : CSize();
+}
 
 Kernel::CPtr<CLtBitmap> CButtonBitmap::GetBitmap(State::Value state) const {
     const int side = GetBitmapSize().cx;

@@ -22,7 +22,9 @@ CCMYKBitmap::CCMYKBitmap(int width, int height, int bitsPerPixel) {
 }
 
 CPtr<Kernel::CBaseBitmap> CCMYKBitmap::CloneBase() const { return Kernel::MakePtr<CCMYKBitmap>(*this); }
-CPtr<Kernel::CBaseBitmap> CCMYKBitmapTiff::CloneBase() const { return Kernel::MakePtr<CCMYKBitmapTiff>(*this); }
+CPtr<Kernel::CBaseBitmap> CCMYKBitmapTiff::CloneBase() const {
+    return Kernel::MakePtr<CCMYKBitmapTiff>(*this);
+}
 
 bool CCMYKBitmap::CreateFromPalette(const CBitmap* indices, const BYTE* palette, int entries) {
     const HBITMAP from = indices && indices->GetBitsPerPixel() <= 8 ? indices->GetHBITMAP() : nullptr;
@@ -52,7 +54,8 @@ DWORD CCMYKBitmap::GetAsCMYKA(BYTE* out) const {
 DWORD CCMYKBitmap::GetColAtPixel(int x, int y) const {
     DWORD inks = 0;
     if (GetBitsPerPixel() >= 32)
-        std::memcpy(&inks, GetBits(CPoint(std::clamp(x, 0, Width() - 1), std::clamp(y, 0, Height() - 1))), sizeof inks);
+        std::memcpy(&inks, GetBits(CPoint(std::clamp(x, 0, Width() - 1), std::clamp(y, 0, Height() - 1))),
+                    sizeof inks);
     return inks;
 }
 

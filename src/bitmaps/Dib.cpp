@@ -99,7 +99,8 @@ bool CDib::Create(std::span<const BYTE> packed, const CRect& part, bool copy, st
     // A caller that takes the height from the header gets a negative one for rows that run downwards.
     CRect inside = part;
     if (inside.top <= 0 && inside.bottom < 0)
-        inside.SetRect(part.left, Clamp<int>(-int64_t(part.top)), part.right, Clamp<int>(-int64_t(part.bottom)));
+        inside.SetRect(part.left, Clamp<int>(-int64_t(part.top)), part.right,
+                       Clamp<int>(-int64_t(part.bottom)));
     inside.NormalizeRect();
     if (!inside.IntersectRect(inside, whole.GetClipRect()))
         return false;
@@ -117,7 +118,8 @@ bool CDib::Create(HINSTANCE module, const ResourceName& name) {
 bool CDib::CreateFromChannel(const CBitmap* source, int byteOfPixel) {
     const HBITMAP from = source ? source->GetHBITMAP() : nullptr;
     const int     size = from ? source->GetBytesPerPixel() : 0;
-    if (byteOfPixel < 0 || byteOfPixel >= size || !Create(from->width, from->height, 8, Bgr, source->GetBitmapOrigin()))
+    if (byteOfPixel < 0 || byteOfPixel >= size ||
+        !Create(from->width, from->height, 8, Bgr, source->GetBitmapOrigin()))
         return false;
 
     const pixels::View to = *GetHBITMAP(), pixels = *from;
@@ -189,7 +191,8 @@ const BITMAPINFO* CDib::GetBitmapInfo() const {
 
     // No header can say that red comes first in 24 bits.
     if (Shape()->layout == Layout::Rgb24)
-        Kernel::SwapColourOrder({Layout::Rgb24, Width(), Height(), &packedForm[sizeof info.bmiHeader], GetWidthBytes()});
+        Kernel::SwapColourOrder(
+            {Layout::Rgb24, Width(), Height(), &packedForm[sizeof info.bmiHeader], GetWidthBytes()});
     return reinterpret_cast<const BITMAPINFO*>(packedForm.data());
 }
 
@@ -236,7 +239,9 @@ bool CMemoryDIB::FromHGlobal(HGLOBAL block) {
     return bytes && CreateWhole({bytes, GlobalSize(block)}, {}, true);
 }
 
-bool CMemoryDIB::FromResourceHGlobal(std::span<const BYTE> resource) { return CreateWhole(resource, {}, true); }
+bool CMemoryDIB::FromResourceHGlobal(std::span<const BYTE> resource) {
+    return CreateWhole(resource, {}, true);
+}
 
 CArchive& operator>>(CArchive& archive, CDib*& bitmap) {
     bitmap = archive.ReadShared<CDib>().get();

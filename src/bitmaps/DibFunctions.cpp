@@ -66,9 +66,13 @@ int GetRasterSize(int width, int bitsPerPixel) {
     return Checked((int64_t(width) * bitsPerPixel + 31) / 32 * 4);
 }
 
-int GetRasterSize(const BITMAPINFOHEADER* header) { return GetRasterSize(header->biWidth, header->biBitCount); }
+int GetRasterSize(const BITMAPINFOHEADER* header) {
+    return GetRasterSize(header->biWidth, header->biBitCount);
+}
 
-int GetPaletteEntries(int bitsPerPixel) { return bitsPerPixel >= 1 && bitsPerPixel < 16 ? 1 << bitsPerPixel : 0; }
+int GetPaletteEntries(int bitsPerPixel) {
+    return bitsPerPixel >= 1 && bitsPerPixel < 16 ? 1 << bitsPerPixel : 0;
+}
 
 int GetPaletteEntries(const BITMAPINFOHEADER* header) {
     return header->biClrUsed ? Checked(header->biClrUsed) : GetPaletteEntries(header->biBitCount);
@@ -93,7 +97,8 @@ int GetDibSize(int width, int height, int bitsPerPixel, int compression) {
 }
 
 int GetCompressedDibSize(const BITMAPINFOHEADER* header) {
-    return header->biSizeImage ? Sum(GetRowsOffset(header), Checked(header->biSizeImage)) : GetDibSize(header);
+    return header->biSizeImage ? Sum(GetRowsOffset(header), Checked(header->biSizeImage))
+                               : GetDibSize(header);
 }
 
 const BYTE* GetDibBits(const BITMAPINFOHEADER* header) {

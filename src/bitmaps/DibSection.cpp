@@ -43,8 +43,9 @@ CDC* CDibSection::GetBitmapDC() {
 void CDibSection::SetData(BYTE* bits) {
     if (!TC_VERIFY(Shape() && bits))
         return;
-    const auto moved = std::make_shared<pixels::PixelStore>(*Shape()); // shares the old block, should it be that
-    moved->bits      = bits;
+    const auto moved =
+        std::make_shared<pixels::PixelStore>(*Shape()); // shares the old block, should it be that
+    moved->bits = bits;
     ExchangeStore(moved);
 }
 

@@ -28,7 +28,9 @@ constexpr auto     TopFirst     = Kernel::BitmapOrigin::Top;
 
 } // namespace
 
-CLtBitmap::CLtBitmap(bool allowHandle) : allowHBitmap(allowHandle) { SetContainerFormat(ContainerFormat::Png); }
+CLtBitmap::CLtBitmap(bool allowHandle) : allowHBitmap(allowHandle) {
+    SetContainerFormat(ContainerFormat::Png);
+}
 
 CLtBitmap::CLtBitmap(int width, int height, int bitsPerPixel, Order order, bool allowHandle)
     : CLtBitmap(allowHandle) {
@@ -150,7 +152,9 @@ bool CLtBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source, bool all
     return true;
 }
 
-bool CLtBitmap::CreateFromLtBitmap(const CLtBitmap* source) { return CreateFromLtBitmap(source, allowHBitmap); }
+bool CLtBitmap::CreateFromLtBitmap(const CLtBitmap* source) {
+    return CreateFromLtBitmap(source, allowHBitmap);
+}
 
 bool CLtBitmap::CreateFromLtBitmap(const CLtBitmap* source, bool allowHandle) {
     if (!source || !source->IsAllocated())
@@ -177,7 +181,8 @@ bool CLtBitmap::CreateFromDib(const CDib* dib, bool allowHandle) {
     int depth = dib->GetBitsPerPixel();
     UpdateToSupportedBitmapDepth(depth);
     allowHBitmap = allowHandle;
-    if (!CreateNoFill(dib->Width(), dib->Height(), depth, dib->GetPalette(), dib->GetPaletteSize(), Bgr, TopFirst))
+    if (!CreateNoFill(dib->Width(), dib->Height(), depth, dib->GetPalette(), dib->GetPaletteSize(), Bgr,
+                      TopFirst))
         return false;
     SetResolution(dib->GetXResolution(), dib->GetYResolution());
     ForgetTransparency();
@@ -204,8 +209,8 @@ bool CLtBitmap::CreateFromHBITMAP(const HBITMAP& handle, bool) {
     const int          depth = IsInk(from.layout) ? 32 : Describe(from.layout).bitsPerPixel;
     const auto         table = from.UsablePalette();
     ForgetTransparency();
-    return CreateNoFill(from.width, from.height, depth, table.empty() ? nullptr : table.data(), int(table.size()),
-                        Bgr, TopFirst) &&
+    return CreateNoFill(from.width, from.height, depth, table.empty() ? nullptr : table.data(),
+                        int(table.size()), Bgr, TopFirst) &&
            Kernel::CopyPixels(*this, from);
 }
 
@@ -231,7 +236,9 @@ bool CLtBitmap::Load(std::span<const BYTE> file, const GUID& format) {
 }
 
 bool CLtBitmap::Create(HINSTANCE module, const ResourceName& name, const CString& type) {
-    const GUID format = type == u"PNG" ? ContainerFormat::Png : type == u"GIF" ? ContainerFormat::Gif : GUID();
+    const GUID format = type == u"PNG"   ? ContainerFormat::Png
+                        : type == u"GIF" ? ContainerFormat::Gif
+                                         : GUID();
     return Load(FindResource(module, name, ToUtf8(type).c_str()), format);
 }
 
@@ -332,7 +339,9 @@ bool CLtBitmap::GetProperties(IClassProperty* node) const {
            TC_VERIFY(AddImageProperty(node, "image", *this, lossless, DefaultCompression));
 }
 
-bool CLtBitmap::SetProperties(IClassProperty* node) { return TakeDecoded(GetImageProperty(node, "image").get()); }
+bool CLtBitmap::SetProperties(IClassProperty* node) {
+    return TakeDecoded(GetImageProperty(node, "image").get());
+}
 
 CArchive& operator>>(CArchive& archive, CLtBitmap*& bitmap) {
     bitmap = archive.ReadShared<CLtBitmap>().get();

@@ -156,10 +156,10 @@ public:
 
     // Device contexts
 
-    bool    GetAllowHBitmapCreation() const { return allowHBitmap; }
-    CDC*    GetBitmapDC(); // stays this bitmap's, and follows it when the pixels are replaced
-    void    ResetBitmapDC();
-    void    DeleteBitmapDC() override;
+    bool GetAllowHBitmapCreation() const { return allowHBitmap; }
+    CDC* GetBitmapDC(); // stays this bitmap's, and follows it when the pixels are replaced
+    void ResetBitmapDC();
+    void DeleteBitmapDC() override;
 
     using CBitmap::PaintToDevice;
     void PaintToDevice(CDC*, const CRect& to, const CRect& from) const;
@@ -185,7 +185,7 @@ protected:
     Kernel::CPtr<CBitmap> CreateResizedCloneBase(int width, int height, ResampleOption::Type) const override;
     Kernel::CPtr<CBitmap> CreateChannelInstance() const override { return CreateInstance(); }
 
-    bool CreateLike(const CBitmap& model, int width, int height) override;
+    bool    CreateLike(const CBitmap& model, int width, int height) override;
     HBITMAP ExchangeStore(HBITMAP) override;
     void    TransferFromTemp(Kernel::CPtr<CBitmap>) override;
 
@@ -194,14 +194,14 @@ private:
                                  const RGBQUAD* colours = nullptr) const; // null: refused
     Kernel::CPtr<CLtBitmap> ResizeThroughColours(int width, int height, ResampleOption::Type) const;
     CBitmap*                RefreshAlpha(bool wanted) const;
-    bool MakeRoomForAlpha(int leastDepth);
-    bool RotateFreely(TCAngle anticlockwise);
+    bool                    MakeRoomForAlpha(int leastDepth);
+    bool                    RotateFreely(TCAngle anticlockwise);
     Kernel::CPtr<CLtBitmap> ResizePart(const CRect&, CSize) const;
-    void MoveKeyInto(const CLtBitmap& deeper) const;
-    void CopyTransparency(const CLtBitmap&);
+    void                    MoveKeyInto(const CLtBitmap& deeper) const;
+    void                    CopyTransparency(const CLtBitmap&);
     void                    ForgetTransparency();
-    bool TakeDecoded(const CBitmap*);
-    bool Load(std::span<const BYTE> file, const GUID& format);
+    bool                    TakeDecoded(const CBitmap*);
+    bool                    Load(std::span<const BYTE> file, const GUID& format);
 
     bool  allowHBitmap;
     bool  allocated      = false;

@@ -41,9 +41,10 @@ void ChangeColours(const pixels::View& view, Change change) {
 
 bool CLtBitmap::IsTransparent() const {
     if (!transparencyKnown && IsValid()) {
-        const int depth   = GetBitsPerPixel();
-        transparent       = !IsCMYK() && (depth <= 8 ? hasTransparentColour
-                                                     : depth == 32 && Kernel::IsAlphaTransparent(CBitmap::GetView()));
+        const int depth = GetBitsPerPixel();
+        transparent =
+            !IsCMYK() && (depth <= 8 ? hasTransparentColour
+                                     : depth == 32 && Kernel::IsAlphaTransparent(CBitmap::GetView()));
         transparencyKnown = true;
     }
     return transparencyKnown && transparent;
@@ -100,7 +101,8 @@ CPtr<CLtBitmap> CLtBitmap::CreateMaskFromAlpha(int bitsPerPixel) const {
 }
 
 CPtr<CLtBitmap> CLtBitmap::CreateMaskFromTransparencyIndex(int bitsPerPixel) const {
-    const CPtr<CLtBitmap> mask = hasTransparentColour ? Make(Width(), Height(), bitsPerPixel, Bgr, TopFirst) : nullptr;
+    const CPtr<CLtBitmap> mask =
+        hasTransparentColour ? Make(Width(), Height(), bitsPerPixel, Bgr, TopFirst) : nullptr;
     if (!mask)
         return nullptr;
     if (int index; GetTransparencyIndex(index))
@@ -193,7 +195,8 @@ void CLtBitmap::Demultiply() {
 DWORD CLtBitmap::GetAsRGBA(BYTE* out) const {
     const ptrdiff_t pitch = ptrdiff_t(4) * Width();
     if (out && IsValid()) {
-        const pixels::View to{IsRGB() ? pixels::Layout::Rgb32 : pixels::Layout::Bgr32, Width(), Height(), out, pitch};
+        const pixels::View to{IsRGB() ? pixels::Layout::Rgb32 : pixels::Layout::Bgr32, Width(), Height(), out,
+                              pitch};
         Kernel::CopyPixels(to, GetSourceView());
         if (!IsTransparent())
             Kernel::SetAlpha(to, 255);

@@ -35,7 +35,7 @@ protected:
 private:
     mutable std::recursive_mutex      swapLock;
     mutable std::unique_ptr<SwapFile> swapFile; // exists while the pixels are out
-    mutable std::atomic<size_t> residentBytes = 0;
+    mutable std::atomic<size_t>       residentBytes = 0;
 };
 
 } // namespace TovixGDI

@@ -23,14 +23,16 @@ bool ClipToPicture(CRect& to, CRect& from, CSize picture) {
     const double xScale = double(to.Width()) / asked.Width(), yScale = double(to.Height()) / asked.Height();
     const CSize  shift(RoundHalfUp((double(from.left) - asked.left) * xScale),
                        RoundHalfUp((double(from.top) - asked.top) * yScale));
-    to = CRect(to.TopLeft() + shift, CSize(RoundHalfUp(from.Width() * xScale), RoundHalfUp(from.Height() * yScale)));
+    to = CRect(to.TopLeft() + shift,
+               CSize(RoundHalfUp(from.Width() * xScale), RoundHalfUp(from.Height() * yScale)));
     return !to.IsRectEmpty();
 }
 
 // Keeps a palette selected for as long as it lives
 class SelectedPalette {
 public:
-    SelectedPalette(CDC& context, std::unique_ptr<CPalette> wanted) : dc(context), palette(std::move(wanted)) {
+    SelectedPalette(CDC& context, std::unique_ptr<CPalette> wanted)
+        : dc(context), palette(std::move(wanted)) {
         if (!palette)
             return;
         if (const CPalette* old = dc.SelectPalette(palette.get(), false))
@@ -72,7 +74,8 @@ void CLtBitmap::ResetBitmapDC() {
 void CLtBitmap::DeleteBitmapDC() { context = nullptr; }
 
 void CLtBitmap::PaintToDevice(CDC* dc, const CRect& to, const CRect& from) const {
-    PaintToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, from.Width(), from.Height());
+    PaintToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, from.Width(),
+                  from.Height());
 }
 
 // That part of the picture at another size, smoothed; null when there is no memory
@@ -101,8 +104,8 @@ void CLtBitmap::StretchToDevice(CDC* dc, int x, int y, int width, int height, in
     }
 
     const SelectedPalette selected(*dc, GetCPalette());
-    const bool            whole  = CSize(fromWidth, fromHeight) == Size();
-    const bool            grows  = to.Width() > from.Width() && to.Height() > from.Height();
+    const bool            whole   = CSize(fromWidth, fromHeight) == Size();
+    const bool            grows   = to.Width() > from.Width() && to.Height() > from.Height();
     const bool            shrinks = to.Width() < from.Width() || to.Height() < from.Height();
     if (to.Size() != from.Size() && whole && !grows && GetBitsPerPixel() == 32 && IsTransparent()) {
         StretchBlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, from.Width(),
@@ -120,7 +123,8 @@ void CLtBitmap::StretchBlendToDevice(CDC* dc, int x, int y, int width, int heigh
     if (!dc || !ClipToPicture(to, from, Size()))
         return;
     if (to.Size() == from.Size())
-        return BlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, opacity, ignoreAlpha);
+        return BlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, opacity,
+                             ignoreAlpha);
     const CPtr<CLtBitmap> resized = ResizePart(from, to.Size());
     if (TC_VERIFY(resized))
         resized->BlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), 0, 0, opacity, ignoreAlpha);

@@ -50,7 +50,9 @@ bool CLtBitmap::GetColourIndex(const COLORREF& colour, int& index) const {
     return false;
 }
 
-std::unique_ptr<CPalette> CLtBitmap::GetCPalette() const { return PaletteFromRGBQUAD(GetPalette(), coloursUsed); }
+std::unique_ptr<CPalette> CLtBitmap::GetCPalette() const {
+    return PaletteFromRGBQUAD(GetPalette(), coloursUsed);
+}
 
 bool CLtBitmap::SetPalette(const RGBQUAD* colours, int count, int first) {
     if (!TC_VERIFY(HasPalette()) || context)
@@ -119,7 +121,8 @@ int CLtBitmap::BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitm
                                      COLORREF reservedColour, bool reserve) {
     if (!source)
         return 0;
-    const auto table = GatherPalette(*source, bitsPerPixel, reserve ? std::optional(reservedColour) : std::nullopt);
+    const auto table =
+        GatherPalette(*source, bitsPerPixel, reserve ? std::optional(reservedColour) : std::nullopt);
     std::ranges::copy(table, out);
     return int(table.size());
 }
@@ -147,10 +150,13 @@ bool CLtBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD* colours, int dit
     RGBQUAD table[256];
     if (widening)
         std::ranges::copy(Shape()->palette, table);
-    else if (indexed && !colours && (!TC_VERIFY(current > 8) || !BuildQuantizedPalette(bitsPerPixel, table, this)))
+    else if (indexed && !colours &&
+             (!TC_VERIFY(current > 8) || !BuildQuantizedPalette(bitsPerPixel, table, this)))
         return false;
-    const CPtr<CLtBitmap> result =
-        Make(Width(), Height(), bitsPerPixel, order, GetBitmapOrigin(), !indexed ? nullptr : colours ? colours : table);
+    const CPtr<CLtBitmap> result = Make(Width(), Height(), bitsPerPixel, order, GetBitmapOrigin(),
+                                        !indexed  ? nullptr
+                                        : colours ? colours
+                                                  : table);
     if (!result)
         return false;
 

@@ -13,7 +13,8 @@ namespace {
 // asks again for every run.
 class RowReader {
 public:
-    RowReader(const CBitmap& bitmap, int row) : view(bitmap.GetHBITMAP() ? *bitmap.GetHBITMAP() : pixels::View()) {
+    RowReader(const CBitmap& bitmap, int row)
+        : view(bitmap.GetHBITMAP() ? *bitmap.GetHBITMAP() : pixels::View()) {
         const CRect   clip = bitmap.GetClipRect();
         const int64_t down = int64_t(clip.top) + row;
         if (clip.left >= 0 && row >= 0 && down >= 0 && down < view.height) {
@@ -70,9 +71,11 @@ DWORD CLtBitmap::GetColAtPixel(int x, int y) const { return TovixGDI::GetColAtPi
 int CLtBitmap::GetNextStartEnd(int x, int y, int& start, int& end) const {
     const int depth = GetBitsPerPixel();
     if (depth <= 8)
-        return FindRun({*this, y}, x, start, end, [](uint64_t index) { return index != 0; }, depth == 8);
+        return FindRun(
+            {*this, y}, x, start, end, [](uint64_t index) { return index != 0; }, depth == 8);
     if (depth == 24 || depth == 32)
-        return FindRun({*this, y}, x, start, end, [](uint64_t word) { return (word & 0xFFFFFF) != 0xFFFFFF; });
+        return FindRun({*this, y}, x, start, end,
+                       [](uint64_t word) { return (word & 0xFFFFFF) != 0xFFFFFF; });
     return start = end = -1;
 }
 
@@ -86,7 +89,8 @@ int CLtBitmap::GetNextStartEndCol(int x, int y, int& start, int& end, COLORREF b
     if (depth != 24 && depth != 32)
         return start = end = -1;
     const DWORD stored = IsRGB() ? background : __builtin_bswap32(background) >> 8;
-    return FindRun({*this, y}, x, start, end, [&](uint64_t word) { return Differ(DWORD(word), stored, tolerance); });
+    return FindRun({*this, y}, x, start, end,
+                   [&](uint64_t word) { return Differ(DWORD(word), stored, tolerance); });
 }
 
 int CLtBitmap::GetNextStartEndPal(int x, int y, int& start, int& end, int index1, int index2) const {

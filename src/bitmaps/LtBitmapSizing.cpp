@@ -35,7 +35,8 @@ CSize GetTurnedSize(CSize size, TCAngle angle) {
     const T2DLtRotate turn(angle);
     const CRect       rect(CPoint(-(size.cx / 2), -(size.cy / 2)), size);
     TCRect            bounds;
-    for (CPoint corner : {rect.TopLeft(), CPoint(rect.right, rect.top), rect.BottomRight(), CPoint(rect.left, rect.bottom)}) {
+    for (CPoint corner :
+         {rect.TopLeft(), CPoint(rect.right, rect.top), rect.BottomRight(), CPoint(rect.left, rect.bottom)}) {
         turn.ApplyTo(corner);
         bounds |= corner;
     }
@@ -130,7 +131,8 @@ CPtr<CLtBitmap> CLtBitmap::GenerateThumbnail(CSize box, bool keepAlpha) const {
     if (hasTransparentColour && (!unkeyed || !unkeyed->SetColourDepth(32)))
         return nullptr;
     const CPtr<CLtBitmap> small =
-        (unkeyed ? *unkeyed : *this).CreateResizedClone(place.Width(), place.Height(), ResampleOption::Smooth);
+        (unkeyed ? *unkeyed : *this)
+            .CreateResizedClone(place.Width(), place.Height(), ResampleOption::Smooth);
     const CPtr<CLtBitmap> result = small ? Make(box.cx, box.cy, 32, Bgr, Kernel::BitmapOrigin::Top) : nullptr;
     if (!result)
         return nullptr;

@@ -97,7 +97,8 @@ bool CMemoryBitmap::ConvertToGrayScale(const CBitmap* source, int, int, bool inv
     return true;
 }
 
-CPtr<CBitmap> CMemoryBitmap::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
+CPtr<CBitmap> CMemoryBitmap::CreateResizedCloneBase(int width, int height,
+                                                    ResampleOption::Type option) const {
     const CPtr<CBitmap> clone = CreateBlank(width, height);
     if (clone)
         static_cast<CMemoryBitmap&>(*clone).Resample(this, option);
@@ -163,7 +164,8 @@ bool CMemoryBitmap::SetProperties(IClassProperty* node) {
     CP_LoadEnum(node, "ColourOrder", order, Bgr);
 
     const auto packed = CP_LoadBlob(node, "Bits");
-    return packed && TC_VERIFY(CreateFromStored(width, height, depth, order, {packed->GetData(), packed->GetSize()}));
+    return packed &&
+           TC_VERIFY(CreateFromStored(width, height, depth, order, {packed->GetData(), packed->GetSize()}));
 }
 
 CArchive& operator>>(CArchive& archive, CMemoryBitmap*& bitmap) {

@@ -15,7 +15,8 @@ TOVIX_CLASS_IMPL(CMemoryBitmapAlpha, CMemoryBitmap::GetThisClass(), 10)
 
 CMemoryBitmapAlpha::CMemoryBitmapAlpha(const CMemoryBitmap& colours) : CMemoryBitmap(colours) {}
 
-CMemoryBitmapAlpha::CMemoryBitmapAlpha(const CMemoryBitmapAlpha& other) : IPropHandler(), CMemoryBitmap(other) {
+CMemoryBitmapAlpha::CMemoryBitmapAlpha(const CMemoryBitmapAlpha& other)
+    : IPropHandler(), CMemoryBitmap(other) {
     if (const CMemoryBitmap* theirs = other.RawGetAlpha())
         plane = theirs->Clone();
 }
@@ -65,7 +66,7 @@ pixels::View CMemoryBitmapAlpha::GetView() const {
     const HBITMAP opacities = alpha->GetHBITMAP();
     view.alpha              = opacities->bits;
     view.alphaPitch         = opacities->stride;
-    view.pin                = std::make_shared<std::pair<std::shared_ptr<const void>, HBITMAP>>(view.pin, opacities);
+    view.pin = std::make_shared<std::pair<std::shared_ptr<const void>, HBITMAP>>(view.pin, opacities);
     return view;
 }
 

@@ -89,15 +89,18 @@ void MipMap::Create(CPtr<CBitmap> original, CSize smallest, ResampleOption::Type
     Create(std::move(original), {}, smallest, option);
 }
 
-void MipMap::Create(CPtr<CBitmap> original, const Bitmaps& ready, CSize smallest, ResampleOption::Type option) {
+void MipMap::Create(CPtr<CBitmap> original, const Bitmaps& ready, CSize smallest,
+                    ResampleOption::Type option) {
     TC_VERIFY(levels.empty());
     if (!TC_VERIFY(original))
         throw CException("You must specify an original bitmap when constructing a mitmap.");
 
     levels.push_back(original);
     for (const CSize size : CalculateRequiredSubMapSizes(original->Size(), smallest)) {
-        const auto found = std::ranges::find_if(ready, [&](const auto& map) { return map && map->Size() == size; });
-        levels.push_back(found != ready.end() ? *found : original->CreateResizedClone(size.cx, size.cy, option));
+        const auto found =
+            std::ranges::find_if(ready, [&](const auto& map) { return map && map->Size() == size; });
+        levels.push_back(found != ready.end() ? *found
+                                              : original->CreateResizedClone(size.cx, size.cy, option));
         TC_VERIFY(levels.back());
     }
 }
@@ -168,7 +171,9 @@ CPtr<CBitmap> MipMap::GetBitmap_Smallest(CSize size) const {
 
 CPtr<CLtBitmap> MipMap::GetLtBitmap(unsigned level) const { return Narrow(GetBitmap(level)); }
 
-CPtr<CLtBitmap> MipMap::GetLtBitmap(CSize size, Get::Value rule) const { return Narrow(GetBitmap(size, rule)); }
+CPtr<CLtBitmap> MipMap::GetLtBitmap(CSize size, Get::Value rule) const {
+    return Narrow(GetBitmap(size, rule));
+}
 
 bool MipMap::SetBitmap(CPtr<CBitmap> bitmap, unsigned level) {
     if (!TC_VERIFY(bitmap && level < levels.size()))

@@ -145,7 +145,8 @@ bool CMonoBitmap::GetProperties(IClassProperty* node) const {
         return true;
     grey.transparentColour.reset();
     grey.SetColourOrder(Grey);
-    if (const auto file = IPictureCodecs::Current().Save(grey, ContainerFormat::Tiff, CLtBitmap::DefaultCompression))
+    if (const auto file =
+            IPictureCodecs::Current().Save(grey, ContainerFormat::Tiff, CLtBitmap::DefaultCompression))
         CP_SaveBlob(node, "Data", file.get(), "tif");
     return true;
 }
@@ -156,7 +157,8 @@ bool CMonoBitmap::SetProperties(IClassProperty* node) {
     const auto file = CP_LoadBlob(node, "Data");
     if (!file)
         return true;
-    const auto decoded = IPictureCodecs::Current().Load({file->GetData(), file->GetSize()}, ContainerFormat::Tiff);
+    const auto decoded =
+        IPictureCodecs::Current().Load({file->GetData(), file->GetSize()}, ContainerFormat::Tiff);
     if (!TC_VERIFY(decoded))
         return true;
 

@@ -79,7 +79,8 @@ CPtr<CBitmap> GetImageProperty(const IClassProperty* node, const char* name) {
     // A streamed picture was stored at a quarter of each side.
     bool streamed = false;
     if (bitmap && CP_LoadType(image, "Streamed", streamed) && streamed &&
-        !bitmap->Resize(Clamp<int>(4.0 * bitmap->Width()), Clamp<int>(4.0 * bitmap->Height()), ResampleOption::Smooth))
+        !bitmap->Resize(Clamp<int>(4.0 * bitmap->Width()), Clamp<int>(4.0 * bitmap->Height()),
+                        ResampleOption::Smooth))
         return nullptr;
     return bitmap;
 }
