@@ -111,8 +111,9 @@ void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int cou
 
 template <int size, bool planar>
 void SampleSmooth(const Source<size, planar>& source, SampleWalk walk, int count, BYTE* out) {
-    walk.u -= one / 2;
-    walk.v -= one / 2;
+    // From the centres to the left top one of four pixels, with the weights rounded to the nearest
+    walk.u -= one / 2 - one / 512;
+    walk.v -= one / 2 - one / 512;
     if (WeightOf(walk.u) == 0 && WeightOf(walk.v) == 0 && walk.du % one == 0 && walk.dv % one == 0)
         return SampleNearest(source, walk, count, out);
 

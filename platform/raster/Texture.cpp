@@ -1,0 +1,302 @@
+#include "platform/raster/Texture.h"
+
+#include "platform/common/Bands.h"
+#include "platform/raster/OwnedPixels.h"
+#include "platform/raster/Resample.h"
+#include "platform/raster/Sampler.h"
+#include "platform/raster/TexturePiece.h"
+
+#include <cstring>
+#include <map>
+
+using pixels::Describe;
+using pixels::Layout;
+using pixels::Model;
+using pixels::View;
+
+namespace Texture {
+namespace {
+
+constexpr int      runLength = 256;
+constexpr uint32_t alphaBits = 0xFF000000;
+
+unsigned Over255(unsigned product) { return ((product + 128) * 257) >> 16; }
+BYTE     ToLevel(double share) { return BYTE(std::min(std::max(0.0, share), 1.0) * 255 + 0.5); }
+
+uint32_t Load(const BYTE* pixel) {
+    uint32_t word;
+    std::memcpy(&word, pixel, sizeof word);
+    return word;
+}
+
+void Store(BYTE* pixel, uint32_t word) { std::memcpy(pixel, &word, sizeof word); }
+
+// The three colours of `to` moved towards those of `from` by amount / 255, two bytes at a time
+uint32_t MixColours(uint32_t to, uint32_t from, unsigned amount) {
+    const auto mix = [&](uint32_t mask, int shift) {
+        const uint32_t sum =
+            (to >> shift & mask) * (255 - amount) + (from >> shift & mask) * amount + 0x00800080;
+        return ((sum + (sum >> 8 & 0x00FF00FF)) >> 8 & mask) << shift;
+    };
+    return mix(0x00FF00FF, 0) | mix(0x000000FF, 8);
+}
+
+// The source, or a part of it reduced so far that a step passes two of its pixels at most
+struct Level {
+    View       view;
+    T2DDblSize size;  // of the whole texture, in its pixels
+    CPoint     first; // the pixel of the whole texture that it starts with
+};
+
+// The levels that the pieces need inside the clip
+class Levels {
+public:
+    Levels(const View& source, std::span<const Piece> pieces, const CRect& clip, bool smooth)
+        : source(source), smooth(smooth) {
+        std::map<Shifts, T2DDblRect> needs;
+        for (const Piece& piece : pieces) {
+            CRect visible;
+            if (!visible.IntersectRect(piece.GetBounds(), clip))
+                continue;
+            const Shifts     shifts = ShiftsFor(piece);
+            const T2DDblRect need   = shifts == Shifts() ? T2DDblRect() : piece.GetTextureBox(visible);
+            needs.try_emplace(shifts, need).first->second |= need;
+        }
+        for (const auto& [shifts, need] : needs)
+            levels.emplace(shifts, MakeLevel(shifts, need));
+    }
+
+    const Level& For(const Piece& piece) const { return levels.at(ShiftsFor(piece)); }
+
+private:
+    using Shifts = std::pair<int, int>;
+
+    Shifts ShiftsFor(const Piece& piece) const {
+        const auto halvings = [&](double across, double down, int size) {
+            int count = 0;
+            for (double step = T2DDblSize(across, down).Length() * size;
+                 smooth && step > 2.001 && size >> count > 1 && count < 15; step /= 2)
+                ++count;
+            return count;
+        };
+        const Values across = piece.GetStepAcross(), down = piece.GetStepDown();
+        return {halvings(across.u, down.u, source.width), halvings(across.v, down.v, source.height)};
+    }
+
+    Level MakeLevel(Shifts shifts, const T2DDblRect& need) const {
+        const T2DDblSize size(std::ldexp(source.width, -shifts.first),
+                              std::ldexp(source.height, -shifts.second));
+        if (shifts == Shifts())
+            return {source, size, {}};
+        const auto pixel = [](double share, double whole, int margin) {
+            return std::clamp(ToInt(share * whole + margin), 0, ToInt(std::ceil(whole)) - 1);
+        };
+        const CPoint first(pixel(need.left, size.cx, -2), pixel(1 - need.bottom, size.cy, -2));
+        const CPoint last(pixel(need.right, size.cx, 2), pixel(1 - need.top, size.cy, 2));
+        View         reduced = raster::MakePixels(source.layout, last.x - first.x + 1, last.y - first.y + 1);
+        reduced.alphaCounts  = source.alphaCounts;
+        ReduceByBoxes(reduced, source, first, {shifts.first, shifts.second});
+        return {reduced, size, first};
+    }
+
+    View                    source;
+    bool                    smooth;
+    std::map<Shifts, Level> levels;
+};
+
+// Paints the rows of one piece
+class Painter {
+public:
+    Painter(const View& target, const Piece& piece, const Level* level, const COptions& options)
+        : target(target), piece(piece), level(level), options(options) {}
+
+    void PaintRow(int rowY, int left, int right) {
+        y     = rowY;
+        row   = piece.GetRow(y, target.width);
+        left  = std::max(left, row.from);
+        right = std::min(right, row.to);
+        for (int x = left; x < right;) {
+            const bool linear = x >= row.linear.from && x < row.linear.to;
+            const int  count  = linear ? std::min({runLength, right - x, row.linear.to - x}) : 1;
+            PaintRun(linear ? row.linear : Stretch{x, x + 1, piece.GetNearestValues(x, y), {}}, x, count);
+            x += count;
+        }
+    }
+
+private:
+    void PaintRun(const Stretch& stretch, int x, int count) {
+        Fetch(stretch, x, count);
+
+        // Opacity times coverage
+        const auto opacityAt = [&](int at) {
+            return stretch.start.opacity + stretch.step.opacity * (at - stretch.from);
+        };
+        const int wholeFrom = std::clamp(row.wholeFrom, x, x + count),
+                  wholeTo   = std::clamp(row.wholeTo, x, x + count);
+        const auto fade     = [&](int at, unsigned amount) {
+            colours[at - x] = (colours[at - x] & ~alphaBits) | Over255((colours[at - x] >> 24) * amount)
+                                                                   << 24;
+        };
+        for (const auto& [from, to] : {std::pair(x, wholeFrom), std::pair(wholeTo, x + count)})
+            for (int at = from; at < to; ++at)
+                fade(at, ToLevel(std::min(opacityAt(at), 1.0) * piece.GetCoverage(at, y)));
+        const unsigned first = ToLevel(opacityAt(wholeFrom));
+        if (first != ToLevel(opacityAt(wholeTo)))
+            for (int at = wholeFrom; at < wholeTo; ++at)
+                fade(at, ToLevel(opacityAt(at)));
+        else if (first != 255)
+            for (int at = wholeFrom; at < wholeTo; ++at)
+                fade(at, first);
+
+        if (Describe(target.layout).bitsPerPixel == 8)
+            PutIntoMask(target.Row(y) + x, count);
+        else
+            PutIntoColours(target.Row(y) + 4 * size_t(x), count);
+    }
+
+    // Into `colours`, in the target's order with alpha on top. Without a source they are white.
+    void Fetch(const Stretch& stretch, int x, int count) {
+        if (!level) {
+            std::fill_n(colours, count, ~uint32_t(0));
+            return;
+        }
+        const View&   view  = level->view;
+        const int64_t du    = ToSamplePosition(stretch.step.u * level->size.cx),
+                      dv    = ToSamplePosition(-stretch.step.v * level->size.cy);
+        const auto position = [&](double start, int64_t step, int first) {
+            return int64_t(uint64_t(ToSamplePosition(start)) + uint64_t(step) * (x - stretch.from) -
+                           (uint64_t(first) << 32));
+        };
+        const int size = GetSampleSize(view.layout);
+        BYTE      packed[3 * runLength + 1];
+        SampleRow(view, position(stretch.start.u * level->size.cx, du, level->first.x),
+                  position((1 - stretch.start.v) * level->size.cy, dv, level->first.y), du, dv, count,
+                  options.sampler == Smooth, size == 4 ? reinterpret_cast<BYTE*>(colours) : packed);
+
+        if (size == 1) {
+            for (int i = 0; i < count; ++i)
+                colours[i] = packed[i] * 0x010101u | alphaBits;
+        } else if (size == 3) {
+            packed[3 * count] = 0;
+            for (int i = 0; i < count; ++i)
+                colours[i] = Load(packed + 3 * i) | alphaBits;
+        } else if (!view.alphaCounts) {
+            for (int i = 0; i < count; ++i)
+                colours[i] |= alphaBits;
+        }
+        if (size > 1 &&
+            (Describe(view.layout).model == Model::Bgr) != (Describe(target.layout).model == Model::Bgr))
+            for (int i = 0; i < count; ++i)
+                colours[i] =
+                    (colours[i] & 0xFF00FF00) | (colours[i] & 0xFF) << 16 | (colours[i] >> 16 & 0xFF);
+    }
+
+    // A picture in colour gives a mask its lightness, or its alpha where the greater value wins.
+    void PutIntoMask(BYTE* __restrict out, int count) const {
+        const bool inColour = level && GetSampleSize(level->view.layout) > 1;
+        if (options.mode == Mode::Greatest) {
+            for (int i = 0; i < count; ++i)
+                out[i] =
+                    std::max(out[i], BYTE(Over255((inColour ? 255 : colours[i] & 255) * (colours[i] >> 24))));
+            return;
+        }
+        for (int i = 0; i < count; ++i) {
+            const uint32_t colour = colours[i], alpha = colour >> 24;
+            const unsigned grey =
+                (77 * (colour & 255) + 150 * (colour >> 8 & 255) + 29 * (colour >> 16 & 255) + 128) >> 8;
+            out[i] = BYTE(Over255(out[i] * (255 - alpha) + grey * alpha));
+        }
+    }
+
+    // In blocks, most of which are opaque throughout
+    void PutIntoColours(BYTE* __restrict out, int count) const {
+        constexpr int  block = 16;
+        const uint32_t kept  = options.opaqueTarget ? alphaBits : 0;
+        for (int start = 0; start < count; start += block) {
+            const int end    = std::min(start + block, count);
+            uint32_t  common = end - start == block ? alphaBits : 0;
+            if (common)
+                for (int i = 0; i < block; ++i)
+                    common &= colours[start + i];
+            if (common == alphaBits && options.mode == Mode::Over)
+                for (int i = start; i < start + block; ++i)
+                    Store(out + 4 * i, (Load(out + 4 * i) & kept) | (colours[i] & ~kept));
+            else if (options.opaqueTarget)
+                for (int i = start; i < end; ++i)
+                    Store(out + 4 * i, (Load(out + 4 * i) & alphaBits) |
+                                           MixColours(Load(out + 4 * i), colours[i], colours[i] >> 24));
+            else
+                for (int i = start; i < end; ++i)
+                    Store(out + 4 * i, WithBothAlphas(Load(out + 4 * i), colours[i]));
+        }
+    }
+
+    uint32_t WithBothAlphas(uint32_t below, uint32_t above) const {
+        const unsigned alpha = above >> 24, alphaBelow = below >> 24;
+        if (options.mode == Mode::Greatest)
+            return alpha > alphaBelow ? above : below;
+        if (alpha == 0)
+            return below;
+        const unsigned total = 255 * alpha + (255 - alpha) * alphaBelow;
+        return MixColours(below, above, (255 * 255 * alpha + total / 2) / total) | Over255(total) << 24;
+    }
+
+    const View&     target;
+    const Piece&    piece;
+    const Level*    level;
+    const COptions& options;
+
+    int      y = 0;
+    PieceRow row;
+    uint32_t colours[runLength];
+};
+
+// What the sampler cannot read as it stands is copied. Into a mask, an 8-bit source gives its bytes.
+View Readable(const View& source, const View& target) {
+    const pixels::LayoutInfo& info = Describe(source.layout);
+    if (info.bitsPerPixel == 8 && Describe(target.layout).bitsPerPixel == 8)
+        return source;
+    const bool plain = source.layout == Layout::Grey8
+                           ? !source.HasTransparency()
+                           : (info.model == Model::Rgb || info.model == Model::Bgr) &&
+                                 GetSampleSize(source.layout) != 0 && !(source.alpha && source.alphaCounts);
+    return plain ? source : raster::CopyAsRgb32(source);
+}
+
+} // namespace
+
+void Draw(const View& target, const CRect* clip, std::span<const CPolygon> polygons, const View* source,
+          const COptions& options) {
+    const bool paintable = target.layout == Layout::Rgb32 || target.layout == Layout::Bgr32 ||
+                           Describe(target.layout).bitsPerPixel == 8;
+    if (!paintable || target.IsEmpty() || (source && source->IsEmpty()))
+        return;
+
+    std::vector<Piece> pieces;
+    for (const CPolygon& polygon : polygons)
+        Piece::Cut(polygon, options.smoothEdges, pieces);
+    CRect area;
+    for (const Piece& piece : pieces)
+        area.UnionRect(area, piece.GetBounds());
+    if (!area.IntersectRect(area, CRect(0, 0, target.width, target.height)) ||
+        (clip && !area.IntersectRect(area, *clip)))
+        return;
+
+    std::optional<Levels> levels;
+    if (source)
+        levels.emplace(Readable(*source, target), pieces, area, options.sampler == Smooth);
+
+    ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
+        const CRect band(area.left, area.top + top, area.right, area.top + bottom);
+        for (const Piece& piece : pieces) {
+            CRect part;
+            if (!part.IntersectRect(piece.GetBounds(), band))
+                continue;
+            Painter painter(target, piece, levels ? &levels->For(piece) : nullptr, options);
+            for (int y = part.top; y < part.bottom; ++y)
+                painter.PaintRow(y, part.left, part.right);
+        }
+    });
+}
+
+} // namespace Texture

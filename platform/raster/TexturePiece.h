@@ -1,0 +1,87 @@
+#pragma once
+
+#include "platform/raster/Texture.h"
+
+#include <algorithm>
+#include <optional>
+
+// The inside of the texturer: convex pieces, and the pixels that each owns
+
+namespace Texture {
+
+// What runs over a polygon
+struct Values {
+    double u = 0, v = 0, opacity = 0;
+
+    Values() = default;
+    Values(double u, double v, double opacity) : u(u), v(v), opacity(opacity) {}
+    Values(const CVertex& vertex) : Values(vertex.u, vertex.v, vertex.opacity) {}
+
+    Values operator+(const Values& other) const {
+        return {u + other.u, v + other.v, opacity + other.opacity};
+    }
+    Values operator-(const Values& other) const { return *this + other * -1; }
+    Values operator*(double factor) const { return {u * factor, v * factor, opacity * factor}; }
+};
+
+// Pixels of a row, with the values at the centre of the first
+struct Stretch {
+    int    from = 0, to = 0;
+    Values start, step;
+};
+
+struct PieceRow {
+    int     from = 0, to = 0;           // the pixels it owns
+    int     wholeFrom = 0, wholeTo = 0; // those of them that no soft edge touches
+    Stretch linear; // those whose values run in a line; for the others ask GetNearestValues
+};
+
+// A convex polygon with some area. A seam gives each pixel centre to one of its two neighbours; a soft edge
+// fades over one pixel.
+class Piece {
+public:
+    // Appends the polygon, cut into triangles with seams between them if it is not convex.
+    static void Cut(const CPolygon&, bool smoothEdges, std::vector<Piece>& out);
+
+    CRect GetBounds() const { return bounds; }
+
+    // Within the columns from 0 to `width`; nothing else has a say in a pixel's values.
+    PieceRow GetRow(int y, int width) const;
+    double   GetCoverage(int x, int y) const;
+    Values   GetNearestValues(int x, int y) const;
+
+    // What a step of one pixel changes; about that, where the values do not lie in a plane
+    Values GetStepAcross() const { return across; }
+    Values GetStepDown() const { return down; }
+
+    T2DDblRect GetTextureBox(const CRect& pixels) const; // of the u and v that those pixels may have
+
+private:
+    struct Side {
+        double      a, b, c; // a x + b y + c: the distance from it, positive inside
+        T2DDblPoint from, to;
+        Values      fromValues, toValues;
+        bool        soft;
+
+        double XAt(double y) const;
+    };
+
+    // Clockwise on the page; a vertex's edge byte here tells whether the edge to the next one is soft.
+    explicit Piece(std::span<const CVertex>);
+    static void Add(std::span<const CVertex>, std::vector<Piece>& out);
+
+    void   FitPlane(std::span<const CVertex>);
+    Values OnPlane(double x, double y) const {
+        return base + across * (x - anchor.x) + down * (y - anchor.y);
+    }
+    Stretch BetweenSides(double y, int from, int to) const;
+
+    std::vector<Side> sides;
+    T2DDblRect        box;
+    CRect             bounds;
+    T2DDblPoint       anchor;
+    Values            base, across, down;
+    bool              plane = false; // all vertices agree with it
+};
+
+} // namespace Texture
