@@ -65,6 +65,8 @@ public:
     RowBlender() = default; // blends nothing
     explicit RowBlender(const BlendRule&);
 
+    const BlendRule& GetRule() const { return rule; }
+
     void Blend(const BlendRun&) const;
 
     // A plain colour needs nothing but the spans, whose covers must be readable for a vector beyond their

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/base/Rect.h"
+#include "platform/pixels/Formats.h"
 
 #include <memory>
 
@@ -25,6 +26,11 @@ public:
     virtual ~CFilterParams() = default;
 
     virtual std::unique_ptr<CImageFilter> CreateFilter() const = 0; // called from any thread
+
+    // Those that its filters can work on; at first, all
+    virtual Kernel::SupportedFormat::Type GetSupportedFormats() const {
+        return Kernel::SupportedFormat::Type(~DWORD(0));
+    }
 };
 
 } // namespace TovixGDI

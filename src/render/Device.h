@@ -6,7 +6,6 @@
 namespace TovixGDI {
 
 class CBitmap;
-class CDeviceThread;
 class CRenderContext;
 
 // The base of every output. Its render context keeps it up to date, and keeps alive what it is given.
@@ -119,9 +118,6 @@ public:
     virtual void AttachDeviceDC(CDC*);
     CDC*         GetDeviceDC() const { return state.deviceDC; }
 
-    void           SetDeviceThread(CDeviceThread* thread) { deviceThread = thread; }
-    CDeviceThread* GetDeviceThread() const { return deviceThread; }
-
     // Warnings for the user, each once, led by the page's name
     virtual void        SetPageName(const CString&);
     void                OutputWarning(const CString&) const;
@@ -135,7 +131,6 @@ protected:
     DeviceState state;
 
 private:
-    CDeviceThread*       deviceThread = nullptr;
     CString              pageName;
     mutable CStringArray warnings;
 };

@@ -1,0 +1,239 @@
+#include "src/devices/BaseBitmapDevice.h"
+
+#include "platform/base/Verify.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/MemoryBitmap.h"
+#include "src/colour/Colour.h"
+#include "src/colour/ColourAttributes.h"
+#include "src/devices/Blend.h"
+#include "src/devices/MapSource.h"
+#include "src/fills/Transparency.h"
+#include "src/pixelops/TransparencyAttributes.h"
+
+namespace TovixGDI {
+
+TOVIX_CLASS_IMPL(CBaseBitmapDevice, CDevice::GetThisClass(), 0)
+
+namespace {
+
+using pixels::Layout;
+using pixels::Model;
+
+SpanFormat FormatOf(Model model) {
+    return model == Model::Cmyk  ? SpanFormat::Cmyk
+           : model == Model::Rgb ? SpanFormat::Rgba
+                                 : SpanFormat::Bgra;
+}
+
+bool IsUpright(const T2DLtGeneral& transform) {
+    return !transform.IsRotateOrShear() && transform.m11 > 0 && transform.m22 > 0;
+}
+
+// Missing unless the bitmap has that depth
+Plane PlaneOf(const Kernel::CPtr<CBitmap>& bitmap, int bitsPerPixel, CPoint origin) {
+    return bitmap && bitmap->GetBitsPerPixel() == bitsPerPixel ? Plane(bitmap->GetView(), origin) : Plane();
+}
+
+} // namespace
+
+CDevice& CBaseBitmapDevice::operator=(const CDevice& other) {
+    if (&other == this)
+        return *this;
+    CDevice::   operator=(other);
+    const auto* bitmapDevice = dynamic_cast<const CBaseBitmapDevice*>(&other);
+    if (TC_VERIFY(bitmapDevice))
+        own = bitmapDevice->own;
+    return *this;
+}
+
+void CBaseBitmapDevice::SetBlendBackground(Kernel::CPtr<CBitmap> background, CPoint offset) {
+    own.background       = std::move(background);
+    own.backgroundOffset = offset;
+}
+
+void CBaseBitmapDevice::SetFillBitmap(Kernel::CPtr<CBitmap> map, CPoint origin) {
+    own.fillBitmap = std::move(map);
+    own.fillOrigin = origin;
+}
+
+CLtBitmap* CBaseBitmapDevice::GetLtBitmap() const { return dynamic_cast<CLtBitmap*>(GetBitmap()); }
+
+CDC* CBaseBitmapDevice::GetBitmapDC() const {
+    CLtBitmap* const bitmap = GetLtBitmap();
+    return bitmap ? bitmap->GetBitmapDC() : nullptr;
+}
+
+Model CBaseBitmapDevice::GetModel() const {
+    if (!own.bitmap || own.bitmap->IsBGR())
+        return Model::Bgr;
+    if (own.bitmap->GetIteratorType() == Layout::Rgb32)
+        return Model::Rgb;
+    return own.bitmap->IsCMYK() ? Model::Cmyk : Model::Bgr;
+}
+
+Fill::BlendMode CBaseBitmapDevice::GetBlendMode() const {
+    if (!state.fill || (state.flags & RC_Flags::IgnoreBlendModes))
+        return Fill::Normal;
+    return Fill::ValidBlendMode(state.fill->GetBlendMode());
+}
+
+const CFill* CBaseBitmapDevice::SetFill(const CFill* fill) {
+    const CFill* const previous = CDevice::SetFill(fill);
+    own.plainColour             = fill && fill->IsSolid() && !fill->HasAlphaChannel();
+    if (!own.plainColour)
+        return previous;
+
+    const bool processed = state.drawMode || state.reColour || state.shade != 0 || state.colourTransform ||
+                           (state.colourAttributes && state.colourAttributes->IsSet());
+    const auto forDevice = processed ? ProcessDeviceColour(fill->GetLastColour(), IsCMYK()) : nullptr;
+    own.colour           = GetPixelWord(forDevice ? *forDevice : *fill->GetLastColour(), GetModel(), nullptr);
+    return previous;
+}
+
+void CBaseBitmapDevice::SetTransparency(const CFill* transparency) {
+    CDevice::SetTransparency(transparency);
+    own.flatOpacity = 255;
+    if (!transparency || transparency->IsNone()) {
+        own.transparencyKind = TransparencyKind::None;
+    } else if (transparency->IsKindOf(CTransparencyFlat::GetThisClass())) {
+        own.transparencyKind = TransparencyKind::Constant;
+        own.flatOpacity      = static_cast<const CTransparencyFlat*>(transparency)->GetLevel();
+    } else {
+        own.transparencyKind = TransparencyKind::Map;
+    }
+}
+
+double CBaseBitmapDevice::SetIntensityGamma(double gamma) {
+    const double previous = own.generator.GetGamma();
+    if (std::abs(gamma - previous) > 0.000001)
+        own.generator.SetGamma(gamma);
+    return previous;
+}
+
+void CBaseBitmapDevice::SetDeviceClipRect(const CRect& rect) {
+    CDevice::SetDeviceClipRect(own.bitmap ? Intersection(rect, CRect(CPoint(), own.bitmap->Size()))
+                                          : CRect());
+}
+
+bool CBaseBitmapDevice::ApplyClipping(CRect& rect) const {
+    return own.bitmap && rect.IntersectRect(rect, CRect(CPoint(), own.bitmap->Size())) &&
+           rect.IntersectRect(rect, state.frameClipRect) && DeviceRectClip(rect);
+}
+
+bool CBaseBitmapDevice::PrepareTarget(Content& content) const {
+    if (!own.bitmap)
+        return false;
+    BlendTarget& target = content.target;
+    target.colour       = Plane(own.bitmap->GetView(), CPoint());
+    if (!target.colour)
+        return false;
+
+    content.area = Intersection(target.colour.rect, state.frameClipRect);
+    if (!DeviceRectClip(content.area))
+        content.area.SetRectEmpty();
+    content.clipRects = state.clipRegions;
+
+    if (own.alpha) {
+        target.alpha = PlaneOf(own.alpha, 8, CPoint());
+        content.area = Intersection(content.area, target.alpha.rect);
+    }
+    return true;
+}
+
+void CBaseBitmapDevice::PrepareClipAreas(Content& content) {
+    if (!state.clipAreas || content.area.IsRectEmpty())
+        return;
+    const ClipMap::Conditions conditions{state.viewTransform, content.target.colour.rect, state.drawQuality,
+                                         own.generator.GetGamma()};
+    content.clip = own.lastClip = ClipMap::For(state.clipAreas, conditions, own.lastClip);
+    content.area                = Intersection(content.area, content.clip->GetBounds());
+}
+
+bool CBaseBitmapDevice::PreparePaper(Content& content) const {
+    if (!state.paperTexture || HasEraseBlendMode())
+        return true;
+    PaperTexture& paper = content.paper;
+    paper.source =
+        state.paperTexture->Prepare({.transform = state.viewTransform}, SpanFormat::Opacity, content.area);
+    paper.opaque  = !IsPaperTextureTransparent();
+    paper.opacity = BYTE(state.paperTexture->GetShade());
+    return paper.source != nullptr;
+}
+
+FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const CRect& logicalBox) const {
+    // The widest filter is for pictures that are merely scaled.
+    const bool tooWide = own.filter == FilterType::Lanczos3 && (state.clipAreas || !IsUpright(transform));
+
+    const auto* colours = state.colourAttributes;
+    const auto* keys    = state.transparencyAttributes;
+    return {.transform              = transform,
+            .colourTransform        = state.colourTransform.get(),
+            .recolour               = state.reColour,
+            .drawMode               = state.drawMode,
+            .colourAttributes       = colours && colours->IsSet() ? colours : nullptr,
+            .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
+            .smooth                 = state.smoothDraw,
+            .filter                 = tooWide ? FilterType::Box : own.filter,
+            .realBBox               = state.currentTransform.GetScale().ApplyToMaxRect(logicalBox)};
+}
+
+Kernel::CPtr<CBitmap> CBaseBitmapDevice::CreateFillMap(const CFill& fill, const CRect& area,
+                                                       const CRect& logicalBox) const {
+    FillDrawing drawing =
+        DescribeFill(state.currentTransform + T2DLtTranslate(-area.left, -area.top), logicalBox);
+    if (IsCMYK())
+        drawing.colourTransform = nullptr; // it applies when the map becomes inks
+
+    auto map = Kernel::MakePtr<CMemoryBitmap>(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr);
+    map->Clear(0);
+    return fill.Draw_LPF(map.get(), drawing) ? map : nullptr;
+}
+
+bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transform, const CRect& logicalBox,
+                                    BlendRule& rule) const {
+    rule.solid = own.plainColour && !own.fillBitmap;
+    if (rule.solid) {
+        rule.colour = own.colour;
+        return true;
+    }
+    if (own.fillBitmap) {
+        content.fill =
+            std::make_unique<MapSource>(*own.fillBitmap, own.fillOrigin, GetModel(), GetColourTransform());
+        content.area   = Intersection(content.area, CRect(own.fillOrigin, own.fillBitmap->Size()));
+        rule.fillAlpha = true;
+        return true;
+    }
+    if (!state.fill)
+        return false;
+    const FillDrawing drawing = DescribeFill(transform, logicalBox);
+    content.fill              = state.fill->Prepare(drawing, FormatOf(GetModel()), content.area);
+    rule.fillAlpha            = state.fill->HasAlphaChannel(drawing);
+    if (content.fill && content.fill->IsBlank())
+        content.area.SetRectEmpty();
+    return content.fill != nullptr;
+}
+
+bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
+    BlendTarget& target   = content.target;
+    rule.model            = GetModel();
+    rule.mode             = GetBlendMode();
+    rule.transparency     = own.transparencyKind;
+    rule.opacity          = own.flatOpacity;
+    rule.destinationAlpha = target.alpha || target.colour.view.layout == Layout::Cmyka40;
+    content.blender       = RowBlender(rule);
+
+    if (rule.destinationAlpha && rule.mode != Fill::Normal) {
+        target.alphaBackground = PlaneOf(own.alphaBackground, 8, own.backgroundOffset);
+    } else if (rule.mode == Fill::Erase) {
+        target.background = PlaneOf(own.background, 32, own.backgroundOffset);
+        content.area      = Intersection(content.area, target.background.rect);
+    }
+
+    if (rule.transparency != TransparencyKind::Map || content.area.IsRectEmpty())
+        return true;
+    content.transparency =
+        state.transparency->Prepare({.transform = state.currentTransform}, SpanFormat::Opacity, content.area);
+    return content.transparency != nullptr;
+}
+
+} // namespace TovixGDI

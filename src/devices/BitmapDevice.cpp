@@ -1,0 +1,204 @@
+#include "src/devices/BitmapDevice.h"
+
+#include "platform/base/Verify.h"
+#include "src/devices/BitmapDeviceBlender.h"
+#include "src/devices/MapSource.h"
+#include "src/fills/Fill.h"
+#include "src/render/Scratch.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+
+TOVIX_CLASS_IMPL(CBitmapDevice, CBaseBitmapDevice::GetThisClass(), 0)
+
+namespace {
+
+// A picture stays the host's, who may change it as soon as the drawing call returns.
+bool ReadsPicture(const CFill* fill) { return fill && fill->GetFillType() == Fill::Bitmap; }
+
+// The part of an 8-bit bitmap, with the top left of its clip rectangle at that point, that lies in an area
+Plane CopyMask(const CBitmap& mask, CPoint origin, const CRect& area) {
+    if (mask.GetBitsPerPixel() != 8)
+        return {};
+    const CRect  used = Intersection(mask.GetClipRect(), CRect(CPoint(), mask.Size()));
+    const auto   view = mask.GetView();
+    const Plane  copy(Intersection(CRect(origin, used.Size()), area));
+    const CRect& rect = copy.rect;
+    for (int y = rect.top; y < rect.bottom; ++y)
+        std::copy_n(view.Row(y - origin.y + used.top) + (rect.left - origin.x + used.left), rect.Width(),
+                    copy.At(rect.left, y));
+    return copy;
+}
+
+Texture::CPolygon PlacePicture(const CRect& rect, const T2DLtGeneral& toDevice, float opacity) {
+    const CPoint corners[] = {
+        rect.TopLeft(), {rect.right, rect.top}, rect.BottomRight(), {rect.left, rect.bottom}};
+
+    Texture::CPolygon polygon{.n = 4};
+    for (int i = 0; i < polygon.n; ++i) {
+        const T2DDblPoint corner = toDevice.ApplyTo(T2DDblPoint(corners[i]));
+        polygon.v[i]             = {.u       = i == 1 || i == 2 ? 1.f : 0.f,
+                                    .v       = i < 2 ? 1.f : 0.f,
+                                    .opacity = opacity,
+                                    .x       = Clamp<float>(corner.x),
+                                    .y       = Clamp<float>(corner.y)};
+    }
+    return polygon;
+}
+
+} // namespace
+
+// An entity, from its first step until it is blended or queued. One that is given up lets go of what it
+// holds.
+class CBitmapDevice::Preparation {
+public:
+    Preparation(CBitmapDevice& device, bool readsPicture)
+        : thread(device.blenderThread),
+          queues(thread && thread->IsQueueing() && !readsPicture && !ReadsPicture(device.state.fill) &&
+                 !ReadsPicture(device.state.transparency) && !ReadsPicture(device.state.paperTexture)),
+          entity(queues ? thread->GetFreeEntity() : device.entity), content(entity.content) {}
+
+    Preparation(const Preparation&) = delete;
+
+    ~Preparation() {
+        if (!handedOver)
+            content = {};
+    }
+
+    void Finish() {
+        if (content.area.IsRectEmpty())
+            return;
+        if (queues) {
+            handedOver = true;
+            thread->AddEntity();
+            return;
+        }
+        if (thread)
+            thread->WaitUntilFinished();
+        entity.Blend();
+    }
+
+private:
+    CBitmapDeviceBlenderThread* const thread;
+    const bool                        queues;
+    bool                              handedOver = false;
+
+public:
+    CBitmapDeviceBlendEntity& entity;
+    Content&                  content;
+};
+
+bool CBitmapDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    const Kernel::CPtr<CBitmap> mask = TakeTransparencyMask();
+
+    Preparation shape(*this, false);
+    Content&    content = shape.content;
+    if (!PrepareTarget(content))
+        return false;
+    PrepareClipAreas(content);
+    GetGenerator().Rasterize(shape.entity.outline, content.area, points, counts, state.currentTransform,
+                             state.drawQuality);
+    content.area = shape.entity.outline.GetBounds();
+    if (content.area.IsRectEmpty())
+        return true;
+
+    const CRect box = mask || !IsPlainColour() ? points.GetBBox() : CRect();
+    if (mask) {
+        const T2DDblRect onDevice = state.currentTransform.ApplyToDRect(box);
+        content.mask = CopyMask(*mask, T2DDblPoint(onDevice.left, onDevice.top).Round(), content.area);
+    }
+
+    BlendRule rule;
+    if (!PreparePaper(content) || !PrepareFill(content, state.currentTransform, box, rule) ||
+        !PrepareBlender(content, rule))
+        return false;
+    shape.Finish();
+    return true;
+}
+
+bool CBitmapDevice::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    return PolyPolygon(points, counts);
+}
+
+bool CBitmapDevice::Polygon(const T2DArrayPoint& points) { return PolyPolygon(points, *SingleCount(points)); }
+
+bool CBitmapDevice::BlendCovers(Plane covers, const T2DLtGeneral& fillTransform, const CRect& logicalBox,
+                                bool squaredPaper) {
+    Preparation shape(*this, false);
+    Content&    content = shape.content;
+    if (!PrepareTarget(content))
+        return false;
+    PrepareClipAreas(content);
+    content.area = Intersection(content.area, covers.rect);
+    if (content.area.IsRectEmpty())
+        return true;
+    content.covers        = std::move(covers);
+    content.paper.squared = squaredPaper;
+
+    BlendRule rule;
+    if (!PreparePaper(content) || !PrepareFill(content, fillTransform, logicalBox, rule) ||
+        !PrepareBlender(content, rule))
+        return false;
+    shape.Finish();
+    return true;
+}
+
+bool CBitmapDevice::BlendBitmapAsPoly(const CBitmap* source, const CRect& rect, Texture::SourceSampler) {
+    if (!TC_VERIFY(source && GetBitmap() && !rect.IsRectEmpty()))
+        return false;
+    CRect visible = rect;
+    if (!ApplyClipping(visible))
+        return true;
+    if (source->GetBitsPerPixel() == 8)
+        return BlendCovers(CopyMask(*source, rect.TopLeft(), visible), state.viewTransform,
+                           state.currentTransform.GetInverse().ApplyToMaxRect(rect), true);
+    if (source->GetBitsPerPixel() != 32 && source->GetIteratorType() != pixels::Layout::Cmyka40)
+        return false;
+
+    Preparation picture(*this, true);
+    Content&    content = picture.content;
+    if (!PrepareTarget(content))
+        return false;
+    PrepareClipAreas(content);
+    const CRect used = Intersection(source->GetClipRect(), CRect(CPoint(), source->Size()));
+    content.area     = Intersection(Intersection(content.area, rect), CRect(rect.TopLeft(), used.Size()));
+    if (content.area.IsRectEmpty())
+        return true;
+
+    GetGenerator().Rasterize(picture.entity.outline, content.area, T2DArrayPoint(content.area, false),
+                             std::array{4}, {}, TagDrawQuality::Normal);
+    content.fill          = std::make_unique<MapSource>(*source, rect.TopLeft() - CSize(used.left, used.top),
+                                               GetModel(), GetColourTransform());
+    content.paper.squared = true;
+    if (!PreparePaper(content) || !PrepareBlender(content, {.solid = false, .fillAlpha = true}))
+        return false;
+    picture.Finish();
+    return true;
+}
+
+void CBitmapDevice::BlendBitmap(const CBitmap* source, const CRect& rect, Texture::SourceSampler sampler) {
+    if (!TC_VERIFY(source && GetBitmap()))
+        return;
+    if (AlphaDestination()) {
+        CRect onDevice = state.currentTransform.ApplyTo(rect, false);
+        onDevice.NormalizeRect();
+        BlendBitmapAsPoly(source, onDevice, sampler);
+        return;
+    }
+
+    Preparation picture(*this, true);
+    Content&    content = picture.content;
+    if (!PrepareTarget(content))
+        return;
+    content.area = Intersection(content.area, state.currentTransform.ApplyToMaxRect(rect));
+
+    const float opacity = float(RoundHalfUp(GetFlatOpacity() * 100 / 255.0)) / 100; // whole per cents
+    content.picture = std::make_unique<CBitmapDeviceBlendEntity::Picture>(CBitmapDeviceBlendEntity::Picture{
+        source->GetSourceView(),
+        PlacePicture(rect, state.currentTransform, opacity),
+        {.sampler = sampler, .smoothEdges = state.currentTransform.IsRotateOrShear(), .opaqueTarget = true}});
+    picture.Finish();
+}
+
+} // namespace TovixGDI

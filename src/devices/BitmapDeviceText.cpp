@@ -1,0 +1,129 @@
+// Text at the scale of the device, which a device context draws
+
+#include "platform/gdi/DeviceContext.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/ColOrder.h"
+#include "src/devices/BitmapDevice.h"
+#include "src/devices/BitmapDeviceBlender.h"
+#include "src/render/DeviceSessions.h"
+#include "src/render/Text.h"
+
+namespace TovixGDI {
+
+struct CBitmapDevice::TextRun {
+    CPoint             position;
+    const CString&     text;
+    const CWordArray*  glyphs;
+    const CDWordArray* advances;
+    const CRect&       rect;
+    bool               ansi;
+
+    // block(left, right) for each word; glyphs are one word
+    template <class Block>
+    void ForEachWord(Block block) const {
+        const size_t count = glyphs ? advances->size() : std::min(advances->size(), text.size());
+        int64_t      start = position.x, x = position.x;
+        for (size_t i = 0; i <= count; ++i) {
+            const bool gap = i == count || (!glyphs && text[i] == u' ');
+            if (gap && x != start)
+                block(Clamp<int>(start), Clamp<int>(x));
+            x += i < count ? int32_t((*advances)[i]) : 0;
+            if (gap)
+                start = x;
+        }
+    }
+};
+
+namespace {
+
+constexpr double tallestTinyText = 3; // pixels
+
+BYTE Lighten(BYTE channel) { return BYTE(channel + (255 - channel) * 75 / 100); }
+
+} // namespace
+
+bool CBitmapDevice::CanProcessTextOutDirect(const CRect&) const {
+    return IsPlainColour() && GetTransparencyKind() == TransparencyKind::None && !AlphaDestination() &&
+           !IsCMYK() && state.deviceDC && !state.clipAreas && GetBlendMode() == Fill::Normal;
+}
+
+bool CBitmapDevice::ProcessTextOut(CPoint position, const CString& text, const CWordArray* glyphs,
+                                   const CDWordArray* advances, const CRect& rect, bool ansi) {
+    if (!GetBitmap() || !GetBitmap()->GetView().bits)
+        return false;
+    CRect whole = state.currentTransform.ApplyToMaxRect(rect);
+    whole.InflateRect(1, 1);
+    CRect area = whole;
+    if (!ApplyClipping(area) || !state.font)
+        return true;
+
+    const TextRun run{position, text, glyphs, advances, rect, ansi};
+    if (!CanProcessTextOutDirect(rect))
+        return DrawTextToBitmap(run, area);
+    DrawTextDirect(run, area, area != whole);
+    return true;
+}
+
+bool CBitmapDevice::IsTinyText(const TextRun& run) const {
+    return run.ansi && run.advances && !IsCMYK() &&
+           std::abs(state.currentTransform.ApplyTo(double(state.font->lfHeight))) <= tallestTinyText;
+}
+
+void CBitmapDevice::DrawText(CDC& dc, const T2DLtGeneral& toDC, const TextRun& run, const CRect* clip) {
+    if (IsTinyText(run)) {
+        const COLORREF ink = dc.GetTextColor();
+        CBrush         light(RGB(Lighten(RedOf(ink)), Lighten(GreenOf(ink)), Lighten(BlueOf(ink))));
+
+        const CDeviceBrushSession brush(&dc, &light);
+        const CDevicePenSession   noPen(&dc, NULL_PEN);
+        run.ForEachWord([&](int left, int right) {
+            T2DArrayPoint corners;
+            toDC.ApplyTo(&corners, CRect(left, run.rect.top, right, run.rect.bottom));
+            dc.Polygon(corners.data(), int(corners.size()));
+        });
+        return;
+    }
+
+    CText text(&dc, toDC);
+    text.SetDrawAsAnsi(run.ansi);
+    text.SetPosAttribute(toDC.ApplyTo(run.position));
+    text.SetTextClippingAttributes(
+        state.currentTransform.GetInverse().ApplyToMaxRect(GetBitmap()->GetClipRect()), run.rect,
+        run.position);
+    text.SetFontAttributes(textFont, state.font, state.textQuality);
+    text.SetTextAttributes(run.text, run.glyphs, run.advances);
+    text.DrawWithOptionalClipping(clip ? ETO_CLIPPED : 0, clip);
+}
+
+void CBitmapDevice::DrawTextDirect(const TextRun& run, const CRect& area, bool clipped) {
+    if (blenderThread)
+        blenderThread->WaitUntilFinished();
+
+    CDC&        dc     = *state.deviceDC;
+    const int   saved  = dc.SaveDC();
+    const DWORD colour = GetPlainColour() & 0xFFFFFF;
+    dc.SetTextColor(GetModel() == pixels::Model::Rgb ? colour : SwapRedAndBlue(colour));
+    dc.SetBkColor(0xFFFFFF);
+    if (clipped)
+        dc.IntersectClipRect(area);
+    DrawText(dc, state.currentTransform, run, &area);
+    dc.RestoreDC(saved);
+}
+
+// Black on a white surface, which then gives the covers
+bool CBitmapDevice::DrawTextToBitmap(const TextRun& run, const CRect& area) {
+    CLtBitmap surface;
+    if (!surface.Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top))
+        throw std::bad_alloc();
+    DrawText(*surface.GetBitmapDC(), state.currentTransform + T2DLtTranslate(-area.left, -area.top), run,
+             nullptr);
+
+    const pixels::View drawn = surface.GetView();
+    Plane              covers(area);
+    for (int y = 0; y < drawn.height; ++y)
+        for (int x = 0; x < drawn.width; ++x)
+            covers.view.Row(y)[x] = BYTE(255 - drawn.Row(y)[4 * x]);
+    return BlendCovers(std::move(covers), state.currentTransform, run.rect, false);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,225 @@
+#include "src/devices/BlendEntity.h"
+
+#include "platform/common/Bands.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/devices/Blend.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+using pixels::Layout;
+
+// Takes the spans of an entity to the pixels, on one thread
+class SpanPainter {
+public:
+    SpanPainter(const CBitmapDeviceBlendEntity::Content& content, const BlendTarget& target)
+        : content(content), target(target), sharpClip(content.clip ? content.clip->GetSharpPart() : nullptr),
+          featheredClip(content.clip && content.clip->GetFeatheredPart() ? &content.clip->GetFeatheredPart()
+                                                                         : nullptr),
+          narrowsCovers(featheredClip || content.mask || content.paper.source),
+          cmyk(pixels::Describe(target.colour.view.layout).model == pixels::Model::Cmyk) {}
+
+    void Paint(std::span<const CoverSpan> spans) {
+        if (sharpClip) {
+            thread_local Coverage clipped;
+            clipped.AssignIntersection(spans, *sharpClip);
+            spans = clipped.GetSpans();
+        }
+        if (content.blender.BlendsSpans() && !narrowsCovers && &target == &content.target) {
+            content.blender.Blend(target.colour.view, spans);
+            return;
+        }
+        for (size_t first = 0, end = 0; first < spans.size(); first = end) {
+            for (end = first + 1; end < spans.size() && Adjoin(spans[end - 1], spans[end]);)
+                ++end;
+            PaintStretch(spans.subspan(first, end - first));
+        }
+    }
+
+private:
+    static constexpr int pieceLength = 1024; // all buffers together stay in the nearest cache
+
+    static bool Adjoin(const CoverSpan& left, const CoverSpan& right) {
+        return left.y == right.y && left.x + left.length == right.x;
+    }
+
+    // Spans without gaps between them share the calls of the sources.
+    void PaintStretch(std::span<const CoverSpan> spans) {
+        const int y   = spans.front().y;
+        const int end = spans.back().x + spans.back().length;
+        for (int left = spans.front().x, right = 0; left < end; left = right) {
+            right                = left + std::min(pieceLength, end - left);
+            const BlendRun piece = Generate(left, y, right - left);
+            for (; !spans.empty() && spans.front().x < right; spans = spans.subspan(1)) {
+                const CoverSpan& span = spans.front();
+                const int        from = std::max(span.x, left);
+                BlendRun         run  = piece.Part(from - left, std::min(span.x + span.length, right) - from);
+                run.covers            = span.covers ? span.covers + (from - span.x) : nullptr;
+                run.cover             = span.cover;
+                PaintRun(run, from, y, paper + (from - left));
+                if (span.x + span.length > right)
+                    break;
+            }
+        }
+    }
+
+    BlendRun Generate(int x, int y, int length) {
+        BlendRun run{.length = length, .destination = target.colour.At(x, y)};
+        if (target.alpha)
+            run.destinationAlpha = target.alpha.At(x, y);
+        if (target.background)
+            run.background = target.background.At(x, y);
+        if (content.fill) {
+            BYTE* const alpha = cmyk && content.blender.GetRule().fillAlpha ? fillAlpha : nullptr;
+            content.fill->Generate(fill, alpha, x, y, length);
+            run.fill      = reinterpret_cast<const BYTE*>(fill);
+            run.fillAlpha = alpha;
+        }
+        if (content.transparency) {
+            content.transparency->Generate(nullptr, opacities, x, y, length);
+            run.opacities = opacities;
+        }
+        if (content.paper.source)
+            content.paper.source->Generate(nullptr, paper, x, y, length);
+        if (target.alphaBackground) {
+            std::fill_n(alphaBackground, length, BYTE(0));
+            ForCommonPart(target.alphaBackground, x, y, length,
+                          [&](int first, const BYTE* values, int count) {
+                              std::copy_n(values, count, alphaBackground + first);
+                          });
+            run.alphaBackground = alphaBackground;
+        }
+        return run;
+    }
+
+    void PaintRun(BlendRun& run, int x, int y, const BYTE* runPaper) {
+        if (narrowsCovers)
+            NarrowCovers(run, x, y, runPaper);
+        content.blender.Blend(run);
+        if (content.paper.source && content.paper.opaque)
+            rows::Flatten(run.destination, runPaper, run.covers, cmyk ? 0 : 0xFFFFFF, cmyk, run.length);
+    }
+
+    void NarrowCovers(BlendRun& run, int x, int y, const BYTE* runPaper) {
+        if (run.covers)
+            std::copy_n(run.covers, run.length, covers);
+        else
+            std::fill_n(covers, run.length, run.cover);
+        run.covers = covers;
+
+        if (featheredClip)
+            rows::Multiply(covers, featheredClip->At(x, y), run.length);
+        if (content.paper.source && !content.paper.opaque) {
+            if (content.paper.squared)
+                rows::Multiply(covers, runPaper, run.length);
+            rows::MultiplyByPaper(covers, runPaper, content.paper.opacity, run.length);
+        }
+        if (content.mask)
+            ForCommonPart(content.mask, x, y, run.length, [&](int first, const BYTE* factors, int count) {
+                rows::Multiply(covers + first, factors, count);
+            });
+    }
+
+    // use(index in the run, the plane's values from there on, count) where a run meets a plane
+    template <class Use>
+    static void ForCommonPart(const Plane& plane, int x, int y, int length, Use use) {
+        const CRect common = Intersection(plane.rect, CRect(x, y, x + length, y + 1));
+        if (!common.IsRectEmpty())
+            use(common.left - x, plane.At(common.left, y), common.Width());
+    }
+
+    const CBitmapDeviceBlendEntity::Content& content;
+    const BlendTarget&                       target;
+    const Coverage* const                    sharpClip;
+    const Plane* const                       featheredClip;
+    const bool                               narrowsCovers;
+    const bool                               cmyk;
+
+    alignas(32) DWORD fill[pieceLength];
+    alignas(32) BYTE fillAlpha[pieceLength], opacities[pieceLength], paper[pieceLength], covers[pieceLength],
+        alphaBackground[pieceLength];
+};
+
+bool CanBlendInto(Layout layout) {
+    return layout == Layout::Bgr32 || layout == Layout::Rgb32 || layout == Layout::Cmyk32 ||
+           layout == Layout::Cmyk32A8;
+}
+
+CRect InPixelsOf(const Plane& plane, CRect rect) {
+    rect.OffsetRect(-plane.rect.left, -plane.rect.top);
+    return rect;
+}
+
+void DrawPicture(const CBitmapDeviceBlendEntity::Picture& picture, const Plane& target, const CRect& part) {
+    Texture::CPolygon polygon = picture.polygon;
+    polygon.Offset(-target.rect.left, -target.rect.top);
+    const CRect clip = InPixelsOf(target, part);
+    Texture::Draw(target.view, &clip, {&polygon, 1}, &picture.source, picture.options);
+}
+
+} // namespace
+
+void CBitmapDeviceBlendEntity::Blend() const {
+    const CRect& area = content.area;
+    ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
+        Blend(CRect(area.left, area.top + top, area.right, area.top + bottom));
+    });
+}
+
+void CBitmapDeviceBlendEntity::Blend(const CRect& part) const {
+    const auto blendWithin = [&](const CRect& limit) {
+        const CRect common = Intersection(part, limit);
+        if (common.IsRectEmpty())
+            return;
+        if (CanBlendInto(content.target.colour.view.layout))
+            BlendInto(content.target, common);
+        else
+            BlendThroughCopy(common);
+    };
+    if (content.clipRects.empty())
+        blendWithin(content.area);
+    for (const CRect& rect : content.clipRects)
+        blendWithin(Intersection(rect, content.area));
+}
+
+// Targets of other depths than 32 bits
+void CBitmapDeviceBlendEntity::BlendThroughCopy(const CRect& part) const {
+    const pixels::View& stored = content.target.colour.view;
+    BlendTarget         copy   = content.target;
+    Plane               ownAlpha;
+    if (stored.layout == Layout::Cmyka40) {
+        copy.colour                 = Plane(part, Layout::Cmyk32A8);
+        ownAlpha                    = Plane(part);
+        copy.colour.view.alpha      = ownAlpha.view.bits;
+        copy.colour.view.alphaPitch = ownAlpha.view.pitch;
+        if (!copy.alpha)
+            copy.alpha = ownAlpha;
+    } else {
+        copy.colour = Plane(part, Layout::Bgr32);
+    }
+
+    Kernel::CopyPixels(copy.colour.view, stored, &part);
+    BlendInto(copy, part);
+    Kernel::CopyPixels(stored, copy.colour.view, nullptr, &part);
+}
+
+void CBitmapDeviceBlendEntity::BlendInto(const BlendTarget& target, const CRect& part) const {
+    if (content.picture) {
+        DrawPicture(*content.picture, target.colour, part);
+        return;
+    }
+    SpanPainter painter(content, target);
+    if (!content.covers) {
+        outline.SweepBatches(part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });
+        return;
+    }
+    for (int y = part.top; y < part.bottom; ++y) {
+        const CoverSpan row{
+            .x = part.left, .length = part.Width(), .covers = content.covers.At(part.left, y), .y = y};
+        painter.Paint({&row, 1});
+    }
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "platform/raster/Coverage.h"
+#include "src/devices/Plane.h"
+#include "src/render/DeviceState.h"
+
+namespace TovixGDI {
+
+// What a stack of clip areas lets through, in device pixels. It is made once for all shapes under the same
+// stack, and never changes.
+class ClipMap {
+public:
+    // All else that a map depends on
+    struct Conditions {
+        T2DLtGeneral   viewTransform;
+        CRect          target;
+        TagDrawQuality quality = TagDrawQuality::Normal;
+        double         gamma   = 1;
+
+        bool operator==(const Conditions&) const = default;
+    };
+
+    // Null without areas. What `earlier` knows of the same areas is used again.
+    static std::shared_ptr<const ClipMap> For(const std::shared_ptr<const ClipArea>&, const Conditions&,
+                                              const std::shared_ptr<const ClipMap>& earlier);
+
+    ClipMap(std::shared_ptr<const ClipArea>, const Conditions&, std::shared_ptr<const ClipMap> below);
+
+    // What is let through is the product of the two.
+    const Coverage* GetSharpPart() const { return sharp.get(); } // null: no area has a sharp edge
+    const Plane&    GetFeatheredPart() const { return feathered; }
+
+    const CRect& GetBounds() const { return bounds; } // inside the feathered part, if there is one
+
+private:
+    void AddSharpArea();
+    void AddFeatheredArea(int feather);
+    void Rasterize(Rasterizer&, const CRect& clip) const;
+
+    std::shared_ptr<const ClipArea> area;
+    Conditions                      conditions;
+    std::shared_ptr<const ClipMap>  below;
+
+    std::shared_ptr<const Coverage> sharp;
+    Plane                           feathered;
+    CRect                           bounds;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "platform/base/Rect.h"
+#include "platform/pixels/View.h"
+
+namespace TovixGDI {
+
+// Pixels of whole bytes, placed on a device's target and addressed by the target's coordinates
+struct Plane {
+    Plane() = default;
+    Plane(pixels::View pixels, CPoint origin)
+        : view(std::move(pixels)), rect(origin, CSize(view.width, view.height)),
+          pixelSize(pixels::Describe(view.layout).bitsPerPixel / 8) {}
+
+    // A new one, all 0, of 8 bits or of any layout without a plane of its own. Throws when there is no
+    // memory.
+    explicit Plane(const CRect&, pixels::Layout = pixels::Layout::Grey8);
+
+    explicit operator bool() const { return view.bits; }
+
+    BYTE* At(int x, int y) const { return view.Row(y - rect.top) + ptrdiff_t(x - rect.left) * pixelSize; }
+
+    pixels::View view;
+    CRect        rect;
+    int          pixelSize = 0;
+};
+
+inline CRect Intersection(const CRect& a, const CRect& b) {
+    CRect common;
+    common.IntersectRect(a, b);
+    return common;
+}
+
+} // namespace TovixGDI

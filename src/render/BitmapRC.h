@@ -1,0 +1,181 @@
+#pragma once
+
+#include "src/bitmaps/Bitmap.h"
+#include "src/pixelops/FilterType.h"
+#include "src/render/RenderContext.h"
+
+namespace TovixGDI {
+
+class CBitmapDevice;
+class CBitmapDeviceBlenderThread;
+class CCMYKBitmap;
+class CDrawingLineVisitor;
+class CFillBitmap;
+class CLtBitmap;
+
+// The render context that draws into a bitmap, in RGB or in inks:
+//
+//     CBitmapRC context(RC_ColourOrder::Bgr);
+//     context.Create(CSize(2480, 3508), CBitmapRC::Depth32, pageInLogicalUnits);
+//     context.Clear(0xFFFFFF);
+//     const CBrushSession brush(&context, RGB(200, 0, 0));
+//     context.Ellipse(box);
+//
+// Large shapes always use several processors. With more than one thread, and while a
+// CBitmapDeviceBlenderThreadSession is open, small ones do too; the pixels are the same either way.
+class CBitmapRC : public CRenderContext {
+public:
+    // Blending is done in 32 bits; other depths are converted there and back for every shape.
+    enum BIT_DEPTH : int {
+        Depth1  = 1,
+        Depth4  = 4,
+        Depth8  = 8,
+        Depth16 = 16,
+        Depth24 = 24,
+        Depth32 = 32,
+        Depth40 = 40
+    };
+
+    explicit CBitmapRC(RC_ColourOrder = RC_ColourOrder::Bgr, int threads = 1);
+    ~CBitmapRC() override;
+
+    // ---- The bitmap. Whatever hands it out finishes queued drawing first.
+
+    // An empty size changes nothing; a bitmap that cannot be made is an error.
+    virtual bool Create(CSize, BIT_DEPTH);
+    // The logical rectangle fills the size; the border is added around it.
+    bool         Create(CSize, BIT_DEPTH, const CRect& logical, const CRenderContext* modes = nullptr,
+                        int border = 0);
+    virtual void AttachBitmap(CBitmap*); // held by count; no device context is attached
+    void         Destroy() override;
+
+    // The bitmap itself, unless a conversion, a part or a copy is asked for
+    Kernel::CPtr<CBitmap> GetBitmap(const CGDIColourTransform* = nullptr, const CRect* part = nullptr,
+                                    bool copy = false) const;
+    CLtBitmap*            GetLtBitmap() const;
+    CCMYKBitmap*          GetCMYKBitmap() const;
+
+    // The device draws on into a detached bitmap.
+    Kernel::CPtr<CBitmap>     DetachBitmap(const CGDIColourTransform* = nullptr);
+    Kernel::CPtr<CLtBitmap>   DetachLtBitmap(); // which the render context keeps as well
+    Kernel::CPtr<CCMYKBitmap> DetachCMYKBitmap();
+
+    virtual void   Clear(DWORD colour); // the bytes of a pixel, the first one lowest
+    virtual CPoint GetOffset() const { return {}; }
+    bool           SetColourOrder(RC_ColourOrder); // another order gives a blank bitmap
+    void           SaveBitmap(const CString& path) const;
+
+    // ---- Its device context
+
+    void SetNeedsDevice(bool needs) { needsDevice = needs; } // from the next Create or Destroy on
+    CDC* GetBitmapDC() override;
+    CDC* AttachBitmapDC(); // answers the one attached before
+    void DeleteBitmapDC(CDC* previous);
+
+    // ---- Resolution
+
+    T2DLtGeneral GetRasterTransform() const override { return GetCurrentTransform(); }
+    void         SetRasterDpi(int) override;
+    FilterType   SetResampleFilter(FilterType); // answers the previous one
+    double       GetDeviceCurveFlatness() const override;
+
+    // ---- Threads
+
+    CBitmapDeviceBlenderThread* GetDeviceBlenderThread() {
+        return blenderThread.get();
+    } // null with one thread
+    int ForceSynchronousRender() override;
+    int ReleaseSynchronousRender() override;
+
+    // ---- Drawing state
+
+    void PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
+                      const ClipParameters* = nullptr) override;
+    void PopClipArea() override;
+
+    // RGB only, and one at a time. To a push, an empty rectangle means everything.
+    void PushBlendBackground(const CRect&) override;
+    void SetBlendBackground(const CRect&) override;
+    void UpdateBlendBackground() override;
+    void PopBlendBackground(bool keep) override; // keep: its memory, for the next push
+    void ResetBlendBackground() override;
+
+    void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    bool CanPerformFastBitmapBlend(const CBitmap*) const override;
+    void ProcessBitmap(const CBitmap*, const CRect&, Texture::SourceSampler);
+    void ProcessBitmap(const CBitmap*, COutlineGenerator*);
+
+protected:
+    virtual std::unique_ptr<CBitmapDevice> NewBitmapDevice() const;
+
+    void DoCurve(const T2DCurve&) override;
+    void DoPolyCurve(const T2DPolyCurve&) override;
+    void DoPolygon(const T2DArrayPoint&) override;
+    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    void DoPolyLine(const T2DArrayPoint&) override;
+    void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts) override;
+
+    void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
+    void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
+    void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) override;
+    void DoDrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
+                              const CString& name) override;
+    void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
+
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
+    void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                      int options) override;
+
+    void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                        const CRect&, bool ansi) override;
+    bool WantsFlatText() const override { return true; }
+
+    double GetWarpAccuracy() const override;
+
+    CBitmapDevice* GetBitmapDevice();
+    void           FinishQueuedDrawing() const;
+
+    const CBitmap* GetBlendBackground() const {
+        return backgroundRect.IsRectEmpty() ? nullptr : background.get();
+    }
+    const CRect& GetBlendBackgroundRect() const { return backgroundRect; }
+
+private:
+    class PaintSession;
+
+    void                BindDevice(const CRect& clip);
+    bool                HasOwnDC() const;
+    std::array<CDC*, 2> GetClippedDCs();
+    void                TakeBlendBackground(const CRect&);
+
+    void DrawShape(const T2DArrayPoint&, const CArray<int>& counts, bool closed, bool filled);
+    void Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    void GenerateLine(const CLineStyle&, const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    std::optional<CRect> GetCurveClip() const;
+
+    bool                   ShowsPictureBoxes() const;
+    Texture::SourceSampler GetSampler() const;
+    void                   DrawBitmapFast(const CBitmap&, const CRect&);
+    void                   DrawBitmapAsFill(const CBitmap&, const CRect&);
+    void                   SetUpPictureFill(CFillBitmap&, const CBitmap&, const CRect&) const;
+    template <class Drawing>
+    void DrawWithPictureFill(const CFillBitmap&, const CRect&, Drawing);
+
+    Kernel::CPtr<CBitmap> bitmap;
+    bool                  needsDevice = true;
+    FilterType            filter      = FilterType::Nearest;
+
+    Kernel::CPtr<CBitmap> background;
+    CRect                 backgroundRect;
+
+    // For each clip area, what SaveDC answered on the bitmap's and the alpha plane's device contexts; or 0
+    std::vector<std::array<int, 2>> savedClips;
+
+    std::unique_ptr<CBitmapDeviceBlenderThread> blenderThread;
+    int                                         synchronousRenders = 0;
+
+    std::unique_ptr<CDrawingLineVisitor> spareVisitor; // with the buffers of the last line
+};
+
+} // namespace TovixGDI
