@@ -12,6 +12,8 @@
 #include "src/fills/FillSquare.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/FilterParams.h"
+#include "src/fills/GradientFill.h"
+#include "src/fills/ReColourBitmapHelper.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/WarpMesh.h"
 #include "src/pixelops/TransparencyAttributes.h"

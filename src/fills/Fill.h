@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/geometry/Polygon.h"
+#include "platform/objects/FieldsFwd.h"
 #include "src/fills/FillDrawing.h"
 #include "src/fills/SpanSource.h"
 #include "src/pixelops/BlendMode.h"
@@ -164,6 +165,7 @@ public:
 
     // Always exactly one record. A kind without a record of its own writes a solid or flat stand-in.
     virtual void SerializeMetaFile(CGDIArchive*);
+    virtual std::unique_ptr<CColour> GetStandInColour() const;
 
 protected:
     CFill();
@@ -174,9 +176,9 @@ protected:
     virtual bool DrawMap(CBitmap&, const FillDrawing&, const CRect& area, bool inBands) const;
     virtual bool KeepsToRectangle() const { return false; }
 
-    virtual std::unique_ptr<CColour> GetStandInColour() const;
-
 private:
+    static const fields::List<CFill>& Fields();
+
     std::unique_ptr<CColour>                 recolour;
     const CDrawMode*                         drawMode = nullptr;
     int                                      shade    = 0;

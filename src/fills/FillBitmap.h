@@ -82,8 +82,16 @@ protected:
     virtual void UpdateCache() {} // the picture has changed
 
     CFillBitmapHelper MakeHelper(const FillDrawing&) const; // with the placement filled in
+    bool DrawMap(CBitmap&, const FillDrawing&, const CRect&, bool inBands) const override;
 
 private:
+    static const fields::List<CFillBitmap>& Flags();
+
+    bool HasPicture() const;
+    bool ChangesColours(const CFillAttributes&) const;
+    void ProcessColourInformation(CBitmap*, const CFillAttributes&) const;
+    void SerializePlacement(CArchive&, bool inIntegers);
+
     T2DDblPoint                 centre, radius1, radius2;
     T2DDblRect                  rectangle;
     Kernel::CPtr<const CBitmap> bitmap;
@@ -125,7 +133,6 @@ public:
 protected:
     void InitGradient() override;
     void UpdateCache() override;
-    bool DrawMap(CBitmap&, const FillDrawing&, const CRect&, bool inBands) const override;
 
 private:
     Kernel::CPtr<const CBitmap> greys;

@@ -47,6 +47,8 @@ protected:
     bool KeepsToRectangle() const override { return false; }
 
 private:
+    static const fields::List<CFillFractal>& Fields();
+
     static constexpr int defaultGrain      = 40;
     static constexpr int defaultResolution = 128;
 

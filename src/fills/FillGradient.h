@@ -55,6 +55,8 @@ public:
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
+    std::unique_ptr<CColour> GetStandInColour() const override; // the one in the middle
+
 protected:
     CFillGradient();
 
@@ -64,15 +66,15 @@ protected:
     ColourIntPairs GetProcessedStops(const FillDrawing&) const;
     bool           IsSmooth(const FillDrawing& drawing) const { return drawing.smooth.value_or(smooth); }
 
-    void                     SerializeStops(CGDIArchive*);
-    std::unique_ptr<CColour> GetStandInColour() const override;
-
     ColourIntPairs stops;
 
 private:
     bool       smooth = false;
     FilterType filter = FilterType::Nearest;
 };
+
+// In doubles, or as old archives have it
+void SerializeControlPoint(CArchive&, T2DDblPoint&, bool inIntegers);
 
 // Equal within 1e-6 in both coordinates
 bool PointsNearlyEqual(T2DDblPoint, T2DDblPoint);

@@ -62,10 +62,11 @@ public:
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
-protected:
     std::unique_ptr<CColour> GetStandInColour() const override;
 
 private:
+    bool TakeLoaded(const CFill* firstRead, const CFill* secondRead);
+
     template <class Function>
     void ForBoth(Function);
 

@@ -8,6 +8,8 @@
 
 namespace TovixGDI {
 
+struct GradientPaint;
+
 class ShapedGradient : public CFillGradient {
 public:
     void SetControls(const T2DArrayPoint&) override;
@@ -32,9 +34,9 @@ protected:
 
     bool KeepsToRectangle() const override { return true; }
 
-    Points GetDevicePoints(const FillDrawing&) const;
-    bool   TakesSmoothRoad(const FillDrawing&, SpanFormat) const;
-    DWORD  HashPoints() const;
+    Points       GetDevicePoints(const FillDrawing&) const;
+    GradientPaint GetPaint(const FillDrawing&, SpanFormat) const;
+    DWORD HashWithStops(DWORD ofPoints, DWORD kind) const { return ((ofPoints << 4) ^ stops.GetHash()) << 4 ^ kind; }
 
     // Centre, middle of the top edge, middle of the right edge
     void PlaceCentreAndAxes(const CRect&);
@@ -47,16 +49,29 @@ protected:
 
     // A copy of this fill with stops, centre and two axis points between its own and the other's. An axis
     // starts from whichever of its ends is nearer, so that the shape does not fold through its centre.
-    Kernel::CPtr<CFill> TweenCentreAndAxes(const ShapedGradient& other, const TCInterpolater*) const;
-    T2DDblPoint         NearerEndOfAxis(int index, const ShapedGradient& other) const;
+    template <class Kind>
+    Kernel::CPtr<Kind> TweenCentreAndAxes(const Kind& other, const TCInterpolater* place) const {
+        const auto tween = CloneAs<Kind>();
+        tween->TakeTween(*this, other, place);
+        return tween;
+    }
 
-    void SerializeRecord(CGDIArchive*, DWORD fillRecord, DWORD transparencyRecord);
+    template <class Kind>
+    Kernel::CPtr<Kind> CloneAs() const {
+        return boost::static_pointer_cast<Kind>(Clone());
+    }
+
+    T2DDblPoint NearerEndOfAxis(int index, const ShapedGradient& other) const;
+
+    void SerializeRecord(CGDIArchive*, int fillRecord, int transparencyRecord);
 
     static void SerializeTransparencySchema(CArchive&);
 
     Points points;
 
 private:
+    void TakeTween(const ShapedGradient& from, const ShapedGradient& to, const TCInterpolater*);
+
     Keys keys; // one for each point in use: its name in property trees
 };
 

@@ -1,0 +1,200 @@
+#include "src/fills/FillBitmapHelper.h"
+
+#include "src/bitmaps/Bitmap.h"
+#include "src/fills/GradientSources.h"
+#include "src/fills/SpanMaps.h"
+#include "src/fills/TilePicture.h"
+#include "src/pixelops/PictureSampler.h"
+#include "src/pixelops/TransparencyAttributes.h"
+
+#include <cmath>
+
+namespace TovixGDI {
+
+namespace {
+
+using pixels::Layout;
+using pixels::View;
+
+constexpr int     fractionBits = 10;
+constexpr int64_t onePixel     = 1 << fractionBits;
+
+bool HasInks(const View& picture) { return pixels::Describe(picture.layout).model == pixels::Model::Cmyk; }
+
+bool CanGive(const View& picture, SpanFormat format) {
+    return !picture.IsEmpty() && (format != SpanFormat::Cmyk || HasInks(picture));
+}
+
+// Where in the picture the pixels of the area lie, along one of its sides
+class TileAxis {
+public:
+    // All in pixels of the picture. A tile is one unit shorter than the picture: documents are used to that.
+    TileAxis(int size, double atOrigin, double alongRow, double alongColumn, bool mirrored)
+        : tile(size * onePixel - 1), period(mirrored ? 2 * tile : tile), start(Wrap(ToUnits(atOrigin, period))),
+          perColumn(Wrap(ToUnits(alongRow, tile))), perRow(Wrap(ToUnits(alongColumn, tile))) {}
+
+    bool IsConstantInRow() const { return perColumn == 0; }
+    bool IsConstantInColumn() const { return perRow == 0; }
+    bool IsUnscaled() const { return perColumn == onePixel && period == tile; }
+
+    // Column and row count from the top left of the area.
+    int64_t GetPosition(int64_t column, int64_t row) const {
+        return Wrap(start + __int128_t(column) * perColumn + __int128_t(row) * perRow);
+    }
+
+    int32_t GetPixel(int64_t position) const { return int32_t(std::min(position, 2 * tile - position) >> fractionBits); }
+
+    void FindPixels(int64_t position, int count, int32_t* found) const {
+        const int64_t step = perColumn, stepAndWrap = perColumn - period;
+        for (int i = 0; i < count; ++i) {
+            found[i] = GetPixel(position);
+            position += position + stepAndWrap < 0 ? step : stepAndWrap;
+        }
+    }
+
+    // Unscaled: takes the pixels up to the end of the tile, or as many as are wanted.
+    int TakeRun(int64_t& position, int wanted) const {
+        const int run = int(std::min<int64_t>(wanted, (period - position + onePixel - 1) >> fractionBits));
+        position += run * onePixel;
+        if (position >= period)
+            position -= period;
+        return run;
+    }
+
+private:
+    static int64_t ToUnits(double pixels, int64_t modulus) {
+        return int64_t(std::fmod(std::nearbyint(pixels * onePixel), double(modulus)));
+    }
+
+    int64_t Wrap(__int128_t position) const {
+        const int64_t rest = int64_t(position % period);
+        return rest < 0 ? rest + period : rest;
+    }
+
+    int64_t tile, period;
+    int64_t start, perColumn, perRow; // each from 0 to below the period
+};
+
+class TiledSource : public SpanSource {
+public:
+    TiledSource(TilePicture tile, const TileAxis& across, const TileAxis& down, const CRect& area)
+        : picture(std::move(tile)), u(across), v(down), origin(area.TopLeft()) {
+        constexpr int widestRemembered = 1 << 16;
+        if (v.IsConstantInRow() && u.IsConstantInColumn() && !u.IsUnscaled() && area.Width() <= widestRemembered) {
+            columns.resize(std::max(area.Width(), 0));
+            u.FindPixels(u.GetPosition(0, 0), int(columns.size()), columns.data());
+        }
+    }
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        const int64_t column = int64_t(x) - origin.x;
+        const int64_t row    = int64_t(y) - origin.y;
+        if (v.IsConstantInRow() && u.IsUnscaled())
+            CopyRuns(colours, alpha, column, row, count);
+        else if (!columns.empty())
+            ScaleRow(colours, alpha, int(column), row, count);
+        else
+            GatherRow(colours, alpha, column, row, count);
+    }
+
+private:
+    void CopyRuns(DWORD* colours, BYTE* alpha, int64_t column, int64_t row, int count) const {
+        const int line     = v.GetPixel(v.GetPosition(0, row));
+        int64_t   position = u.GetPosition(column, row);
+        for (int done = 0, run; done < count; done += run) {
+            const int first = u.GetPixel(position);
+            run             = u.TakeRun(position, count - done);
+            picture.ReadRun(first, line, run, Advanced(colours, done), Advanced(alpha, done));
+        }
+    }
+
+    void ScaleRow(DWORD* colours, BYTE* alpha, int column, int64_t row, int count) const {
+        const int line = v.GetPixel(v.GetPosition(0, row));
+        ForEachPiece(colours, alpha, column, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
+            picture.ReadInRow(&columns[left], line, n, pieceColours, pieceAlpha);
+        });
+    }
+
+    void GatherRow(DWORD* colours, BYTE* alpha, int64_t column, int64_t row, int count) const {
+        ForEachPiece(colours, alpha, 0, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int done, int n) {
+            int32_t xs[spanPiece], ys[spanPiece];
+            u.FindPixels(u.GetPosition(column + done, row), n, xs);
+            v.FindPixels(v.GetPosition(column + done, row), n, ys);
+            picture.Gather(xs, ys, n, pieceColours, pieceAlpha);
+        });
+    }
+
+    TilePicture          picture;
+    TileAxis             u, v;
+    CPoint               origin;
+    std::vector<int32_t> columns; // of an upright picture: the same in every row
+};
+
+class StretchedSource : public SpanSource {
+public:
+    StretchedSource(PictureSampler pictureSampler, SpanFormat spanFormat)
+        : sampler(std::move(pictureSampler)), format(spanFormat) {}
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        View span{Layout::Grey8, count, 1, colours ? reinterpret_cast<BYTE*>(colours) : alpha};
+        if (format == SpanFormat::Cmyk) {
+            span.layout = alpha ? Layout::Cmyk32A8 : Layout::Cmyk32;
+            span.alpha  = alpha;
+        } else if (format != SpanFormat::Opacity) {
+            span.layout = format == SpanFormat::Bgra ? Layout::Bgr32 : Layout::Rgb32;
+        }
+        sampler.Sample(x, y, count, span);
+    }
+
+private:
+    PictureSampler sampler;
+    SpanFormat     format;
+};
+
+} // namespace
+
+std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture, SpanFormat format,
+                                                            const CRect& area) const {
+    // In this plane the tile reaches from -0.5 to 0.5, and its top is at 0.5.
+    const GradientFrame frame{transform.ApplyTo(centre), transform.ApplyTo(radius1), transform.ApplyTo(radius2)};
+    const auto          toTile = frame.GetToPlane(0.5);
+    if (!toTile || !CanGive(picture, format))
+        return MakeBlankSource();
+
+    const T2DDblPoint first = toTile->ApplyTo(T2DDblPoint(area.TopLeft()));
+    const int         w     = picture.width;
+    const int         h     = picture.height;
+    return std::make_unique<TiledSource>(TilePicture(picture, format, alpha, int64_t(area.Width()) * area.Height()),
+                                         TileAxis(w, (0.5 + first.x) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
+                                         TileAxis(h, (0.5 - first.y) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored),
+                                         area);
+}
+
+std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& picture, SpanFormat format) const {
+    const GradientFrame frame{transform.ApplyTo(T2DDblPoint(rectangle.left, rectangle.top)),
+                              transform.ApplyTo(T2DDblPoint(rectangle.right, rectangle.top)),
+                              transform.ApplyTo(T2DDblPoint(rectangle.left, rectangle.bottom))};
+    if (!frame.GetToPlane(1) || !CanGive(picture, format))
+        return MakeBlankSource();
+
+    SampleOptions options{.smooth = smooth, .filter = filter};
+    if (const CTransparencyAttributes* keys = transparencyAttributes; keys && format != SpanFormat::Opacity) {
+        if (keys->IsTransparencyColourBased())
+            options.keyColour = keys->GetTransparencyColour();
+        if (keys->IsTransparencyIndexBased())
+            options.keyIndex = keys->GetTransparencyIndex();
+    }
+    const auto placement = SamplePlacement::Fit(picture.width, picture.height, rectangle, transform);
+    return std::make_unique<StretchedSource>(PictureSampler(picture, placement, options), format);
+}
+
+bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {
+    const CRect area = GetDrawableRect(map);
+    return DrawSpans(map, *PrepareTiled(picture.GetSourceView(), GetSpanFormat(map), area), area, true);
+}
+
+bool CFillBitmapHelper::FillBitmap(CBitmap& map, const CBitmap& picture) const {
+    return DrawSpans(map, *PrepareStretched(picture.GetSourceView(), GetSpanFormat(map)), GetDrawableRect(map), true);
+}
+
+} // namespace TovixGDI

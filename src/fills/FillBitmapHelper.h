@@ -1,0 +1,39 @@
+// One placement of a picture: tiled over the lattice of three points, or stretched over a rectangle.
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "platform/pixels/View.h"
+#include "src/fills/SpanSource.h"
+#include "src/pixelops/FilterType.h"
+
+namespace TovixGDI {
+
+class CBitmap;
+class CTransparencyAttributes;
+
+class CFillBitmapHelper {
+public:
+    T2DLtGeneral transform; // from the coordinates of the placement to pixels
+
+    // Tiling: where the picture's centre, the middle of its right edge and that of its top edge land
+    T2DDblPoint centre, radius1, radius2;
+    bool        mirrored = false; // every other tile
+    BYTE        alpha    = 255;   // scales the alpha of pictures other than 8-bit and CMYK ones
+
+    // Stretching
+    T2DDblRect                     rectangle;
+    bool                           smooth                 = false;
+    FilterType                     filter                 = FilterType::Nearest;
+    const CTransparencyAttributes* transparencyAttributes = nullptr;
+
+    // CMYK spans need a picture of inks. Tiles take the nearest pixel; their steps are rounded to 1/1024 pixel
+    // and counted from the top left of the area. Blank: no picture, or a placement that spans no area.
+    std::unique_ptr<SpanSource> PrepareTiled(const pixels::View& picture, SpanFormat, const CRect& area) const;
+    std::unique_ptr<SpanSource> PrepareStretched(const pixels::View& picture, SpanFormat) const;
+
+    // The same into the clip rectangle of a map
+    bool FillTiled(CBitmap& map, const CBitmap& picture) const;
+    bool FillBitmap(CBitmap& map, const CBitmap& picture) const;
+};
+
+} // namespace TovixGDI
