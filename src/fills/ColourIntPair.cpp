@@ -49,7 +49,7 @@ void CColourIntPair::swap(CColourIntPair& other) noexcept {
 
 const CColour& CColourIntPair::GetColourOrBlack() const {
     static const CRGBColour black;
-    return colour ? *colour : black;
+    return *(colour ? colour.get() : &black);
 }
 
 void CColourIntPair::SetColour(const CColour& newColour) { colour = newColour.Clone(); }

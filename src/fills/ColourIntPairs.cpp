@@ -116,7 +116,8 @@ template <class Value>
 Kernel::CPtr<CGradientFill> ColourIntPairs::MakeGradient(Value valueOfStop) const {
     if (empty())
         return Kernel::MakePtr<CGradientFill>(std::make_unique<CGradientColPos>(0, 0), 0);
-    auto gradient = Kernel::MakePtr<CGradientFill>(front().GetColourGradient(valueOfStop(0)), valueOfStop(Last()));
+    auto gradient =
+        Kernel::MakePtr<CGradientFill>(front().GetColourGradient(valueOfStop(0)), valueOfStop(Last()));
     for (int i = 1; i < Last(); ++i)
         gradient->Insert((*this)[i].GetColourGradient(valueOfStop(i)));
     return gradient;
@@ -139,7 +140,8 @@ template <class Between>
 std::unique_ptr<CColour> ColourIntPairs::ColourAt(int value, Between between) const {
     if (empty())
         return nullptr;
-    const auto next = std::ranges::find_if(*this, [value](const auto& stop) { return stop.GetValue() >= value; });
+    const auto next =
+        std::ranges::find_if(*this, [value](const auto& stop) { return stop.GetValue() >= value; });
     if (next == end())
         return back().GetColourOrBlack().Clone();
     if (next == begin() || next->GetValue() == value)
@@ -189,7 +191,7 @@ int ColourIntPairs::GetGreyLevels() const {
 
 void ColourIntPairs::SetTween(const ColourIntPairs& a, const ColourIntPairs& b, const TCInterpolater* place) {
     std::vector<CColourIntPair> mixed; // this list may be one of the two
-    const auto add = [&](const CColour& from, const CColour& to, int value) {
+    const auto                  add = [&](const CColour& from, const CColour& to, int value) {
         mixed.emplace_back(*from.MakeTween(&to, place), value);
     };
     if (a.size() == b.size()) {
@@ -218,7 +220,8 @@ DWORD ColourIntPairs::GetHash() const {
 }
 
 bool ColourIntPairs::IsEqual(const ColourIntPairs& other, TCIsEqualFlag::Type flag) const {
-    return std::ranges::equal(*this, other, [flag](const auto& a, const auto& b) { return a.IsEqual(b, flag); });
+    return std::ranges::equal(*this, other,
+                              [flag](const auto& a, const auto& b) { return a.IsEqual(b, flag); });
 }
 
 void ColourIntPairs::SerializeHelper(CArchive& archive) {

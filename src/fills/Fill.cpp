@@ -62,7 +62,8 @@ bool CFill::Draw(CBitmap* map, const T2DLtGeneral& transform, const CRect& rect,
     return map && DrawMap(*map, {transform, colourTransform}, rect, false);
 }
 
-bool CFill::Draw(CBitmap* map, const T2DLtGeneral& transform, const CGDIColourTransform* colourTransform) const {
+bool CFill::Draw(CBitmap* map, const T2DLtGeneral& transform,
+                 const CGDIColourTransform* colourTransform) const {
     return Draw(map, transform, Whole(map), colourTransform);
 }
 
@@ -89,8 +90,8 @@ bool CFill::DrawMap(CBitmap& map, const FillDrawing& drawing, const CRect& rect,
     return source && DrawSpans(map, *source, area, inBands);
 }
 
-void CFill::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const CRect& area, int steps, bool cmyk,
-                            const CGDIColourTransform* colourTransform) const {
+void CFill::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const CRect& area, int steps,
+                            bool cmyk, const CGDIColourTransform* colourTransform) const {
     GetPolyPolygons(outline, colours, {nullptr, area, steps, cmyk}, {{}, colourTransform});
 }
 
@@ -122,7 +123,9 @@ void CFill::SetReColour(const CColour* colour) { recolour = colour ? colour->Clo
 void CFill::SetShade(int percent) { shade = percent; }
 void CFill::SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
 
-void CFill::SetColourAttributes(const CColourAttributes* attributes) { colourAttributes = CopyOf(attributes); }
+void CFill::SetColourAttributes(const CColourAttributes* attributes) {
+    colourAttributes = CopyOf(attributes);
+}
 
 void CFill::SetTransparencyAttributes(const CTransparencyAttributes* attributes) {
     transparencyAttributes = CopyOf(attributes);

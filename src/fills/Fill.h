@@ -164,7 +164,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
     // Always exactly one record. A kind without a record of its own writes a solid or flat stand-in.
-    virtual void SerializeMetaFile(CGDIArchive*);
+    virtual void                     SerializeMetaFile(CGDIArchive*);
     virtual std::unique_ptr<CColour> GetStandInColour() const;
 
 protected:

@@ -26,8 +26,8 @@ std::array<T2DDblPoint, 3> OneTileOver(const CRect& rect) {
 }
 
 // The map in the colours of the format: itself, or a new one when light must become ink or ink light
-Kernel::CPtr<CBitmap> Convert(Kernel::CPtr<CBitmap> map, SpanFormat format, const CGDIColourTransform* transform,
-                              bool withPlane) {
+Kernel::CPtr<CBitmap> Convert(Kernel::CPtr<CBitmap> map, SpanFormat format,
+                              const CGDIColourTransform* transform, bool withPlane) {
     if (GetSpanFormat(*map) == format) {
         if (transform)
             map->Convert(transform, map.get());
@@ -74,7 +74,8 @@ void CFillBitmap::SetFrom(const CFill* source) {
 
 // Placement
 
-void CFillBitmap::SetControlsForTiling(const T2DDblPoint& middle, const T2DDblPoint& right, const T2DDblPoint& top) {
+void CFillBitmap::SetControlsForTiling(const T2DDblPoint& middle, const T2DDblPoint& right,
+                                       const T2DDblPoint& top) {
     tiling  = true;
     centre  = middle;
     radius1 = right;
@@ -179,8 +180,8 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
         return tiling ? helper.PrepareTiled(view, as, area) : helper.PrepareStretched(view, as);
     };
     const bool inks = pixels::Describe(view.layout).model == pixels::Model::Cmyk;
-    if (format == SpanFormat::Opacity ||
-        (inks == (format == SpanFormat::Cmyk) && !adjustLater && !rules.colourTransform && !ChangesColours(rules)))
+    if (format == SpanFormat::Opacity || (inks == (format == SpanFormat::Cmyk) && !adjustLater &&
+                                          !rules.colourTransform && !ChangesColours(rules)))
         return sample(format);
 
     // Filters, colour management and draw modes work on bitmaps: the whole area is drawn now.
@@ -231,8 +232,8 @@ void CFillBitmap::ApplyImageAdjustments(CBitmap* target, const CFilterParams* pa
 }
 
 bool CFillBitmap::ChangesColours(const CFillAttributes& rules) const {
-    return (rules.colourAttributes && rules.colourAttributes->IsSet()) || gradientRecolour || rules.recolour ||
-           rules.shade != 0 || (rules.drawMode && !rules.drawMode->IsNone());
+    return (rules.colourAttributes && rules.colourAttributes->IsSet()) || gradientRecolour ||
+           rules.recolour || rules.shade != 0 || (rules.drawMode && !rules.drawMode->IsNone());
 }
 
 void CFillBitmap::ProcessColourInformation(CBitmap* map, const CFillAttributes& rules) const {
@@ -252,7 +253,7 @@ void CFillBitmap::ProcessColourInformation(CBitmap* map, const CFillAttributes& 
 
 bool CFillBitmap::HasAlphaChannel(const FillDrawing& drawing) const {
     const CFillAttributes rules = CollectFillAttributes(drawing);
-    const bool            keyed = rules.transparencyAttributes && rules.transparencyAttributes->IsTransparent();
+    const bool keyed = rules.transparencyAttributes && rules.transparencyAttributes->IsTransparent();
     return (framed && frame.cutoutCentre) || (rules.recolour && rules.recolour->GetAlpha() != 255) ||
            (bitmap && (bitmap->IsTransparent() || keyed)) || GetAlpha() != 255;
 }
@@ -279,7 +280,8 @@ bool CFillBitmap::IsEqual(const CFill& fill, TCIsEqualFlag::Type flag) const {
     if (gradientRecolour || !Flags().Equal(*this, other))
         return false;
 
-    const bool samePlace = tiling ? PointsNearlyEqual(centre, other.centre) && PointsNearlyEqual(radius1, other.radius1) &&
+    const bool samePlace = tiling ? PointsNearlyEqual(centre, other.centre) &&
+                                        PointsNearlyEqual(radius1, other.radius1) &&
                                         PointsNearlyEqual(radius2, other.radius2)
                                   : rectangle == other.rectangle;
     return samePlace && ((flag & TCIsEqualFlag::IgnoreData) || bitmap == other.bitmap ||
@@ -296,10 +298,10 @@ DWORD CFillBitmap::GetHash() const {
 
 const fields::List<CFillBitmap>& CFillBitmap::Flags() {
     using fields::Field;
-    static const fields::List<CFillBitmap> list{
-        Field(&CFillBitmap::tiling, "Tiling").Default(true), Field(&CFillBitmap::mirrored, "InvertTile"),
-        Field(&CFillBitmap::gradientRecolour, "GradientReColour"),
-        Field(&CFillBitmap::framed, "TiledFrame").NotCompared()};
+    static const fields::List<CFillBitmap> list{Field(&CFillBitmap::tiling, "Tiling").Default(true),
+                                                Field(&CFillBitmap::mirrored, "InvertTile"),
+                                                Field(&CFillBitmap::gradientRecolour, "GradientReColour"),
+                                                Field(&CFillBitmap::framed, "TiledFrame").NotCompared()};
     return list;
 }
 

@@ -82,7 +82,7 @@ protected:
     virtual void UpdateCache() {} // the picture has changed
 
     CFillBitmapHelper MakeHelper(const FillDrawing&) const; // with the placement filled in
-    bool DrawMap(CBitmap&, const FillDrawing&, const CRect&, bool inBands) const override;
+    bool              DrawMap(CBitmap&, const FillDrawing&, const CRect&, bool inBands) const override;
 
 private:
     static const fields::List<CFillBitmap>& Flags();

@@ -30,8 +30,9 @@ class TileAxis {
 public:
     // All in pixels of the picture. A tile is one unit shorter than the picture: documents are used to that.
     TileAxis(int size, double atOrigin, double alongRow, double alongColumn, bool mirrored)
-        : tile(size * onePixel - 1), period(mirrored ? 2 * tile : tile), start(Wrap(ToUnits(atOrigin, period))),
-          perColumn(Wrap(ToUnits(alongRow, tile))), perRow(Wrap(ToUnits(alongColumn, tile))) {}
+        : tile(size * onePixel - 1), period(mirrored ? 2 * tile : tile),
+          start(Wrap(ToUnits(atOrigin, period))), perColumn(Wrap(ToUnits(alongRow, tile))),
+          perRow(Wrap(ToUnits(alongColumn, tile))) {}
 
     bool IsConstantInRow() const { return perColumn == 0; }
     bool IsConstantInColumn() const { return perRow == 0; }
@@ -42,7 +43,9 @@ public:
         return Wrap(start + __int128_t(column) * perColumn + __int128_t(row) * perRow);
     }
 
-    int32_t GetPixel(int64_t position) const { return int32_t(std::min(position, 2 * tile - position) >> fractionBits); }
+    int32_t GetPixel(int64_t position) const {
+        return int32_t(std::min(position, 2 * tile - position) >> fractionBits);
+    }
 
     void FindPixels(int64_t position, int count, int32_t* found) const {
         const int64_t step = perColumn, stepAndWrap = perColumn - period;
@@ -80,7 +83,8 @@ public:
     TiledSource(TilePicture tile, const TileAxis& across, const TileAxis& down, const CRect& area)
         : picture(std::move(tile)), u(across), v(down), origin(area.TopLeft()) {
         constexpr int widestRemembered = 1 << 16;
-        if (v.IsConstantInRow() && u.IsConstantInColumn() && !u.IsUnscaled() && area.Width() <= widestRemembered) {
+        if (v.IsConstantInRow() && u.IsConstantInColumn() && !u.IsUnscaled() &&
+            area.Width() <= widestRemembered) {
             columns.resize(std::max(area.Width(), 0));
             u.FindPixels(u.GetPosition(0, 0), int(columns.size()), columns.data());
         }
@@ -110,9 +114,10 @@ private:
 
     void ScaleRow(DWORD* colours, BYTE* alpha, int column, int64_t row, int count) const {
         const int line = v.GetPixel(v.GetPosition(0, row));
-        ForEachPiece(colours, alpha, column, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
-            picture.ReadInRow(&columns[left], line, n, pieceColours, pieceAlpha);
-        });
+        ForEachPiece(colours, alpha, column, count,
+                     [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
+                         picture.ReadInRow(&columns[left], line, n, pieceColours, pieceAlpha);
+                     });
     }
 
     void GatherRow(DWORD* colours, BYTE* alpha, int64_t column, int64_t row, int count) const {
@@ -156,7 +161,8 @@ private:
 std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture, SpanFormat format,
                                                             const CRect& area) const {
     // In this plane the tile reaches from -0.5 to 0.5, and its top is at 0.5.
-    const GradientFrame frame{transform.ApplyTo(centre), transform.ApplyTo(radius1), transform.ApplyTo(radius2)};
+    const GradientFrame frame{transform.ApplyTo(centre), transform.ApplyTo(radius1),
+                              transform.ApplyTo(radius2)};
     const auto          toTile = frame.GetToPlane(0.5);
     if (!toTile || !CanGive(picture, format))
         return MakeBlankSource();
@@ -164,20 +170,25 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture,
     const T2DDblPoint first = toTile->ApplyTo(T2DDblPoint(area.TopLeft()));
     const int         w     = picture.width;
     const int         h     = picture.height;
-    return std::make_unique<TiledSource>(TilePicture(picture, format, alpha, int64_t(area.Width()) * area.Height()),
-                                         TileAxis(w, (0.5 + first.x) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
-                                         TileAxis(h, (0.5 - first.y) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored),
-                                         area);
+    return std::make_unique<TiledSource>(
+        TilePicture(picture, format, alpha, int64_t(area.Width()) * area.Height()),
+        TileAxis(w, (0.5 + first.x) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
+        TileAxis(h, (0.5 - first.y) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored), area);
 }
 
-std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& picture, SpanFormat format) const {
+std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& picture,
+                                                                SpanFormat  format) const {
     const GradientFrame frame{transform.ApplyTo(T2DDblPoint(rectangle.left, rectangle.top)),
                               transform.ApplyTo(T2DDblPoint(rectangle.right, rectangle.top)),
                               transform.ApplyTo(T2DDblPoint(rectangle.left, rectangle.bottom))};
     if (!frame.GetToPlane(1) || !CanGive(picture, format))
         return MakeBlankSource();
 
-    SampleOptions options{.smooth = smooth, .filter = filter};
+    const T2DDblPoint ownSize(frame.origin.x + picture.width, frame.origin.y + picture.height);
+    const bool        resized = frame.first.Distance({ownSize.x, frame.origin.y}) > 0.5 ||
+                         frame.second.Distance({frame.origin.x, ownSize.y}) > 0.5;
+
+    SampleOptions options{.smooth = smooth, .resized = resized, .filter = filter};
     if (const CTransparencyAttributes* keys = transparencyAttributes; keys && format != SpanFormat::Opacity) {
         if (keys->IsTransparencyColourBased())
             options.keyColour = keys->GetTransparencyColour();
@@ -194,7 +205,8 @@ bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {
 }
 
 bool CFillBitmapHelper::FillBitmap(CBitmap& map, const CBitmap& picture) const {
-    return DrawSpans(map, *PrepareStretched(picture.GetSourceView(), GetSpanFormat(map)), GetDrawableRect(map), true);
+    return DrawSpans(map, *PrepareStretched(picture.GetSourceView(), GetSpanFormat(map)),
+                     GetDrawableRect(map), true);
 }
 
 } // namespace TovixGDI

@@ -26,9 +26,10 @@ public:
     FilterType                     filter                 = FilterType::Nearest;
     const CTransparencyAttributes* transparencyAttributes = nullptr;
 
-    // CMYK spans need a picture of inks. Tiles take the nearest pixel; their steps are rounded to 1/1024 pixel
-    // and counted from the top left of the area. Blank: no picture, or a placement that spans no area.
-    std::unique_ptr<SpanSource> PrepareTiled(const pixels::View& picture, SpanFormat, const CRect& area) const;
+    // CMYK spans need a picture of inks. Tiles take the nearest pixel; their steps are rounded to 1/1024
+    // pixel and counted from the top left of the area. Blank: no picture, or a placement that spans no area.
+    std::unique_ptr<SpanSource> PrepareTiled(const pixels::View& picture, SpanFormat,
+                                             const CRect&        area) const;
     std::unique_ptr<SpanSource> PrepareStretched(const pixels::View& picture, SpanFormat) const;
 
     // The same into the clip rectangle of a map

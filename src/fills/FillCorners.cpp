@@ -55,7 +55,10 @@ bool CornerGradient::SetProperties(IClassProperty* node) {
 TOVIX_CLASS_IMPL(CFillThreeColour, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyThreePoint, CFillThreeColour::GetThisClass(), 10)
 
-CFillThreeColour::CFillThreeColour() : CornerGradient(threeKeys, "tiled") { ReInitGradient(); CFillThreeColour::SetDefaultControls(GetDefaultControlRect()); }
+CFillThreeColour::CFillThreeColour() : CornerGradient(threeKeys, "tiled") {
+    ReInitGradient();
+    CFillThreeColour::SetDefaultControls(GetDefaultControlRect());
+}
 
 Kernel::CPtr<CFill> CFillThreeColour::Clone() const { return Kernel::MakePtr<CFillThreeColour>(*this); }
 
@@ -63,7 +66,10 @@ CString CFillThreeColour::GetTypeAsString() const { return LoadName(Fill::Name::
 
 void CFillThreeColour::SetControls(const CFill* other) { TakeControlsOf<CFillThreeColour>(other); }
 
-void CFillThreeColour::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical) { points = {centre, horizontal, vertical}; }
+void CFillThreeColour::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal,
+                                   const T2DDblPoint& vertical) {
+    points = {centre, horizontal, vertical};
+}
 
 void CFillThreeColour::SetDefaultControls(const CRect& rect) {
     SetControls(CPoint(rect.left, rect.bottom), rect.BottomRight(), rect.TopLeft());
@@ -94,7 +100,8 @@ void CFillThreeColour::ReSetColourIntPairs(const ColourIntPairs& list) {
     stops[1].SetValue(half);
 }
 
-std::unique_ptr<SpanSource> CFillThreeColour::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
+std::unique_ptr<SpanSource> CFillThreeColour::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                      const CRect&) const {
     const Points at = GetDevicePoints(drawing);
     return MakeCornerSource(GetPaint(drawing, format), {at[0], at[1], at[2]}, 3, IsTiled());
 }
@@ -114,7 +121,10 @@ Kernel::CPtr<CFill> CFillThreeColour::MakeTween(const CFill* other, const TCInte
 TOVIX_CLASS_IMPL(CFillFourColour, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyFourPoint, CFillFourColour::GetThisClass(), 10)
 
-CFillFourColour::CFillFourColour() : CornerGradient(fourKeys, "Tiled") { ReInitGradient(); CFillFourColour::SetDefaultControls(GetDefaultControlRect()); }
+CFillFourColour::CFillFourColour() : CornerGradient(fourKeys, "Tiled") {
+    ReInitGradient();
+    CFillFourColour::SetDefaultControls(GetDefaultControlRect());
+}
 
 Kernel::CPtr<CFill> CFillFourColour::Clone() const { return Kernel::MakePtr<CFillFourColour>(*this); }
 
@@ -122,10 +132,14 @@ CString CFillFourColour::GetTypeAsString() const { return LoadName(Fill::Name::F
 
 void CFillFourColour::SetControls(const CFill* other) { TakeControlsOf<CFillFourColour>(other); }
 
-void CFillFourColour::SetControls(const T2DDblPoint& bottomLeft, const T2DDblPoint& bottomRight, const T2DDblPoint& topLeft, const T2DDblPoint& topRight) { points = {bottomLeft, bottomRight, topLeft, topRight}; }
+void CFillFourColour::SetControls(const T2DDblPoint& bottomLeft, const T2DDblPoint& bottomRight,
+                                  const T2DDblPoint& topLeft, const T2DDblPoint& topRight) {
+    points = {bottomLeft, bottomRight, topLeft, topRight};
+}
 
 void CFillFourColour::SetDefaultControls(const CRect& rect) {
-    SetControls(CPoint(rect.left, rect.bottom), rect.BottomRight(), rect.TopLeft(), CPoint(rect.right, rect.top));
+    SetControls(CPoint(rect.left, rect.bottom), rect.BottomRight(), rect.TopLeft(),
+                CPoint(rect.right, rect.top));
 }
 
 void CFillFourColour::InitGradient() {
@@ -159,7 +173,8 @@ void CFillFourColour::ReSetColourIntPairs(const ColourIntPairs& list) {
     stops[2].SetValue(twoThirds);
 }
 
-std::unique_ptr<SpanSource> CFillFourColour::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
+std::unique_ptr<SpanSource> CFillFourColour::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                     const CRect&) const {
     const Points at = GetDevicePoints(drawing);
     return MakeCornerSource(GetPaint(drawing, format), {at[0], at[1], at[2]}, 4, IsTiled());
 }
@@ -172,7 +187,8 @@ Kernel::CPtr<CFill> CFillFourColour::MakeTween(const CFill* other, const TCInter
 }
 
 DWORD CFillFourColour::GetHash() const {
-    const DWORD three = (GetBottomLeft().GetHash() << 8 ^ GetTopRight().GetHash()) << 8 ^ GetTopLeft().GetHash();
+    const DWORD three =
+        (GetBottomLeft().GetHash() << 8 ^ GetTopRight().GetHash()) << 8 ^ GetTopLeft().GetHash();
     return HashWithStops(three, GetBottomRight().GetHash() ^ 4);
 }
 

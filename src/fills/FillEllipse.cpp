@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* pointKeys[] = {"centre", "radius1", "radius2"};
 
-const CGDIArchive::Record<CFillEllipse> fillRecord(Fill::EllipseRecord);
+const CGDIArchive::Record<CFillEllipse>         fillRecord(Fill::EllipseRecord);
 const CGDIArchive::Record<CTransparencyEllipse> transparencyRecord(Fill::EllipseTransparencyRecord);
 
 } // namespace
@@ -22,7 +22,9 @@ const CGDIArchive::Record<CTransparencyEllipse> transparencyRecord(Fill::Ellipse
 TOVIX_CLASS_IMPL(CFillEllipse, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyEllipse, CFillEllipse::GetThisClass(), 10)
 
-CFillEllipse::CFillEllipse() : ShapedGradient(pointKeys) { CFillEllipse::SetDefaultControls(GetDefaultControlRect()); }
+CFillEllipse::CFillEllipse() : ShapedGradient(pointKeys) {
+    CFillEllipse::SetDefaultControls(GetDefaultControlRect());
+}
 
 Kernel::CPtr<CFill> CFillEllipse::Clone() const { return Kernel::MakePtr<CFillEllipse>(*this); }
 
@@ -30,17 +32,23 @@ CString CFillEllipse::GetTypeAsString() const { return LoadName(Fill::Name::Elli
 
 void CFillEllipse::SetControls(const CFill* other) { TakeControlsOf<CFillEllipse>(other); }
 
-void CFillEllipse::SetControls(const T2DDblPoint& centre, const T2DDblPoint& radius1, const T2DDblPoint& radius2) { points = {centre, radius1, radius2}; }
+void CFillEllipse::SetControls(const T2DDblPoint& centre, const T2DDblPoint& radius1,
+                               const T2DDblPoint& radius2) {
+    points = {centre, radius1, radius2};
+}
 
 void CFillEllipse::SetDefaultControls(const CRect& rect) { PlaceCentreAndAxes(rect); }
 
-std::unique_ptr<SpanSource> CFillEllipse::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
+std::unique_ptr<SpanSource> CFillEllipse::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                  const CRect&) const {
     const Points at = GetDevicePoints(drawing);
     return MakeEllipseSource(GetPaint(drawing, format), {at[0], at[1], at[2]});
 }
 
-void CFillEllipse::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request, const FillDrawing& drawing) const {
-    CEllipseClipHelper(points[0].Round(), points[1].Round(), points[2].Round()).Run(GetProcessedStops(drawing), request, outline, colours);
+void CFillEllipse::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
+                                   const FillDrawing& drawing) const {
+    CEllipseClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
+        .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 
 Kernel::CPtr<CFill> CFillEllipse::MakeTween(const CFill* other, const TCInterpolater* place) const {
@@ -50,7 +58,9 @@ Kernel::CPtr<CFill> CFillEllipse::MakeTween(const CFill* other, const TCInterpol
 }
 
 // A circle comes back as the ellipse through the same points.
-void CFillEllipse::SerializeMetaFile(CGDIArchive* archive) { SerializeRecord(archive, fillRecord.id, transparencyRecord.id); }
+void CFillEllipse::SerializeMetaFile(CGDIArchive* archive) {
+    SerializeRecord(archive, fillRecord.id, transparencyRecord.id);
+}
 
 // CFillRadial
 

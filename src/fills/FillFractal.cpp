@@ -30,7 +30,8 @@ std::vector<BYTE> GetAlphas(const std::vector<DWORD>& palette) {
 }
 
 // The tile is a map of that format, whose rows have no gaps.
-void PaintTile(const pixels::View& tile, SpanFormat format, const std::vector<BYTE>& plasma, const ColourIntPairs& stops) {
+void PaintTile(const pixels::View& tile, SpanFormat format, const std::vector<BYTE>& plasma,
+               const ColourIntPairs& stops) {
     if (format == SpanFormat::Opacity)
         return Paint(tile.bits, plasma, CreateGradientPaletteLevels(stops, 256));
     if (format == SpanFormat::Cmyk) {
@@ -49,7 +50,9 @@ void PaintTile(const pixels::View& tile, SpanFormat format, const std::vector<BY
 TOVIX_CLASS_IMPL(CFillFractal, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyFractal, CFillFractal::GetThisClass(), 10)
 
-CFillFractal::CFillFractal() : ShapedGradient(pointKeys) { CFillFractal::SetDefaultControls(GetDefaultControlRect()); }
+CFillFractal::CFillFractal() : ShapedGradient(pointKeys) {
+    CFillFractal::SetDefaultControls(GetDefaultControlRect());
+}
 
 Kernel::CPtr<CFill> CFillFractal::Clone() const { return Kernel::MakePtr<CFillFractal>(*this); }
 
@@ -57,13 +60,18 @@ CString CFillFractal::GetTypeAsString() const { return LoadName(Fill::Name::Plas
 
 void CFillFractal::SetControls(const CFill* other) { TakeControlsOf<CFillFractal>(other); }
 
-void CFillFractal::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical) { points = {centre, horizontal, vertical}; }
+void CFillFractal::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal,
+                               const T2DDblPoint& vertical) {
+    points = {centre, horizontal, vertical};
+}
 
 void CFillFractal::SetDefaultControls(const CRect& rect) { PlaceCentreAndAxes(rect); }
 
-std::unique_ptr<SpanSource> CFillFractal::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect& area) const {
+std::unique_ptr<SpanSource> CFillFractal::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                  const CRect& area) const {
     const Points at = GetDevicePoints(drawing);
-    const bool coincide = at[0].Round() == at[1].Round() || at[0].Round() == at[2].Round() || at[1].Round() == at[2].Round();
+    const bool   coincide =
+        at[0].Round() == at[1].Round() || at[0].Round() == at[2].Round() || at[1].Round() == at[2].Round();
     if (coincide || stops.empty() || resolution < 2 || resolution > mostCells)
         return MakeBlankSource();
 
@@ -103,7 +111,8 @@ const fields::List<CFillFractal>& CFillFractal::Fields() {
 }
 
 bool CFillFractal::IsEqual(const CFill& other, TCIsEqualFlag::Type flag) const {
-    return ShapedGradient::IsEqual(other, flag) && Fields().Equal(*this, static_cast<const CFillFractal&>(other));
+    return ShapedGradient::IsEqual(other, flag) &&
+           Fields().Equal(*this, static_cast<const CFillFractal&>(other));
 }
 
 void CFillFractal::Serialize(CArchive& archive) {

@@ -29,9 +29,13 @@ void CFillGradient::ReInitGradient() {
     InitGradient();
 }
 
-const CColour* CFillGradient::GetFirstColour() const { return stops.empty() ? nullptr : stops.front().GetColour(); }
-const CColour* CFillGradient::GetLastColour() const { return stops.empty() ? nullptr : stops.back().GetColour(); }
-CColour*       CFillGradient::GetLastColour() { return stops.empty() ? nullptr : stops.back().GetColour(); }
+const CColour* CFillGradient::GetFirstColour() const {
+    return stops.empty() ? nullptr : stops.front().GetColour();
+}
+const CColour* CFillGradient::GetLastColour() const {
+    return stops.empty() ? nullptr : stops.back().GetColour();
+}
+CColour* CFillGradient::GetLastColour() { return stops.empty() ? nullptr : stops.back().GetColour(); }
 
 Kernel::CPtr<CFill> CFillGradient::CloneGDI() const {
     const auto copy = boost::static_pointer_cast<CFillGradient>(Clone());
@@ -77,7 +81,8 @@ Kernel::CPtr<CFill> CFillGradient::MakeTween(const CFill* other, const TCInterpo
 }
 
 // Towards a fill of this shape whose stops all have the one colour
-Kernel::CPtr<CFill> CFillGradient::MakeTweenSolid(const CFillSolid* other, const TCInterpolater* place) const {
+Kernel::CPtr<CFill> CFillGradient::MakeTweenSolid(const CFillSolid*     other,
+                                                  const TCInterpolater* place) const {
     ColourIntPairs level;
     level.Add({*other->GetColour(), stops.empty() ? 0 : stops.front().GetValue()});
     level.Add({*other->GetColour(), stops.empty() ? GradientEnd : stops.back().GetValue()});

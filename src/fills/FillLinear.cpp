@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* pointKeys[] = {"start", "end"};
 
-const CGDIArchive::Record<CFillLinear> fillRecord(Fill::LinearRecord);
+const CGDIArchive::Record<CFillLinear>         fillRecord(Fill::LinearRecord);
 const CGDIArchive::Record<CTransparencyLinear> transparencyRecord(Fill::LinearTransparencyRecord);
 
 } // namespace
@@ -21,7 +21,9 @@ const CGDIArchive::Record<CTransparencyLinear> transparencyRecord(Fill::LinearTr
 TOVIX_CLASS_IMPL(CFillLinear, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyLinear, CFillLinear::GetThisClass(), 10)
 
-CFillLinear::CFillLinear() : ShapedGradient(pointKeys) { CFillLinear::SetDefaultControls(GetDefaultControlRect()); }
+CFillLinear::CFillLinear() : ShapedGradient(pointKeys) {
+    CFillLinear::SetDefaultControls(GetDefaultControlRect());
+}
 
 Kernel::CPtr<CFill> CFillLinear::Clone() const { return Kernel::MakePtr<CFillLinear>(*this); }
 
@@ -36,15 +38,18 @@ void CFillLinear::SetDefaultControls(const CRect& rect) {
     SetControls(CPoint(rect.left, middle), CPoint(rect.right, middle));
 }
 
-std::unique_ptr<SpanSource> CFillLinear::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
-    const Points at = GetDevicePoints(drawing);
+std::unique_ptr<SpanSource> CFillLinear::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                 const CRect&) const {
+    const Points  at    = GetDevicePoints(drawing);
     GradientPaint paint = GetPaint(drawing, format);
     paint.smooth |= format == SpanFormat::Opacity;
     return MakeLinearSource(paint, at[0], at[1], repeat && !IsTransparency());
 }
 
-void CFillLinear::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request, const FillDrawing& drawing) const {
-    CLinearClipHelper(points[0].Round(), points[1].Round()).Run(GetProcessedStops(drawing), request, outline, colours);
+void CFillLinear::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
+                                  const FillDrawing& drawing) const {
+    CLinearClipHelper(points[0].Round(), points[1].Round())
+        .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 
 Kernel::CPtr<CFill> CFillLinear::MakeTween(const CFill* other, const TCInterpolater* place) const {
@@ -60,7 +65,8 @@ Kernel::CPtr<CFill> CFillLinear::MakeTween(const CFill* other, const TCInterpola
         tween->Reverse();
     }
     tween->stops.SetTween(tween->stops, to->stops, place);
-    tween->SetControls(TweenPoint(place, tween->GetStart(), to->GetStart()), TweenPoint(place, tween->GetEnd(), to->GetEnd()));
+    tween->SetControls(TweenPoint(place, tween->GetStart(), to->GetStart()),
+                       TweenPoint(place, tween->GetEnd(), to->GetEnd()));
     return tween;
 }
 
@@ -68,8 +74,12 @@ bool CFillLinear::IsEqual(const CFill& other, TCIsEqualFlag::Type flag) const {
     return ShapedGradient::IsEqual(other, flag) && repeat == static_cast<const CFillLinear&>(other).repeat;
 }
 
-DWORD CFillLinear::GetHash() const { return HashWithStops(GetStart().GetHash() ^ GetEnd().GetHash() << 8, 3); }
+DWORD CFillLinear::GetHash() const {
+    return HashWithStops(GetStart().GetHash() ^ GetEnd().GetHash() << 8, 3);
+}
 
-void CFillLinear::SerializeMetaFile(CGDIArchive* archive) { SerializeRecord(archive, fillRecord.id, transparencyRecord.id); }
+void CFillLinear::SerializeMetaFile(CGDIArchive* archive) {
+    SerializeRecord(archive, fillRecord.id, transparencyRecord.id);
+}
 
 } // namespace TovixGDI

@@ -95,22 +95,26 @@ void CFillSolid::SetFrom(const CFill* source) {
     CFill::SetFrom(source);
     if (const auto* solid = dynamic_cast<const CFillSolid*>(source))
         SetColour(*solid->colour);
-    else if (const auto* gradient = dynamic_cast<const CFillGradient*>(source); gradient && gradient->GetFirstColour())
+    else if (const auto* gradient = dynamic_cast<const CFillGradient*>(source);
+             gradient && gradient->GetFirstColour())
         SetColour(*gradient->GetFirstColour());
 }
 
 CString CFillSolid::GetTypeAsString() const { return u"Solid"; }
 
-std::unique_ptr<SpanSource> CFillSolid::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
+std::unique_ptr<SpanSource> CFillSolid::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                const CRect&) const {
     const CFillAttributes rules = CollectFillAttributes(drawing);
-    const DWORD word = GetProcessedColourValue(rules.colourAttributes, rules.colourTransform, format == SpanFormat::Cmyk,
-                                               *colour, rules.recolour, rules.drawMode, rules.shade);
-    const BYTE  alpha = GetAlpha();
+    const DWORD           word =
+        GetProcessedColourValue(rules.colourAttributes, rules.colourTransform, format == SpanFormat::Cmyk,
+                                *colour, rules.recolour, rules.drawMode, rules.shade);
+    const BYTE alpha = GetAlpha();
     if (format == SpanFormat::Cmyk)
         return MakeFlatSource(ReverseInks(word), alpha);
     if (format == SpanFormat::Opacity)
         return MakeFlatSource(0, RedOf(word));
-    return MakeFlatSource((format == SpanFormat::Bgra ? SwapRedAndBlue(word) : word & white) | DWORD(alpha) << 24, alpha);
+    return MakeFlatSource(
+        (format == SpanFormat::Bgra ? SwapRedAndBlue(word) : word & white) | DWORD(alpha) << 24, alpha);
 }
 
 void CFillSolid::Accept(CColourVisitor* visitor) { colour->Accept(visitor); }

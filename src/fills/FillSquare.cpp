@@ -16,7 +16,9 @@ constexpr const char* pointKeys[] = {"centre", "horizontal", "vertical"};
 TOVIX_CLASS_IMPL(CFillSquare, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencySquare, CFillSquare::GetThisClass(), 10)
 
-CFillSquare::CFillSquare() : ShapedGradient(pointKeys) { CFillSquare::SetDefaultControls(GetDefaultControlRect()); }
+CFillSquare::CFillSquare() : ShapedGradient(pointKeys) {
+    CFillSquare::SetDefaultControls(GetDefaultControlRect());
+}
 
 Kernel::CPtr<CFill> CFillSquare::Clone() const { return Kernel::MakePtr<CFillSquare>(*this); }
 
@@ -24,17 +26,23 @@ CString CFillSquare::GetTypeAsString() const { return LoadName(Fill::Name::Squar
 
 void CFillSquare::SetControls(const CFill* other) { TakeControlsOf<CFillSquare>(other); }
 
-void CFillSquare::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical) { points = {centre, horizontal, vertical}; }
+void CFillSquare::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal,
+                              const T2DDblPoint& vertical) {
+    points = {centre, horizontal, vertical};
+}
 
 void CFillSquare::SetDefaultControls(const CRect& rect) { PlaceCentreAndAxes(rect); }
 
-std::unique_ptr<SpanSource> CFillSquare::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
+std::unique_ptr<SpanSource> CFillSquare::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                 const CRect&) const {
     const Points at = GetDevicePoints(drawing);
     return MakeSquareSource(GetPaint(drawing, format), {at[0], at[1], at[2]});
 }
 
-void CFillSquare::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request, const FillDrawing& drawing) const {
-    CSquareClipHelper(points[0].Round(), points[1].Round(), points[2].Round()).Run(GetProcessedStops(drawing), request, outline, colours);
+void CFillSquare::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
+                                  const FillDrawing& drawing) const {
+    CSquareClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
+        .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 
 // The axis points move in whole units.

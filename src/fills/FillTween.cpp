@@ -25,7 +25,8 @@ public:
             BYTE  otherAlpha[spanPiece];
             second->Generate(colours ? otherColours : nullptr, alpha ? otherAlpha : nullptr, left, y, n);
             if (colours)
-                Mix(reinterpret_cast<BYTE*>(pieceColours), reinterpret_cast<BYTE*>(otherColours), 4 * n, share);
+                Mix(reinterpret_cast<BYTE*>(pieceColours), reinterpret_cast<BYTE*>(otherColours), 4 * n,
+                    share);
             if (alpha)
                 Mix(pieceAlpha, otherAlpha, n, share);
         });
@@ -55,7 +56,8 @@ auto CloneOf(const T* object) {
 // Counts the fills within a fill, itself included. False: they are more than allowed.
 bool CountDown(const CFill* fill, int& allowed) {
     const auto* tween = dynamic_cast<const CFillTween*>(fill);
-    return --allowed >= 0 && (!tween || (CountDown(tween->GetFirst(), allowed) && CountDown(tween->GetSecond(), allowed)));
+    return --allowed >= 0 &&
+           (!tween || (CountDown(tween->GetFirst(), allowed) && CountDown(tween->GetSecond(), allowed)));
 }
 
 } // namespace
@@ -86,7 +88,8 @@ Kernel::CPtr<CFill> CFillTween::Clone() const { return Kernel::MakePtr<CFillTwee
 
 Kernel::CPtr<CFill> CFillTween::CloneGDI() const {
     const auto copy = Kernel::MakePtr<CFillTween>();
-    copy->Set(CloneOf(GetInterpolater()), first ? first->CloneGDI() : nullptr, second ? second->CloneGDI() : nullptr);
+    copy->Set(CloneOf(GetInterpolater()), first ? first->CloneGDI() : nullptr,
+              second ? second->CloneGDI() : nullptr);
     copy->SetBlendMode(GetBlendMode());
     return copy;
 }
@@ -105,7 +108,8 @@ void CFillTween::SetFrom(const CFill* source) {
 
 CString CFillTween::GetTypeAsString() const { return LoadName(Fill::Name::Tween); }
 
-std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect& area) const {
+std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                const CRect& area) const {
     if (!first || !second || !interpolater)
         return nullptr;
     auto from = first->Prepare(drawing, format, area);
@@ -213,7 +217,7 @@ bool CFillTween::IsEqual(const CFill& fill, TCIsEqualFlag::Type flag) const {
     if (!CFill::IsEqual(fill, flag))
         return false;
     const auto& other = static_cast<const CFillTween&>(fill);
-    const auto  same  = [flag](const auto& a, const auto& b) { return a && b ? a->IsEqual(*b, flag) : a == b; };
+    const auto same = [flag](const auto& a, const auto& b) { return a && b ? a->IsEqual(*b, flag) : a == b; };
     return same(first, other.first) && same(second, other.second) &&
            (interpolater && other.interpolater ? *interpolater == *other.interpolater
                                                : interpolater == other.interpolater);
@@ -224,7 +228,8 @@ DWORD CFillTween::GetHash() const {
     return (hash(first) + 2134351) ^ (hash(second) + 934123) ^ hash(interpolater);
 }
 
-// A file can name one fill many times, or a tween within itself. Copies end that, and their number is limited.
+// A file can name one fill many times, or a tween within itself. Copies end that, and their number is
+// limited.
 bool CFillTween::TakeLoaded(const CFill* firstRead, const CFill* secondRead) {
     int allowed = 256;
     if (!CountDown(firstRead, allowed) || !CountDown(secondRead, allowed))
@@ -251,7 +256,8 @@ void CFillTween::Serialize(CArchive& archive) {
 }
 
 bool CFillTween::GetProperties(IClassProperty* node) const {
-    if (!CFill::GetProperties(node) || !CP_SaveObject(node, "first", first) || !CP_SaveObject(node, "last", second))
+    if (!CFill::GetProperties(node) || !CP_SaveObject(node, "first", first) ||
+        !CP_SaveObject(node, "last", second))
         return false;
     PutInterpolateProperty(node, interpolater);
     return true;

@@ -39,8 +39,8 @@ T2DArrayPoint MakeSector(CPoint centre, double radius, double from, double to, d
 
 } // namespace
 
-void CClipHelper::Run(const ColourIntPairs& processed, const CFill::BandRequest& request, T2DOutline* polygons,
-                      BandColours& bandColours) {
+void CClipHelper::Run(const ColourIntPairs& processed, const CFill::BandRequest& request,
+                      T2DOutline* polygons, BandColours& bandColours) {
     if (processed.empty())
         return;
     stops   = &processed;
@@ -56,7 +56,8 @@ void CClipHelper::Run(const ColourIntPairs& processed, const CFill::BandRequest&
 }
 
 std::vector<DWORD> CClipHelper::MakeTable(int count) const {
-    return cmyk ? CreateGradientKYMCTable(*stops, count, false) : CreateGradientColourTable(*stops, count, false);
+    return cmyk ? CreateGradientKYMCTable(*stops, count, false)
+                : CreateGradientColourTable(*stops, count, false);
 }
 
 int CClipHelper::LastOfRun(int first) const {
@@ -87,13 +88,18 @@ void CClipHelper::AddBand(const T2DArrayPoint& points, int entry) {
 
 void CClipHelper::AddBandIfInBounds(const T2DArrayPoint& points, int entry) {
     const CRect box = points.GetBBox();
-    if (box.left < bounds.right && box.right > bounds.left && box.top < bounds.bottom && box.bottom > bounds.top)
+    if (box.left < bounds.right && box.right > bounds.left && box.top < bounds.bottom &&
+        box.bottom > bounds.top)
         AddBand(points, entry);
 }
 
 int CClipHelper::GetReach(CPoint from) const {
-    const auto farther = [](double at, int low, int high) { return std::max(std::abs(at - low), std::abs(at - high)); };
-    return ToInt(std::hypot(farther(from.x, bounds.left, bounds.right), farther(from.y, bounds.top, bounds.bottom)) + 1);
+    const auto farther = [](double at, int low, int high) {
+        return std::max(std::abs(at - low), std::abs(at - high));
+    };
+    return ToInt(
+        std::hypot(farther(from.x, bounds.left, bounds.right), farther(from.y, bounds.top, bounds.bottom)) +
+        1);
 }
 
 // Strips
@@ -123,10 +129,10 @@ void CLinearClipHelper::Generate() {
 }
 
 void CLinearClipHelper::AddStrip(int64_t left, int64_t right, int entry) {
-    const int64_t top    = bounds.top - int64_t(100);
-    const int64_t bottom = bounds.bottom + int64_t(100);
-    const CPoint corners[] = {MakePoint(left, bottom), MakePoint(left, top), MakePoint(right, top),
-                              MakePoint(right, bottom), MakePoint(left, bottom)};
+    const int64_t top       = bounds.top - int64_t(100);
+    const int64_t bottom    = bounds.bottom + int64_t(100);
+    const CPoint  corners[] = {MakePoint(left, bottom), MakePoint(left, top), MakePoint(right, top),
+                               MakePoint(right, bottom), MakePoint(left, bottom)};
     AddBand({corners, int(std::size(corners))}, entry);
 }
 
@@ -154,7 +160,8 @@ void CConicalClipHelper::Generate() {
         const double from = entry > 0 ? entry * step : -step / 2;
 
         // A sector that passes a full turn cuts a hole into itself; one with chords of half a turn is a line.
-        AddBandIfInBounds(MakeSector(apex, rim, from, std::min(to, from + 2 * pi), std::min(step, pi / 2)), entry);
+        AddBandIfInBounds(MakeSector(apex, rim, from, std::min(to, from + 2 * pi), std::min(step, pi / 2)),
+                          entry);
     }
 }
 

@@ -1,5 +1,5 @@
-// Gradients as polygons of one colour each, for devices that have nothing better. The bands overlap so that no
-// gap can open between them: they are to be painted from the last to the first.
+// Gradients as polygons of one colour each, for devices that have nothing better. The bands overlap so that
+// no gap can open between them: they are to be painted from the last to the first.
 #pragma once
 
 #include "src/fills/ColourIntPairs.h"
@@ -69,7 +69,8 @@ private:
 // Ever larger copies of one shape, and last a square behind everything
 class NestedClipHelper : public CClipHelper {
 public:
-    NestedClipHelper(CPoint middle, CPoint first, CPoint second) : centre(middle), radius1(first), radius2(second) {}
+    NestedClipHelper(CPoint middle, CPoint first, CPoint second)
+        : centre(middle), radius1(first), radius2(second) {}
 
 protected:
     virtual T2DArrayPoint MakeShape(int reach) const = 0;

@@ -20,7 +20,7 @@ public:
     BYTE  GetByteValue() const { return BYTE(value); }
     void  SetByteValue(BYTE lowest) { value = (value & ~0xFFu) | lowest; }
 
-    int    GetPos() const { return pos; }             // 0 to 10000
+    int    GetPos() const { return pos; }           // 0 to 10000
     double GetdPos() const { return pos * 0.0001; } // 0 to 1
     void   SetdPos(double);
 

@@ -86,8 +86,8 @@ Kernel::CPtr<Kernel::CGradient> CGradientFill::MakeClone() const { return Clone(
 
 bool CGradientFill::operator==(const CGradient& other) const {
     const auto* kin = dynamic_cast<const CGradientFill*>(&other);
-    return kin &&
-           std::ranges::equal(positions, kin->positions, [](const auto& a, const auto& b) { return *a == *b; });
+    return kin && std::ranges::equal(positions, kin->positions,
+                                     [](const auto& a, const auto& b) { return *a == *b; });
 }
 
 void CGradientFill::Serialize(CArchive& archive) {
@@ -100,7 +100,8 @@ void CGradientFill::Serialize(CArchive& archive) {
         constexpr size_t bytesEach = 10;
         const DWORD      count     = archive.ReadCount(bytesEach);
         positions.clear();
-        std::generate_n(std::back_inserter(positions), count, [] { return std::make_unique<CGradientColPos>(); });
+        std::generate_n(std::back_inserter(positions), count,
+                        [] { return std::make_unique<CGradientColPos>(); });
     }
     for (const auto& position : positions)
         position->Serialize(archive);

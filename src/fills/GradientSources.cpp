@@ -68,7 +68,8 @@ private:
             colours = CreateGradientKYMCTable(paint.stops, standardEntries, true);
             bytes   = CreateGradientAlphaTable(paint.stops, standardEntries);
         } else {
-            colours = CreateGradientColourTable(paint.stops, standardEntries, paint.format == SpanFormat::Bgra);
+            colours =
+                CreateGradientColourTable(paint.stops, standardEntries, paint.format == SpanFormat::Bgra);
         }
         alphas.assign(bytes.begin(), bytes.end());
     }
@@ -82,7 +83,7 @@ private:
                 entries[i] = entryOf(table.GetDwordValue(i * 8));
             return entries;
         };
-        const auto asItIs = [](DWORD entry) { return entry; };
+        const auto asItIs  = [](DWORD entry) { return entry; };
         const auto swapped = [](DWORD entry) { return SwapKeepingAlpha(entry); };
         if (paint.format == SpanFormat::Cmyk) {
             colours = make(FillGradientTableKYMC, asItIs);
@@ -117,8 +118,8 @@ void PaintByIndex(const Ramp& ramp, DWORD* colours, BYTE* alpha, int x, int coun
 class LinearSource : public SpanSource {
 public:
     LinearSource(const GradientPaint& paint, CPoint from, CPoint to, bool mirrored)
-        : ramp(paint, CountSamples(paint, Length(from, to))), start(from), smooth(paint.smooth), repeat(mirrored),
-          unit(smooth ? 1 << 20 : 255 << 10), end(smooth ? unit : standardEntries << 10) {
+        : ramp(paint, CountSamples(paint, Length(from, to))), start(from), smooth(paint.smooth),
+          repeat(mirrored), unit(smooth ? 1 << 20 : 255 << 10), end(smooth ? unit : standardEntries << 10) {
         const double angle = std::atan2(double(from.y) - to.y, double(to.x) - from.x);
         perColumn          = ToInt(unit * std::cos(angle) * (1 / Length(from, to)));
         perRow             = -ToInt(unit * std::sin(angle) * (1 / Length(from, to)));
@@ -150,19 +151,22 @@ private:
 
         const auto fill = [&](int from, int to, const Paint& paint) {
             if (from < to)
-                FillSpan(Advanced(colours, from), Advanced(alpha, from), to - from, paint.colour, paint.alpha);
+                FillSpan(Advanced(colours, from), Advanced(alpha, from), to - from, paint.colour,
+                         paint.alpha);
         };
         fill(0, first, backwards ? ramp.back : ramp.front);
         PaintByIndex(ramp, Advanced(colours, first), Advanced(alpha, first), first, last - first,
                      [&](int offset, int n, int32_t* indices) {
-                         ramp.rows.line[smooth](int32_t(position + int64_t(offset) * perColumn), perColumn, n, indices);
+                         ramp.rows.line[smooth](int32_t(position + int64_t(offset) * perColumn), perColumn, n,
+                                                indices);
                      });
         fill(last, count, backwards ? ramp.front : ramp.back);
     }
 
     void PaintMirrored(DWORD* colours, BYTE* alpha, int64_t position, int count) const {
         PaintByIndex(ramp, colours, alpha, 0, count, [&](int offset, int n, int32_t* indices) {
-            // Far out, whole periods are dropped: so many that 32 bits do, so few that no piece changes sides.
+            // Far out, whole periods are dropped: so many that 32 bits do, so few that no piece changes
+            // sides.
             const int64_t far  = int64_t(2 * spanPiece) * unit;
             const int64_t here = position + int64_t(offset) * perColumn;
             const int64_t near = std::abs(here) < far ? here : here % (2 * unit) + (here < 0 ? -far : far);
@@ -186,8 +190,8 @@ public:
     template <class Real>
     PlaneRow<Real> GetRow(int x, int y) const {
         const T2DLtGeneral& m = toPlane;
-        return {Real(m.m11 * column + m.m12 * y + m.m13), Real(m.m21 * column + m.m22 * y + m.m23), Real(m.m11),
-                Real(m.m21), std::clamp(x, -2 * far, 2 * far) - column};
+        return {Real(m.m11 * column + m.m12 * y + m.m13), Real(m.m21 * column + m.m22 * y + m.m23),
+                Real(m.m11), Real(m.m21), std::clamp(x, -2 * far, 2 * far) - column};
     }
 
 private:
@@ -227,14 +231,15 @@ std::unique_ptr<SpanSource> MakeCentredSource(const GradientPaint& paint, const 
 
 // 1024 times the tangents of angles from below one degree up to a right angle. Documents know these steps.
 constexpr int tangents[128] = {
-    12,   24,   36,   49,   61,   73,   86,   98,    110,   123,   135,   148,   160,   173,   186,   198,
-    211,  224,  237,  250,  263,  276,  289,  303,   316,   330,   344,   357,   371,   385,   399,   414,
-    428,  443,  458,  472,  488,  503,  518,  534,   550,   566,   582,   599,   616,   633,   650,   668,
-    686,  704,  722,  741,  760,  780,  800,  820,   841,   862,   884,   906,   928,   952,   975,   999,
-    1024, 1050, 1076, 1103, 1130, 1159, 1188, 1218,  1249,  1281,  1314,  1348,  1383,  1419,  1457,  1496,
-    1537, 1579, 1622, 1668, 1715, 1765, 1816, 1870,  1927,  1986,  2048,  2114,  2183,  2255,  2332,  2414,
-    2500, 2592, 2690, 2794, 2906, 3027, 3156, 3296,  3448,  3613,  3794,  3992,  4210,  4453,  4723,  5027,
-    5370, 5763, 6214, 6741, 7362, 8107, 9017, 10153, 11612, 13556, 16276, 20354, 27149, 40733, 81474, 753695996};
+    12,    24,    36,    49,    61,    73,    86,    98,       110,  123,  135,  148,  160,  173,  186,
+    198,   211,   224,   237,   250,   263,   276,   289,      303,  316,  330,  344,  357,  371,  385,
+    399,   414,   428,   443,   458,   472,   488,   503,      518,  534,  550,  566,  582,  599,  616,
+    633,   650,   668,   686,   704,   722,   741,   760,      780,  800,  820,  841,  862,  884,  906,
+    928,   952,   975,   999,   1024,  1050,  1076,  1103,     1130, 1159, 1188, 1218, 1249, 1281, 1314,
+    1348,  1383,  1419,  1457,  1496,  1537,  1579,  1622,     1668, 1715, 1765, 1816, 1870, 1927, 1986,
+    2048,  2114,  2183,  2255,  2332,  2414,  2500,  2592,     2690, 2794, 2906, 3027, 3156, 3296, 3448,
+    3613,  3794,  3992,  4210,  4453,  4723,  5027,  5370,     5763, 6214, 6741, 7362, 8107, 9017, 10153,
+    11612, 13556, 16276, 20354, 27149, 40733, 81474, 753695996};
 
 constexpr int steepestTangent = tangents[126] + 1;
 
@@ -398,7 +403,8 @@ std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint& paint, T2DDblP
     return std::make_unique<LinearSource>(paint, start.Round(), end.Round(), repeat);
 }
 
-std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint& paint, T2DDblPoint centre, T2DDblPoint radius) {
+std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint& paint, T2DDblPoint centre,
+                                              T2DDblPoint radius) {
     if (paint.stops.empty() || !IsFinite(centre) || !IsFinite(radius))
         return MakeBlankSource();
     return std::make_unique<ConicalSource>(paint, centre, radius);
@@ -412,8 +418,8 @@ std::unique_ptr<SpanSource> MakeSquareSource(const GradientPaint& paint, const G
     return MakeCentredSource(paint, frame, GetSpanRows().square[paint.smooth]);
 }
 
-std::unique_ptr<SpanSource> MakeCornerSource(const GradientPaint& paint, const GradientFrame& frame, int corners,
-                                             bool tiled) {
+std::unique_ptr<SpanSource> MakeCornerSource(const GradientPaint& paint, const GradientFrame& frame,
+                                             int corners, bool tiled) {
     const auto toPlane = frame.GetToPlane(255);
     if (!toPlane || paint.stops.empty())
         return MakeBlankSource();

@@ -23,12 +23,14 @@ struct GradientFrame {
     std::optional<T2DLtGeneral> GetToPlane(double axisLength) const;
 };
 
-std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint&, T2DDblPoint start, T2DDblPoint end, bool repeat);
+std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint&, T2DDblPoint start, T2DDblPoint end,
+                                             bool repeat);
 std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint&, T2DDblPoint centre, T2DDblPoint radius);
 std::unique_ptr<SpanSource> MakeEllipseSource(const GradientPaint&, const GradientFrame&);
 std::unique_ptr<SpanSource> MakeSquareSource(const GradientPaint&, const GradientFrame&);
 
 // Corner 0 is the origin; the others follow round by the first axis. With too few stops all is zero.
-std::unique_ptr<SpanSource> MakeCornerSource(const GradientPaint&, const GradientFrame&, int corners, bool tiled);
+std::unique_ptr<SpanSource> MakeCornerSource(const GradientPaint&, const GradientFrame&, int corners,
+                                             bool tiled);
 
 } // namespace TovixGDI

@@ -93,7 +93,9 @@ std::vector<DWORD> CreateGradientPaletteKYMC(const ColourIntPairs& stops, int n)
 
 std::vector<BYTE> CreateGradientPaletteLevels(const ColourIntPairs& stops, int n) {
     const auto levelOf = [&](int i) { return stops[i].GetColourOrBlack().GetIntensity(); };
-    const auto mix = [](BYTE from, BYTE to, DWORD weight) { return BYTE((from * (255 - weight) + to * weight) >> 8); };
+    const auto mix     = [](BYTE from, BYTE to, DWORD weight) {
+        return BYTE((from * (255 - weight) + to * weight) >> 8);
+    };
     return MakePalette<BYTE>(stops, n, levelOf, mix);
 }
 

@@ -20,7 +20,7 @@ std::vector<BYTE>  CreateGradientAlphaTable(const ColourIntPairs&, int n);
 
 // These run straight from stop to stop in integers, and keep the end colours beyond the end stops.
 std::vector<DWORD> CreateGradientPaletteRGBA(const ColourIntPairs&, int n);
-std::vector<DWORD> CreateGradientPaletteKYMC(const ColourIntPairs&, int n); // bytes C, M, Y, K
+std::vector<DWORD> CreateGradientPaletteKYMC(const ColourIntPairs&, int n);   // bytes C, M, Y, K
 std::vector<BYTE>  CreateGradientPaletteLevels(const ColourIntPairs&, int n); // of grey stops; 254 at most
 
 // From at least two samples. An empty list is a mistake and changes nothing.

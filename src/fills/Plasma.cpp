@@ -13,7 +13,8 @@ namespace {
 class PlasmaGenerator {
 public:
     PlasmaGenerator(const PlasmaSettings& settings, int columns, int rows)
-        : random(settings.seed), grain(settings.grain), width(columns), height(rows), map(size_t(columns) * rows) {}
+        : random(settings.seed), grain(settings.grain), width(columns), height(rows),
+          map(size_t(columns) * rows) {}
 
     std::vector<BYTE> Generate(bool scaled) && {
         random();
@@ -61,10 +62,10 @@ private:
             BYTE& cell;
             int   from, to, value = cell;
         };
-        Edge       edges[]  = {{At(xm, top), At(left, top), At(right, top)},
-                        {At(right, ym), At(right, top), At(right, bottom)},
-                        {At(xm, bottom), At(left, bottom), At(right, bottom)},
-                        {At(left, ym), At(left, top), At(left, bottom)}};
+        Edge       edges[]   = {{At(xm, top), At(left, top), At(right, top)},
+                                {At(right, ym), At(right, top), At(right, bottom)},
+                                {At(xm, bottom), At(left, bottom), At(right, bottom)},
+                                {At(left, ym), At(left, top), At(left, bottom)}};
         const bool hasCentre = At(xm, ym) != 0;
 
         int sum = 0;
@@ -103,7 +104,9 @@ bool GenerateInto(const PlasmaSettings& settings, CBitmap* bitmap, bool scaled) 
 
 } // namespace
 
-bool GeneratePlasmaMap(const PlasmaSettings& settings, CBitmap* map) { return GenerateInto(settings, map, true); }
+bool GeneratePlasmaMap(const PlasmaSettings& settings, CBitmap* map) {
+    return GenerateInto(settings, map, true);
+}
 
 bool GeneratePlasmaMapUnscaled(const PlasmaSettings& settings, CBitmap* map) {
     return GenerateInto(settings, map, false);
@@ -121,7 +124,8 @@ std::shared_ptr<const std::vector<BYTE>> GetPlasma(const PlasmaSettings& setting
     Remembered& last = remembered[scaled];
     if (last.side == side && last.settings == settings)
         return last.map;
-    auto map = std::make_shared<const std::vector<BYTE>>(PlasmaGenerator(settings, side, side).Generate(scaled));
+    auto map =
+        std::make_shared<const std::vector<BYTE>>(PlasmaGenerator(settings, side, side).Generate(scaled));
     if (side <= largestRemembered)
         last = {settings, side, map};
     return map;

@@ -22,7 +22,8 @@ bool HasInks(const CBitmap& bitmap) { return Describe(bitmap.GetIteratorType()).
 
 template <class Colour>
 int Lightness(Colour colour) {
-    const unsigned grey = (30 * Channel(colour, 0) + 59 * Channel(colour, 1) + 11 * Channel(colour, 2) + 50) / 100;
+    const unsigned grey =
+        (30 * Channel(colour, 0) + 59 * Channel(colour, 1) + 11 * Channel(colour, 2) + 50) / 100;
     return grey >> (sizeof(Colour) * 2 - 8);
 }
 

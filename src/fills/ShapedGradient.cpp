@@ -55,7 +55,8 @@ T2DDblPoint ShapedGradient::NearerEndOfAxis(int index, const ShapedGradient& oth
     return end.SqrDistance(other.points[index]) > opposite.SqrDistance(other.points[index]) ? opposite : end;
 }
 
-void ShapedGradient::TakeTween(const ShapedGradient& from, const ShapedGradient& to, const TCInterpolater* place) {
+void ShapedGradient::TakeTween(const ShapedGradient& from, const ShapedGradient& to,
+                               const TCInterpolater* place) {
     stops.SetTween(from.stops, to.stops, place);
     points[0] = TweenPoint(place, from.points[0], to.points[0]);
     for (int axis : {1, 2})

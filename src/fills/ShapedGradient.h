@@ -34,9 +34,11 @@ protected:
 
     bool KeepsToRectangle() const override { return true; }
 
-    Points       GetDevicePoints(const FillDrawing&) const;
+    Points        GetDevicePoints(const FillDrawing&) const;
     GradientPaint GetPaint(const FillDrawing&, SpanFormat) const;
-    DWORD HashWithStops(DWORD ofPoints, DWORD kind) const { return ((ofPoints << 4) ^ stops.GetHash()) << 4 ^ kind; }
+    DWORD         HashWithStops(DWORD ofPoints, DWORD kind) const {
+                return ((ofPoints << 4) ^ stops.GetHash()) << 4 ^ kind;
+    }
 
     // Centre, middle of the top edge, middle of the right edge
     void PlaceCentreAndAxes(const CRect&);

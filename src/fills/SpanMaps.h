@@ -23,7 +23,8 @@ CRect GetDrawableRect(const CBitmap& map);
 // pixel at the origin. False: the map has no pixels, or fewer than 8 bits for each.
 bool DrawSpans(CBitmap& map, const SpanSource&, const CRect& area, bool inBands, CPoint origin = {});
 
-// A map of that format and size, cleared to 0; a CMYK one gets an opaque alpha plane on demand. Null: no memory.
+// A map of that format and size, cleared to 0; a CMYK one gets an opaque alpha plane on demand. Null: no
+// memory.
 Kernel::CPtr<CBitmap> CreateSpanMap(SpanFormat, CSize, bool withPlane);
 
 std::unique_ptr<SpanSource> MakeBlankSource();
@@ -45,8 +46,7 @@ T* Advanced(T* pointer, int count) {
 template <class Function>
 void ForEachPiece(DWORD* colours, BYTE* alpha, int x, int count, Function function) {
     for (int done = 0; done < count; done += spanPiece)
-        function(Advanced(colours, done), Advanced(alpha, done), x + done,
-                 std::min(spanPiece, count - done));
+        function(Advanced(colours, done), Advanced(alpha, done), x + done, std::min(spanPiece, count - done));
 }
 
 void FillSpan(DWORD* colours, BYTE* alpha, int count, DWORD colour, BYTE level);

@@ -54,7 +54,7 @@ template <bool smooth>
 void MirroredLineRow(int32_t position, int32_t step, int count, int32_t* indices) {
     for (int i = 0; i < count; ++i, position += step) {
         const int32_t distance = Magnitude(position);
-        indices[i]             = smooth ? SmoothIndex(Fold<0x8000>(distance >> 5)) : Fold<255>(distance >> 10);
+        indices[i] = smooth ? SmoothIndex(Fold<0x8000>(distance >> 5)) : Fold<255>(distance >> 10);
     }
 }
 
@@ -120,8 +120,9 @@ void TriangleRow(const PlaneRow<double>& row, int count, int32_t* places) {
 
 template <bool tiled>
 void ParallelogramRow(const PlaneRow<double>& row, int count, int32_t* places) {
-    ForPlaneRow(row, count, places,
-                [](double u, double v) { return CornerCoordinate<tiled>(v) * 256 + CornerCoordinate<tiled>(u); });
+    ForPlaneRow(row, count, places, [](double u, double v) {
+        return CornerCoordinate<tiled>(v) * 256 + CornerCoordinate<tiled>(u);
+    });
 }
 
 void MixCornersRow(const CornerRow* rows, const int32_t* places, int count, DWORD* __restrict out) {

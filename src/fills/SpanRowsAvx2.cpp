@@ -42,12 +42,13 @@ void LookUpBytes(const DWORD* table, int size, const int32_t* indices, int count
 void MixCorners(const CornerRow* rows, const int32_t* places, int count, DWORD* out) {
     int i = 0;
     for (; i + 2 <= count; i += 2) {
-        const __m256i a       = Load(rows + (places[i] >> 8));
-        const __m256i b       = Load(rows + (places[i + 1] >> 8));
-        const __m256i starts  = _mm256_permute2x128_si256(a, b, 0x20);
-        const __m256i steps   = _mm256_permute2x128_si256(a, b, 0x31);
-        const __m256i columns = _mm256_setr_m128i(_mm_set1_epi32(places[i] & 255), _mm_set1_epi32(places[i + 1] & 255));
-        const __m256i mixed   = _mm256_add_epi32(starts, _mm256_mullo_epi32(steps, columns));
+        const __m256i a      = Load(rows + (places[i] >> 8));
+        const __m256i b      = Load(rows + (places[i + 1] >> 8));
+        const __m256i starts = _mm256_permute2x128_si256(a, b, 0x20);
+        const __m256i steps  = _mm256_permute2x128_si256(a, b, 0x31);
+        const __m256i columns =
+            _mm256_setr_m128i(_mm_set1_epi32(places[i] & 255), _mm_set1_epi32(places[i + 1] & 255));
+        const __m256i mixed = _mm256_add_epi32(starts, _mm256_mullo_epi32(steps, columns));
         _mm_storel_epi64(reinterpret_cast<__m128i*>(out + i), Narrow(_mm256_srli_epi32(mixed, 16)));
     }
     MixCornersRow(rows, places + i, count - i, out + i);

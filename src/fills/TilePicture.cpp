@@ -67,7 +67,8 @@ void TilePicture::ConvertWhole() {
 // From working colours to the span's: in place, or into levels
 void TilePicture::Finish(DWORD* rgba, int count, BYTE* levels) const {
     if (format == SpanFormat::Opacity) {
-        std::transform(rgba, rgba + count, levels, [](DWORD colour) { return BYTE((WeighRgb(colour) + 50) / 100); });
+        std::transform(rgba, rgba + count, levels,
+                       [](DWORD colour) { return BYTE((WeighRgb(colour) + 50) / 100); });
         return;
     }
     if (format == SpanFormat::Bgra)

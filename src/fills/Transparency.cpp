@@ -37,7 +37,8 @@ Kernel::CPtr<CFill> CTransparencyNone::MakeTween(const CFill* other, const TCInt
     return other->IsNone() ? Clone() : CTransparencyFlat().MakeTween(other, place);
 }
 
-Kernel::CPtr<CFill> CTransparencyNone::MakeTweenSolid(const CFillSolid* other, const TCInterpolater* place) const {
+Kernel::CPtr<CFill> CTransparencyNone::MakeTweenSolid(const CFillSolid*     other,
+                                                      const TCInterpolater* place) const {
     return MakeTween(other, place);
 }
 
@@ -61,7 +62,8 @@ std::unique_ptr<SpanSource> CTransparencyFlat::Prepare(const FillDrawing&, SpanF
     return MakeLevelSource(GetLevel());
 }
 
-Kernel::CPtr<CFill> CTransparencyFlat::MakeTweenSolid(const CFillSolid* other, const TCInterpolater* place) const {
+Kernel::CPtr<CFill> CTransparencyFlat::MakeTweenSolid(const CFillSolid*     other,
+                                                      const TCInterpolater* place) const {
     return Kernel::MakePtr<CTransparencyFlat>(colour->MakeTween(other->GetColour(), place)->GetIntensity());
 }
 

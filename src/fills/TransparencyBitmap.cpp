@@ -32,7 +32,8 @@ void CTransparencyBitmap::ConvertToGreyScale() {
     if (!TC_VERIFY(IsValid()))
         return;
     const auto cache = Kernel::MakePtr<CMemoryBitmap>();
-    greys = cache->ConvertToGrayScale(GetBitmapForFill().get(), 0, 255, IsWhiteTransparent()) ? cache : nullptr;
+    greys =
+        cache->ConvertToGrayScale(GetBitmapForFill().get(), 0, 255, IsWhiteTransparent()) ? cache : nullptr;
 }
 
 Kernel::CPtr<const CBitmap> CTransparencyBitmap::GetGreyScaleCache() const { return greys; }
