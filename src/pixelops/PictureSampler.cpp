@@ -6,6 +6,7 @@
 #include "platform/raster/Sampler.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace TovixGDI {
 
@@ -62,6 +63,19 @@ Habits HabitsOf(Layout layout) {
 bool SuitsRowSampler(const View& view) {
     const bool hiddenAlpha = view.alphaCounts && (view.transparentIndex >= 0 || view.alpha);
     return GetSampleSize(view.layout) && !IsPalette(view.layout) && !hiddenAlpha;
+}
+
+// The row sampler, and white where smoothing meets nothing but transparent pixels
+void SampleBytes(const View& source, int64_t u, int64_t v, int64_t du, int64_t dv, int count, bool smooth, BYTE* out) {
+    SampleRow(source, u, v, du, dv, count, smooth, out);
+    if (!smooth || !source.HasTransparency()) // else it has 32 bits
+        return;
+    for (BYTE* pixel = out; pixel < out + 4 * count; pixel += 4) {
+        Colour32 colour;
+        std::memcpy(&colour, pixel, 4);
+        colour = colour & alphaBits<Colour32> ? colour : ~alphaBits<Colour32>;
+        std::memcpy(pixel, &colour, 4);
+    }
 }
 
 // The mean of four neighbours, colours weighted by alpha. Where all are transparent it is white.
@@ -156,7 +170,7 @@ void PictureSampler::ResampleToPlacedSize() {
     const HBITMAP copy = PixelStore::Make(int(width), int(height), source.layout);
     if (!copy)
         return;
-    ResampleBitmap(*copy, source, ResampleOption::Type(1));
+    ResampleBitmap(*copy, source, ResampleOption::Smooth);
 
     const double xScale = width / source.width, yScale = height / source.height;
     at             = {at.u * xScale,          at.v * yScale,       at.uPerColumn * xScale,
@@ -240,7 +254,7 @@ template <class Colour>
 void PictureSampler::SampleColours(const Run& run, Colour* colours) const {
     if (SuitsRowSampler(source)) {
         BYTE bytes[runLength * 4];
-        SampleRow(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, bytes);
+        SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, bytes);
         return ReadAsSeen(View{.layout      = source.layout,
                                .width       = run.count,
                                .height      = 1,
@@ -281,7 +295,7 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
     const bool sameForm = HaveSameStoredForm(to, source);
     if (to.layout == source.layout && SuitsRowSampler(source) && !IsInk(to.layout) && boxSize == 1 &&
         !options.keyColour && Describe(to.layout).alpha == source.HasTransparency()) {
-        SampleRow(source, run.u, run.v, run.du, run.dv, run.count, options.smooth,
+        SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth,
                   to.Row(toY) + RowBytes(to.layout, toX));
     } else if (IsInk(source.layout) || (IsPalette(source.layout) && sameForm && !options.smooth)) {
         uint64_t words[runLength];
