@@ -1,10 +1,10 @@
 // Conversion, palettes and sampling beside memcpy, pixman and libimagequant.
+#include "tests/support/Pixels.h"
 #include "bench/support/Measure.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/pixelops/Dither.h"
 #include "src/pixelops/PaletteBuild.h"
 #include "src/pixelops/PictureSampler.h"
-#include "tests/support/Pixels.h"
 
 #include <libimagequant.h>
 #include <pixman.h>
@@ -39,7 +39,8 @@ struct Picture {
     }
 
     void TakeFrom(const Picture& source) const {
-        pixman_image_composite32(PIXMAN_OP_SRC, source.image.get(), nullptr, image.get(), 0, 0, 0, 0, 0, 0, width, height);
+        pixman_image_composite32(PIXMAN_OP_SRC, source.image.get(), nullptr, image.get(), 0, 0, 0, 0, 0, 0,
+                                 width, height);
     }
 
     View                            view;
@@ -70,7 +71,8 @@ void Conversions(const View& photograph) {
                 continue;
             const Picture     source(from, photograph), target(to);
             const std::string what = std::string(from.name) + " into " + to.name;
-            const double      ours = TimeAndScale(what, target.view, [&] { Kernel::CopyPixels(target.view, source.view); });
+            const double      ours =
+                TimeAndScale(what, target.view, [&] { Kernel::CopyPixels(target.view, source.view); });
 
             // As many bytes read and written in all
             const size_t      bytes = (SizeOf(source.view) + SizeOf(target.view)) / 2;
@@ -86,9 +88,11 @@ void Conversions(const View& photograph) {
 // The error that is left when the eye blurs 4 x 4 pixels into one
 double BlurredError(const View& a, const View& b) {
     const auto reduce = [](const View& view) {
-        const View full = test::Blank(Layout::Rgb24, width, height), small = test::Blank(Layout::Rgb24, width / 4, height / 4);
+        const View full  = test::Blank(Layout::Rgb24, width, height),
+                   small = test::Blank(Layout::Rgb24, width / 4, height / 4);
         Kernel::CopyPixels(full, view);
-        PictureSampler(full, {2, 2, 4, 0, 0, 4}, {.filter = FilterType::Box}).Fill(small, CRect(0, 0, width, height));
+        PictureSampler(full, {2, 2, 4, 0, 0, 4}, {.filter = FilterType::Box})
+            .Fill(small, CRect(0, 0, width, height));
         return small;
     };
     return test::MeanSquaredError(reduce(a), reduce(b));
@@ -97,7 +101,8 @@ double BlurredError(const View& a, const View& b) {
 void Palettes(const View& photograph) {
     const std::shared_ptr<liq_attr> settings(liq_attr_create(), liq_attr_destroy);
     const auto                      theirImage = [&] {
-        return std::shared_ptr<liq_image>(liq_image_create_rgba(settings.get(), photograph.bits, width, height, 0), liq_image_destroy);
+        return std::shared_ptr<liq_image>(
+            liq_image_create_rgba(settings.get(), photograph.bits, width, height, 0), liq_image_destroy);
     };
 
     std::vector<RGBQUAD>        ourPalette;
@@ -106,14 +111,16 @@ void Palettes(const View& photograph) {
         "Choosing 256 colours", [&] { ourPalette = GatherPalette(photograph, 8); }, "libimagequant",
         [&] { result.reset(liq_quantize_image(settings.get(), theirImage().get()), liq_result_destroy); });
 
-    const View ours = test::Blank(Layout::Pal8, width, height, ourPalette);
+    const View ours   = test::Blank(Layout::Pal8, width, height, ourPalette);
     View       theirs = test::Blank(Layout::Pal8, width, height);
     for (const auto& [what, mode] : {std::pair("Nearest of 256 colours", DitherMode::None),
                                      {"Floyd-Steinberg into 256 colours", DitherMode::FloydSteinberg}}) {
         liq_set_dithering_level(result.get(), mode == DitherMode::None ? 0 : 1);
-        const double time = TimeAndScale(what, ours, [&, mode = mode] { DitherPixels(ours, photograph, mode); });
+        const double time =
+            TimeAndScale(what, ours, [&, mode = mode] { DitherPixels(ours, photograph, mode); });
         bench::Report(what, time, "libimagequant", bench::Time([&] {
-                          liq_write_remapped_image(result.get(), theirImage().get(), theirs.bits, SizeOf(theirs));
+                          liq_write_remapped_image(result.get(), theirImage().get(), theirs.bits,
+                                                   SizeOf(theirs));
                       }));
 
         std::vector<RGBQUAD> theirPalette;
@@ -135,8 +142,9 @@ void Sampling(const View& photograph) {
     };
     for (const Format& format : {bgr32, bgr24})
         for (const auto& [how, at] : placements) {
-            const Picture source(format, photograph), target(bgr32);
-            const pixman_f_transform_t exact = {{{at.uPerColumn, at.uPerRow, at.u}, {at.vPerColumn, at.vPerRow, at.v}, {0, 0, 1}}};
+            const Picture              source(format, photograph), target(bgr32);
+            const pixman_f_transform_t exact = {
+                {{at.uPerColumn, at.uPerRow, at.u}, {at.vPerColumn, at.vPerRow, at.v}, {0, 0, 1}}};
             pixman_transform_t transform;
             pixman_transform_from_pixman_f_transform(&transform, &exact);
             pixman_image_set_transform(source.image.get(), &transform);
@@ -145,7 +153,8 @@ void Sampling(const View& photograph) {
 
             const PictureSampler sampler(source.view, at, {.smooth = true});
             const std::string    what = std::string("Bilinear, ") + format.name + ' ' + how;
-            const double ours = TimeAndScale(what, target.view, [&] { sampler.Fill(target.view, CRect(0, 0, width, height)); });
+            const double         ours = TimeAndScale(what, target.view,
+                                                     [&] { sampler.Fill(target.view, CRect(0, 0, width, height)); });
             bench::Report(what, ours, "pixman", bench::Time([&] { target.TakeFrom(source); }));
         }
 }

@@ -66,7 +66,8 @@ bool SuitsRowSampler(const View& view) {
 }
 
 // The row sampler, and white where smoothing meets nothing but transparent pixels
-void SampleBytes(const View& source, int64_t u, int64_t v, int64_t du, int64_t dv, int count, bool smooth, BYTE* out) {
+void SampleBytes(const View& source, int64_t u, int64_t v, int64_t du, int64_t dv, int count, bool smooth,
+                 BYTE* out) {
     SampleRow(source, u, v, du, dv, count, smooth, out);
     if (!smooth || !source.HasTransparency()) // else it has 32 bits
         return;
@@ -296,7 +297,7 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
     if (to.layout == source.layout && SuitsRowSampler(source) && !IsInk(to.layout) && boxSize == 1 &&
         !options.keyColour && Describe(to.layout).alpha == source.HasTransparency()) {
         SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth,
-                  to.Row(toY) + RowBytes(to.layout, toX));
+                    to.Row(toY) + RowBytes(to.layout, toX));
     } else if (IsInk(source.layout) || (IsPalette(source.layout) && sameForm && !options.smooth)) {
         uint64_t words[runLength];
         SampleWords(run, words);

@@ -1,8 +1,8 @@
+#include "src/pixelops/Dither.h"
 #include "platform/base/GlobalMemory.h"
 #include "platform/pixels/PaletteFinder.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
-#include "src/pixelops/Dither.h"
 #include "src/pixelops/PaletteBuild.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/Pixels.h"
@@ -36,9 +36,10 @@ Words DiffuseByTheBook(const View& picture, std::span<const RGBQUAD> palette) {
                 if (x + dx < 0 || x + dx >= picture.width || y + dy >= picture.height)
                     continue;
                 for (int channel = 0; channel < 3; ++channel) {
-                    const int error = level[channel] - int(Channel(ToColour(palette[indices.back()]), channel));
-                    int&      next  = levels[(y + dy) * picture.width + x + dx][channel];
-                    next            = std::clamp(next + share * error / 16, 0, 255);
+                    const int error =
+                        level[channel] - int(Channel(ToColour(palette[indices.back()]), channel));
+                    int& next = levels[(y + dy) * picture.width + x + dx][channel];
+                    next      = std::clamp(next + share * error / 16, 0, 255);
                 }
             }
         }
@@ -48,7 +49,8 @@ Words DiffuseByTheBook(const View& picture, std::span<const RGBQUAD> palette) {
 } // namespace
 
 TEST(Dither, EveryLayoutIntoEveryOtherInAllModes) {
-    const View original = Picture(Rgb32, {0x40000000, 0x80FFFFFF, 0xC0FFFFFF, 0x20000000, 0xFF000000, 0x10FFFFFF}, 2);
+    const View original =
+        Picture(Rgb32, {0x40000000, 0x80FFFFFF, 0xC0FFFFFF, 0x20000000, 0xFF000000, 0x10FFFFFF}, 2);
     const auto expected = ColoursOf(original);
     for (const Layout from : AllLayouts())
         for (const Layout to : AllLayouts())
@@ -80,7 +82,8 @@ TEST(Dither, EqualInksAndPalettesStayAsTheyAre) {
 }
 
 TEST(Dither, DiffusionOnThreadsEqualsTheTextbook) {
-    for (const auto& [width, height, layout] : {std::tuple(1, 9, Pal1), {9, 1, Pal2}, {1025, 20, Pal8}, {803, 500, Pal4}}) {
+    for (const auto& [width, height, layout] :
+         {std::tuple(1, 9, Pal1), {9, 1, Pal2}, {1025, 20, Pal8}, {803, 500, Pal4}}) {
         const View picture = Photograph(width, height);
         const auto palette = GatherPalette(picture, Describe(layout).bitsPerPixel);
         const View target  = Blank(layout, width, height, palette);

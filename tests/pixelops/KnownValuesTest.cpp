@@ -83,7 +83,10 @@ TEST(KnownValues, EveryPass) {
         {plain, Indexed({1, 2}, 1), Blank(Rgb32, 2, 1), {0x000A0B0C, 0xFF0A0B0C}},
         {plain, blackThenWhite, Blank(Pal4, 2, 1, PaletteOf({9, 9, 0xFFFFFF, 0})), {3, 2}},
         {plain, Picture(Rgb32, {0x01FFFFFF}), Blank(Pal1, 1, 1), {1}}, // alpha 1 marks no index
-        {plain, Picture(Rgb24, {0, 0x808080, 0xFF, 0xFF0000}), Blank(Cmyk32, 4, 1), {0xFF000000, 0x7F000000, 0xB3FF00, 0x80FF}},
+        {plain,
+         Picture(Rgb24, {0, 0x808080, 0xFF, 0xFF0000}),
+         Blank(Cmyk32, 4, 1),
+         {0xFF000000, 0x7F000000, 0xB3FF00, 0x80FF}},
         {plain, Picture(Cmyk32, {0x640000C8, 0}), Blank(Rgb24, 2, 1), {0x9B9B00, 0xFFFFFF}},
         {plain, Picture(Cmyk32, {0x11223344}), Blank(Cmyka40, 1, 1), {0x11223344}},
 
@@ -94,7 +97,10 @@ TEST(KnownValues, EveryPass) {
         {ordered, Picture(Rgb64, {0x12340000000081FF}), Blank(Rgb64, 1, 1), {0x1234000000008400}},
 
         {diffused, Picture(Rgb24, {0x808080, 0xFFFFFF}), Blank(Rgb16, 2, 1), {0x8410, 0xFFFF}},
-        {diffused, Picture(Rgb32, {0x800000FF, 0x401E140A, 0x99323232}), Blank(GreyA16, 3, 1), {0x8055, 0x401C, 0x9932}},
+        {diffused,
+         Picture(Rgb32, {0x800000FF, 0x401E140A, 0x99323232}),
+         Blank(GreyA16, 3, 1),
+         {0x8055, 0x401C, 0x9932}},
         {diffused, Picture(Grey8, {0x80, 1, 255}), Blank(Grey16, 3, 1), {0x8000, 0x0100, 0xFF00}},
         {diffused, Picture(GreyA16, {0x2010}), Blank(GreyA32, 1, 1), {0x20001000}},
         {diffused, Picture(Grey16, {0x1234}), Blank(Grey16, 1, 1), {0x1234}},
@@ -127,7 +133,10 @@ TEST(KnownValues, EveryPass) {
         {Fade(255), Picture(Rgb48, {0x12FF}), Picture(GreyA16, {9}), {0x1209}},
         {Fade(255), Picture(Grey16, {200 << 8}), Picture(GreyA32, {9}), {51200u << 16 | 9}},
 
-        {SetAlphaFromCoverage, Picture(Bgr32, {0, 7 << 24}), Picture(Bgr32, {0x801E140A, 0x801E140A}), {0x001E140A, 0xFF1E140A}},
+        {SetAlphaFromCoverage,
+         Picture(Bgr32, {0, 7 << 24}),
+         Picture(Bgr32, {0x801E140A, 0x801E140A}),
+         {0x001E140A, 0xFF1E140A}},
         {SetAlphaFromCoverage, Picture(GreyA32, {255 << 16, 256 << 16}), Blank(GreyA16, 2, 1), {0, 0xFF00}},
         {SetAlphaFromCoverage, Picture(GreyA32, {1 << 16}), Blank(Rgb64, 1, 1), {0xFFFF000000000000}},
         {ClipMaskSubtract, Picture(Rgb24, {150, 0xFFFF32}), Picture(Grey8, {100, 200}), {0, 150}},
@@ -136,7 +145,10 @@ TEST(KnownValues, EveryPass) {
         {Keyed(0x0A0B0C), Indexed({1, 2}, -1), Blank(Bgr32, 2, 1), {0x0C0B0A, 0x0C0B0A}},
         {Keyed(0x070707), Picture(GreyA16, {0x0007, 0x8007}), Blank(GreyA16, 2, 1), {0x0007, 0xFF07}},
         {Keyed(0x121212), Picture(Grey16, {0x1234, 0x1334}), Blank(GreyA32, 2, 1), {0x1234, 0xFFFF1334}},
-        {Keyed(1), Picture(Grey8, {255}), Picture(Cmyka40, {9, 9, 9, 9}, 2), {0xFF00000000, 0xFF000000, 0xFF000000, 0xFF000000}},
+        {Keyed(1),
+         Picture(Grey8, {255}),
+         Picture(Cmyka40, {9, 9, 9, 9}, 2),
+         {0xFF00000000, 0xFF000000, 0xFF000000, 0xFF000000}},
 
         {Over(0x204080), halfCovered, Blank(Rgb32, 1, 1), {0xFF000000 | RGB(191, 31, 23)}},
         {Over(0x204080), halfCovered, Blank(GreyA16, 1, 1), {0xFF00 | 81}},
@@ -144,12 +156,21 @@ TEST(KnownValues, EveryPass) {
         {Over(PALETTEINDEX(5)), Picture(Rgb32, {0, 0xFE000100}), Blank(Rgb24, 2, 1), {5, 0}},
         {Over(0xFFFFFF), Picture(Rgb24, {0x030201}), Blank(Rgb64, 1, 1), {0xFFFF030002000100}},
         {Over(0xC0C0C0), Picture(GreyA32, {0x1234C000}), Blank(Grey16, 1, 1), {0xC000}},
-        {Over(0xFFFFFF), Picture(Cmyka40, {0xFF40302010, 0x0040302010}), Blank(Cmyk32, 2, 1), {0x40302010, 0}},
+        {Over(0xFFFFFF),
+         Picture(Cmyka40, {0xFF40302010, 0x0040302010}),
+         Blank(Cmyk32, 2, 1),
+         {0x40302010, 0}},
 
-        {darken, Picture(Cmyk32, {232u << 24, 233u << 24, 255u << 24}), Picture(Bgr32, Words(3, 0x80FFFFFF)), {0x80FFFFFF, 0x80F9F9F9, 0x80000000}},
+        {darken,
+         Picture(Cmyk32, {232u << 24, 233u << 24, 255u << 24}),
+         Picture(Bgr32, Words(3, 0x80FFFFFF)),
+         {0x80FFFFFF, 0x80F9F9F9, 0x80000000}},
         {darken, Picture(Cmyka40, {253u << 24}), Picture(Rgb24, {0xFFC864}), {0x564422}},
         {darken, Picture(Cmyk32, {250u << 24}), Picture(Rgb16, {0x8080}), {0x4646}},
-        {darken, Picture(Cmyk32, {233u << 24, 243u << 24}), Picture(Rgb64, {~0ull, 0x12FF}), {0xFF00F900F900F900, 0x0F00}},
+        {darken,
+         Picture(Cmyk32, {233u << 24, 243u << 24}),
+         Picture(Rgb64, {~0ull, 0x12FF}),
+         {0xFF00F900F900F900, 0x0F00}},
     };
     for (const auto& item : cases) {
         EXPECT_TRUE(item.pass(item.to, item.from)) << "case " << &item - cases;
@@ -189,8 +210,9 @@ TEST(KnownValues, RectanglesWithUpwardYAreMirrored) {
 }
 
 TEST(EveryPass, HostileSizesChangeTheCommonAreaOnly) {
-    const Pass passes[] = {plain,       ordered,     diffused,  ColourMask(0), ValueMask(1), PutColour(9),
-                           PutValue(9), KeyAlpha(1), Fade(255), Over(0),       darken,       SetAlphaFromCoverage};
+    const Pass passes[] = {plain,        ordered,      diffused,    ColourMask(0),
+                           ValueMask(1), PutColour(9), PutValue(9), KeyAlpha(1),
+                           Fade(255),    Over(0),      darken,      SetAlphaFromCoverage};
     for (const auto from : AllLayouts())
         for (const auto to : AllLayouts())
             for (const Pass& pass : passes) {
@@ -200,7 +222,8 @@ TEST(EveryPass, HostileSizesChangeTheCommonAreaOnly) {
                 pass(target, Noise(from, 2, 9));
                 EXPECT_FALSE(pass(target, {}));
                 EXPECT_FALSE(pass({}, target));
-                ASSERT_EQ(WordsOf(target)[8], before[8]) << int(from) << " to " << int(to) << ", " << &pass - passes;
+                ASSERT_EQ(WordsOf(target)[8], before[8])
+                    << int(from) << " to " << int(to) << ", " << &pass - passes;
             }
 }
 

@@ -11,7 +11,8 @@ namespace {
 
 constexpr size_t oneTable = 2544224, twoTables = 7046099;
 
-// Inks: three times the grid numbers of red, green and blue, and that of red again. Colours: 7 times those of C, M, Y.
+// Inks: three times the grid numbers of red, green and blue, and that of red again. Colours: 7 times those of
+// C, M, Y.
 std::vector<BYTE> Tables() {
     std::vector<BYTE> bytes;
     for (int i = 0; i < 86 * 86 * 86; ++i)

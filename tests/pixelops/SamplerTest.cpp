@@ -18,11 +18,13 @@ using enum Layout;
 
 namespace {
 
-SamplePlacement Stretched(const View& source, double width, double height, const T2DLtGeneral& transform = {}) {
+SamplePlacement Stretched(const View& source, double width, double height,
+                          const T2DLtGeneral& transform = {}) {
     return SamplePlacement::Fit(source.width, source.height, {0, width, 0, height}, transform);
 }
 
-View Sampled(const View& source, const SamplePlacement& placement, const SampleOptions& options, View target) {
+View Sampled(const View& source, const SamplePlacement& placement, const SampleOptions& options,
+             View target) {
     PictureSampler(source, placement, options).Fill(target, CRect(0, 0, target.width, target.height));
     return target;
 }
@@ -45,7 +47,8 @@ TEST(Sampler, IdentityCopiesBetweenAllLayouts) {
         for (const Layout to : AllLayouts()) {
             const View source = Noise(from, 19, 3), expected = Blank(to, 19, 3, source.palette);
             Kernel::CopyPixels(expected, source);
-            const View target = Sampled(source, Stretched(source, 19, 3), {}, Blank(to, 19, 3, source.palette));
+            const View target =
+                Sampled(source, Stretched(source, 19, 3), {}, Blank(to, 19, 3, source.palette));
             ASSERT_EQ(ColoursOf(target), ColoursOf(expected)) << int(from) << " to " << int(to);
         }
 }
@@ -71,8 +74,8 @@ TEST(Sampler, SmoothingAgreesWithPixmanToTheVeryEdges) {
         return pixman_image_create_bits(PIXMAN_a8b8g8r8, view.width, view.height,
                                         reinterpret_cast<uint32_t*>(view.bits), int(view.pitch));
     };
-    const auto      fixed = [](double value) { return pixman_double_to_fixed(value); };
-    pixman_image_t *from = image(source), *to = image(theirs);
+    const auto               fixed = [](double value) { return pixman_double_to_fixed(value); };
+    pixman_image_t *         from = image(source), *to = image(theirs);
     const pixman_transform_t transform = {
         {{fixed(at.uPerColumn), fixed(at.uPerRow), fixed(at.u - (at.uPerColumn + at.uPerRow) / 2)},
          {fixed(at.vPerColumn), fixed(at.vPerRow), fixed(at.v - (at.vPerColumn + at.vPerRow) / 2)},
@@ -86,10 +89,12 @@ TEST(Sampler, SmoothingAgreesWithPixmanToTheVeryEdges) {
 
     const auto expected = ColoursOf(theirs);
     for (const Layout layout : {Rgb32, Bgr24, Rgb48, Bgr64}) {
-        const auto ours = ColoursOf(Sampled(Converted(source, layout), at, {.smooth = true}, Blank(Bgr32, 200, 100)));
+        const auto ours =
+            ColoursOf(Sampled(Converted(source, layout), at, {.smooth = true}, Blank(Bgr32, 200, 100)));
         for (size_t i = 0; i < ours.size(); ++i)
             for (int channel = 0; channel < 4; ++channel)
-                ASSERT_NEAR(Channel(ours[i], channel), Channel(expected[i], channel), 1) << int(layout) << ' ' << i;
+                ASSERT_NEAR(Channel(ours[i], channel), Channel(expected[i], channel), 1)
+                    << int(layout) << ' ' << i;
     }
 }
 
@@ -108,7 +113,11 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
         // Smoothing
         {Picture(Rgb32, {0xFF0000FF, 0}), between, smooth, Rgb32, {0x800000FF, 0x00FFFFFF}},
         {Picture(Rgb64, {0xFF0000000000FF00, 0}), between, smooth, Rgb32, {0x800000FF, 0x00FFFFFF}},
-        {Picture(Rgb64, {0xFFFF000000000001, 0}), between, smooth, Rgb64, {0x8000000000000001, 0xFF00FF00FF00}},
+        {Picture(Rgb64, {0xFFFF000000000001, 0}),
+         between,
+         smooth,
+         Rgb64,
+         {0x8000000000000001, 0xFF00FF00FF00}},
         {Picture(Grey16, {0, 201}), between, smooth, GreyA32, {0xFFFF0065}},
         {Picture(Cmyka40, {0xFF000000C8, 0}), between, smooth, Cmyk32A8, {0x8000000064}},
         {Picture(Cmyk32, {0xC8000000, 0}), between, smooth, Rgb32, {0xFF9B9B9B}},
@@ -119,8 +128,16 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
         // Keys and holes
         {WithHole(Picture(Pal1, {0, 1}, 1, palette), 1), each, {}, Rgb32, {0xFF000011, 0}},
         {WithHole(Picture(Pal1, {0, 1}, 1, palette), 1), each, {.keyIndex = 0}, Rgb32, {0, 0xFF000022}},
-        {WithHole(Picture(Pal4, {0, 1, 2}, 1, palette), 1), each, {.keyIndex = 0}, Rgb32, {0, 0x22, 0xFF000033}},
-        {WithHole(Picture(Pal8, {0, 1, 2}, 1, palette), 1), each, {.keyIndex = 0}, Rgb32, {0x11, 0x22, 0xFF000033}},
+        {WithHole(Picture(Pal4, {0, 1, 2}, 1, palette), 1),
+         each,
+         {.keyIndex = 0},
+         Rgb32,
+         {0, 0x22, 0xFF000033}},
+        {WithHole(Picture(Pal8, {0, 1, 2}, 1, palette), 1),
+         each,
+         {.keyIndex = 0},
+         Rgb32,
+         {0x11, 0x22, 0xFF000033}},
         {Picture(Pal8, {0, 1}, 1, palette), each, {.keyColour = 0x22}, Rgb32, {0xFF000011, 0x22}},
         {WithHole(Picture(Grey8, {64, 65}), 64), each, {}, Bgr32, {0x404040, 0xFF414141}},
         {Picture(GreyA16, {0x4080}), each, {}, Cmyk32A8, {0x407F000000}},
@@ -132,10 +149,15 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
         // Boxes
         {Picture(Rgb24, {10, 21, 30, 50}), halved, box, Rgb32, {0xFF000010, 0xFF000028}},
         {Picture(Rgb24, {0xFF, 20, 0xFF, 0xFF}), halved, keyedBox, Rgb32, {0x7F000014, 0xFF}},
-        {Picture(Rgb24, {10, 21}), {0.5, 0.5, 0.6}, {.smooth = true, .filter = FilterType::Box}, Rgb24, {10, 21}},
+        {Picture(Rgb24, {10, 21}),
+         {0.5, 0.5, 0.6},
+         {.smooth = true, .filter = FilterType::Box},
+         Rgb24,
+         {10, 21}},
     };
     for (const auto& item : cases)
-        EXPECT_EQ(WordsOf(Sampled(item.source, item.placement, item.options, Blank(item.to, int(item.expected.size()), 1))),
+        EXPECT_EQ(WordsOf(Sampled(item.source, item.placement, item.options,
+                                  Blank(item.to, int(item.expected.size()), 1))),
                   item.expected)
             << "case " << &item - cases;
 }
@@ -146,7 +168,8 @@ TEST(Sampler, FiltersTurnFineStripesIntoGrey) {
         stripes[i] = 0xFFFFFF;
     const View source = Picture(Rgb24, stripes, 40);
     for (const FilterType filter : {FilterType::Box, FilterType::Lanczos3}) {
-        const Words greys = WordsOf(Sampled(source, Stretched(source, 50, 5), {.filter = filter}, Blank(Grey8, 50, 5)));
+        const Words greys =
+            WordsOf(Sampled(source, Stretched(source, 50, 5), {.filter = filter}, Blank(Grey8, 50, 5)));
         for (int x = 2; x < 48; ++x)
             EXPECT_NEAR(greys[100 + x], 128, 12);
     }
@@ -164,7 +187,8 @@ TEST(Sampler, HostilePlacementsShowOnlyTheSource) {
         for (const double wild : {0.0, 1e-300, 1e9, -1e300, double(INFINITY), double(NAN)})
             for (const FilterType filter : {FilterType::Nearest, FilterType::Box, FilterType::Lanczos3}) {
                 const View source = Converted(Picture(Grey8, Words(6, 0), 2), layout);
-                for (const SamplePlacement& at : {SamplePlacement{wild, -wild, wild, 1, -wild, wild}, Stretched(source, wild, 9)}) {
+                for (const SamplePlacement& at :
+                     {SamplePlacement{wild, -wild, wild, 1, -wild, wild}, Stretched(source, wild, 9)}) {
                     const View target = Picture(Rgb24, Words(1200, 1), 2);
                     PictureSampler(source, at, {.smooth = true, .filter = filter}).Fill(target, everywhere);
                     ASSERT_TRUE(WordsOf(target) == Words(1200, 0)) << int(layout) << ' ' << wild;
@@ -174,10 +198,14 @@ TEST(Sampler, HostilePlacementsShowOnlyTheSource) {
 
 TEST(BitmapSampler, BandsOnThreadsEqualASingleRun) {
     const T2DLtGeneral transform = T2DLtRotate(1200) + T2DLtTranslate(-9, 40);
-    for (const auto& [depth, filter] : {std::pair(24, FilterType::Nearest), {24, FilterType::Box}, {24, FilterType::Lanczos3}, {48, FilterType::Nearest}}) {
+    for (const auto& [depth, filter] : {std::pair(24, FilterType::Nearest),
+                                        {24, FilterType::Box},
+                                        {24, FilterType::Lanczos3},
+                                        {48, FilterType::Nearest}}) {
         CLtBitmap source(1400, 300, depth, Kernel::ColourOrder::Bgr);
         Kernel::CopyPixels(source, Photograph(1400, 300));
-        CLtBitmap whole(600, 120, 32, Kernel::ColourOrder::Bgr), banded(600, 120, 32, Kernel::ColourOrder::Bgr);
+        CLtBitmap whole(600, 120, 32, Kernel::ColourOrder::Bgr),
+            banded(600, 120, 32, Kernel::ColourOrder::Bgr);
 
         std::unique_ptr<CBitmapSampler> samplers[4];
         for (auto& sampler : samplers) {
@@ -189,7 +217,8 @@ TEST(BitmapSampler, BandsOnThreadsEqualASingleRun) {
                 sampler->PrepareForParallel();
         }
         ParallelFor(4, [&](int i) {
-            samplers[i]->SetTransformInfo({0, 600, 0, 120}, transform, i == 3 ? CRect() : CRect(0, 40 * i, 600, 40 * i + 40));
+            samplers[i]->SetTransformInfo({0, 600, 0, 120}, transform,
+                                          i == 3 ? CRect() : CRect(0, 40 * i, 600, 40 * i + 40));
             samplers[i]->Sample();
         });
         EXPECT_TRUE(WordsOf(banded) == WordsOf(whole));

@@ -1,7 +1,7 @@
+#include "src/pixelops/SupportedFormats.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmapAlpha.h"
-#include "src/pixelops/SupportedFormats.h"
 #include "tests/support/Pixels.h"
 
 #include <gtest/gtest.h>
@@ -39,14 +39,16 @@ TEST(SupportedFormats, EveryFormatCanBeMadeAndKeepsAlphaIfItCan) {
         EXPECT_TRUE(Kernel::GetImageType(*result) & GetFormat(layout));
         const auto colours = ColoursOf(result->GetSourceView());
         EXPECT_EQ(colours[0], 0xFF000000) << int(layout);
-        EXPECT_EQ(colours[1] & 0xFFF8FCF8, Kernel::HasAlpha(GetFormat(layout)) ? 0 : 0xFFF8FCF8) << int(layout);
+        EXPECT_EQ(colours[1] & 0xFFF8FCF8, Kernel::HasAlpha(GetFormat(layout)) ? 0 : 0xFFF8FCF8)
+            << int(layout);
         EXPECT_EQ(result->GetSafeYResolution(), 150);
     }
 }
 
 TEST(SupportedFormats, TransparencyPrefersAlphaOrMeetsTheBackground) {
     const auto source = BlackAndHole();
-    EXPECT_EQ(Kernel::GetImageType(*ReturnSupported(source.get(), F::Rgb24 | F::GreyA16, true, true, 0)), F::GreyA16);
+    EXPECT_EQ(Kernel::GetImageType(*ReturnSupported(source.get(), F::Rgb24 | F::GreyA16, true, true, 0)),
+              F::GreyA16);
     const auto flat = ReturnSupported(source.get(), F::Bgr32, false, false, RGB(1, 2, 3));
     EXPECT_EQ(WordsOf(*flat), (Words{0xFF000000, 0xFF010203}));
     EXPECT_FALSE(flat->IsTransparent());

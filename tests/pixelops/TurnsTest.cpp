@@ -1,6 +1,6 @@
+#include "src/pixelops/Turns.h"
 #include "platform/geometry/Transform.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/pixelops/Turns.h"
 #include "tests/support/Pixels.h"
 
 #include <gtest/gtest.h>
@@ -72,7 +72,7 @@ TEST(Turns, BeyondTheSourceLiesWhiteWithoutAlpha) {
 }
 
 TEST(Turns, BandsOnThreadsMeet) {
-    const View view = Noise(Layout::Pal1, 701, 601), turned = Blank(Layout::Pal1, 601, 701, view.palette);
+    const View  view = Noise(Layout::Pal1, 701, 601), turned = Blank(Layout::Pal1, 601, 701, view.palette);
     const Words before = WordsOf(view);
     RotateLeft90(turned, view);
     RotateNearest(view, turned, 9000);

@@ -22,8 +22,9 @@ std::vector<BYTE> Dib(const BITMAPINFOHEADER& header, std::vector<BYTE> rest) {
 
 // A run, literals with their pad, a jump and the end
 std::vector<BYTE> RunLength4() {
-    return Dib({.biWidth = 6, .biHeight = 3, .biBitCount = 4, .biCompression = 2, .biClrUsed = 1},
-               {0, 0, 0, 0, /**/ 9, 0x12, 0, 0, /**/ 0, 5, 0x34, 0x56, 0x70, 0, /**/ 0, 2, 0, 1, 1, 0x90, 0, 1});
+    return Dib(
+        {.biWidth = 6, .biHeight = 3, .biBitCount = 4, .biCompression = 2, .biClrUsed = 1},
+        {0, 0, 0, 0, /**/ 9, 0x12, 0, 0, /**/ 0, 5, 0x34, 0x56, 0x70, 0, /**/ 0, 2, 0, 1, 1, 0x90, 0, 1});
 }
 
 int LargestDifference(const View& a, const View& b) {
@@ -31,7 +32,8 @@ int LargestDifference(const View& a, const View& b) {
     int        most = 0;
     for (size_t i = 0; i < first.size(); ++i)
         for (int channel = 0; channel < 4; ++channel)
-            most = std::max(most, std::abs(int(Channel(first[i], channel)) - int(Channel(second[i], channel))));
+            most =
+                std::max(most, std::abs(int(Channel(first[i], channel)) - int(Channel(second[i], channel))));
     return most;
 }
 
@@ -50,9 +52,13 @@ TEST(Dib, ReadsWhatImageMagickWrites) {
     const TempFolder folder;
     for (const std::string how :
          {"bmp2:", "bmp3:", "-colors 9 bmp2:", "-monochrome bmp3:", "-colors 9 -compress none bmp3:",
-          "-colors 200 -compress none bmp3:", "-colors 200 -compress rle bmp3:", "-define bmp:subtype=RGB555 bmp:",
-          "-alpha set -channel A -fx i/w +channel bmp:", "-alpha set -define bmp:subtype=ARGB4444 bmp:"}) {
-        ASSERT_EQ(test::Run("cd " + folder.Path() + " && convert rose: -crop 37x21+9+9 +repage " + how + "a.bmp").status, 0);
+          "-colors 200 -compress none bmp3:", "-colors 200 -compress rle bmp3:",
+          "-define bmp:subtype=RGB555 bmp:", "-alpha set -channel A -fx i/w +channel bmp:",
+          "-alpha set -define bmp:subtype=ARGB4444 bmp:"}) {
+        ASSERT_EQ(
+            test::Run("cd " + folder.Path() + " && convert rose: -crop 37x21+9+9 +repage " + how + "a.bmp")
+                .status,
+            0);
         const std::vector<BYTE> file  = ReadFile(folder.Path("a.bmp"));
         const HBITMAP           store = PixelStore::FromDib(std::span(file).subspan(fileHeaderSize));
         ASSERT_TRUE(store) << how;
@@ -74,7 +80,8 @@ TEST(Dib, EveryLayoutIsWrittenAndComesBack) {
         if (Describe(back->layout).bitsPerPixel == 16 || Describe(layout).alpha)
             continue; // readers differ on widening and on the fourth byte
         std::vector<BYTE> file(fileHeaderSize);
-        const DWORD       sizes[] = {DWORD(file.size() + packed.size()), 0, DWORD(file.size() + DibRowsOffset(packed))};
+        const DWORD       sizes[] = {DWORD(file.size() + packed.size()), 0,
+                                     DWORD(file.size() + DibRowsOffset(packed))};
         std::memcpy(&file[0], "BM", 2);
         std::memcpy(&file[2], sizes, sizeof sizes);
         file.insert(file.end(), packed.begin(), packed.end());
@@ -93,7 +100,8 @@ TEST(Dib, TableSizeAndSignComeFromTheHeader) {
 }
 
 TEST(Dib, RunsOfFourBitsAreClippedToTheirRow) {
-    EXPECT_EQ(WordsOf(*PixelStore::FromDib(RunLength4())), (Words{0, 0, 0, 0, 0, 9, 3, 4, 5, 6, 7, 0, 1, 2, 1, 2, 1, 2}));
+    EXPECT_EQ(WordsOf(*PixelStore::FromDib(RunLength4())),
+              (Words{0, 0, 0, 0, 0, 9, 3, 4, 5, 6, 7, 0, 1, 2, 1, 2, 1, 2}));
 }
 
 TEST(Dib, HostileHeadersAreRefused) {
@@ -116,7 +124,8 @@ TEST(Dib, HostileHeadersAreRefused) {
 }
 
 TEST(Dib, HostileBytesGiveAReadablePictureOrNone) {
-    for (const auto& good : {RunLength4(), ToDib(Noise(Layout::Pal4, 9, 3)), ToDib(Noise(Layout::Rgb16, 5, 3))})
+    for (const auto& good :
+         {RunLength4(), ToDib(Noise(Layout::Pal4, 9, 3)), ToDib(Noise(Layout::Rgb16, 5, 3))})
         ForEachDamaged(good, 2000, [](const std::vector<BYTE>& bytes) {
             const HBITMAP store = PixelStore::FromDib(bytes, {}, false);
             if (store && int64_t(store->width) * store->height < 100000) {

@@ -64,14 +64,16 @@ TEST(Quantizer, KeepsFewColoursExactlyAndWritesEveryEntry) {
 
 TEST(Quantizer, ErrsLessThanPillowsMedianCut) {
     const TempFolder folder;
-    for (const View& picture : {Photograph(256, 192), Noise(Layout::Rgb32, 256, 192)}) // the bins of noise coarsen
+    for (const View& picture :
+         {Photograph(256, 192), Noise(Layout::Rgb32, 256, 192)}) // the bins of noise coarsen
         for (const unsigned count : {16, 256}) {
             const View ours = Blank(Layout::Pal8, 256, 192, Quantise(picture, count));
             Kernel::CopyPixels(ours, picture);
 
             WriteFile(folder.Path("in"), {picture.bits, 256 * 192 * 4});
             const Outcome outcome = test::Run(
-                "cd " + folder.Path() + " && /usr/bin/python3 -c \"from PIL import Image; open('out','wb').write(" +
+                "cd " + folder.Path() +
+                " && /usr/bin/python3 -c \"from PIL import Image; open('out','wb').write(" +
                 "Image.frombytes('RGBA',(256,192),open('in','rb').read()).convert('RGB').quantize(" +
                 std::to_string(count) + ",dither=0).convert('RGB').tobytes())\"");
             ASSERT_EQ(outcome.status, 0) << outcome.output;

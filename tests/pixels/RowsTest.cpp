@@ -16,12 +16,15 @@ TEST(Rows, BytesInMemoryReadAsColours) {
         Layout   layout;
         Colour32 first, second;
     } cases[] = {
-        {Grey8, 0x00101010, 0x00202020},   {GreyA16, 0x20101010, 0x40303030}, {Grey16, 0x00202020, 0x00404040},
-        {GreyA32, 0x40202020, 0x80606060}, {Rgb16, 0x00800020, 0x00800440},   {Bgr16, 0x00200080, 0x00400480},
-        {Rgb24, 0x00302010, 0x00605040},   {Bgr24, 0x00102030, 0x00405060},   {Rgb32, 0x40302010, 0x80706050},
-        {Bgr32, 0x40102030, 0x80506070},   {Rgb48, 0x00604020, 0x00C0A080},   {Bgr48, 0x00204060, 0x0080A0C0},
-        {Rgb64, 0x80604020, 0x00E0C0A0},   {Bgr64, 0x80204060, 0x00A0C0E0},   {Cmyk32, 0x008F9FAF, 0x000F1F2F},
-        {Cmyka40, 0x508F9FAF, 0xA000000F}, {Pal8, 0x00101010, 0x00202020},    {Pal4, 0x00111111, 0x00000000},
+        {Grey8, 0x00101010, 0x00202020},  {GreyA16, 0x20101010, 0x40303030},
+        {Grey16, 0x00202020, 0x00404040}, {GreyA32, 0x40202020, 0x80606060},
+        {Rgb16, 0x00800020, 0x00800440},  {Bgr16, 0x00200080, 0x00400480},
+        {Rgb24, 0x00302010, 0x00605040},  {Bgr24, 0x00102030, 0x00405060},
+        {Rgb32, 0x40302010, 0x80706050},  {Bgr32, 0x40102030, 0x80506070},
+        {Rgb48, 0x00604020, 0x00C0A080},  {Bgr48, 0x00204060, 0x0080A0C0},
+        {Rgb64, 0x80604020, 0x00E0C0A0},  {Bgr64, 0x80204060, 0x00A0C0E0},
+        {Cmyk32, 0x008F9FAF, 0x000F1F2F}, {Cmyka40, 0x508F9FAF, 0xA000000F},
+        {Pal8, 0x00101010, 0x00202020},   {Pal4, 0x00111111, 0x00000000},
         {Pal2, 0x00000000, 0x00555555},
     };
     BYTE bytes[16];
@@ -46,7 +49,8 @@ TEST(Rows, PackedPixelsBeginAtTheHighestBitAndSpareTheirNeighbours) {
 }
 
 TEST(Rows, HostileIndicesAndPositionsReadAsBlack) {
-    EXPECT_EQ(ColoursOf(Picture(Pal8, {1, 200}, 1, PaletteOf({1, 2}))), (std::vector<Colour32>{0xFF000002, 0xFF000000}));
+    EXPECT_EQ(ColoursOf(Picture(Pal8, {1, 200}, 1, PaletteOf({1, 2}))),
+              (std::vector<Colour32>{0xFF000002, 0xFF000000}));
     for (const Layout layout : AllLayouts()) {
         const View view = Noise(layout, 3, 2);
         const int  xs[] = {-1, 3, 0, 0, INT32_MIN, 2}, ys[] = {0, 0, -1, 2, INT32_MAX, 1};
@@ -62,7 +66,8 @@ TEST(Rows, HostileLengthsGiveTheSameBytesWithAndWithoutVectors) {
     for (const Layout from : AllLayouts())
         for (const Layout to : AllLayouts())
             for (const int width : {1, 15, 16, 17, 18, 19, 23, 31, 32, 33, 47, 50, 513}) {
-                const View source = Noise(from, width, 1), fast = Blank(to, width, 1), plain = Blank(to, width, 1);
+                const View source = Noise(from, width, 1), fast = Blank(to, width, 1),
+                           plain = Blank(to, width, 1);
                 AllowAvx2(false);
                 Kernel::CopyPixels(plain, source);
                 AllowAvx2(true);
@@ -83,7 +88,8 @@ TEST(Rows, PackAsLittleCmsDoes) {
     for (const auto& family : families)
         for (const auto& [from, fromType] : family)
             for (const auto& [to, toType] : family) {
-                const View source = Noise(from, width, 1), ours = Blank(to, width, 1), theirs = Blank(to, width, 1);
+                const View source = Noise(from, width, 1), ours = Blank(to, width, 1),
+                           theirs = Blank(to, width, 1);
                 Kernel::ConvertPixels(ours, source);
 
                 const bool          bothAlpha = Describe(from).alpha && Describe(to).alpha;
@@ -108,7 +114,7 @@ TEST(Formats, LayoutsAreFoundByDepthAndOrderAndByFormat) {
 }
 
 TEST(Formats, TheNearestKeepsColourThenAlphaThenDepth) {
-    namespace F = Kernel::SupportedFormat;
+    namespace F              = Kernel::SupportedFormat;
     const F::Type cases[][3] = {
         {F::Rgb32, F::GreyA16 | F::Bgr16, F::Bgr16},
         {F::Rgb64, F::Rgb48 | F::Bgr32, F::Bgr32},

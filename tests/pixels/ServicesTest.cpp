@@ -9,9 +9,10 @@ using namespace test;
 using enum pixels::Layout;
 
 TEST(CopyPixels, AlphaArrivesAsItIsSeen) {
-    BYTE plane = 0x33;
-    View keyedGrey = Picture(Grey8, {7}), indexed = Picture(Pal8, {7}), withPlane = Picture(Bgr24, {0x010203});
-    View unused = Picture(Rgb32, {0x00030201});
+    BYTE plane     = 0x33;
+    View keyedGrey = Picture(Grey8, {7}), indexed = Picture(Pal8, {7}),
+         withPlane             = Picture(Bgr24, {0x010203});
+    View unused                = Picture(Rgb32, {0x00030201});
     keyedGrey.transparentIndex = indexed.transparentIndex = 7;
     withPlane.alpha                                       = &plane;
     unused.alphaCounts                                    = false;
@@ -62,7 +63,8 @@ TEST(CopyPixels, HostileRectanglesChangeTheCommonAreaOrNothing) {
     for (const auto layout : {Pal4, Grey8, Bgr24, Cmyk32A8})
         for (const auto& item : cases) {
             const View to = Blank(layout, 2, 2);
-            EXPECT_EQ(CopyPixels(to, Picture(layout, {1, 2, 3, 4, 5, 6}, 2), &item.from, &item.to), item.expected != Words(4));
+            EXPECT_EQ(CopyPixels(to, Picture(layout, {1, 2, 3, 4, 5, 6}, 2), &item.from, &item.to),
+                      item.expected != Words(4));
             EXPECT_EQ(WordsOf(to), item.expected) << &item - cases;
         }
     EXPECT_FALSE(CopyPixels({}, Blank(Rgb24, 1, 1)));
@@ -113,7 +115,7 @@ TEST(Services, ChangeBitmapsInPlace) {
 TEST(Services, AlphaAndChannelsGoOutAndComeBack) {
     for (const auto layout : AllLayouts()) {
         const View original = Noise(layout, 600, 3), rebuilt = Blank(layout, 600, 3);
-        const View mask = Blank(IsWide(layout) ? Grey16 : Pal8, 600, 3);
+        const View mask    = Blank(IsWide(layout) ? Grey16 : Pal8, 600, 3);
         int        channel = 0;
         for (; StripChannel(mask, original, channel); ++channel)
             ReplaceChannel(rebuilt, mask, channel);

@@ -27,7 +27,8 @@ inline std::vector<RGBQUAD> PaletteOf(std::initializer_list<COLORREF> colours) {
 }
 
 // Rows have no padding, so that the address sanitizer sees every overrun. A view keeps its pixels alive.
-inline pixels::View Blank(pixels::Layout layout, int width, int height, std::span<const RGBQUAD> palette = {}) {
+inline pixels::View Blank(pixels::Layout layout, int width, int height,
+                          std::span<const RGBQUAD> palette = {}) {
     return *pixels::PixelStore::Make(width, height, layout, false, palette, 1);
 }
 
@@ -80,14 +81,17 @@ inline pixels::View Photograph(int width, int height) {
             const double ball  = 1 - 50 * ((x - 0.3) * (x - 0.3) + 0.56 * (y - 0.7) * (y - 0.7));
             const double grass = std::sin(90 * x + 9 * std::sin(23 * y)) * std::sin(70 * y);
 
-            std::array<double, 3> light = {50 + 250 * y + 200 * sun, 110 + 130 * y + 130 * sun, 230 - 120 * y};
+            std::array<double, 3> light = {50 + 250 * y + 200 * sun, 110 + 130 * y + 130 * sun,
+                                           230 - 120 * y};
             if (ball > 0)
                 light = {110 + 145 * ball, 20 + 200 * std::pow(ball, 6), 40 + 180 * std::pow(ball, 9)};
             else if (y > ridge)
                 light = {30 + 110 * x + 25 * grass, 190 - 110 * y + 35 * grass, 20 + 50 * x * y};
 
-            const auto level = [&](int i) { return std::clamp(int(light[i]) + int(random() % 9) - 4, 0, 255); };
-            const int  red = level(0), green = level(1), blue = level(2);
+            const auto level = [&](int i) {
+                return std::clamp(int(light[i]) + int(random() % 9) - 4, 0, 255);
+            };
+            const int red = level(0), green = level(1), blue = level(2);
             words.push_back(pixels::Pack<pixels::Colour32>(red, green, blue, 255));
         }
     return Picture(pixels::Layout::Rgb32, words, height);
@@ -99,7 +103,8 @@ inline double MeanSquaredError(const pixels::View& a, const pixels::View& b) {
     double     sum = 0;
     for (size_t i = 0; i < first.size(); ++i)
         for (int channel = 0; channel < 3; ++channel)
-            sum += std::pow(int(pixels::Channel(first[i], channel)) - int(pixels::Channel(second[i], channel)), 2);
+            sum += std::pow(
+                int(pixels::Channel(first[i], channel)) - int(pixels::Channel(second[i], channel)), 2);
     return sum / double(first.size());
 }
 
