@@ -38,6 +38,8 @@ CMetaFileLineEnds::CMetaFileLineEnds(LineEnd::Type type) : type(type) {
     T2DPolyPolygon polygons = DrawLineEnd(type);
     if (polygons.IsEmpty())
         return;
+    for (const CPoint point : polygons.points)
+        radius = std::max(radius, Step::Between({0, 0}, point).Length());
     outline.Add(std::move(polygons), true);
     box = outline.GetBBox();
 }
@@ -48,6 +50,8 @@ CRect CMetaFileLineEnds::GetBBox(const CLineStyle& style) const {
     const auto scaled = [&](int value) { return RoundHalfUp(ToLineUnits(value, style)); };
     return {scaled(box.left), scaled(box.top), scaled(box.right), scaled(box.bottom)};
 }
+
+double CMetaFileLineEnds::GetRadius(const CLineStyle& style) const { return ToLineUnits(radius, style); }
 
 int CMetaFileLineEnds::GetHeadLength(const CLineStyle& style) const {
     return ToInt(ToLineUnits(box.right, style));

@@ -16,7 +16,8 @@ public:
 
     LineEnd::Type     GetType() const { return type; }
     const T2DOutline& GetOutline() const { return outline; }
-    CRect             GetBBox(const CLineStyle&) const; // at the size that the style gives it
+    CRect             GetBBox(const CLineStyle&) const;   // at the size that the style gives it
+    double            GetRadius(const CLineStyle&) const; // of its furthest point
 
     // Both take an open path of two points or more. External ends lie beyond the path. Internal ones shorten
     // it; false: it is too short for them, nothing was sent, and the path is not to be used.
@@ -32,6 +33,7 @@ private:
     LineEnd::Type type;
     T2DOutline    outline;
     CRect         box;
+    double        radius = 0;
 };
 
 // All shapes, made once and never changed: any thread may ask.

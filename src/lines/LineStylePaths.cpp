@@ -138,8 +138,9 @@ TCRect CLineStyle::GetApproxBBox(const CRect& rect, bool noEnds) const {
         for (const LineEnd::Type end : {startLineEnd, finishLineEnd}) {
             if (end == LineEnd::None)
                 continue;
-            const CRect box = CLineEndFactory::Instance().GetMetaFileLineEnd(end)->GetBBox(*this);
-            reach           = std::max({reach, double(box.Width()), double(box.Height())});
+            const CMetaFileLineEnds& shape = *CLineEndFactory::Instance().GetMetaFileLineEnd(end);
+            const CRect              box   = shape.GetBBox(*this);
+            reach = std::max({reach, double(box.Width()), double(box.Height()), shape.GetRadius(*this)});
         }
     }
     reach += std::abs(offset) * (join == Join_Direct ? std::max(miterLimit, 1.0) : 1);

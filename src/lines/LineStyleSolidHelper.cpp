@@ -136,7 +136,9 @@ void CLineStyleSolidHelper::SetUpVisitor() {
     visitor->SetLineCap(style.GetLineCap());
     visitor->SetResolution(resolution);
 
-    const size_t perCorner = style.GetJoinStyle() == CLineStyle::Join_Rounded ? 4 : 2;
+    // Generous: memory that is never touched costs less than moving what is there.
+    const size_t perCorner =
+        style.GetJoinStyle() == CLineStyle::Join_Rounded ? std::min(quarterSteps + 3, 16) : 3;
     visitor->ExpectPoints(path.size() * perCorner + GetPointsPerCap());
 }
 

@@ -25,7 +25,17 @@ struct Step {
     Step   Inward() const { return {-y, x}; } // a quarter turn to the inner side
     Step   Turned(Step by) const { return {x * by.x - y * by.y, x * by.y + y * by.x}; } // by (cos, sin)
 
-    CPoint From(CPoint start) const { return {RoundHalfUp(start.x + x), RoundHalfUp(start.y + y)}; }
+    CPoint From(CPoint start) const { return {Round(start.x + x), Round(start.y + y)}; }
+
+private:
+    // RoundHalfUp without branches, which the signs of a winding path would defeat: above 0, cutting is
+    // floor.
+    static int32_t Round(double value) {
+        constexpr double least = INT32_MIN, most = INT32_MAX;
+        value = value > least ? value : least;
+        value = value < most ? value : most;
+        return int32_t(int64_t(value + (0.5 - least)) + INT32_MIN);
+    }
 };
 
 } // namespace TovixGDI

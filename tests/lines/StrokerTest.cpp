@@ -1,0 +1,291 @@
+#include "tests/lines/LineTools.h"
+
+#include <agg_conv_stroke.h>
+#include <agg_path_storage.h>
+#include <agg_rasterizer_scanline_aa.h>
+#include <agg_scanline_u.h>
+
+#include <random>
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+const Points corner = {{0, 0}, {100, 0}, {100, 100}};
+const Points square = {{0, 0}, {100, 0}, {100, 100}, {0, 100}, {0, 0}};
+
+std::vector<BYTE> StrokeWithAgg(const CLineStyle& style, const Points& path, bool closed, int side) {
+    agg::path_storage line;
+    for (size_t i = 0; i < path.size(); ++i)
+        line.vertices().add_vertex(path[i].x / 1000.0, path[i].y / 1000.0,
+                                   i ? agg::path_cmd_line_to : agg::path_cmd_move_to);
+    if (closed)
+        line.close_polygon();
+
+    const agg::line_join_e joins[] = {agg::miter_join_revert, agg::round_join, agg::bevel_join};
+    const agg::line_cap_e  caps[]  = {agg::butt_cap, agg::square_cap, agg::round_cap, agg::round_cap};
+    agg::conv_stroke       stroke(line);
+    stroke.width(style.GetWidth() / 1000);
+    stroke.line_join(joins[style.GetJoinStyle()]);
+    stroke.line_cap(caps[style.GetLineCap()]);
+    stroke.miter_limit(style.GetMiter());
+    stroke.approximation_scale(8);
+
+    agg::rasterizer_scanline_aa<> rasterizer;
+    rasterizer.clip_box(0, 0, side, side);
+    rasterizer.add_path(stroke);
+    std::vector<BYTE> ink(side * side);
+    agg::scanline_u8  row;
+    if (rasterizer.rewind_scanlines()) {
+        row.reset(rasterizer.min_x(), rasterizer.max_x());
+        while (rasterizer.sweep_scanline(row))
+            for (const auto& span : std::span(row.begin(), row.num_spans()))
+                std::copy_n(span.covers, span.len, &ink[row.y() * side + span.x]);
+    }
+    return ink;
+}
+
+TEST(Stroker, CoversWhatAnotherStrokerCovers) {
+    constexpr int side = 200;
+    std::mt19937  random(7);
+    for (int round = 0; round < 240; ++round) {
+        CLineStyleSolid style(1500 + random() % 14000);
+        style.SetJoinStyle(CLineStyle::JoinStyle(round % 3));
+        style.SetLineCap(CLineStyle::LineCap(round / 3 % 4));
+        const bool closed = round / 12 % 2;
+
+        Points path(3 + random() % 4);
+        for (CPoint& point : path)
+            point = {int(20000 + random() % 160000), int(20000 + random() % 160000)};
+        if (closed)
+            path.push_back(path.front());
+
+        Canvas canvas(side, side);
+        canvas.Draw(style, path, closed);
+        const std::vector<BYTE> theirs = StrokeWithAgg(style, path, closed, side);
+
+        // Where edges cross inside one pixel, each scan converter's sum depends on how the corner was cut.
+        int worst = 0, sum = 0;
+        for (size_t i = 0; i < theirs.size(); ++i) {
+            const int difference = std::abs(canvas.ink[i] - theirs[i]);
+            worst                = std::max(worst, difference);
+            sum += difference;
+        }
+        EXPECT_LE(worst, 128) << round;
+        EXPECT_LE(sum / canvas.GetInkedArea(), 2.5) << round; // levels a pixel; thin lines are all edge
+        EXPECT_EQ(canvas.fillMode, 1);
+    }
+}
+
+TEST(Stroker, GivesTheEdgesOfCapsJoinsAndAlignments) {
+    using Style        = CLineStyle;
+    const Points level = {{0, 0}, {100, 0}};
+    const struct {
+        const char* what;
+        void (*set)(Style&);
+        Points path, inner, outer;
+    } cases[] = {
+        {"flat", [](Style&) {}, level, {{0, 5}, {100, 5}}, {{0, -5}, {100, -5}}},
+        {"repeated points",
+         [](Style&) {},
+         {{0, 0}, {0, 0}, {100, 0}, {100, 0}},
+         {{0, 5}, {100, 5}},
+         {{0, -5}, {100, -5}}},
+        {"extended",
+         [](Style& s) { s.SetLineCap(Style::Extended); },
+         level,
+         {{-5, 5}, {0, 5}, {100, 5}, {105, 5}},
+         {{-5, -5}, {0, -5}, {100, -5}, {105, -5}}},
+        {"round",
+         [](Style& s) { s.SetLineCap(Style::Round); },
+         level,
+         {{-5, 0}, {-4, 4}, {0, 5}, {0, 5}, {100, 5}, {100, 5}, {104, 4}, {105, 0}},
+         {{-5, 0}, {-4, -4}, {0, -5}, {0, -5}, {100, -5}, {100, -5}, {104, -4}, {105, 0}}},
+        {"miter", [](Style&) {}, corner, {{0, 5}, {95, 5}, {95, 100}}, {{0, -5}, {105, -5}, {105, 100}}},
+        {"over the limit",
+         [](Style& s) { s.SetMiter(1.4); },
+         corner,
+         {{0, 5}, {95, 5}, {95, 100}},
+         {{0, -5}, {100, -5}, {105, 0}, {105, 100}}},
+        {"short leg",
+         [](Style&) {},
+         {{0, 0}, {100, 0}, {100, 3}},
+         {{0, 5}, {100, 5}, {100, 0}, {95, 0}, {95, 3}},
+         {{0, -5}, {105, -5}, {105, 3}}},
+        {"inner", [](Style& s) { s.SetAlignInner(); }, corner, {{0, 10}, {90, 10}, {90, 100}}, corner},
+        {"outer", [](Style& s) { s.SetAlignOuter(); }, corner, corner, {{0, -10}, {110, -10}, {110, 100}}},
+        {"offset",
+         [](Style& s) { s.SetOffset(20); },
+         corner,
+         {{0, -15}, {115, -15}, {115, 100}},
+         {{0, -25}, {125, -25}, {125, 100}}},
+        {"taper",
+         [](Style& s) {
+             s.SetTaper(Style::Taper{1, 2, 3, 4}.data());
+         },
+         level,
+         {{1, 5}, {98, 5}},
+         {{3, -5}, {96, -5}}},
+    };
+    for (const auto& expected : cases) {
+        CLineStyleSolid style(10);
+        expected.set(style);
+        const Recorder got(style, expected.path);
+        EXPECT_EQ(got.inner, expected.inner) << expected.what;
+        EXPECT_EQ(got.outer, expected.outer) << expected.what;
+        EXPECT_EQ(got.calls, "SCF") << expected.what;
+    }
+}
+
+TEST(Stroker, JoinsTheFirstCornerOfAClosedPathOnlyWhenItIsRepeated) {
+    const CLineStyleSolid style(10);
+    EXPECT_EQ(Recorder(style, square, true).outer, (Points{{105, -5}, {105, 105}, {-5, 105}, {-5, -5}}));
+    EXPECT_EQ(Recorder(style, Points(square.begin(), square.end() - 1), true).outer.size(), 3u);
+}
+
+TEST(Stroker, SaysNothingWithoutALengthOrAWidth) {
+    CLineStyleSolid style(10);
+    for (const Points& path : {Points{}, Points{{1, 1}}, Points{{1, 1}, {1, 1}, {1, 1}}})
+        EXPECT_EQ(Recorder(style, path).calls, "");
+    style.SetFinishLineEnd(LineEnd::Diamond);
+    EXPECT_EQ(Recorder(style, {{1, 1}, {1, 1}}).calls, "O");
+    style.SetWidth(0);
+    EXPECT_EQ(Recorder(style, corner).calls, "");
+    EXPECT_EQ(Recorder(*CLineStyle::GetNull(), corner).calls, "");
+}
+
+TEST(Stroker, KeepsArcsRoundAtEveryWidth) {
+    constexpr int resolution = 1000;
+    for (int width = 2000; width < 200'000; width += width / 7) {
+        CLineStyleSolid style(width);
+        style.SetJoinStyle(CLineStyle::Join_Rounded);
+        style.SetLineCap(CLineStyle::Round);
+        const Recorder got(style, {{-900'000, 0}, {0, 0}, {-900'000, 150'000}}, false, resolution);
+
+        int chords = 0;
+        for (size_t i = 1; i < got.outer.size(); ++i) {
+            const T2DDblPoint from = got.outer[i - 1], to = got.outer[i];
+            if (from.Distance(to) > 500'000)
+                continue;
+            const T2DDblPoint middle((from.x + to.x) / 2, (from.y + to.y) / 2);
+            const double      radius = std::min({middle.Distance({0, 0}), middle.Distance({-900'000, 0}),
+                                                 middle.Distance({-900'000, 150'000})});
+            EXPECT_GE(radius, width / 2 - resolution / 4 - 2) << width;
+            ++chords;
+        }
+        EXPECT_GE(chords, 6);
+    }
+}
+
+TEST(Stroker, DrawsDoubleLinesAsTwoThinOnesOnTheEdges) {
+    const struct {
+        CLineStyle::MultiStyle layout;
+        int                    outer, inner;
+    } cases[] = {{CLineStyle::Multi_ThickInner, 4, 8},
+                 {CLineStyle::Multi_ThickOuter, 8, 4},
+                 {CLineStyle::Multi_ThickInnerOuter, 8, 8},
+                 {CLineStyle::Multi_ThinInnerOuter, 4, 4}};
+    for (const auto& [layout, outer, inner] : cases) {
+        CLineStyleSolid style(16000);
+        style.SetMultiStyle(layout);
+        const Points frame = {{20000, 20000}, {80000, 20000}, {80000, 80000}, {20000, 80000}, {20000, 20000}};
+
+        Canvas closed(100, 100), open(100, 100);
+        closed.Draw(style, frame, true);
+        open.Draw(style, Points(frame.begin(), frame.begin() + 3));
+        EXPECT_NEAR(closed.GetInkedArea(), 4 * 76 * outer + 4 * 44 * inner, 1);
+        EXPECT_NEAR(open.GetInkedArea(), 2 * 68 * outer + 2 * 52 * inner, 1);
+        EXPECT_EQ(closed.At(50, 20), 0);
+        EXPECT_EQ(style.GetBBox(frame.data(), 5, true).top, 12000 - 510 * std::max(outer, inner));
+    }
+}
+
+TEST(Stroker, SweepsTheNibAndNothingElse) {
+    CLineStyleCalligraphic nib(10000);
+    nib.SetNibAngle(0);
+    const Points sharpVee = {{20000, 10000}, {30000, 90000}, {40000, 10000}};
+    EXPECT_EQ(CRect(nib.GetBBox(sharpVee.data(), 3, false)), CRect(15000, 10000, 45000, 90000));
+
+    const auto inked = [&](const Points& path) {
+        Canvas canvas(100, 100);
+        canvas.Draw(nib, path);
+        return canvas.GetInkedArea();
+    };
+    EXPECT_NEAR(inked({{10000, 50000}, {90000, 50000}}), 0, 0.01);
+    EXPECT_NEAR(inked({{20000, 10000}, {60000, 40000}, {30000, 70000}}), 10 * 60, 1);
+    EXPECT_NEAR(inked(sharpVee), 2 * 10 * 80 - 10 * 40 / 2, 2); // the legs overlap in a triangle
+
+    nib.SetNibAngle(4500); // up and to the right
+    EXPECT_NEAR(inked({{10000, 90000}, {90000, 10000}}), 0, 0.1);
+}
+
+TEST(Visitors, KeepTheOutlineAndOnRequestTheEnds) {
+    CLineStyleSolid style(10);
+    style.SetStartLineEnd(LineEnd::VerticalLine);
+
+    COutlineLineVisitor whole, outerOnly(true, false, true);
+    Generate(style, corner, whole);
+    Generate(style, corner, outerOnly);
+    EXPECT_EQ(Points(whole.GetOutline().points),
+              (Points{{0, 5}, {95, 5}, {95, 100}, {105, 100}, {105, -5}, {0, -5}, {0, 5}}));
+    EXPECT_EQ(Points(outerOnly.GetOutline().points), (Points{{105, 100}, {105, -5}, {0, -5}, {105, 100}}));
+    EXPECT_TRUE(whole.GetEnds().IsEmpty());
+    EXPECT_EQ(outerOnly.GetEnds().GetBBox(), CRect(-10, -25, 0, 25));
+
+    const T2DArrayPoint points(square.data(), 5);
+    style.Generate(points, {2, 3, 9}, false, &whole, 0); // the last count has no points
+    EXPECT_THAT(whole.GetOutline().counts, ElementsAre(7, 5, 7));
+}
+
+TEST(Boxes, OfEveryFormOfPathAgree) {
+    const CLineStyleSolid style(10);
+    const CRect           rect(0, 0, 100, 100), expected(-5, -5, 105, 105);
+    T2DOutline            outline;
+    outline.AddRect(rect);
+    auto curves = Kernel::MakePtr<T2DPolyCurve>();
+    curves->AddRect(rect);
+    T2DPolyPolyCurve nested;
+    nested.Add(curves);
+    const int counts[] = {2, 3};
+
+    EXPECT_EQ(CRect(style.GetBBox(rect)), expected);
+    EXPECT_EQ(CRect(style.GetBBox(outline)), expected);
+    EXPECT_EQ(CRect(style.GetBBox(nested)), expected);
+    EXPECT_EQ(CRect(style.GetBBox(square.data(), counts, 2, false)), CRect(-5, -5, 100, 105));
+    EXPECT_EQ(CRect(style.GetBBox(nullptr, 3, false)), CRect());
+    EXPECT_EQ(CRect(CLineStyleDashed(10, 100, 900).GetBBox(rect)), expected);
+    EXPECT_EQ(CRect(CLineStyleNone().GetBBox(rect)), CRect());
+}
+
+TEST(Boxes, TheGuessHoldsTheLine) {
+    CLineStyleSolid plain(10);
+    EXPECT_EQ(plain.GetApproxBBox({}).right, 20);
+    plain.SetJoinStyle(CLineStyle::Join_Beveled);
+    plain.SetStartLineEnd(LineEnd::TriangularArrowFilled);
+    EXPECT_EQ(plain.GetApproxBBox({}, true).right, 5);
+    EXPECT_EQ(plain.GetApproxBBox({}).right, 50);
+
+    std::mt19937 random(3);
+    for (int round = 0; round < 3000; ++round) {
+        CLineStyleSolid style(1000);
+        style.SetJoinStyle(CLineStyle::JoinStyle(random() % 3));
+        style.SetLineCap(CLineStyle::LineCap(random() % 3));
+        style.SetOffset(random() % 2 * 2000);
+        if (random() % 3 == 0)
+            style.SetFinishLineEnd(LineEnd::Type(random() % 42));
+        if (random() % 2 && style.GetLineCap() == CLineStyle::Flat)
+            style.SetAlignOuter();
+
+        T2DArrayPoint path;
+        for (int i = 0; i < 3; ++i)
+            path.emplace_back(random() % 50000, random() % 50000);
+        CRect guess = style.GetApproxBBox(path.GetBBox()), both;
+        guess.InflateRect(1, 1);
+        both.UnionRect(guess, style.GetBBox(path, false));
+        EXPECT_EQ(both, guess) << round;
+    }
+}
+
+} // namespace
+} // namespace test
