@@ -44,8 +44,11 @@ void CBitmap::Convert(const CGDIColourTransform* transform, const CBitmap* sourc
 }
 
 void CBitmap::ConvertFrom16Bit(const CBitmap* source, const CRect*) {
-    if (source && source != this)
-        Kernel::CopyPixels(GetView(), source->GetSourceView());
+    if (!source || source == this)
+        return;
+    View from        = source->GetView();
+    from.alphaCounts = true; // the byte beside a grey is its alpha, whatever the bitmap thinks of it
+    Kernel::CopyPixels(GetView(), from);
 }
 
 // The colours of the palette are managed; the indices move unchanged.

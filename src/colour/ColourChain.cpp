@@ -22,6 +22,13 @@ bool TransformsTake(const View& view) { return CColourSpaceTransform::FormatOf(v
 
 bool HasPlaceForAlpha(const View& view) { return Describe(view.layout).alpha || view.alpha; }
 
+// For pixels of whole bytes
+View ColoursIn(const View& to, const pixels::Area& area) {
+    BYTE* const corner = to.Row(area.toY) + RowBytes(to.layout, area.toX);
+    return {
+        .layout = to.layout, .width = area.width, .height = area.height, .bits = corner, .pitch = to.pitch};
+}
+
 // Room for the pixels of a view, with their alpha, in a layout that transforms take. Null: no memory.
 HBITMAP MakeStandIn(const View& view, const pixels::Area& area) {
     const Layout  layout = IsInk(view.layout)    ? Layout::Cmyka40
@@ -115,7 +122,8 @@ bool ColourChain::Convert(const View& to, const View& from, const CRect* fromRec
         const HBITMAP result = MakeStandIn(to, area);
         return result && Convert(*result, from, &source) && Kernel::CopyPixels(to, *result, nullptr, &target);
     }
-    return Translate(to, from, fromRect) && (!darkenBlack || ScaleBitmapForBlackInk(to, from, fromRect));
+    return Translate(to, from, fromRect) &&
+           (!darkenBlack || ScaleBitmapForBlackInk(ColoursIn(to, area), from, &source));
 }
 
 } // namespace TovixGDI

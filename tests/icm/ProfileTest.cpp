@@ -1,0 +1,106 @@
+#include "platform/icm/Transform.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Profiles.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+using icm::Signature;
+using testing::ElementsAre;
+
+void PutNumber(std::vector<BYTE>& bytes, size_t at, DWORD value) {
+    for (int i = 0; i < 4; ++i)
+        bytes[at + i] = BYTE(value >> (24 - 8 * i));
+}
+
+TEST(Profile, KeepsItsBytesAndTellsWhatItIs) {
+    const HPROFILE press = icm::DefaultCmyk();
+    EXPECT_TRUE(std::ranges::equal(icm::Bytes(press), test::ReadFile(test::pressProfile)));
+    EXPECT_EQ(icm::Class(press), Signature("prtr"));
+    EXPECT_EQ(icm::Space(press), Signature("CMYK"));
+    EXPECT_EQ(icm::Space(icm::Srgb()), Signature("RGB "));
+
+    const std::vector<BYTE> white = icm::Tag(press, Signature("wtpt"));
+    ASSERT_EQ(white.size(), 20u);
+    EXPECT_EQ(icm::ReadNumber(white.data()), Signature("XYZ "));
+    EXPECT_TRUE(icm::Tag(press, Signature("none")).empty());
+    EXPECT_TRUE(icm::Tag(nullptr, Signature("wtpt")).empty());
+}
+
+TEST(ProfileFolders, ListInstallAndUninstall) {
+    const test::OwnProfileFolders folders;
+    fs::create_directory(folders.Shared("vendor"));
+    fs::copy(test::pressProfile, folders.Shared("vendor/Press.ICM"));
+    fs::copy(test::screenProfile, folders.Shared("screen.icc"));
+    fs::copy(test::screenProfile, folders.Shared("screen.bak"));
+    test::WriteFile(folders.Shared("broken.icc"), std::vector<BYTE>(500));
+
+    EXPECT_THAT(icm::List(0, 0), ElementsAre(u"screen.icc", u"Press.ICM"));
+    EXPECT_THAT(icm::List(Signature("prtr"), 0), ElementsAre(u"Press.ICM"));
+    EXPECT_THAT(icm::List(0, Signature("RGB ")), ElementsAre(u"screen.icc"));
+    EXPECT_TRUE(icm::Open(u"press.icm"));
+    EXPECT_FALSE(icm::DefaultCmyk());
+
+    // The user's profile hides the shared one of its name, and only his can go.
+    fs::copy(test::wideProfile, folders.Elsewhere("screen.icc"));
+    ASSERT_TRUE(icm::Install(FromUtf8(folders.Elsewhere("screen.icc"))));
+    EXPECT_FALSE(icm::Install(FromUtf8(folders.Shared("broken.icc"))));
+    EXPECT_THAT(icm::List(0, 0), ElementsAre(u"screen.icc", u"Press.ICM"));
+    EXPECT_EQ(icm::Bytes(icm::Open(u"screen.icc")).size(), fs::file_size(test::wideProfile));
+    EXPECT_TRUE(icm::Uninstall(u"screen.icc"));
+    EXPECT_FALSE(icm::Uninstall(u"screen.icc"));
+    EXPECT_EQ(icm::Bytes(icm::Open(u"screen.icc")).size(), fs::file_size(test::screenProfile));
+}
+
+TEST(ProfileHostile, NamesLeadNowhereOutsideTheFolders) {
+    const test::OwnProfileFolders folders;
+    fs::create_directories(folders.User());
+    fs::copy(test::screenProfile, folders.Elsewhere("secret.icc"));
+    fs::copy(test::screenProfile, folders.Shared("shared.icc"));
+    fs::create_directory_symlink(folders.Shared(), folders.User("link"));
+    fs::create_directory_symlink(folders.User(), folders.User("circle"));
+
+    for (const std::string& name : {folders.Elsewhere("secret.icc"), folders.User("../../../secret.icc"),
+                                    std::string("../../../secret.icc"), std::string("..\\..\\..\\secret.icc"),
+                                    std::string("/dev/zero"), std::string(".."), std::string()}) {
+        EXPECT_FALSE(icm::Open(FromUtf8(name))) << name;
+        EXPECT_FALSE(icm::Uninstall(FromUtf8(name))) << name;
+    }
+    EXPECT_TRUE(icm::Open(FromUtf8(folders.Shared("shared.icc"))));
+    EXPECT_FALSE(icm::Uninstall(u"shared.icc"));
+    EXPECT_TRUE(fs::exists(folders.Elsewhere("secret.icc")) && fs::exists(folders.Shared("shared.icc")));
+
+    LOGCOLORSPACEW endless{.lcsCSType = LCS_CALIBRATED_RGB};
+    std::ranges::fill(endless.lcsFilename, u'x');
+    EXPECT_FALSE(icm::Make(endless, icm::Srgb(), nullptr, 0));
+}
+
+TEST(ProfileHostile, LyingSizesAreRefused) {
+    const std::vector<BYTE> good      = test::ReadFile(test::screenProfile);
+    constexpr size_t        wholeSize = 0, tagCount = 128, firstOffset = 136, firstSize = 140;
+    for (const size_t at : {wholeSize, tagCount, firstOffset, firstSize})
+        for (const DWORD lie : {DWORD(good.size() + 1), 0x7FFFFFFFu, 0xFFFFFFFFu}) {
+            std::vector<BYTE> bytes = good;
+            PutNumber(bytes, at, lie);
+            EXPECT_FALSE(icm::OpenMemory(bytes)) << at << ' ' << lie;
+        }
+}
+
+TEST(ProfileHostile, DamagedOnesTranslateOrAreRefused) {
+    int translated = 0;
+    for (const auto& [path, format] : {std::pair(test::profileFolder + "LStar-RGB.icc", BM_xRGBQUADS),
+                                       std::pair(test::otherPress, BM_KYMCQUADS)})
+        test::ForEachDamaged(test::ReadFile(path), 200, [&, format = format](std::vector<BYTE> bytes) {
+            const HPROFILE profile   = icm::OpenMemory(std::move(bytes));
+            DWORD          pixels[4] = {0, 0xFFFFFFFF, 0x12345678, 0xFF00FF00};
+            translated += icm::Bitmap(icm::Make(profile, icm::Srgb(), nullptr, LCS_GM_IMAGES, 0), pixels,
+                                      format, 4, 1, 0, pixels, BM_xRGBQUADS, 0);
+            icm::Bitmap(icm::Make(icm::Srgb(), profile, nullptr, LCS_GM_IMAGES, USE_RELATIVE_COLORIMETRIC),
+                        pixels, BM_xRGBQUADS, 4, 1, 0, pixels, format, 0);
+        });
+    EXPECT_GT(translated, 100);
+}
+
+} // namespace
