@@ -76,16 +76,23 @@ void Mix(const BYTE (&corners)[4][size], int right, int down, bool weighted, BYT
 
 template <int size, bool planar>
 void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int count, BYTE* out) {
+    int repeated = -1; // the column beside the picture that the last sample came from
     for (; count > 0; --count, out += size, walk.Advance(1)) {
         const int64_t x = WholeOf(walk.u), y = WholeOf(walk.v);
         const int     left = source.Column(x), right = source.Column(x + 1), top = source.Row(y),
                   bottom = source.Row(y + 1);
+        if (left == repeated && right == repeated) {
+            std::memcpy(out, out - size, size);
+            continue;
+        }
+        repeated = left == right && walk.dv == 0 ? left : -1;
+
         BYTE corners[4][size];
         source.Get(left, top, corners[0]);
         source.Get(right, top, corners[1]);
         source.Get(left, bottom, corners[2]);
         source.Get(right, bottom, corners[3]);
-        Mix(corners, WeightOf(walk.u), WeightOf(walk.v), source.weighted, out);
+        Mix(corners, left == right ? 0 : WeightOf(walk.u), WeightOf(walk.v), source.weighted, out);
     }
 }
 
@@ -119,11 +126,17 @@ void SampleSmooth(const Source<size, planar>& source, SampleWalk walk, int count
 
 #ifdef __x86_64__
     if constexpr ((size == 3 || size == 4) && !planar) {
-        const View& view = source.view;
+        const View& whole = source.view;
+        View        view{whole.layout, whole.width, whole.height, whole.bits, whole.pitch};
         if (count >= 8 && UseAvx2() && std::abs(view.pitch) * view.height <= INT32_MAX) {
             int first = 0, end = count;
             KeepInside(walk.u, walk.du, view.width - (size == 3 ? 2 : 1), first, end);
-            KeepInside(walk.v, walk.dv, view.height - 1, first, end);
+            if (const int y = WholeOf(walk.v); walk.dv == 0 && (y < 0 || y >= view.height - 1)) {
+                view.bits  = whole.Row(source.Row(y)); // above and below the picture all rows are alike
+                view.pitch = 0;
+            } else {
+                KeepInside(walk.v, walk.dv, view.height - 1, first, end);
+            }
             SampleAnywhere(source, walk, first, out);
             walk.Advance(first);
             const int done =

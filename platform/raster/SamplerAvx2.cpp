@@ -149,20 +149,98 @@ void SampleRun(const pixels::View& source, const SampleWalk& walk, int count, BY
     }
 }
 
+template <int size, bool weighted>
+void SampleRuns(const pixels::View& source, SampleWalk walk, int count, BYTE* out) {
+    for (int done = 0; done < count; done += Run::most, walk.Advance(Run::most))
+        SampleRun<size, weighted>(source, walk, count - done < Run::most ? count - done : Run::most,
+                                  out + done * size);
+}
+
+// ---- Upright pictures: two rows are mixed once, and each sample mixes two neighbours of the result ----
+
+constexpr int     mostAtOnce       = 256; // samples
+constexpr int64_t longestLevelStep = int64_t(2) << 32;
+
+__m128i Load(const void* bytes) { return _mm_loadu_si128(static_cast<const __m128i*>(bytes)); }
+
+// 256 times the mix of each two bytes, less 32768; sixteen at least. Answers whether every fourth is the
+// same.
+bool MixRows(const BYTE* upper, const BYTE* lower, int down, int bytes, int16_t* mixed) {
+    using Levels       = uint16_t __attribute__((vector_size(32)));
+    const auto alpha   = uint16_t(upper[3]);
+    Levels     differs = {};
+    const auto mix     = [&](int at) {
+        const auto   top    = Levels(_mm256_cvtepu8_epi16(Load(upper + at)));
+        const auto   bottom = Levels(_mm256_cvtepu8_epi16(Load(lower + at)));
+        const Levels sum    = ((top << 8) + (bottom - top) * uint16_t(down)) ^ 0x8000;
+        std::memcpy(mixed + at, &sum, sizeof sum);
+        differs |= (top ^ alpha) | (bottom ^ alpha);
+    };
+    for (int at = 0; at < bytes - 16; at += 16)
+        mix(at);
+    mix(bytes - 16);
+    return !(differs[3] | differs[7] | differs[11] | differs[15]);
+}
+
+// False: nothing is done, for the samples lie too close together, or alpha varies and must weigh.
+template <int size, bool weighted>
+bool SampleLevel(const pixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
+    const int from = int(walk.u >> 32), to = int((walk.u + walk.du * (count - 1)) >> 32);
+    const int left = from < to ? from : to, bytes = ((from < to ? to : from) - left) * size + 8;
+
+    const BYTE*         upper = source.bits + int(walk.v >> 32) * source.pitch + ptrdiff_t(left) * size;
+    alignas(32) int16_t mixed[(2 * mostAtOnce + 2) * size + 8];
+    if (bytes < 16 ||
+        (!MixRows(upper, upper + source.pitch, int(walk.v >> 24 & 255), bytes, mixed) && weighted))
+        return false;
+
+    using Fractions  = uint32_t __attribute__((vector_size(32)));
+    constexpr char s = 2 * size;
+    const __m128i  zip =
+        _mm_setr_epi8(0, 1, s, s + 1, 2, 3, s + 2, s + 3, 4, 5, s + 4, s + 5, 6, 7, s + 6, s + 7);
+    const uint64_t du        = walk.du;
+    uint64_t       u         = walk.u - (uint64_t(left) << 32);
+    Fractions      fractions = uint32_t(u) + Fractions{0, 1, 2, 3, 4, 5, 6, 7} * uint32_t(du);
+    for (int i = 0; i < count; i += 8, u += 8 * du, fractions += uint32_t(8 * du)) {
+        const Fractions right   = fractions >> 24;
+        const auto      weights = __m256i(right << 16 | (256 - right));
+        const auto      two     = [&](int sample, __m256i by) { // and the fourth after it
+            const __m256i pairs = _mm256_set_m128i(Load(mixed + ((u + (sample + 4) * du) >> 32) * size),
+                                                            Load(mixed + ((u + sample * du) >> 32) * size));
+            return __m256i((Ints(_mm256_madd_epi16(Shuffle(pairs, zip), by)) + 257 * 32768) >> 16);
+        };
+        const __m256i early = _mm256_packs_epi32(two(0, _mm256_shuffle_epi32(weights, 0x00)),
+                                                 two(1, _mm256_shuffle_epi32(weights, 0x55)));
+        const __m256i late  = _mm256_packs_epi32(two(2, _mm256_shuffle_epi32(weights, 0xAA)),
+                                                 two(3, _mm256_shuffle_epi32(weights, 0xFF)));
+        StoreEight<size>(out + i * size, _mm256_packus_epi16(early, late));
+    }
+    return true;
+}
+
+template <int size, bool weighted>
+void SampleEights(const pixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
+    const bool level = walk.dv == 0 && walk.du + longestLevelStep <= 2 * longestLevelStep;
+    if (!level || !SampleLevel<size, weighted>(source, walk, count, out))
+        SampleRuns<size, weighted>(source, walk, count, out);
+}
+
 } // namespace
 
 int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk walk, int count,
                      BYTE* out) {
     if (count < 8)
         return 0;
-    const auto sample = size == 3 ? SampleRun<3, false> : weighted ? SampleRun<4, true> : SampleRun<4, false>;
+    const auto sample = size == 3  ? SampleEights<3, false>
+                        : weighted ? SampleEights<4, true>
+                                   : SampleEights<4, false>;
     for (int done = 0; done < count;) {
         if (count - done < 8) { // the last eight overlap those before
             const int back = 8 - (count - done);
             walk.Advance(-back);
             done -= back;
         }
-        const int now = count - done < Run::most ? (count - done) & ~7 : Run::most;
+        const int now = count - done < mostAtOnce ? (count - done) & ~7 : mostAtOnce;
         sample(source, walk, now, out + size_t(done) * size);
         walk.Advance(now);
         done += now;

@@ -1,3 +1,4 @@
+#include "platform/base/Processor.h"
 #include "platform/common/Bands.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -96,6 +97,22 @@ TEST(Sampler, SmoothingAgreesWithPixmanToTheVeryEdges) {
                 ASSERT_NEAR(Channel(ours[i], channel), Channel(expected[i], channel), 1)
                     << int(layout) << ' ' << i;
     }
+}
+
+TEST(Sampler, HostileUprightStepsGiveTheSameBytesWithAndWithoutVectors) {
+    const View opaque          = Converted(Noise(Rgb24, 700, 3), Rgb32);
+    opaque.Row(1)[4 * 350 + 3] = 9;
+    for (const View& source : {Noise(Bgr24, 700, 3), Noise(Rgb32, 700, 3), opaque, Noise(Cmyk32, 700, 1)})
+        for (const double step : {0.0, 0.004, 0.37, 1.0, 1.03, 2.0, 2.01, -0.6, -2.0})
+            for (const int width : {8, 13, 600}) {
+                const SamplePlacement at{step < 0 ? 703.3 : 2 - step * 4.1, -0.9, step, 0, 0, 0.7};
+                AllowAvx2(false);
+                const View plain = Sampled(source, at, {.smooth = true}, Blank(source.layout, width, 7));
+                AllowAvx2(true);
+                const View fast = Sampled(source, at, {.smooth = true}, Blank(source.layout, width, 7));
+                ASSERT_TRUE(WordsOf(fast) == WordsOf(plain))
+                    << int(source.layout) << ' ' << step << ' ' << width;
+            }
 }
 
 TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
