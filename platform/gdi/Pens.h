@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/gdi/Shapes.h"
+
+// What a pen leaves along a shape
+
+namespace gdi {
+
+inline bool IsNull(const Pen& pen) { return (pen.style & PS_STYLE_MASK) == PS_NULL; }
+
+// Up to one and a half pixels wide: drawn pixel by pixel
+bool IsThin(const Pen&, const T2DLtGeneral& toDevice);
+
+// Lengths on and off, in pixels for a cosmetic pen and logical for a geometric one; none: solid
+std::vector<double> GetDashes(const Pen&);
+
+// The middle line in device pixels, cut into the dashes of a geometric pen
+Figures GetPenTrack(const State&, const T2DPolyDblCurve&);
+
+// Rings in device pixels that cover the line when filled by winding
+Figures GetPenOutline(const State&, const T2DPolyDblCurve&);
+
+} // namespace gdi

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/gdi/Shapes.h"
+
+namespace gdi {
+
+// Whole pixels, each in or out: what a shape covers without anti-aliasing. A pixel is in it once, however
+// often it was met, so drawing twice by exclusive-or undoes exactly.
+class PixelSet {
+public:
+    struct Run {
+        int y, left, right;
+    };
+
+    PixelSet() = default;
+    explicit PixelSet(std::vector<Run>); // in any order, overlapping or not
+
+    // The pixels of `within` whose centres lie inside
+    PixelSet(const Figures&, T2DFill, const CRect& within);
+    PixelSet(const Clip&, const T2DLtGeneral&, const CRect& within);
+
+    PixelSet operator&(const PixelSet&) const;
+    PixelSet operator-(const PixelSet&) const;
+
+    const std::vector<Run>& GetRuns() const { return runs; } // row by row, left to right
+    std::vector<CRect>      GetRects() const;                // equal runs of neighbouring rows joined
+
+private:
+    std::vector<Run> runs;
+};
+
+} // namespace gdi

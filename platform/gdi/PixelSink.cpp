@@ -1,0 +1,312 @@
+#include "platform/gdi/PixelSink.h"
+
+#include "platform/gdi/Pens.h"
+#include "platform/gdi/PlacedImage.h"
+#include "platform/gdi/RasterOperations.h"
+#include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <cmath>
+#include <numeric>
+
+using pixels::Colour32;
+using pixels::runLength;
+
+namespace gdi {
+
+namespace {
+
+// function(x, y, count) for pieces that fit the row buffers
+template <class Function>
+void ForEachPiece(const PixelSet& set, Function function) {
+    for (const PixelSet::Run& run : set.GetRuns())
+        for (int x = run.left; x < run.right; x += runLength)
+            function(x, run.y, std::min(runLength, run.right - x));
+}
+
+bool IsOnHatch(DWORD hatch, int x, int y) {
+    const bool level = y % 8 == 3, upright = x % 8 == 4, falling = (x - y) % 8 == 0,
+               rising  = (x + y) % 8 == 7;
+    const bool lines[] = {level, upright, falling, rising, level || upright, falling || rising};
+    return hatch >= std::size(lines) || lines[hatch];
+}
+
+// Changes runs of a view. Raster operations act on stored words, so that exclusive-or undoes in every layout.
+class Painter {
+public:
+    explicit Painter(const pixels::View& pixels)
+        : view(pixels), colourRows(pixels::GetColourRows<Colour32>(view.layout)),
+          storedRows(pixels::GetStoredRows(view.layout)) {}
+
+    void Fill(const PixelSet& set, const Brush& brush, COLORREF between, DWORD rop) {
+        ForEachPiece(set, [&](int x, int y, int count) {
+            LayPattern(brush, between, x, y, count);
+            Combine(x, y, count, rop);
+        });
+    }
+
+    // Colours with alpha over the target
+    void Blend(int x, int y, int count, Colour32* colours) {
+        Colour32 under[runLength];
+        colourRows.read(view, x, y, count, under);
+        for (int i = 0; i < count; ++i) {
+            const unsigned alpha = colours[i] >> 24;
+            const auto     mix   = [&](int k) {
+                return (pixels::Channel(colours[i], k) * alpha +
+                        pixels::Channel(under[i], k) * (255 - alpha) + 127) /
+                       255;
+            };
+            painted[i] = alpha != 0;
+            colours[i] = pixels::Pack<Colour32>(mix(0), mix(1), mix(2), 0);
+        }
+        ToStored(colours, count, source);
+        Combine(x, y, count, SRCCOPY);
+    }
+
+    void Copy(int x, int y, int count, const Colour32* colours, const State& state, DWORD rop) {
+        if (UsesPattern(rop))
+            LayPattern(*state.brush, state.backColour, x, y, count);
+        std::fill_n(painted, count, true);
+        ToStored(colours, count, source);
+        Combine(x, y, count, rop);
+    }
+
+private:
+    void ToStored(const Colour32* colours, int count, uint64_t* stored) const {
+        uint64_t     row[runLength];
+        BYTE         alpha[runLength];
+        pixels::View scratch = view;
+        std::fill_n(row, count, 0); // packed pixels are merged into what is there
+        scratch.bits  = reinterpret_cast<BYTE*>(row);
+        scratch.alpha = view.alpha ? alpha : nullptr;
+        colourRows.write(scratch, 0, 0, count, colours);
+        storedRows.read(scratch, 0, 0, count, stored);
+    }
+
+    uint64_t ToStored(COLORREF colour) const {
+        if (pixels::IsPalette(view.layout) && colour >> 24 == PALETTEINDEX(0) >> 24)
+            return colour & 0xFF;
+        uint64_t stored;
+        colour &= 0xFFFFFF;
+        ToStored(&colour, 1, &stored);
+        return stored;
+    }
+
+    // Patterns start at the device's origin.
+    void LayPattern(const Brush& brush, COLORREF between, int x, int y, int count) {
+        std::fill_n(painted, count, true);
+        if (const pixels::View tile = brush.pattern ? brush.pattern->GetView() : pixels::View();
+            !tile.IsEmpty()) {
+            int      xs[runLength], ys[runLength];
+            Colour32 colours[runLength];
+            for (int i = 0; i < count; ++i) {
+                xs[i] = (x + i) % tile.width;
+                ys[i] = y % tile.height;
+            }
+            pixels::GatherAsSeen(tile, xs, ys, count, colours);
+            return ToStored(colours, count, pattern);
+        }
+        std::fill_n(pattern, count, ToStored(brush.colour));
+        if (brush.style != BS_HATCHED)
+            return;
+        const uint64_t back = ToStored(between);
+        for (int i = 0; i < count; ++i)
+            if (!IsOnHatch(brush.hatch, x + i, y)) {
+                pattern[i] = back;
+                painted[i] = between != CLR_NONE;
+            }
+    }
+
+    void Combine(int x, int y, int count, DWORD rop) {
+        const auto apply = [&](auto operation) {
+            uint64_t target[runLength];
+            storedRows.read(view, x, y, count, target);
+            for (int i = 0; i < count; ++i)
+                if (painted[i])
+                    target[i] = (operation(i, target[i]) & colourBits) | (target[i] & storedRows.alpha);
+            storedRows.write(view, x, y, count, target);
+        };
+        if (rop >> 16 == PATCOPY >> 16)
+            apply([&](int i, uint64_t) { return pattern[i]; });
+        else if (rop >> 16 == SRCCOPY >> 16)
+            apply([&](int i, uint64_t) { return source[i]; });
+        else
+            apply([&](int i, uint64_t target) {
+                return Rop3(rop, UsesPattern(rop) ? pattern[i] : 0, UsesSource(rop) ? source[i] : 0, target);
+            });
+    }
+
+    const pixels::WritableView          view;
+    const pixels::ColourRows<Colour32>& colourRows;
+    const pixels::StoredRows&           storedRows;
+    const uint64_t                      colourBits = ~storedRows.alpha &
+                                ~uint64_t(0) >> (64 - pixels::Describe(view.layout).bitsPerPixel);
+
+    uint64_t pattern[runLength], source[runLength];
+    bool     painted[runLength];
+};
+
+// put(x, y, step) for the pixels of a line that lie within, the last one left out. Each is found by formula,
+// so that pieces equal the whole. Answers the number of steps.
+template <class Put>
+int64_t ForLinePixels(CPoint from, CPoint to, const CRect& within, Put put) {
+    const int64_t dx = int64_t(to.x) - from.x, dy = int64_t(to.y) - from.y;
+    const int64_t steps = std::max(std::abs(dx), std::abs(dy));
+    const bool    level = std::abs(dx) >= std::abs(dy), onward = (level ? dx : dy) > 0;
+    const int64_t start = level ? from.x : from.y;
+    const int64_t low   = (level ? within.left : within.top) - start,
+                  high  = (level ? within.right : within.bottom) - start;
+
+    // floor(distance * step / steps + 0.5)
+    const auto share = [steps](int64_t distance, int64_t step) {
+        const __int128 twice = __int128(2 * step) * distance + steps;
+        return int64_t(twice >= 0 ? twice / (2 * steps) : -((2 * steps - 1 - twice) / (2 * steps)));
+    };
+    const int64_t end = std::min(steps, onward ? high : 1 - low);
+    for (int64_t step = std::max<int64_t>(0, onward ? low : 1 - high); step < end; ++step)
+        if (const CPoint at(int(from.x + share(dx, step)), int(from.y + share(dy, step)));
+            within.PtInRect(at))
+            put(at.x, at.y, step);
+    return steps;
+}
+
+struct PenPixels {
+    PixelSet dashes, gaps;
+};
+
+PenPixels GetThinPenPixels(const State& state, const T2DPolyDblCurve& shape, const CRect& within) {
+    std::vector<double> ends =
+        state.pen->style & PS_GEOMETRIC ? std::vector<double>() : GetDashes(*state.pen);
+    if (const std::vector<double> once = ends;
+        once.size() % 2) // an odd list swaps on and off each time round
+        ends.insert(ends.end(), once.begin(), once.end());
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    const auto isOn = [&](int64_t step) {
+        return ends.empty() || ends.back() == 0 ||
+               (std::ranges::upper_bound(ends, std::fmod(double(step), ends.back())) - ends.begin()) % 2 == 0;
+    };
+
+    std::vector<PixelSet::Run> on, off;
+    for (const Figure& figure : GetPenTrack(state, shape)) {
+        int64_t done = 0;
+        for (size_t i = 1; i < figure.points.size(); ++i)
+            done += ForLinePixels(figure.points[i - 1].Round(), figure.points[i].Round(), within,
+                                  [&](int x, int y, int64_t step) {
+                                      (isOn(done + step) ? on : off).push_back({y, x, x + 1});
+                                  });
+    }
+    const PixelSet dashes(std::move(on));
+    return {dashes, PixelSet(std::move(off)) - dashes};
+}
+
+HBITMAP MakeCopy(const pixels::PixelStore& store) {
+    const HBITMAP copy =
+        pixels::PixelStore::Make(store.width, store.height, store.layout, false, store.palette);
+    if (copy) {
+        Kernel::CopyPixels(*copy, store);
+        copy->alphaCounts = store.alphaCounts;
+    }
+    return copy;
+}
+
+} // namespace
+
+PixelSet PixelSink::Clipped(const State& state, PixelSet set) {
+    if (!state.clip)
+        return set;
+    if (state.clip != knownClip) {
+        clipPixels = PixelSet(state.clip, {}, GetBounds());
+        knownClip  = state.clip;
+    }
+    return set & clipPixels;
+}
+
+bool PixelSink::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) {
+    const pixels::View view = store->GetView();
+    if (view.IsEmpty())
+        return false;
+    const T2DLtGeneral toDevice = state.ToDevice();
+    const COLORREF     between  = state.backMode == OPAQUE ? state.backColour : CLR_NONE;
+    const DWORD        rop      = ToRop3(state.rop2);
+
+    PenPixels pen;
+    if (stroke && !IsNull(*state.pen)) {
+        if (IsThin(*state.pen, toDevice))
+            pen = GetThinPenPixels(state, shape, GetBounds());
+        else
+            pen.dashes = PixelSet(GetPenOutline(state, shape), T2DFill::Winding, GetBounds());
+        if (between == CLR_NONE)
+            pen.gaps = {};
+    }
+
+    Painter painter(view);
+    if (fill && state.brush->style != BS_NULL) {
+        const PixelSet inside(Flatten(shape, toDevice, 0.1), state.fillMode, GetBounds());
+        painter.Fill(Clipped(state, inside - pen.dashes - pen.gaps), *state.brush, between, rop);
+    }
+    painter.Fill(Clipped(state, std::move(pen.gaps)), {.colour = between}, between, rop);
+    painter.Fill(Clipped(state, std::move(pen.dashes)), {.colour = state.pen->colour}, between, rop);
+    return true;
+}
+
+bool PixelSink::Text(const State& state, const TextRun& run) {
+    const pixels::View view = store->GetView();
+    if (view.IsEmpty())
+        return false;
+    constexpr BYTE hardEdges = 3; // of a font's qualities
+    glyphs.Reset(GetBounds());
+    glyphs.SetAntialias(state.font->lfQuality != hardEdges);
+    glyphs.Add(run.GetOutline(state), state.ToDevice());
+
+    Painter painter(view);
+    glyphs.Sweep([&](int, std::span<const CoverSpan> spans) {
+        for (const CoverSpan& span : spans)
+            ForEachPiece(
+                Clipped(state, PixelSet(std::vector{PixelSet::Run{span.y, span.x, span.x + span.length}})),
+                [&](int x, int y, int count) {
+                    Colour32 colours[runLength];
+                    for (int i = 0; i < count; ++i)
+                        colours[i] = (state.textColour & 0xFFFFFF) |
+                                     Colour32(span.covers ? span.covers[x - span.x + i] : span.cover) << 24;
+                    painter.Blend(x, y, count, colours);
+                });
+    });
+    return true;
+}
+
+bool PixelSink::Picture(const State& state, const Image& given) {
+    Image image = given;
+    if (image.bitmap && image.bitmap->bits == store->bits) // scrolling: it would read what it has written
+        image.bitmap = MakeCopy(*image.bitmap);
+    const pixels::View view = store->GetView();
+    if (view.IsEmpty() || !image.bitmap)
+        return false;
+    const PlacedImage placed(image, state.ToDevice());
+    if (placed.source.IsRectEmpty())
+        return true;
+    const PixelSet covered = Clipped(state, PixelSet(placed.GetOutline(), T2DFill::Winding, GetBounds()));
+
+    const CPoint shift = placed.toDevice.ApplyTo(CPoint());
+    if (image.copiesAlpha && image.rop == SRCCOPY && placed.view.layout == view.layout &&
+        placed.toDevice == T2DLtTranslate(shift.x, shift.y)) {
+        for (const CRect& to : covered.GetRects()) {
+            const CRect from(to.TopLeft() - CSize(shift.x, shift.y), to.Size());
+            Kernel::CopyPixels(view, image.bitmap->GetView(), &from, &to);
+        }
+        return true;
+    }
+
+    const bool blended = placed.view.HasTransparency() || image.opacity != 255;
+    Painter    painter(view);
+    ForEachPiece(covered, [&](int x, int y, int count) {
+        Colour32 colours[runLength];
+        placed.Read(x, y, count, colours);
+        if (blended)
+            painter.Blend(x, y, count, colours);
+        else
+            painter.Copy(x, y, count, colours, state, image.rop);
+    });
+    return true;
+}
+
+} // namespace gdi

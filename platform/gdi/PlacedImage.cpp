@@ -1,0 +1,33 @@
+#include "platform/gdi/PlacedImage.h"
+
+#include <algorithm>
+
+namespace gdi {
+
+PlacedImage::PlacedImage(const Image& image, const T2DLtGeneral& logicalToDevice)
+    : toDevice(T2DLtGeneral(image.target, image.source) + logicalToDevice), toSource(toDevice.GetInverse()),
+      opacity(image.opacity) {
+    if (!image.bitmap || !toDevice.HasInverse())
+        return;
+    view             = image.bitmap->GetView();
+    view.alphaCounts = view.alphaCounts && image.alpha;
+    CRect wanted     = image.source;
+    wanted.NormalizeRect();
+    if (!view.IsEmpty())
+        source.IntersectRect(wanted, CRect(0, 0, view.width, view.height));
+}
+
+void PlacedImage::Read(int x, int y, int count, pixels::Colour32* colours) const {
+    int xs[pixels::runLength], ys[pixels::runLength];
+    for (int i = 0; i < count; ++i) {
+        const T2DDblPoint at = toSource.ApplyTo(T2DDblPoint(x + i + 0.5, y + 0.5));
+        xs[i]                = std::clamp(ToInt(at.x), source.left, source.right - 1);
+        ys[i]                = std::clamp(ToInt(at.y), source.top, source.bottom - 1);
+    }
+    pixels::GatherAsSeen(view, xs, ys, count, colours);
+    if (opacity != 255)
+        for (int i = 0; i < count; ++i)
+            colours[i] = (colours[i] & 0xFFFFFF) | ((colours[i] >> 24) * opacity + 127) / 255 << 24;
+}
+
+} // namespace gdi

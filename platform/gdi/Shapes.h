@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/gdi/Sink.h"
+
+// The shapes that drawing calls and metafile records name, and what sinks make of them
+
+namespace gdi {
+
+T2DDblCurve     MakeFigure(std::span<const CPoint>, bool closed);
+T2DPolyDblCurve MakeShape(T2DDblCurve);
+T2DPolyDblCurve MakeBox(const T2DDblRect&);
+T2DPolyDblCurve MakeRoundBox(const CRect&, CSize corner); // corners as large as the box: an ellipse
+
+// Figures by PT_ kinds; the first one starts at the position. False: the kinds make no sense.
+bool MakeFigures(std::span<const CPoint>, std::span<const BYTE> kinds, CPoint position, T2DPolyDblCurve* out);
+
+enum class ArcKind { Open, Pie, Chord };
+
+// From the ray through `start` to the ray through `end`, the way the state turns
+T2DPolyDblCurve MakeArc(const State&, const CRect&, CPoint start, CPoint end, ArcKind);
+
+struct Figure {
+    T2DArrayDblPoint points; // a closed one ends where it began
+    bool             closed = false;
+};
+
+using Figures = std::vector<Figure>;
+
+// Mapped, flattened within the tolerance, and held within 2^30 of the origin
+Figures         Flatten(const T2DPolyDblCurve&, const T2DLtGeneral&, double tolerance);
+T2DPolyDblCurve ToCurves(const Figures&);
+
+// Clips
+
+Clip CombineClip(const Clip&, Region, int mode);
+Clip MoveClip(const Clip&, T2DDblSize);
+bool GetBox(const Region&, T2DDblRect&); // around it; true: the region is that box
+
+} // namespace gdi
