@@ -18,6 +18,8 @@ PlacedImage::PlacedImage(const Image& image, const T2DLtGeneral& logicalToDevice
 }
 
 void PlacedImage::Read(int x, int y, int count, pixels::Colour32* colours) const {
+    if (count <= 0)
+        return;
     int xs[pixels::runLength], ys[pixels::runLength];
     for (int i = 0; i < count; ++i) {
         const T2DDblPoint at = toSource.ApplyTo(T2DDblPoint(x + i + 0.5, y + 0.5));
