@@ -184,8 +184,9 @@ Kernel::CPtr<CBitmap> CBaseBitmapDevice::CreateFillMap(const CFill& fill, const 
     if (IsCMYK())
         drawing.colourTransform = nullptr; // it applies when the map becomes inks
 
-    auto map = Kernel::MakePtr<CMemoryBitmap>(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr);
-    map->Clear(0);
+    const auto map = Kernel::MakePtr<CMemoryBitmap>();
+    if (!map->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr))
+        throw std::bad_alloc();
     return fill.Draw_LPF(map.get(), drawing) ? map : nullptr;
 }
 

@@ -60,7 +60,7 @@ public:
     Kernel::CPtr<CLtBitmap>   DetachLtBitmap(); // which the render context keeps as well
     Kernel::CPtr<CCMYKBitmap> DetachCMYKBitmap();
 
-    virtual void   Clear(DWORD colour); // the bytes of a pixel, the first one lowest
+    virtual void   Clear(DWORD colour); // red or cyan lowest; for RGB, alpha highest
     virtual CPoint GetOffset() const { return {}; }
     bool           SetColourOrder(RC_ColourOrder); // another order gives a blank bitmap
     void           SaveBitmap(const CString& path) const;

@@ -1,0 +1,590 @@
+#include "platform/gdi/DeviceContext.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/MemoryBitmap.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
+#include "src/devices/BitmapDevice.h"
+#include "src/devices/BitmapDeviceBlender.h"
+#include "src/fills/FillLinear.h"
+#include "src/fills/Transparency.h"
+#include "src/lines/LineStyleSolid.h"
+#include "src/render/AlphaBitmapRC.h"
+#include "src/render/AlphaDeviceSession.h"
+#include "tests/devices/Canvas.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+using namespace TovixGDI;
+using test::Canvas;
+using test::ColourAt;
+using test::Paint;
+
+namespace {
+
+// Colours as they are given; pixels read 0xRRGGBB.
+constexpr COLORREF black = 0, red = 0x0000FF, blue = 0xFF0000;
+constexpr DWORD    white = 0xFFFFFF, isRed = 0xFF0000, isBlue = 0x0000FF;
+
+const CRect  everything(0, 0, 40, 40);
+const CFill* opaque = nullptr;
+
+CFillSolid InMode(COLORREF colour, Fill::BlendMode mode) {
+    CFillSolid fill(colour);
+    fill.SetBlendMode(mode);
+    return fill;
+}
+
+void PushClipRect(CRenderContext& context, const CRect& rect, int feather = 0) {
+    const T2DArrayPoint  corners(rect, true);
+    const ClipParameters parameters(nullptr, feather, ALTERNATE);
+    context.PushClipArea(&corners, nullptr, &parameters);
+}
+
+// Its left half is red, its right half blue.
+Kernel::CPtr<CLtBitmap> MakePicture() {
+    const auto  picture = Kernel::MakePtr<CLtBitmap>(CSize(20, 20), 32);
+    const CRect left(0, 0, 10, 20);
+    picture->Clear(0xFF000000 | blue);
+    picture->Clear(0xFF000000 | red, &left);
+    return picture;
+}
+
+int CountPainted(const CBitmapRC& context) {
+    const pixels::View view    = *context.GetBitmap();
+    int                painted = 0;
+    for (int i = 0; i < view.width * view.height; ++i)
+        painted += (test::PixelAt(view, i % view.width, i / view.width) & white) != white;
+    return painted;
+}
+
+// ---- The bitmap
+
+TEST(BitmapRC, TheLogicalRectangleLiesInsideTheBorder) {
+    CBitmapRC context;
+    ASSERT_TRUE(context.Create(CSize(100, 50), CBitmapRC::Depth32, CRect(0, 0, 1000, 1000), nullptr, 2));
+    EXPECT_FALSE(context.Create(CSize(0, 10), CBitmapRC::Depth32));
+    EXPECT_EQ(context.GetBitmap()->Size(), CSize(104, 54));
+    Paint(context, CRect(0, 0, 1000, 1000), red);
+    EXPECT_EQ(CountPainted(context), 100 * 50);
+    EXPECT_EQ(ColourAt(context, 2, 2), isRed);
+    EXPECT_DOUBLE_EQ(context.GetDeviceCurveFlatness(), std::sqrt(10. * 20) / 4);
+}
+
+TEST(BitmapRC, AnAttachedBitmapKeepsItsLayout) {
+    using Kernel::ColourOrder::Type;
+    const struct {
+        int               depth;
+        Type              order;
+        std::vector<BYTE> pixel;
+    } cases[] = {{32, Type::Bgr, {0, 0, 255, 255}},
+                 {32, Type::Rgb, {255, 0, 0, 255}},
+                 {24, Type::Bgr, {0, 0, 255}},
+                 {32, Type::Cmyk, {1, 2, 3, 4}},
+                 {40, Type::Cmyk, {1, 2, 3, 4, 255}}};
+    for (const auto& c : cases) {
+        const auto bitmap = Kernel::MakePtr<CMemoryBitmap>();
+        ASSERT_TRUE(bitmap->Create(40, 40, c.depth, c.order));
+        CBitmapRC context;
+        context.AttachBitmap(bitmap.get());
+        EXPECT_EQ(context.IsCMYK(), c.order == Type::Cmyk);
+
+        const CCMYKColour inks(MakeKymc(1, 2, 3, 4));
+        const CRGBColour  light(red);
+        Paint(context, CRect(5, 6, 9, 9), context.IsCMYK() ? static_cast<const CColour*>(&inks) : &light);
+        const BYTE* const pixel = bitmap->GetBits(CPoint(5, 6));
+        EXPECT_EQ(std::vector(pixel, pixel + c.depth / 8), c.pixel);
+        EXPECT_EQ(std::vector(pixel - c.depth / 8, pixel), std::vector<BYTE>(c.depth / 8));
+    }
+}
+
+TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
+    Canvas canvas;
+    Paint(canvas, CRect(10, 10, 20, 20), red);
+    const CRect part(10, 10, 30, 15);
+    const auto  copy = canvas.GetBitmap(nullptr, &part);
+    EXPECT_EQ(copy->Size(), CSize(20, 5));
+    EXPECT_EQ(test::PixelAt(*copy, 9, 0) & white, isRed);
+    EXPECT_EQ(test::PixelAt(*copy, 10, 0) & white, white);
+
+    const auto own = canvas.GetBitmap();
+    EXPECT_EQ(canvas.DetachBitmap(), own);
+    EXPECT_FALSE(canvas.GetBitmap());
+
+    Canvas other;
+    ASSERT_TRUE(other.SetColourOrder(RC_ColourOrder::Cmyk));
+    EXPECT_TRUE(other.GetCMYKBitmap());
+    EXPECT_FALSE(other.IsDeviceDCAttached());
+}
+
+// ---- Shapes
+
+TEST(BitmapRC, ThePenComesFirstIfItsStyleSaysSo) {
+    for (const bool first : {false, true}) {
+        Canvas          canvas;
+        CLineStyleSolid style(6);
+        style.SetDrawnBeforeFill(first);
+        const CFillSolid  ink(blue);
+        const CPenSession pen(&canvas, &ink, &style);
+        Paint(canvas, CRect(10, 10, 30, 30), red);
+        EXPECT_EQ(canvas.At(11, 20), first ? isRed : isBlue);
+        EXPECT_EQ(canvas.At(7, 7), isBlue);
+        EXPECT_FALSE(canvas.GetDevice()->GetFill());
+    }
+}
+
+TEST(BitmapRC, OpenCurvesAreFilledOnRequestAndStayOpen) {
+    T2DCurve corner;
+    corner.StartCurve({5, 5});
+    corner.AddLine({35, 5});
+    corner.AddLine({35, 35});
+    for (const bool fill : {false, true}) {
+        Canvas              canvas;
+        const CPenSession   pen(&canvas, blue, 4.0);
+        const CBrushSession brush(&canvas, red);
+        canvas.SetFillUnclosedCurves(fill);
+        canvas.Curve(corner);
+        EXPECT_EQ(canvas.At(20, 5), isBlue);
+        EXPECT_EQ(canvas.At(21, 20), fill ? isRed : white);
+    }
+}
+
+TEST(BitmapRC, PaintAndItsOpacities) {
+    const CFillSolid        ink(black), translucentInk(black, {}, 128);
+    const CTransparencyFlat half(128);
+    CTransparencyLinear     fade;
+    fade.SetControls(T2DDblPoint(0, 0), T2DDblPoint(40, 0));
+    const CFillSolid difference = InMode(0x646464, Fill::Difference);
+
+    const struct {
+        const char*  what;
+        const CFill *fill, *transparency;
+        DWORD        flags;
+        int          level;
+    } cases[] = {{"flat", &ink, &half, 0, 127},
+                 {"alpha of the colour", &translucentInk, opaque, 0, 127},
+                 {"both", &translucentInk, &half, 0, 191},
+                 {"map", &ink, &fade, 0, 65},
+                 {"mode", &difference, opaque, 0, 155},
+                 {"modes ignored", &difference, opaque, RC_Flags::IgnoreBlendModes, 100}};
+    for (const auto& c : cases) {
+        Canvas canvas;
+        canvas.SetRCFlags(c.flags);
+        Paint(canvas, everything, c.fill, c.transparency);
+        EXPECT_NEAR(canvas.At(10, 10) & 255, c.level, 3) << c.what;
+    }
+}
+
+TEST(BitmapRC, Paper) {
+    const CTransparencyFlat low(64);
+    for (const int flag : {1, 0}) {
+        Canvas canvas;
+        Paint(canvas, everything, blue);
+        canvas.PushPaperTexture(&low, flag);
+        Paint(canvas, CRect(10, 10, 20, 20), red);
+        // An opaque paper shows its white. A transparent one takes its shade, here 0, as its opacity.
+        EXPECT_EQ(canvas.At(10, 10), flag ? 0xFFBFBFu : isBlue);
+        EXPECT_EQ(canvas.At(9, 10), isBlue);
+    }
+}
+
+TEST(Intensity, CoverageAddsUpToTheAreaAndFollowsQualityAndGamma) {
+    const T2DDblPoint triangle[] = {{1.25, 2.5}, {30.5, 7.75}, {12, 33.1}};
+    const int         count      = 3;
+    const double      area       = ((30.5 - 1.25) * (33.1 - 2.5) - (12 - 1.25) * (7.75 - 2.5)) / 2;
+
+    const auto covered = [&](TagDrawQuality quality, double gamma) {
+        CMemoryBitmap mask;
+        mask.Create(40, 40, 8, Kernel::ColourOrder::Bgr);
+        CIntensityGenerator generator;
+        generator.SetGamma(gamma);
+        generator.IPolyDblPolygon(mask, triangle, &count, 1, {}, quality);
+        return std::accumulate(mask.GetBits(), mask.GetBits() + 1600, 0.) / 255;
+    };
+    EXPECT_NEAR(covered(TagDrawQuality::Normal, 1), area, 1);
+    EXPECT_LT(covered(TagDrawQuality::Normal, 2), area - 10);
+    EXPECT_LT(covered(TagDrawQuality::Aliased, 1), area - 40);
+    EXPECT_GT(covered(TagDrawQuality::Aliased, 0.1), area + 25);
+}
+
+// ---- Clips
+
+TEST(BitmapRC, AllKindsOfClipNarrowEachOther) {
+    Canvas             canvas;
+    const CClipSession frame(&canvas, CRect(2, 0, 40, 40));
+    canvas.AddDeviceClipRegion(CRect(0, 0, 40, 5));
+    canvas.AddDeviceClipRegion(CRect(0, 10, 40, 40));
+    PushClipRect(canvas, CRect(0, 0, 20, 40));
+    PushClipRect(canvas, CRect(0, 0, 40, 15));
+    Paint(canvas, everything, red);
+    EXPECT_EQ(CountPainted(canvas), 18 * 10);
+
+    PushClipRect(canvas, CRect(30, 30, 40, 40));
+    Paint(canvas, everything, blue);
+    EXPECT_EQ(CountPainted(canvas), 18 * 10) << "areas with nothing in common";
+
+    canvas.PopClipArea();
+    canvas.PopClipArea();
+    Paint(canvas, everything, blue);
+    EXPECT_EQ(CountPainted(canvas), 18 * 35);
+}
+
+TEST(BitmapRC, AClipKeepsItsOwnFillRule) {
+    T2DPolyPolygon frame(everything);
+    frame += T2DPolyPolygon(CRect(10, 10, 30, 30));
+    for (const int rule : {ALTERNATE, WINDING}) {
+        Canvas               canvas;
+        const ClipParameters parameters(nullptr, 0, rule);
+        canvas.PushClipArea(&frame.points, &frame.counts, &parameters);
+        canvas.SetPolyFillMode(rule == WINDING ? ALTERNATE : WINDING);
+        Paint(canvas, everything, red);
+        EXPECT_EQ(canvas.At(20, 20), rule == WINDING ? isRed : white);
+    }
+}
+
+TEST(BitmapRC, AFeatheredClipFadesOutTowardsItsOutline) {
+    Canvas canvas(100);
+    canvas.SetViewTransform(T2DLtScale(-0.5, 0.5) + T2DLtTranslate(100, 0));
+    PushClipRect(canvas, CRect(20, 20, 180, 180), 32);
+    Paint(canvas, CRect(0, 0, 200, 200), black);
+    test::ShowOpaque(*canvas.GetBitmap(), "feathered-clip");
+
+    EXPECT_EQ(canvas.At(8, 50), white);
+    EXPECT_NEAR(canvas.At(18, 50) & 255, 120, 25);
+    EXPECT_EQ(canvas.At(28, 50), 0u);
+    for (int x = 1; x < 50; ++x)
+        EXPECT_LE(canvas.At(x, 50), canvas.At(x - 1, 50));
+}
+
+TEST(BitmapRC, ClipAreasHoldForMarks) {
+    Canvas canvas;
+    PushClipRect(canvas, CRect(0, 0, 10, 40));
+    canvas.DeviceLine(0, 5, 40, 5);
+    EXPECT_EQ(CountPainted(canvas), 10);
+    canvas.PopClipArea();
+    canvas.DeviceLine(0, 5, 40, 5);
+    EXPECT_EQ(CountPainted(canvas), 40);
+}
+
+// ---- Erasing
+
+TEST(BitmapRC, ErasingRevealsTheBackgroundAsFarAsItReaches) {
+    const CFillSolid eraser = InMode(black, Fill::Erase);
+    Canvas           canvas;
+    Paint(canvas, CRect(0, 0, 15, 40), red);
+    Paint(canvas, everything, &eraser, opaque);
+    EXPECT_EQ(CountPainted(canvas), 15 * 40) << "without a background";
+
+    canvas.PushBlendBackground(CRect(10, 10, 20, 20));
+    Paint(canvas, everything, blue);
+    Paint(canvas, everything, &eraser, opaque);
+    canvas.PopBlendBackground(false);
+    EXPECT_EQ(canvas.At(14, 10), isRed);
+    EXPECT_EQ(canvas.At(15, 19), white);
+    EXPECT_EQ(canvas.At(20, 19), isBlue);
+}
+
+// ---- Pictures
+
+TEST(BitmapRC, BothRoadsPlaceAPictureAlike) {
+    for (const bool fast : {false, true}) {
+        Canvas canvas;
+        canvas.SetAllowFastBitmapBlend(fast);
+        canvas.AddDeviceClipRegion(CRect(0, 25, 40, 30));
+        const auto picture = MakePicture();
+        EXPECT_EQ(canvas.CanPerformFastBitmapBlend(picture.get()), fast);
+        canvas.DrawBitmap(picture.get(), CRect(-10, -5, 30, 35));
+        EXPECT_EQ(canvas.At(9, 27), isRed);
+        EXPECT_EQ(canvas.At(10, 27), isBlue);
+        EXPECT_EQ(CountPainted(canvas), 30 * 5);
+
+        const CTransparencyFlat half(128);
+        const CBrushSession     brush(&canvas, CFill::GetNull(), &half);
+        const CLtBitmap         uncounted(*picture);
+        canvas.DrawBitmap(&uncounted, CRect(60, 0, 20, 40)); // mirrored
+        EXPECT_NEAR(canvas.At(35, 27) >> 16, 127, 2);
+        EXPECT_NEAR(canvas.At(35, 27) & 255, 255, 1);
+    }
+}
+
+TEST(BitmapRC, AMaskServesOnePictureAndStaysWithItUnderAClip) {
+    Canvas canvas;
+    canvas.SetAllowFastBitmapBlend(true);
+    const auto mask = Kernel::MakePtr<CMemoryBitmap>();
+    mask->Create(20, 20, 8, Kernel::ColourOrder::Bgr);
+    *mask->GetBits(CPoint(12, 7)) = 255;
+
+    canvas.DrawBitmapWithMask(MakePicture().get(), CRect(-5, -5, 15, 15), mask);
+    EXPECT_EQ(CountPainted(canvas), 1);
+    EXPECT_EQ(canvas.At(7, 2), isBlue);
+
+    canvas.DrawBitmapWithMask(MakePicture().get(), CRect(100, 100, 120, 120), mask);
+    Paint(canvas, everything, red);
+    EXPECT_EQ(CountPainted(canvas), 1600);
+}
+
+TEST(BitmapRC, APictureInAPath) {
+    Canvas canvas;
+    canvas.DrawBitmap(*MakePicture(), CRect(0, 0, 20, 20), T2DArrayPoint(CRect(5, 5, 35, 35), true), nullptr);
+    EXPECT_EQ(CountPainted(canvas), 15 * 15);
+    EXPECT_EQ(canvas.At(10, 5), isBlue);
+    EXPECT_EQ(canvas.GetDeviceClipRect(), everything);
+}
+
+TEST(BitmapRC, ABrushRecoloursPictures) {
+    const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(4, 4), 32);
+    picture->Clear(0xFF404040);
+    for (const auto order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
+        CBitmapRC context(order);
+        context.Create(CSize(40, 40), CBitmapRC::Depth32);
+        context.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+        const CBrushSession brush(&context, red);
+        context.DrawBitmap(picture.get(), CRect(5, 5, 25, 25));
+        const DWORD pixel = test::PixelAt(*context.GetBitmap(), 10, 10);
+        EXPECT_EQ(pixel, context.IsCMYK() ? CColour::BGRtoCMYK(0xFF4040) : 0xFFFF4040);
+    }
+}
+
+TEST(BitmapDevice, PixelsKeepTheirPlaceUnderAClipAndStayTheCallers) {
+    Canvas           canvas;
+    CDevice&         device = *canvas.GetDevice();
+    CMemoryBitmap    covers;
+    const CFillSolid ink(black);
+    covers.Create(20, 20, 8, Kernel::ColourOrder::Bgr);
+    *covers.GetBits(CPoint(12, 7)) = *covers.GetBits(CPoint(19, 19)) = 255;
+    PushClipRect(canvas, CRect(0, 0, 10, 10));
+
+    device.SetFill(&ink);
+    EXPECT_TRUE(device.BlendBitmapAsPoly(&covers, CRect(-5, -5, 15, 15), Texture::Nearest));
+    EXPECT_EQ(canvas.At(7, 2), 0u);
+    EXPECT_EQ(CountPainted(canvas), 1);
+    EXPECT_EQ(*covers.GetBits(CPoint(19, 19)), 255);
+
+    EXPECT_TRUE(device.BlendBitmapAsPoly(MakePicture().get(), CRect(-5, -15, 500, 500), Texture::Nearest));
+    EXPECT_EQ(canvas.At(4, 4), isRed);
+    EXPECT_EQ(canvas.At(5, 4), isBlue);
+    EXPECT_EQ(CountPainted(canvas), 10 * 5);
+}
+
+// ---- Text at the scale of the device
+
+TEST(BitmapRC, TextLooksAlikeStraightAndThroughCovers) {
+    Canvas direct(80), covered(80);
+    PushClipRect(covered, CRect(0, 0, 80, 80));
+    for (Canvas* canvas : {&direct, &covered}) {
+        const CBrushSession brush(canvas, red);
+        const CFontSession  font(canvas, u"DejaVu Sans", -24);
+        ASSERT_FALSE(canvas->NeedVectorText(u"Tovix", nullptr));
+        canvas->TextOutW(CPoint(5, 40), u"Tovix", TextAlign::Baseline);
+    }
+    test::ShowOpaque(*covered.GetBitmap(), "device-text");
+    EXPECT_GT(CountPainted(direct), 200);
+    for (int i = 0; i < 80 * 80; ++i)
+        ASSERT_NEAR(direct.At(i % 80, i / 80) & 255, covered.At(i % 80, i / 80) & 255, 1);
+}
+
+TEST(BitmapDevice, TinyTextBecomesABlockForEachWord) {
+    Canvas             canvas;
+    const CFontSession font(&canvas, u"DejaVu Sans", -3);
+    const CFillSolid   ink(black);
+    const CDWordArray  advances(5, 4);
+    auto&              device = dynamic_cast<CBitmapDevice&>(*canvas.GetDevice());
+    device.SetFill(&ink);
+    EXPECT_TRUE(device.ProcessTextOut({2, 8}, u"ab cd", nullptr, &advances, CRect(2, 5, 22, 9), true));
+    EXPECT_EQ(canvas.At(5, 6), 0xBFBFBFu);
+    EXPECT_EQ(canvas.At(12, 6), white);
+    EXPECT_EQ(canvas.At(17, 6), 0xBFBFBFu);
+}
+
+// ---- With an alpha plane
+
+int AlphaAt(const CAlphaBitmapRC& context, int x, int y) {
+    return context.GetAlphaBitmap()->GetView().Row(y)[x];
+}
+
+TEST(AlphaBitmapRC, FlattenedItLooksAsIfDrawnOnWhite) {
+    for (const auto order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
+        CAlphaBitmapRC isolated(CSize(40, 40), everything, order);
+        CBitmapRC      direct(order);
+        direct.Create(CSize(40, 40), CBitmapRC::Depth32);
+        for (CBitmapRC* context : {&direct, static_cast<CBitmapRC*>(&isolated)}) {
+            const CBrushSession brush(context, RGB(200, 30, 90), BYTE(100));
+            context->Ellipse(CRect(2, 2, 30, 38));
+            context->DrawBitmap(MakePicture().get(), CRect(15, 5, 39, 25));
+            Paint(*context, CRect(0, 20, 40, 30), blue, BYTE(128));
+        }
+        EXPECT_EQ(AlphaAt(isolated, 39, 39), 0);
+        EXPECT_EQ(AlphaAt(isolated, 39, 28), 128);
+
+        isolated.BlendToWhite();
+        const BYTE *flat = isolated.GetBitmap()->GetBits(), *drawn = direct.GetBitmap()->GetBits();
+        for (int i = 0; i < 4 * 1600; ++i)
+            ASSERT_LE(direct.IsCMYK() || i % 4 != 3 ? std::abs(flat[i] - drawn[i]) : 0, 5) << i;
+    }
+}
+
+TEST(AlphaBitmapRC, AGroupIsErasedAndBlendedApartFromItsBackground) {
+    const CFillSolid eraser = InMode(black, Fill::Erase), multiply = InMode(0x808080, Fill::Multiply);
+    CAlphaBitmapRC   context(CSize(40, 40), everything, RC_ColourOrder::Bgr);
+    Paint(context, CRect(20, 20, 40, 40), red);
+
+    context.PushBlendBackground(CRect(10, 10, 40, 40));
+    Paint(context, CRect(10, 10, 40, 30), &multiply, opaque);
+    Paint(context, CRect(30, 0, 40, 40), &eraser, opaque);
+    context.PopBlendBackground(false);
+
+    EXPECT_EQ(ColourAt(context, 15, 15), 0x808080u) << "over paper";
+    EXPECT_EQ(ColourAt(context, 20, 20), 0x800000u) << "over the background";
+    EXPECT_EQ(ColourAt(context, 35, 25), isRed);
+    EXPECT_EQ(AlphaAt(context, 35, 15), 0);
+
+    ASSERT_TRUE(context.SetBitmapAlpha());
+    EXPECT_EQ(test::PixelAt(*context.GetBitmap(), 35, 15) >> 24, 0u);
+    EXPECT_EQ(test::PixelAt(*context.GetBitmap(), 35, 25) >> 24, 255u);
+}
+
+TEST(AlphaBitmapRC, InksHaveNoBackgroundAndKeepTheirPlane) {
+    CAlphaBitmapRC context(CSize(40, 40), everything, RC_ColourOrder::Cmyk);
+    Paint(context, everything, red);
+    context.PushBlendBackground({});
+    context.PopBlendBackground(false);
+    EXPECT_EQ(AlphaAt(context, 5, 5), 255);
+}
+
+TEST(AlphaBitmapRC, MarksWriteTheirOpacityIntoThePlane) {
+    CAlphaBitmapRC context(CSize(40, 40), everything, RC_ColourOrder::Bgr);
+    context.SetDrawDeviceToAlpha(true);
+    {
+        const CAlphaDeviceSession session(&context, PS_SOLID, BS_SOLID, red, 90,
+                                          CAlphaDeviceSession::noBackground, 1);
+        context.DeviceRectangle(CRect(5, 5, 20, 20));
+    }
+    context.DeviceSetPixel(30, 30, blue);
+    EXPECT_EQ(ColourAt(context, 10, 10), isRed);
+    EXPECT_EQ(AlphaAt(context, 10, 10), 90);
+    EXPECT_EQ(AlphaAt(context, 30, 30), 255);
+    EXPECT_EQ(context.GetBitmapDC()->State().backMode, OPAQUE);
+
+    context.Scroll(3, 0);
+    EXPECT_EQ(AlphaAt(context, 33, 30), 255);
+    context.Clear();
+    EXPECT_EQ(AlphaAt(context, 33, 30), 0);
+    EXPECT_EQ(CountPainted(context), 0);
+}
+
+// ---- Threads
+
+// Every attribute is gone, and every picture changed, long before the queue is blended.
+void DrawWithPassingState(CBitmapRC& context) {
+    const CFillSolid eraser  = InMode(black, Fill::Erase);
+    const auto       picture = MakePicture();
+    for (int i = 0; i < 1500; ++i) {
+        const CRect      box(CPoint(i * 37 % 260, i * 53 % 260), CSize(40, 40));
+        const CRGBColour recolour(RGB(BYTE(i), 90, 200));
+        CFillLinear      fill;
+        fill.SetDefaultControls(box);
+        fill.SetBlendMode(Fill::BlendMode(i % 16));
+        context.PushReColour(&recolour);
+        if (i % 7 == 0)
+            PushClipRect(context, CRect(box.TopLeft(), CSize(25, 60)), i % 3 * 4);
+        Paint(context, box, i % 5 ? &fill : static_cast<const CFill*>(&eraser), opaque);
+        context.PopClipArea();
+        context.PopReColour();
+        if (i == 1100)
+            context.PushBlendBackground({});
+        if (i == 1200)
+            context.DeviceLine(0, 0, 300, 300);
+        if (i == 1300) {
+            context.DrawBitmap(picture.get(), box);
+            picture->Clear(0);
+        }
+    }
+}
+
+TEST(BitmapRCThreads, QueuedDrawingNeedsNothingOfTheHosts) {
+    Canvas one(300), eight(300, 8);
+    DrawWithPassingState(one);
+    const CBitmapDeviceBlenderThreadSession session(&eight);
+    DrawWithPassingState(eight);
+    EXPECT_TRUE(test::SamePixels(*one.GetBitmap(), *eight.GetBitmap()));
+}
+
+TEST(BitmapRCThreads, NothingIsQueuedWithoutASessionOrWhileSynchronous) {
+    Canvas             canvas(40, 8);
+    const pixels::View view = *canvas.GetBitmap();
+    Paint(canvas, everything, red);
+    EXPECT_EQ(test::PixelAt(view, 0, 0) & white, isRed);
+    {
+        const CBitmapDeviceBlenderThreadSession session(&canvas);
+        {
+            const CSynchronousRenderSession synchronous(&canvas);
+            Paint(canvas, everything, blue);
+            EXPECT_EQ(test::PixelAt(view, 0, 0) & white, isBlue);
+        }
+        Paint(canvas, everything, black);
+    }
+    EXPECT_EQ(test::PixelAt(view, 0, 0) & white, 0u);
+    EXPECT_FALSE(Canvas(40, 1).GetDeviceBlenderThread());
+}
+
+// ---- Bad input
+
+TEST(BitmapRCHostile, WithoutABitmapNothingHappens) {
+    CAlphaBitmapRC context;
+    EXPECT_FALSE(context.Create(CSize(INT32_MAX, INT32_MAX), CBitmapRC::Depth32));
+    EXPECT_EQ(context.GetError(), RcError::NoBitmap);
+    context.Reset();
+    Paint(context, everything, red);
+    PushClipRect(context, everything);
+    context.PopClipArea();
+    context.PushBlendBackground(everything);
+    context.PopBlendBackground(true);
+    context.BlendToWhite();
+    context.Clear();
+    context.DrawBitmap(MakePicture().get(), everything);
+    EXPECT_FALSE(context.SetBitmapAlpha());
+}
+
+TEST(BitmapRCHostile, AfterWildObjectsTheNextOneIsRight) {
+    const CRect huge(INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX), far(INT32_MAX - 9, 0, INT32_MAX, 9);
+    for (const double scale : {1., 1e-30, 1e30, 0., double(NAN)})
+        for (const bool fast : {false, true}) {
+            Canvas canvas;
+            canvas.SetAllowFastBitmapBlend(fast);
+            canvas.PushWorldTransform(T2DLtScale(scale));
+            for (const CRect& rect : {huge, far, CRect()}) {
+                const CFillLinear gradient;
+                const CPenSession pen(&canvas, red, 3.0);
+                Paint(canvas, rect, &gradient, &gradient);
+                canvas.Ellipse(rect);
+                canvas.DrawBitmap(MakePicture().get(), rect);
+                canvas.PushBlendBackground(rect);
+                for (const int feather : {0, 5, INT32_MAX}) {
+                    PushClipRect(canvas, rect, feather);
+                    Paint(canvas, everything, red);
+                    canvas.PopClipArea();
+                    canvas.Reset();
+                }
+            }
+            canvas.PopWorldTransform();
+            canvas.PopClipArea();
+            canvas.PopBlendBackground(true);
+            canvas.ReleaseSynchronousRender();
+
+            canvas.Clear(white);
+            Paint(canvas, CRect(1, 1, 3, 3), blue);
+            EXPECT_EQ(CountPainted(canvas), 4) << scale;
+        }
+}
+
+TEST(BitmapRCHostile, AMapTooLargeForMemoryIsAnError) {
+    Canvas canvas;
+    PushClipRect(canvas, everything, 1'000'000);
+    Paint(canvas, everything, red);
+    EXPECT_EQ(canvas.GetError(), RcError::DrawingFailed);
+    EXPECT_EQ(CountPainted(canvas), 0);
+}
+
+} // namespace
