@@ -3,6 +3,7 @@
 // bitmaps are in Devices.h.
 #pragma once
 
+#include "src/bitmaps/MemoryBitmap.h"
 #include "src/render/Brush.h"
 #include "src/render/Clip.h"
 #include "src/render/Device.h"

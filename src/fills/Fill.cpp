@@ -39,6 +39,16 @@ CFill::CFill(const CFill& other)
     : IPropHandler(), TCObject(), CRefCount(), shade(other.shade), accumulated(other.accumulated),
       hslForBitmaps(other.hslForBitmaps), blendMode(other.blendMode) {}
 
+Kernel::CPtr<CFill> CFill::CloneWithAdjustments() const {
+    const Kernel::CPtr<CFill> copy = Clone();
+    copy->SetReColour(recolour.get());
+    copy->SetDrawMode(drawMode);
+    copy->SetColourAttributes(colourAttributes.get());
+    copy->SetTransparencyAttributes(transparencyAttributes.get());
+    copy->SetRealBBox(realBBox);
+    return copy;
+}
+
 const CFill* CFill::GetNull() {
     static const auto none = Kernel::MakePtr<CFillNone>();
     return none.get();

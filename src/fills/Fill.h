@@ -55,6 +55,9 @@ public:
     virtual Kernel::CPtr<CFill> Clone() const    = 0;
     virtual Kernel::CPtr<CFill> CloneGDI() const = 0; // with process colours only
 
+    // A clone that draws the same: with recolour, draw mode and attributes, which Clone leaves out
+    Kernel::CPtr<CFill> CloneWithAdjustments() const;
+
     // Takes what this kind can use of another fill: shade, blend mode, controls, colours.
     virtual void SetFrom(const CFill*);
 

@@ -23,7 +23,7 @@ void PointAtCopy(const Value*& member, std::optional<Value>& copy) {
 void PointAtCopy(const CFill*& member, Kernel::CPtr<CFill>& copy) {
     if (!member || member == CTransparency::GetNull())
         return;
-    copy   = member->Clone();
+    copy   = member->CloneWithAdjustments();
     member = copy.get();
 }
 

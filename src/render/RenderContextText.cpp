@@ -198,12 +198,13 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
     const Uncounted      parts(*this);
     const WindingSession winding(*this);
     const CGDIFont&      font = *CurrentFont();
+    const CString shown = ansi ? font.ThroughCodePage(text) : text;
 
     if (WantsFlatText() && !IsValidPen() && !IsValidEdge()) {
-        FillFlatText(origin, ansi ? font.ThroughCodePage(text) : text, glyphs, advances);
+        FillFlatText(origin, shown, glyphs, advances);
     } else {
         T2DPolyPolyCurve outline;
-        T2DOutlineTextScaled(font).GetOutlineApp(&outline, origin, text, glyphs, advances, nullptr, ansi);
+        T2DOutlineTextScaled(font).GetOutlineApp(&outline, origin, shown, glyphs, advances, nullptr, ansi);
         DrawOutline(outline);
     }
     if (font.lfUnderline || font.lfStrikeOut)

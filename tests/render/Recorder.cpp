@@ -1,7 +1,6 @@
 #include "Recorder.h"
 
 #include "platform/base/Host.h"
-#include "src/bitmaps/Bitmap.h"
 #include "src/colour/GDIArchive.h"
 
 namespace test {

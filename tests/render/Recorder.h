@@ -15,6 +15,7 @@ inline void PrintTo(const CPoint& point, std::ostream* out) { *out << '(' << poi
 namespace test {
 
 using namespace TovixGDI;
+using TovixGDI::CBitmap;
 
 class RecordingDevice : public CDevice {
 public:

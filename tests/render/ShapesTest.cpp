@@ -21,16 +21,16 @@ T2DCurve OpenCurve() {
     return curve;
 }
 
-Kernel::CPtr<CBitmap> MakeBitmap(int size) {
+Kernel::CPtr<TovixGDI::CBitmap> MakeBitmap(int size) {
     const auto bitmap = Kernel::MakePtr<CMemoryBitmap>();
     bitmap->Create(size, size, 32, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top);
     return bitmap;
 }
 
 struct Resource : IPictureResource {
-    Kernel::CPtr<const CBitmap> picture, preview;
+    Kernel::CPtr<const TovixGDI::CBitmap> picture, preview;
 
-    Kernel::CPtr<const CBitmap> GetBitmap(bool full) const override { return full ? picture : preview; }
+    Kernel::CPtr<const TovixGDI::CBitmap> GetBitmap(bool full) const override { return full ? picture : preview; }
     CString                     GetFileName() const override { return u"photo.png"; }
     CSize                       GetOriginalSize() const override { return {8, 8}; }
 };
@@ -248,14 +248,14 @@ TEST(Pictures, WithoutAPlayerAMetafileIsABoxInsideItsClipArea) {
 // Doubles x over the square of 1000 units
 class Stretch : public CWarpMesh {
 public:
-    using Picture = Kernel::CPtr<CBitmap>;
+    using Picture = Kernel::CPtr<TovixGDI::CBitmap>;
 
     CRect GetSrcBBox() const override { return {0, 0, 1000, 1000}; }
     CRect GetDestBBox(bool) const override { return {0, 0, 2000, 1000}; }
 
     void ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override { points->Transform(T2DLtScale(2, 1)); }
 
-    Picture ApplyTo(const CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&, const T2DLtGeneral&,
+    Picture ApplyTo(const TovixGDI::CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&, const T2DLtGeneral&,
                     const CRect*, bool, const T2DLtGeneral*) const override {
         return source->Clone();
     }
