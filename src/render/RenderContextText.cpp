@@ -197,8 +197,8 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
                                           const CDWordArray* advances, const CRect&, bool ansi) {
     const Uncounted      parts(*this);
     const WindingSession winding(*this);
-    const CGDIFont&      font = *CurrentFont();
-    const CString shown = ansi ? font.ThroughCodePage(text) : text;
+    const CGDIFont&      font  = *CurrentFont();
+    const CString        shown = ansi ? font.ThroughCodePage(text) : text;
 
     if (WantsFlatText() && !IsValidPen() && !IsValidEdge()) {
         FillFlatText(origin, shown, glyphs, advances);

@@ -104,7 +104,9 @@ TEST(Attributes, WhatShowsAndWhatIsTransparent) {
 TEST(Attributes, ATransformedCopyLeavesTheOriginalAlone) {
     const auto brush = CGDIBrush::CreateLinearFillBrush({0, 0, 100, 100}, RGB(0, 0, 0), RGB(9, 9, 9), 50);
     brush->SetLineStyle(DashedPen().GetLineStyle());
-    const auto   endOf  = [](const CGDIBrush& of) { return dynamic_cast<const CFillLinear&>(*of.GetFill()).GetEnd(); };
+    const auto endOf = [](const CGDIBrush& of) {
+        return dynamic_cast<const CFillLinear&>(*of.GetFill()).GetEnd();
+    };
     const double before = endOf(*brush).x;
 
     const auto copy = brush->GetTransformed(T2DLtScale(3), true);
@@ -202,14 +204,15 @@ public:
     using CMetaFileRC::CMetaFileRC;
 
     T2DLtGeneral GetRasterTransform() const override { return {}; }
-    void ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&, bool) override {}
+    void         ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
+                                bool) override {}
 };
 
 TEST(MetaFileRC, WritesItsStream) {
     const T2DArrayPoint triangle = Points({{1, 2}, {3, 4}, {5, 6}});
     const CGDIBrush     brush    = EdgedBrush();
 
-    const auto written = Stored([&](CGDIArchive& archive) {
+    const auto written  = Stored([&](CGDIArchive& archive) {
         StreamRC context(&archive);
         context.Create(CRect(0, 0, 100, 50));
         context.Polygon(triangle);
@@ -249,7 +252,7 @@ TEST(AttributesHostile, ObjectsOfAnotherClassAreRefused) {
         archive.WriteObject(&notAFill);
         archive.WriteObject(nullptr);
     });
-    CGDIBrush brush;
+    CGDIBrush             brush;
     EXPECT_THROW(Loaded(bytes, [&](CArchive& archive) { brush.Serialize(archive); }), CArchiveException);
 
     for (const int id : {100, 301, 9999})

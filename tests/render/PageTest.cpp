@@ -20,9 +20,9 @@ using std::numbers::pi;
 
 namespace {
 
-constexpr int   px = 100; // logical units
-const CRect     wholePage(0, 0, 600, 400);
-const CGDIFont  sans(u"DejaVu Sans", -40 * px);
+constexpr int  px = 100; // logical units
+const CRect    wholePage(0, 0, 600, 400);
+const CGDIFont sans(u"DejaVu Sans", -40 * px);
 
 CPoint At(int x, int y) { return {x * px, y * px}; }
 CRect  At(const CRect& pixels) { return {At(pixels.left, pixels.top), At(pixels.right, pixels.bottom)}; }
@@ -61,7 +61,9 @@ public:
         return sum;
     }
 
-    void Show(const std::string& name) const { test::Show(*GetBitmap(), "render-" + name + (IsCMYK() ? "-cmyk" : "")); }
+    void Show(const std::string& name) const {
+        test::Show(*GetBitmap(), "render-" + name + (IsCMYK() ? "-cmyk" : ""));
+    }
 
     CFillSolid black;
 
@@ -90,9 +92,12 @@ public:
 
     int                     GetSize() const override { return 1; }
     std::unique_ptr<CChain> BaseClone() const override { return std::make_unique<Squares>(brush.GetFill()); }
-    CRect GetVisibleBox(const T2DLtGeneral& transform, int) const override { return transform.ApplyTo(box, true); }
+    CRect                   GetVisibleBox(const T2DLtGeneral& transform, int) const override {
+        return transform.ApplyTo(box, true);
+    }
 
-    void DrawObject(Kernel::CPtr<IDrawingLineRenderer>& on, const T2DLtGeneral& placement, int) const override {
+    void DrawObject(Kernel::CPtr<IDrawingLineRenderer>& on, const T2DLtGeneral& placement,
+                    int) const override {
         on->PushWorldTransform(placement);
         on->PushPen(CGDIPen::GetNull());
         on->PushBrush(&brush);
@@ -126,8 +131,10 @@ TEST_P(OnPages, LinesOfEveryStyleLeaveTheirArea) {
     const struct {
         const CLineStyle& style;
         double            least, most; // for a line of 400 pixels
-    } cases[] = {{plain, 3999, 4001}, {round, 4070, 4000 + 25 * pi}, {twin, 2000, 3000},   {arrow, 1620, 1900},
-                 {dashed, 2999, 3001}, {nib, 2815, 2840},             {chain, 1990, 2110}, {cad, 850, 1050}};
+    } cases[] = {{plain, 3999, 4001},  {round, 4070, 4000 + 25 * pi},
+                 {twin, 2000, 3000},   {arrow, 1620, 1900},
+                 {dashed, 2999, 3001}, {nib, 2815, 2840},
+                 {chain, 1990, 2110},  {cad, 850, 1050}};
 
     int y = 25;
     for (const auto& [style, least, most] : cases) {
@@ -135,7 +142,8 @@ TEST_P(OnPages, LinesOfEveryStyleLeaveTheirArea) {
         const CPenSession pen(&page, &page.black, &style);
         page.LineTo(At(20, y), At(420, y));
         page.Ellipse(At({480, y - 15, 580, y + 15}));
-        EXPECT_THAT(page.Ink({0, y - 25, 460, y + 25}), testing::AllOf(testing::Ge(least), testing::Le(most)));
+        EXPECT_THAT(page.Ink({0, y - 25, 460, y + 25}),
+                    testing::AllOf(testing::Ge(least), testing::Le(most)));
         EXPECT_EQ(page.Ink({525, y - 2, 535, y + 2}), 0) << "there is no brush";
         y += 50;
     }
@@ -158,7 +166,8 @@ TEST_P(OnPages, ThePenGoesOverOrUnderTheBrush) {
 TEST_P(OnPages, TextLiesInItsBoxAndHasTheAreaOfItsOutlines) {
     const CString text = u"Quick jäger, 1789";
     Recorder      outlines;
-    for (CRenderContext* on : {static_cast<CRenderContext*>(&page), static_cast<CRenderContext*>(&outlines)}) {
+    for (CRenderContext* on :
+         {static_cast<CRenderContext*>(&page), static_cast<CRenderContext*>(&outlines)}) {
         const CBrushSession brush(on, &page.black, nullptr);
         const CFontSession  font(on, sans);
         on->SetRCFlag(RC_Flags::VectorText, true);
@@ -170,7 +179,8 @@ TEST_P(OnPages, TextLiesInItsBoxAndHasTheAreaOfItsOutlines) {
         area += Area(glyph.shape) / (px * px);
     EXPECT_NEAR(page.Ink() / area, 1, 0.02);
 
-    CRect box = sans.GetBBox(At(300, 200) - CSize(sans.GetTextExtent(text).cx / 2, 0), text, nullptr, nullptr, false);
+    CRect box =
+        sans.GetBBox(At(300, 200) - CSize(sans.GetTextExtent(text).cx / 2, 0), text, nullptr, nullptr, false);
     page.LPtoMaxDP(box);
     const CRect ink = page.InkBox();
     EXPECT_NEAR(ink.top, box.top, 1);
@@ -218,8 +228,9 @@ TEST(Page, TextInBoxesTurnedAndPainted) {
     const CFontSession large(&page, bold);
     {
         const CTransformSession turned(&page, T2DLtRotate(1500) + T2DLtTranslate(30 * px, 370 * px));
-        const CBrushSession     gradient(&page, *CGDIBrush::CreateLinearFillBrush(At({0, -70, 400, 0}), RGB(255, 0, 0), RGB(0, 0, 255)));
-        const CPenSession       outline(&page, RGB(0, 0, 0), 1.5 * px);
+        const CBrushSession     gradient(
+                &page, *CGDIBrush::CreateLinearFillBrush(At({0, -70, 400, 0}), RGB(255, 0, 0), RGB(0, 0, 255)));
+        const CPenSession outline(&page, RGB(0, 0, 0), 1.5 * px);
         page.TextOutW(CPoint(), u"Gradient");
     }
     const CFontSession  arabic(&page, CGDIFont(u"DejaVu Sans", -60 * px));
@@ -289,7 +300,8 @@ TEST_P(OnPages, ClipsOfEveryKindHoldTogetherAndGoAgain) {
 
 TEST_P(OnPages, WhatCannotBeShownIsAHollowCrossedBox) {
     const CBrushSession brush(&page, &page.black, nullptr);
-    page.DrawBitmap(nullptr, At({20, 20, 280, 180}), u"C:\\Documents\\Holidays\\Somewhere far away\\Day 12\\beach.png");
+    page.DrawBitmap(nullptr, At({20, 20, 280, 180}),
+                    u"C:\\Documents\\Holidays\\Somewhere far away\\Day 12\\beach.png");
     page.PlayMetaFile(std::make_shared<const gdi::Emf>(), At({320, 20, 580, 180}));
     {
         const CTransformSession turned(&page, T2DLtRotate(2000) + T2DLtTranslate(150 * px, 280 * px));
@@ -309,7 +321,9 @@ TEST_P(OnPages, WhatCannotBeShownIsAHollowCrossedBox) {
 
 class NoMemoryFill : public CFillLinear {
 public:
-    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override { throw std::bad_alloc(); }
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override {
+        throw std::bad_alloc();
+    }
 };
 
 void DrawEverything(Page& page, const CRect& where) {
@@ -331,54 +345,56 @@ TEST(PageHostile, AfterBadInputNothingShowsAndTheNextObjectIsRight) {
         const char*                what;
         bool                       error;
         std::function<void(Page&)> does;
-    } cases[] = {
-        {"pops without pushes", false,
-         [](Page& on) {
-             on.PopBrush(), on.PopPen(), on.PopEdge(), on.PopFont(), on.PopClip(), on.PopClipArea();
-             on.PopWorldTransform(), on.PopMesh(), on.PopPaperTexture(), on.PopShade(), on.PopDrawMode();
-             on.PopBlendBackground(false);
-         }},
-        {"null attributes", false,
-         [&](Page& on) {
-             on.PushBrush(nullptr), on.PushPen(nullptr), on.PushEdge(nullptr), on.PushFont(nullptr);
-             on.PushClip(nullptr), on.PushClipArea(nullptr), on.PushPaperTexture(nullptr, 0), on.PushMesh(nullptr);
-             on.PushReColour(nullptr), on.PushColourAttributes(nullptr), on.PushDrawMode(nullptr);
-             on.Rectangle(good);
-             on.TextOutW(good.TopLeft(), u"unseen");
-         }},
-        {"empty shapes", false,
-         [](Page& on) {
-             const CBrushSession brush(&on, &on.black, nullptr);
-             const CPenSession   pen(&on, RGB(0, 0, 0), 500.0);
-             on.Polygon({}), on.PolyLine(T2DArrayPoint()), on.Curve({}), on.PolyCurve({});
-             on.PolyPolygon(Points({{1, 1}}), {}), on.PolyPolygon(Points({{1, 1}}), {0, 0}), on.PolyPolygon({}, {5});
-         }},
-        {"far off the page", false,
-         [](Page& on) {
-             DrawEverything(on, {INT_MAX - 9000, INT_MAX - 9000, INT_MAX, INT_MAX});
-             DrawEverything(on, {INT_MIN, INT_MIN, -900000, INT_MAX});
-         }},
-        {"transforms without an inverse", false,
-         [&](Page& on) {
-             for (const double scale : {0.0, 1e-30, 1e30, std::nan("")}) {
-                 const CTransformSession wild(&on, T2DLtScale(scale) + T2DLtTranslate(-500, -500));
-                 DrawEverything(on, good);
-             }
-         }},
-        {"no memory for a fill", true,
-         [&](Page& on) {
-             const auto          fill = Kernel::MakePtr<NoMemoryFill>();
-             const CBrushSession brush(&on, fill.get(), nullptr);
-             on.Rectangle(good);
-         }},
-        {"no memory for a feathered clip", true, [&](Page& on) {
-             const T2DArrayPoint  area(good, true);
-             const ClipParameters feathered(nullptr, INT_MAX, ALTERNATE);
-             const CBrushSession  brush(&on, &on.black, nullptr);
-             on.PushClipArea(&area, nullptr, &feathered);
-             on.Rectangle(good);
-             on.PopClipArea();
-         }}};
+    } cases[] = {{"pops without pushes", false,
+                  [](Page& on) {
+                      on.PopBrush(), on.PopPen(), on.PopEdge(), on.PopFont(), on.PopClip(), on.PopClipArea();
+                      on.PopWorldTransform(), on.PopMesh(), on.PopPaperTexture(), on.PopShade(),
+                          on.PopDrawMode();
+                      on.PopBlendBackground(false);
+                  }},
+                 {"null attributes", false,
+                  [&](Page& on) {
+                      on.PushBrush(nullptr), on.PushPen(nullptr), on.PushEdge(nullptr), on.PushFont(nullptr);
+                      on.PushClip(nullptr), on.PushClipArea(nullptr), on.PushPaperTexture(nullptr, 0),
+                          on.PushMesh(nullptr);
+                      on.PushReColour(nullptr), on.PushColourAttributes(nullptr), on.PushDrawMode(nullptr);
+                      on.Rectangle(good);
+                      on.TextOutW(good.TopLeft(), u"unseen");
+                  }},
+                 {"empty shapes", false,
+                  [](Page& on) {
+                      const CBrushSession brush(&on, &on.black, nullptr);
+                      const CPenSession   pen(&on, RGB(0, 0, 0), 500.0);
+                      on.Polygon({}), on.PolyLine(T2DArrayPoint()), on.Curve({}), on.PolyCurve({});
+                      on.PolyPolygon(Points({{1, 1}}), {}), on.PolyPolygon(Points({{1, 1}}), {0, 0}),
+                          on.PolyPolygon({}, {5});
+                  }},
+                 {"far off the page", false,
+                  [](Page& on) {
+                      DrawEverything(on, {INT_MAX - 9000, INT_MAX - 9000, INT_MAX, INT_MAX});
+                      DrawEverything(on, {INT_MIN, INT_MIN, -900000, INT_MAX});
+                  }},
+                 {"transforms without an inverse", false,
+                  [&](Page& on) {
+                      for (const double scale : {0.0, 1e-30, 1e30, std::nan("")}) {
+                          const CTransformSession wild(&on, T2DLtScale(scale) + T2DLtTranslate(-500, -500));
+                          DrawEverything(on, good);
+                      }
+                  }},
+                 {"no memory for a fill", true,
+                  [&](Page& on) {
+                      const auto          fill = Kernel::MakePtr<NoMemoryFill>();
+                      const CBrushSession brush(&on, fill.get(), nullptr);
+                      on.Rectangle(good);
+                  }},
+                 {"no memory for a feathered clip", true, [&](Page& on) {
+                      const T2DArrayPoint  area(good, true);
+                      const ClipParameters feathered(nullptr, INT_MAX, ALTERNATE);
+                      const CBrushSession  brush(&on, &on.black, nullptr);
+                      on.PushClipArea(&area, nullptr, &feathered);
+                      on.Rectangle(good);
+                      on.PopClipArea();
+                  }}};
 
     for (const RC_ColourOrder order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
         Page expected(order);

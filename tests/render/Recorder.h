@@ -10,7 +10,9 @@ inline void PrintTo(const CRect& rect, std::ostream* out) {
     *out << '(' << rect.left << ", " << rect.top << ", " << rect.right << ", " << rect.bottom << ')';
 }
 
-inline void PrintTo(const CPoint& point, std::ostream* out) { *out << '(' << point.x << ", " << point.y << ')'; }
+inline void PrintTo(const CPoint& point, std::ostream* out) {
+    *out << '(' << point.x << ", " << point.y << ')';
+}
 
 namespace test {
 
@@ -29,17 +31,19 @@ public:
     }
 
     void            SetFrameClipRect(const CRect& rect) override { state.frameClipRect = rect; }
-    TagPolyFillMode SetPolygonFillMode(TagPolyFillMode mode) override { return std::exchange(fillMode, mode); }
+    TagPolyFillMode SetPolygonFillMode(TagPolyFillMode mode) override {
+        return std::exchange(fillMode, mode);
+    }
 };
 
 struct Call {
-    std::string    what; // fill, line, text, bitmap or path bitmap
-    T2DPolyPolygon shape;
-    CRect          rect;
-    CPoint         origin;
-    CString        text;
-    bool           pen = false, brush = false, transparent = false, ansi = false;
-    int            fillMode = 0;
+    std::string                 what; // fill, line, text, bitmap or path bitmap
+    T2DPolyPolygon              shape;
+    CRect                       rect;
+    CPoint                      origin;
+    CString                     text;
+    bool                        pen = false, brush = false, transparent = false, ansi = false;
+    int                         fillMode = 0;
     Kernel::CPtr<const CBitmap> bitmap;
 };
 
@@ -71,7 +75,8 @@ protected:
     void DoPolyLine(const T2DArrayPoint&) override;
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString&) override;
     void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
-    void ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&, bool) override;
+    void ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
+                        bool) override;
     void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) override;
     bool WantsFlatText() const override { return flatText; }
 

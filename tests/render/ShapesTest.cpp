@@ -30,9 +30,11 @@ Kernel::CPtr<TovixGDI::CBitmap> MakeBitmap(int size) {
 struct Resource : IPictureResource {
     Kernel::CPtr<const TovixGDI::CBitmap> picture, preview;
 
-    Kernel::CPtr<const TovixGDI::CBitmap> GetBitmap(bool full) const override { return full ? picture : preview; }
-    CString                     GetFileName() const override { return u"photo.png"; }
-    CSize                       GetOriginalSize() const override { return {8, 8}; }
+    Kernel::CPtr<const TovixGDI::CBitmap> GetBitmap(bool full) const override {
+        return full ? picture : preview;
+    }
+    CString GetFileName() const override { return u"photo.png"; }
+    CSize   GetOriginalSize() const override { return {8, 8}; }
 };
 
 class PlayerSession {
@@ -120,7 +122,9 @@ TEST(ObjectCount, EveryCallOfTheHostIsOneObjectWhateverItIsMadeOf) {
         [&](Recorder& on) { on.Ellipse(box, 0, 9000); },
         [&](Recorder& on) { on.Curve(OpenCurve()); },
         [&](Recorder& on) { on.DrawOutline(outline); },
-        [&](Recorder& on) { on.PolyPolyline(corner, {1, 2}); },
+        [&](Recorder& on) {
+            on.PolyPolyline(corner, {1, 2});
+        },
         [&](Recorder& on) { on.LineTo(1, 2, 3, 4); },
         [&](Recorder& on) { on.TextOutW(CPoint(), u"as outlines"); },
         [&](Recorder& on) { on.TextOutW(box, u"a text of several lines in a box", TextAlign::WordWrap); },
@@ -253,10 +257,12 @@ public:
     CRect GetSrcBBox() const override { return {0, 0, 1000, 1000}; }
     CRect GetDestBBox(bool) const override { return {0, 0, 2000, 1000}; }
 
-    void ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override { points->Transform(T2DLtScale(2, 1)); }
+    void ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override {
+        points->Transform(T2DLtScale(2, 1));
+    }
 
-    Picture ApplyTo(const TovixGDI::CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&, const T2DLtGeneral&,
-                    const CRect*, bool, const T2DLtGeneral*) const override {
+    Picture ApplyTo(const TovixGDI::CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&,
+                    const T2DLtGeneral&, const CRect*, bool, const T2DLtGeneral*) const override {
         return source->Clone();
     }
 };
@@ -296,7 +302,8 @@ TEST(Warps, AGradientIsBentAsAPictureThatHasTheTransparencyInIt) {
         context.SetViewTransform(T2DLtScale(0.1));
         const CRect         box(100, 100, 500, 300);
         const CMeshSession  warp(&context, &mesh);
-        const CBrushSession brush(&context, *CGDIBrush::CreateLinearFillBrush(box, RGB(255, 0, 0), RGB(0, 0, 255), 99));
+        const CBrushSession brush(&context,
+                                  *CGDIBrush::CreateLinearFillBrush(box, RGB(255, 0, 0), RGB(0, 0, 255), 99));
         context.Rectangle(box);
         EXPECT_EQ(context.Device().shapes.size(), 1u) << "this mesh bends only outlines";
 
@@ -307,7 +314,7 @@ TEST(Warps, AGradientIsBentAsAPictureThatHasTheTransparencyInIt) {
         EXPECT_EQ(drawn.rect, CRect(200, 100, 1000, 300));
         EXPECT_EQ(drawn.bitmap->Size(), CSize(40, 20));
         EXPECT_EQ(drawn.bitmap->IsCMYK(), order == RC_ColourOrder::Cmyk);
-        EXPECT_NE(drawn.bitmap->GetColAtPixel(0, 10), drawn.bitmap->GetColAtPixel(39, 10));
+        EXPECT_GT(std::abs(*drawn.bitmap->GetBits({0, 10}) - *drawn.bitmap->GetBits({39, 10})), 100);
         EXPECT_EQ(drawn.bitmap->GetAlphaAtPixel(20, 10), 99);
         EXPECT_FALSE(drawn.transparent) << "or it would count twice";
     }

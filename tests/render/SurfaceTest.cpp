@@ -18,7 +18,9 @@ public:
         blank = Level(0, 0);
     }
 
-    BYTE Level(int x, int y) const { return store->GetView().Row(y)[x * Describe(store->layout).bitsPerPixel / 8]; }
+    BYTE Level(int x, int y) const {
+        return store->GetView().Row(y)[x * Describe(store->layout).bitsPerPixel / 8];
+    }
 
     // '#' for what was drawn on
     std::vector<std::string> Rows(const CRect& area = {0, 0, 40, 40}) const {
@@ -40,29 +42,38 @@ using Rows   = std::vector<std::string>;
 using Marker = std::function<void(CRenderContext&)>;
 
 // In units of a tenth of a pixel
-const Marker primitives[] = {
-    [](auto& on) { on.DeviceLine(10, 20, 300, 350); },
-    [](auto& on) { on.DeviceMoveTo(10, 20), on.DeviceLineTo(300, 20); },
-    [](auto& on) { on.DeviceRectangle(CRect(50, 50, 200, 300), 2); },
-    [](auto& on) { on.DeviceRectangle(CPoint(100, 100), 5, true); },
-    [](auto& on) { on.DeviceInvertRect({50, 50, 200, 300}); },
-    [](auto& on) { on.DeviceDrawFocusRect({50, 50, 200, 300}); },
-    [](auto& on) { on.DeviceSmallEllipse({100, 100}, 7); },
-    [](auto& on) { on.DeviceEllipse({50, 50, 350, 300}); },
-    [](auto& on) { on.DeviceArc(50, 50, 350, 300, 350, 175, 50, 175); },
-    [](auto& on) { on.DevicePatBlt(10, 20, 100, 200, DSTINVERT); },
-    [](auto& on) { on.DevicePolyline(Points({{10, 10}, {300, 50}, {20, 300}})); },
-    [](auto& on) {
-        T2DOutline outline;
-        outline.AddRect({10, 10, 100, 100});
-        outline.Add(Points({{200, 200}, {300, 250}}), false);
-        on.DeviceOutline(outline);
-    },
-    [](auto& on) {
-        T2DCurve curve;
-        curve.AppendEllipse({100, 150}, 0, 27000, {200, 200}, false);
-        on.DeviceCurve(curve);
-    }};
+const Marker primitives[] = {[](auto& on) { on.DeviceLine(10, 20, 300, 350); },
+                             [](auto& on) { on.DeviceMoveTo(10, 20), on.DeviceLineTo(300, 20); },
+                             [](auto& on) { on.DeviceRectangle(CRect(50, 50, 200, 300), 2); },
+                             [](auto& on) { on.DeviceRectangle(CPoint(100, 100), 5, true); },
+                             [](auto& on) {
+                                 on.DeviceInvertRect({50, 50, 200, 300});
+                             },
+                             [](auto& on) {
+                                 on.DeviceDrawFocusRect({50, 50, 200, 300});
+                             },
+                             [](auto& on) {
+                                 on.DeviceSmallEllipse({100, 100}, 7);
+                             },
+                             [](auto& on) {
+                                 on.DeviceEllipse({50, 50, 350, 300});
+                             },
+                             [](auto& on) { on.DeviceArc(50, 50, 350, 300, 350, 175, 50, 175); },
+                             [](auto& on) { on.DevicePatBlt(10, 20, 100, 200, DSTINVERT); },
+                             [](auto& on) {
+                                 on.DevicePolyline(Points({{10, 10}, {300, 50}, {20, 300}}));
+                             },
+                             [](auto& on) {
+                                 T2DOutline outline;
+                                 outline.AddRect({10, 10, 100, 100});
+                                 outline.Add(Points({{200, 200}, {300, 250}}), false);
+                                 on.DeviceOutline(outline);
+                             },
+                             [](auto& on) {
+                                 T2DCurve curve;
+                                 curve.AppendEllipse({100, 150}, 0, 27000, {200, 200}, false);
+                                 on.DeviceCurve(curve);
+                             }};
 
 TEST(Surface, ASmallEllipseIsASquareWithoutCorners) {
     Sheet     sheet;

@@ -26,10 +26,11 @@ protected:
 
 TEST_F(Writing, AlignmentMovesOriginAndBoxTogether) {
     using namespace TextAlign;
-    const std::pair<unsigned, CPoint> cases[] = {{0, {0, 0}},
-                                                 {Right | Top, {-widthOfH, ascent}},
-                                                 {Centre | Middle, {-widthOfH / 2, (ascent + descent) / 2 - descent}},
-                                                 {Bottom, {0, -descent}}};
+    const std::pair<unsigned, CPoint> cases[] = {
+        {0, {0, 0}},
+        {Right | Top, {-widthOfH, ascent}},
+        {Centre | Middle, {-widthOfH / 2, (ascent + descent) / 2 - descent}},
+        {Bottom, {0, -descent}}};
     for (const auto& [align, origin] : cases) {
         context.TextOutW(CPoint(), u"H", align);
         const CRect box(origin + CSize(0, -ascent), CSize(widthOfH, ascent + descent));
@@ -77,12 +78,12 @@ TEST_F(Writing, WrappedLinesGoDownByTheirHeight) {
 }
 
 TEST(VectorText, IsNeededForAllButPlainUnscaledText) {
-    const CGDIPen        pen(RGB(0, 0, 0), 1);
-    const CFillSolid     translucent(RGB(0, 0, 0), {}, 100);
-    const CGDIBrush      translucentBrush(&translucent, nullptr);
-    const auto           gradient = CGDIBrush::CreateLinearFillBrush({0, 0, 9, 9}, RGB(0, 0, 0), RGB(9, 9, 9));
-    const T2DMesh_Net    mesh;
-    const T2DArrayPoint  area(CRect(0, 0, 9, 9), true);
+    const CGDIPen       pen(RGB(0, 0, 0), 1);
+    const CFillSolid    translucent(RGB(0, 0, 0), {}, 100);
+    const CGDIBrush     translucentBrush(&translucent, nullptr);
+    const auto          gradient = CGDIBrush::CreateLinearFillBrush({0, 0, 9, 9}, RGB(0, 0, 0), RGB(9, 9, 9));
+    const T2DMesh_Net   mesh;
+    const T2DArrayPoint area(CRect(0, 0, 9, 9), true);
     const ClipParameters soft(nullptr, 2, ALTERNATE);
 
     const std::function<void(Recorder&)> reasons[] = {
@@ -118,7 +119,8 @@ TEST_F(Writing, GlyphsFlattenedOnceAreThoseOfTheCurves) {
         const auto         write = [&](bool flat) {
             context.flatText = flat;
             context.calls.clear();
-            context.TextOutW(CPoint(100, 200), u"Ogo fi", {2000, 1000, 3000, 900, 800, 700}, nullptr, 0, false);
+            context.TextOutW(CPoint(100, 200), u"Ogo fi", {2000, 1000, 3000, 900, 800, 700}, nullptr, 0,
+                                     false);
             double area = 0;
             for (const Call& call : context.calls) {
                 area += Area(call.shape);
@@ -147,8 +149,8 @@ TEST_F(Writing, BarsFollowTheAdvancesAndTheBaseline) {
         const CFontSession pushed(&context, barred);
         context.TextOutW(CPoint(100, 0), u" ", {3000}, nullptr, 0, false);
         ASSERT_EQ(context.calls.size(), 2u);
-        EXPECT_EQ(context.calls[0].shape.GetBBox(),
-                  CRect(CPoint(100, -metrics.otmsUnderscorePosition), CSize(3000, metrics.otmsUnderscoreSize)));
+        EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(CPoint(100, -metrics.otmsUnderscorePosition),
+                                                          CSize(3000, metrics.otmsUnderscoreSize)));
         EXPECT_GT(context.calls[0].shape.GetBBox().top, 0);
         EXPECT_LT(context.calls[1].shape.GetBBox().bottom, 0);
     }
@@ -219,7 +221,8 @@ TEST_F(DeviceText, TheTransformGoesIntoFontAndAdvances) {
 
     Draw(T2DLtScale(1, 2) + T2DLtRotate(1234), u"d", {3});
     EXPECT_NE(cache, kept);
-    EXPECT_EQ(std::tuple(runs.font.lfHeight, runs.font.lfWidth, runs.font.lfEscapement), std::tuple(-200, 51, 123));
+    EXPECT_EQ(std::tuple(runs.font.lfHeight, runs.font.lfWidth, runs.font.lfEscapement),
+              std::tuple(-200, 51, 123));
 
     Draw(T2DLtScale(0.001), u"d", {3});
     EXPECT_EQ(runs.font.lfHeight, -1) << "0 would be twelve points";
@@ -238,7 +241,8 @@ TEST(TextHostile, AdvancesAndGlyphsOfAnyLengthAndValue) {
     const CWordArray noSuchGlyphs{0xFFFF, 0, 40000};
     const CRect      everything(INT_MIN, INT_MIN, INT_MAX, INT_MAX);
     for (const int height : {0, 1, -2048, INT_MAX, INT_MIN})
-        for (const CDWordArray& advances : {CDWordArray{7}, CDWordArray(50, INT_MAX), CDWordArray(3, 0x80000000)}) {
+        for (const CDWordArray& advances :
+             {CDWordArray{7}, CDWordArray(50, INT_MAX), CDWordArray(3, 0x80000000)}) {
             Recorder context;
             CGDIFont font(u"DejaVu Sans", height);
             font.lfUnderline = 1;
