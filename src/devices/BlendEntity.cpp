@@ -66,7 +66,8 @@ private:
     }
 
     BlendRun Generate(int x, int y, int length) {
-        BlendRun run{.length = length, .destination = target.colour.At(x, y)};
+        BlendRun run{
+            .length = length, .destination = target.colour.At(x, y), .nextRow = target.colour.view.pitch};
         if (target.alpha)
             run.destinationAlpha = target.alpha.At(x, y);
         if (target.background)
@@ -147,6 +148,17 @@ bool CanBlendInto(Layout layout) {
            layout == Layout::Cmyk32A8;
 }
 
+// The rows of a small shape lie far apart in memory. They are fetched while its covers are worked out.
+void ExpectSmallPart(const Plane& target, const CRect& part) {
+    constexpr int widest = 128, tallest = 128, cacheLine = 64;
+    if (part.Width() > widest || part.Height() > tallest)
+        return;
+    const int last = 4 * part.Width() - 1;
+    for (int y = part.top; y < part.bottom; ++y)
+        for (int offset = 0; offset < last + cacheLine; offset += cacheLine)
+            __builtin_prefetch(target.At(part.left, y) + std::min(offset, last), 1);
+}
+
 CRect InPixelsOf(const Plane& plane, CRect rect) {
     rect.OffsetRect(-plane.rect.left, -plane.rect.top);
     return rect;
@@ -210,6 +222,7 @@ void CBitmapDeviceBlendEntity::BlendInto(const BlendTarget& target, const CRect&
         DrawPicture(*content.picture, target.colour, part);
         return;
     }
+    ExpectSmallPart(target.colour, part);
     SpanPainter painter(content, target);
     if (!content.covers) {
         outline.SweepBatches(part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });

@@ -70,7 +70,8 @@ BlendRun BlendRun::Part(int first, int count) const {
             .fillAlpha        = Advanced(fillAlpha, first),
             .opacities        = Advanced(opacities, first),
             .covers           = Advanced(covers, first),
-            .cover            = cover};
+            .cover            = cover,
+            .nextRow          = nextRow};
 }
 
 RowBlender::RowBlender(const BlendRule& given) : rule(given) {

@@ -37,6 +37,7 @@ struct BlendRun {
     const BYTE* opacities        = nullptr;
     const BYTE* covers           = nullptr; // null: `cover` throughout
     BYTE        cover            = 255;
+    ptrdiff_t   nextRow = 0; // from the destination on; pages outgrow the caches, so it is fetched meanwhile
 
     BlendRun Part(int first, int count) const;
 };

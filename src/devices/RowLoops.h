@@ -109,6 +109,7 @@ void BlendWithoutAlpha(const Constants& givenConstants, const BlendRun& givenRun
     const auto forEachBlock = [&](auto mix) TOVIX_INLINE_LAMBDA {
         ForEachBlock(run.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
             BYTE* const pixels = run.destination + 4 * first;
+            Expect(pixels, run.nextRow);
             const Words opacity =
                 run.opacities ? ForBothChannels(LoadBytes(run.opacities + first, count)) : oneOpacity;
             const Ints paint = LoadPaint(constants, run, first, count);
@@ -139,6 +140,7 @@ void BlendSolidSpans(const Constants& constants, const pixels::View& destination
         BYTE* const start        = bits + span.y * pitch + 4 * ptrdiff_t(span.x);
         const auto  forEachBlock = [&](auto mix) TOVIX_INLINE_LAMBDA {
             ForEachBlock(span.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
+                Expect(start + 4 * first, pitch);
                 StorePixels(start + 4 * first, mix(LoadPixels(start + 4 * first, count), first), count);
             });
         };

@@ -137,6 +137,11 @@ TOVIX_INLINE Words FourthForBothChannels(Ints pixels) {
 
 // ---- Memory. Of `count` items as many are moved as there are lanes; no byte behind them is touched.
 
+// A hint that memory so far on is about to be written; it need not exist.
+TOVIX_INLINE void Expect(const BYTE* from, ptrdiff_t ahead) {
+    __builtin_prefetch(reinterpret_cast<const void*>(reinterpret_cast<uintptr_t>(from) + ahead), 1);
+}
+
 template <class Value>
 TOVIX_INLINE Value Read(const BYTE* from) {
     Value value;
