@@ -7,6 +7,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/fills/FillBitmapHelper.h"
 #include "src/fills/FilterParams.h"
 #include "src/fills/Names.h"
@@ -179,9 +180,10 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     const auto         sample = [&](SpanFormat as) {
         return tiling ? helper.PrepareTiled(view, as, area) : helper.PrepareStretched(view, as);
     };
-    const bool inks = pixels::Describe(view.layout).model == pixels::Model::Cmyk;
-    if (format == SpanFormat::Opacity || (inks == (format == SpanFormat::Cmyk) && !adjustLater &&
-                                          !rules.colourTransform && !ChangesColours(rules)))
+    const bool inks    = IsInk(view.layout);
+    const bool managed = rules.colourTransform && rules.colourTransform->HasTransform(inks);
+    const bool asItIs  = inks == (format == SpanFormat::Cmyk) && !managed && !adjustLater && !ChangesColours(rules);
+    if (asItIs || format == SpanFormat::Opacity)
         return sample(format);
 
     // Filters, colour management and draw modes work on bitmaps: the whole area is drawn now.

@@ -19,10 +19,8 @@ using pixels::View;
 constexpr int     fractionBits = 10;
 constexpr int64_t onePixel     = 1 << fractionBits;
 
-bool HasInks(const View& picture) { return pixels::Describe(picture.layout).model == pixels::Model::Cmyk; }
-
 bool CanGive(const View& picture, SpanFormat format) {
-    return !picture.IsEmpty() && (format != SpanFormat::Cmyk || HasInks(picture));
+    return !picture.IsEmpty() && (format != SpanFormat::Cmyk || IsInk(picture.layout));
 }
 
 // Where in the picture the pixels of the area lie, along one of its sides

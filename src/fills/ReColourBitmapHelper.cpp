@@ -18,8 +18,6 @@ using namespace pixels;
 
 constexpr int levels = 256;
 
-bool HasInks(const CBitmap& bitmap) { return Describe(bitmap.GetIteratorType()).model == Model::Cmyk; }
-
 template <class Colour>
 int Lightness(Colour colour) {
     const unsigned grey =
@@ -84,7 +82,7 @@ CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTr
     ColourIntPairs stops;
     stops.SetColourTransform(transform);
     stops.Add({*colour, 0});
-    if (HasInks(*bitmap)) {
+    if (IsInk(bitmap->GetIteratorType())) {
         stops.Add({CCMYKColour(), GradientEnd});
         table = CreateGradientPaletteKYMC(stops, levels);
     } else {
@@ -98,7 +96,7 @@ CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTr
     : bitmap(target) {
     ColourIntPairs stops = list;
     stops.SetColourTransform(transform);
-    table = HasInks(*bitmap) ? CreateGradientKYMCTable(stops, levels, true)
+    table = IsInk(bitmap->GetIteratorType()) ? CreateGradientKYMCTable(stops, levels, true)
                              : CreateGradientColourTable(stops, levels, false);
 }
 
@@ -106,7 +104,7 @@ bool CReColourBitmapHelper::ReColourBitmap() const {
     const View view = bitmap->GetView();
     if (view.IsEmpty() || table.empty())
         return false;
-    if (HasInks(*bitmap))
+    if (IsInk(bitmap->GetIteratorType()))
         return RecolourInks(view, table);
     if (IsPalette(view.layout))
         return RecolourIndices(view, table);

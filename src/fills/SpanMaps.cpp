@@ -113,7 +113,7 @@ SpanFormat GetSpanFormat(const CBitmap& map) {
     const Layout layout = map.GetIteratorType();
     if (pixels::Describe(layout).bitsPerPixel <= 8)
         return SpanFormat::Opacity;
-    if (pixels::Describe(layout).model == pixels::Model::Cmyk)
+    if (IsInk(layout))
         return SpanFormat::Cmyk;
     return layout == Layout::Bgr32 ? SpanFormat::Bgra : SpanFormat::Rgba;
 }

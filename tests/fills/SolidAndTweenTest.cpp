@@ -1,0 +1,130 @@
+#include "src/colour/ColourVisitor.h"
+#include "tests/fills/Samples.h"
+
+namespace test {
+namespace {
+
+const TCInterpolater quarter(0, 1, 4), halfWay(0, 1, 2);
+
+TEST(Solid, BytesInEachMap) {
+    const CFillSolid fill(red, {}, 128);
+    EXPECT_EQ(At(*Drawn(fill, 3, 3), 2, 2), 0x80FF0000);
+    CFillSolid inks(CCMYKColour(MakeKymc(1, 2, 3, 4)));
+    inks.SetAlpha(9);
+    const auto map = Drawn(inks, 3, 3, 32, Order::Cmyk, true);
+    EXPECT_EQ(At(*map, 2, 2), 0x04030201u);
+    EXPECT_EQ(At(*map->GetAlpha(), 2, 2), 9u);
+    EXPECT_EQ(At(*Drawn(CTransparencyFlat(7), 3, 3), 2, 2), 0x07070707u);
+}
+
+TEST(Solid, ItsShadeIsTheTintAndCountsOnce) {
+    CFillSolid fill;
+    fill.SetShade(50);
+    EXPECT_EQ(fill.GetColour()->GetTint(), 50);
+    EXPECT_EQ(At(*Drawn(fill, 1, 1), 0, 0), 0xFF7F7F7F);
+}
+
+TEST(None, OnlyShadesWhatIsThere) {
+    EXPECT_EQ(At(*Drawn(*CFill::GetNull(), 2, 2), 1, 1), untouchedWord);
+    EXPECT_EQ(At(*Drawn(*CTransparency::GetNull(), 2, 2), 1, 1), untouchedWord);
+    const auto none = LoseShadeFill(MakePtr<CFillShade>(-100));
+    EXPECT_TRUE(none->IsNone());
+    EXPECT_EQ(At(*Drawn(*none, 2, 2), 1, 1), 0x5A000000u);
+    EXPECT_EQ(LoseShadeFill(none), none);
+}
+
+TEST(SetFrom, CarriesColoursBetweenKinds) {
+    CFillSolid solid(red, {}, 99);
+    solid.SetBlendMode(Fill::Multiply);
+    CFillConical gradient;
+    gradient.SetFrom(&solid);
+    EXPECT_EQ(gradient.GetColourIntPairs().GetRGBA(0), 99u << 24 | red);
+    EXPECT_EQ(gradient.GetColourIntPairs().GetRGBA(1), 99u << 24 | white);
+
+    CFillSolid back;
+    back.SetFrom(&gradient);
+    EXPECT_TRUE(back == solid);
+}
+
+TEST(Visitors, ReachEveryColour) {
+    struct Greener : CColourReplaceVisitor {
+        int  seen = 0;
+        void VisitColour(CColour*) override { ++seen; }
+        void Replace(std::unique_ptr<CColour>& colour) override { colour = std::make_unique<CRGBColour>(green); }
+    } visitor;
+    CFillThreeColour three;
+    CFillSolid       solid;
+    CFillTween(&halfWay, &three, &solid).Accept(static_cast<CColourVisitor*>(&visitor));
+    EXPECT_EQ(visitor.seen, 4);
+    for (CFill* fill : std::initializer_list<CFill*>{&three, &solid}) {
+        fill->Accept(&visitor);
+        EXPECT_EQ(At(*Drawn(*fill, 1, 1), 0, 0), 0xFF00FF00);
+    }
+}
+
+TEST(Tween, MixesBytesTowardsTheFirst) {
+    const struct {
+        int first, second, share, mixed;
+    } cases[] = {{0, 255, 0, 0}, {0, 255, 255, 255}, {0, 255, 128, 128}, {200, 100, 128, 150}, {100, 200, 128, 150}, {255, 0, 1, 254}};
+    for (const auto [first, second, share, mixed] : cases) {
+        const TCInterpolater place(0, share, 255);
+        const CFillSolid     a(RGB(first, 0, 0), {}, short(first)), b(RGB(second, 0, 0), {}, short(second));
+        const CFillTween     tween(&place, &a, &b);
+        EXPECT_EQ(At(*Drawn(tween, 300, 1), 299, 0), DWORD(mixed) * 0x01010000);
+        EXPECT_EQ(At(*Drawn(tween, 300, 1, 32, Order::Cmyk, true)->GetAlpha(), 299, 0), DWORD(mixed));
+    }
+}
+
+TEST(Tween, SimpleKindsMeetWhereTheInterpolaterSays) {
+    const CFillSolid dark(RGB(0, 0, 0)), light(RGB(200, 200, 200));
+    const auto       level = [](const CPtr<CFill>& fill) { return BYTE(At(*Drawn(*fill, 1, 1), 0, 0)); };
+    EXPECT_EQ(level(dark.MakeTween(&light, &quarter)), 50);
+    EXPECT_NEAR(level(dark.MakeTween(CFill::GetNull(), &quarter)), 64, 1);
+    EXPECT_NEAR(level(CFill::GetNull()->MakeTween(&dark, &quarter)), 191, 1);
+
+    const CFillLinear gradient; // black at the origin
+    EXPECT_EQ(level(gradient.MakeTween(&light, &quarter)), 50);
+    EXPECT_EQ(level(light.MakeTween(&gradient, &quarter)), 150);
+    EXPECT_EQ(NameOf(*light.MakeTween(&gradient, &quarter)), "CFillLinear");
+
+    const CTransparencyFlat clear(0);
+    const auto              flat = CTransparency::GetNull()->MakeTween(&clear, &quarter);
+    EXPECT_EQ(NameOf(*flat), "CTransparencyFlat");
+    EXPECT_NEAR(level(flat), 191, 1);
+}
+
+TEST(Tween, ShapesDoNotFoldThroughTheirCentre) {
+    const T2DLtGeneral halfTurn = T2DLtTranslate(-500, -500) + T2DLtScale(-1) + T2DLtTranslate(500, 500);
+    for (const CPtr<CFill>& fill : std::initializer_list<CPtr<CFill>>{MakePtr<CFillLinear>(), MakePtr<CFillEllipse>(), MakePtr<CFillSquare>(), MakePtr<CFillFractal>()}) {
+        const auto turned = fill->Clone();
+        turned->Transform(halfTurn);
+        T2DArrayPoint expected, got;
+        turned->GetControls(&expected);
+        fill->MakeTween(turned.get(), &halfWay)->GetControls(&got);
+        EXPECT_TRUE(got == expected) << NameOf(*fill);
+    }
+
+    CFillConical from, to;
+    from.SetControls({0, 0}, {-100, 100});
+    to.SetControls({20, 0}, {-280, -300});
+    T2DArrayPoint got;
+    from.MakeTween(&to, &halfWay)->GetControls(&got);
+    EXPECT_TRUE(got[0] == CPoint(10, 0) && got[1] == CPoint(10 - 283, 0));
+}
+
+TEST(TweenHostile, AnIncompleteOneDrawsNothing) {
+    const CFillSolid solid;
+    for (CFillTween tween : {CFillTween(), CFillTween(&halfWay, &solid, nullptr), CFillTween(nullptr, &solid, &solid)}) {
+        const auto map = MakeMap(2, 2);
+        EXPECT_FALSE(tween.Draw(map.get(), {}, nullptr));
+        EXPECT_EQ(At(*map, 0, 0), untouchedWord);
+        tween.SetShade(5);
+        tween.Transform(T2DLtScale(2));
+        tween.SetFrom(&tween);
+        EXPECT_EQ(tween.Clone()->GetHash(), tween.GetHash());
+        EXPECT_TRUE(*tween.Clone() == tween);
+    }
+}
+
+} // namespace
+} // namespace test
