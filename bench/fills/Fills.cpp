@@ -25,7 +25,8 @@ CMemoryBitmap& GetMap() {
 }
 
 Surface SurfaceOver(CBitmap& bitmap) {
-    return {cairo_image_surface_create_for_data(bitmap.GetBits(), CAIRO_FORMAT_ARGB32, bitmap.Width(), bitmap.Height(), 4 * bitmap.Width()),
+    return {cairo_image_surface_create_for_data(bitmap.GetBits(), CAIRO_FORMAT_ARGB32, bitmap.Width(),
+                                                bitmap.Height(), 4 * bitmap.Width()),
             cairo_surface_destroy};
 }
 
@@ -55,12 +56,15 @@ double TimeCopying() {
     return bench::Time([&] { std::memcpy(GetMap().GetBits(), from.data(), from.size()); });
 }
 
-void CompareGradient(const std::string& name, CFillGradient&& fill, cairo_pattern_t* theirs, const T2DLtGeneral& toPixels) {
+void CompareGradient(const std::string& name, CFillGradient&& fill, cairo_pattern_t* theirs,
+                     const T2DLtGeneral& toPixels) {
     const Pattern pattern = Placed(theirs, toPixels);
     fill.Clear();
-    for (const auto& [value, rgb] : {std::pair(0, RGB(255, 0, 40)), {4000, RGB(250, 240, 0)}, {10000, RGB(0, 60, 200)}}) {
+    for (const auto& [value, rgb] :
+         {std::pair(0, RGB(255, 0, 40)), {4000, RGB(250, 240, 0)}, {10000, RGB(0, 60, 200)}}) {
         fill.Add(CRGBColour(rgb), value);
-        cairo_pattern_add_color_stop_rgb(theirs, value / 1e4, RedOf(rgb) / 255.0, GreenOf(rgb) / 255.0, BlueOf(rgb) / 255.0);
+        cairo_pattern_add_color_stop_rgb(theirs, value / 1e4, RedOf(rgb) / 255.0, GreenOf(rgb) / 255.0,
+                                         BlueOf(rgb) / 255.0);
     }
     const double cairo = TimeCairo(pattern);
     bench::Report(name, TimeOurs(fill, toPixels), "cairo", cairo);
@@ -113,12 +117,13 @@ int main() {
     bench::Report("three colours", TimeOurs(CFillThreeColour(), fitted), "memcpy", copying);
     bench::Report("four colours", TimeOurs(CFillFourColour(), fitted), "memcpy", copying);
     bench::Report("plasma", TimeOurs(CFillFractal(), fitted), "memcpy", copying);
-    bench::Report("conical, 8 threads", TimeOurs(CFillConical(), fitted, 8), "one thread", TimeOurs(CFillConical(), fitted));
+    bench::Report("conical, 8 threads", TimeOurs(CFillConical(), fitted, 8), "one thread",
+                  TimeOurs(CFillConical(), fitted));
 
     // What a small shape pays before its first pixel
     for (bool smooth : {false, true}) {
         CTransparencyRadial fill;
-        const double taken = bench::Time([&] {
+        const double        taken = bench::Time([&] {
             for (int i = 0; i < 1000; ++i)
                 fill.Prepare({.smooth = smooth}, SpanFormat::Bgra, whole);
         });

@@ -93,11 +93,11 @@ bool CFill::DrawMap(CBitmap& map, const FillDrawing& drawing, const CRect& rect,
 
     // A transparency's greys are no inks, whatever the map is meant for.
     SpanFormat format = GetSpanFormat(map);
-    if (format == SpanFormat::Cmyk && IsTransparency() && map.GetBitsPerPixel() == 32 && !map.GetAlpha())
-        format = SpanFormat::Bgra;
+    if (format == SpanFormat::Cmyk && IsTransparency())
+        format = SpanFormat::Rgba;
 
     const auto source = Prepare(drawing, format, area);
-    return source && DrawSpans(map, *source, area, inBands);
+    return source && DrawSpans(map, *source, {format, area, inBands});
 }
 
 void CFill::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const CRect& area, int steps,

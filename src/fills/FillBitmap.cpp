@@ -182,7 +182,8 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     };
     const bool inks    = IsInk(view.layout);
     const bool managed = rules.colourTransform && rules.colourTransform->HasTransform(inks);
-    const bool asItIs  = inks == (format == SpanFormat::Cmyk) && !managed && !adjustLater && !ChangesColours(rules);
+    const bool asItIs =
+        inks == (format == SpanFormat::Cmyk) && !managed && !adjustLater && !ChangesColours(rules);
     if (asItIs || format == SpanFormat::Opacity)
         return sample(format);
 
@@ -194,7 +195,7 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     auto map = CreateSpanMap(own, area.Size(), HasAlphaChannel(drawing));
     if (!map)
         return nullptr;
-    DrawSpans(*map, *source, CRect(CPoint(), area.Size()), true, area.TopLeft());
+    DrawSpans(*map, *source, {.format = own, .area = {CPoint(), area.Size()}, .origin = area.TopLeft()});
     ApplyImageAdjustments(map.get(), adjustLater);
 
     map = Convert(map, format == SpanFormat::Cmyk ? format : SpanFormat::Bgra, rules.colourTransform,
@@ -211,7 +212,7 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
 bool CFillBitmap::DrawMap(CBitmap& map, const FillDrawing& drawing, const CRect& rect, bool inBands) const {
     const bool drawn = CFill::DrawMap(map, drawing, rect, inBands);
     if (IsTransparency() ? !drawn : !HasPicture())
-        DrawSpans(map, *MakeFlatSource(0, 0), GetDrawableRect(map), inBands);
+        DrawSpans(map, *MakeFlatSource(0, 0), {GetSpanFormat(map), GetDrawableRect(map), inBands});
     return drawn;
 }
 
@@ -257,7 +258,7 @@ bool CFillBitmap::HasAlphaChannel(const FillDrawing& drawing) const {
     const CFillAttributes rules = CollectFillAttributes(drawing);
     const bool keyed = rules.transparencyAttributes && rules.transparencyAttributes->IsTransparent();
     return (framed && frame.cutoutCentre) || (rules.recolour && rules.recolour->GetAlpha() != 255) ||
-           (bitmap && (bitmap->IsTransparent() || keyed)) || GetAlpha() != 255;
+           (bitmap && (keyed || bitmap->GetSourceView().HasTransparency())) || GetAlpha() != 255;
 }
 
 bool CFillBitmap::IsCMYKPreferred() const {

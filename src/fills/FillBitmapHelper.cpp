@@ -198,13 +198,13 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
 }
 
 bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {
-    const CRect area = GetDrawableRect(map);
-    return DrawSpans(map, *PrepareTiled(picture.GetSourceView(), GetSpanFormat(map), area), area, true);
+    const SpanDrawing drawing{GetSpanFormat(map), GetDrawableRect(map)};
+    return DrawSpans(map, *PrepareTiled(picture.GetSourceView(), drawing.format, drawing.area), drawing);
 }
 
 bool CFillBitmapHelper::FillBitmap(CBitmap& map, const CBitmap& picture) const {
-    return DrawSpans(map, *PrepareStretched(picture.GetSourceView(), GetSpanFormat(map)),
-                     GetDrawableRect(map), true);
+    const SpanDrawing drawing{GetSpanFormat(map), GetDrawableRect(map)};
+    return DrawSpans(map, *PrepareStretched(picture.GetSourceView(), drawing.format), drawing);
 }
 
 } // namespace TovixGDI

@@ -97,7 +97,7 @@ CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTr
     ColourIntPairs stops = list;
     stops.SetColourTransform(transform);
     table = IsInk(bitmap->GetIteratorType()) ? CreateGradientKYMCTable(stops, levels, true)
-                             : CreateGradientColourTable(stops, levels, false);
+                                             : CreateGradientColourTable(stops, levels, false);
 }
 
 bool CReColourBitmapHelper::ReColourBitmap() const {

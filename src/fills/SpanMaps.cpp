@@ -46,8 +46,8 @@ private:
 // One map as the target of spans
 class MapWriter {
 public:
-    MapWriter(CBitmap& bitmap, const SpanSource& spans, CPoint topLeft)
-        : map(bitmap.GetView()), format(GetSpanFormat(bitmap)), source(spans), origin(topLeft) {
+    MapWriter(CBitmap& bitmap, const SpanSource& spans, const SpanDrawing& drawing)
+        : map(bitmap.GetView()), format(drawing.format), source(spans), origin(drawing.origin) {
         if (const CBitmap* alpha = bitmap.GetAlpha(false); alpha && alpha->Size() == bitmap.Size())
             plane = alpha->GetView();
     }
@@ -56,20 +56,16 @@ public:
 
     void WriteRow(int x, int y, int count) const {
         BYTE* const alpha = plane.bits ? plane.Row(y) + x : nullptr;
-        switch (map.layout) {
-        case Layout::Grey8:
-        case Layout::Pal8:
-            return Generate(nullptr, map.Row(y) + x, x, y, count);
-        case Layout::Cmyk32:
-        case Layout::Cmyk32A8:
-            return Generate(Words(x, y), alpha, x, y, count);
-        case Layout::Rgb32:
-        case Layout::Bgr32:
-            Generate(Words(x, y), nullptr, x, y, count);
-            return CopyAlpha(alpha, Words(x, y), count);
-        default:
+        if (format == SpanFormat::Opacity) {
+            Generate(nullptr, map.Row(y) + x, x, y, count);
+        } else if (Describe(map.layout).bitsPerPixel != 32 || IsWide(map.layout)) {
             ForEachPiece(nullptr, alpha, x, count,
                          [&](DWORD*, BYTE* piece, int left, int n) { WriteIndirectly(piece, left, y, n); });
+        } else if (format == SpanFormat::Cmyk) {
+            Generate(Words(x, y), alpha, x, y, count);
+        } else {
+            Generate(Words(x, y), nullptr, x, y, count);
+            CopyAlpha(alpha, Words(x, y), count);
         }
     }
 
@@ -124,8 +120,9 @@ CRect GetDrawableRect(const CBitmap& map) {
     return area;
 }
 
-bool DrawSpans(CBitmap& map, const SpanSource& source, const CRect& area, bool inBands, CPoint origin) {
-    const MapWriter writer(map, source, origin);
+bool DrawSpans(CBitmap& map, const SpanSource& source, const SpanDrawing& drawing) {
+    const CRect&    area = drawing.area;
+    const MapWriter writer(map, source, drawing);
     if (!writer.CanWrite())
         return false;
     if (source.IsBlank() || area.IsRectEmpty())
@@ -135,7 +132,7 @@ bool DrawSpans(CBitmap& map, const SpanSource& source, const CRect& area, bool i
         for (int row = top; row < bottom; ++row)
             writer.WriteRow(area.left, area.top + row, area.Width());
     };
-    if (inBands)
+    if (drawing.inBands)
         ParallelRows(area.Height(), area.Width(), writeRows);
     else
         writeRows(0, area.Height());

@@ -19,9 +19,16 @@ SpanFormat GetSpanFormat(const CBitmap& map);
 // Its clip rectangle, as far as that lies within it
 CRect GetDrawableRect(const CBitmap& map);
 
-// Writes the pixels of the area into the map and its alpha plane. The map's own pixel (0, 0) is the source's
-// pixel at the origin. False: the map has no pixels, or fewer than 8 bits for each.
-bool DrawSpans(CBitmap& map, const SpanSource&, const CRect& area, bool inBands, CPoint origin = {});
+struct SpanDrawing {
+    SpanFormat format; // that of the map; or, for greys that go into a map of inks as they are, Rgba
+    CRect      area;
+    bool       inBands = true;
+    CPoint     origin; // the source's pixel that is the map's (0, 0)
+};
+
+// Writes the pixels of the area into the map and its alpha plane. False: the map has no pixels, or fewer than
+// 8 bits for each.
+bool DrawSpans(CBitmap& map, const SpanSource&, const SpanDrawing&);
 
 // A map of that format and size, cleared to 0; a CMYK one gets an opaque alpha plane on demand. Null: no
 // memory.

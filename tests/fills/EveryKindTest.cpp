@@ -34,8 +34,10 @@ TEST(EveryKind, SwatchesInEveryKindOfMap) {
     sheet.Clear(white);
     for (int i = 0; i < std::ssize(all); ++i)
         for (int kind = 0; kind < 4; ++kind) {
-            const auto map = Drawn(*all[i], 100, 100, mapKinds[kind].bits, mapKinds[kind].order, mapKinds[kind].plane);
-            EXPECT_LT(std::ranges::count(BytesOf(*map), untouched), map->GetTotalBytes() / 10) << NameOf(*all[i]);
+            const auto map =
+                Drawn(*all[i], 100, 100, mapKinds[kind].bits, mapKinds[kind].order, mapKinds[kind].plane);
+            EXPECT_LT(std::ranges::count(BytesOf(*map), untouched), map->GetTotalBytes() / 10)
+                << NameOf(*all[i]);
             const CRect place(CPoint(i % 14 * 104, (i / 14 * 4 + kind) * 104), CSize(100, 100));
             Kernel::CopyPixels(sheet, *map, nullptr, &place);
         }
@@ -47,9 +49,11 @@ TEST(EveryKind, EachMapGetsItsOwnByteOrder) {
     for (const auto& fill : MakeEveryFill()) {
         SCOPED_TRACE(NameOf(*fill));
         fill->SetAlpha(200);
-        const auto bgr = Drawn(*fill, 100, 100, 32, Order::Bgr, true), rgb = Drawn(*fill, 100, 100, 32, Order::Rgb);
+        const auto bgr    = Drawn(*fill, 100, 100, 32, Order::Bgr, true),
+                   rgb    = Drawn(*fill, 100, 100, 32, Order::Rgb);
         const auto narrow = Drawn(*fill, 100, 100, 24, Order::Bgr);
-        const auto planar = Drawn(*fill, 100, 100, 32, Order::Cmyk, true), inked = Drawn(*fill, 100, 100, 40, Order::Cmyk);
+        const auto planar = Drawn(*fill, 100, 100, 32, Order::Cmyk, true),
+                   inked  = Drawn(*fill, 100, 100, 40, Order::Cmyk);
         for (int y = 0; y < 100; y += 3)
             for (int x = 0; x < 100; x += 3) {
                 const DWORD colour = At(*bgr, x, y);
@@ -85,7 +89,7 @@ TEST(EveryKind, StopsOfOneColourGiveThatColour) {
 TEST(EveryKind, ALevelIsTheSameInShallowAndDeepMaps) {
     for (const auto& transparency : MakeEveryTransparency()) {
         const auto shallow = Drawn(*transparency, 100, 100, 8), deep = Drawn(*transparency, 100, 100);
-        int        most    = 0;
+        int        most = 0;
         for (int y = 0; y < 100; ++y)
             for (int x = 0; x < 100; ++x)
                 most = std::max(most, Difference(At(*shallow, x, y) * 0x010101, At(*deep, x, y) & white));
@@ -106,7 +110,8 @@ TEST(EveryKind, APixelDoesNotDependOnItsSpan) {
                     std::vector<BYTE>  alpha(width);
                     for (int x = 0, n = cut ? 1 : width; x < width; x += n, n = std::min(n + 1, width - x))
                         source->Generate(format == SpanFormat::Opacity ? nullptr : &colours[x],
-                                         format == SpanFormat::Bgra ? nullptr : &alpha[x], x - 20, int(45 * scale), n);
+                                         format == SpanFormat::Bgra ? nullptr : &alpha[x], x - 20,
+                                         int(45 * scale), n);
                     return std::pair(colours, alpha);
                 };
                 AllowAvx2(false);
@@ -129,7 +134,8 @@ TEST(EveryKindThreads, BandsGiveTheSameBytes) {
 
 struct Negative : CDrawMode {
     using CDrawMode::Process;
-    void Process(BYTE* r, BYTE* g, BYTE* b, const CGDIColourTransform*, const CColour*, const CColour*, int) const override {
+    void Process(BYTE* r, BYTE* g, BYTE* b, const CGDIColourTransform*, const CColour*, const CColour*,
+                 int) const override {
         for (BYTE* channel : {r, g, b})
             *channel = 255 - *channel;
     }
@@ -139,7 +145,8 @@ TEST(EveryKindThreads, WhatADrawingImposesActsAsTheFillsOwnAndLeavesNoTrace) {
     const CRGBColour        tint(green);
     const Negative          negative;
     const CColourAttributes brighter(40, 10);
-    const FillDrawing       drawings[] = {{}, {.recolour = &tint}, {.drawMode = &negative}, {.colourAttributes = &brighter}};
+    const FillDrawing       drawings[] = {
+              {}, {.recolour = &tint}, {.drawMode = &negative}, {.colourAttributes = &brighter}};
 
     for (const auto& fill : MakeEveryFill()) {
         std::vector<BYTE> imposed[4];
@@ -196,15 +203,16 @@ TEST(EveryKindHostile, FlatOrWildTransformsWriteNothing) {
 
     const auto fresh = BytesOf(*MakeMap(40, 40));
     for (const auto& fill : MakeEveryKind()) {
-        const bool needsArea = fill->GetFillType() != Fill::Shapeless && fill->GetFillType() != Fill::Linear &&
-                               fill->GetFillType() != Fill::Conical;
+        const bool needsArea = fill->GetFillType() != Fill::Shapeless &&
+                               fill->GetFillType() != Fill::Linear && fill->GetFillType() != Fill::Conical;
         const auto isLeftAlone = [&](const T2DLtGeneral& transform) {
             const auto map = MakeMap(40, 40);
             return fill->Draw(map.get(), transform, nullptr) && BytesOf(*map) == fresh;
         };
         EXPECT_EQ(isLeftAlone(ontoALine), needsArea) << NameOf(*fill);
         EXPECT_EQ(isLeftAlone(T2DLtScale(0)), needsArea) << NameOf(*fill);
-        for (double wild : {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()})
+        for (double wild :
+             {std::numeric_limits<double>::quiet_NaN(), std::numeric_limits<double>::infinity()})
             EXPECT_EQ(isLeftAlone(T2DLtTranslate(wild, 0)), !fill->IsSolid()) << NameOf(*fill);
     }
 }
@@ -214,14 +222,16 @@ TEST(EveryKindHostile, ExtremeSizesAndPlaces) {
         for (double scale : {1e-300, 1e-12, 1e-3, 1.0, 1e7, 1e30, 1e300})
             for (double away : {0.0, -2e9, 1e15, 1e300})
                 for (const MapKind& kind : {mapKinds[0], mapKinds[3]}) {
-                    const FillDrawing drawing{.transform = T2DLtScale(scale) + T2DLtTranslate(away, -away), .smooth = away < 0};
+                    const FillDrawing drawing{.transform = T2DLtScale(scale) + T2DLtTranslate(away, -away),
+                                              .smooth    = away < 0};
                     EXPECT_TRUE(fill->Draw_LPF(MakeMap(19, 2, kind.bits).get(), drawing)) << NameOf(*fill);
 
                     T2DOutline  outline;
                     BandColours colours;
                     const auto  moved = fill->Clone();
                     moved->Transform(drawing.transform);
-                    moved->GetPolyPolygons(&outline, colours, CRect(-2000000000, 0, 2000000000, 9), 4, false, nullptr);
+                    moved->GetPolyPolygons(&outline, colours, CRect(-2000000000, 0, 2000000000, 9), 4, false,
+                                           nullptr);
                     EXPECT_EQ(outline.GetSize(), std::ssize(colours));
                 }
 }
@@ -237,7 +247,8 @@ TEST(EveryKindHostile, NoStopsIsTransparentAndAStopWithoutColourIsBlack) {
         EXPECT_EQ(fill->GetAlpha(), 255);
 
         gradient->Add(CColourIntPair());
-        const bool needsMore = fill->GetFillType() == Fill::ThreeColour || fill->GetFillType() == Fill::FourColour;
+        const bool needsMore =
+            fill->GetFillType() == Fill::ThreeColour || fill->GetFillType() == Fill::FourColour;
         EXPECT_EQ(At(*Drawn(*fill, 60, 60), 50, 50), needsMore ? 0 : 0xFF000000);
         EXPECT_TRUE(*fill->CloneGDI() == *fill);
     }

@@ -24,7 +24,8 @@ struct Bands {
 };
 
 std::vector<CPtr<CFill>> MakeShapes() {
-    std::vector<CPtr<CFill>> shapes = {MakePtr<CFillLinear>(), MakePtr<CFillEllipse>(), MakePtr<CFillConical>(), MakePtr<CFillSquare>()};
+    std::vector<CPtr<CFill>> shapes = {MakePtr<CFillLinear>(), MakePtr<CFillEllipse>(),
+                                       MakePtr<CFillConical>(), MakePtr<CFillSquare>()};
     for (const auto& fill : shapes)
         fill->Transform(T2DLtScale(70, 50) + T2DLtRotate(-2000) + T2DLtTranslate(20000, 4000));
     return shapes;
@@ -44,10 +45,12 @@ TEST(GradientBands, ShowWhatThePixelsShow) {
         fill->Draw(map.get(), T2DLtScale(0.01), nullptr);
         for (int y = 33; y < 820; y += 61)
             for (int x = 7; x < 960; x += 59) {
-                const CPoint point(x * 100, y * 100);
+                const CPoint point(x * 100 + 37, y * 100);
                 ASSERT_TRUE(whole.At(point));
-                ASSERT_NEAR(RedOf(whole.At(point)->GetRGB()), BYTE(test::At(*map, x, y)), 7) << x << ", " << y;
-                ASSERT_EQ(clipped.At(point) != nullptr, triangle.points.IsPointInside(point)) << x << ", " << y;
+                ASSERT_NEAR(RedOf(whole.At(point)->GetRGB()), BYTE(test::At(*map, x, y)), 7)
+                    << x << ", " << y;
+                ASSERT_EQ(clipped.At(point) != nullptr, triangle.points.IsPointInside(point))
+                    << x << ", " << y;
             }
     }
 }

@@ -99,11 +99,15 @@ TEST(Persistence, PropertyTreesGiveEveryKindBack) {
 }
 
 TEST(Persistence, KeysOfPropertyTrees) {
-    const auto has = [](const CFill& fill, const std::string& key) { return ToXml(fill).find(' ' + key + '=') != std::string::npos; };
+    const auto has = [](const CFill& fill, const std::string& key) {
+        return ToXml(fill).find(' ' + key + '=') != std::string::npos;
+    };
     CFillSolid moved;
     moved.Transform(T2DLtScale(2));
-    EXPECT_FALSE(has(moved, "AccumTransform") || has(CFillLinear(), "Smooth") || has(CFillFractal(), "grain"));
-    EXPECT_TRUE(has(CFillThreeColour(), "tiled") && has(CFillFourColour(), "Tiled") && has(CFillFourColour(), "TopRight"));
+    EXPECT_FALSE(has(moved, "AccumTransform") || has(CFillLinear(), "Smooth") ||
+                 has(CFillFractal(), "grain"));
+    EXPECT_TRUE(has(CFillThreeColour(), "tiled") && has(CFillFourColour(), "Tiled") &&
+                has(CFillFourColour(), "TopRight"));
     EXPECT_TRUE(has(CFillBitmap(), "radius2") && !has(CFillBitmap(), "dest"));
 }
 
@@ -115,7 +119,8 @@ TEST(Persistence, EveryKindIsExactlyOneRecord) {
         EXPECT_EQ(back->IsTransparency(), fill->IsTransparency());
 
         const Fill::FillType shape = fill->GetFillType();
-        if (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse || shape == Fill::Conical) {
+        if (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse ||
+            shape == Fill::Conical) {
             EXPECT_EQ(back->GetFillType(), shape == Fill::Radial ? Fill::Ellipse : shape);
             EXPECT_EQ(back->GetHash(), fill->GetHash()); // points and colours
         } else if (fill->IsNone() || (shape == Fill::Bitmap && fill->IsTransparency())) {
@@ -140,7 +145,9 @@ TEST(Persistence, OldArchivesHoldWholeNumbers) {
     });
     Loaded(oldLinear, [&](CArchive& archive) { linear.Serialize(archive); });
     EXPECT_TRUE(linear.GetStart() == T2DDblPoint(1, -2) && linear.GetEnd() == T2DDblPoint(3, 4));
-    EXPECT_THROW(Loaded({oldLinear.begin(), oldLinear.end() - 1}, [&](CArchive& archive) { linear.Serialize(archive); }), CArchiveException);
+    EXPECT_THROW(Loaded({oldLinear.begin(), oldLinear.end() - 1},
+                        [&](CArchive& archive) { linear.Serialize(archive); }),
+                 CArchiveException);
 
     CFillBitmap picture;
     const auto  oldPicture = Stored([&](CArchive& archive) {
@@ -184,20 +191,25 @@ TEST(Persistence, KeyColours) {
     CTransparencyAttributes key;
     key.SetTransparencyColour(0);
     EXPECT_TRUE(key.IsTransparent());
-    for (int round = 0; round < 2; ++round, key.SetTransparencyIndex(200), key.SetIsTransparencyColourBased(false)) {
+    for (int round = 0; round < 2;
+         ++round, key.SetTransparencyIndex(200), key.SetIsTransparencyColourBased(false)) {
         EXPECT_TRUE(*FromXml<std::unique_ptr<CTransparencyAttributes>>(ToXml(key)) == key);
-        EXPECT_TRUE(*Loaded(ToArchive(key), [](CArchive& archive) { return archive.ReadOwned<CTransparencyAttributes>(); }) == key);
+        EXPECT_TRUE(*Loaded(ToArchive(key), [](CArchive& archive) {
+            return archive.ReadOwned<CTransparencyAttributes>();
+        }) == key);
         EXPECT_FALSE(key == *CTransparencyAttributes::GetNull());
     }
 }
 
 TEST(Persistence, Lookups) {
-    using Mixed                = CGradientFillWithTransparencyMixed;
-    const ColourIntPairs stops = MakeStops({{red, 0}, {0x101010, 3000}, {blue, 10000}});
-    const CPtr<Kernel::CGradient> lookups[] = {stops.GetRGBGradientFill(true), MakePtr<CGradientFillWithTransparency>(stops, stops),
-                                               MakePtr<Mixed>(stops, MakePtr<CGradientFill>(), Mixed::AlphaFromStops)};
+    using Mixed                             = CGradientFillWithTransparencyMixed;
+    const ColourIntPairs          stops     = MakeStops({{red, 0}, {0x101010, 3000}, {blue, 10000}});
+    const CPtr<Kernel::CGradient> lookups[] = {
+        stops.GetRGBGradientFill(true), MakePtr<CGradientFillWithTransparency>(stops, stops),
+        MakePtr<Mixed>(stops, MakePtr<CGradientFill>(), Mixed::AlphaFromStops)};
     for (const auto& lookup : lookups)
-        for (const auto& back : {FromArchive<Kernel::CGradient>(ToArchive(*lookup)), FromXml<CPtr<Kernel::CGradient>>(ToXml(*lookup))})
+        for (const auto& back : {FromArchive<Kernel::CGradient>(ToArchive(*lookup)),
+                                 FromXml<CPtr<Kernel::CGradient>>(ToXml(*lookup))})
             for (double t : {0.0, 0.2, 0.7})
                 EXPECT_EQ(back->GetQuadValueFixed(t), lookup->GetQuadValueFixed(t));
 }
@@ -228,8 +240,9 @@ TEST(PersistenceHostile, DamagedFilesLoadOrThrow) {
         ForEachDamaged(ToArchive(*fill), 80, loadWith(FromArchive<CFill>));
         ForEachDamaged(ToRecord(*fill), 30, loadWith(FromRecord));
         const std::string xml = ToXml(*fill);
-        ForEachDamaged({reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, 60,
-                       [](const std::vector<BYTE>& bytes) { Use(FromXml(std::string(bytes.begin(), bytes.end()))); });
+        ForEachDamaged(
+            {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, 60,
+            [](const std::vector<BYTE>& bytes) { Use(FromXml(std::string(bytes.begin(), bytes.end()))); });
     }
 }
 
@@ -238,8 +251,9 @@ TEST(PersistenceHostile, NumbersThatNameNothingFallBack) {
     fill.SetBlendMode(Fill::Erase);
     fill.SetFilterType(FilterType::Mitchell);
     fill.GetColourIntPairs()[0].SetBezier({}, {});
-    const std::string xml  = Replaced(Replaced(ToXml(fill), "\"16\"", "\"17\""), "Filter=\"7\"", "Filter=\"-1\"");
-    const auto        back = boost::static_pointer_cast<CFillLinear>(FromXml(Replaced(xml, "Bezier", "Zigzag")));
+    const std::string xml =
+        Replaced(Replaced(ToXml(fill), "\"16\"", "\"17\""), "Filter=\"7\"", "Filter=\"-1\"");
+    const auto back = boost::static_pointer_cast<CFillLinear>(FromXml(Replaced(xml, "Bezier", "Zigzag")));
     EXPECT_TRUE(*back == CFillLinear());
     EXPECT_EQ(back->GetFilterType(), FilterType::Nearest);
 }
@@ -251,7 +265,7 @@ TEST(PersistenceHostile, TweensThatContainThemselvesOrDoubleEndlessly) {
     const auto bytes = ToArchive(*ring);
     const auto xml   = ToXml(*ring);
     ring->Set(nullptr, nullptr, nullptr);
-    EXPECT_FALSE(FromArchive(bytes)->Draw(MakeMap(2, 2).get(), {}, nullptr));
+    EXPECT_THROW(FromArchive(bytes), CArchiveException);
     Use(FromXml(xml));
 
     CPtr<CFill> doubled = MakePtr<CFillSolid>();

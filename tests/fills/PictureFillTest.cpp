@@ -1,6 +1,6 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/fills/GradientTables.h"
+#include "src/fills/FillBitmapHelper.h"
 #include "tests/fills/Samples.h"
 
 namespace test {
@@ -18,10 +18,12 @@ CPtr<CLtBitmap> MakeIndexed(int bits, std::vector<RGBQUAD> palette) {
 }
 
 TEST(PictureFill, EveryLayoutComesBackAtItsOwnSize) {
-    const std::pair<int, Order::Type> layouts[] = {{32, Order::Bgr}, {32, Order::Rgb}, {24, Order::Bgr}, {24, Order::Rgb}, {16, Order::Bgr},
-                                                   {48, Order::Rgb}, {8, Order::Grey}, {32, Order::Cmyk}, {40, Order::Cmyk}};
+    const std::pair<int, Order::Type> layouts[] = {{32, Order::Bgr}, {32, Order::Rgb},  {24, Order::Bgr},
+                                                   {24, Order::Rgb}, {16, Order::Bgr},  {48, Order::Rgb},
+                                                   {8, Order::Grey}, {32, Order::Cmyk}, {40, Order::Cmyk}};
     for (const auto& [bits, order] : layouts)
-        for (int tiles : {0, 1, 3}) { // 0: stretched. One tile is read where it lies, several from a converted copy.
+        for (int tiles :
+             {0, 1, 3}) { // 0: stretched. One tile is read where it lies, several from a converted copy.
             SCOPED_TRACE(testing::Message() << bits << " bits, order " << order << ", tiles " << tiles);
             const auto picture = MakePicture(300, 8, bits, order);
             const auto fill    = MakePictureFill(picture, {0, 0, 300, 8});
@@ -84,7 +86,8 @@ TEST(PictureFill, AlphaOfThePictureSurvivesEveryConversion) {
                 fill->SetControlsForNonTiling(CRect(0, 0, 12, 12));
             EXPECT_TRUE(fill->HasAlphaChannel()) << bits;
             EXPECT_EQ(At(*Drawn(*fill, 12, 12), 7, 7) >> 24, 60u) << bits << tiling;
-            EXPECT_EQ(At(*Drawn(*fill, 12, 12, 32, Order::Cmyk, true)->GetAlpha(), 7, 7), 60u) << bits << tiling;
+            EXPECT_EQ(At(*Drawn(*fill, 12, 12, 32, Order::Cmyk, true)->GetAlpha(), 7, 7), 60u)
+                << bits << tiling;
         }
     const auto opaqueInks = MakePictureFill(MakePicture(6, 6, 32, Order::Cmyk), {0, 0, 6, 6});
     EXPECT_EQ(At(*Drawn(*opaqueInks, 6, 6), 3, 3) >> 24, 255u);
@@ -167,6 +170,22 @@ TEST(PictureFill, GradientRecolouringRunsFromTheFirstStopToTheLast) {
     EXPECT_FALSE(*fill == *fill);
 }
 
+TEST(PictureFill, TheHelperKeepsToTheClipRectangle) {
+    const auto        picture = MakePicture(4, 4);
+    CFillBitmapHelper helper;
+    helper.rectangle = CRect(0, 0, 4, 4);
+    helper.centre    = {2, 2};
+    helper.radius1   = {4, 2};
+    helper.radius2   = {2, 0};
+    for (auto pass : {&CFillBitmapHelper::FillTiled, &CFillBitmapHelper::FillBitmap}) {
+        const auto map = MakeMap(4, 4);
+        map->SetClipRect({1, 2, 3, 9});
+        EXPECT_TRUE((helper.*pass)(*map, *picture));
+        EXPECT_EQ(At(*map, 2, 3), At(*picture, 2, 3));
+        EXPECT_EQ(std::ranges::count(BytesOf(*map), untouched), 12 * 4);
+    }
+}
+
 TEST(PictureFill, ATurnedRectangleBecomesATile) {
     CFillBitmap fill, expected;
     fill.SetControlsForNonTiling(CRect(0, 0, 100, 50));
@@ -176,7 +195,8 @@ TEST(PictureFill, ATurnedRectangleBecomesATile) {
     expected.SetDefaultControls({0, 0, -200, 50});
     EXPECT_TRUE(expected.HasDefaultControls({0, 0, -200, 50}));
     expected.Transform(T2DLtRotate(9000));
-    EXPECT_TRUE(fill.IsTiling() && fill.GetRadius1() == expected.GetRadius1() && fill.GetRadius2() == expected.GetRadius2());
+    EXPECT_TRUE(fill.IsTiling() && fill.GetRadius1() == expected.GetRadius1() &&
+                fill.GetRadius2() == expected.GetRadius2());
 }
 
 TEST(PictureFillHostile, WithoutAPictureTheMapIsClearedAndAFrameLeavesItAlone) {
@@ -196,7 +216,8 @@ TEST(PictureFillHostile, WithoutAPictureTheMapIsClearedAndAFrameLeavesItAlone) {
 }
 
 TEST(PictureTransparency, TakesTheGreysMadeWhenThePictureWasSet) {
-    const auto transparency = MakePictureFill<CTransparencyBitmap>(MakeIndexed(8, {{40, 40, 40}, {255, 255, 255}}), {0, 0, 8, 2});
+    const auto transparency =
+        MakePictureFill<CTransparencyBitmap>(MakeIndexed(8, {{40, 40, 40}, {255, 255, 255}}), {0, 0, 8, 2});
     transparency->SetWhiteTransparent(true);
     EXPECT_EQ(BytesOf(*Drawn(*transparency, 2, 1, 8)), (std::vector<BYTE>{40, 255}));
     transparency->ConvertToGreyScale();
@@ -204,8 +225,9 @@ TEST(PictureTransparency, TakesTheGreysMadeWhenThePictureWasSet) {
 }
 
 TEST(Recolouring, EveryLayoutOfLightByItsGrey) {
-    const CRGBColour colour(RGB(255, 0, 0));
-    const std::pair<int, Order::Type> layouts[] = {{16, Order::Bgr}, {24, Order::Rgb}, {32, Order::Bgr}, {48, Order::Bgr}, {64, Order::Rgb}, {8, Order::Grey}};
+    const CRGBColour                  colour(RGB(255, 0, 0));
+    const std::pair<int, Order::Type> layouts[] = {{16, Order::Bgr}, {24, Order::Rgb}, {32, Order::Bgr},
+                                                   {48, Order::Bgr}, {64, Order::Rgb}, {8, Order::Grey}};
     for (const auto& [bits, order] : layouts) {
         const auto picture = MakePicture(16, 16, bits, order);
         const auto before = MakeMap(16, 16, 32, Order::Rgb), after = MakeMap(16, 16, 32, Order::Rgb);
@@ -223,8 +245,8 @@ TEST(Recolouring, EveryLayoutOfLightByItsGrey) {
 }
 
 TEST(Recolouring, InksAndPalettes) {
-    const auto  inks     = MakeMap(2, 1, 40, Order::Cmyk);
-    const BYTE  pixels[] = {0, 0, 0, 0, 7, 0, 0, 0, 255, 9};
+    const auto inks     = MakeMap(2, 1, 40, Order::Cmyk);
+    const BYTE pixels[] = {0, 0, 0, 0, 7, 0, 0, 0, 255, 9};
     std::ranges::copy(pixels, inks->GetBits());
     const CCMYKColour cyan(MakeKymc(255, 0, 0, 0));
     CReColourBitmapHelper(inks.get(), nullptr, &cyan).ReColourBitmap();

@@ -12,7 +12,8 @@ template <class Kind>
 CPtr<Kind> MakePlaced() {
     const auto fill = MakePtr<Kind>();
     fill->SetDefaultControls(inner);
-    fill->Transform(T2DLtTranslate(-50, -50) + T2DLtScale(1.2, 0.9) + T2DLtRotate(2000) + T2DLtTranslate(50, 50));
+    fill->Transform(T2DLtTranslate(-50, -50) + T2DLtScale(1.2, 0.9) + T2DLtRotate(2000) +
+                    T2DLtTranslate(50, 50));
     return fill;
 }
 
@@ -54,7 +55,8 @@ CPtr<CMemoryBitmapAlpha> MakeMap(int width, int height, int bits, Order::Type or
     return map;
 }
 
-CPtr<CMemoryBitmapAlpha> Drawn(const CFill& fill, int width, int height, int bits, Order::Type order, bool plane) {
+CPtr<CMemoryBitmapAlpha> Drawn(const CFill& fill, int width, int height, int bits, Order::Type order,
+                               bool plane) {
     const auto map = MakeMap(width, height, bits, order, plane);
     EXPECT_TRUE(fill.Draw(map.get(), {}, nullptr)) << NameOf(fill);
     return map;
@@ -84,7 +86,8 @@ CPtr<CBitmap> MakePicture(int width, int height, int bits, Order::Type order) {
     CMemoryBitmap colours(width, height, 32, Order::Rgb);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) {
-            const DWORD word = 0xFF000000 | RGB(x * 255 / width, y * 255 / height, 2 * x < width && 2 * y < height ? 255 : 0);
+            const DWORD word = 0xFF000000 | RGB(x * 255 / width, y * 255 / height,
+                                                2 * x < width && 2 * y < height ? 255 : 0);
             std::memcpy(colours.GetBits({x, y}), &word, sizeof word);
         }
     const auto picture = MakePtr<CMemoryBitmap>(width, height, bits, order);

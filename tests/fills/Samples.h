@@ -26,7 +26,8 @@ constexpr COLORREF red = 0x0000FF, green = 0x00FF00, blue = 0xFF0000, white = 0x
 constexpr BYTE  untouched     = 0x5A;
 constexpr DWORD untouchedWord = 0x5A5A5A5A;
 
-CPtr<CMemoryBitmapAlpha> MakeMap(int width, int height, int bits = 32, Order::Type = Order::Bgr, bool plane = false);
+CPtr<CMemoryBitmapAlpha> MakeMap(int width, int height, int bits = 32, Order::Type = Order::Bgr,
+                                 bool plane = false);
 
 // The fill drawn untransformed into a new map
 CPtr<CMemoryBitmapAlpha> Drawn(const CFill&, int width, int height, int bits = 32, Order::Type = Order::Bgr,

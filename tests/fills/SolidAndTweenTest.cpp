@@ -50,7 +50,9 @@ TEST(Visitors, ReachEveryColour) {
     struct Greener : CColourReplaceVisitor {
         int  seen = 0;
         void VisitColour(CColour*) override { ++seen; }
-        void Replace(std::unique_ptr<CColour>& colour) override { colour = std::make_unique<CRGBColour>(green); }
+        void Replace(std::unique_ptr<CColour>& colour) override {
+            colour = std::make_unique<CRGBColour>(green);
+        }
     } visitor;
     CFillThreeColour three;
     CFillSolid       solid;
@@ -65,7 +67,8 @@ TEST(Visitors, ReachEveryColour) {
 TEST(Tween, MixesBytesTowardsTheFirst) {
     const struct {
         int first, second, share, mixed;
-    } cases[] = {{0, 255, 0, 0}, {0, 255, 255, 255}, {0, 255, 128, 128}, {200, 100, 128, 150}, {100, 200, 128, 150}, {255, 0, 1, 254}};
+    } cases[] = {{0, 255, 0, 0},       {0, 255, 255, 255},   {0, 255, 128, 128},
+                 {200, 100, 128, 150}, {100, 200, 128, 150}, {255, 0, 1, 254}};
     for (const auto [first, second, share, mixed] : cases) {
         const TCInterpolater place(0, share, 255);
         const CFillSolid     a(RGB(first, 0, 0), {}, short(first)), b(RGB(second, 0, 0), {}, short(second));
@@ -95,7 +98,9 @@ TEST(Tween, SimpleKindsMeetWhereTheInterpolaterSays) {
 
 TEST(Tween, ShapesDoNotFoldThroughTheirCentre) {
     const T2DLtGeneral halfTurn = T2DLtTranslate(-500, -500) + T2DLtScale(-1) + T2DLtTranslate(500, 500);
-    for (const CPtr<CFill>& fill : std::initializer_list<CPtr<CFill>>{MakePtr<CFillLinear>(), MakePtr<CFillEllipse>(), MakePtr<CFillSquare>(), MakePtr<CFillFractal>()}) {
+    for (const CPtr<CFill>& fill :
+         std::initializer_list<CPtr<CFill>>{MakePtr<CFillLinear>(), MakePtr<CFillEllipse>(),
+                                            MakePtr<CFillSquare>(), MakePtr<CFillFractal>()}) {
         const auto turned = fill->Clone();
         turned->Transform(halfTurn);
         T2DArrayPoint expected, got;
@@ -114,7 +119,8 @@ TEST(Tween, ShapesDoNotFoldThroughTheirCentre) {
 
 TEST(TweenHostile, AnIncompleteOneDrawsNothing) {
     const CFillSolid solid;
-    for (CFillTween tween : {CFillTween(), CFillTween(&halfWay, &solid, nullptr), CFillTween(nullptr, &solid, &solid)}) {
+    for (CFillTween tween :
+         {CFillTween(), CFillTween(&halfWay, &solid, nullptr), CFillTween(nullptr, &solid, &solid)}) {
         const auto map = MakeMap(2, 2);
         EXPECT_FALSE(tween.Draw(map.get(), {}, nullptr));
         EXPECT_EQ(At(*map, 0, 0), untouchedWord);

@@ -56,7 +56,8 @@ TEST(StopsHostile, TablesOfFewStopsOrEntries) {
     EXPECT_TRUE(CreateGradientAlphaTable(two, -3).empty());
     EXPECT_EQ(CreateGradientColourTable(two, 1, false), std::vector<DWORD>{0xFF000000 | red});
     EXPECT_EQ(CreateGradientPaletteRGBA(two, 1), std::vector<DWORD>{0xFF000000 | red});
-    EXPECT_EQ(CreateGradientPaletteRGBA(MakeStops({{green, 300}}), 3), std::vector<DWORD>(3, 0xFF000000 | green));
+    EXPECT_EQ(CreateGradientPaletteRGBA(MakeStops({{green, 300}}), 3),
+              std::vector<DWORD>(3, 0xFF000000 | green));
     EXPECT_EQ(ColourIntPairs().GetRGBGradientFill(true)->GetQuadValueDword(0.5), 0u);
     EXPECT_FALSE(ColourIntPairs().MakeColourForValue(5));
 }
@@ -66,7 +67,9 @@ TEST(Stops, ABezierShapesItsSegment) {
     stops[0].SetBezier({0.6, 0.1}, {0.9, 0.4});
     const auto gradient = stops.GetRGBGradientFill(false);
     for (double s = 0.1; s < 1; s += 0.2) {
-        const auto cubic = [s](double a, double b) { return 3 * (1 - s) * s * ((1 - s) * a + s * b) + s * s * s; };
+        const auto cubic = [s](double a, double b) {
+            return 3 * (1 - s) * s * ((1 - s) * a + s * b) + s * s * s;
+        };
         EXPECT_NEAR(gradient->GetSingleValueByte(cubic(0.6, 0.9) / 2), 255 * cubic(0.1, 0.4), 1.5);
     }
     EXPECT_NEAR(gradient->GetSingleValueByte(0.75), 127.5, 0.5);
@@ -76,7 +79,8 @@ TEST(Stops, ABezierShapesItsSegment) {
     EXPECT_FALSE(stops[0].GetSpline(near));
     EXPECT_EQ(near.GetKnotCount(), 7u);
     stops[0].SetSpline(near);
-    EXPECT_NEAR(stops.GetRGBGradientFill(false)->GetSingleValueByte(0.25), gradient->GetSingleValueByte(0.25), 1);
+    EXPECT_NEAR(stops.GetRGBGradientFill(false)->GetSingleValueByte(0.25), gradient->GetSingleValueByte(0.25),
+                1);
 
     stops[0].SetBezier({0.1, 5}, {0.9, 5});
     EXPECT_EQ(stops.GetRGBGradientFill(false)->GetSingleValueByte(0.25), 255); // no overshoot
@@ -101,7 +105,8 @@ TEST(Stops, AColourBetweenKeepsTheKindOfItsNeighbours) {
 TEST(Stops, TweensOfUnequalListsHaveEveryPosition) {
     const TCInterpolater halfWay(0, 1, 2);
     ColourIntPairs       tween;
-    tween.SetTween(MakeStops({{0, 0}, {200, 10000}}), MakeStops({{20, 0}, {0, 5000}, {100, 10000}}), &halfWay);
+    tween.SetTween(MakeStops({{0, 0}, {200, 10000}}), MakeStops({{20, 0}, {0, 5000}, {100, 10000}}),
+                   &halfWay);
     EXPECT_EQ(List(tween), (Listed{{10, 0}, {50, 5000}, {150, 10000}}));
     tween.SetTween(MakeStops({{0, 0}, {200, 4000}}), MakeStops({{20, 2000}, {100, 10000}}), &halfWay);
     EXPECT_EQ(List(tween), (Listed{{10, 1000}, {150, 7000}}));
@@ -112,8 +117,9 @@ TEST(Stops, CornerFillsFitAListToTheirCorners) {
         fill.ReSetColourIntPairs(stops);
         return List(fill.GetColourIntPairs());
     };
-    const ColourIntPairs two = MakeStops({{1, 0}, {2, 10000}}), three = MakeStops({{1, 0}, {2, 5000}, {3, 10000}});
-    const ColourIntPairs five = MakeStops({{1, 0}, {2, 10}, {3, 20}, {4, 30}, {5, 10000}});
+    const ColourIntPairs two   = MakeStops({{1, 0}, {2, 10000}}),
+                         three = MakeStops({{1, 0}, {2, 5000}, {3, 10000}});
+    const ColourIntPairs five  = MakeStops({{1, 0}, {2, 10}, {3, 20}, {4, 30}, {5, 10000}});
     EXPECT_EQ(fitted(CFillThreeColour(), two), (Listed{{1, 0}, {2, 5000}, {2, 10000}}));
     EXPECT_EQ(fitted(CFillThreeColour(), five), (Listed{{1, 0}, {4, 5000}, {5, 10000}}));
     EXPECT_EQ(fitted(CFillFourColour(), two), (Listed{{1, 0}, {1, 3333}, {2, 6666}, {2, 10000}}));
@@ -124,8 +130,9 @@ TEST(Stops, CornerFillsFitAListToTheirCorners) {
 
 TEST(Stops, LookupsWithTransparencyTakeColourAndAlphaApart) {
     using Mixed                  = CGradientFillWithTransparencyMixed;
-    const ColourIntPairs colours = MakeStops({{0, 0}, {0x204060, 10000}}), greys = MakeStops({{0xC8C8C8, 0}, {0, 10000}});
-    const auto           other   = MakePtr<CGradientFill>(std::make_unique<CGradientColPos>(0, 0), 0x80020406);
+    const ColourIntPairs colours = MakeStops({{0, 0}, {0x204060, 10000}}),
+                         greys   = MakeStops({{0xC8C8C8, 0}, {0, 10000}});
+    const auto other = MakePtr<CGradientFill>(std::make_unique<CGradientColPos>(0, 0), 0x80020406);
     EXPECT_EQ(CGradientFillWithTransparency(colours, greys).GetQuadValueDword(0.5), 0x64102030u);
     EXPECT_EQ(Mixed(colours, other, Mixed::ColourFromStops).GetQuadValueDword(0.5), 0x40102030u);
     EXPECT_EQ(Mixed(greys, other, Mixed::AlphaFromStops).GetQuadValueDword(0.5), 0x64010203u);
