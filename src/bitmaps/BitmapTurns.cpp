@@ -3,7 +3,7 @@
 #include "src/bitmaps/Palettes.h"
 #include "src/pixelops/Turns.h"
 
-// CBitmap: mirrors, quarter turns and resampling. All work on the stored pixels, and on a plane apart.
+// CBitmap: mirrors, quarter turns and resampling.
 
 namespace TovixGDI {
 
@@ -19,7 +19,10 @@ void ChangeInPlace(bool (*change)(const pixels::View&), std::initializer_list<co
 
 // Indices that are grey levels may be mixed; other indices may not.
 pixels::View ForResampling(const CBitmap& bitmap, bool levels) {
-    pixels::View view = *bitmap.GetHBITMAP();
+    pixels::View view = bitmap.GetView();
+    if (view.IsEmpty()) // a colour order without a layout: channels are channels
+        view = *bitmap.GetHBITMAP();
+    view.transparentIndex = -1;
     if (levels) {
         view.layout  = pixels::Layout::Grey8;
         view.palette = {};
@@ -89,9 +92,12 @@ void CBitmap::Resample(const CBitmap* source, ResampleOption::Type option) {
 
     const bool levels =
         source->GetIteratorType() == pixels::Layout::Grey8 || IsGreyRamp(source->store->palette);
-    pixels::View from = ForResampling(*source, levels);
-    pixels::View to   = ForResampling(*this, levels && GetBitsPerPixel() == 8);
-    from.alphaCounts = to.alphaCounts = source->GetSourceView().alphaCounts && !source->GetPlane();
+    const bool   counts = source->GetSourceView().alphaCounts;
+    pixels::View from   = ForResampling(*source, levels);
+    pixels::View to     = ForResampling(*this, levels && GetBitsPerPixel() == 8);
+    from.alphaCounts = to.alphaCounts = counts;
+    if (!to.alpha)
+        from.alpha = nullptr;
     ResampleBitmap(to, from, IsPalette(from.layout) ? ResampleOption::Nearest : option);
 }
 

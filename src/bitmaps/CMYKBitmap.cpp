@@ -107,7 +107,7 @@ bool CCMYKBitmap::ConvertTo40BPP(const CBitmap* alpha) {
 // The size on paper stays.
 CPtr<CBitmap> CCMYKBitmap::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
     const CPtr<CBitmap> clone = CMemoryPicture::CreateResizedCloneBase(width, height, option);
-    if (TC_VERIFY(clone)) {
+    if (clone) {
         auto& inks       = static_cast<CCMYKBitmap&>(*clone);
         inks.invertJpegs = invertJpegs;
         inks.SetResolution(width * xResolution / Width(), height * yResolution / Height());

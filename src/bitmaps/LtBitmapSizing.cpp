@@ -37,8 +37,7 @@ CSize GetTurnedSize(CSize size, TCAngle angle) {
     TCRect            bounds;
     for (CPoint corner :
          {rect.TopLeft(), CPoint(rect.right, rect.top), rect.BottomRight(), CPoint(rect.left, rect.bottom)}) {
-        turn.ApplyTo(corner);
-        bounds |= corner;
+        bounds |= turn.ApplyTo(corner);
     }
     return CSize(std::max(bounds.Width(), 1), std::max(bounds.Height(), 1));
 }

@@ -1,5 +1,6 @@
 #include "src/bitmaps/MemoryBitmapAlpha.h"
 
+#include "platform/base/Verify.h"
 #include "platform/common/Compress.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -132,12 +133,16 @@ void CMemoryBitmapAlpha::TransferFromTemp(CPtr<CBitmap> temporary) {
 
 CPtr<CBitmap> CMemoryBitmapAlpha::CreateResizedCloneBase(int width, int height,
                                                          ResampleOption::Type option) const {
-    const CPtr<CBitmap>  clone = CMemoryBitmap::CreateResizedCloneBase(width, height, option);
-    const CMemoryBitmap* alpha = RawGetAlpha();
-    if (!clone || !alpha)
-        return clone;
-    const CPtr<CMemoryBitmap> resized = alpha->CreateResizedClone(width, height, option);
-    return resized && clone->SetAlpha(resized.get()) ? clone : nullptr;
+    const auto clone = boost::static_pointer_cast<CMemoryBitmapAlpha>(CreateBlank(width, height));
+    if (!TC_VERIFY(clone))
+        return nullptr;
+    if (const CMemoryBitmap* alpha = RawGetAlpha()) {
+        clone->plane = alpha->CreateResizedClone(width, height, option);
+        if (!TC_VERIFY(clone->plane))
+            return nullptr;
+    }
+    clone->Resample(this, option);
+    return clone;
 }
 
 bool CMemoryBitmapAlpha::operator==(const CBitmap& other) const {

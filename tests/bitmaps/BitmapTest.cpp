@@ -145,6 +145,15 @@ TEST(MemoryBitmapAlpha, ThePlaneComesAndGoes) {
     EXPECT_FALSE(bitmap.IsTransparent()) << "a plane that no longer covers the pixels";
 }
 
+TEST(MemoryBitmapAlpha, ColoursThatCannotBeSeenDoNotBleedWhenResized) {
+    CMemoryBitmapAlpha bitmap;
+    ASSERT_TRUE(bitmap.Create(2, 1, 24, Bgr));
+    SetWords(bitmap, {0xFF0000, 0x0000FF});
+    SetWords(*bitmap.GetAlpha(true), {200, 0});
+    ASSERT_TRUE(bitmap.Resize(1, 1, ResampleOption::Smooth));
+    EXPECT_THAT(ColoursOf(bitmap), ElementsAre(0x640000FF));
+}
+
 TEST(MemoryBitmapAlphaThreads, AllWhoAskAtOnceGetTheSamePlane) {
     CMemoryBitmapAlpha bitmap;
     ASSERT_TRUE(bitmap.Create(300, 300, 24, Bgr));
