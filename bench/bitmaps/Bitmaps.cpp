@@ -55,14 +55,15 @@ void Measure(int depth, pixman_format_code_t format, int threads) {
     CLtBitmap   theirs(picture), turning(picture);
     const Image source   = MakeImage(format, Width, Height, theirs.GetBits(), theirs.GetBytesPerLine());
     const Image mirrored = MakeImage(format, Width, Height);
+    const Image turned = MakeImage(format, Height, Width);
     const auto  compare  = [&](const char* what, auto ours, auto peer) {
         const std::string title = what + (", " + std::to_string(depth)) + " bits, threads: " + std::to_string(threads);
         bench::Compare(title, ours, "pixman (one thread)", peer, threads);
     };
 
-    // Both need new memory for a turn. pixman cannot mirror in place, and is given its target for nothing.
+    // pixman is given its targets ready; our turn pays for its new memory, and our mirrors need none.
     Place(source, 0, 1, 0, -1, 0, Height);
-    compare("quarter turn", [&] { turning.RotateRight90(); }, [&] { Copy(MakeImage(format, Height, Width), source); });
+    compare("quarter turn", [&] { turning.RotateRight90(); }, [&] { Copy(turned, source); });
     Place(source, -1, 0, Width, 0, 1, 0);
     compare("mirror left to right", [&] { picture.FlipH(); }, [&] { Copy(mirrored, source); });
     Place(source, 1, 0, 0, 0, -1, Height);

@@ -3,6 +3,8 @@
 #include "platform/common/Memory.h"
 #include "platform/pixels/BaseBitmap.h"
 
+#include <sys/mman.h>
+
 #include <climits>
 #include <cstdlib>
 
@@ -10,11 +12,20 @@ namespace pixels {
 
 namespace {
 
+// Writing a large picture for the first time is mostly page faults, unless its pages are large.
+void AskForLargePages(void* block, size_t bytes) {
+    constexpr size_t largePage = 2 << 20;
+    if (bytes >= 4 * largePage && std::align(largePage, largePage, block, bytes))
+        madvise(block, bytes / largePage * largePage, MADV_HUGEPAGE);
+}
+
 // From calloc, whose large blocks take no memory until they are written
 std::shared_ptr<void> AllocateZeroed(size_t bytes) {
     void* block = std::calloc(bytes, 1);
     if (!block && MemoryManager::GetInstance().EmergencyManageMemory(bytes))
         block = std::calloc(bytes, 1);
+    if (block)
+        AskForLargePages(block, bytes);
     return {block, std::free};
 }
 

@@ -4,6 +4,7 @@
 #include "platform/pixels/PixelRows.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace TovixGDI {
 
@@ -11,8 +12,53 @@ using namespace pixels;
 
 namespace {
 
-// Exchanges each pixel of the area with its mirror image, which must lie outside the area.
+// function(size) with the bytes of a pixel as a constant. False: the pixels are not whole bytes side by side,
+// and must travel as words.
+template <class Function>
+bool WithPixelSize(Layout layout, Function function) {
+    const auto tryEach = [&]<int... sizes>(std::integer_sequence<int, sizes...>) {
+        const int depth = Describe(layout).bitsPerPixel;
+        return ((depth == 8 * sizes && (function(std::integral_constant<int, sizes>()), true)) || ...);
+    };
+    return layout != Layout::Cmyk32A8 && tryEach(std::integer_sequence<int, 1, 2, 3, 4, 5, 6, 8>());
+}
+
+// Exchanges the first of one run with the last of the other, and so on.
+template <int size>
+void SwapReversed(BYTE* __restrict a, BYTE* __restrict b, ptrdiff_t count) {
+    for (ptrdiff_t i = 0; i < count; ++i) {
+        using Word = std::conditional_t<(size <= 4), uint32_t, uint64_t>;
+        Word first = 0, last = 0;
+        std::memcpy(&first, a + i * size, size);
+        std::memcpy(&last, b + (count - 1 - i) * size, size);
+        std::memcpy(a + i * size, &last, size);
+        std::memcpy(b + (count - 1 - i) * size, &first, size);
+    }
+}
+
+void SwapBytes(BYTE* __restrict a, BYTE* __restrict b, size_t count) {
+    for (size_t i = 0; i < count; ++i)
+        std::swap(a[i], b[i]);
+}
+
+template <int size>
+void SwapPixelsWithImage(const View& view, const Area& area, bool mirrorX, bool mirrorY) {
+    ParallelRows(area.height, area.width, [&](int top, int bottom) {
+        for (int y = area.toY + top; y < area.toY + bottom; ++y) {
+            BYTE* const image = view.Row(mirrorY ? view.height - 1 - y : y);
+            if (mirrorX)
+                SwapReversed<size>(view.Row(y), image + ptrdiff_t(view.width - area.width) * size, area.width);
+            else
+                SwapBytes(view.Row(y), image, size_t(area.width) * size);
+        }
+    });
+}
+
+// Exchanges each pixel of the area with its mirror image, which must lie outside the area. It starts at
+// the left edge.
 void SwapWithImage(const View& view, const Area& area, bool mirrorX, bool mirrorY) {
+    if (WithPixelSize(view.layout, [&](auto size) { SwapPixelsWithImage<size>(view, area, mirrorX, mirrorY); }))
+        return;
     const StoredRows& rows = GetStoredRows(view.layout);
     ForRuns(view, area, [&](const View&, const Area& run) {
         const int imageX = mirrorX ? view.width - run.toX - run.width : run.toX;
@@ -40,11 +86,33 @@ bool Mirror(const View& view, bool mirrorX, bool mirrorY) {
     return true;
 }
 
+// In square tiles, so that the rows of both bitmaps stay in the cache
+template <int size>
+void TurnPixels(const View& to, const View& from, bool clockwise) {
+    constexpr int   tile   = 32;
+    const BYTE*     corner = clockwise ? from.Row(from.height - 1) : from.Row(0) + ptrdiff_t(from.width - 1) * size;
+    const ptrdiff_t across = clockwise ? -from.pitch : from.pitch, down = clockwise ? size : -size;
+    ParallelRows(to.height, to.width, [=, &to](int top, int bottom) {
+        for (int upper = top; upper < bottom; upper += tile)
+            for (ptrdiff_t left = 0; left < to.width; left += tile) {
+                const int count = int(std::min<ptrdiff_t>(tile, to.width - left));
+                for (int y = upper; y < std::min(upper + tile, bottom); ++y) {
+                    BYTE* __restrict const       target = to.Row(y) + left * size;
+                    const BYTE* __restrict const source = corner + y * down + left * across;
+                    for (int x = 0; x < count; ++x)
+                        std::memcpy(target + x * size, source + x * across, size);
+                }
+            }
+    });
+}
+
 bool TurnQuarter(const View& to, const View& from, bool clockwise) {
     if (to.layout == Layout::None || to.layout != from.layout || to.width != from.height ||
         to.height != from.width)
         return false;
     if (to.IsEmpty() || from.IsEmpty())
+        return true;
+    if (WithPixelSize(to.layout, [&](auto size) { TurnPixels<size>(to, from, clockwise); }))
         return true;
 
     // A narrow strip of the target at a time, so that the source rows it comes from stay in the cache
