@@ -28,31 +28,6 @@ bool ClipToPicture(CRect& to, CRect& from, CSize picture) {
     return !to.IsRectEmpty();
 }
 
-// Keeps a palette selected for as long as it lives
-class SelectedPalette {
-public:
-    SelectedPalette(CDC& context, std::unique_ptr<CPalette> wanted)
-        : dc(context), palette(std::move(wanted)) {
-        if (!palette)
-            return;
-        if (const CPalette* old = dc.SelectPalette(palette.get(), false))
-            previous = *old;
-        dc.RealizePalette();
-    }
-
-    ~SelectedPalette() {
-        if (!palette)
-            return;
-        dc.SelectPalette(&previous, false);
-        dc.RealizePalette();
-    }
-
-private:
-    CDC&                      dc;
-    std::unique_ptr<CPalette> palette;
-    CPalette                  previous;
-};
-
 } // namespace
 
 CDC* CLtBitmap::GetBitmapDC() {
@@ -103,10 +78,9 @@ void CLtBitmap::StretchToDevice(CDC* dc, int x, int y, int width, int height, in
         return;
     }
 
-    const SelectedPalette selected(*dc, GetCPalette());
-    const bool            whole   = CSize(fromWidth, fromHeight) == Size();
-    const bool            grows   = to.Width() > from.Width() && to.Height() > from.Height();
-    const bool            shrinks = to.Width() < from.Width() || to.Height() < from.Height();
+    const bool whole   = CSize(fromWidth, fromHeight) == Size();
+    const bool grows   = to.Width() > from.Width() && to.Height() > from.Height();
+    const bool shrinks = to.Width() < from.Width() || to.Height() < from.Height();
     if (to.Size() != from.Size() && whole && !grows && GetBitsPerPixel() == 32 && IsTransparent()) {
         StretchBlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, from.Width(),
                              from.Height(), 255, false);

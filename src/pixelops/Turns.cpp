@@ -47,7 +47,8 @@ void SwapPixelsWithImage(const View& view, const Area& area, bool mirrorX, bool 
         for (int y = area.toY + top; y < area.toY + bottom; ++y) {
             BYTE* const image = view.Row(mirrorY ? view.height - 1 - y : y);
             if (mirrorX)
-                SwapReversed<size>(view.Row(y), image + ptrdiff_t(view.width - area.width) * size, area.width);
+                SwapReversed<size>(view.Row(y), image + ptrdiff_t(view.width - area.width) * size,
+                                   area.width);
             else
                 SwapBytes(view.Row(y), image, size_t(area.width) * size);
         }
@@ -57,7 +58,8 @@ void SwapPixelsWithImage(const View& view, const Area& area, bool mirrorX, bool 
 // Exchanges each pixel of the area with its mirror image, which must lie outside the area. It starts at
 // the left edge.
 void SwapWithImage(const View& view, const Area& area, bool mirrorX, bool mirrorY) {
-    if (WithPixelSize(view.layout, [&](auto size) { SwapPixelsWithImage<size>(view, area, mirrorX, mirrorY); }))
+    if (WithPixelSize(view.layout,
+                      [&](auto size) { SwapPixelsWithImage<size>(view, area, mirrorX, mirrorY); }))
         return;
     const StoredRows& rows = GetStoredRows(view.layout);
     ForRuns(view, area, [&](const View&, const Area& run) {
@@ -86,23 +88,66 @@ bool Mirror(const View& view, bool mirrorX, bool mirrorY) {
     return true;
 }
 
-// In square tiles, so that the rows of both bitmaps stay in the cache
+// Where the pixels of a turned picture lie in its source
+struct TurnedSource {
+    const BYTE* corner;
+    ptrdiff_t   across, down;
+
+    const BYTE* At(ptrdiff_t x, ptrdiff_t y) const { return corner + x * across + y * down; }
+};
+
+// Four rows of four pixels of four bytes: a transposition in registers
+void TurnBlock(const View& to, const TurnedSource& from, ptrdiff_t x, int y) {
+    using Row [[gnu::vector_size(16)]] = uint32_t;
+    const bool forwards                = from.down > 0;
+    Row        in[4];
+    for (int i = 0; i < 4; ++i)
+        std::memcpy(&in[i], from.At(x + i, forwards ? y : y + 3), sizeof(Row));
+    const Row a     = __builtin_shuffle(in[0], in[1], Row{0, 4, 1, 5});
+    const Row b     = __builtin_shuffle(in[2], in[3], Row{0, 4, 1, 5});
+    const Row c     = __builtin_shuffle(in[0], in[1], Row{2, 6, 3, 7});
+    const Row d     = __builtin_shuffle(in[2], in[3], Row{2, 6, 3, 7});
+    const Row out[] = {__builtin_shuffle(a, b, Row{0, 1, 4, 5}), __builtin_shuffle(a, b, Row{2, 3, 6, 7}),
+                       __builtin_shuffle(c, d, Row{0, 1, 4, 5}), __builtin_shuffle(c, d, Row{2, 3, 6, 7})};
+    for (int i = 0; i < 4; ++i)
+        std::memcpy(to.Row(forwards ? y + i : y + 3 - i) + x * 4, &out[i], sizeof(Row));
+}
+
+template <int size>
+void TurnTile(const View& target, const TurnedSource from, const CRect& tile) {
+    const View to{.bits = target.bits, .pitch = target.pitch}; // a copy, which the stores below cannot touch
+    if (size == 4 && tile.Width() % 4 == 0 && tile.Height() % 4 == 0) {
+        for (int y = tile.top; y < tile.bottom; y += 4)
+            for (ptrdiff_t x = tile.left, right = tile.right; x < right; x += 4)
+                TurnBlock(to, from, x, y);
+        return;
+    }
+    for (int y = tile.top; y < tile.bottom; ++y)
+        for (ptrdiff_t x = tile.left, right = tile.right; x < right; ++x)
+            std::memcpy(to.Row(y) + x * size, from.At(x, y), size);
+}
+
+// In tiles, so that the rows of both bitmaps stay in the cache. No processor guesses where the next tile's
+// source lies, so it is told.
 template <int size>
 void TurnPixels(const View& to, const View& from, bool clockwise) {
-    constexpr int   tile   = 32;
-    const BYTE*     corner = clockwise ? from.Row(from.height - 1) : from.Row(0) + ptrdiff_t(from.width - 1) * size;
-    const ptrdiff_t across = clockwise ? -from.pitch : from.pitch, down = clockwise ? size : -size;
-    ParallelRows(to.height, to.width, [=, &to](int top, int bottom) {
-        for (int upper = top; upper < bottom; upper += tile)
-            for (ptrdiff_t left = 0; left < to.width; left += tile) {
-                const int count = int(std::min<ptrdiff_t>(tile, to.width - left));
-                for (int y = upper; y < std::min(upper + tile, bottom); ++y) {
-                    BYTE* __restrict const       target = to.Row(y) + left * size;
-                    const BYTE* __restrict const source = corner + y * down + left * across;
-                    for (int x = 0; x < count; ++x)
-                        std::memcpy(target + x * size, source + x * across, size);
-                }
+    constexpr int      side = 32, cacheLine = 64;
+    const TurnedSource source =
+        clockwise ? TurnedSource{from.Row(from.height - 1), -from.pitch, size}
+                  : TurnedSource{from.Row(0) + ptrdiff_t(from.width - 1) * size, from.pitch, -size};
+    ParallelRows(to.height, to.width, [&](int top, int bottom) {
+        for (CRect tile(0, top, 0, top); tile.bottom < bottom; tile.right = 0) {
+            tile.top = tile.bottom;
+            tile.bottom += std::min(side, bottom - tile.top);
+            while (tile.right < to.width) {
+                tile.left = tile.right;
+                tile.right += std::min(side, to.width - tile.left);
+                for (int x = 0; x < std::min(side, to.width - tile.right); ++x)
+                    for (int y = tile.top; y < tile.bottom; y += cacheLine / size)
+                        __builtin_prefetch(source.At(tile.right + x, y));
+                TurnTile<size>(to, source, tile);
             }
+        }
     });
 }
 

@@ -89,9 +89,9 @@ TEST(Bitmap, LuminanceWeighsByColourInEveryOrder) {
         int            depth;
         CBitmap::Order order;
         uint64_t       red;
-    } cases[] = {{24, Bgr, 0xFF0000},       {24, Rgb, 0x0000FF},    {32, Bgr, 0x12FF0000},
-                 {48, Bgr, 0xFF1200340056}, {32, Cmyk, 0x00FFFF00}, {32, Kymc, 0x00FFFF00},
-                 {8, Grey, 76}};
+    } cases[] = {
+        {24, Bgr, 0xFF0000},    {24, Rgb, 0x0000FF},    {32, Bgr, 0x12FF0000}, {48, Bgr, 0xFF1200340056},
+        {32, Cmyk, 0x00FFFF00}, {32, Kymc, 0x00FFFF00}, {8, Grey, 76}};
     for (const auto& [depth, order, red] : cases) {
         const auto bitmap = MakeLt(1, 1, depth, {red}, order);
         EXPECT_THAT(WordsOf(*bitmap->CreateLuminanceBitmap(false)), ElementsAre(76)) << depth << " " << order;
@@ -167,8 +167,8 @@ TEST(MemoryBitmapAlphaThreads, AllWhoAskAtOnceGetTheSamePlane) {
 }
 
 TEST(MonoBitmap, Resolutions) {
-    const std::tuple<float, int, int> cases[] = {
-        {0, 0, 96}, {-3, -3, 96}, {NAN, 0, 96}, {150.5f, 150, 150}, {151.5f, 151, 152}, {150.9f, 150, 151}};
+    const std::tuple<float, int, int> cases[] = {{0, 0, 96},         {-3, -3, 96},       {NAN, 0, 96},
+                                                 {150.5f, 150, 150}, {151.5f, 151, 152}, {150.9f, 150, 151}};
     for (const auto& [stored, plain, safe] : cases) {
         CMonoBitmap bitmap;
         bitmap.SetXResolution(stored);

@@ -28,7 +28,8 @@ std::vector<BYTE> Pack(const CLtBitmap& bitmap, int depth = -1) {
 
 std::vector<BYTE> ToFile(std::vector<BYTE> dib) {
     const auto* header   = reinterpret_cast<const BITMAPINFOHEADER*>(dib.data());
-    const DWORD fields[] = {DWORD(dib.size() + FileHeaderSize), 0, DWORD(GetDibBits(header) - dib.data() + FileHeaderSize)};
+    const DWORD fields[] = {DWORD(dib.size() + FileHeaderSize), 0,
+                            DWORD(GetDibBits(header) - dib.data() + FileHeaderSize)};
     const auto* bytes    = reinterpret_cast<const BYTE*>(fields);
     dib.insert(dib.begin(), bytes, bytes + sizeof fields);
     dib.insert(dib.begin(), {'B', 'M'});
@@ -38,7 +39,8 @@ std::vector<BYTE> ToFile(std::vector<BYTE> dib) {
 // Five and six bits are widened in more than one way.
 void ExpectImageMagickSees(const test::TempFolder& folder, const std::string& file, const CBitmap& bitmap,
                            int tolerance) {
-    const test::Outcome outcome = test::Run("convert " + file + " -alpha off -depth 8 rgb:" + folder.Path("seen"));
+    const test::Outcome outcome =
+        test::Run("convert " + file + " -alpha off -depth 8 rgb:" + folder.Path("seen"));
     ASSERT_EQ(outcome.status, 0) << outcome.output;
     const std::vector<BYTE>  seen    = test::ReadFile(folder.Path("seen"));
     const std::vector<DWORD> colours = ColoursOf(bitmap);
@@ -51,7 +53,8 @@ TEST(Dib, OursOpenInImageMagick) {
     const test::TempFolder folder;
     const auto             check = [&](std::vector<BYTE> dib, const CBitmap& bitmap) {
         test::WriteFile(folder.Path("ours.bmp"), ToFile(std::move(dib)));
-        ExpectImageMagickSees(folder, folder.Path("ours.bmp"), bitmap, bitmap.GetBitsPerPixel() == 16 ? 7 : 0);
+        ExpectImageMagickSees(folder, folder.Path("ours.bmp"), bitmap,
+                              bitmap.GetBitsPerPixel() == 16 ? 7 : 0);
     };
     for (const auto& [name, bitmap] : MakeSamples(13, 6)) {
         SCOPED_TRACE(name);
@@ -76,7 +79,8 @@ void TurnRowOrder(std::span<BYTE> dib) {
     const int stride = GetRasterSize(&header);
     BYTE*     rows   = dib.data() + pixels::DibRowsOffset(dib);
     for (int y = 0; y < header.biHeight / 2; ++y)
-        std::swap_ranges(rows + y * stride, rows + (y + 1) * stride, rows + (header.biHeight - 1 - y) * stride);
+        std::swap_ranges(rows + y * stride, rows + (y + 1) * stride,
+                         rows + (header.biHeight - 1 - y) * stride);
     header.biHeight = -header.biHeight;
     std::memcpy(dib.data(), &header, sizeof header);
 }
@@ -91,11 +95,12 @@ TEST(Dib, ImageMagicksOpenHereInBothRowOrders) {
                                                  {"-type TrueColor bmp3:", 24},
                                                  {"-type TrueColor bmp:", 24},
                                                  {"-type TrueColorAlpha bmp:", 32}};
-    const test::TempFolder folder;
-    const std::string      path = folder.Path("theirs.bmp");
+    const test::TempFolder            folder;
+    const std::string                 path = folder.Path("theirs.bmp");
     for (const auto& [options, depth] : kinds) {
         SCOPED_TRACE(options);
-        ASSERT_EQ(test::Run(std::string("convert rose: -crop 37x21+15+10 +repage ") + options + path).status, 0);
+        ASSERT_EQ(test::Run(std::string("convert rose: -crop 37x21+15+10 +repage ") + options + path).status,
+                  0);
         std::vector<BYTE> dib = test::ReadFile(path);
         dib.erase(dib.begin(), dib.begin() + FileHeaderSize);
         ASSERT_EQ(dib[14], depth);
@@ -155,7 +160,7 @@ TEST(DibHostile, DamagedOnesAreReadOrRefused) {
     for (const int depth : {1, 8, 16, 32}) {
         CLtBitmap good(7, 5, depth, Bgr);
         test::ForEachDamaged(Pack(good), 1000, [](const std::vector<BYTE>& bytes) {
-            CDib dib;
+            CDib       dib;
             const bool read = dib.Create(bytes, CRect(0, 0, 9, 9), false);
             EXPECT_EQ(CLtBitmap().CreateFromDib(&dib), read);
             const Block copy(CopyDib(bytes));
@@ -168,15 +173,16 @@ TEST(DibFunctions, Sizes) {
     const struct {
         BITMAPINFOHEADER header;
         int              table, entries, total;
-    } cases[] = {{{.biWidth = 5, .biHeight = -3, .biBitCount = 24}, 0, 0, 88},
-                 {{.biWidth = 5, .biHeight = 3, .biBitCount = 24, .biClrUsed = 4}, 16, 4, 104},
-                 {{.biWidth = 1, .biHeight = 1, .biBitCount = 8}, 1024, 256, 1068},
-                 {{.biWidth = 1, .biHeight = 1, .biBitCount = 8, .biClrUsed = 20}, 80, 20, 124},
-                 {{.biWidth = 1, .biHeight = 1, .biBitCount = 16, .biCompression = 3}, 12, 0, 56},
-                 {{.biSize = 124, .biWidth = 1, .biHeight = 1, .biBitCount = 32, .biCompression = 3}, 12, 0, 128},
-                 {{.biWidth = 1 << 30, .biHeight = 4, .biBitCount = 32}, 0, 0, -1},
-                 {{.biWidth = 1, .biHeight = INT_MIN, .biBitCount = 24}, 0, 0, -1},
-                 {{.biWidth = 1, .biHeight = 1, .biBitCount = 8, .biClrUsed = 1 << 30}, -1, 1 << 30, -1}};
+    } cases[] = {
+        {{.biWidth = 5, .biHeight = -3, .biBitCount = 24}, 0, 0, 88},
+        {{.biWidth = 5, .biHeight = 3, .biBitCount = 24, .biClrUsed = 4}, 16, 4, 104},
+        {{.biWidth = 1, .biHeight = 1, .biBitCount = 8}, 1024, 256, 1068},
+        {{.biWidth = 1, .biHeight = 1, .biBitCount = 8, .biClrUsed = 20}, 80, 20, 124},
+        {{.biWidth = 1, .biHeight = 1, .biBitCount = 16, .biCompression = 3}, 12, 0, 56},
+        {{.biSize = 124, .biWidth = 1, .biHeight = 1, .biBitCount = 32, .biCompression = 3}, 12, 0, 128},
+        {{.biWidth = 1 << 30, .biHeight = 4, .biBitCount = 32}, 0, 0, -1},
+        {{.biWidth = 1, .biHeight = INT_MIN, .biBitCount = 24}, 0, 0, -1},
+        {{.biWidth = 1, .biHeight = 1, .biBitCount = 8, .biClrUsed = 1 << 30}, -1, 1 << 30, -1}};
     for (const auto& [header, table, entries, total] : cases) {
         EXPECT_EQ(GetPaletteSize(&header), table);
         EXPECT_EQ(GetPaletteEntries(&header), entries);
@@ -184,7 +190,8 @@ TEST(DibFunctions, Sizes) {
         EXPECT_EQ(Block(AllocDibMem(&header)) != nullptr, total > 0);
     }
     EXPECT_EQ(GetDibSize(3, 2, 1, 0), 56);
-    const BITMAPINFOHEADER runs{.biWidth = 9, .biHeight = 9, .biBitCount = 4, .biCompression = 2, .biSizeImage = 1000};
+    const BITMAPINFOHEADER runs{
+        .biWidth = 9, .biHeight = 9, .biBitCount = 4, .biCompression = 2, .biSizeImage = 1000};
     EXPECT_EQ(GetCompressedDibSize(&runs), 1104);
 }
 
@@ -217,7 +224,8 @@ TEST(Palettes, GreyAndWebsafe) {
     EXPECT_EQ(RGBQUADFromCPalette(table, CreateGrayPalette(2, RGB(1, 2, 3), true).get()), 4);
     EXPECT_THAT(words(5), ElementsAre(0x01010203, 0, 0x7F7F7F, 0xFFFFFF, 0x02000000));
     CreateWebsafePalette(table, 4, 0, false);
-    EXPECT_THAT(words(10), ElementsAre(0, 0x80, 0x8000, 0x8080, 0x800000, 0x800080, 0x808000, 0xC0C0C0, 0x808080, 0xFF));
+    EXPECT_THAT(words(10),
+                ElementsAre(0, 0x80, 0x8000, 0x8080, 0x800000, 0x800080, 0x808000, 0xC0C0C0, 0x808080, 0xFF));
     EXPECT_FALSE(PaletteFromRGBQUAD(table, 0));
 
     table[0] = pixels::ToQuad(0x80);

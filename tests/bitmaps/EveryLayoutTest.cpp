@@ -8,7 +8,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr int W = 13, H = 6;
+constexpr int W = 37, H = 34; // a whole tile of a turn, and odd remainders
 
 const CBitmap* PlaneOf(const CBitmap& bitmap) {
     const auto* owner = dynamic_cast<const CMemoryBitmapAlpha*>(&bitmap);
@@ -25,7 +25,8 @@ TEST(EveryLayout, IsCreatedWithTheRowsThatItsClassPromises) {
         EXPECT_EQ(bitmap->GetBytesPerScanline(), row);
         EXPECT_EQ(bitmap->GetTotalBytes(), row * H);
         EXPECT_EQ(bitmap->GetClipRect(), CRect(0, 0, W, H));
-        EXPECT_EQ(bitmap->GetBits(CPoint(0, 0)) - bitmap->GetBits(), bitmap->GetBitmapOrigin() ? row * (H - 1) : 0);
+        EXPECT_EQ(bitmap->GetBits(CPoint(0, 0)) - bitmap->GetBits(),
+                  bitmap->GetBitmapOrigin() ? row * (H - 1) : 0);
         seen.insert(bitmap->GetIteratorType());
     }
     EXPECT_EQ(seen.size(), 21u);
@@ -65,8 +66,8 @@ TEST(EveryLayout, ClearFillsItsRectangleCountedFromTheTop) {
 
 // Where EXIF says that the pixel (x, y) of the upright picture is stored
 CPoint StoredPlace(int orientation, int x, int y) {
-    const CPoint places[] = {{x, y},         {W - 1 - x, y}, {W - 1 - x, H - 1 - y}, {x, H - 1 - y},
-                             {y, x},         {y, H - 1 - x}, {W - 1 - y, H - 1 - x}, {W - 1 - y, x}};
+    const CPoint places[] = {{x, y}, {W - 1 - x, y}, {W - 1 - x, H - 1 - y}, {x, H - 1 - y},
+                             {y, x}, {y, H - 1 - x}, {W - 1 - y, H - 1 - x}, {W - 1 - y, x}};
     return places[orientation - 1];
 }
 
@@ -144,7 +145,12 @@ TEST(EveryLayout, GivesAThumbnailOfTheBoxSize) {
 }
 
 TEST(EveryLayoutHostile, ImpossibleShapesLeaveAnEmptyBitmapThatBearsEveryCall) {
-    const int shapes[][3] = {{0, 5, 8}, {-1, 5, 8}, {5, -1, 8}, {5, 5, 12}, {5, 5, -8}, {1 << 16, 1 << 16, 8},
+    const int shapes[][3] = {{0, 5, 8},
+                             {-1, 5, 8},
+                             {5, -1, 8},
+                             {5, 5, 12},
+                             {5, 5, -8},
+                             {1 << 16, 1 << 16, 8},
                              {INT_MAX, INT_MAX, 64}};
     for (const auto& [width, height, depth] : shapes)
         for (const auto& [name, bitmap] : MakeSamples(2, 2)) {
@@ -172,8 +178,11 @@ TEST(EveryLayoutHostile, ImpossibleShapesLeaveAnEmptyBitmapThatBearsEveryCall) {
 }
 
 TEST(EveryLayoutHostile, WildRectanglesTouchNothingOutside) {
-    const CRect rects[] = {{INT_MIN, INT_MIN, INT_MAX, INT_MAX}, {-4, -4, W - 4, H - 4}, {5, 5, W + 5, H + 5},
-                           {INT_MAX - W, 0, INT_MAX, H},         {9, 9, 1, 1}};
+    const CRect rects[] = {{INT_MIN, INT_MIN, INT_MAX, INT_MAX},
+                           {-4, -4, W - 4, H - 4},
+                           {5, 5, W + 5, H + 5},
+                           {INT_MAX - W, 0, INT_MAX, H},
+                           {9, 9, 1, 1}};
     for (const auto& [name, bitmap] : MakeSamples(W, H))
         for (const CRect& rect : rects) {
             const CPtr<CBitmap> other = bitmap->Clone();

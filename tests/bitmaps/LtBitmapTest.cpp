@@ -10,7 +10,7 @@ namespace {
 constexpr COLORREF Red = RGB(255, 0, 0), Green = RGB(0, 255, 0), Blue = RGB(0, 0, 255), White = 0xFFFFFF;
 
 TEST(LtBitmap, PalettesAtCreation) {
-    const RGBQUAD given[16] = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {9, 9, 9}};
+    const RGBQUAD given[16]  = {{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {9, 9, 9}};
     const int     cases[][3] = {{4, 3, 3}, {4, 0, 16}, {4, 20, 16}, {1, 0, 2}, {16, 0, 0}, {24, 3, 0}};
     for (const auto& [depth, count, inUse] : cases) {
         CLtBitmap bitmap;
@@ -85,7 +85,7 @@ TEST(LtBitmap, SwappingTheOrderKeepsTheColours) {
 }
 
 TEST(LtBitmap, TransparencyIsLookedForOnceAndNotBeforeItIsAskedFor) {
-    const auto bitmap = MakeLt(2, 1, 32, {0xFF000000, 0xFF000000});
+    const auto bitmap    = MakeLt(2, 1, 32, {0xFF000000, 0xFF000000});
     bitmap->GetBits()[3] = 0x80;
     EXPECT_TRUE(bitmap->IsTransparent());
     bitmap->SetAlphaToValue(255);
@@ -136,7 +136,8 @@ TEST(LtBitmap, DepthChanges) {
     EXPECT_FALSE(CLtBitmap().SetColourDepth(8));
 
     const auto grey = MakeLt(1, 1, 8, {0x40}, Grey);
-    for (const auto& [depth, layout] : {std::pair(16, Layout::GreyA16), {8, Layout::Grey8}, {32, Layout::Bgr32}}) {
+    for (const auto& [depth, layout] :
+         {std::pair(16, Layout::GreyA16), {8, Layout::Grey8}, {32, Layout::Bgr32}}) {
         ASSERT_TRUE(grey->SetColourDepth(depth));
         EXPECT_EQ(grey->GetIteratorType(), layout);
         EXPECT_THAT(ColoursOf(*grey), ElementsAre(0xFF404040));
@@ -147,7 +148,8 @@ TEST(LtBitmap, DithersOnlyWhenAsked) {
     for (const auto& [mode, least, most] : {std::tuple(0, 0, 0), {2, 48, 80}}) {
         const auto bitmap = MakeLt(16, 16, 24, Words(256, 0x404040));
         ASSERT_TRUE(bitmap->SetColourDepth(1, pixels::GreyPalette(1).data(), mode));
-        EXPECT_THAT(std::ranges::count(WordsOf(*bitmap), 1u), testing::AllOf(testing::Ge(least), testing::Le(most)));
+        EXPECT_THAT(std::ranges::count(WordsOf(*bitmap), 1u),
+                    testing::AllOf(testing::Ge(least), testing::Le(most)));
     }
 }
 
@@ -158,7 +160,8 @@ TEST(LtBitmap, AlphaGoesInAndOut) {
             SCOPED_TRACE(name);
             const auto before = ColoursOf(*bitmap);
             ASSERT_TRUE(bitmap->SetAlpha(levels.get()));
-            EXPECT_THAT(ColoursOf(*bitmap), ElementsAre((before[0] & White) | 0x0F000000, (before[1] & White) | 0xF0000000));
+            EXPECT_THAT(ColoursOf(*bitmap),
+                        ElementsAre((before[0] & White) | 0x0F000000, (before[1] & White) | 0xF0000000));
         }
 
     const auto bitmap = MakeLt(2, 1, 24, {0, 0});
@@ -221,8 +224,9 @@ TEST(LtBitmap, ResizedIndicesKeepTheirHolesAndGetNoNewOnes) {
 
 TEST(LtBitmap, GreysAreMixedWhenResized) {
     for (const auto order : {Grey, Bgr})
-        EXPECT_THAT(WordsOf(*MakeLt(2, 1, 8, {0, 200}, order)->CreateResizedClone(1, 1, ResampleOption::Smooth)),
-                    ElementsAre(100));
+        EXPECT_THAT(
+            WordsOf(*MakeLt(2, 1, 8, {0, 200}, order)->CreateResizedClone(1, 1, ResampleOption::Smooth)),
+            ElementsAre(100));
 }
 
 TEST(LtBitmap, Trims) {
@@ -235,7 +239,7 @@ TEST(LtBitmap, Trims) {
 }
 
 TEST(LtBitmap, TurnsByAnyAngleTheWayItTurnsByQuarters) {
-    const auto bitmap = MakeLt(100, 100, 24, Words(10000, 0));
+    const auto  bitmap = MakeLt(100, 100, 24, Words(10000, 0));
     const CRect top(0, 0, 100, 20);
     bitmap->Clear(Red, &top);
     const auto nearly = bitmap->Clone(), half = bitmap->Clone();
@@ -274,7 +278,8 @@ TEST(LtBitmapThreads, ManyResampleOneSource) {
     {
         std::vector<std::jthread> threads;
         for (DWORD& sum : sums)
-            threads.emplace_back([&] { sum = source->CreateResizedClone(20, 20, ResampleOption::Smooth)->GetChecksum(); });
+            threads.emplace_back(
+                [&] { sum = source->CreateResizedClone(20, 20, ResampleOption::Smooth)->GetChecksum(); });
     }
     EXPECT_THAT(sums, testing::Each(sums[0]));
 }

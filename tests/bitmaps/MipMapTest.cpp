@@ -12,8 +12,9 @@ CPtr<CLtBitmap> Noise(int width, int height) {
 }
 
 TEST(MipMap, HalvesDownToTheSmallestAndUsesWhatIsReady) {
-    EXPECT_THAT(MipMap::CalculateRequiredSubMapSizes({100, 60}, {0, 0}),
-                ElementsAre(CSize(50, 30), CSize(25, 15), CSize(13, 8), CSize(7, 4), CSize(4, 2), CSize(2, 1)));
+    EXPECT_THAT(
+        MipMap::CalculateRequiredSubMapSizes({100, 60}, {0, 0}),
+        ElementsAre(CSize(50, 30), CSize(25, 15), CSize(13, 8), CSize(7, 4), CSize(4, 2), CSize(2, 1)));
     EXPECT_THAT(MipMap::CalculateRequiredSubMapSizes({1, 1}, {1, 1}), ElementsAre(CSize(1, 1)));
 
     const auto ready = Noise(25, 15);
@@ -35,8 +36,10 @@ TEST(MipMap, ChoosesALevel) {
     const struct {
         CSize    wanted;
         unsigned levels[3]; // nearest, largest, smallest
-    } cases[] = {{{50, 30}, {1, 1, 1}}, {{75, 45}, {0, 0, 1}}, {{73, 1}, {1, 0, 1}},           {{1, 16}, {2, 1, 2}},
-                 {{1, 1}, {6, 6, 6}},   {{0, 9}, {6, 6, 6}},   {{65536, 65536}, {0, 0, 0}}, {{INT_MAX, INT_MAX}, {0, 0, 0}}};
+    } cases[] = {{{50, 30}, {1, 1, 1}},       {{75, 45}, {0, 0, 1}},
+                 {{73, 1}, {1, 0, 1}},        {{1, 16}, {2, 1, 2}},
+                 {{1, 1}, {6, 6, 6}},         {{0, 9}, {6, 6, 6}},
+                 {{65536, 65536}, {0, 0, 0}}, {{INT_MAX, INT_MAX}, {0, 0, 0}}};
     for (const auto& [wanted, levels] : cases)
         for (int rule = 0; rule < 3; ++rule)
             EXPECT_EQ(map.GetBitmap(wanted, MipMap::Get::Value(rule))->Size(), map.GetSize(levels[rule]))

@@ -6,7 +6,9 @@ namespace {
 
 constexpr uint64_t Paper = 0xFFFFFF;
 
-CPtr<CLtBitmap> MakePaper(int width, int height) { return MakeLt(width, height, 24, Words(width * height, Paper)); }
+CPtr<CLtBitmap> MakePaper(int width, int height) {
+    return MakeLt(width, height, 24, Words(width * height, Paper));
+}
 
 TEST(Painting, TheContextDrawsIntoTheBitmapAndFollowsItsPixels) {
     const auto bitmap = MakePaper(2, 1);

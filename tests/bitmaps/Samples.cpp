@@ -8,11 +8,13 @@ namespace TovixGDI {
 
 std::vector<Sample> MakeSamples(int width, int height) {
     std::vector<Sample> samples;
-    const auto add = [&](const char* kind, CPtr<CBitmap> bitmap, Layout layout, CBitmap::Origin origin = Top) {
+    const auto          add = [&](const char* kind, CPtr<CBitmap> bitmap, Layout layout,
+                         CBitmap::Origin origin = Top) {
         const int depth = Describe(layout).bitsPerPixel;
         EXPECT_TRUE(bitmap->Create(width, height, depth, GetColourOrder(layout), origin));
         FillWithNoise(*bitmap, unsigned(samples.size()));
-        samples.push_back({kind + (" layout " + std::to_string(int(layout))) + (origin ? " upwards" : ""), bitmap});
+        samples.push_back(
+                     {kind + (" layout " + std::to_string(int(layout))) + (origin ? " upwards" : ""), bitmap});
         return bitmap;
     };
 
@@ -104,14 +106,16 @@ std::string ToXml(const IPropHandler& object) {
 
 bool FromXml(IPropHandler& object, const std::string& xml) {
     const auto session = TCClassPropertySession::Create();
-    return session->ReadProperties("document", xml) && object.SetProperties(session->GetFork("document", true));
+    return session->ReadProperties("document", xml) &&
+           object.SetProperties(session->GetFork("document", true));
 }
 
 CPtr<CBitmap> RecordingCodecs::Load(std::span<const BYTE> file, const GUID&) const {
     return file.size() == 1 && file[0] < saved.size() ? saved[file[0]]->Clone() : nullptr;
 }
 
-CPtr<Kernel::RefRawData> RecordingCodecs::Save(const CBitmap& bitmap, const GUID& format, int compression) const {
+CPtr<Kernel::RefRawData> RecordingCodecs::Save(const CBitmap& bitmap, const GUID& format,
+                                               int compression) const {
     if (format == refused)
         return nullptr;
     requests.emplace_back(format, compression);

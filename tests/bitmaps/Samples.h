@@ -45,7 +45,8 @@ std::vector<DWORD> ColoursOf(const CBitmap&);
 
 CPtr<CLtBitmap> MakeLt(int width, int height, int depth, const Words&, CBitmap::Order = Bgr,
                        CBitmap::Origin = Top);
-CPtr<CLtBitmap> MakeIndexed(int width, int height, int depth, const std::vector<COLORREF>& palette, const Words&);
+CPtr<CLtBitmap> MakeIndexed(int width, int height, int depth, const std::vector<COLORREF>& palette,
+                            const Words&);
 
 std::vector<BYTE> Store(const CObject&);
 

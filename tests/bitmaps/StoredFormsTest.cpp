@@ -95,7 +95,8 @@ TEST(StoredBitmaps, MainBitmapsTravelAsPictureFiles) {
             CLtBitmap read;
             ASSERT_TRUE(FromXml(read, ToXml(*bitmap)));
             EXPECT_TRUE(read == *bitmap);
-            EXPECT_EQ(codecs.requests.back().first, bitmap->IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png);
+            EXPECT_EQ(codecs.requests.back().first,
+                      bitmap->IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png);
         }
     EXPECT_FALSE(Load<CLtBitmap>(Store(CLtBitmap()))->IsValid());
 }
@@ -196,9 +197,9 @@ TEST(StoredBitmapsHostile, DamagedArchivesAndTreesAreReadOrRefused) {
     const auto            planar = MakePtr<CMemoryBitmapAlpha>();
     planar->Create(5, 3, 32, Cmyk);
     planar->SetTransparent(true);
-    const CPtr<CBitmap> bitmaps[] = {planar, MakePtr<CMonoBitmap>(5, 3, 8, Grey), MakePtr<CCMYKBitmap>(5, 3, 32),
-                                     MakeLt(1, 1, 8, {1})};
-    const auto use = [](CBitmap& bitmap) {
+    const CPtr<CBitmap> bitmaps[] = {planar, MakePtr<CMonoBitmap>(5, 3, 8, Grey),
+                                     MakePtr<CCMYKBitmap>(5, 3, 32), MakeLt(1, 1, 8, {1})};
+    const auto          use       = [](CBitmap& bitmap) {
         if (bitmap.GetTotalBytes() < 1 << 16) {
             bitmap.GetChecksum();
             bitmap.FlipH();
@@ -214,11 +215,12 @@ TEST(StoredBitmapsHostile, DamagedArchivesAndTreesAreReadOrRefused) {
             }
         });
         const std::string xml = ToXml(*bitmap);
-        test::ForEachDamaged(std::vector<BYTE>(xml.begin(), xml.end()), 1500, [&](const std::vector<BYTE>& bytes) {
-            const CPtr<CBitmap> read = bitmap->CreateInstance();
-            FromXml(*read, std::string(bytes.begin(), bytes.end()));
-            use(*read);
-        });
+        test::ForEachDamaged(std::vector<BYTE>(xml.begin(), xml.end()), 1500,
+                             [&](const std::vector<BYTE>& bytes) {
+                                 const CPtr<CBitmap> read = bitmap->CreateInstance();
+                                 FromXml(*read, std::string(bytes.begin(), bytes.end()));
+                                 use(*read);
+                             });
     }
 }
 

@@ -25,7 +25,8 @@ std::vector<CRect> StripsOf(const CPtr<CLtBitmap>& bitmap, const CBitmapStripper
 }
 
 TEST(Stripper, BridgesSmallGapsAndJoinsStrips) {
-    EXPECT_THAT(StripsOf(WithVisible({20, 3}, {{0, 1, 4, 2}, {12, 1, 15, 2}})), ElementsAre(CRect(0, 0, 15, 2)));
+    EXPECT_THAT(StripsOf(WithVisible({20, 3}, {{0, 1, 4, 2}, {12, 1, 15, 2}})),
+                ElementsAre(CRect(0, 0, 15, 2)));
     EXPECT_THAT(StripsOf(WithVisible({20, 3}, {{0, 1, 4, 2}, {13, 1, 16, 2}})),
                 ElementsAre(CRect(0, 0, 4, 2), CRect(12, 0, 16, 2)));
 
@@ -33,7 +34,8 @@ TEST(Stripper, BridgesSmallGapsAndJoinsStrips) {
     EXPECT_THAT(StripsOf(square), ElementsAre(CRect(9, 9, 30, 30)));
     CBitmapStripper stripper;
     stripper.SetJoinVertically(false);
-    EXPECT_THAT(StripsOf(square, stripper), ElementsAre(CRect(9, 9, 30, 18), CRect(9, 17, 30, 26), CRect(9, 25, 30, 30)));
+    EXPECT_THAT(StripsOf(square, stripper),
+                ElementsAre(CRect(9, 9, 30, 18), CRect(9, 17, 30, 26), CRect(9, 25, 30, 30)));
 
     const auto tee = WithVisible({60, 4}, {{0, 0, 60, 2}, {28, 2, 32, 4}});
     EXPECT_THAT(StripsOf(tee, stripper), ElementsAre(CRect(0, 0, 60, 4)));
@@ -45,7 +47,8 @@ TEST(Stripper, TheThresholdMeansTheSameInEveryDepth) {
     CBitmapStripper stripper;
     stripper.SetStripSize(1);
     stripper.SetTransparencyThreshold(100);
-    for (const auto& [depth, order] : {std::pair(32, Bgr), {64, Rgb}, {40, Cmyk}, {16, GreyAlpha}, {32, GreyAlpha}}) {
+    for (const auto& [depth, order] :
+         {std::pair(32, Bgr), {64, Rgb}, {40, Cmyk}, {16, GreyAlpha}, {32, GreyAlpha}}) {
         const CRect spot(2, 0, 3, 1);
         EXPECT_THAT(StripsOf(WithVisible({4, 4}, {spot}, 100, depth, order), stripper), ElementsAre());
         EXPECT_THAT(StripsOf(WithVisible({4, 4}, {spot}, 101, depth, order), stripper), ElementsAre(spot));
@@ -84,7 +87,8 @@ CRect BoundsOf(const CBitmap& bitmap, std::optional<COLORREF> key = {}) {
 TEST(AlphaBounds, ByAlpha) {
     const CRect nothing(9, 9, 0, 0);
     for (const auto& [depth, order] : {std::pair(32, Bgr), {64, Rgb}, {40, Cmyk}, {16, GreyAlpha}})
-        EXPECT_EQ(BoundsOf(*WithVisible({9, 9}, {{5, 1, 6, 2}, {2, 7, 3, 8}}, 2, depth, order)), CRect(2, 1, 6, 8));
+        EXPECT_EQ(BoundsOf(*WithVisible({9, 9}, {{5, 1, 6, 2}, {2, 7, 3, 8}}, 2, depth, order)),
+                  CRect(2, 1, 6, 8));
     EXPECT_EQ(BoundsOf(*WithVisible({9, 9}, {{0, 0, 9, 9}}, 1)), nothing);
     EXPECT_EQ(BoundsOf(*WithVisible({9, 9}, {}, 255, 24)), nothing);
 
