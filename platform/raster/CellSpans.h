@@ -5,108 +5,114 @@
 #include <bit>
 #include <cstring>
 
+// From cells to spans, in three flat loops whose branches can be predicted: list the touched groups, sum them
+// into covers, and describe what came out. Every row sums to 0, so the sum needs to know nothing of rows.
+//
+// The kernel gives
+//   static uint64_t TakeTouched(flags): clears 64 flags and answers a bit for each;
+//   uint16_t Sum<evenOdd>(cells, covers): sums one group on into covers, clears it, and answers a bit for each
+//   cell that was not 0.
+
 namespace raster {
 
-// An area as a cover. Winding: its size, up to full. Even-odd: it rises and falls again.
-template <bool evenOdd>
-[[gnu::always_inline]] inline BYTE CoverOf(uint32_t area) {
-    const int32_t level = int32_t(area) >> areaBits;
-    int           cover = level < 0 ? -level : level;
-    if constexpr (evenOdd) {
-        cover &= 2 * subpixels - 1;
-        cover = cover > subpixels ? 2 * subpixels - cover : cover;
-    }
-    return BYTE(cover > 255 ? 255 : cover);
-}
+static_assert(std::endian::native == std::endian::little);
 
-// Turns a band's cells into spans and clears them. The kernel gives
-//   static uint64_t GetTouched(flags): a bit for each of 64 flags;
-//   static uint64_t Sum<evenOdd>(cells, groups, area, covers): sums up to four groups on from `area` into
-//   covers, clears them, and answers a bit for each cell that was not 0.
+// The places of the lowest and the highest bit that is set, without a branch for there being none
+[[gnu::always_inline]] inline int Lowest(uint64_t bits) { return __builtin_ctzll(bits | uint64_t(1) << 63); }
+[[gnu::always_inline]] inline int Highest(uint64_t bits) { return __builtin_clzll(bits | 1) ^ 63; }
+
 template <class Kernel, bool evenOdd>
 class SpanTaker {
 public:
-    SpanTaker(const CellBand& band, const SpanStore& store) : band(band), store(store) {}
+    SpanTaker(const CellBand& band, const SpanStore& store)
+        : band(band), store(store), groupsInRow(band.pitch >> groupBits), rows(band.bottom - band.top) {}
 
-    SpanStore Take() {
-        const int groups = band.pitch >> groupBits;
-        for (int row = 0; row < band.bottom - band.top; ++row) {
-            cells = band.cells + size_t(row) * band.pitch;
-            y     = store.origin.y + band.top + row;
-            x     = 0;
-            area  = 0;
-            if (band.touched)
-                TakeTouched(band.touched + size_t(row) * groups, groups);
-            else
-                TakeGroups(0, groups);
-            AddRun(band.width, area);
-        }
-        if (band.touched)
-            std::memset(band.touched, 0, size_t(band.bottom - band.top) * groups);
-        return store;
-    }
+    CoverSpan* Take() const { return band.touched ? DescribeRuns(SumTouched(ListTouched())) : TakeAll(); }
 
 private:
-    [[gnu::always_inline]] void TakeTouched(const BYTE* flags, int groups) {
-        for (int base = 0; base < groups; base += 64) {
-            uint64_t touched = Kernel::GetTouched(flags + base);
-            if (groups - base < 64)
-                touched &= (uint64_t(1) << (groups - base)) - 1;
+    // A narrow band has one span a row, from its first change of cover to its last.
+    CoverSpan* TakeAll() const {
+        Kernel kernel;
+        for (int group = 0; group < rows * groupsInRow; ++group)
+            store.changes[group] = kernel.template Sum<evenOdd>(band.cells + group * groupSize, store.covers + group * groupSize);
+
+        CoverSpan* out = store.spans;
+        for (int row = 0; row < rows; ++row) {
+            uint64_t changes;
+            std::memcpy(&changes, store.changes + row * groupsInRow, sizeof changes);
+            changes &= ~uint64_t(0) >> (64 - band.pitch);
+            const int first = Lowest(changes), last = Highest(changes);
+            *out = {store.origin.x + band.left + first, last - first, store.covers + row * band.pitch + first, 255,
+                    store.origin.y + band.top + row};
+            out += last > first;
+        }
+        return out;
+    }
+
+    int ListTouched() const {
+        int count = 0;
+        for (int base = 0; base < rows * groupsInRow; base += 64) {
+            uint64_t touched = Kernel::TakeTouched(band.touched + base);
             touched |= touched << 1 & touched >> 1; // a gap of one group is not worth a run
-            while (touched) {
-                const int first = std::countr_zero(touched);
-                TakeGroups(base + first, std::countr_one(touched >> first));
-                touched &= touched + (uint64_t(1) << first);
-            }
+            uint32_t* out = store.groups + count;
+            count += std::popcount(touched);
+            do // three at a time; those too many are written over
+                for (int i = 0; i < 3; ++i, touched &= touched - 1)
+                    *out++ = base + Lowest(touched);
+            while (touched);
         }
+        return count;
     }
 
-    // The cover changes only from the first cell that is not 0 to the last; before and after it runs on.
-    [[gnu::always_inline]] void TakeGroups(int firstGroup, int groups) {
-        const int      start = firstGroup * groupSize, size = groups * groupSize;
-        const uint32_t before = area;
-        int            first = band.width, last = 0;
-        for (int done = 0; done < size; done += 64) {
-            const int      now     = size - done < 64 ? size - done : 64;
-            const uint64_t changes = Kernel::template Sum<evenOdd>(cells + start + done, now / groupSize,
-                                                                   area, store.covers + done);
-            if (changes) {
-                const int lowest = start + done + std::countr_zero(changes);
-                first            = lowest < first ? lowest : first;
-                last             = start + done + 63 - std::countl_zero(changes);
-            }
+    // Answers the number of runs of neighbouring groups.
+    int SumTouched(int count) const {
+        Kernel   kernel;
+        int      runs = 0;
+        uint32_t next = ~uint32_t(0);
+        for (int i = 0; i < count; ++i) {
+            const uint32_t group = store.groups[i];
+            store.changes[i]     = kernel.template Sum<evenOdd>(band.cells + size_t(group) * groupSize, store.covers + i * groupSize);
+            store.runStarts[runs] = i;
+            runs += group != next;
+            next = group + 1;
         }
-        if (first == band.width && area == before)
-            return;
-        AddRun(first, before);
-        *store.spans = {store.origin.x + band.left + first, last - first, store.covers + (first - start), 255,
-                        y};
-        store.spans += last > first;
-        store.covers += size;
-        x = last;
+        store.runStarts[runs] = count;
+        return runs;
     }
 
-    [[gnu::always_inline]] void AddRun(int end, uint32_t runArea) {
-        if (runArea == 0)
-            return;
-        const BYTE cover = CoverOf<evenOdd>(runArea);
-        *store.spans     = {store.origin.x + band.left + x, end - x, nullptr, cover, y};
-        store.spans += cover != 0 && end > x;
+    // The cover changes only from a run's first cell that is not 0 to its last; from there it holds up to the next.
+    CoverSpan* DescribeRuns(int runs) const {
+        constexpr int  scale   = 40;
+        const uint64_t inverse = (uint64_t(1) << scale) / groupsInRow + 1;
+        const int      left = store.origin.x + band.left, top = store.origin.y + band.top;
+
+        CoverSpan* out   = store.spans;
+        int        x     = 0;
+        BYTE       cover = 0;
+        for (int run = 0; run < runs; ++run) {
+            const int begin = store.runStarts[run], end = store.runStarts[run + 1];
+            const int row = int(store.groups[begin] * inverse >> scale), start = (store.groups[begin] - row * groupsInRow) * groupSize;
+            const int skipped = Lowest(store.changes[begin] | 1u << groupSize) % groupSize, first = start + skipped;
+            const int reached = start + (end - 1 - begin) * groupSize + Highest(store.changes[end - 1]);
+            const int last = reached < band.width ? reached : band.width;
+            *out            = {left + x, first - x, nullptr, cover, top + row};
+            out += (cover != 0) & (first > x);
+            *out = {left + first, last - first, store.covers + begin * groupSize + skipped, 255, top + row};
+            out += last > first;
+            x     = last;
+            cover = store.covers[end * groupSize - 1];
+        }
+        return out;
     }
 
-    const CellBand band;
-    SpanStore      store;
-
-    // In the row
-    uint32_t* cells = nullptr;
-    uint32_t  area  = 0;
-    int       x = 0, y = 0; // the spans reach to x
+    const CellBand  band;
+    const SpanStore store;
+    const int       groupsInRow, rows;
 };
 
 template <class Kernel>
-void TakeSpansWith(const CellBand& band, SpanStore& store) {
-    store = store.evenOdd ? SpanTaker<Kernel, true>(band, store).Take()
-                          : SpanTaker<Kernel, false>(band, store).Take();
+[[gnu::flatten]] CoverSpan* TakeSpansWith(const CellBand& band, const SpanStore& store) {
+    return store.evenOdd ? SpanTaker<Kernel, true>(band, store).Take() : SpanTaker<Kernel, false>(band, store).Take();
 }
 
 } // namespace raster

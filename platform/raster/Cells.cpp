@@ -1,6 +1,7 @@
 #include "platform/raster/CellSpans.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace raster {
 namespace {
@@ -31,8 +32,12 @@ struct Stepper {
 // The piece of an edge within one row
 void AddPiece(const CellBand& band, size_t row, int64_t xTop, int64_t xBottom, int height, int sign) {
     const int64_t low = std::min(xTop, xBottom), high = std::max(xTop, xBottom);
-    if (low >= int64_t(band.width) * subpixels)
+    if (low >= int64_t(band.width) * subpixels) {
+        band.cells[row + band.width] += sign * (height << areaBits);
+        if (band.touched)
+            band.touched[(row + band.width) >> groupBits] = 1;
         return;
+    }
     uint32_t* const cells = band.cells + row;
     int64_t         x     = std::max<int64_t>(low, 0);
     const int       first = int(x >> subpixelBits);
@@ -65,32 +70,38 @@ void AddPiece(const CellBand& band, size_t row, int64_t xTop, int64_t xBottom, i
 }
 
 struct PortableKernel {
-    static uint64_t GetTouched(const BYTE* flags) {
-        static_assert(std::endian::native == std::endian::little);
+    static uint64_t TakeTouched(BYTE* flags) {
         uint64_t bits = 0;
         for (int i = 0; i < 64; i += 8) {
             uint64_t eight;
             std::memcpy(&eight, flags + i, sizeof eight);
             bits |= (eight * 0x0102040810204080 >> 56) << i; // gathers the lowest bit of each byte
         }
+        std::memset(flags, 0, 64);
         return bits;
     }
 
+    // Winding: the size of the area, up to full. Even-odd: it rises and falls again.
     template <bool evenOdd>
-    static uint64_t Sum(uint32_t* __restrict cells, int groups, uint32_t& area, BYTE* __restrict covers) {
-        uint64_t changes = 0;
-        uint32_t sum     = area;
-        for (int i = 0; i < groups * groupSize; ++i) {
-            changes |= uint64_t(cells[i] != 0) << i;
-            cells[i] = sum += cells[i];
-        }
-        for (int i = 0; i < groups * groupSize; ++i) {
-            covers[i] = CoverOf<evenOdd>(cells[i]);
-            cells[i]  = 0;
-        }
-        area = sum;
-        return changes;
+    static BYTE CoverOf(uint32_t area) {
+        int level = std::abs(int32_t(area) >> areaBits);
+        if constexpr (evenOdd)
+            level = subpixels - std::abs(level % (2 * subpixels) - subpixels);
+        return BYTE(std::min(level, 255));
     }
+
+    template <bool evenOdd>
+    uint16_t Sum(uint32_t* __restrict cells, BYTE* __restrict covers) {
+        unsigned changes = 0;
+        for (int i = 0; i < groupSize; ++i) {
+            changes |= unsigned(cells[i] != 0) << i;
+            area += std::exchange(cells[i], 0);
+            covers[i] = CoverOf<evenOdd>(area);
+        }
+        return uint16_t(changes);
+    }
+
+    uint32_t area = 0;
 };
 
 } // namespace
@@ -98,7 +109,7 @@ struct PortableKernel {
 void AddEdge(const CellBand& band, const FallingEdge& edge) {
     int       y      = std::max(edge.y0, band.top * subpixels);
     const int bottom = std::min(edge.y1, band.bottom * subpixels);
-    if (y >= bottom || std::min(edge.x0, edge.x1) >= int64_t(band.width) * subpixels)
+    if (y >= bottom)
         return;
 
     const int64_t dx = int64_t(edge.x1) - edge.x0, dy = int64_t(edge.y1) - edge.y0;
@@ -127,6 +138,6 @@ void AddEdges(const CellBand& band, std::span<const Edge> edges) {
         AddEdge(band, FallingEdge(edge, band));
 }
 
-void TakeSpans(const CellBand& band, SpanStore& store) { TakeSpansWith<PortableKernel>(band, store); }
+CoverSpan* TakeSpans(const CellBand& band, const SpanStore& store) { return TakeSpansWith<PortableKernel>(band, store); }
 
 } // namespace raster

@@ -16,10 +16,14 @@ constexpr int areaBits  = subpixelBits + 1; // a subpixel of height over a whole
 constexpr int groupBits = 4;
 constexpr int groupSize = 1 << groupBits; // cells that share a flag and a cache line
 
-// Vector loops may read, and add 0 to, this many cells and flags beyond the band's.
-constexpr int cellSlack = 64;
+// Vector loops may go this far beyond what a band uses of any array; to cells they add 0.
+constexpr int arraySlack = 64;
 
-// Cells and flags are all 0 before AddEdges and after TakeSpans.
+constexpr int widestUnflagged = 63; // a row's changes fit one word
+constexpr int groupsBetweenRows = 2; // in a flagged band; never touched, so no run reaches into the next row
+
+// Cells and flags are all 0 before AddEdges and after TakeSpans. What lies beside the band is pressed onto its
+// sides, so each row sums to 0.
 struct CellBand {
     uint32_t* cells;
     BYTE*     touched; // a flag for each group; null: the band is so narrow that all are read
@@ -32,6 +36,9 @@ struct CellBand {
 struct SpanStore {
     CoverSpan* spans;
     BYTE*      covers;
+    uint16_t*  changes;   // for each group summed, a bit for each cell that was not 0
+    uint32_t*  groups;    // the touched ones
+    uint32_t*  runStarts; // in `groups`
     CPoint     origin;
     bool       evenOdd;
 };
@@ -58,8 +65,8 @@ void AddEdge(const CellBand&, const FallingEdge&);
 void AddEdges(const CellBand&, std::span<const Edge>);
 void AddEdgesAvx2(const CellBand&, std::span<const Edge>);
 
-// Both move the store's pointers on.
-void TakeSpans(const CellBand&, SpanStore&);
-void TakeSpansAvx2(const CellBand&, SpanStore&);
+// Both answer the end of the spans.
+CoverSpan* TakeSpans(const CellBand&, const SpanStore&);
+CoverSpan* TakeSpansAvx2(const CellBand&, const SpanStore&);
 
 } // namespace raster

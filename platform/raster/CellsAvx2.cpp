@@ -133,11 +133,12 @@ void AddAll(const CellBand& given, std::span<const Edge> edges) {
             continue;
         const int64_t dy = int64_t(edge.y1) - edge.y0;
         if ((uint32_t(edge.x0) > right) | (uint32_t(edge.x1) > right)) [[unlikely]] {
-            if (edge.x0 > 0 || edge.x1 > 0) {
+            const bool before = edge.x0 <= 0 && edge.x1 <= 0, beyond = edge.x0 >= int(right) && edge.x1 >= int(right);
+            if (!before && !beyond) {
                 AddEdge(band, edge);
                 continue;
             }
-            edge.x0 = edge.x1 = 0; // left of the band only its height counts
+            edge.x0 = edge.x1 = before ? 0 : int(right); // beside the band only its height counts
         }
         const int dx = edge.x1 - edge.x0, across = dx < 0 ? -dx : dx;
         if (((across >= widestPiece) & (across >= dy * (widestPiece / subpixels - 1))) |
@@ -179,11 +180,14 @@ void AddAll(const CellBand& given, std::span<const Edge> edges) {
 }
 
 struct Avx2Kernel {
-    static uint64_t GetTouched(const BYTE* flags) {
+    static uint64_t TakeTouched(BYTE* flags) {
         const auto half = [&](int at) {
             return uint64_t(uint32_t(_mm256_movemask_epi8(_mm256_slli_epi16(__m256i(Load(flags + at)), 7))));
         };
-        return half(0) | half(32) << 32;
+        const uint64_t bits = half(0) | half(32) << 32;
+        Store(flags, Ints{});
+        Store(flags + 32, Ints{});
+        return bits;
     }
 
     static __m256i RunningSums(__m256i cells) {
@@ -202,28 +206,26 @@ struct Avx2Kernel {
     }
 
     template <bool evenOdd>
-    [[gnu::always_inline]] static uint64_t Sum(uint32_t* cells, int groups, uint32_t& area, BYTE* covers) {
-        const auto isZero  = [](Ints values) { return unsigned(_mm256_movemask_ps(__m256(values == 0))); };
-        uint64_t   changes = 0;
-        __m256i    carry   = _mm256_set1_epi32(int32_t(area));
-        for (int i = 0; i < groups * groupSize; i += groupSize) {
-            const Ints a = Load(cells + i), b = Load(cells + i + 8);
-            Store(cells + i, Ints{});
-            Store(cells + i + 8, Ints{});
-            changes |= uint64_t((isZero(a) | isZero(b) << 8) ^ 0xFFFF) << i;
+    uint16_t Sum(uint32_t* cells, BYTE* covers) {
+        const auto halves = [&](int at) { return __m256(_mm256_loadu2_m128i(reinterpret_cast<__m128i_u*>(cells + at + 8), reinterpret_cast<__m128i_u*>(cells + at))); };
+        const __m256 a = halves(0), b = halves(4);
+        Store(cells, Ints{});
+        Store(cells + 8, Ints{});
 
-            const __m256i first  = _mm256_add_epi32(RunningSums(__m256i(a)), carry);
-            const __m256i second = _mm256_add_epi32(RunningSums(__m256i(b)), __m256i(Last(Ints(first))));
-            carry                = __m256i(Last(Ints(second)));
+        // Only the sums of pairs need to run on; the next group waits for one addition.
+        const __m256i even = __m256i(_mm256_shuffle_ps(a, b, 0x88)), odd = __m256i(_mm256_shuffle_ps(a, b, 0xDD));
+        const __m256i sums = RunningSums(_mm256_add_epi32(even, odd)), upToOdd = _mm256_add_epi32(sums, area);
+        area               = _mm256_add_epi32(area, __m256i(Last(Ints(sums))));
+        const __m256i levels = _mm256_packs_epi32(Covers<evenOdd>(_mm256_sub_epi32(upToOdd, odd)), Covers<evenOdd>(upToOdd));
+        const __m256i bytes  = _mm256_shuffle_epi8(_mm256_packus_epi16(levels, levels), _mm256_set1_epi64x(0x0703060205010400));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(covers), _mm256_castsi256_si128(_mm256_permute4x64_epi64(bytes, 0x08)));
 
-            const __m256i words = _mm256_packs_epi32(Covers<evenOdd>(first), Covers<evenOdd>(second));
-            const Ints    bytes =
-                __builtin_shuffle(Ints(_mm256_packus_epi16(words, words)), Ints{0, 4, 1, 5, 0, 4, 1, 5});
-            _mm_storeu_si128(reinterpret_cast<__m128i*>(covers + i), _mm256_castsi256_si128(__m256i(bytes)));
-        }
-        area = uint32_t(_mm256_cvtsi256_si32(carry));
-        return changes;
+        const __m256i unchanged = _mm256_cmpeq_epi16(_mm256_packs_epi32(__m256i(a), __m256i(b)), __m256i{});
+        const unsigned bits     = _mm256_movemask_epi8(_mm256_packs_epi16(unchanged, unchanged)); // each byte twice
+        return uint16_t(~bits >> 8);
     }
+
+    __m256i area{};
 };
 
 } // namespace
@@ -232,6 +234,6 @@ void AddEdgesAvx2(const CellBand& band, std::span<const Edge> edges) {
     band.touched ? AddAll<true>(band, edges) : AddAll<false>(band, edges);
 }
 
-void TakeSpansAvx2(const CellBand& band, SpanStore& store) { TakeSpansWith<Avx2Kernel>(band, store); }
+CoverSpan* TakeSpansAvx2(const CellBand& band, const SpanStore& store) { return TakeSpansWith<Avx2Kernel>(band, store); }
 
 } // namespace raster

@@ -3,6 +3,7 @@
 #include "platform/geometry/Cubic.h"
 #include "platform/geometry/Curve.h"
 
+#include <bit>
 #include <climits>
 
 namespace raster {
@@ -15,9 +16,16 @@ constexpr double reach         = double(reachInPixels) * subpixels;
 
 constexpr RECT nothing{INT_MAX, INT_MAX, INT_MIN, INT_MIN};
 
-int32_t RoundNear(double subpixel) {
+// An x and a y, worked on together
+using DoublePair = double __attribute__((vector_size(16)));
+using WholePair  = int32_t __attribute__((vector_size(8)));
+
+DoublePair Least(DoublePair a, DoublePair b) { return a < b ? a : b; }
+DoublePair Greatest(DoublePair a, DoublePair b) { return a > b ? a : b; }
+
+WholePair RoundNear(DoublePair place) {
     constexpr int32_t positive = 1 << 30; // where cutting off is rounding down
-    return int32_t(subpixel + (positive + 0.5)) - positive;
+    return __builtin_convertvector(place + (positive + 0.5), WholePair) - positive;
 }
 
 // Small enough to be squared
@@ -81,43 +89,44 @@ T2DLtGeneral EdgeList::ToSubpixels(const T2DLtGeneral& map) const {
 // False: a point is out of reach or not a number, and nothing was added.
 template <class PointAt>
 bool EdgeList::AddNearRing(size_t points, PointAt pointAt) {
-    const auto isNear = [](T2DDblPoint point) {
-        return std::abs(point.x) <= reach && std::abs(point.y) <= reach;
-    };
     if (points < 3)
         return true;
     if (edges.size() < count + points)
         edges.resize(std::max(count + points, 2 * edges.size()));
 
-    const T2DDblPoint last = pointAt(points - 1);
-    if (!isNear(last))
-        return false;
-    int32_t x = RoundNear(last.x), y = RoundNear(last.y);
-    RECT    box = nothing;
-    Edge*   out = edges.data() + count;
+    constexpr DoublePair farthest = {reach, reach};
+    DoublePair low = farthest, high = -farthest;
+    auto strayed = low < high; // none so far
+    const auto place = [&](size_t i) {
+        const DoublePair exact = pointAt(i), held = Least(Greatest(exact, -farthest), farthest);
+        strayed |= held != exact;
+        low  = Least(low, held);
+        high = Greatest(high, held);
+        return RoundNear(held);
+    };
+
+    Edge*     out  = edges.data() + count;
+    WholePair from = place(points - 1);
     for (size_t i = 0; i < points; ++i) {
-        const T2DDblPoint point = pointAt(i);
-        if (!isNear(point))
-            return false;
-        const int32_t nextX = RoundNear(point.x), nextY = RoundNear(point.y);
-        *out = {x, y, nextX, nextY};
-        out += y != nextY;
-        x   = nextX;
-        y   = nextY;
-        box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x), std::max(box.bottom, y)};
+        const WholePair to = place(i);
+        *out               = std::bit_cast<Edge>(__builtin_shufflevector(from, to, 0, 1, 2, 3));
+        out += from[1] != to[1];
+        from = to;
     }
-    CommitRing(out - edges.data(), box);
+    if (strayed[0] || strayed[1])
+        return false;
+    const WholePair first = RoundNear(low), last = RoundNear(high);
+    CommitRing(out - edges.data(), {first[0], first[1], last[0], last[1]});
     return true;
 }
 
-// Edges left of the clip stay: they cover what lies to their right.
+// Edges beside the clip stay: they open and close what lies between them.
 void EdgeList::CommitRing(size_t end, const RECT& box) {
     if (box.right <= clip.left || box.left >= clip.right || box.bottom <= clip.top || box.top >= clip.bottom)
         return;
-    if (box.top < clip.top || box.bottom > clip.bottom || box.right > clip.right) {
+    if (box.top < clip.top || box.bottom > clip.bottom) {
         const auto isIdle = [&](const Edge& edge) {
-            return std::max(edge.y0, edge.y1) <= clip.top || std::min(edge.y0, edge.y1) >= clip.bottom ||
-                   std::min(edge.x0, edge.x1) >= clip.right;
+            return std::max(edge.y0, edge.y1) <= clip.top || std::min(edge.y0, edge.y1) >= clip.bottom;
         };
         end = std::remove_if(edges.begin() + count, edges.begin() + end, isIdle) - edges.begin();
     }
@@ -134,20 +143,21 @@ T2DDblPoint* EdgeList::ExtendRing(size_t points) {
 }
 
 void EdgeList::CloseRing() {
-    if (AddNearRing(ringCount, [points = ring.data()](size_t i) { return points[i]; }))
+    if (AddNearRing(ringCount, [points = ring.data()](size_t i) { return DoublePair{points[i].x, points[i].y}; }))
         return;
     std::vector<T2DDblPoint> far;
     for (const T2DDblPoint& point : std::span(ring).first(ringCount))
         if (!std::isnan(point.x) && !std::isnan(point.y))
             far.push_back(Tamed(point));
     far = FoldAndSwap(FoldAndSwap(far));
-    AddNearRing(far.size(), [&](size_t i) { return far[i]; });
+    AddNearRing(far.size(), [&](size_t i) { return DoublePair{far[i].x, far[i].y}; });
 }
 
 template <class Point>
 void EdgeList::AddRing(std::span<const Point> points, const T2DLtGeneral& toDevice) {
     const T2DLtGeneral map = ToSubpixels(toDevice);
-    if (!AddNearRing(points.size(), [&](size_t i) { return map.ApplyTo(T2DDblPoint(points[i])); }))
+    const DoublePair byX = {map.m11, map.m21}, byY = {map.m12, map.m22}, move = {map.m13, map.m23};
+    if (!AddNearRing(points.size(), [=](size_t i) { return byX * double(points[i].x) + byY * double(points[i].y) + move; }))
         AddCurve(points, {}, toDevice, 1);
 }
 

@@ -13,14 +13,6 @@ using namespace raster;
 namespace {
 
 constexpr int cellsInBand     = 80 * 1024; // they stay in the second cache
-constexpr int widestUnflagged = 64;
-
-template <class T>
-T* AtLeast(std::vector<T>& memory, size_t count) {
-    if (memory.size() < count)
-        memory.resize(count);
-    return memory.data();
-}
 
 // The memory of a sweep, which its thread keeps for the next
 struct Scratch {
@@ -30,10 +22,28 @@ struct Scratch {
 
     std::vector<Group>     groups;
     std::vector<BYTE>      touched, covers;
+    std::vector<uint16_t> changes;
+ std::vector<uint32_t> listed, runStarts;
     std::vector<CoverSpan> spans;
     std::vector<Edge>      edges;
     std::vector<size_t>    bandEnds;
 
+    // All but the edges, for a band of that many groups
+    void Reserve(size_t count) {
+        if (count <= reserved)
+            return;
+        const size_t size = count + arraySlack;
+        groups.resize(size);
+        touched.resize(size);
+        covers.resize(size * groupSize);
+        changes.resize(size);
+        listed.resize(size);
+        runStarts.resize(size);
+        spans.resize(size); // two for each run, and runs have gaps between them
+        reserved = count;
+    }
+
+    size_t reserved = 0;
     bool                     busy = false;
     std::unique_ptr<Scratch> inner; // for a sweep that the receiver of spans starts
 };
@@ -57,27 +67,27 @@ private:
     Scratch* scratch;
 };
 
-void FillBand(const CellBand& band, std::span<const Edge> edges, SpanStore& store) {
+// Answers the end of the spans.
+CoverSpan* FillBand(const CellBand& band, std::span<const Edge> edges, const SpanStore& store) {
 #ifdef __x86_64__
     if (UseAvx2()) {
         AddEdgesAvx2(band, edges);
-        TakeSpansAvx2(band, store);
-        return;
+        return TakeSpansAvx2(band, store);
     }
 #endif
     AddEdges(band, edges);
-    TakeSpans(band, store);
+    return TakeSpans(band, store);
 }
 
 // function(top, bottom, the edges that meet those rows) for each band of the area that has any
 template <class Function>
 void ForEachBand(std::span<const Edge> all, const RECT& area, int rowBits, Scratch& scratch,
                  Function function) {
-    const int  top = area.top * subpixels, bottom = area.bottom * subpixels, right = area.right * subpixels;
+    const int  top = area.top * subpixels, bottom = area.bottom * subpixels;
     const int  bands  = ((area.bottom - area.top - 1) >> rowBits) + 1;
     const auto bandOf = [&](const Edge& edge) { // the first; one more than there are for edges without any
         const int  start = std::min(edge.y0, edge.y1), end = std::max(edge.y0, edge.y1);
-        const bool idle = (end <= top) | (start >= bottom) | (std::min(edge.x0, edge.x1) >= right);
+        const bool idle = (end <= top) | (start >= bottom);
         return idle ? bands : (std::max(start, top) - top) >> subpixelBits >> rowBits;
     };
 
@@ -87,7 +97,8 @@ void ForEachBand(std::span<const Edge> all, const RECT& area, int rowBits, Scrat
     for (const Edge& edge : all)
         ++ends[bandOf(edge)];
     std::exclusive_scan(ends.begin(), ends.end(), ends.begin(), size_t(0));
-    Edge* const edges = AtLeast(scratch.edges, all.size());
+    scratch.edges.resize(std::max(scratch.edges.size(), all.size()));
+ Edge* const edges = scratch.edges.data();
     for (const Edge& edge : all)
         edges[ends[bandOf(edge)]++] = edge;
 
@@ -202,28 +213,26 @@ void Rasterizer::SweepInto(const CRect& part, void* function, Receiver receiver)
                     common.bottom - origin.y};
     const int    width = area.right - area.left, height = area.bottom - area.top;
 
-    // An odd number of groups spreads a column over the sets of the cache.
-    const bool   flagged = width >= widestUnflagged;
-    const int    groups  = (width / groupSize + 1) | flagged;
+    // An edge may flag two cells beyond the last pixel. An odd number of groups spreads a column over the sets of the cache.
+    const bool flagged = width > widestUnflagged;
+    const int groups = flagged ? ((width + 2) / groupSize + 1 + groupsBetweenRows) | 1 : width / groupSize + 1;
     const bool   whole   = int64_t(groups) * groupSize * height <= cellsInBand;
     const int    rowBits = whole ? 0 : std::bit_width(unsigned(cellsInBand / groupSize / groups) | 1) - 1;
     const size_t rows    = whole ? height : 1 << rowBits;
 
     const ScratchLoan loan;
-    Scratch&          scratch = *loan;
-    uint32_t* const   cells =
-        reinterpret_cast<uint32_t*>(AtLeast(scratch.groups, rows * groups + cellSlack / groupSize));
-    BYTE* const      touched = flagged ? AtLeast(scratch.touched, rows * groups + cellSlack) : nullptr;
-    BYTE* const      covers  = AtLeast(scratch.covers, rows * groups * groupSize + CoverSpan::slack);
-    CoverSpan* const spans   = AtLeast(scratch.spans, rows * (2 * groups + 1));
+    Scratch& scratch = *loan;
+    scratch.Reserve(rows * groups);
+    uint32_t* const cells = reinterpret_cast<uint32_t*>(scratch.groups.data());
+    BYTE* const touched = flagged ? scratch.touched.data() : nullptr;
+    const SpanStore store{scratch.spans.data(), scratch.covers.data(), scratch.changes.data(), scratch.listed.data(), scratch.runStarts.data(), origin, fill == T2DFill::EvenOdd};
 
     const auto sweepBand = [&](int top, int bottom, std::span<const Edge> inBand) {
-        SpanStore store{spans, covers, origin, fill == T2DFill::EvenOdd};
-        FillBand({cells, touched, groups * groupSize, width, area.left, top, bottom}, inBand, store);
-        const CoverSpan* const end =
-            gamma == Gamma::None ? store.spans : ApplyGamma(gammaTable, spans, store.spans, covers);
-        if (end != spans)
-            receiver(function, {spans, end});
+        const CoverSpan* end = FillBand({cells, touched, groups * groupSize, width, area.left, top, bottom}, inBand, store);
+        if (gamma != Gamma::None)
+            end = ApplyGamma(gammaTable, store.spans, end, store.covers);
+        if (end != store.spans)
+            receiver(function, {store.spans, end});
     };
     if (whole)
         sweepBand(area.top, area.bottom, edges.Get());
