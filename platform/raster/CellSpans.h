@@ -10,8 +10,8 @@
 //
 // The kernel gives
 //   static uint64_t TakeTouched(flags): clears 64 flags and answers a bit for each;
-//   uint16_t Sum<evenOdd>(cells, covers): sums one group on into covers, clears it, and answers a bit for each
-//   cell that was not 0.
+//   uint16_t Sum<evenOdd>(cells, covers): sums one group on into covers, clears it, and answers a bit for
+//   each cell that was not 0.
 
 namespace raster {
 
@@ -34,7 +34,8 @@ private:
     CoverSpan* TakeAll() const {
         Kernel kernel;
         for (int group = 0; group < rows * groupsInRow; ++group)
-            store.changes[group] = kernel.template Sum<evenOdd>(band.cells + group * groupSize, store.covers + group * groupSize);
+            store.changes[group] = kernel.template Sum<evenOdd>(band.cells + group * groupSize,
+                                                                store.covers + group * groupSize);
 
         CoverSpan* out = store.spans;
         for (int row = 0; row < rows; ++row) {
@@ -42,8 +43,8 @@ private:
             std::memcpy(&changes, store.changes + row * groupsInRow, sizeof changes);
             changes &= ~uint64_t(0) >> (64 - band.pitch);
             const int first = Lowest(changes), last = Highest(changes);
-            *out = {store.origin.x + band.left + first, last - first, store.covers + row * band.pitch + first, 255,
-                    store.origin.y + band.top + row};
+            *out = {store.origin.x + band.left + first, last - first, store.covers + row * band.pitch + first,
+                    255, store.origin.y + band.top + row};
             out += last > first;
         }
         return out;
@@ -70,8 +71,9 @@ private:
         int      runs = 0;
         uint32_t next = ~uint32_t(0);
         for (int i = 0; i < count; ++i) {
-            const uint32_t group = store.groups[i];
-            store.changes[i]     = kernel.template Sum<evenOdd>(band.cells + size_t(group) * groupSize, store.covers + i * groupSize);
+            const uint32_t group  = store.groups[i];
+            store.changes[i]      = kernel.template Sum<evenOdd>(band.cells + size_t(group) * groupSize,
+                                                            store.covers + i * groupSize);
             store.runStarts[runs] = i;
             runs += group != next;
             next = group + 1;
@@ -80,7 +82,8 @@ private:
         return runs;
     }
 
-    // The cover changes only from a run's first cell that is not 0 to its last; from there it holds up to the next.
+    // The cover changes only from a run's first cell that is not 0 to its last; from there it holds up to the
+    // next.
     CoverSpan* DescribeRuns(int runs) const {
         constexpr int  scale   = 40;
         const uint64_t inverse = (uint64_t(1) << scale) / groupsInRow + 1;
@@ -91,11 +94,13 @@ private:
         BYTE       cover = 0;
         for (int run = 0; run < runs; ++run) {
             const int begin = store.runStarts[run], end = store.runStarts[run + 1];
-            const int row = int(store.groups[begin] * inverse >> scale), start = (store.groups[begin] - row * groupsInRow) * groupSize;
-            const int skipped = Lowest(store.changes[begin] | 1u << groupSize) % groupSize, first = start + skipped;
+            const int row     = int(store.groups[begin] * inverse >> scale),
+                      start   = (store.groups[begin] - row * groupsInRow) * groupSize;
+            const int skipped = Lowest(store.changes[begin] | 1u << groupSize) % groupSize,
+                      first   = start + skipped;
             const int reached = start + (end - 1 - begin) * groupSize + Highest(store.changes[end - 1]);
-            const int last = reached < band.width ? reached : band.width;
-            *out            = {left + x, first - x, nullptr, cover, top + row};
+            const int last    = reached < band.width ? reached : band.width;
+            *out              = {left + x, first - x, nullptr, cover, top + row};
             out += (cover != 0) & (first > x);
             *out = {left + first, last - first, store.covers + begin * groupSize + skipped, 255, top + row};
             out += last > first;
@@ -112,7 +117,8 @@ private:
 
 template <class Kernel>
 [[gnu::flatten]] CoverSpan* TakeSpansWith(const CellBand& band, const SpanStore& store) {
-    return store.evenOdd ? SpanTaker<Kernel, true>(band, store).Take() : SpanTaker<Kernel, false>(band, store).Take();
+    return store.evenOdd ? SpanTaker<Kernel, true>(band, store).Take()
+                         : SpanTaker<Kernel, false>(band, store).Take();
 }
 
 } // namespace raster

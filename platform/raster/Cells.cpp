@@ -138,6 +138,8 @@ void AddEdges(const CellBand& band, std::span<const Edge> edges) {
         AddEdge(band, FallingEdge(edge, band));
 }
 
-CoverSpan* TakeSpans(const CellBand& band, const SpanStore& store) { return TakeSpansWith<PortableKernel>(band, store); }
+CoverSpan* TakeSpans(const CellBand& band, const SpanStore& store) {
+    return TakeSpansWith<PortableKernel>(band, store);
+}
 
 } // namespace raster

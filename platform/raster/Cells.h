@@ -19,11 +19,11 @@ constexpr int groupSize = 1 << groupBits; // cells that share a flag and a cache
 // Vector loops may go this far beyond what a band uses of any array; to cells they add 0.
 constexpr int arraySlack = 64;
 
-constexpr int widestUnflagged = 63; // a row's changes fit one word
-constexpr int groupsBetweenRows = 2; // in a flagged band; never touched, so no run reaches into the next row
+constexpr int widestUnflagged   = 63; // a row's changes fit one word
+constexpr int groupsBetweenRows = 2;  // in a flagged band; never touched, so no run reaches into the next row
 
-// Cells and flags are all 0 before AddEdges and after TakeSpans. What lies beside the band is pressed onto its
-// sides, so each row sums to 0.
+// Cells and flags are all 0 before AddEdges and after TakeSpans. What lies beside the band is pressed onto
+// its sides, so each row sums to 0.
 struct CellBand {
     uint32_t* cells;
     BYTE*     touched; // a flag for each group; null: the band is so narrow that all are read

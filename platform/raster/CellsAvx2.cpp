@@ -133,7 +133,8 @@ void AddAll(const CellBand& given, std::span<const Edge> edges) {
             continue;
         const int64_t dy = int64_t(edge.y1) - edge.y0;
         if ((uint32_t(edge.x0) > right) | (uint32_t(edge.x1) > right)) [[unlikely]] {
-            const bool before = edge.x0 <= 0 && edge.x1 <= 0, beyond = edge.x0 >= int(right) && edge.x1 >= int(right);
+            const bool before = edge.x0 <= 0 && edge.x1 <= 0,
+                       beyond = edge.x0 >= int(right) && edge.x1 >= int(right);
             if (!before && !beyond) {
                 AddEdge(band, edge);
                 continue;
@@ -207,21 +208,29 @@ struct Avx2Kernel {
 
     template <bool evenOdd>
     uint16_t Sum(uint32_t* cells, BYTE* covers) {
-        const auto halves = [&](int at) { return __m256(_mm256_loadu2_m128i(reinterpret_cast<__m128i_u*>(cells + at + 8), reinterpret_cast<__m128i_u*>(cells + at))); };
+        const auto halves = [&](int at) {
+            return __m256(_mm256_loadu2_m128i(reinterpret_cast<__m128i_u*>(cells + at + 8),
+                                              reinterpret_cast<__m128i_u*>(cells + at)));
+        };
         const __m256 a = halves(0), b = halves(4);
         Store(cells, Ints{});
         Store(cells + 8, Ints{});
 
         // Only the sums of pairs need to run on; the next group waits for one addition.
-        const __m256i even = __m256i(_mm256_shuffle_ps(a, b, 0x88)), odd = __m256i(_mm256_shuffle_ps(a, b, 0xDD));
+        const __m256i even = __m256i(_mm256_shuffle_ps(a, b, 0x88)),
+                      odd  = __m256i(_mm256_shuffle_ps(a, b, 0xDD));
         const __m256i sums = RunningSums(_mm256_add_epi32(even, odd)), upToOdd = _mm256_add_epi32(sums, area);
-        area               = _mm256_add_epi32(area, __m256i(Last(Ints(sums))));
-        const __m256i levels = _mm256_packs_epi32(Covers<evenOdd>(_mm256_sub_epi32(upToOdd, odd)), Covers<evenOdd>(upToOdd));
-        const __m256i bytes  = _mm256_shuffle_epi8(_mm256_packus_epi16(levels, levels), _mm256_set1_epi64x(0x0703060205010400));
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(covers), _mm256_castsi256_si128(_mm256_permute4x64_epi64(bytes, 0x08)));
+        area = _mm256_add_epi32(area, __m256i(Last(Ints(sums))));
+        const __m256i levels =
+            _mm256_packs_epi32(Covers<evenOdd>(_mm256_sub_epi32(upToOdd, odd)), Covers<evenOdd>(upToOdd));
+        const __m256i bytes =
+            _mm256_shuffle_epi8(_mm256_packus_epi16(levels, levels), _mm256_set1_epi64x(0x0703060205010400));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(covers),
+                         _mm256_castsi256_si128(_mm256_permute4x64_epi64(bytes, 0x08)));
 
-        const __m256i unchanged = _mm256_cmpeq_epi16(_mm256_packs_epi32(__m256i(a), __m256i(b)), __m256i{});
-        const unsigned bits     = _mm256_movemask_epi8(_mm256_packs_epi16(unchanged, unchanged)); // each byte twice
+        const __m256i  unchanged = _mm256_cmpeq_epi16(_mm256_packs_epi32(__m256i(a), __m256i(b)), __m256i{});
+        const unsigned bits =
+            _mm256_movemask_epi8(_mm256_packs_epi16(unchanged, unchanged)); // each byte twice
         return uint16_t(~bits >> 8);
     }
 
@@ -234,6 +243,8 @@ void AddEdgesAvx2(const CellBand& band, std::span<const Edge> edges) {
     band.touched ? AddAll<true>(band, edges) : AddAll<false>(band, edges);
 }
 
-CoverSpan* TakeSpansAvx2(const CellBand& band, const SpanStore& store) { return TakeSpansWith<Avx2Kernel>(band, store); }
+CoverSpan* TakeSpansAvx2(const CellBand& band, const SpanStore& store) {
+    return TakeSpansWith<Avx2Kernel>(band, store);
+}
 
 } // namespace raster

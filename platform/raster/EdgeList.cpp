@@ -95,9 +95,9 @@ bool EdgeList::AddNearRing(size_t points, PointAt pointAt) {
         edges.resize(std::max(count + points, 2 * edges.size()));
 
     constexpr DoublePair farthest = {reach, reach};
-    DoublePair low = farthest, high = -farthest;
-    auto strayed = low < high; // none so far
-    const auto place = [&](size_t i) {
+    DoublePair           low = farthest, high = -farthest;
+    auto                 strayed = low < high; // none so far
+    const auto           place   = [&](size_t i) {
         const DoublePair exact = pointAt(i), held = Least(Greatest(exact, -farthest), farthest);
         strayed |= held != exact;
         low  = Least(low, held);
@@ -143,7 +143,9 @@ T2DDblPoint* EdgeList::ExtendRing(size_t points) {
 }
 
 void EdgeList::CloseRing() {
-    if (AddNearRing(ringCount, [points = ring.data()](size_t i) { return DoublePair{points[i].x, points[i].y}; }))
+    if (AddNearRing(ringCount, [points = ring.data()](size_t i) {
+            return DoublePair{points[i].x, points[i].y};
+        }))
         return;
     std::vector<T2DDblPoint> far;
     for (const T2DDblPoint& point : std::span(ring).first(ringCount))
@@ -156,8 +158,9 @@ void EdgeList::CloseRing() {
 template <class Point>
 void EdgeList::AddRing(std::span<const Point> points, const T2DLtGeneral& toDevice) {
     const T2DLtGeneral map = ToSubpixels(toDevice);
-    const DoublePair byX = {map.m11, map.m21}, byY = {map.m12, map.m22}, move = {map.m13, map.m23};
-    if (!AddNearRing(points.size(), [=](size_t i) { return byX * double(points[i].x) + byY * double(points[i].y) + move; }))
+    const DoublePair   byX = {map.m11, map.m21}, byY = {map.m12, map.m22}, move = {map.m13, map.m23};
+    if (!AddNearRing(points.size(),
+                     [=](size_t i) { return byX * double(points[i].x) + byY * double(points[i].y) + move; }))
         AddCurve(points, {}, toDevice, 1);
 }
 

@@ -12,7 +12,7 @@ using namespace raster;
 
 namespace {
 
-constexpr int cellsInBand     = 80 * 1024; // they stay in the second cache
+constexpr int cellsInBand = 80 * 1024; // they stay in the second cache
 
 // The memory of a sweep, which its thread keeps for the next
 struct Scratch {
@@ -22,8 +22,8 @@ struct Scratch {
 
     std::vector<Group>     groups;
     std::vector<BYTE>      touched, covers;
-    std::vector<uint16_t> changes;
- std::vector<uint32_t> listed, runStarts;
+    std::vector<uint16_t>  changes;
+    std::vector<uint32_t>  listed, runStarts;
     std::vector<CoverSpan> spans;
     std::vector<Edge>      edges;
     std::vector<size_t>    bandEnds;
@@ -43,8 +43,8 @@ struct Scratch {
         reserved = count;
     }
 
-    size_t reserved = 0;
-    bool                     busy = false;
+    size_t                   reserved = 0;
+    bool                     busy     = false;
     std::unique_ptr<Scratch> inner; // for a sweep that the receiver of spans starts
 };
 
@@ -98,7 +98,7 @@ void ForEachBand(std::span<const Edge> all, const RECT& area, int rowBits, Scrat
         ++ends[bandOf(edge)];
     std::exclusive_scan(ends.begin(), ends.end(), ends.begin(), size_t(0));
     scratch.edges.resize(std::max(scratch.edges.size(), all.size()));
- Edge* const edges = scratch.edges.data();
+    Edge* const edges = scratch.edges.data();
     for (const Edge& edge : all)
         edges[ends[bandOf(edge)]++] = edge;
 
@@ -213,22 +213,27 @@ void Rasterizer::SweepInto(const CRect& part, void* function, Receiver receiver)
                     common.bottom - origin.y};
     const int    width = area.right - area.left, height = area.bottom - area.top;
 
-    // An edge may flag two cells beyond the last pixel. An odd number of groups spreads a column over the sets of the cache.
+    // An edge may flag two cells beyond the last pixel. An odd number of groups spreads a column over the
+    // sets of the cache.
     const bool flagged = width > widestUnflagged;
-    const int groups = flagged ? ((width + 2) / groupSize + 1 + groupsBetweenRows) | 1 : width / groupSize + 1;
+    const int  groups =
+        flagged ? ((width + 2) / groupSize + 1 + groupsBetweenRows) | 1 : width / groupSize + 1;
     const bool   whole   = int64_t(groups) * groupSize * height <= cellsInBand;
     const int    rowBits = whole ? 0 : std::bit_width(unsigned(cellsInBand / groupSize / groups) | 1) - 1;
     const size_t rows    = whole ? height : 1 << rowBits;
 
     const ScratchLoan loan;
-    Scratch& scratch = *loan;
+    Scratch&          scratch = *loan;
     scratch.Reserve(rows * groups);
-    uint32_t* const cells = reinterpret_cast<uint32_t*>(scratch.groups.data());
-    BYTE* const touched = flagged ? scratch.touched.data() : nullptr;
-    const SpanStore store{scratch.spans.data(), scratch.covers.data(), scratch.changes.data(), scratch.listed.data(), scratch.runStarts.data(), origin, fill == T2DFill::EvenOdd};
+    uint32_t* const cells   = reinterpret_cast<uint32_t*>(scratch.groups.data());
+    BYTE* const     touched = flagged ? scratch.touched.data() : nullptr;
+    const SpanStore store{scratch.spans.data(),    scratch.covers.data(),    scratch.changes.data(),
+                          scratch.listed.data(),   scratch.runStarts.data(), origin,
+                          fill == T2DFill::EvenOdd};
 
     const auto sweepBand = [&](int top, int bottom, std::span<const Edge> inBand) {
-        const CoverSpan* end = FillBand({cells, touched, groups * groupSize, width, area.left, top, bottom}, inBand, store);
+        const CoverSpan* end =
+            FillBand({cells, touched, groups * groupSize, width, area.left, top, bottom}, inBand, store);
         if (gamma != Gamma::None)
             end = ApplyGamma(gammaTable, store.spans, end, store.covers);
         if (end != store.spans)
