@@ -100,6 +100,7 @@ int main() {
     const auto         line   = [] { return cairo_pattern_create_linear(0, 500, 1000, 500); };
     const auto         circle = [] { return cairo_pattern_create_radial(500, 500, 0, 500, 500, 500); };
     CompareGradient("linear, level", CFillLinear(), line(), fitted);
+    CompareGradient("linear, upright", CFillLinear(), line(), T2DLtRotate(-9000) + fitted);
     CompareGradient("linear, slanted", CFillLinear(), line(), turned);
     CompareGradient("radial", CFillRadial(), circle(), fitted);
     CompareGradient("elliptical", CFillEllipse(), circle(), turned);

@@ -3,6 +3,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/GradientSources.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/SpanRows.h"
 #include "src/fills/TilePicture.h"
 #include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
@@ -30,7 +31,13 @@ public:
     TileAxis(int size, double atOrigin, double alongRow, double alongColumn, bool mirrored)
         : tile(size * onePixel - 1), period(mirrored ? 2 * tile : tile),
           start(Wrap(ToUnits(atOrigin, period))), perColumn(Wrap(ToUnits(alongRow, tile))),
-          perRow(Wrap(ToUnits(alongColumn, tile))) {}
+          perRow(Wrap(ToUnits(alongColumn, tile))) {
+        int64_t offset = 0;
+        for (DWORD& entry : offsets) {
+            entry = DWORD(offset);
+            offset += offset + perColumn < period ? perColumn : perColumn - period;
+        }
+    }
 
     bool IsConstantInRow() const { return perColumn == 0; }
     bool IsConstantInColumn() const { return perRow == 0; }
@@ -45,12 +52,12 @@ public:
         return int32_t(std::min(position, 2 * tile - position) >> fractionBits);
     }
 
-    void FindPixels(int64_t position, int count, int32_t* found) const {
-        const int64_t step = perColumn, stepAndWrap = perColumn - period;
-        for (int i = 0; i < count; ++i) {
-            found[i] = GetPixel(position);
-            position += position + stepAndWrap < 0 ? step : stepAndWrap;
-        }
+    // At most spanPiece at a time
+    void FindPixels(int64_t column, int64_t row, int count, int32_t* found) const {
+        if (period <= INT32_MAX)
+            return GetSpanRows().tilePixels(DWORD(GetPosition(column, row)), offsets.data(), DWORD(period), DWORD(tile), count, found);
+        for (int i = 0; i < count; ++i)
+            found[i] = GetPixel(GetPosition(column + i, row));
     }
 
     // Unscaled: takes the pixels up to the end of the tile, or as many as are wanted.
@@ -74,6 +81,8 @@ private:
 
     int64_t tile, period;
     int64_t start, perColumn, perRow; // each from 0 to below the period
+
+    std::array<DWORD, spanPiece> offsets; // of the pixels of a piece from its first
 };
 
 class TiledSource : public SpanSource {
@@ -84,7 +93,8 @@ public:
         if (v.IsConstantInRow() && u.IsConstantInColumn() && !u.IsUnscaled() &&
             area.Width() <= widestRemembered) {
             columns.resize(std::max(area.Width(), 0));
-            u.FindPixels(u.GetPosition(0, 0), int(columns.size()), columns.data());
+            for (int column = 0; column < area.Width(); column += spanPiece)
+                u.FindPixels(column, 0, std::min(spanPiece, area.Width() - column), &columns[column]);
         }
     }
 
@@ -121,8 +131,8 @@ private:
     void GatherRow(DWORD* colours, BYTE* alpha, int64_t column, int64_t row, int count) const {
         ForEachPiece(colours, alpha, 0, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int done, int n) {
             int32_t xs[spanPiece], ys[spanPiece];
-            u.FindPixels(u.GetPosition(column + done, row), n, xs);
-            v.FindPixels(v.GetPosition(column + done, row), n, ys);
+            u.FindPixels(column + done, row, n, xs);
+            v.FindPixels(column + done, row, n, ys);
             picture.Gather(xs, ys, n, pieceColours, pieceAlpha);
         });
     }

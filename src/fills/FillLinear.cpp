@@ -39,11 +39,11 @@ void CFillLinear::SetDefaultControls(const CRect& rect) {
 }
 
 std::unique_ptr<SpanSource> CFillLinear::Prepare(const FillDrawing& drawing, SpanFormat format,
-                                                 const CRect&) const {
+                                                 const CRect& area) const {
     const Points  at    = GetDevicePoints(drawing);
     GradientPaint paint = GetPaint(drawing, format);
     paint.smooth |= format == SpanFormat::Opacity;
-    return MakeLinearSource(paint, at[0], at[1], repeat && !IsTransparency());
+    return MakeLinearSource(paint, at[0], at[1], repeat && !IsTransparency(), area);
 }
 
 void CFillLinear::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,

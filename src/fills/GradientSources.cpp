@@ -127,13 +127,24 @@ public:
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
         const int64_t position = (int64_t(x) - start.x) * perColumn + (int64_t(y) - start.y) * perRow;
+        if (perColumn == 0 && count > 1) {
+            Paint one{};
+            PaintRow(colours ? &one.colour : nullptr, alpha ? &one.alpha : nullptr, position, 1);
+            FillSpan(colours, alpha, count, one.colour, one.alpha);
+        } else {
+            PaintRow(colours, alpha, position, count);
+        }
+    }
+
+private:
+    void PaintRow(DWORD* colours, BYTE* alpha, int64_t position, int count) const {
         if (repeat)
             PaintMirrored(colours, alpha, position, count);
         else
             PaintClamped(colours, alpha, position, count);
     }
 
-private:
+
     static double Length(CPoint from, CPoint to) { return from == to ? 1 : T2DDblPoint(from).Distance(to); }
 
     // How many pixels of the span come before the position, going in its direction, passes the border
@@ -396,11 +407,13 @@ std::optional<T2DLtGeneral> GradientFrame::GetToPlane(double axisLength) const {
     return m;
 }
 
-std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint& paint, T2DDblPoint start, T2DDblPoint end,
-                                             bool repeat) {
+std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint& paint, T2DDblPoint start, T2DDblPoint end, bool repeat, const CRect& area) {
     if (paint.stops.empty() || !IsFinite(start) || !IsFinite(end))
         return MakeBlankSource();
-    return std::make_unique<LinearSource>(paint, start.Round(), end.Round(), repeat);
+    auto source = std::make_unique<LinearSource>(paint, start.Round(), end.Round(), repeat);
+    if (start.Round().y == end.Round().y)
+        return RepeatOneRow(std::move(source), paint.format, area);
+    return source;
 }
 
 std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint& paint, T2DDblPoint centre,

@@ -165,6 +165,19 @@ std::unique_ptr<SpanSource> MakeMapSource(const CBitmap& map, CPoint origin) {
     return std::make_unique<MapSource>(map.GetView(), origin);
 }
 
+std::unique_ptr<SpanSource> RepeatOneRow(std::unique_ptr<SpanSource> source, SpanFormat format, const CRect& area) {
+    constexpr int fewestRows = 16, mostColumns = 1 << 16;
+    const bool    pays = area.Height() >= fewestRows && area.Width() <= mostColumns;
+    const auto    map  = pays ? CreateSpanMap(format, {area.Width(), 1}, true) : nullptr;
+    if (!map)
+        return source;
+    DrawSpans(*map, *source, {format, {0, 0, area.Width(), 1}, false, area.TopLeft()});
+
+    View row  = map->GetView();
+    row.pitch = row.alphaPitch = 0;
+    return std::make_unique<MapSource>(std::move(row), area.TopLeft());
+}
+
 void FillSpan(DWORD* colours, BYTE* alpha, int count, DWORD colour, BYTE level) {
     if (colours)
         GetSpanRows().fill(colours, count, colour);

@@ -40,6 +40,9 @@ std::unique_ptr<SpanSource> MakeFlatSource(DWORD colour, BYTE alpha);
 // Gives back the pixels of a map from CreateSpanMap, whose top left one stands at the origin.
 std::unique_ptr<SpanSource> MakeMapSource(const CBitmap& map, CPoint origin);
 
+// For a source whose rows are all alike: works out one of them and copies it, if the area makes that pay.
+std::unique_ptr<SpanSource> RepeatOneRow(std::unique_ptr<SpanSource>, SpanFormat, const CRect& area);
+
 // Sources work on pieces of a span that fit buffers on the stack.
 constexpr int spanPiece = 256;
 

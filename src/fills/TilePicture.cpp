@@ -118,9 +118,15 @@ void TilePicture::Gather(const int32_t* xs, const int32_t* ys, int count, DWORD*
             alpha[i] = bits[ys[i] * pitch + xs[i]];
         return;
     }
-    const ptrdiff_t bytes = ready ? sizeof(DWORD) : inksWithAlpha;
-    for (int i = 0; i < count; ++i)
-        std::memcpy(colours + i, bits + ys[i] * pitch + xs[i] * bytes, sizeof(DWORD));
+    const auto gatherWords = [&](ptrdiff_t bytesPerPixel) {
+#pragma GCC unroll 4
+        for (int i = 0; i < count; ++i)
+            std::memcpy(colours + i, bits + ys[i] * pitch + xs[i] * bytesPerPixel, sizeof(DWORD));
+    };
+    if (ready)
+        gatherWords(sizeof(DWORD));
+    else
+        gatherWords(inksWithAlpha);
     for (int i = 0; alpha && i < count; ++i)
         alpha[i] = AlphaAt(view, xs[i], ys[i]);
 }
