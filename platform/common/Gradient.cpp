@@ -21,14 +21,21 @@ std::vector<DWORD> Tabulate(int count, int lanes, Sampler sample) {
         samples[i] = sample(double(i) / steps);
 
     std::vector<DWORD> table(tableSteps + 1);
-    for (int i = 0; i <= tableSteps; ++i) {
-        const int      before = std::min(i * steps / tableSteps, steps - 1);
-        const unsigned share  = i * steps - before * tableSteps;
+    for (int before = 0, first = 0, end; before < steps; ++before, first = end) {
+        end = before + 1 < steps ? ((before + 1) * tableSteps + steps - 1) / steps : tableSteps + 1;
+
+        unsigned from[4], to[4];
         for (int byte = 0; byte < 4; ++byte) {
-            const int      lane  = lanes >> 2 * byte & 3;
-            const unsigned mixed = GetLane(samples[before], lane) * (tableSteps - share) +
-                                   GetLane(samples[before + 1], lane) * share;
-            table[i] |= ToByte(mixed / tableSteps) << 8 * byte;
+            from[byte] = GetLane(samples[before], lanes >> 2 * byte & 3);
+            to[byte]   = GetLane(samples[before + 1], lanes >> 2 * byte & 3);
+        }
+        for (int i = first; i < end; ++i) {
+            const unsigned share = i * steps - before * tableSteps;
+            const auto     mix   = [&](int byte) {
+                return ToByte((from[byte] * tableSteps + (to[byte] - from[byte]) * share) / tableSteps)
+                       << 8 * byte;
+            };
+            table[i] = mix(0) | mix(1) | mix(2) | mix(3);
         }
     }
     return table;

@@ -193,4 +193,11 @@ private:
     Fill::BlendMode                          blendMode     = Fill::Normal;
 };
 
+// For hosts. Throws at an object of another class. The fill lasts as long as the archive, unless it is held.
+template <std::derived_from<CArchive> Archive, std::derived_from<CFill> Kind>
+Archive& operator>>(Archive& archive, Kind*& fill) {
+    fill = dynamic_cast<Kind*>(archive.ReadObject(Kind::GetThisClass()));
+    return archive;
+}
+
 } // namespace TovixGDI

@@ -55,7 +55,8 @@ public:
     // At most spanPiece at a time
     void FindPixels(int64_t column, int64_t row, int count, int32_t* found) const {
         if (period <= INT32_MAX)
-            return GetSpanRows().tilePixels(DWORD(GetPosition(column, row)), offsets.data(), DWORD(period), DWORD(tile), count, found);
+            return GetSpanRows().tilePixels(DWORD(GetPosition(column, row)), offsets.data(), DWORD(period),
+                                            DWORD(tile), count, found);
         for (int i = 0; i < count; ++i)
             found[i] = GetPixel(GetPosition(column + i, row));
     }

@@ -144,7 +144,6 @@ private:
             PaintClamped(colours, alpha, position, count);
     }
 
-
     static double Length(CPoint from, CPoint to) { return from == to ? 1 : T2DDblPoint(from).Distance(to); }
 
     // How many pixels of the span come before the position, going in its direction, passes the border
@@ -407,7 +406,8 @@ std::optional<T2DLtGeneral> GradientFrame::GetToPlane(double axisLength) const {
     return m;
 }
 
-std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint& paint, T2DDblPoint start, T2DDblPoint end, bool repeat, const CRect& area) {
+std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint& paint, T2DDblPoint start, T2DDblPoint end,
+                                             bool repeat, const CRect& area) {
     if (paint.stops.empty() || !IsFinite(start) || !IsFinite(end))
         return MakeBlankSource();
     auto source = std::make_unique<LinearSource>(paint, start.Round(), end.Round(), repeat);

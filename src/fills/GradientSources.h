@@ -23,7 +23,8 @@ struct GradientFrame {
     std::optional<T2DLtGeneral> GetToPlane(double axisLength) const;
 };
 
-std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint&, T2DDblPoint start, T2DDblPoint end, bool repeat, const CRect& area);
+std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint&, T2DDblPoint start, T2DDblPoint end,
+                                             bool repeat, const CRect& area);
 std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint&, T2DDblPoint centre, T2DDblPoint radius);
 std::unique_ptr<SpanSource> MakeEllipseSource(const GradientPaint&, const GradientFrame&);
 std::unique_ptr<SpanSource> MakeSquareSource(const GradientPaint&, const GradientFrame&);

@@ -165,7 +165,8 @@ std::unique_ptr<SpanSource> MakeMapSource(const CBitmap& map, CPoint origin) {
     return std::make_unique<MapSource>(map.GetView(), origin);
 }
 
-std::unique_ptr<SpanSource> RepeatOneRow(std::unique_ptr<SpanSource> source, SpanFormat format, const CRect& area) {
+std::unique_ptr<SpanSource> RepeatOneRow(std::unique_ptr<SpanSource> source, SpanFormat format,
+                                         const CRect& area) {
     constexpr int fewestRows = 16, mostColumns = 1 << 16;
     const bool    pays = area.Height() >= fewestRows && area.Width() <= mostColumns;
     const auto    map  = pays ? CreateSpanMap(format, {area.Width(), 1}, true) : nullptr;

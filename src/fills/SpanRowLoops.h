@@ -137,11 +137,13 @@ void MixCornersRow(const CornerRow* rows, const int32_t* places, int count, DWOR
     }
 }
 
-void TileRow(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int count, int32_t* __restrict pixels) {
+void TileRow(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int count,
+             int32_t* __restrict pixels) {
     for (int i = 0; i < count; ++i) {
-        const DWORD sum      = start + offsets[i];
-        const DWORD position = Least(sum, sum - period); // below the period the difference wraps to a large number
-        pixels[i]            = Least(position, 2 * tile - position) >> 10;
+        const DWORD sum = start + offsets[i];
+        const DWORD position =
+            Least(sum, sum - period); // below the period the difference wraps to a large number
+        pixels[i] = Least(position, 2 * tile - position) >> 10;
     }
 }
 
@@ -156,7 +158,7 @@ constexpr SpanRows plainLoops = {
     .triangle      = {TriangleRow<false>, TriangleRow<true>},
     .parallelogram = {ParallelogramRow<false>, ParallelogramRow<true>},
     .mixCorners    = MixCornersRow,
-    .tilePixels = TileRow,
+    .tilePixels    = TileRow,
 };
 
 } // namespace

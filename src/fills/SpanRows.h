@@ -44,9 +44,10 @@ struct SpanRows {
     Corners triangle[2], parallelogram[2];
     void (*mixCorners)(const CornerRow* rows, const int32_t* places, int count, DWORD* out);
 
-    // The pixels of a tile at start + offsets[i], in 22.10 fixed point. Both terms lie below the period, which is
-    // the tile's length, or twice that for mirrored tiles, and at most 1 << 31.
-    void (*tilePixels)(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int count, int32_t* pixels);
+    // The pixels of a tile at start + offsets[i], in 22.10 fixed point. Both terms lie below the period,
+    // which is the tile's length, or twice that for mirrored tiles, and at most 1 << 31.
+    void (*tilePixels)(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int count,
+                       int32_t* pixels);
 };
 
 const SpanRows& GetSpanRows();

@@ -16,7 +16,9 @@ __m256i LookUpEight(const DWORD* table, int size, const int32_t* indices) {
     const __m256i within = _mm256_sub_epi32(wanted, _mm256_set1_epi32(base));
     if (_mm256_testz_si256(within, _mm256_set1_epi32(~7)))
         return _mm256_permutevar8x32_epi32(Load(table + base), within);
-    const auto at = [&](int i) { return int(table[DWORD(indices[i])]); }; // as fast as the gathering instruction, or faster
+    const auto at = [&](int i) {
+        return int(table[DWORD(indices[i])]);
+    }; // as fast as the gathering instruction, or faster
     return _mm256_setr_epi32(at(0), at(1), at(2), at(3), at(4), at(5), at(6), at(7));
 }
 

@@ -53,4 +53,9 @@ bool CTransparencyAttributes::SetProperties(IClassProperty* node) {
     return true;
 }
 
+CArchive& operator>>(CArchive& archive, CTransparencyAttributes*& attributes) {
+    attributes = archive.ReadOwned<CTransparencyAttributes>().release();
+    return archive;
+}
+
 } // namespace TovixGDI

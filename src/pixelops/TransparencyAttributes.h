@@ -38,4 +38,7 @@ private:
     bool     indexBased  = false;
 };
 
+// The caller owns what is read.
+CArchive& operator>>(CArchive&, CTransparencyAttributes*&);
+
 } // namespace TovixGDI

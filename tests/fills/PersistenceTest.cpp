@@ -84,6 +84,16 @@ TEST(Persistence, ArchivesGiveEveryKindBack) {
     EXPECT_EQ(LoseShadeFill(FromArchive(ToArchive(CFillShade(-30))))->GetShade(), -30);
 }
 
+TEST(Persistence, HostsReadAFillOfTheClassTheyExpect) {
+    const auto readEllipse = [](CArchive& archive) {
+        CFillEllipse* fill = nullptr;
+        archive >> fill;
+        return CPtr<CFill>(fill);
+    };
+    EXPECT_TRUE(*Loaded(ToArchive(CTransparencyRadial()), readEllipse) == CTransparencyRadial());
+    EXPECT_THROW(Loaded(ToArchive(CFillSquare()), readEllipse), CArchiveException);
+}
+
 TEST(Persistence, PropertyTreesGiveEveryKindBack) {
     for (const auto& fill : MakeStorable()) {
         fill->SetBlendMode(Fill::Overlay);

@@ -66,6 +66,18 @@ TEST(PictureFill, TilesScaleTurnAndMirror) {
     }
 }
 
+TEST(PictureFillHostile, APictureTooWideFor32BitPositions) {
+    constexpr int width           = 1100000;
+    const auto    picture         = MakeMap(width, 1, 8);
+    picture->GetBits()[width - 3] = 1;
+    const auto fill               = MakePictureFill(picture, {0, 0, width, 2});
+    fill->SetWantInvertedTiling(true);
+    const auto map = MakeMap(8, 1, 8);
+    fill->Draw(map.get(), T2DLtTranslate(3.5 - width, 0), nullptr);
+    EXPECT_EQ(BytesOf(*map),
+              (std::vector<BYTE>{untouched, 1, untouched, untouched, untouched, untouched, 1, untouched}));
+}
+
 TEST(PictureFill, AlphaOfTheFillScalesTiles) {
     const auto fill = MakePictureFill(MakePicture(4, 4, 24), {0, 0, 4, 4});
     EXPECT_FALSE(fill->HasAlphaChannel());
