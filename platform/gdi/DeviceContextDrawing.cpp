@@ -1,6 +1,6 @@
 #include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Pens.h"
 #include "platform/gdi/RasterOperations.h"
-#include "platform/gdi/Shapes.h"
 
 #include <utility>
 
@@ -49,6 +49,14 @@ bool CDC::CloseFigure() {
 bool CDC::AbortPath() {
     path.curves.clear();
     gatheringPath = figureIsOpen = false;
+    return true;
+}
+
+bool CDC::WidenPath() {
+    if (gatheringPath || gdi::IsThin(*state.pen, state.ToDevice()))
+        return false;
+    path.Transform(state.ToDevice().GetInverse());
+    path = gdi::Unite({gdi::ToCurves(gdi::GetPenOutline(state, path)), T2DFill::Winding});
     return true;
 }
 

@@ -25,6 +25,14 @@ public:
     const std::vector<Run>& GetRuns() const { return runs; } // row by row, left to right
     std::vector<CRect>      GetRects() const;                // equal runs of neighbouring rows joined
 
+    // function(x, y, count) for the runs, cut to fit row buffers
+    template <class Function>
+    void ForEachPiece(int longest, Function function) const {
+        for (const Run& run : runs)
+            for (int x = run.left; x < run.right; x += longest)
+                function(x, run.y, std::min(longest, run.right - x));
+    }
+
 private:
     std::vector<Run> runs;
 };

@@ -16,14 +16,6 @@ namespace gdi {
 
 namespace {
 
-// function(x, y, count) for pieces that fit the row buffers
-template <class Function>
-void ForEachPiece(const PixelSet& set, Function function) {
-    for (const PixelSet::Run& run : set.GetRuns())
-        for (int x = run.left; x < run.right; x += runLength)
-            function(x, run.y, std::min(runLength, run.right - x));
-}
-
 bool IsOnHatch(DWORD hatch, int x, int y) {
     const bool level = y % 8 == 3, upright = x % 8 == 4, falling = (x - y) % 8 == 0,
                rising  = (x + y) % 8 == 7;
@@ -39,7 +31,7 @@ public:
           storedRows(pixels::GetStoredRows(view.layout)) {}
 
     void Fill(const PixelSet& set, const Brush& brush, COLORREF between, DWORD rop) {
-        ForEachPiece(set, [&](int x, int y, int count) {
+        set.ForEachPiece(runLength, [&](int x, int y, int count) {
             LayPattern(brush, between, x, y, count);
             Combine(x, y, count, rop);
         });
@@ -261,9 +253,8 @@ bool PixelSink::Text(const State& state, const TextRun& run) {
     Painter painter(view);
     glyphs.Sweep([&](int, std::span<const CoverSpan> spans) {
         for (const CoverSpan& span : spans)
-            ForEachPiece(
-                Clipped(state, PixelSet(std::vector{PixelSet::Run{span.y, span.x, span.x + span.length}})),
-                [&](int x, int y, int count) {
+            Clipped(state, PixelSet(std::vector{PixelSet::Run{span.y, span.x, span.x + span.length}}))
+                .ForEachPiece(runLength, [&](int x, int y, int count) {
                     Colour32 colours[runLength];
                     for (int i = 0; i < count; ++i)
                         colours[i] = (state.textColour & 0xFFFFFF) |
@@ -298,7 +289,7 @@ bool PixelSink::Picture(const State& state, const Image& given) {
 
     const bool blended = placed.view.HasTransparency() || image.opacity != 255;
     Painter    painter(view);
-    ForEachPiece(covered, [&](int x, int y, int count) {
+    covered.ForEachPiece(runLength, [&](int x, int y, int count) {
         Colour32 colours[runLength];
         placed.Read(x, y, count, colours);
         if (blended)

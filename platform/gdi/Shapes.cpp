@@ -187,6 +187,18 @@ T2DPolyDblCurve ToCurves(const Figures& figures) {
     return shape;
 }
 
+T2DPolyDblCurve Unite(const Region& region) { return MergeRegions({&region, 1}).path; }
+
+// What lies deeper inside is still there when the whole is moved by the thickness, whichever way.
+T2DPolyDblCurve GetInnerFrame(const T2DPolyDblCurve& rectangles, CSize thickness) {
+    const Region        whole{rectangles, T2DFill::Winding};
+    std::vector<Region> moved;
+    for (const double x : {-1, 0, 1})
+        for (const double y : {-1, 0, 1})
+            moved.emplace_back(whole).path.Transform(T2DLtTranslate(x * thickness.cx, y * thickness.cy));
+    return Unite(Toggle(whole, MergeRegions(moved)));
+}
+
 Clip CombineClip(const Clip& clip, Region region, int mode) {
     switch (mode) {
     case RGN_AND:

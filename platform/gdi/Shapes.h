@@ -30,6 +30,10 @@ using Figures = std::vector<Figure>;
 Figures         Flatten(const T2DPolyDblCurve&, const T2DLtGeneral&, double tolerance);
 T2DPolyDblCurve ToCurves(const Figures&);
 
+// In whole units, as rings that never cross: either rule fills them alike.
+T2DPolyDblCurve Unite(const Region&);
+T2DPolyDblCurve GetInnerFrame(const T2DPolyDblCurve& rectangles, CSize thickness);
+
 // Clips
 
 Clip CombineClip(const Clip&, Region, int mode);

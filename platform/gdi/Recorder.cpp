@@ -1,0 +1,202 @@
+#include "platform/gdi/Recorder.h"
+
+#include "platform/gdi/Pens.h"
+#include "platform/gdi/PixelSet.h"
+#include "platform/gdi/RasterOperations.h"
+#include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <cmath>
+
+namespace gdi {
+
+namespace {
+
+// Does it only turn and zoom?
+bool KeepsShapes(const T2DLtGeneral& t) {
+    const double allowed = 1e-3 * std::hypot(t.m11, t.m12);
+    return std::abs(t.m11 - t.m22) < allowed && std::abs(t.m12 + t.m21) < allowed;
+}
+
+// The running sum is rounded, so that the errors do not add up.
+CDWordArray ScaleAdvances(const CDWordArray& advances, double scale) {
+    CDWordArray scaled;
+    double      sum = 0;
+    for (const DWORD advance : advances) {
+        const DWORD before = RoundHalfUp(sum * scale);
+        sum += int32_t(advance);
+        scaled.push_back(RoundHalfUp(sum * scale) - before);
+    }
+    return scaled;
+}
+
+} // namespace
+
+Recorder::Polygons Recorder::GetPolygons(const T2DPolyDblCurve& shape, const T2DLtGeneral& transform,
+                                         double tolerance, bool closedOnes) {
+    Polygons polygons;
+    for (const Figure& figure : Flatten(shape, transform, tolerance)) {
+        if (figure.closed != closedOnes)
+            continue;
+        std::vector<CPoint>& points = polygons.emplace_back();
+        for (const T2DDblPoint point :
+             std::span(figure.points)
+                 .first(figure.points.size() - (figure.closed && figure.points.size() > 2)))
+            points.push_back(point.Round());
+    }
+    return polygons;
+}
+
+const Recorder::Units& Recorder::Begin(const State& state) {
+    const Units& units = GetUnits(state);
+    if (state.clip != clip)
+        WriteClip(clip = state.clip, units);
+    return units;
+}
+
+void Recorder::Use(const Pen& pen) {
+    if (written.pen != pen)
+        WritePen(*(written.pen = pen));
+}
+
+void Recorder::Use(const Brush& given) {
+    const bool  plain = given.style == BS_NULL || given.style == BS_HATCHED;
+    const Brush brush{plain ? given.style : BS_SOLID, given.hatch, given.colour}; // a pattern by its mean
+    if (written.brush != brush)
+        WriteBrush(*(written.brush = brush));
+}
+
+void Recorder::Use(Mode mode, DWORD value) {
+    if (written.modes[mode] != value)
+        WriteMode(mode, *(written.modes[mode] = value));
+}
+
+bool Recorder::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) {
+    const Units&       units  = Begin(state);
+    const T2DLtGeneral toFile = state.ToDevice() + units.fromDevice;
+    fill                      = fill && state.brush->style != BS_NULL;
+    stroke                    = stroke && !IsNull(*state.pen);
+
+    Pen pen   = *state.pen;
+    pen.width = toFile.ApplyTo(pen.width);
+    for (DWORD& dash : pen.dashes)
+        dash = pen.style & PS_GEOMETRIC ? RoundHalfUp(toFile.ApplyTo(double(dash))) : dash;
+
+    Use(Rop2, state.rop2);
+    if ((fill && state.brush->style == BS_HATCHED) || (stroke && !GetDashes(pen).empty())) {
+        Use(BackMode, state.backColour == CLR_NONE ? TRANSPARENT : state.backMode);
+        Use(BackColour, state.backColour & 0xFFFFFF);
+    }
+    if (stroke && (pen.style & PS_JOIN_MASK) == PS_JOIN_MITER)
+        Use(MiterLimit, RoundHalfUp(state.miterLimit));
+
+    const Polygons closed = GetPolygons(shape, toFile, units.tolerance, true),
+                   open   = GetPolygons(shape, toFile, units.tolerance, false);
+    const auto write      = [&](const Polygons& polygons, bool asClosed, bool filled, bool stroked) {
+        if (polygons.empty() || !(filled || stroked))
+            return;
+        Use(stroked ? pen : *GetStockPen(NULL_PEN));
+        if (asClosed) {
+            Use(filled ? *state.brush : *GetStockBrush(NULL_BRUSH));
+            Use(FillMode, DWORD(state.fillMode));
+        }
+        WritePolygons(polygons, asClosed);
+    };
+    if (fill && !open.empty()) { // filled as if closed, but the pen does not close them
+        Polygons all = closed;
+        all.insert(all.end(), open.begin(), open.end());
+        write(all, true, true, false);
+    }
+    write(closed, true, fill && open.empty(), stroke);
+    write(open, false, false, stroke);
+    return true;
+}
+
+bool Recorder::Text(const State& state, const TextRun& run) {
+    const Units&       units  = Begin(state);
+    const T2DLtGeneral toFile = state.ToDevice() + units.fromDevice;
+    const T2DLtGeneral seen   = state.GetUpright() + toFile + units.upright;
+    const double       scale  = seen.ApplyTo(1.0);
+
+    // By its em, since a cell's height would be rounded a second time
+    const fonts::FontSize size(*state.font);
+    LOGFONTW              font = *state.font;
+    font.lfHeight              = RoundHalfUp(-size.y * size.face->unitsPerEm * scale);
+    font.lfWidth               = RoundHalfUp(font.lfWidth * scale);
+    font.lfEscapement          = font.lfOrientation =
+        RoundHalfUp((size.turn.Get() + double(seen.GetRotation().GetAngle().Get())) / 10) % 3600;
+    font.lfUnderline = font.lfStrikeOut = 0;
+
+    if (!KeepsShapes(seen) || font.lfHeight >= 0 || !CanWrite(font, run)) {
+        State filling    = state;
+        filling.brush    = std::make_shared<const Brush>(Brush{.colour = state.textColour});
+        filling.fillMode = T2DFill::Winding;
+        filling.rop2     = R2_COPYPEN;
+        return Shape(filling, run.GetOutline(state), true, false);
+    }
+
+    if (written.font != font)
+        WriteFont(*(written.font = font));
+    Use(TextColour, state.textColour);
+    Use(TextAlign, TA_BASELINE);
+    Use(BackMode, TRANSPARENT);
+    WriteText(toFile.ApplyTo(run.at).Round(),
+              {.text     = run.text,
+               .glyphs   = run.glyphs,
+               .advances = run.advances.empty()
+                               ? fonts::NaturalWidths(fonts::FontSize(font), run.text, run.glyphs)
+                               : ScaleAdvances(run.advances, scale)});
+    return true;
+}
+
+bool Recorder::Picture(const State& state, const Image& image) {
+    const Units&       units  = Begin(state);
+    const T2DLtGeneral toFile = state.ToDevice() + units.fromDevice;
+    const PlacedImage  inFile(image, toFile);
+    if (inFile.source.IsRectEmpty())
+        return true;
+
+    // The files know upright pictures only: a turned one is drawn into its box, about pixel for pixel.
+    const bool turned = inFile.toDevice.IsRotateOrShear();
+    CRect      target = inFile.toDevice.ApplyTo(inFile.source, false);
+    CSize      size   = inFile.source.Size();
+    if (turned) {
+        const double longest = 2. * std::max(size.cx, size.cy), step = inFile.toDevice.ApplyTo(1.0);
+        size = {std::max(1, RoundHalfUp(std::min(target.Width() / step, longest))),
+                std::max(1, RoundHalfUp(std::min(target.Height() / step, longest)))};
+    }
+    if (!target.Width() || !target.Height())
+        return true;
+    const HBITMAP upright = pixels::PixelStore::Make(size.cx, size.cy, pixels::Layout::Bgr32);
+    if (!upright)
+        return false;
+
+    const CRect       all(CPoint(), size);
+    const PlacedImage placed =
+        turned ? PlacedImage(image, toFile + T2DLtGeneral(all, target))
+               : PlacedImage({image.bitmap, inFile.source, all, image.rop, image.alpha, image.opacity}, {});
+    const pixels::View view = upright->GetView();
+    const PixelSet     covered(placed.GetOutline(), T2DFill::Winding, all);
+    if (!placed.source.IsRectEmpty())
+        covered.ForEachPiece(pixels::runLength, [&](int x, int y, int count) {
+            pixels::Colour32 colours[pixels::runLength];
+            placed.Read(x, y, count, colours);
+            pixels::GetColourRows<pixels::Colour32>(view.layout).write(view, x, y, count, colours);
+        });
+    upright->alphaCounts = turned || placed.view.HasTransparency() || image.opacity != 255;
+
+    if (UsesPattern(image.rop))
+        Use(*state.brush);
+    WritePicture(upright, target, image.rop, state.clip, units);
+    return true;
+}
+
+std::vector<BYTE> ToOpaqueDib(const pixels::View& view, const CRect& part) {
+    const HBITMAP opaque = pixels::PixelStore::Make(part.Width(), part.Height(), pixels::Layout::Bgr24);
+    if (!opaque)
+        throw std::bad_alloc();
+    Kernel::CopyPixels(*opaque, view, &part);
+    return opaque->ToDib();
+}
+
+} // namespace gdi

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "platform/base/ByteWriter.h"
+#include "platform/gdi/PlacedImage.h"
+
+#include <optional>
+
+namespace gdi {
+
+// The sink behind both kinds of written metafiles. It brings what is drawn into the file's own whole units
+// and writes, before each record, only the state that has changed; the kinds differ in their bytes.
+class Recorder : public Sink {
+public:
+    bool Shape(const State&, const T2DPolyDblCurve&, bool fill, bool stroke) final;
+    bool Text(const State&, const TextRun&) final;
+    bool Picture(const State&, const Image&) final;
+
+protected:
+    using Polygons = std::vector<std::vector<CPoint>>;
+
+    enum Mode { FillMode, Rop2, BackMode, BackColour, TextColour, TextAlign, MiterLimit, modeCount };
+
+    // What the file's player has selected by now; none: not known
+    struct Written {
+        std::optional<Pen>      pen;
+        std::optional<Brush>    brush;
+        std::optional<LOGFONTW> font;
+        std::optional<DWORD>    modes[modeCount];
+    };
+
+    struct Units {
+        T2DLtGeneral fromDevice;
+        T2DLtScale   upright;   // as the player's State will answer
+        double       tolerance; // of flattened curves
+    };
+
+    virtual const Units& GetUnits(const State&) = 0;
+
+    virtual void WritePen(const Pen&)                            = 0;
+    virtual void WriteBrush(const Brush&)                        = 0;
+    virtual void WriteFont(const LOGFONTW&)                      = 0;
+    virtual void WriteMode(Mode, DWORD)                          = 0;
+    virtual void WriteClip(const Clip&, const Units&)            = 0;
+    virtual void WritePolygons(const Polygons&, bool closed)     = 0;
+    virtual bool CanWrite(const LOGFONTW&, const TextRun&) const = 0; // else it goes out as outlines
+    virtual void WriteText(CPoint at, const TextRun&)            = 0;
+
+    // Upright, in 32 bits, with alpha as it is seen and the opacity in it
+    virtual void WritePicture(const HBITMAP&, const CRect& target, DWORD rop, const Clip&, const Units&) = 0;
+
+    static Polygons GetPolygons(const T2DPolyDblCurve&, const T2DLtGeneral&, double tolerance,
+                                bool closedOnes);
+
+    Written written;
+
+private:
+    const Units& Begin(const State&);
+    void         Use(const Pen&);
+    void         Use(const Brush&);
+    void         Use(Mode, DWORD);
+
+    Clip clip;
+};
+
+std::vector<BYTE> ToOpaqueDib(const pixels::View&, const CRect& part); // 24 bits
+
+} // namespace gdi
