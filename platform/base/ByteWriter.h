@@ -24,7 +24,11 @@ struct ByteWriter {
         return *this;
     }
 
-    ByteWriter& PadTo(size_t multiple) { return Zeros((multiple - bytes.size() % multiple) % multiple); }
+    ByteWriter& PadTo(size_t multiple) {
+        while (bytes.size() % multiple)
+            U8(0);
+        return *this;
+    }
 
 private:
     ByteWriter& Low(int64_t value, int count) {

@@ -145,7 +145,7 @@ unsigned CPalette::GetNearestPaletteIndex(COLORREF colour) const {
 bool CPalette::DeleteObject() { return std::exchange(data, {}) != nullptr; }
 bool CPalette::IsNull() const { return !data; }
 
-bool CBitmap::CreateBitmap(int width, int height, int planes, int bitsPerPixel, const void* bits) {
+bool gdi::CBitmap::CreateBitmap(int width, int height, int planes, int bitsPerPixel, const void* bits) {
     const pixels::Layout layout =
         planes == 1 ? pixels::GetLayout(bitsPerPixel, Kernel::ColourOrder::Bgr) : pixels::Layout::None;
     const HBITMAP made = pixels::PixelStore::Make(width, height, layout);
@@ -161,7 +161,7 @@ bool CBitmap::CreateBitmap(int width, int height, int planes, int bitsPerPixel, 
     return Attach(made);
 }
 
-bool    CBitmap::Attach(HBITMAP bitmap) { return (data = std::move(bitmap)) != nullptr; }
-HBITMAP CBitmap::Detach() { return std::exchange(data, {}); }
-bool    CBitmap::DeleteObject() { return Detach() != nullptr; }
-bool    CBitmap::IsNull() const { return !data; }
+bool    gdi::CBitmap::Attach(HBITMAP bitmap) { return (data = std::move(bitmap)) != nullptr; }
+HBITMAP gdi::CBitmap::Detach() { return std::exchange(data, {}); }
+bool    gdi::CBitmap::DeleteObject() { return Detach() != nullptr; }
+bool    gdi::CBitmap::IsNull() const { return !data; }

@@ -5,16 +5,16 @@
 
 namespace TovixGDI {
 
-std::unique_ptr<::CBitmap> LtToWinBitmap(const CLtBitmap* bitmap) {
+std::unique_ptr<gdi::CBitmap> LtToWinBitmap(const CLtBitmap* bitmap) {
     HBITMAP copy = bitmap ? bitmap->CreateAsHBITMAP() : nullptr;
     if (!copy)
         return nullptr;
-    auto result = std::make_unique<::CBitmap>();
+    auto result = std::make_unique<gdi::CBitmap>();
     result->Attach(std::move(copy));
     return result;
 }
 
-Kernel::CPtr<CLtBitmap> WinToLtBitmap(const ::CBitmap* bitmap) {
+Kernel::CPtr<CLtBitmap> WinToLtBitmap(const gdi::CBitmap* bitmap) {
     if (!bitmap || !bitmap->data)
         return nullptr;
     const pixels::View from   = *bitmap->data;

@@ -1,0 +1,283 @@
+#include "platform/base/ByteWriter.h"
+#include "platform/gdi/Records.h"
+#include "platform/gdi/Shapes.h"
+#include "tests/gdi/Scene.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Files.h"
+#include "tests/support/Pictures.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+HBITMAP DrawDirectly(bool roundClip) {
+    const HBITMAP page = MakePage();
+    CDC           dc(page);
+    DrawScene(dc, roundClip);
+    return page;
+}
+
+HENHMETAFILE MakeEmf(bool roundClip) {
+    const auto dc = gdi::RecordEmf(sceneFrame, u"Scene");
+    DrawScene(*dc, roundClip);
+    return gdi::FinishEmf(*dc);
+}
+
+// In sixteenths of a pixel, as a host would for smooth curves and text
+HMETAFILE MakeWmf(bool roundClip) {
+    const auto  dc = gdi::RecordWmf({0, 0, 16 * sceneBox.right, 16 * sceneBox.bottom});
+    const XFORM finer{16, 0, 0, 16};
+    dc->SetWorldTransform(&finer);
+    DrawScene(*dc, roundClip);
+    return gdi::FinishWmf(*dc);
+}
+
+template <class Handle>
+HBITMAP Play(const Handle& file, CSize size = sceneBox.Size(), const gdi::PlayOptions& options = {}) {
+    const HBITMAP page = MakePage(size);
+    EXPECT_TRUE(gdi::Play(file, CRect(CPoint(), size), *CDC(page).Sink(), options));
+    return page;
+}
+
+// Whatever picture a command leaves in out.png, at that size
+HBITMAP ReadWithOtherTools(const test::TempFolder& folder, const std::string& command, CSize size) {
+    const std::string geometry = std::to_string(size.cx) + "x" + std::to_string(size.cy);
+    const auto        outcome  = test::Run("cd " + folder.Path() + " && " + command +
+                                           " && convert out.png -background white -flatten -resize " + geometry +
+                                           "! -type TrueColor bmp3:out.bmp");
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    const std::vector<BYTE> bytes = test::ReadFile(folder.Path("out.bmp"));
+    return pixels::PixelStore::FromDib(std::span(bytes).subspan(14));
+}
+
+// The share of either picture's ink that has none of the other's within two pixels
+double GetStrayInk(const HBITMAP& a, const HBITMAP& b) {
+    const auto darkness = [](const HBITMAP& page, int x, int y) {
+        const COLORREF colour =
+            CRect(0, 0, page->width, page->height).PtInRect({x, y}) ? ~GetPixel(page, x, y) : 0;
+        return std::max({colour & 255, colour >> 8 & 255, colour >> 16 & 255});
+    };
+    int ink = 0, stray = 0;
+    for (const auto& [one, other] : {std::pair(a, b), std::pair(b, a)})
+        for (int y = 0; y < a->height; ++y)
+            for (int x = 0; x < a->width; ++x)
+                if (darkness(one, x, y) > 128) {
+                    bool met = false;
+                    for (int i = 0; i < 25 && !met; ++i)
+                        met = darkness(other, x + i % 5 - 2, y + i / 5 - 2) > 16;
+                    ++ink;
+                    stray += !met;
+                }
+    return ink > 1000 ? double(stray) / ink : 1;
+}
+
+std::vector<BYTE> MakeStrangersEmf(const test::TempFolder& folder, int which) {
+    const char* commands[] = {
+        R"(gnuplot -e "set terminal emf font 'Arial,14' size 640,480; set output 'in.emf'; set title 'Waves'; set ylabel 'height'; plot sin(x) lw 2, cos(x) with points")",
+        R"(printf '#FIG 3.2\nLandscape\nCenter\nInches\nLetter\n100.00\nSingle\n-2\n1200 2\n1 3 0 2 4 6 50 -1 20 0.0 1 0.0 2400 2400 900 900 2400 2400 3300 2400\n)"
+        R"(2 3 0 2 1 3 50 -1 20 0.0 0 0 -1 0 0 4\n 3600 1200 6000 1500 4800 3600 3600 1200\n2 2 0 1 0 7 50 -1 -1 0.0 0 0 -1 0 0 5\n 900 900 6600 900 6600 4800 900 4800 900 900\n)"
+        R"(4 0 0 50 -1 16 24 0.0 4 300 1500 1500 4400 Figure text\\001\n' | fig2dev -L emf > in.emf)"};
+    const auto outcome = test::Run("cd " + folder.Path() + " && " + commands[which]);
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    return test::ReadFile(folder.Path("in.emf"));
+}
+
+// A file of these records, each a function and its words as they are stored
+HMETAFILE Assemble(const std::vector<std::vector<int>>& records) {
+    ByteWriter out;
+    out.U16(1).U16(9).U16(0x300).Zeros(12);
+    for (const std::vector<int>& record : records) {
+        out.U32(record.size() + 2);
+        for (const int word : record)
+            out.U16(word);
+    }
+    return gdi::OpenWmf(out.U32(3).U16(0).bytes);
+}
+
+} // namespace
+
+TEST(Metafile, AllSinksAgree) {
+    const HBITMAP direct = DrawDirectly(true);
+    test::Show(*direct, "gdi-direct");
+    test::Show(*Play(MakeEmf(true), {768, 576}), "gdi-emf");
+    EXPECT_LT(GetMeanDifference(direct, Play(MakeEmf(true))), 0.2);
+
+    const HBITMAP boxed = DrawDirectly(false);
+    const CRect   box(0, 0, 70000, 52500);
+    const auto    placeable = gdi::OpenWmf(gdi::Bits(MakeWmf(false), true, &box, 17500));
+    EXPECT_EQ(placeable->box, CRect(0, 0, 17500, 13125));
+    EXPECT_LT(GetMeanDifference(boxed, Play(placeable)), 0.2);
+    EXPECT_LT(GetMeanDifference(boxed, Play(gdi::ToWmf(MakeEmf(false)))), 0.3);
+
+    const HENHMETAFILE converted = gdi::ToEmf(placeable, {MM_ANISOTROPIC});
+    EXPECT_EQ(converted->frame, sceneFrame);
+    EXPECT_LT(GetMeanDifference(boxed, Play(converted)), 0.3);
+
+    // A round clip cuts the picture along its own coarse pixels.
+    EXPECT_LT(GetMeanDifference(direct, Play(gdi::ToWmf(MakeEmf(true)))), 1.7);
+}
+
+TEST(Metafile, TurnedAndTranslucentPicturesSurviveRecording) {
+    const HBITMAP picture = DrawDirectly(true), direct = MakePage();
+    const auto    draw = [&](CDC& dc) {
+        const XFORM turned = (T2DLtRotate(3000) + T2DLtTranslate(30, 120)).GetXForm();
+        dc.SetWorldTransform(&turned);
+        dc.Stretch({0, 0, 192, 144}, picture, {180, 110, 280, 180}, SRCCOPY, false, 128);
+    };
+    CDC dc(direct);
+    draw(dc);
+    const auto recording = gdi::RecordEmf(sceneFrame);
+    draw(*recording);
+    EXPECT_GT(GetMeanDifference(direct, MakePage()), 10);
+    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishEmf(*recording))), 0.5);
+}
+
+TEST(Metafile, FilesOfOtherProgramsPlayAsAnotherPlayerShowsThem) {
+    for (const int which : {0, 1}) {
+        const test::TempFolder folder;
+        const HENHMETAFILE     file = gdi::OpenEmf(MakeStrangersEmf(folder, which));
+        ASSERT_TRUE(file);
+        // The other player shows the bounds, where we show the frame.
+        const CSize        size(640, MulDiv(640, file->bounds.Height(), file->bounds.Width()));
+        const T2DLtScale   toPixels(0.01 * file->device.cx / file->millimetres.cx,
+                                    0.01 * file->device.cy / file->millimetres.cy);
+        const T2DLtGeneral toFrame(file->frame, CRect(CPoint(), size));
+        const HBITMAP      ours = Play(
+                 file, size, {.after = toFrame + toPixels + T2DLtGeneral(CRect(CPoint(), size), file->bounds)});
+        const HBITMAP theirs = ReadWithOtherTools(
+            folder, "emf2svg-conv -i in.emf -o out.svg && rsvg-convert -w 1280 out.svg -o out.png", size);
+        test::Show(*ours, "gdi-stranger-" + std::to_string(which));
+        test::Show(*theirs, "gdi-stranger-theirs-" + std::to_string(which));
+        EXPECT_LT(GetStrayInk(ours, theirs), 0.05) << which; // it sets the plot's labels a few pixels lower
+    }
+}
+
+// The other player knows no clips and no mirrored pictures, and trims the page to its ink.
+TEST(Metafile, OurFilesPlayInOtherPrograms) {
+    const auto draw = [](CDC& dc) {
+        const LOGFONTW face{.lfHeight = -40, .lfEscapement = 150, .lfFaceName = u"Arial"};
+        const CPoint   triangle[] = {{30, 120}, {100, 20}, {170, 100}};
+        CFont          font;
+        CBrush         green(RGB(0, 90, 0));
+        font.CreateFontIndirectW(&face);
+        dc.Draw(gdi::MakeBox(sceneBox), false, true);
+        dc.Arc({200, 20, 360, 130}, {360, 75}, {280, 130});
+        dc.SelectObject(&green);
+        dc.Polygon(triangle, 3);
+        dc.Stretch({260, 170, 350, 260}, pixels::PixelStore::Make(4, 4, pixels::Layout::Bgr24), {0, 0, 4, 4});
+        dc.SelectObject(&font);
+        dc.ExtTextOut(30, 210, 0, nullptr, u"Recorded");
+    };
+    const HBITMAP direct    = MakePage();
+    const auto    recording = gdi::RecordWmf(sceneBox);
+    CDC           dc(direct);
+    draw(dc);
+    draw(*recording);
+
+    const test::TempFolder folder;
+    test::WriteFile(folder.Path("in.wmf"), gdi::Bits(gdi::FinishWmf(*recording), true, &sceneBox, 72));
+    const HBITMAP theirs = ReadWithOtherTools(folder, "wmf2gd -t png -o out.png in.wmf", sceneBox.Size());
+    test::Show(*theirs, "gdi-wmf-theirs");
+    EXPECT_LT(GetStrayInk(direct, theirs), 0.05); // its letters are those of another face
+}
+
+TEST(Metafile, SlotsLevelsAndRegionsFollowTheRecords) {
+    using namespace gdi::wmf;
+    const HMETAFILE file = Assemble({{SetWindowOrg, 4, 0},
+                                     {SetWindowExt, -4, 4}, // y up
+                                     {CreatePalette, 0x300, 0},
+                                     {CreateBrush, BS_SOLID, 0x00FF, 0, 0},
+                                     {DeleteObject, 0},
+                                     {CreateBrush, BS_SOLID, 0xFF00, 0, 0}, // takes the slot of the palette
+                                     {SelectObject, 1},
+                                     {SaveDC},
+                                     {SelectObject, 0},
+                                     {SaveDC},
+                                     {ExcludeClipRect, 4, 4, 0, 0},
+                                     {RestoreDC, 1},
+                                     {PatBlt, 0x21, 0xF0, 1, 1, 0, 0},
+                                     {CreateRegion, 0, 6, 0, 0, 0, 1, 2, 0, 0, 0, 0, 2, 3, 4, 2, 4, 2},
+                                     {FillRegion, 2, 0}});
+    const HBITMAP   page = Play(file, {4, 4});
+    EXPECT_EQ(GetPixel(page, 0, 3), RGB(255, 0, 0));
+    EXPECT_EQ(GetPixel(page, 3, 0), RGB(0, 255, 0));
+    EXPECT_EQ(GetPixel(page, 1, 0), RGB(255, 255, 255));
+}
+
+TEST(Metafile, OptionsMapColoursAndWatchRecords) {
+    gdi::PlayOptions options;
+    options.colour = [](COLORREF& colour, gdi::PlayOptions::Use use) {
+        return use != gdi::PlayOptions::BrushColour || (colour ^= 0xFFFFFF);
+    };
+    EXPECT_EQ(GetPixel(Play(MakeEmf(true), sceneBox.Size(), options), 155, 55), RGB(5, 45, 215));
+    options.colour = [](COLORREF&, gdi::PlayOptions::Use) { return false; };
+    EXPECT_EQ(GetInkBox(Play(MakeEmf(false), sceneBox.Size(), options)),
+              CRect(180, 110, 374, 180)); // the pictures
+
+    int shapes  = 0;
+    options.see = [&](const gdi::Op& op, const gdi::State&) {
+        return (shapes += op.kind == gdi::Op::Shape) < 2;
+    };
+    EXPECT_FALSE(gdi::Play(MakeEmf(true), sceneBox, *CDC(MakePage()).Sink(), options));
+    EXPECT_EQ(shapes, 2);
+}
+
+TEST(Metafile, HostileFilesAreRefusedOrPlayedInBoundedTime) {
+    const test::TempFolder folder;
+    const HBITMAP          page = MakePage({48, 36});
+    const CRect            box(0, 0, 48, 36);
+    CDC                    dc(page);
+    int                    played = 0;
+
+    for (const std::vector<BYTE>& good : {gdi::Bits(MakeEmf(true)), MakeStrangersEmf(folder, 1)})
+        test::ForEachDamaged(good, 1500, [&](std::vector<BYTE> bytes) {
+            if (const HENHMETAFILE file = gdi::OpenEmf(std::move(bytes));
+                gdi::Play(file, box, *dc.Sink()) && ++played % 8 == 0)
+                gdi::ToWmf(file);
+        });
+    for (const std::vector<BYTE>& good :
+         {gdi::Bits(MakeWmf(true)), gdi::Bits(gdi::ToWmf(gdi::OpenEmf(MakeStrangersEmf(folder, 1))), true)})
+        test::ForEachDamaged(good, 1500, [&](std::vector<BYTE> bytes) {
+            if (const HMETAFILE file = gdi::OpenWmf(std::move(bytes));
+                gdi::Play(file, box, *dc.Sink()) && ++played % 8 == 0)
+                gdi::ToEmf(file, {MM_ANISOTROPIC});
+        });
+    EXPECT_GT(played, 2000);
+}
+
+// Reaches the records that none of our writers makes.
+TEST(Metafile, HostileRecordsOfEveryTypeArePlayedInBoundedTime) {
+    const std::vector<BYTE> header = gdi::Bits(gdi::FinishEmf(*gdi::RecordEmf(sceneFrame)));
+    const HBITMAP           page   = MakePage({48, 36});
+    std::mt19937            random(1);
+    const auto              any = [&] {
+        constexpr int extremes[] = {INT32_MIN, INT32_MAX, -1, 0x7FFF, -0x8000, 0x3F800000};
+        return random() % 6 ? int(random() % (random() % 2 ? 5 : 400))
+                                         : extremes[random() % std::size(extremes)];
+    };
+    std::vector<int> functions;
+    for (int high = 0; high < 16; ++high)
+        for (int low = 1; low < 256; ++low)
+            gdi::Play(Assemble({{high << 8 | low}}), sceneBox, *CDC(page).Sink(),
+                      {.see = [&](const gdi::Op& op, const gdi::State&) {
+                          if (op.damaged || op.kind != gdi::Op::None)
+                              functions.push_back(op.record);
+                          return true;
+                      }});
+
+    for (int round = 0; round < 300; ++round) {
+        ByteWriter                    emf{{header.begin(), header.end() - 20}};
+        std::vector<std::vector<int>> wmf;
+        for (int record = 0; record < 100; ++record) {
+            const int type = 2 + random() % 113;
+            emf.U32(type == gdi::emf::EndOfFile ? gdi::emf::LineTo : gdi::emf::Record(type)).U32(8 + 4 * 40);
+            wmf.push_back({functions[random() % functions.size()]});
+            for (int field = 0; field < 40; ++field) {
+                emf.U32(any());
+                wmf.back().push_back(any());
+            }
+        }
+        gdi::Play(gdi::OpenEmf(emf.bytes), {0, 0, 48, 36}, *CDC(page).Sink());
+        gdi::Play(Assemble(wmf), {0, 0, 48, 36}, *CDC(page).Sink());
+    }
+}

@@ -1,0 +1,174 @@
+#include "platform/base/Host.h"
+#include "platform/objects/CompressionArchive.h"
+#include "tests/objects/Examples.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Files.h"
+
+#include <gtest/gtest.h>
+
+using Kernel::CPtr;
+
+namespace {
+
+const Kernel::RefRawData block("\0\1\2\xFF picture", 13);
+
+std::vector<BYTE> SaveDocument(const CPtr<Frame>& frame) {
+    CMemFile             file;
+    TCCompressionArchive archive;
+    archive.NewArchive(&file);
+    archive.AddFile("thumb.png", "thumb", 5);
+
+    const auto      session = TCClassPropertySession::Create();
+    IClassProperty* root    = session->GetFork("document", true);
+    session->SetMarshall(&archive);
+    EXPECT_TRUE(CP_SaveObject(root, "frame", frame));
+    CP_SaveBlob(root, "first", &block, "../png");
+    CP_SaveBlob(root, "second", &block, "png");
+    EXPECT_EQ(session->XMLSaveAllUsedForksToArchive(), 2);
+    EXPECT_TRUE(archive.CloseArchive());
+    return file.Detach();
+}
+
+CPtr<Frame> LoadDocument(const std::vector<BYTE>& bytes) {
+    CMemFile             file(bytes.data(), bytes.size());
+    TCCompressionArchive archive;
+    const auto           session = TCClassPropertySession::Create();
+    session->SetMarshall(&archive);
+    if (!archive.OpenArchive(&file) || !session->XMLLoadAllForksFromArchive() ||
+        !session->GetFork("document", false))
+        return nullptr;
+    CPtr<Frame> frame;
+    CP_LoadObject(session->GetFork("document", false), "frame", frame);
+    const auto blob = CP_LoadBlob(session->GetFork("document", false), "second");
+    return blob && *blob == block ? frame : nullptr;
+}
+
+CPtr<Frame> Read(std::string_view xml) {
+    Host().log          = [](std::string_view) {};
+    const auto  session = TCClassPropertySession::Create();
+    CPtr<Frame> frame;
+    if (session->ReadProperties("document", xml))
+        CP_LoadObject(session->GetFork("document", false), nullptr, frame);
+    return frame;
+}
+
+std::string Write(const Frame& frame, bool withDefaults = false) {
+    const auto session    = TCClassPropertySession::Create();
+    session->saveDefaults = withDefaults;
+    session->CreateProperty("document")->WriteObject("Frame", &frame);
+    return session->WriteProperties("document");
+}
+
+} // namespace
+
+TEST(PropertyTree, KeepsAGraphInAZipThatOtherProgramsRead) {
+    const CPtr<Frame>       frame = MakeExample();
+    const std::vector<BYTE> bytes = SaveDocument(frame);
+    const CPtr<Frame>       read  = LoadDocument(bytes);
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(*read == *frame);
+    EXPECT_EQ(read->name, frame->name);
+    EXPECT_EQ(read->inner[0], read->inner[2]);
+    EXPECT_EQ(SaveDocument(frame), bytes);
+
+    const test::TempFolder folder;
+    const std::string      zip = folder.Path("a.zip");
+    test::WriteFile(zip, bytes);
+    EXPECT_EQ(test::Run("unzip -t " + zip).status, 0);
+    EXPECT_EQ(test::Run("unzip -Z1 " + zip).output, "document\nresources\ndata/1.png\nthumb.png\n");
+    for (const char* fork : {" document", " resources"})
+        EXPECT_EQ(test::Run("unzip -p " + zip + fork + " | xmllint --noout -").output, "");
+}
+
+TEST(PropertyTree, KeepsBlobsInTheTextWithoutAnArchive) {
+    const auto      session = TCClassPropertySession::Create();
+    IClassProperty* root    = session->CreateProperty("a");
+    for (const auto& [text, expected] :
+         {std::pair{"", "="}, {"f", "=Zg=="}, {"fo", "=Zm8="}, {"foobar", "=Zm9vYmFy"}}) {
+        const Kernel::RefRawData bytes(text, strlen(text));
+        CP_SaveBlob(root, "b", &bytes, "bin");
+        EXPECT_EQ(session->WriteProperties("a"), std::string("<a b=\"") + expected + "\" />\n");
+        EXPECT_TRUE(*CP_LoadBlob(root, "b") == bytes);
+    }
+    root->AddAttribute("b", "=Z*==");
+    EXPECT_FALSE(CP_LoadBlob(root, "b"));
+}
+
+TEST(FieldList, LeavesDefaultsOutAndTakesThemForWhatIsMissingOrUnreadable) {
+    Frame frame;
+    EXPECT_EQ(Write(frame), "<document _class=\"Frame\" />\n");
+    EXPECT_NE(Write(frame, true).find(R"(width="1000" corner="Sharp" place="0 0" own_x0020_name="")"),
+              std::string::npos);
+    for (const char* attributes : {"", "width='-1' corner='Wavy' place='7'", "width='nan' place='7 x'"}) {
+        const CPtr<Frame> read = Read(std::string("<a _class='Frame' ") + attributes + "/>");
+        EXPECT_TRUE(read && *read == frame) << attributes;
+    }
+}
+
+TEST(FieldList, CopiesComparesAndTweens) {
+    const CPtr<Frame> example = MakeExample();
+    const auto&       list    = Frame::Fields();
+
+    Frame copy;
+    list.CopyMasked(copy, *example, Frame::Looks);
+    EXPECT_TRUE(list.EqualMasked(copy, *example, Frame::Looks | Frame::Width));
+    EXPECT_NE(copy.colour, example->colour);
+    EXPECT_FALSE(copy == *example);
+
+    list.Copy(copy, *example);
+    copy.width += 1e-7;
+    copy.name = u"other";
+    EXPECT_TRUE(copy == *example);
+    copy.colour->rgb = 1;
+    EXPECT_FALSE(copy == *example);
+
+    list.Tween(copy, *example, *example->inner[0], 0.5);
+    EXPECT_DOUBLE_EQ(copy.width, 500.05);
+    EXPECT_EQ(copy.place, CPoint(-1, 36000));
+    EXPECT_EQ(copy.corner, Corner::Round);
+}
+
+TEST(PropertyTree, HostileGraphsAreRefused) {
+    const auto holding = [](const std::string& items) {
+        return "<a _class='Frame' _id='9'><inner>" + items + "</inner></a>";
+    };
+    const std::string owner = "<item _class='Frame'><colour _class='Col' _id='1'/></item>";
+    ASSERT_TRUE(Read(holding(owner)));
+    EXPECT_TRUE(Read(holding("<item _class='Frame' _ref='2'/><item _class='Frame' _id='2'/>")));
+
+    for (const std::string& items :
+         {owner + "<item _class='Frame'><colour _class='Col' _ref='1'/></item>",
+          std::string("<item _class='Frame' _ref='9'/>"), std::string("<item _class='Frame' _ref='5'/>"),
+          std::string("<item _class='Col'/>"), std::string("<item _class='Nobody'/>")})
+        EXPECT_FALSE(Read(holding(items))) << items;
+
+    std::string deep;
+    for (int i = 0; i < 100000; ++i)
+        deep += "<item _class='Frame'><inner>";
+    for (int i = 0; i < 100000; ++i)
+        deep += "</inner></item>";
+    EXPECT_FALSE(Read(holding("<item _class='Frame' _ref='2'/>" + deep)));
+    EXPECT_FALSE(Read(holding(deep)));
+}
+
+TEST(PropertyTree, HostileBytesFailTheLoadAtWorst) {
+    const CPtr<Frame> frame = MakeExample();
+    test::ForEachDamaged(SaveDocument(frame), 3000, [&](const std::vector<BYTE>& bytes) {
+        Host().log = [](std::string_view) {};
+        if (const CPtr<Frame> read = LoadDocument(bytes)) {
+            EXPECT_TRUE(*read == *frame); // checksums let nothing else through
+        }
+    });
+
+    frame->inner[0]->fork = nullptr;
+    const std::string xml = Write(*frame);
+    ASSERT_TRUE(Read(xml));
+    for (size_t at = 0; at < xml.size(); ++at) {
+        Read(xml.substr(0, at));
+        std::string changed = xml;
+        for (int value = 0; value < 256; ++value) {
+            changed[at] = char(value);
+            Read(changed);
+        }
+    }
+}
