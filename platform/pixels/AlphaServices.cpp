@@ -180,14 +180,24 @@ bool IsAlphaTransparent(const View& view) {
         return false;
 
     // By high bytes, for a widened 255 is 0xFF00.
-    BYTE lowest = 255, highest = 0;
+    DWORD inAll = ~0u, inAny = 0; // the highest byte counts
     for (int y = 0; y < view.height; ++y) {
         const BYTE* high = lane.first + y * lane.pitch + lane.bytes - 1;
-        for (int x = 0; x < view.width; ++x, high += lane.step) {
-            lowest  = std::min(lowest, *high);
-            highest = std::max(highest, *high);
+        const auto  note = [&](DWORD word) {
+            inAll &= word;
+            inAny |= word;
+        };
+        if (lane.step == 4) { // the usual case: whole words, which vector units take many at a time
+            for (ptrdiff_t x = 0; x < view.width; ++x) {
+                DWORD word;
+                std::memcpy(&word, high - 3 + 4 * x, sizeof word);
+                note(word);
+            }
+        } else {
+            for (ptrdiff_t x = 0; x < view.width; ++x)
+                note(DWORD(high[x * lane.step]) << 24);
         }
-        if (lowest < 255 && highest > 0)
+        if (inAll >> 24 != 255 && inAny >> 24 != 0)
             return true;
     }
     return false;
