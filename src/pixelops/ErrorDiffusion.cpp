@@ -3,6 +3,8 @@
 #include "platform/pixels/PixelRows.h"
 
 #include <atomic>
+#include <chrono>
+#include <mutex>
 #include <thread>
 
 // A pixel takes 1/16 of the error above left, 5/16 of that above, 3/16 of that above right and 7/16 of that
@@ -25,24 +27,42 @@ int AddShare(int level, int error, int sixteenths) {
 }
 
 // The order of the rows. A worker only ever waits for an earlier row, which another is already working on.
+// On a busy machine all wait for whichever has no processor, so after each such stall one of them leaves.
 class Wavefront {
 public:
-    Wavefront(int rowWidth, int workers) : width(rowWidth), progress(workers + 1) {}
+    enum class Wait { Short, Long, InVain };
+
+    Wavefront(int rowWidth, int workers) : width(rowWidth), progress(workers + 1), staying(workers) {}
 
     int64_t TakeRow() { return nextRow++; }
     void    Abandon() { abandoned = true; }
 
     void Report(int64_t y, int columns) { Slot(y).store(y * width + columns, std::memory_order_release); }
 
-    // False: they will never be done.
-    bool WaitForColumns(int64_t y, int columns) {
-        for (int tries = 0; y >= 0 && Slot(y).load(std::memory_order_acquire) < y * width + columns;
-             ++tries) {
+    Wait WaitForColumns(int64_t y, int columns) {
+        using Clock       = std::chrono::steady_clock;
+        const auto isDone = [&] {
+            return y < 0 || Slot(y).load(std::memory_order_acquire) >= y * width + columns;
+        };
+        for (int tries = 0; tries < 1000; ++tries)
+            if (isDone())
+                return Wait::Short;
+
+        const Clock::time_point start = Clock::now();
+        while (!isDone()) {
             if (abandoned)
-                return false;
-            if (tries > 1000)
-                std::this_thread::yield();
+                return Wait::InVain;
+            std::this_thread::yield();
         }
+        return Clock::now() - start > std::chrono::milliseconds(1) ? Wait::Long : Wait::Short;
+    }
+
+    // For a worker that has waited long in row y. The rows that were under way with it met the same stall.
+    bool MayLeave(int64_t y) {
+        const std::lock_guard lock(leaving);
+        if (staying == 1 || y < firstRowAfterStall)
+            return false;
+        firstRowAfterStall = y + staying--;
         return true;
     }
 
@@ -57,6 +77,10 @@ private:
     std::vector<Progress> progress;
     std::atomic<int64_t>  nextRow   = 0;
     std::atomic<bool>     abandoned = false;
+
+    std::mutex leaving;
+    int        staying;
+    int64_t    firstRowAfterStall = 0;
 };
 
 // For each channel; column x is at x + 1, with 0 beyond both ends
@@ -157,14 +181,19 @@ void Diffuse(const View& to, const View& from, const Area& area) {
     const auto work = [&] {
         Diffuser<Colour> diffuser(to, from, errors);
         for (int64_t y; (y = front.TakeRow()) < area.height;) {
+            bool stalled = false;
             diffuser.StartRow();
             for (int x = 0, count; x < area.width; x += count) {
-                count = std::min(run, area.width - x);
-                if (!front.WaitForColumns(y - 1, std::min(x + count, area.width - 1) + 1))
+                count           = std::min(run, area.width - x);
+                const auto wait = front.WaitForColumns(y - 1, std::min(x + count, area.width - 1) + 1);
+                if (wait == Wavefront::Wait::InVain)
                     return;
+                stalled |= wait == Wavefront::Wait::Long;
                 diffuser.DoRun(x, int(y), count);
                 front.Report(y, x + count);
             }
+            if (stalled && front.MayLeave(y))
+                return;
         }
     };
     ParallelFor(workers, [&](int) {
