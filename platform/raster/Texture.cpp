@@ -125,6 +125,11 @@ public:
 
 private:
     void PaintRun(const Stretch& stretch, int x, int count) {
+        // The target's pixels are on their way from memory while the source is sampled.
+        const size_t      size   = Describe(target.layout).bitsPerPixel / 8;
+        const BYTE* const pixels = target.Row(y) + x * size;
+        for (size_t offset = 0; offset < count * size; offset += 64)
+            __builtin_prefetch(pixels + offset, 1);
         Fetch(stretch, x, count);
 
         // Opacity times coverage

@@ -66,9 +66,10 @@ CDC* CBaseBitmapDevice::GetBitmapDC() const {
 Model CBaseBitmapDevice::GetModel() const {
     if (!own.bitmap || own.bitmap->IsBGR())
         return Model::Bgr;
-    if (own.bitmap->GetIteratorType() == Layout::Rgb32)
+    const Layout layout = own.bitmap->GetIteratorType();
+    if (layout == Layout::Rgb32)
         return Model::Rgb;
-    return own.bitmap->IsCMYK() ? Model::Cmyk : Model::Bgr;
+    return pixels::Describe(layout).model == Model::Cmyk ? Model::Cmyk : Model::Bgr;
 }
 
 Fill::BlendMode CBaseBitmapDevice::GetBlendMode() const {

@@ -19,7 +19,7 @@ public:
           featheredClip(content.clip && content.clip->GetFeatheredPart() ? &content.clip->GetFeatheredPart()
                                                                          : nullptr),
           narrowsCovers(featheredClip || content.mask || content.paper.source),
-          cmyk(pixels::Describe(target.colour.view.layout).model == pixels::Model::Cmyk) {}
+          cmyk(content.blender.GetRule().model == pixels::Model::Cmyk) {}
 
     void Paint(std::span<const CoverSpan> spans) {
         if (sharpClip) {
@@ -149,7 +149,8 @@ bool CanBlendInto(Layout layout) {
 }
 
 // The rows of a small shape lie far apart in memory. They are fetched while its covers are worked out.
-void ExpectSmallPart(const Plane& target, const CRect& part) {
+// Inline: the compiler drops calls of functions that only give hints.
+[[gnu::always_inline]] inline void ExpectSmallPart(const Plane& target, const CRect& part) {
     constexpr int widest = 128, tallest = 128, cacheLine = 64;
     if (part.Width() > widest || part.Height() > tallest)
         return;

@@ -15,8 +15,14 @@
 #include <emmintrin.h>
 #endif
 
+// With a sanitizer's checks in every copy, inlining by force takes many times as long to compile.
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+#define TOVIX_INLINE inline
+#define TOVIX_INLINE_LAMBDA
+#else
 #define TOVIX_INLINE [[gnu::always_inline]] inline
 #define TOVIX_INLINE_LAMBDA __attribute__((always_inline))
+#endif
 
 namespace TovixGDI::lanes {
 namespace {

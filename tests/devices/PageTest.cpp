@@ -4,9 +4,9 @@
 #include "bench/page/ContextRoad.h"
 #include "bench/page/Scenes.h"
 #include "platform/base/Processor.h"
-#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
 #include "tests/devices/Canvas.h"
-#include "tests/support/Pictures.h"
+#include "tests/support/Blending.h"
 
 #include <gtest/gtest.h>
 
@@ -59,29 +59,19 @@ std::vector<BYTE> FindEdges(const Scene& scene) {
     return edges;
 }
 
-struct Difference {
-    double mean     = 0;
-    int    most     = 0;
-    int    compared = 0;
-};
-
 // Over painted pixels away from edges, and from the border, where none are looked for
-Difference Compare(const pixels::View& ours, const pixels::View& theirs, const std::vector<BYTE>& edges,
-                   int channels) {
-    Difference difference;
+void ExpectAlike(const pixels::View& ours, const pixels::View& theirs, const std::vector<BYTE>& edges) {
+    test::Bytes ourLevels, theirLevels;
     for (int y = 2; y < ours.height - 2; ++y)
-        for (int x = 2; x < ours.width - 2; ++x) {
-            if (edges[y * ours.width + x] || (test::PixelAt(theirs, x, y) & 0xFFFFFF) == 0xFFFFFF)
-                continue;
-            for (int i = 4 * x; i < 4 * x + channels; ++i) {
-                const int levels = std::abs(ours.Row(y)[i] - theirs.Row(y)[i]);
-                difference.mean += levels;
-                difference.most = std::max(difference.most, levels);
-                ++difference.compared;
+        for (int x = 2; x < ours.width - 2; ++x)
+            if (!edges[y * ours.width + x] && (test::PixelAt(theirs, x, y) & 0xFFFFFF) != 0xFFFFFF) {
+                std::copy_n(ours.Row(y) + 4 * x, 3, std::back_inserter(ourLevels));
+                std::copy_n(theirs.Row(y) + 4 * x, 3, std::back_inserter(theirLevels));
             }
-        }
-    difference.mean /= difference.compared;
-    return difference;
+    EXPECT_GT(ourLevels.size(), edges.size()) << "a third of the page at least";
+    const auto difference = test::Differ(ourLevels, theirLevels);
+    EXPECT_LT(difference.mean, 1);
+    EXPECT_LE(difference.most, 4);
 }
 
 void Draw(Road& road) {
@@ -97,35 +87,39 @@ TEST(Page, AgreesWithCairo) {
     Draw(theirs);
     test::ShowOpaque(ours.GetPixels(), "page-context");
     test::Show(theirs.GetPixels(), "page-cairo");
-
-    const Difference difference = Compare(ours.GetPixels(), theirs.GetPixels(), FindEdges(scene), 3);
-    EXPECT_GT(difference.compared, 3 * scene.width * scene.height / 3);
-    EXPECT_LT(difference.mean, 1);
-    EXPECT_LE(difference.most, 4);
+    ExpectAlike(ours.GetPixels(), theirs.GetPixels(), FindEdges(scene));
 }
 
-// Mixing is the same for inks as for light, so cairo can draw three plates of the page, given their inks.
+// Three plates of a page, from that ink on, as the light that they leave
+Scene PlatesOf(Scene scene, int firstInk) {
+    for (Item& item : scene.items)
+        for (COLORREF* colour : {&item.paint.colour, &item.paint.endColour})
+            *colour = SwapRedAndBlue(~CRGBColour(*colour).GetCMYK() >> 8 * firstInk);
+    for (DWORD& pixel : scene.picture.pixels)
+        pixel = ~(CColour::BGRtoCMYK(pixel & 0xFFFFFF) >> 8 * firstInk);
+    return scene;
+}
+
+// Inks mix as light does, so cairo can draw the plates. Converting a picture and sampling it do not commute;
+// that shows least in a picture of one colour.
 TEST(Page, AgreesWithCairoInInks) {
     Scene scene = MakePage();
-    std::erase_if(scene.items, [](const Item& item) { return item.kind == Item::Photo; });
-    Scene plates = scene;
-    for (Item& item : plates.items)
-        for (COLORREF* colour : {&item.paint.colour, &item.paint.endColour})
-            *colour = ~CRGBColour(*colour).GetKYMC() >> 8;
-
+    std::ranges::fill(scene.picture.pixels, 0xFF305090);
     ContextRoad ours(scene, 1, RC_ColourOrder::Cmyk);
-    CairoRoad   theirs(plates);
     Draw(ours);
-    Draw(theirs);
     test::Show(ours.GetPixels(), "page-context-inks");
 
-    const pixels::View inks = ours.GetPixels();
-    for (int y = 0; y < inks.height; ++y)
-        for (int x = 0; x < 4 * inks.width; ++x)
-            inks.Row(y)[x] ^= 255;
-    const Difference difference = Compare(inks, theirs.GetPixels(), FindEdges(scene), 3);
-    EXPECT_LT(difference.mean, 1);
-    EXPECT_LE(difference.most, 4);
+    pixels::View light = ours.GetPixels();
+    for (int y = 0; y < light.height; ++y)
+        for (int x = 0; x < 4 * light.width; ++x)
+            light.Row(y)[x] ^= 255;
+    const std::vector<BYTE> edges = FindEdges(scene);
+    for (int firstInk = 0; firstInk < 2; ++firstInk, ++light.bits) {
+        const Scene plates = PlatesOf(scene, firstInk);
+        CairoRoad   theirs(plates);
+        Draw(theirs);
+        ExpectAlike(light, theirs.GetPixels(), edges);
+    }
 }
 
 TEST(PageThreads, OneAndEightThreadsAndEveryProcessorGiveTheSameBytes) {
