@@ -10,6 +10,7 @@
 #include "src/render/DeviceRC.h"
 #include "src/render/DeviceSessions.h"
 #include "src/render/DrawingLineRendererRC.h"
+#include "src/render/Extraction.h"
 #include "src/render/Font.h"
 #include "src/render/MetaFileRC.h"
 #include "src/render/Path.h"

@@ -29,6 +29,12 @@ void PointAtCopy(const CFill*& member, Kernel::CPtr<CFill>& copy) {
 
 } // namespace
 
+// One after another: a host that never pops must not cost a call for each area.
+ClipArea::~ClipArea() {
+    while (below.use_count() == 1)
+        below = std::shared_ptr(below->below);
+}
+
 struct DeviceState::Copies {
     Kernel::CPtr<CFill>                    fill, transparency, paperTexture;
     Kernel::CPtr<CGDIPen>                  edge;

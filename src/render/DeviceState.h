@@ -44,6 +44,8 @@ struct ClipArea {
     ClipParameters                  parameters; // the edge is never null, and lives as long as this
     std::shared_ptr<const ClipArea> below;
     std::shared_ptr<const void>     edgeOwner;
+
+    ~ClipArea();
 };
 
 // Everything that a device's drawing depends on. A plain copy allocates nothing unless there are clip

@@ -314,7 +314,7 @@ protected:
     static CPoint GetOffsetForAlignment(CPoint, const CRect& nominalBox, unsigned align);
 
     // True for a kind that only ever flattens curves. Text then reaches it through DoPolyPolygon, as
-    // polygons that were flattened once for each glyph.
+    // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.
     virtual bool WantsFlatText() const { return false; }
 
     T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts) override;
@@ -367,6 +367,7 @@ private:
     template <class Visitor>
     void ForEachWarpMesh(Visitor) const;
 
+    bool NeedsNominalBox(const CString&, const CWordArray* glyphs, unsigned align) const;
     void TextOutCut(const CRect&, const CString&, unsigned align);
     void TextOutWrapped(const CRect&, const CString&, unsigned align, bool ansi);
     void FillFlatText(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances);

@@ -39,7 +39,11 @@ template <class T>
 Kernel::CPtr<T> ThroughArchive(const T& object) {
     Kernel::CPtr<T> copy;
     Loaded(Stored([&](CArchive& archive) { archive.WriteObject(&object); }),
-           [&](CArchive& archive) { copy = archive.ReadShared<T>(); });
+           [&](CArchive& archive) {
+ T* read = nullptr;
+ archive >> read;
+ copy = read;
+ });
     return copy;
 }
 

@@ -122,4 +122,14 @@ TEST(DeviceHostile, ACloneOutlivesEverythingThatTheHostLent) {
     EXPECT_TRUE(clone->HasFeatheredClipArea());
 }
 
+TEST(DeviceHostile, ClipAreasThatAreNeverPoppedGoWithTheDevice) {
+    auto device = std::make_unique<CNullDevice>();
+    device->PushClipArea(nullptr, nullptr);
+    const std::weak_ptr first = device->GetState().clipAreas;
+    for (int i = 0; i < 500000; ++i)
+        device->PushClipArea(nullptr, nullptr);
+    device.reset();
+    EXPECT_TRUE(first.expired());
+}
+
 } // namespace
