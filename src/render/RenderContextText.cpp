@@ -68,14 +68,17 @@ CPoint CRenderContext::GetOffsetForAlignment(CPoint point, const CRect& box, uns
 // Measuring takes longer than laying out flattened glyphs, which have no use for the box.
 bool CRenderContext::NeedsNominalBox(const CString& text, const CWordArray* glyphs, unsigned align) const {
     using namespace TextAlign;
-    return align & (Right | Centre | Top | Bottom | Middle) || !WantsFlatText() || !NeedVectorText(text, glyphs);
+    return align & (Right | Centre | Top | Bottom | Middle) || !WantsFlatText() ||
+           !NeedVectorText(text, glyphs);
 }
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align, bool ansi) {
     if (text.empty())
         return;
     DrawAsObject([&] {
-        const CRect box = NeedsNominalBox(text, nullptr, align) ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi) : CRect();
+        const CRect  box    = NeedsNominalBox(text, nullptr, align)
+                                  ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
+                                  : CRect();
         const CPoint origin = GetOffsetForAlignment(point, box, align);
         PreProcessTextOut(origin, text, nullptr, nullptr, Moved(box, origin), ansi);
     });
@@ -96,7 +99,9 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
             PreProcessTextOut(point, text, glyphs, given, *clip, ansi);
             return;
         }
-        CRect box = NeedsNominalBox(text, glyphs, align) ? CurrentFont()->GetNominalBBox(text, glyphs, 0, ansi) : CRect();
+        CRect box = NeedsNominalBox(text, glyphs, align)
+                        ? CurrentFont()->GetNominalBBox(text, glyphs, 0, ansi)
+                        : CRect();
         box.right = std::max(box.right, SumOfAdvances(advances));
 
         const CPoint origin = GetOffsetForAlignment(point, box, align);
@@ -203,9 +208,9 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
                                           const CDWordArray* advances, const CRect&, bool ansi) {
     const Uncounted      parts(*this);
     const WindingSession winding(*this);
-    const CGDIFont&      font  = *CurrentFont();
-    const CString converted = ansi ? font.ThroughCodePage(text) : CString();
-    const CString& shown = ansi ? converted : text;
+    const CGDIFont&      font      = *CurrentFont();
+    const CString        converted = ansi ? font.ThroughCodePage(text) : CString();
+    const CString&       shown     = ansi ? converted : text;
 
     if (WantsFlatText() && !IsValidPen() && !IsValidEdge()) {
         FillFlatText(origin, shown, glyphs, advances);

@@ -38,12 +38,11 @@ void ExpectSamePaint(const CAttributeBundle& a, const CAttributeBundle& b) {
 template <class T>
 Kernel::CPtr<T> ThroughArchive(const T& object) {
     Kernel::CPtr<T> copy;
-    Loaded(Stored([&](CArchive& archive) { archive.WriteObject(&object); }),
-           [&](CArchive& archive) {
- T* read = nullptr;
- archive >> read;
- copy = read;
- });
+    Loaded(Stored([&](CArchive& archive) { archive.WriteObject(&object); }), [&](CArchive& archive) {
+        T* read = nullptr;
+        archive >> read;
+        copy = read;
+    });
     return copy;
 }
 
