@@ -42,7 +42,7 @@ private:
             uint64_t changes;
             std::memcpy(&changes, store.changes + row * groupsInRow, sizeof changes);
             changes &= ~uint64_t(0) >> (64 - band.pitch);
-            const int first = Lowest(changes), last = Highest(changes);
+            const int last = Highest(changes), first = Lowest(changes | (changes == 0));
             *out = {store.origin.x + band.left + first, last - first, store.covers + row * band.pitch + first,
                     255, store.origin.y + band.top + row};
             out += last > first;

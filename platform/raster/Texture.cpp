@@ -6,6 +6,8 @@
 #include "platform/raster/Sampler.h"
 #include "platform/raster/TexturePiece.h"
 
+#include <array>
+#include <bit>
 #include <cstring>
 #include <map>
 
@@ -17,29 +19,47 @@ using pixels::View;
 namespace Texture {
 namespace {
 
-constexpr int      runLength = 256;
+constexpr int      runLength = 512;
 constexpr uint32_t alphaBits = 0xFF000000;
 
 unsigned Over255(unsigned product) { return ((product + 128) * 257) >> 16; }
+uint32_t WithAlpha(uint32_t colour, unsigned alpha) { return (colour & ~alphaBits) | alpha << 24; }
 BYTE     ToLevel(double share) { return BYTE(std::min(std::max(0.0, share), 1.0) * 255 + 0.5); }
 
-uint32_t Load(const BYTE* pixel) {
-    uint32_t word;
-    std::memcpy(&word, pixel, sizeof word);
-    return word;
+// Four pixels, and their bytes two at a time
+using Four      = uint32_t __attribute__((vector_size(16)));
+using FourPairs = uint16_t __attribute__((vector_size(16)));
+
+template <class Pixels>
+Pixels Load(const void* from) {
+    Pixels pixels;
+    std::memcpy(&pixels, from, sizeof pixels);
+    return pixels;
 }
 
-void Store(BYTE* pixel, uint32_t word) { std::memcpy(pixel, &word, sizeof word); }
+template <class Pixels>
+void Store(BYTE* to, Pixels pixels) {
+    std::memcpy(to, &pixels, sizeof pixels);
+}
 
-// The three colours of `to` moved towards those of `from` by amount / 255, two bytes at a time
-uint32_t MixColours(uint32_t to, uint32_t from, unsigned amount) {
-    const auto mix = [&](uint32_t mask, int shift) {
-        const uint32_t sum =
-            (to >> shift & mask) * (255 - amount) + (from >> shift & mask) * amount + 0x00800080;
-        return ((sum + (sum >> 8 & 0x00FF00FF)) >> 8 & mask) << shift;
+bool AreOpaque(Four pixels) {
+    const auto [low, high] = std::bit_cast<std::array<uint64_t, 2>>(pixels);
+    return (~(low & high) & 0xFF000000FF000000) == 0;
+}
+
+// The colours of `to` moved towards those of `from` by its alpha; the fourth bytes stay.
+Four MixColours(Four to, Four from) {
+    const FourPairs amount = FourPairs(from >> 24 | from >> 24 << 16);
+    const auto      mix    = [&](FourPairs below, FourPairs above) {
+        const FourPairs sum = below * (255 - amount) + above * amount + 128;
+        return (sum + (sum >> 8)) >> 8;
     };
-    return mix(0x00FF00FF, 0) | mix(0x000000FF, 8);
+    const FourPairs mixed =
+        mix(FourPairs(to) & 255, FourPairs(from) & 255) | mix(FourPairs(to) >> 8, FourPairs(from) >> 8) << 8;
+    return (Four(mixed) & ~alphaBits) | (to & alphaBits);
 }
+
+uint32_t MixColours(uint32_t to, uint32_t from) { return MixColours(Four{to}, Four{from})[0]; }
 
 // The source, or a part of it reduced so far that a step passes two of its pixels at most
 struct Level {
@@ -125,11 +145,11 @@ public:
 
 private:
     void PaintRun(const Stretch& stretch, int x, int count) {
-        // The target's pixels are on their way from memory while the source is sampled.
-        const size_t      size   = Describe(target.layout).bitsPerPixel / 8;
-        const BYTE* const pixels = target.Row(y) + x * size;
-        for (size_t offset = 0; offset < count * size; offset += 64)
-            __builtin_prefetch(pixels + offset, 1);
+        // The target's memory is on its way while the source is sampled.
+        const size_t pixelSize = Describe(target.layout).bitsPerPixel / 8;
+        BYTE* const  out       = target.Row(y) + x * pixelSize;
+        for (size_t line = 0; line < count * pixelSize; line += 64)
+            __builtin_prefetch(out + line);
         Fetch(stretch, x, count);
 
         // Opacity times coverage
@@ -139,8 +159,7 @@ private:
         const int wholeFrom = std::clamp(row.wholeFrom, x, x + count),
                   wholeTo   = std::clamp(row.wholeTo, x, x + count);
         const auto fade     = [&](int at, unsigned amount) {
-            colours[at - x] = (colours[at - x] & ~alphaBits) | Over255((colours[at - x] >> 24) * amount)
-                                                                   << 24;
+            colours[at - x] = WithAlpha(colours[at - x], Over255((colours[at - x] >> 24) * amount));
         };
         for (const auto& [from, to] : {std::pair(x, wholeFrom), std::pair(wholeTo, x + count)})
             for (int at = from; at < to; ++at)
@@ -153,10 +172,7 @@ private:
             for (int at = wholeFrom; at < wholeTo; ++at)
                 fade(at, first);
 
-        if (Describe(target.layout).bitsPerPixel == 8)
-            PutIntoMask(target.Row(y) + x, count);
-        else
-            PutIntoColours(target.Row(y) + 4 * size_t(x), count);
+        pixelSize == 1 ? PutIntoMask(out, count) : PutIntoColours(out, count);
     }
 
     // Into `colours`, in the target's order with alpha on top. Without a source they are white.
@@ -184,7 +200,7 @@ private:
         } else if (size == 3) {
             packed[3 * count] = 0;
             for (int i = 0; i < count; ++i)
-                colours[i] = Load(packed + 3 * i) | alphaBits;
+                colours[i] = Load<uint32_t>(packed + 3 * i) | alphaBits;
         } else if (!view.alphaCounts) {
             for (int i = 0; i < count; ++i)
                 colours[i] |= alphaBits;
@@ -213,26 +229,26 @@ private:
         }
     }
 
-    // In blocks, most of which are opaque throughout
     void PutIntoColours(BYTE* __restrict out, int count) const {
-        constexpr int  block = 16;
-        const uint32_t kept  = options.opaqueTarget ? alphaBits : 0;
-        for (int start = 0; start < count; start += block) {
-            const int end    = std::min(start + block, count);
-            uint32_t  common = end - start == block ? alphaBits : 0;
-            if (common)
-                for (int i = 0; i < block; ++i)
-                    common &= colours[start + i];
-            if (common == alphaBits && options.mode == Mode::Over)
-                for (int i = start; i < start + block; ++i)
-                    Store(out + 4 * i, (Load(out + 4 * i) & kept) | (colours[i] & ~kept));
-            else if (options.opaqueTarget)
-                for (int i = start; i < end; ++i)
-                    Store(out + 4 * i, (Load(out + 4 * i) & alphaBits) |
-                                           MixColours(Load(out + 4 * i), colours[i], colours[i] >> 24));
+        const uint32_t kept    = options.opaqueTarget ? alphaBits : 0;
+        const int      inFours = options.mode == Mode::Over ? count & ~3 : 0;
+        for (int i = 0; i < inFours; i += 4) {
+            const Four above = Load<Four>(colours + i), below = Load<Four>(out + 4 * i);
+            if (AreOpaque(above))
+                Store(out + 4 * i, (below & kept) | (above & ~kept));
+            else if (AreOpaque(below | kept))
+                Store(out + 4 * i, MixColours(below, above));
             else
-                for (int i = start; i < end; ++i)
-                    Store(out + 4 * i, WithBothAlphas(Load(out + 4 * i), colours[i]));
+                PutSingly(out, i, i + 4);
+        }
+        PutSingly(out, inFours, count);
+    }
+
+    void PutSingly(BYTE* out, int from, int to) const {
+        for (int i = from; i < to; ++i) {
+            const uint32_t below = Load<uint32_t>(out + 4 * i);
+            Store(out + 4 * i,
+                  options.opaqueTarget ? MixColours(below, colours[i]) : WithBothAlphas(below, colours[i]));
         }
     }
 
@@ -242,8 +258,9 @@ private:
             return alpha > alphaBelow ? above : below;
         if (alpha == 0)
             return below;
-        const unsigned total = 255 * alpha + (255 - alpha) * alphaBelow;
-        return MixColours(below, above, (255 * 255 * alpha + total / 2) / total) | Over255(total) << 24;
+        const unsigned total = 255 * alpha + (255 - alpha) * alphaBelow,
+                       share = (255 * 255 * alpha + total / 2) / total;
+        return MixColours(WithAlpha(below, Over255(total)), WithAlpha(above, share));
     }
 
     const View&     target;

@@ -82,6 +82,10 @@ TEST(StoredForms, ShapesComeBackEqual) {
     whole.curves[0].AddCubic({1, 2}, {3, 4}, {5, 6}, 2, 3);
     EXPECT_TRUE(ThroughProperties(whole) == whole);
 
+    T2DArrayPoint points;
+    EXPECT_TRUE(CVariant(std::vector{1, 2, 3, 2, 3, 4, 1, 4}).To(points) &&
+                points == T2DArrayPoint({1, 2, 3, 4}, false));
+
     T2DOutline outline;
     outline.AddRect({1, 2, 3, 4});
     outline.GetAt(0) += CRect(5, 6, 7, 8);
