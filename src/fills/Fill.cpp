@@ -46,6 +46,10 @@ Kernel::CPtr<CFill> CFill::CloneWithAdjustments() const {
     copy->SetColourAttributes(colourAttributes.get());
     copy->SetTransparencyAttributes(transparencyAttributes.get());
     copy->SetRealBBox(realBBox);
+
+    // A tween's adjustments lie in its two fills.
+    if (const auto* tween = dynamic_cast<const CFillTween*>(this); tween && tween->IsComplete())
+        static_cast<CFillTween&>(*copy).Set(tween->GetInterpolater()->Clone(), tween->GetFirst()->CloneWithAdjustments(), tween->GetSecond()->CloneWithAdjustments());
     return copy;
 }
 

@@ -110,7 +110,7 @@ CString CFillTween::GetTypeAsString() const { return LoadName(Fill::Name::Tween)
 
 std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                 const CRect& area) const {
-    if (!first || !second || !interpolater)
+    if (!IsComplete())
         return nullptr;
     auto from = first->Prepare(drawing, format, area);
     auto to   = second->Prepare(drawing, format, area);
@@ -139,7 +139,7 @@ void CFillTween::Accept(CColourVisitor* visitor) {
 void CFillTween::Accept(CColourReplaceVisitor*) { TC_VERIFY(false); }
 
 std::unique_ptr<CColour> CFillTween::GetStandInColour() const {
-    if (!first || !second || !interpolater)
+    if (!IsComplete())
         return CFill::GetStandInColour();
     return first->GetStandInColour()->MakeTween(second->GetStandInColour().get(), GetInterpolater());
 }
