@@ -49,7 +49,9 @@ Kernel::CPtr<CFill> CFill::CloneWithAdjustments() const {
 
     // A tween's adjustments lie in its two fills.
     if (const auto* tween = dynamic_cast<const CFillTween*>(this); tween && tween->IsComplete())
-        static_cast<CFillTween&>(*copy).Set(tween->GetInterpolater()->Clone(), tween->GetFirst()->CloneWithAdjustments(), tween->GetSecond()->CloneWithAdjustments());
+        static_cast<CFillTween&>(*copy).Set(tween->GetInterpolater()->Clone(),
+                                            tween->GetFirst()->CloneWithAdjustments(),
+                                            tween->GetSecond()->CloneWithAdjustments());
     return copy;
 }
 

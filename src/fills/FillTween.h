@@ -16,7 +16,7 @@ public:
 
     virtual void Set(Kernel::CPtr<TCInterpolater>, Kernel::CPtr<CFill> first, Kernel::CPtr<CFill> second);
 
-    bool IsComplete() const { return first && second && interpolater; }
+    bool                  IsComplete() const { return first && second && interpolater; }
     const CFill*          GetFirst() const { return first.get(); }
     const CFill*          GetSecond() const { return second.get(); }
     const TCInterpolater* GetInterpolater() const { return interpolater.get(); }

@@ -160,7 +160,8 @@ TEST(EveryKindThreads, WhatADrawingImposesActsAsTheFillsOwnAndLeavesNoTrace) {
             own->SetReColour(drawings[i].recolour);
             own->SetDrawMode(drawings[i].drawMode);
             own->SetColourAttributes(drawings[i].colourAttributes);
-            EXPECT_TRUE(imposed[i] == BytesOf(*Drawn(*own->CloneWithAdjustments(), 60, 60))) << NameOf(*fill) << i;
+            EXPECT_TRUE(imposed[i] == BytesOf(*Drawn(*own->CloneWithAdjustments(), 60, 60)))
+                << NameOf(*fill) << i;
             EXPECT_EQ(imposed[i] == BytesOf(*Drawn(*fill, 60, 60)), i == 0) << NameOf(*fill) << i;
         }
     }
