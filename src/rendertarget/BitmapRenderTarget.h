@@ -1,0 +1,269 @@
+// The anti-aliased render target over one RGBA or CMYKA bitmap.
+//
+//     BitmapRenderTarget target;
+//     target.Create(CSize(800, 600), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+//     target.SetViewTransform(T2DLtScale(96. / 72000));
+//     target.DrawRectangle(CRect(0, 0, 72000, 72000), &brush, &pen);
+//     const auto picture = target.Detach(nullptr);
+//
+// Several targets may draw into one bitmap at once, each within a device clip rectangle of its own.
+// The sources are BitmapRenderTarget*.cpp, one for each subject.
+#pragma once
+
+#include "src/rendertarget/FillSpanSources.h"
+#include "src/rendertarget/IBitmapRenderTarget.h"
+#include "src/rendertarget/IDiscreteRenderTarget.h"
+#include "src/rendertarget/RenderTargetClips.h"
+#include "src/rendertarget/RenderTargetCommon.h"
+#include "src/rendertarget/RenderTargetTransformStack.h"
+
+class CDC;
+
+namespace Texture {
+struct CTextureBase;
+}
+
+namespace TovixGDI {
+
+class CLineStyle;
+class COutlineGenerator;
+class RecentGlyphPolygons;
+
+class BitmapRenderTarget : public RenderTargetCommon,
+                           public IBitmapRenderTarget,
+                           public IDiscreteRenderTarget {
+public:
+    BitmapRenderTarget();
+    BitmapRenderTarget(const BitmapRenderTarget&)            = delete;
+    BitmapRenderTarget& operator=(const BitmapRenderTarget&) = delete;
+    ~BitmapRenderTarget() override;
+
+    // The bitmap
+
+    int Create(CSize, BitmapRenderPixelFormat::Type, BitmapRenderBlendFormat::Type) override;
+    int Attach(Kernel::CPtr<CBitmap>, BitmapRenderBlendFormat::Type) override;
+    int Resize(CSize) override;
+
+    Kernel::CPtr<CBitmap> Detach(const CGDIColourTransform*) override;
+
+    void Clear(const CColour&, const CRect&) override;
+    void Clear(const CColour&) override;
+
+    Kernel::CPtr<const CBitmap>   GetBitmap() const override;
+    const Kernel::CPtr<CBitmap>&  GetBitmap() override { return bitmap; }
+    BitmapRenderPixelFormat::Type GetPixelFormat() const override { return pixelFormat; }
+    BitmapRenderBlendFormat::Type GetAlphaFormat() const override { return blendFormat; }
+
+    static BitmapRenderPixelFormat::Type GetPixelFormat(const CBitmap*);
+
+    void                SetBackdropMode(EBackdropMode::Type mode) override { backdropMode = mode; }
+    EBackdropMode::Type GetBackdropBlendMode() const override { return backdropMode; }
+
+    bool GetCopyOfAlphaChannel(Kernel::CPtr<CBitmap>&) const override;
+    bool SetAlphaChannel(const Kernel::CPtr<CBitmap>&) override;
+
+    virtual CDC* GetDevice() { return nullptr; }
+    CDC*         GetBitmapDC(); // null: the bitmap is of a kind that has none
+
+    // On at first: large shapes are shared between threads. The pixels are the same either way.
+    void SetMultithreadedDrawHint(bool on) { multithreaded = on; }
+    bool GetMultithreadedDrawHint() const { return multithreaded; }
+
+    int BeginDraw() override { return Success; }
+    int EndDraw() override { return Success; }
+
+    // Transforms
+
+    void         SetViewTransform(const T2DLtGeneral& view) override { transforms.SetViewTransform(view); }
+    T2DLtGeneral GetViewTransform() const override { return transforms.GetViewTransform(); }
+    void         SetWorldTransform(const T2DLtGeneral& world) override { transforms.SetTransform(world); }
+    T2DLtGeneral GetWorldTransform() const override { return transforms.GetCombinedWorldTransforms(); }
+    void         PushWorldTransform(const T2DLtGeneral&) override;
+    void         PopWorldTransform() override;
+    T2DLtGeneral GetTopWorldTransform() const override { return transforms.Top(); }
+    T2DLtGeneral GetRasterTransform() const override { return GetWorldToDeviceTransform(); }
+    T2DLtGeneral GetWorldToDeviceTransform() const override { return GetCurrentTransform(); }
+    T2DLtGeneral GetDeviceToWorldTransform() const override { return GetCurrentInverseTransform(); }
+
+    virtual void PushTransformStack(); // puts all transforms aside: world units are pixels until the pop
+    virtual void PopTransformStack();
+
+    void PushDistortion(Kernel::CPtr<const RenderTargetDistortion>) override;
+    void PopDistortion() override;
+    bool HasDistortions() const override { return !distortions.empty(); }
+
+    // Clips
+
+    void  PushClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&) override;
+    void  PushClipArea(const T2DPolyCurve*, const RenderTargetClipAreaOptions&) override;
+    void  PopClipArea() override;
+    void  PushClipRect(const CRect& rect) override { clips.PushRect(rect); }
+    void  PopClipRect() override { clips.PopRect(); }
+    void  SetDeviceClipRect(const CRect&) override;
+    CRect GetDeviceClipRect() const override { return deviceClipRect; }
+    bool  IsRectInClip(const CRect&) const override;
+
+    virtual void SetClipRectsFrom(const BitmapRenderTarget*);
+
+    // Around all that can show, in world units. Nothing: not known, as under a distortion.
+    std::optional<CRect> GetVisibleArea() const;
+
+    // Groups
+
+    void PushTransparencyGroup(const CRect&, const RenderTargetTransparencyGroupOptions&) override;
+    void PopTransparencyGroup() override;
+    void PushBlendBackground(const CRect&) override;
+    void PopBlendBackground(bool) override { PopTransparencyGroup(); }
+    void PushSimpleGroup() override {}
+    void PopSimpleGroup() override {}
+    void PushLayer(const CString&, bool, bool) override {}
+    void PopLayer() override {}
+
+    // Onto the target's own bitmap, past open groups. False: the pixel formats differ.
+    bool BlendCompatibleBitmap(Kernel::CPtr<CBitmap>, CPoint pixel, Fill::BlendMode, BYTE opacity);
+    bool BlendCompatibleBitmapMask(Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask, CPoint pixel,
+                                   Fill::BlendMode, BYTE opacity);
+    bool BlendOnto(Kernel::CPtr<CBitmap>, BYTE channels, const CGDIColourTransform*) override;
+
+    // Shapes
+
+    int  DrawPolyCurve(const T2DPolyCurve*, const CGDIBrush*, const CGDIPen*) override;
+    void DrawCurve(const T2DCurve&, const CGDIBrush*, const CGDIPen*) override;
+    void DrawLine(CPoint, CPoint, const CGDIPen*) override;
+    void DrawPolyPolygon(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
+                         const CGDIPen*) override;
+    void DrawPolyPolyline(const T2DArrayPoint&, const CArray<int>&, const CGDIPen*) override;
+    void DrawPolyPolygonLine(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIPen*) override;
+
+    static const CLineStyle* GetLineStyle(const CGDIPen*);
+    static bool              IsDrawFirstPen(const CGDIPen*);
+
+    // Pictures
+
+    int  DrawBitmap(const CBitmap*, const CRect&, const CGDIBrush*, const CGDIPen*,
+                    RenderTargetBitmapQuality::Type) override;
+    void DrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&,
+                        const CGDIBrush*, RenderTargetBitmapQuality::Type) override;
+    void DrawPictureBox(const CRect&, const CString& text, bool cross) override;
+
+    // Pixel for pixel, from the left top of a device rectangle
+    virtual void DrawDeviceBitmap(const CBitmap*, const CRect&, const CGDIBrush*);
+    virtual void DrawOutlineBitmap(const CBitmap*, COutlineGenerator*, const CRect&, const CGDIBrush*);
+
+    // Text
+
+    CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
+                                unsigned flags, int wrapWidth, bool ansi) override;
+    void  DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
+                       const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
+                       bool ansi) override;
+    void  DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
+                      const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
+
+    void OutputText(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
+                    const CRect& box, const CGDIBrush*, const CGDIPen*, const CGDIFont*, bool ansi);
+
+    // A pale bar for each word, on a device context. False: the text is large enough to be read.
+    static bool OutputTinyTextAsBlocks(CPoint, const CString&, const CWordArray& glyphs,
+                                       const CDWordArray* widths, const CRect& box, CDC*, const T2DLtGeneral&,
+                                       const CGDIFont*);
+
+    static DWORD SumDWordArrayAlgorithm(const CDWordArray&); // wraps round
+
+    // Marks
+
+    bool DiscreteLine(CPoint, CPoint, const DiscretePen&) override;
+    bool DiscreteHLine(int y, int x1, int x2, const DiscretePen&) override;
+    bool DiscreteVLine(int x, int y1, int y2, const DiscretePen&) override;
+    bool DiscretePolyLine(const T2DArrayPoint&, const DiscretePen&) override;
+    bool DiscretePolyPolyline(const T2DPolyPolygon&, const DiscretePen&) override;
+    bool DiscreteEllipse(const CRect&, const DiscretePen&, const DiscreteBrush&) override;
+    bool DiscreteRectangle(const CRect&, const DiscretePen&, const DiscreteBrush&) override;
+    bool DiscreteSetPixel(int x, int y, COLORREF) override;
+
+protected:
+    // For the target and for groups. The pixels are not cleared.
+    virtual bool CreateCompatibleBitmap(CSize, Kernel::CPtr<CBitmap>&, BitmapRenderPixelFormat::Type) const;
+
+    virtual void UpdateDeviceClipRect();
+
+    const T2DLtGeneral& GetCurrentTransform() const { return transforms.GetCurrentTransform(); }
+    const T2DLtGeneral& GetCurrentInverseTransform() const { return transforms.GetCurrentInverseTransform(); }
+
+    // The device clip rectangle, within the boxes of the clip areas and of the open group
+    const CRect& GetEffectiveClipRect() const { return effectiveClipRect; }
+
+    // Every drawing call goes: ResetRenderer, add the path to its rasterizer, make a paint, Render.
+
+    // That of the open group or of the target, with the clips, the fill mode and the gamma in force
+    RenderTargetRasterizer& ResetRenderer(Fill::BlendMode);
+
+    // For colours under the current transform. The area is the renderer's GetFillBBox, as a rule.
+    FillSpanRequest GetFillRequest(const CRect& area) const;
+
+    SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
+    void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area) const;
+
+    void OutputDevicePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
+    void DistortPolyPolygon(T2DPolyPolygon&) const;
+
+    double GetDeviceCurveFlatness(const CGDIPen*) const; // world units
+
+private:
+    struct TransparencyGroupStackEntry {
+        RenderTargetTransparencyGroupOptions options;
+        Plane                                pixels;   // none: what is drawn into it is lost
+        Plane                                backdrop; // what is seen under it, if it looks
+        Plane                                mask;
+        CRect                                painted; // until a group was opened within it
+    };
+
+    struct DistortionEntry {
+        Kernel::CPtr<const RenderTargetDistortion> distortion;
+        int                                        transformsPushed = 0; // since
+    };
+
+    void ClearBitmap(const CColour&, const CRect*);
+    void DetachRenderers();
+    void NotePixelsChange();
+
+    bool                    IsDrawingOnTransparencyGroup() const { return !groups.empty(); }
+    RenderTargetRasterizer& GetCurrentRenderer() { return groups.empty() ? mainRenderer : groupRenderer; }
+    void                    AttachGroupRenderer();
+    bool                    OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
+    Plane                   CreateCompatiblePlane(const CRect&) const;
+    void                    CopyWhatIsSeen(const Plane& to) const;
+    bool                    PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
+
+    template <class Curve, class Points>
+    void ExpandCurve(const Curve&, Points* out, const CGDIPen*) const;
+    bool DrawsPen(const CGDIPen*) const;
+    void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
+                            const CGDIPen*);
+
+    void FillGlyphs(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
+                    const CGDIBrush&, const CGDIFont&);
+
+    template <class Function>
+    bool DrawDiscrete(Function);
+
+    Kernel::CPtr<CBitmap>         bitmap;
+    BitmapRenderPixelFormat::Type pixelFormat   = BitmapRenderPixelFormat::Rgba;
+    BitmapRenderBlendFormat::Type blendFormat   = BitmapRenderBlendFormat::Opaque;
+    EBackdropMode::Type           backdropMode  = EBackdropMode::Plain;
+    bool                          multithreaded = true;
+
+    RenderTargetTransformStack              transforms;
+    std::vector<RenderTargetTransformStack> savedTransforms;
+    std::vector<DistortionEntry>            distortions;
+
+    CRect                                    deviceClipRect, effectiveClipRect;
+    RenderTargetClips                        clips;
+    std::vector<TransparencyGroupStackEntry> groups; // the innermost last
+    RenderTargetRasterizer                   mainRenderer, groupRenderer;
+
+    std::unique_ptr<Texture::CTextureBase> texturer;
+    std::unique_ptr<RecentGlyphPolygons>   recentFonts;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "src/rendertarget/SpanPaint.h"
+
+#include <array>
+
+namespace TovixGDI {
+
+class CGDIColourTransform;
+class ColourIntPairs;
+
+// The colours of 256 places along a list of stops, straight from stop to stop. Only the stops' colours and
+// positions count; of several at one position, the first. Without stops all is 0.
+using ColourRamp = std::array<SpanColour, 256>;
+
+ColourRamp MakeColourRamp(const ColourIntPairs&, SpanFormat, const CGDIColourTransform*);
+
+} // namespace TovixGDI

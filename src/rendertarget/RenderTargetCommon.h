@@ -1,0 +1,58 @@
+#pragma once
+
+#include "src/rendertarget/IRenderTarget.h"
+
+namespace TovixGDI {
+
+// What is the same for every render target: the attributes, and the shapes that are made of other shapes
+class RenderTargetCommon : public IRenderTarget {
+public:
+    RenderTargetCommon();
+    ~RenderTargetCommon() override;
+
+    void SetFillUnclosedCurves(bool fill) override { fillUnclosedCurves = fill; }
+    bool IsFillUnclosedCurves() const override { return fillUnclosedCurves; }
+
+    void SetPolygonFillMode(RenderTargetFillMode::Type mode) override { fillMode = mode; }
+    RenderTargetFillMode::Type GetPolygonFillMode() const override { return fillMode; }
+
+    void SetTextOutputQuality(RenderTargetTextQuality::Type quality) override { textQuality = quality; }
+    RenderTargetTextQuality::Type GetTextOutputQuality() const override { return textQuality; }
+
+    double SetIntensityGamma(double gamma) override { return std::exchange(intensityGamma, gamma); }
+    double GetIntensityGamma() const override { return intensityGamma; }
+
+    void SetSupressBrush(bool suppress) override { suppressBrush = suppress; }
+    bool HasSupressedBrush() const override { return suppressBrush; }
+    void SetSupressPen(bool suppress) override { suppressPen = suppress; }
+    bool HasSupressedPen() const override { return suppressPen; }
+    void SetDrawTextAsVector(bool vector) override { textAsVector = vector; }
+    bool IsDrawTextAsVector() const override { return textAsVector; }
+    void PushPixelAligned() override { ++pixelAligned; }
+    void PopPixelAligned() override { --pixelAligned; }
+    bool IsPixelAligned() const override { return pixelAligned > 0; }
+
+    void                       SetColourTransform(const CGDIColourTransform*) override;
+    const CGDIColourTransform* GetColourTransform() const override { return colourTransform.get(); }
+
+    void SetAttributesFrom(const IRenderTarget*) override;
+
+    void DrawOutline(const T2DOutline&, const CGDIBrush*, const CGDIPen*) override;
+    void DrawPolyPolyCurve(const T2DPolyPolyCurve*, const CGDIBrush*, const CGDIPen*) override;
+    void DrawPolygon(const T2DArrayPoint&, const CGDIBrush*, const CGDIPen*) override;
+    void DrawRectangle(const CRect&, const CGDIBrush*, const CGDIPen*) override;
+    void DrawEllipse(CRect, const CGDIBrush*, const CGDIPen*, TCAngle start, TCAngle sweep) override;
+
+private:
+    bool                                    fillUnclosedCurves = false;
+    RenderTargetFillMode::Type              fillMode           = RenderTargetFillMode::Alternate;
+    RenderTargetTextQuality::Type           textQuality        = RenderTargetTextQuality::Default;
+    double                                  intensityGamma     = 1;
+    bool                                    suppressBrush      = false;
+    bool                                    suppressPen        = false;
+    bool                                    textAsVector       = false;
+    int                                     pixelAligned       = 0;
+    Kernel::CPtr<const CGDIColourTransform> colourTransform;
+};
+
+} // namespace TovixGDI

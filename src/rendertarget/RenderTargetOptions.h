@@ -1,0 +1,47 @@
+// The choices and option records of render targets
+#pragma once
+
+#include "platform/pixels/BaseBitmap.h"
+#include "src/pixelops/BlendMode.h"
+#include "src/rendertarget/blend/SpanPixels.h"
+
+namespace TovixGDI {
+
+namespace RenderTargetFillMode {
+enum Type : BYTE { Alternate = 1, Winding = 2 }; // every other value counts as Alternate
+}
+
+namespace RenderTargetTextQuality {
+enum Type : BYTE { Default }; // only kept: outlines look the same at every quality
+}
+
+namespace RenderTargetBitmapQuality {
+enum Type : int { Nearest, Bilinear, Bicubic };
+}
+
+struct RenderTargetClipAreaOptions {
+    RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;
+    int                        featherWidth = 0; // of the soft edge, which lies inside; world units
+};
+
+struct RenderTargetTransparencyGroupOptions {
+    // Eight bits a pixel, from the left top of the rectangle that the group is pushed with. Beyond it nothing
+    // shows.
+    Kernel::CPtr<Kernel::CBaseBitmap> mask;
+
+    Fill::BlendMode blendMode   = Fill::Normal;
+    BYTE            opacity     = 255;
+    bool            knockout    = false; // each object replaces those before it
+    bool            isolated    = false; // blend modes do not see what lies under the group
+    bool            useBackdrop = true;  // false: as if isolated
+
+    bool SeesBackdrop() const { return useBackdrop && !isolated; }
+
+    EBackdropMode::Type GetBackdropMode() const {
+        if (knockout)
+            return SeesBackdrop() ? EBackdropMode::NonIsolatedKnockout : EBackdropMode::Knockout;
+        return SeesBackdrop() ? EBackdropMode::NonIsolated : EBackdropMode::Plain;
+    }
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "platform/common/RectList.h"
+#include "platform/raster/Rasterizer.h"
+#include "src/devices/Plane.h"
+#include "src/rendertarget/SpanPaint.h"
+#include "src/rendertarget/blend/BlendSpanTable.h"
+
+class Coverage;
+
+namespace TovixGDI {
+
+// Where one drawing call may paint, in device pixels. The pointers are borrowed; null sets no limit.
+struct RenderClip {
+    CRect                    box;
+    const Kernel::CRectList* rects = nullptr;
+    const Coverage*          area  = nullptr;
+};
+
+// The renderer: takes a path and a paint to the pixels of a target or of a group. For each drawing call:
+// Reset, add the path, Render. All coordinates are device pixels. Unattached, it draws nothing.
+class RenderTargetRasterizer {
+public:
+    // The pixels are BGRA or CMYKA, as the table is. A backdrop lies on the same rectangle.
+    void AttachBitmap(Plane, const BlendSpanTable&, Plane backdrop = {});
+    void DetachBitmaps();
+
+    const Plane& GetPixels() const { return target; }
+
+    // Forgets the path. In bands, large shapes are shared between threads.
+    void Reset(Fill::BlendMode, const RenderClip&, bool inBands);
+    void SetGamma(double); // 0: no anti-aliasing
+
+    Rasterizer& GetRasterizer() { return rasterizer; }
+    CRect       GetFillBBox() const { return rasterizer.GetBounds(); } // of the path, inside the clip's box
+    bool        HasClipArea() const { return clip.area; }
+
+    void Render(const SpanPaint&);
+
+    // The covers are multiplied by a mask of 8 bits; beyond it they are 0.
+    void RenderMasked(const SpanPaint&, const Plane& mask);
+
+    // Pixels of the target's own layout, within the clip's box and rectangles but whatever its area
+    void BlendBitmap(const Plane&, BYTE opacity);
+    void BlendBitmapMasked(const Plane&, const Plane& mask, BYTE opacity);
+
+    // Around all that was drawn since it was attached
+    const CRect& GetPaintedBox() const { return painted; }
+    void         NotePainted(const CRect& rect) { painted.UnionRect(painted, rect); }
+
+private:
+    class Painter;
+
+    template <class Function>
+    void ForEachPart(CRect, Function);
+
+    void Render(const SpanPaint&, const CRect& bounds, const Plane* mask);
+    void Blend(const Plane&, const Plane* mask, BYTE opacity);
+
+    const BYTE* BackdropAt(int x, int y) const { return backdrop ? backdrop.At(x, y) : nullptr; }
+
+    Plane                 target, backdrop;
+    const BlendSpanTable* table = nullptr;
+    CRect                 painted;
+
+    // Of the drawing call
+    const BlendSpans* operations = nullptr;
+    RenderClip        clip;
+    bool              inBands = false;
+    Rasterizer        rasterizer;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "src/fills/SpanSource.h"
+
+#include <memory>
+#include <vector>
+
+namespace TovixGDI {
+
+// One colour as span sources give it: red or cyan is the lowest byte. RGB colours leave the fourth one 0.
+struct SpanColour {
+    DWORD colour = 0;
+    BYTE  alpha  = 255;
+};
+
+// What one drawing call paints with: a colour or a source of colours, and whatever lowers their alpha.
+// Sources of colours are Rgba or Cmyk, as the target is; they may be asked from several threads at once.
+class SpanPaint {
+public:
+    static constexpr int longestSpan = 1024;
+
+    SpanPaint() = default; // paints nothing
+    explicit SpanPaint(SpanColour colour) : solid(colour), hasSolid(true) {}
+    explicit SpanPaint(std::unique_ptr<SpanSource> colours); // null or blank: paints nothing
+
+    // Each multiplies the alpha: (t + (t >> 8) + 128) >> 8 with t = opacity * alpha.
+    void AddOpacity(BYTE level);
+    void AddOpacity(std::unique_ptr<SpanSource> levels); // null changes nothing
+
+    bool              IsEmpty() const { return !hasSolid && !source; }
+    const SpanColour* GetSolid() const { return hasSolid && opacities.empty() ? &solid : nullptr; }
+
+    // As a span source would, for at most `longestSpan` pixels. Alpha is null for RGBA and only then.
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const;
+
+private:
+    SpanColour                               solid;
+    bool                                     hasSolid = false;
+    std::unique_ptr<SpanSource>              source;
+    std::vector<std::unique_ptr<SpanSource>> opacities;
+    BYTE                                     opacity = 255; // of the source, before the others
+};
+
+} // namespace TovixGDI
