@@ -131,7 +131,7 @@ void TurnTile(const View& target, const TurnedSource from, const CRect& tile) {
 // source lies, so it is told.
 template <int size>
 void TurnPixels(const View& to, const View& from, bool clockwise) {
-    constexpr int      side = 32, cacheLine = 64;
+    constexpr int      side = 64, cacheLine = 64;
     const TurnedSource source =
         clockwise ? TurnedSource{from.Row(from.height - 1), -from.pitch, size}
                   : TurnedSource{from.Row(0) + ptrdiff_t(from.width - 1) * size, from.pitch, -size};

@@ -8,7 +8,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr int W = 37, H = 34; // a whole tile of a turn, and odd remainders
+constexpr int W = 69, H = 66; // a whole tile of a turn, and odd remainders
 
 const CBitmap* PlaneOf(const CBitmap& bitmap) {
     const auto* owner = dynamic_cast<const CMemoryBitmapAlpha*>(&bitmap);
