@@ -54,6 +54,8 @@ private:
         int count = 0;
         for (int base = 0; base < rows * groupsInRow; base += 64) {
             uint64_t touched = Kernel::TakeTouched(band.touched + base);
+            if (!touched)
+                continue;
             touched |= touched << 1 & touched >> 1; // a gap of one group is not worth a run
             uint32_t* out = store.groups + count;
             count += std::popcount(touched);
@@ -100,10 +102,11 @@ private:
                       first   = start + skipped;
             const int reached = start + (end - 1 - begin) * groupSize + Highest(store.changes[end - 1]);
             const int last    = reached < band.width ? reached : band.width;
-            *out              = {left + x, first - x, nullptr, cover, top + row};
-            out += (cover != 0) & (first > x);
-            *out = {left + first, last - first, store.covers + begin * groupSize + skipped, 255, top + row};
-            out += last > first;
+            if (cover != 0 && first > x) // inside and outside take turns, which is foreseen
+                *out++ = {left + x, first - x, nullptr, cover, top + row};
+            if (last > first)
+                *out++ = {left + first, last - first, store.covers + begin * groupSize + skipped, 255,
+                          top + row};
             x     = last;
             cover = store.covers[end * groupSize - 1];
         }
