@@ -30,9 +30,18 @@ public:
         : view(pixels), colourRows(pixels::GetColourRows<Colour32>(view.layout)),
           storedRows(pixels::GetStoredRows(view.layout)) {}
 
+    void Choose(const Brush& brush, COLORREF between) {
+        tile  = brush.pattern ? brush.pattern->GetView() : pixels::View();
+        hatch = brush.style == BS_HATCHED ? std::optional(brush.hatch) : std::nullopt;
+        front = ToStored(brush.colour);
+        back  = between == CLR_NONE ? std::nullopt : std::optional(ToStored(between));
+    }
+
     void Fill(const PixelSet& set, const Brush& brush, COLORREF between, DWORD rop) {
+        if (!set.GetRuns().empty())
+            Choose(brush, between);
         set.ForEachPiece(runLength, [&](int x, int y, int count) {
-            LayPattern(brush, between, x, y, count);
+            LayPattern(x, y, count);
             Combine(x, y, count, rop);
         });
     }
@@ -55,9 +64,9 @@ public:
         Combine(x, y, count, SRCCOPY);
     }
 
-    void Copy(int x, int y, int count, const Colour32* colours, const State& state, DWORD rop) {
+    void Copy(int x, int y, int count, const Colour32* colours, DWORD rop) {
         if (UsesPattern(rop))
-            LayPattern(*state.brush, state.backColour, x, y, count);
+            LayPattern(x, y, count);
         std::fill_n(painted, count, true);
         ToStored(colours, count, source);
         Combine(x, y, count, rop);
@@ -85,10 +94,9 @@ private:
     }
 
     // Patterns start at the device's origin.
-    void LayPattern(const Brush& brush, COLORREF between, int x, int y, int count) {
+    void LayPattern(int x, int y, int count) {
         std::fill_n(painted, count, true);
-        if (const pixels::View tile = brush.pattern ? brush.pattern->GetView() : pixels::View();
-            !tile.IsEmpty()) {
+        if (!tile.IsEmpty()) {
             int      xs[runLength], ys[runLength];
             Colour32 colours[runLength];
             for (int i = 0; i < count; ++i) {
@@ -98,14 +106,11 @@ private:
             pixels::GatherAsSeen(tile, xs, ys, count, colours);
             return ToStored(colours, count, pattern);
         }
-        std::fill_n(pattern, count, ToStored(brush.colour));
-        if (brush.style != BS_HATCHED)
-            return;
-        const uint64_t back = ToStored(between);
-        for (int i = 0; i < count; ++i)
-            if (!IsOnHatch(brush.hatch, x + i, y)) {
-                pattern[i] = back;
-                painted[i] = between != CLR_NONE;
+        std::fill_n(pattern, count, front);
+        for (int i = 0; hatch && i < count; ++i)
+            if (!IsOnHatch(*hatch, x + i, y)) {
+                pattern[i] = back.value_or(0);
+                painted[i] = back.has_value();
             }
     }
 
@@ -133,6 +138,12 @@ private:
     const pixels::StoredRows&           storedRows;
     const uint64_t                      colourBits = ~storedRows.alpha &
                                 ~uint64_t(0) >> (64 - pixels::Describe(view.layout).bitsPerPixel);
+
+    // The chosen brush, its colours as they are stored
+    pixels::View            tile;
+    std::optional<DWORD>    hatch;
+    uint64_t                front = 0;
+    std::optional<uint64_t> back;
 
     uint64_t pattern[runLength], source[runLength];
     bool     painted[runLength];
@@ -289,13 +300,14 @@ bool PixelSink::Picture(const State& state, const Image& given) {
 
     const bool blended = placed.view.HasTransparency() || image.opacity != 255;
     Painter    painter(view);
+    painter.Choose(*state.brush, state.backColour);
     covered.ForEachPiece(runLength, [&](int x, int y, int count) {
         Colour32 colours[runLength];
         placed.Read(x, y, count, colours);
         if (blended)
             painter.Blend(x, y, count, colours);
         else
-            painter.Copy(x, y, count, colours, state, image.rop);
+            painter.Copy(x, y, count, colours, image.rop);
     });
     return true;
 }
