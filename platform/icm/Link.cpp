@@ -5,6 +5,7 @@
 #include <lcms2_plugin.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace icm {
@@ -13,13 +14,24 @@ namespace {
 
 using Stages = std::vector<Stage>;
 
-void AddCurves(const cmsStage* stage, Stages& stages) {
+// False: a curve leaps, as the inverse of a film curve with a flat top does at white. Beside the leap the last
+// bit of the input decides over many levels, so no samples can stand for the curve.
+bool AddCurves(const cmsStage* stage, Stages& stages) {
+    constexpr float largestStep = 2.0f / 255;
+
     const auto&     data = *static_cast<const _cmsStageToneCurvesData*>(cmsStageData(stage));
     const std::span curves(data.TheCurves, data.nCurves);
-    if (!std::ranges::all_of(curves, cmsIsToneCurveLinear))
-        stages.push_back(Curves(int(curves.size()), [&](int channel, float value) {
-            return cmsEvalToneCurveFloat(curves[channel], value);
-        }));
+    if (std::ranges::all_of(curves, cmsIsToneCurveLinear))
+        return true;
+
+    Curves sampled(int(curves.size()),
+                   [&](int channel, float value) { return cmsEvalToneCurveFloat(curves[channel], value); });
+    const auto leaps = [](float from, float to) { return std::abs(to - from) > largestStep; };
+    for (const std::vector<float>& samples : sampled.samples)
+        if (std::ranges::adjacent_find(samples, leaps) != samples.end())
+            return false;
+    stages.push_back(std::move(sampled));
+    return true;
 }
 
 void AddMatrix(const cmsStage* stage, Stages& stages) {
@@ -64,8 +76,7 @@ bool AddStage(const cmsStage* stage, Stages& stages) {
     case cmsSigIdentityElemType:
         return true;
     case cmsSigCurveSetElemType:
-        AddCurves(stage, stages);
-        return true;
+        return AddCurves(stage, stages);
     case cmsSigMatrixElemType:
         if (inputs != 3 || outputs != 3)
             return false;

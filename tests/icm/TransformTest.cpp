@@ -69,10 +69,7 @@ TEST(Transform, EveryInstalledProfileAgreesWithTransicc) {
             !Relative(profile, Load(test::screenProfile)))
             continue;
         ExpectLikeTransicc(entry.path(), test::screenProfile, "-t1 -b", 0, USE_RELATIVE_COLORIMETRIC);
-        // The film curves are flat at the top: a quarter of their levels mean white, and any is a right
-        // answer.
-        if (!entry.path().filename().string().starts_with("CineonLog"))
-            ExpectLikeTransicc(test::screenProfile, entry.path(), "-t1 -b", 0, USE_RELATIVE_COLORIMETRIC);
+        ExpectLikeTransicc(test::screenProfile, entry.path(), "-t1 -b", 0, USE_RELATIVE_COLORIMETRIC);
         ++compared;
     }
     EXPECT_GE(compared, 25);
