@@ -14,8 +14,8 @@ namespace {
 
 using Stages = std::vector<Stage>;
 
-// False: a curve leaps, as the inverse of a film curve with a flat top does at white. Beside the leap the last
-// bit of the input decides over many levels, so no samples can stand for the curve.
+// False: a curve leaps, as the inverse of a film curve with a flat top does at white. Beside the leap the
+// last bit of the input decides over many levels, so no samples can stand for the curve.
 bool AddCurves(const cmsStage* stage, Stages& stages) {
     constexpr float largestStep = 2.0f / 255;
 
@@ -24,8 +24,8 @@ bool AddCurves(const cmsStage* stage, Stages& stages) {
     if (std::ranges::all_of(curves, cmsIsToneCurveLinear))
         return true;
 
-    Curves sampled(int(curves.size()),
-                   [&](int channel, float value) { return cmsEvalToneCurveFloat(curves[channel], value); });
+    Curves     sampled(int(curves.size()),
+                       [&](int channel, float value) { return cmsEvalToneCurveFloat(curves[channel], value); });
     const auto leaps = [](float from, float to) { return std::abs(to - from) > largestStep; };
     for (const std::vector<float>& samples : sampled.samples)
         if (std::ranges::adjacent_find(samples, leaps) != samples.end())

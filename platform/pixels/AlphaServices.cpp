@@ -60,6 +60,10 @@ Lane MaskLane(const View& view) {
 void ReadAlpha(const View& view, int x, int y, int count, WORD* levels) {
     if (const Lane lane = AlphaLane(view); lane.first)
         return lane.Read(x, y, count, levels);
+    if (!view.HasTransparency()) {
+        std::fill_n(levels, count, 0xFFFF);
+        return;
+    }
     Colour32 colours[runLength];
     ReadAsSeen(view, x, y, count, colours);
     for (int i = 0; i < count; ++i)

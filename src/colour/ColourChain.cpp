@@ -84,7 +84,7 @@ void ColourChain::Convert(const DWORD* in, DWORD* out, int count) const {
         run = std::min<int>(std::size(rgb), count - done);
         Translate(in + done, rgb, run);
         for (int i = 0; i < run; ++i)
-            out[done + i] = DarkenForBlackInk(BlackInkPercent(BlackOf(in[done + i])), rgb[i]);
+            out[done + i] = ScaleRGBForBlackInk(BlackInkPercent(BlackOf(in[done + i])), rgb[i]);
     }
 }
 

@@ -41,8 +41,8 @@ public:
     bool InGrid(int column, int row) const;
     bool SupportedDest(int bytesPerPixel) const; // every size that a layout has
 
-    void
-    PrepareForParallel(); // the area will be a band of the clip rectangle; a CMYK target gets its alpha plane
+    // The area will be a band of the clip rectangle; a CMYK target gets its alpha plane.
+    void PrepareForParallel();
     void Sample();
 
 private:

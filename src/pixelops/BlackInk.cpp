@@ -9,7 +9,7 @@ using namespace pixels;
 
 void ScaleColour64ForBlackInk(int blackPercent, uint64_t& colour) {
     if (LightUnderBlackInk(blackPercent) < 100)
-        colour = Widen(DarkenForBlackInk(blackPercent, Narrow(colour)));
+        colour = Widen(ScaleRGBForBlackInk(blackPercent, Narrow(colour)));
 }
 
 bool ScaleBitmapForBlackInk(const View& to, const View& source, const CRect* rect) {
@@ -22,7 +22,7 @@ bool ScaleBitmapForBlackInk(const View& to, const View& source, const CRect* rec
         if (wide)
             ScaleColour64ForBlackInk(percent, old);
         else if (LightUnderBlackInk(percent) < 100)
-            old = old >> 32 << 32 | DarkenForBlackInk(percent, DWORD(old));
+            old = old >> 32 << 32 | ScaleRGBForBlackInk(percent, DWORD(old));
         return old;
     });
     return true;

@@ -15,7 +15,7 @@ constexpr unsigned LightUnderBlackInk(int blackPercent) {
 constexpr int BlackInkPercent(BYTE black) { return black * 100 / 255; }
 
 // The three low bytes; the highest stays.
-constexpr DWORD DarkenForBlackInk(int blackPercent, DWORD colour) {
+constexpr DWORD ScaleRGBForBlackInk(int blackPercent, DWORD colour) {
     const unsigned light = LightUnderBlackInk(blackPercent);
     return (colour & 0xFF000000) | RGB((colour & 255) * light / 100, (colour >> 8 & 255) * light / 100,
                                        (colour >> 16 & 255) * light / 100);

@@ -94,7 +94,7 @@ void CCMYK_Mapper::KymcToRgb(const DWORD* kymc, DWORD* rgb, int count) const {
         const DWORD inks = kymc[i];
         const DWORD colour =
             hasTable ? LookUpColour(&tables[inkTableBytes], inks) : Kernel::PlainKymcToRgb(inks);
-        rgb[i] = accurate ? colour : DarkenForBlackInk(BlackInkPercent(BYTE(inks)), colour);
+        rgb[i] = accurate ? colour : ScaleRGBForBlackInk(BlackInkPercent(BYTE(inks)), colour);
     }
 }
 

@@ -18,7 +18,7 @@ bool DitherPixels(const pixels::View& to, const pixels::View& from, DitherMode);
 void Dither(CBitmap* to, const CBitmap* from, int bitsPerPixel, int mode);
 void Dither(void* packedDib, const CBitmap* from, int bitsPerPixel, int mode); // an HGLOBAL
 
-// Lays the picture onto a colour.
+// Lays the picture onto a colour. A CMYK picture takes the word as inks, cyan lowest: 0 is paper.
 void RemoveAlpha(CBitmap*, COLORREF matte);
 
 } // namespace TovixGDI

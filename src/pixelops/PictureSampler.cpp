@@ -99,6 +99,14 @@ Colour BlendFour(const std::array<Colour, 4>& near, uint32_t xFraction, uint32_t
     return Pack<Colour>(mean(0), mean(1), mean(2), unsigned(sums[3] + 0.5));
 }
 
+// Grey pictures print on the black plate alone, whatever inks the mapper's table would mix for them.
+void WriteAsBlackInk(const View& to, int x, int y, int count, const Colour32* greys) {
+    uint64_t words[runLength];
+    for (int i = 0; i < count; ++i)
+        words[i] = uint64_t(255 - Channel(greys[i], 0)) << 24 | uint64_t(Channel(greys[i], 3)) << 32;
+    GetStoredRows(to.layout).write(to, x, y, count, words);
+}
+
 } // namespace
 
 // At most runLength target pixels of one row, as positions in the source with 32 fraction bits
@@ -309,6 +317,10 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
         GetStoredRows(inks.layout).write(inks, 0, 0, run.count, words);
         ReadAsSeen(inks, 0, 0, run.count, colours);
         GetColourRows<Colour32>(to.layout).write(to, toX, toY, run.count, colours);
+    } else if (IsInk(to.layout) && (source.layout == Layout::Grey8 || source.layout == Layout::GreyA16)) {
+        Colour32 colours[runLength];
+        SampleColours(run, colours);
+        WriteAsBlackInk(to, toX, toY, run.count, colours);
     } else if (boxSize > 1) {
         Colour32 colours[runLength];
         SampleBox(run, colours);

@@ -1,6 +1,8 @@
 #include "platform/common/Bands.h"
 #include "src/pixelops/CMYK_Mapper.h"
+#include "src/pixelops/PictureSampler.h"
 #include "tests/support/Files.h"
+#include "tests/support/Pixels.h"
 
 #include <gtest/gtest.h>
 
@@ -51,6 +53,23 @@ TEST(Mapper, TablesAreLoadedOnceByWhicheverOfTheThreadsComesFirst) {
     });
     ASSERT_TRUE(mapper.Save(folder.Name("copy")));
     EXPECT_EQ(test::ReadFile(folder.Path("copy")).size(), twoTables);
+}
+
+TEST(Mapper, ItsTableLeavesSampledGreysOnTheBlackPlate) {
+    using pixels::Layout;
+    const test::TempFolder folder;
+    test::WriteFile(folder.Path("tables"), Tables());
+    CCMYK_Mapper::Instance()->SetFile(folder.Name("tables"));
+
+    const auto sampled = [](Layout layout, uint64_t word) {
+        const pixels::View inks = test::Blank(Layout::Cmyka40, 1, 1);
+        PictureSampler(test::Picture(layout, {word}), {}, {}).Sample(0, 0, 1, inks);
+        return test::WordsOf(inks)[0];
+    };
+    EXPECT_EQ(sampled(Layout::Grey8, 0x30), 0xFFCF000000u);
+    EXPECT_EQ(sampled(Layout::GreyA16, 0x4030), 0x40CF000000u);
+    EXPECT_EQ(sampled(Layout::Rgb24, 0x303030), 0xFF30303030u);
+    CCMYK_Mapper::Instance()->SetFile({});
 }
 
 TEST(Mapper, HostileFilesLeaveTheFormulasOrTheOldTable) {
