@@ -4,6 +4,7 @@
 #include "bench/page/ContextRoad.h"
 #include "bench/page/QtRoad.h"
 #include "bench/page/Scenes.h"
+#include "bench/page/TargetRoad.h"
 #include "bench/support/Measure.h"
 
 #include <functional>
@@ -27,10 +28,9 @@ std::unique_ptr<Road> Make(const Scene& scene) {
 }
 
 const Entry roads[] = {
-    {"cairo", Make<CairoRoad>},
-    {"Qt", Make<QtRoad>},
-    {"context", Make<ContextRoad>},
-    {"context, 8 threads", Make<ContextRoad, 8>, 8},
+    {"cairo", Make<CairoRoad>},     {"Qt", Make<QtRoad>},
+    {"context", Make<ContextRoad>}, {"context, 8 threads", Make<ContextRoad, 8>, 8},
+    {"target", Make<TargetRoad>},   {"target, 8 threads", Make<TargetRoad>, 8},
 };
 
 // That a fast road also draws the page shows in how little it differs from cairo, in levels a channel.

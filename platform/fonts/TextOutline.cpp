@@ -28,11 +28,6 @@ void ForEachGlyph(const fonts::FontSize& size, std::span<const fonts::GlyphPlace
     }
 }
 
-template <class T>
-std::span<const T> AllOf(const std::vector<T>* values) {
-    return values ? std::span<const T>(*values) : std::span<const T>();
-}
-
 } // namespace
 
 T2DOutlineTextScaled::T2DOutlineTextScaled(const LOGFONTW& font) : size(font) {}
@@ -41,7 +36,7 @@ void T2DOutlineTextScaled::GetOutlineApp(T2DPolyPolyCurve* out, CPoint start, co
                                          const CWordArray* glyphs, const CDWordArray* widths,
                                          const T2DLtGeneral* transform, bool) const {
     const T2DLtGeneral map = T2DLtTranslate(start.x, start.y) + (transform ? *transform : T2DLtGeneral());
-    ForEachGlyph(size, fonts::ShapeText(size, text, AllOf(glyphs), AllOf(widths)), map,
+    ForEachGlyph(size, fonts::ShapeText(size, text, fonts::AllOf(glyphs), fonts::AllOf(widths)), map,
                  [&](const Kernel::CPtr<T2DPolyCurve>& outline) { out->Add(outline); });
 }
 

@@ -3,6 +3,7 @@
 #include "platform/common/Bands.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/devices/Blend.h"
+#include "src/devices/SpanPieces.h"
 
 #include <algorithm>
 
@@ -31,39 +32,19 @@ public:
             content.blender.Blend(target.colour.view, spans);
             return;
         }
-        for (size_t first = 0, end = 0; first < spans.size(); first = end) {
-            for (end = first + 1; end < spans.size() && Adjoin(spans[end - 1], spans[end]);)
-                ++end;
-            PaintStretch(spans.subspan(first, end - first));
-        }
+        BlendRun piece;
+        ForEachPieceOfSpans(
+            spans, pieceLength, [&](int x, int y, int length) { piece = Generate(x, y, length); },
+            [&](const CoverSpan& span, int first) {
+                BlendRun run = piece.Part(first, span.length);
+                run.covers   = span.covers;
+                run.cover    = span.cover;
+                PaintRun(run, span.x, span.y, paper + first);
+            });
     }
 
 private:
     static constexpr int pieceLength = 1024; // all buffers together stay in the nearest cache
-
-    static bool Adjoin(const CoverSpan& left, const CoverSpan& right) {
-        return left.y == right.y && left.x + left.length == right.x;
-    }
-
-    // Spans without gaps between them share the calls of the sources.
-    void PaintStretch(std::span<const CoverSpan> spans) {
-        const int y   = spans.front().y;
-        const int end = spans.back().x + spans.back().length;
-        for (int left = spans.front().x, right = 0; left < end; left = right) {
-            right                = left + std::min(pieceLength, end - left);
-            const BlendRun piece = Generate(left, y, right - left);
-            for (; !spans.empty() && spans.front().x < right; spans = spans.subspan(1)) {
-                const CoverSpan& span = spans.front();
-                const int        from = std::max(span.x, left);
-                BlendRun         run  = piece.Part(from - left, std::min(span.x + span.length, right) - from);
-                run.covers            = span.covers ? span.covers + (from - span.x) : nullptr;
-                run.cover             = span.cover;
-                PaintRun(run, from, y, paper + (from - left));
-                if (span.x + span.length > right)
-                    break;
-            }
-        }
-    }
 
     BlendRun Generate(int x, int y, int length) {
         BlendRun run{
@@ -148,18 +129,6 @@ bool CanBlendInto(Layout layout) {
            layout == Layout::Cmyk32A8;
 }
 
-// The rows of a small shape lie far apart in memory. They are fetched while its covers are worked out.
-// Inline: the compiler drops calls of functions that only give hints.
-[[gnu::always_inline]] inline void ExpectSmallPart(const Plane& target, const CRect& part) {
-    constexpr int widest = 128, tallest = 128, cacheLine = 64;
-    if (part.Width() > widest || part.Height() > tallest)
-        return;
-    const int last = 4 * part.Width() - 1;
-    for (int y = part.top; y < part.bottom; ++y)
-        for (int offset = 0; offset < last + cacheLine; offset += cacheLine)
-            __builtin_prefetch(target.At(part.left, y) + std::min(offset, last), 1);
-}
-
 CRect InPixelsOf(const Plane& plane, CRect rect) {
     rect.OffsetRect(-plane.rect.left, -plane.rect.top);
     return rect;
@@ -223,7 +192,7 @@ void CBitmapDeviceBlendEntity::BlendInto(const BlendTarget& target, const CRect&
         DrawPicture(*content.picture, target.colour, part);
         return;
     }
-    ExpectSmallPart(target.colour, part);
+    target.colour.ExpectSmallPart(part);
     SpanPainter painter(content, target);
     if (!content.covers) {
         outline.SweepBatches(part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });

@@ -1,53 +1,11 @@
 #include "src/devices/ClipMap.h"
 
 #include "platform/base/Numbers.h"
-#include "platform/raster/Resample.h"
 #include "src/devices/Blend.h"
+#include "src/devices/Feather.h"
 #include "src/devices/Intensity.h"
-#include "src/lines/DrawingLineVisitor.h"
-#include "src/lines/LineStyleSolid.h"
 
 namespace TovixGDI {
-namespace {
-
-// Line styles work in whole numbers, so the rim of a feathered area is made in fractions of a pixel.
-constexpr double rimUnitsPerPixel = 16;
-
-class RimVisitor : public CFillingLineVisitor {
-public:
-    explicit RimVisitor(Rasterizer& rim) : rim(rim) {}
-
-private:
-    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {} // solid lines have none
-    int  SetFillMode(int mode) override { return mode; }
-    void FillPolygons(const T2DPolyPolygon& polygons) override {
-        rim.Add(polygons, T2DLtScale(1 / rimUnitsPerPixel));
-    }
-
-    Rasterizer& rim;
-};
-
-// Takes a line of that many pixels along the outline out of the mask.
-void CutAwayRim(const Plane& mask, const T2DPolyPolygon& outline, const T2DLtGeneral& toDevice, int width) {
-    T2DPolyPolygon path(outline.points, outline.counts, true);
-    path.Transform(toDevice + T2DLtScale(rimUnitsPerPixel));
-
-    Rasterizer rim(mask.rect);
-    RimVisitor visitor(rim);
-    CLineStyleSolid(width * rimUnitsPerPixel)
-        .Generate(path.points, path.counts, true, &visitor, rimUnitsPerPixel / 4);
-    visitor.Flush();
-
-    rim.SweepBatches(mask.rect, [&](std::span<const CoverSpan> spans) {
-        for (const CoverSpan& span : spans) {
-            BYTE* const values = mask.At(span.x, span.y);
-            for (int i = 0; i < span.length; ++i)
-                values[i] = BYTE(std::max(0, values[i] - (span.covers ? span.covers[i] : span.cover)));
-        }
-    });
-}
-
-} // namespace
 
 std::shared_ptr<const ClipMap> ClipMap::For(const std::shared_ptr<const ClipArea>& areas,
                                             const Conditions&                      conditions,
@@ -99,7 +57,6 @@ void ClipMap::AddSharpArea() {
     bounds = Intersection(bounds, sharp->GetBounds());
 }
 
-// The area loses a rim of half the feather and is then blurred, so that it fades out towards its outline.
 void ClipMap::AddFeatheredArea(int feather) {
     CRect reach = conditions.viewTransform.ApplyToMaxRect(area->polygons.GetBBox());
     reach.InflateRect(feather, feather);
@@ -114,11 +71,7 @@ void ClipMap::AddFeatheredArea(int feather) {
     Rasterizer rasterizer;
     Rasterize(rasterizer, mask.rect);
     rasterizer.Render(mask.rect, mask.view.bits, mask.view.pitch);
-    CutAwayRim(mask, area->polygons, conditions.viewTransform, feather);
-
-    CConvolver blur;
-    blur.SetGaussian(feather, 2.0);
-    blur.Convolve(mask.view, mask.view, CRect(CPoint(), mask.rect.Size()));
+    FeatherMask(mask, area->polygons, conditions.viewTransform, feather, CLineStyle::Join_Direct);
 
     if (feathered)
         for (int y = bounds.top; y < bounds.bottom; ++y)

@@ -20,6 +20,18 @@ struct Plane {
 
     BYTE* At(int x, int y) const { return view.Row(y - rect.top) + ptrdiff_t(x - rect.left) * pixelSize; }
 
+    // The rows of a small shape lie far apart in memory. They are fetched while its covers are worked out.
+    // Inline: the compiler drops calls of functions that only give hints.
+    [[gnu::always_inline]] void ExpectSmallPart(const CRect& part) const {
+        constexpr int widest = 128, tallest = 128, cacheLine = 64;
+        if (part.Width() > widest || part.Height() > tallest)
+            return;
+        const int last = pixelSize * part.Width() - 1;
+        for (int y = part.top; y < part.bottom; ++y)
+            for (int offset = 0; offset < last + cacheLine; offset += cacheLine)
+                __builtin_prefetch(At(part.left, y) + std::min(offset, last), 1);
+    }
+
     pixels::View view;
     CRect        rect;
     int          pixelSize = 0;

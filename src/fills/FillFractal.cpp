@@ -16,8 +16,6 @@ namespace {
 
 constexpr const char* pointKeys[] = {"centre", "horizontal", "vertical"};
 
-constexpr int mostCells = 4096; // a side
-
 template <class Pixel>
 void Paint(BYTE* bits, const std::vector<BYTE>& plasma, const std::vector<Pixel>& palette) {
     std::ranges::transform(plasma, reinterpret_cast<Pixel*>(bits), [&](BYTE cell) { return palette[cell]; });

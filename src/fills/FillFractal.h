@@ -8,6 +8,8 @@ namespace TovixGDI {
 class CFillFractal : public ShapedGradient {
     TOVIX_CLASS(CFillFractal)
 public:
+    static constexpr int mostCells = 4096; // a side
+
     CFillFractal();
 
     const T2DDblPoint& GetCentre() const { return points[0]; }

@@ -43,6 +43,13 @@ using Words  = uint16_t __attribute__((vector_size(4 * laneCount))); // two chan
 
 TOVIX_INLINE Ints All(int value) { return Ints{} + value; }
 
+TOVIX_INLINE Ints LaneNumbers() {
+    Ints numbers{};
+    for (int lane = 0; lane < laneCount; ++lane)
+        numbers[lane] = lane;
+    return numbers;
+}
+
 TOVIX_INLINE bool NoneOf(Ints values) {
 #ifdef __AVX2__
     return _mm256_testz_si256(__m256i(values), __m256i(values));

@@ -1,11 +1,14 @@
 #include "src/render/GlyphPolygons.h"
 
+#include "src/render/Scratch.h"
+
 #include <algorithm>
 
 namespace TovixGDI {
 namespace {
 
 constexpr size_t mostPoints = 1 << 18;
+constexpr size_t fontsKept  = 16;
 
 } // namespace
 
@@ -46,6 +49,35 @@ void GlyphPolygons::Append(const fonts::GlyphPlace& place, CPoint origin, T2DPol
     std::ranges::transform(polygons.points, out.points.begin() + first,
                            [shift](CPoint point) { return point + shift; });
     out.counts.insert(out.counts.end(), polygons.counts.begin(), polygons.counts.end());
+}
+
+void GlyphPolygons::ForEachShape(CPoint origin, const CString& text, const CWordArray* given,
+                                 const CDWordArray* advances, bool together,
+                                 const std::function<void(const T2DPolyPolygon&)>& fill) {
+    Scratch<T2DPolyPolygon> shape;
+    const auto              fillShape = [&] {
+        if (!shape->IsEmpty())
+            fill(*shape);
+        shape->RemoveAll();
+    };
+    for (const fonts::GlyphPlace& place :
+         fonts::ShapeText(size, text, fonts::AllOf(given), fonts::AllOf(advances))) {
+        Append(place, origin, *shape);
+        if (!together)
+            fillShape();
+    }
+    fillShape();
+}
+
+GlyphPolygons& RecentGlyphPolygons::Get(const LOGFONTW& font, double flatness) {
+    auto found = std::ranges::find_if(fonts, [&](const auto& kept) { return kept->IsFor(font, flatness); });
+    if (found == fonts.end()) {
+        if (fonts.size() == fontsKept)
+            fonts.pop_back();
+        found = fonts.insert(fonts.end(), std::make_unique<GlyphPolygons>(font, flatness));
+    }
+    std::rotate(fonts.begin(), found, found + 1);
+    return *fonts.front();
 }
 
 } // namespace TovixGDI

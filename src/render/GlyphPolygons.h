@@ -2,6 +2,7 @@
 
 #include "platform/fonts/ShapeText.h"
 
+#include <functional>
 #include <unordered_map>
 
 namespace TovixGDI {
@@ -15,12 +16,13 @@ public:
         return flatness == otherFlatness && font == other;
     }
 
-    const fonts::FontSize& GetSize() const { return size; }
-
-    // Appends a glyph of a run whose baseline starts at the origin. It is to be filled by winding.
-    void Append(const fonts::GlyphPlace&, CPoint origin, T2DPolyPolygon& out);
+    // fill(shape) for each glyph, or once for all together. Shapes are to be filled by winding.
+    void ForEachShape(CPoint origin, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                      bool together, const std::function<void(const T2DPolyPolygon&)>& fill);
 
 private:
+    void Append(const fonts::GlyphPlace&, CPoint origin, T2DPolyPolygon& out);
+
     const T2DPolyPolygon& Get(uint32_t glyph);
 
     LOGFONTW                                     font;
@@ -28,6 +30,15 @@ private:
     fonts::FontSize                              size;
     std::unordered_map<uint32_t, T2DPolyPolygon> glyphs;
     size_t                                       points = 0; // in all of them
+};
+
+// Those of the last few fonts
+class RecentGlyphPolygons {
+public:
+    GlyphPolygons& Get(const LOGFONTW&, double flatness);
+
+private:
+    std::vector<std::unique_ptr<GlyphPolygons>> fonts; // the last one used comes first
 };
 
 } // namespace TovixGDI

@@ -15,7 +15,7 @@ namespace TovixGDI {
 class CFrameParams;
 class CMemoryBitmap;
 class COutlineGenerator;
-class GlyphPolygons;
+class RecentGlyphPolygons;
 
 // The host's drawing of a page
 class CRenderer {
@@ -311,7 +311,6 @@ protected:
                                                bool ansi);
     void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                            const CRect&, bool ansi);
-    static CPoint GetOffsetForAlignment(CPoint, const CRect& nominalBox, unsigned align);
 
     // True for a kind that only ever flattens curves. Text then reaches it through DoPolyPolygon, as
     // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.
@@ -368,10 +367,7 @@ private:
     void ForEachWarpMesh(Visitor) const;
 
     bool NeedsNominalBox(const CString&, const CWordArray* glyphs, unsigned align) const;
-    void TextOutCut(const CRect&, const CString&, unsigned align);
-    void TextOutWrapped(const CRect&, const CString&, unsigned align, bool ansi);
     void FillFlatText(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances);
-    GlyphPolygons& GetGlyphPolygons();
 
     template <class Drawing>
     void DrawResource(const IPictureResource*, const CRect&, Drawing);
@@ -409,8 +405,8 @@ private:
     mutable int              uncountedDepth     = 0;
     CObjectCounts*           objectCounts       = nullptr;
 
-    std::unique_ptr<Texture::CTextureBase>      textureBase;
-    std::vector<std::unique_ptr<GlyphPolygons>> recentFonts; // the last one used comes first
+    std::unique_ptr<Texture::CTextureBase> textureBase;
+    std::unique_ptr<RecentGlyphPolygons>   recentFonts;
 };
 
 } // namespace TovixGDI

@@ -1,19 +1,15 @@
 // Placing text, and drawing it as outlines
-#include "platform/base/Numbers.h"
 #include "platform/fonts/TextOutline.h"
 #include "src/render/GlyphPolygons.h"
 #include "src/render/RenderContext.h"
-#include "src/render/Scratch.h"
 #include "src/render/Sessions.h"
-#include "src/render/WordWrap.h"
+#include "src/render/TextLayout.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace TovixGDI {
 namespace {
-
-constexpr size_t fontsKept = 16;
 
 CRect Moved(CRect box, CPoint by) {
     box.OffsetRect(by.x, by.y);
@@ -24,17 +20,6 @@ bool OnlyMoves(const T2DLtGeneral& transform) {
     constexpr double noise = 1e-9;
     return std::abs(transform.m11 - 1) < noise && std::abs(transform.m22 - 1) < noise &&
            std::abs(transform.m12) < noise && std::abs(transform.m21) < noise;
-}
-
-// Does it matter not, whether shapes that overlap are painted one by one or together?
-bool CoversPlainly(const CGDIBrush& brush) {
-    return brush.GetFill()->IsSolid() && !brush.IsTransparent() && !brush.GetFill()->HasAlphaChannel() &&
-           brush.GetBlendMode() == Fill::Normal;
-}
-
-template <class Element>
-std::span<const Element> SpanOf(const std::vector<Element>* array) {
-    return array ? std::span(*array) : std::span<const Element>();
 }
 
 class WindingSession : Session {
@@ -50,21 +35,6 @@ private:
 
 } // namespace
 
-CPoint CRenderContext::GetOffsetForAlignment(CPoint point, const CRect& box, unsigned align) {
-    int64_t x = point.x, y = point.y;
-    if (align & TextAlign::Right)
-        x -= box.right;
-    if (align & TextAlign::Centre)
-        x -= box.Width() / 2;
-    if (align & TextAlign::Top)
-        y -= box.top;
-    if (align & TextAlign::Bottom)
-        y -= box.bottom;
-    if (align & TextAlign::Middle)
-        y += int64_t(box.Height() / 2) - box.bottom;
-    return CPoint(Clamp<int>(x), Clamp<int>(y));
-}
-
 // Measuring takes longer than laying out flattened glyphs, which have no use for the box.
 bool CRenderContext::NeedsNominalBox(const CString& text, const CWordArray* glyphs, unsigned align) const {
     using namespace TextAlign;
@@ -79,7 +49,7 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align,
         const CRect  box    = NeedsNominalBox(text, nullptr, align)
                                   ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
                                   : CRect();
-        const CPoint origin = GetOffsetForAlignment(point, box, align);
+        const CPoint origin = GetTextOrigin(point, box, align);
         PreProcessTextOut(origin, text, nullptr, nullptr, Moved(box, origin), ansi);
     });
 }
@@ -91,7 +61,7 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CDWordArr
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArray* glyphs,
                               const CDWordArray& advances, const CRect* clip, unsigned align, bool ansi) {
-    if (text.empty() && SpanOf(glyphs).empty())
+    if (text.empty() && fonts::AllOf(glyphs).empty())
         return;
     DrawAsObject([&] {
         const CDWordArray* given = advances.empty() ? nullptr : &advances;
@@ -104,7 +74,7 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
                         : CRect();
         box.right = std::max(box.right, SumOfAdvances(advances));
 
-        const CPoint origin = GetOffsetForAlignment(point, box, align);
+        const CPoint origin = GetTextOrigin(point, box, align);
         PreProcessTextOut(origin, text, glyphs, given, clip ? *clip : Moved(box, origin), ansi);
     });
 }
@@ -113,47 +83,17 @@ void CRenderContext::TextOutW(const CRect& rect, const CString& text, unsigned a
     if (text.empty())
         return;
     DrawAsObject([&] {
-        if (align & TextAlign::Ellipsis)
-            TextOutCut(rect, text, align);
-        else if (align & TextAlign::WordWrap)
-            TextOutWrapped(rect, text, align, ansi);
-        else
+        const CGDIFont& font = *CurrentFont();
+        if (align & TextAlign::Ellipsis) {
+            if (const std::optional<TextLine> line = CutText(text, font, rect, align))
+                TextOutW(line->at, line->text, align, font.ThroughCodePage(line->text) == line->text);
+        } else if (align & TextAlign::WordWrap) {
+            for (const TextLine& line : WrapText(text, font, rect))
+                TextOutW(line.at, line.text, align & ~TextAlign::WordWrap, ansi);
+        } else {
             TextOutW(rect.TopLeft(), text, align, ansi);
+        }
     });
-}
-
-// Room for the dots is always left, and then three more characters give way to them.
-void CRenderContext::TextOutCut(const CRect& rect, const CString& text, unsigned align) {
-    const CString   dots = u"...";
-    const CGDIFont& font = *CurrentFont();
-
-    int64_t room    = int64_t(rect.Width()) - font.GetNominalBBox(dots).Width();
-    size_t  fitting = 0;
-    while (fitting < text.size() && (room -= font.GetCharWidth(text[fitting])) >= 0)
-        ++fitting;
-    if (fitting <= dots.size() && text.size() > dots.size())
-        return;
-
-    CString shown = text;
-    if (fitting < text.size())
-        shown = LeftOf(text, std::max(fitting, dots.size()) - dots.size()) + dots;
-
-    CPoint at = rect.TopLeft();
-    if (align & TextAlign::CentreCutText)
-        at.Offset(rect.Width() / 2 - font.GetNominalBBox(shown).Width() / 2, 0);
-    TextOutW(at, shown, align, font.ThroughCodePage(shown) == shown);
-}
-
-void CRenderContext::TextOutWrapped(const CRect& rect, const CString& text, unsigned align, bool ansi) {
-    CStringArray     lines;
-    std::vector<int> widths;
-    WordWrapText(text, CurrentFont(), lines, widths, rect);
-
-    CPoint at = rect.TopLeft();
-    for (const CString& line : lines) {
-        TextOutW(at, line, align & ~TextAlign::WordWrap, ansi);
-        at.Offset(0, CurrentFont()->GetNominalBBox(line).Height());
-    }
 }
 
 // ---- Measuring
@@ -161,13 +101,13 @@ void CRenderContext::TextOutWrapped(const CRect& rect, const CString& text, unsi
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, const CDWordArray& advances,
                                   unsigned align, bool ansi) const {
     const CRect box = CurrentFont()->GetNominalBBox(text, ansi, &advances);
-    return Moved(box, GetOffsetForAlignment(point, box, align));
+    return Moved(box, GetTextOrigin(point, box, align));
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, int wrapWidth, const CString& text, unsigned align,
                                   bool ansi) const {
     const CRect box = CurrentFont()->GetNominalBBox(text, nullptr, wrapWidth, ansi);
-    return Moved(box, GetOffsetForAlignment(point, box, align));
+    return Moved(box, GetTextOrigin(point, box, align));
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, unsigned align, bool ansi) const {
@@ -223,60 +163,20 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
         DrawTextUnderlineAndStrikeout(origin, text, advances, ansi);
 }
 
-GlyphPolygons& CRenderContext::GetGlyphPolygons() {
-    const CGDIFont& font     = *CurrentFont();
-    const double    flatness = GetDeviceCurveFlatness();
-
-    auto found =
-        std::ranges::find_if(recentFonts, [&](const auto& kept) { return kept->IsFor(font, flatness); });
-    if (found == recentFonts.end()) {
-        if (recentFonts.size() == fontsKept)
-            recentFonts.pop_back();
-        found = recentFonts.insert(recentFonts.end(), std::make_unique<GlyphPolygons>(font, flatness));
-    }
-    std::rotate(recentFonts.begin(), found, found + 1);
-    return *recentFonts.front();
-}
-
 void CRenderContext::FillFlatText(CPoint origin, const CString& text, const CWordArray* glyphs,
                                   const CDWordArray* advances) {
-    GlyphPolygons& font     = GetGlyphPolygons();
-    const bool     together = CoversPlainly(*CurrentBrush()) && !IsMeshApplied();
-
-    Scratch<T2DPolyPolygon> shape;
-    const auto              fillShape = [&] {
-        if (!shape->IsEmpty())
-            PolyPolygon(*shape);
-        shape->RemoveAll();
-    };
-    for (const fonts::GlyphPlace& place :
-         fonts::ShapeText(font.GetSize(), text, SpanOf(glyphs), SpanOf(advances))) {
-        font.Append(place, origin, *shape);
-        if (!together)
-            fillShape();
-    }
-    fillShape();
+    if (!recentFonts)
+        recentFonts = std::make_unique<RecentGlyphPolygons>();
+    const bool together = CurrentBrush()->CoversPlainly() && !IsMeshApplied();
+    recentFonts->Get(*CurrentFont(), GetDeviceCurveFlatness())
+        .ForEachShape(origin, text, glyphs, advances, together,
+                      [this](const T2DPolyPolygon& shape) { PolyPolygon(shape); });
 }
 
 void CRenderContext::DrawTextUnderlineAndStrikeout(CPoint origin, const CString& text,
                                                    const CDWordArray* advances, bool ansi) {
-    const CGDIFont&    font = *CurrentFont();
-    OUTLINETEXTMETRICW metrics;
-    if (!font.GetOutlineTextMetricsW(metrics))
-        return;
-    const int width = advances ? SumOfAdvances(*advances) : font.GetTextExtent(text, ansi).cx;
-
-    const T2DLtGeneral alongBaseline =
-        T2DLtRotate(fonts::FontSize(font).turn) + T2DLtTranslate(origin.x, origin.y);
-    const auto drawBar = [&](int position, int thickness) {
-        T2DArrayPoint bar(CRect(CPoint() - CSize(0, position), CSize(width, thickness)), true);
-        bar.Transform(alongBaseline);
+    for (const T2DArrayPoint& bar : GetTextBars(origin, text, *CurrentFont(), advances, ansi))
         Polygon(bar);
-    };
-    if (font.lfUnderline)
-        drawBar(metrics.otmsUnderscorePosition, metrics.otmsUnderscoreSize);
-    if (font.lfStrikeOut)
-        drawBar(metrics.otmsStrikeoutPosition, metrics.otmsStrikeoutSize);
 }
 
 } // namespace TovixGDI

@@ -63,7 +63,7 @@ public:
     bool SetAlphaChannel(const Kernel::CPtr<CBitmap>&) override;
 
     virtual CDC* GetDevice() { return nullptr; }
-    CDC*         GetBitmapDC(); // null: the bitmap is of a kind that has none
+    CDC*         GetBitmapDC() const; // null: the bitmap is of a kind that has none
 
     // On at first: large shapes are shared between threads. The pixels are the same either way.
     void SetMultithreadedDrawHint(bool on) { multithreaded = on; }
@@ -185,6 +185,8 @@ protected:
     // For the target and for groups. The pixels are not cleared.
     virtual bool CreateCompatibleBitmap(CSize, Kernel::CPtr<CBitmap>&, BitmapRenderPixelFormat::Type) const;
 
+    static Kernel::CPtr<CBitmap> MakeBitmap(CSize, BitmapRenderPixelFormat::Type, bool withDeviceContext);
+
     virtual void UpdateDeviceClipRect();
 
     const T2DLtGeneral& GetCurrentTransform() const { return transforms.GetCurrentTransform(); }
@@ -223,7 +225,6 @@ private:
         int                                        transformsPushed = 0; // since
     };
 
-    void ClearBitmap(const CColour&, const CRect*);
     void DetachRenderers();
     void NotePixelsChange();
 

@@ -1,6 +1,7 @@
 // The choices and option records of render targets
 #pragma once
 
+#include "platform/geometry/Clip.h"
 #include "platform/pixels/BaseBitmap.h"
 #include "src/pixelops/BlendMode.h"
 #include "src/rendertarget/blend/SpanPixels.h"
@@ -9,6 +10,10 @@ namespace TovixGDI {
 
 namespace RenderTargetFillMode {
 enum Type : BYTE { Alternate = 1, Winding = 2 }; // every other value counts as Alternate
+}
+
+constexpr T2DFill GetFillRule(RenderTargetFillMode::Type mode) {
+    return mode == RenderTargetFillMode::Winding ? T2DFill::Winding : T2DFill::EvenOdd;
 }
 
 namespace RenderTargetTextQuality {

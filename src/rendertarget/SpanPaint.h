@@ -11,6 +11,8 @@ namespace TovixGDI {
 struct SpanColour {
     DWORD colour = 0;
     BYTE  alpha  = 255;
+
+    DWORD GetRgba() const { return colour | DWORD(alpha) << 24; }
 };
 
 // What one drawing call paints with: a colour or a source of colours, and whatever lowers their alpha.

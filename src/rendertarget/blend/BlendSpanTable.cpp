@@ -78,6 +78,8 @@ BlendSpanTable::BlendSpanTable(const spans::Compositors& compositors, bool cmyk,
             modes[mode].cells[row] = {CompositorOf(compositors, backdropMode, Fill::BlendMode(mode), rule),
                                       rule};
         }
+    if (backdropMode == EBackdropMode::Plain || backdropMode == EBackdropMode::NonIsolated)
+        modes[Fill::Normal].shapeCompositor = compositors.plainNormalShape;
 }
 
 const BlendSpanTable* GetBlendSpanTable(BitmapRenderPixelFormat::Type pixelFormat,

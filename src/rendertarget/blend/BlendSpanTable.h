@@ -33,6 +33,12 @@ public:
             {backdrop, destination, pixels, mask, length, opacity});
     }
 
+    // Where there is a short path, it does for a whole shape what blend_solid_hspan does for each span.
+    bool BlendsSolidSpans() const { return shapeCompositor; }
+    void BlendSolidSpans(const spans::SolidSpans& shape) const {
+        shapeCompositor(cells[int(spans::Row::Solid)].rule, shape);
+    }
+
 private:
     friend class BlendSpanTable;
 
@@ -49,7 +55,8 @@ private:
             cell.compositor(cell.rule, span);
     }
 
-    Cell cells[spans::rowCount];
+    Cell                   cells[spans::rowCount];
+    spans::ShapeCompositor shapeCompositor = nullptr;
 };
 
 class BlendSpanTable {

@@ -234,15 +234,66 @@ void PlainNormal(const Rule& rule, const Span& span) {
         NormalOverOpaque<row, Covers::One>(rule, span);
 }
 
+// Most of a page is plain colour, in spans so short that a call for each would cost more than its pixels.
+template <bool opaque>
+TOVIX_INLINE void PaintShape(const Rule& rule, const SolidSpans shape) {
+    const BYTE* const rgba   = static_cast<const BYTE*>(shape.colour);
+    const Ints        source = All(rgba[2] | rgba[1] << 8 | rgba[0] << 16 | fourthByte);
+    const Words       level  = ForBothChannels(All(rgba[3]));
+
+    for (const CoverSpan* next = shape.spans; next != shape.spans + shape.count; ++next) {
+        const CoverSpan span = *next;
+        BYTE* const     start =
+            shape.bits + (span.y - shape.top) * shape.pitch + 4 * ptrdiff_t(span.x - shape.left);
+        const auto paint = [&](ptrdiff_t first, int count, Words alpha) TOVIX_INLINE_LAMBDA {
+            BYTE* const destination = start + 4 * first;
+            Expect(destination, shape.pitch);
+            const Ints lower = LoadPixels(destination, count);
+            if (!opaque && !NoneOf(~lower & fourthByte & (LaneNumbers() < count)))
+                return Composite<Rgba, Fill::Normal>(rule, {nullptr, destination, rgba,
+                                                            span.covers ? span.covers + first : nullptr,
+                                                            count, span.cover});
+            const Words rest  = alpha ^ 255;
+            const Ints  mixed = Interleave(Div255(EvenBytes(lower) * rest + EvenBytes(source) * alpha),
+                                           Div255(OddBytes(lower) * rest + OddBytes(source) * alpha));
+            const Ints  kept  = (lower | Ints(alpha == 255)) & fourthByte;
+            StorePixels(destination, (mixed & ~fourthByte) | kept, count);
+        };
+
+        if (span.covers)
+            ForEachBlock(span.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
+                paint(first, count,
+                      Div255(level * ForBothChannels(LoadBytes(span.covers + first, laneCount))));
+            });
+        else if (const int alpha = Div255(rgba[3] * span.cover); alpha != 255)
+            ForEachBlock(span.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
+                paint(first, count, Words{} + uint16_t(alpha));
+            });
+        else
+            ForEachBlock(span.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
+                Expect(start + 4 * first, shape.pitch);
+                StorePixels(start + 4 * first, source, count);
+            });
+    }
+}
+
+inline void PlainNormalShape(const Rule& rule, const SolidSpans& shape) {
+    if (rule.opaque)
+        PaintShape<true>(rule, shape);
+    else
+        PaintShape<false>(rule, shape);
+}
+
 template <class Format, int... mode>
 constexpr Compositors MakeCompositors(std::integer_sequence<int, mode...>) {
-    Compositors made{{&Composite<Format, Fill::BlendMode(mode)>...}, &Copy<Format>, {}};
+    Compositors made{{&Composite<Format, Fill::BlendMode(mode)>...}, &Copy<Format>, {}, nullptr};
     for (Compositor& normal : made.plainNormal)
         normal = made.modes[Fill::Normal];
     if (Format::channelCount == 3) {
         made.plainNormal[int(Row::Colours)] = &PlainNormal<Row::Colours>;
         made.plainNormal[int(Row::Solid)]   = &PlainNormal<Row::Solid>;
         made.plainNormal[int(Row::Bitmap)]  = &PlainNormal<Row::Bitmap>;
+        made.plainNormalShape               = &PlainNormalShape;
     }
     return made;
 }

@@ -1,7 +1,7 @@
 // What a cell of a blend table consists of: a compositor, and the rule that sets it apart from its kin.
 #pragma once
 
-#include "platform/base/Types.h"
+#include "platform/raster/CoverSpan.h"
 #include "src/pixelops/BlendMode.h"
 
 namespace TovixGDI::spans {
@@ -42,13 +42,25 @@ struct Span {
     int         cover; // for masked rows the opacity
 };
 
-using Compositor = void (*)(const Rule&, const Span&);
+// All spans of a shape in one colour. Their covers may be read beyond their end.
+struct SolidSpans {
+    BYTE*            bits; // the pixel (left, top)
+    ptrdiff_t        pitch;
+    int              left, top;
+    const void*      colour;
+    const CoverSpan* spans;
+    size_t           count;
+};
+
+using Compositor      = void (*)(const Rule&, const Span&);
+using ShapeCompositor = void (*)(const Rule&, const SolidSpans&);
 
 // The compositors of one pixel format, built for one kind of processor
 struct Compositors {
-    Compositor modes[Fill::BlendModeCount];
-    Compositor copy;
-    Compositor plainNormal[rowCount]; // short paths, where there are any: Normal without knockout
+    Compositor      modes[Fill::BlendModeCount];
+    Compositor      copy;
+    Compositor      plainNormal[rowCount]; // short paths, where there are any: Normal without knockout
+    ShapeCompositor plainNormalShape;      // may be null
 };
 
 extern const Compositors portableCompositors[2]; // by BitmapRenderPixelFormat

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "bench/page/Attributes.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+
+namespace page {
+
+// Through a bitmap render target. Words are given as text, so shaping them is part of the time.
+class TargetRoad : public Road {
+public:
+    explicit TargetRoad(const Scene& scene, TovixGDI::BitmapRenderPixelFormat::Type format = {})
+        : scene(scene), steps(scene.items.begin(), scene.items.end()), photo(MakeBitmap(scene.picture)) {
+        target.Create(CSize(scene.width, scene.height), format, TovixGDI::BitmapRenderBlendFormat::Opaque);
+        target.SetViewTransform(toPixels);
+        target.SetPolygonFillMode(winding);
+    }
+
+    void Clear() override { target.Clear(TovixGDI::CRGBColour(0xFFFFFF)); }
+
+    void Draw() override {
+        for (size_t i = 0; i < steps.size(); ++i) {
+            const Attributes& step        = steps[i];
+            const bool        transformed = !scene.items[i].transform.IsIdentity();
+            if (step.clip)
+                target.PushClipArea(step.clip.get(), {winding});
+            if (transformed)
+                target.PushWorldTransform(step.transform);
+            DrawItem(scene.items[i], step);
+            if (transformed)
+                target.PopWorldTransform();
+            if (step.clip)
+                target.PopClipArea();
+        }
+    }
+
+    pixels::View GetPixels() const override { return target.GetBitmap()->GetView(); }
+
+private:
+    static constexpr auto winding = TovixGDI::RenderTargetFillMode::Winding;
+
+    void DrawItem(const Item& item, const Attributes& step) {
+        if (item.kind == Item::Photo)
+            target.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())), nullptr, nullptr,
+                              TovixGDI::RenderTargetBitmapQuality::Bilinear);
+        else if (item.kind == Item::Word)
+            target.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(),
+                               nullptr, 0, false);
+        else
+            target.DrawPolyCurve(&step.curves, step.brush.get(), step.pen.get());
+    }
+
+    const Scene&                      scene;
+    TovixGDI::BitmapRenderTarget      target;
+    std::vector<Attributes>           steps;
+    Kernel::CPtr<TovixGDI::CLtBitmap> photo;
+};
+
+} // namespace page

@@ -1,0 +1,14 @@
+// Render targets: anti-aliased drawing into RGBA and CMYKA bitmaps, with clips, soft edges, blend modes and
+// nested transparency groups. BitmapRenderTarget.h shows how to begin. Pens, brushes and fonts are those of
+// the render contexts.
+#pragma once
+
+#include "src/bitmaps/Bitmap.h"
+#include "src/render/Brush.h"
+#include "src/render/Font.h"
+#include "src/render/Modes.h"
+#include "src/render/Pen.h"
+#include "src/rendertarget/BitmapDeviceRenderTarget.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertarget/DrawingLineRendererRT.h"
+#include "src/rendertarget/DrawingLineVisitorRenderTarget.h"

@@ -1,0 +1,234 @@
+// The bitmap, the transforms and the distortions
+#include "src/rendertarget/BitmapRenderTarget.h"
+
+#include "platform/pixels/PixelServices.h"
+#include "platform/raster/Texture.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/Colour.h"
+#include "src/colour/GDIColourTransform.h"
+#include "src/render/GlyphPolygons.h"
+
+#include <cstring>
+
+namespace TovixGDI {
+namespace {
+
+namespace Format = BitmapRenderPixelFormat;
+namespace Order  = Kernel::ColourOrder;
+
+void FillPixels(const Plane& pixels, const CRect& rect, SpanColour colour) {
+    const CRect part = Intersection(rect, pixels.rect);
+    if (part.IsRectEmpty())
+        return;
+    BYTE* const first = pixels.At(part.left, part.top);
+    const DWORD word  = pixels::IsInk(pixels.view.layout) ? colour.colour : SwapRedAndBlue(colour.colour);
+    for (int x = 0; x < part.Width(); ++x) {
+        std::memcpy(first + ptrdiff_t(x) * pixels.pixelSize, &word, sizeof word);
+        first[ptrdiff_t(x + 1) * pixels.pixelSize - 1] = colour.alpha;
+    }
+    for (int y = part.top + 1; y < part.bottom; ++y)
+        std::memcpy(pixels.At(part.left, y), first, size_t(part.Width()) * pixels.pixelSize);
+}
+
+} // namespace
+
+BitmapRenderTarget::BitmapRenderTarget()  = default;
+BitmapRenderTarget::~BitmapRenderTarget() = default;
+
+// ---- The bitmap
+
+Format::Type BitmapRenderTarget::GetPixelFormat(const CBitmap* bitmap) {
+    if (!bitmap)
+        return Format::Unknown;
+    const int depth = bitmap->GetBitsPerPixel();
+    switch (bitmap->GetColourOrder()) {
+    case Order::Bgr:
+        return depth == 32 ? Format::Rgba : depth == 8 ? Format::Indexed : Format::Unknown;
+    case Order::Cmyk:
+        return bitmap->GetIteratorType() == pixels::Layout::Cmyka40 ? Format::Cmyka : Format::Unknown;
+    case Order::Grey:
+    case Order::GreyAlpha:
+        return Format::Grey;
+    default:
+        return Format::Unknown;
+    }
+}
+
+Kernel::CPtr<CBitmap> BitmapRenderTarget::MakeBitmap(CSize size, Format::Type format,
+                                                     bool withDeviceContext) {
+    const bool            inks = format == Format::Cmyka;
+    Kernel::CPtr<CBitmap> made;
+    if (inks)
+        made = Kernel::MakePtr<CCMYKBitmap>();
+    else if (format == Format::Rgba)
+        made = Kernel::MakePtr<CLtBitmap>(withDeviceContext);
+
+    const bool created =
+        made && made->CreateNoFill(size.cx, size.cy, inks ? 40 : 32, inks ? Order::Cmyk : Order::Bgr,
+                                   Kernel::BitmapOrigin::Top);
+    return created ? made : nullptr;
+}
+
+bool BitmapRenderTarget::CreateCompatibleBitmap(CSize size, Kernel::CPtr<CBitmap>& made,
+                                                Format::Type format) const {
+    made = MakeBitmap(size, format, false);
+    return made != nullptr;
+}
+
+int BitmapRenderTarget::Create(CSize size, Format::Type format, BitmapRenderBlendFormat::Type blend) {
+    Kernel::CPtr<CBitmap> made;
+    if (size.cx <= 0 || size.cy <= 0 || !CreateCompatibleBitmap(size, made, format))
+        return NoBitmap;
+    FillPixels({made->GetView(), {}}, {{}, size},
+               format == Format::Cmyka ? SpanColour{0, 0} : SpanColour{0xFFFFFF});
+    return BitmapRenderTarget::Attach(made, blend);
+}
+
+int BitmapRenderTarget::Resize(CSize size) { return Create(size, pixelFormat, blendFormat); }
+
+int BitmapRenderTarget::Attach(Kernel::CPtr<CBitmap> attached, BitmapRenderBlendFormat::Type blend) {
+    if (!attached)
+        return NoBitmap;
+    DetachRenderers();
+    bitmap      = std::move(attached);
+    pixelFormat = GetPixelFormat(bitmap.get());
+    blendFormat = blend;
+    SetDeviceClipRect(CRect(CPoint(), bitmap->Size()));
+
+    const BlendSpanTable* table = GetBlendSpanTable(pixelFormat, blendFormat, backdropMode);
+    if (!table)
+        return UnsupportedBitmap;
+    mainRenderer.AttachBitmap(Plane(bitmap->GetView(), {}), *table);
+    return Success;
+}
+
+void BitmapRenderTarget::DetachRenderers() {
+    groups.clear();
+    groupRenderer.DetachBitmaps();
+    mainRenderer.DetachBitmaps();
+    UpdateDeviceClipRect();
+}
+
+Kernel::CPtr<CBitmap> BitmapRenderTarget::Detach(const CGDIColourTransform* transform) {
+    Kernel::CPtr<CBitmap> result = bitmap;
+    if (transform && bitmap) {
+        const bool     inks   = pixelFormat == Format::Cmyka;
+        const BMFORMAT layout = inks ? BM_KYMCQUADS : BM_xRGBQUADS;
+        if (inks != transform->DestIsCMYK())
+            result = MakeBitmap(bitmap->Size(), inks ? Format::Rgba : Format::Cmyka, true);
+        if (!result)
+            return nullptr;
+        if (result != bitmap || transform->HasTransform(layout, layout))
+            result->Convert(transform, bitmap.get());
+    }
+    DetachRenderers();
+    bitmap = nullptr;
+    return result;
+}
+
+Kernel::CPtr<const CBitmap> BitmapRenderTarget::GetBitmap() const { return bitmap; }
+
+CDC* BitmapRenderTarget::GetBitmapDC() const {
+    auto* const withContext = dynamic_cast<CLtBitmap*>(bitmap.get());
+    return withContext ? withContext->GetBitmapDC() : nullptr;
+}
+
+// A bitmap that has been found opaque must look again.
+void BitmapRenderTarget::NotePixelsChange() {
+    if (auto* const remembering = dynamic_cast<CLtBitmap*>(bitmap.get()))
+        remembering->SetTransparencyChecked(false);
+}
+
+void BitmapRenderTarget::Clear(const CColour& colour) { Clear(colour, mainRenderer.GetPixels().rect); }
+
+void BitmapRenderTarget::Clear(const CColour& colour, const CRect& rect) {
+    NotePixelsChange();
+    FillPixels(mainRenderer.GetPixels(), rect,
+               GetSpanColour(colour, GetFillRequest(rect).format, GetColourTransform()));
+}
+
+// ---- The alpha channel
+
+bool BitmapRenderTarget::GetCopyOfAlphaChannel(Kernel::CPtr<CBitmap>& copy) const {
+    const auto alpha = Kernel::MakePtr<CLtBitmap>(false);
+    if (!bitmap ||
+        !alpha->Create(bitmap->Width(), bitmap->Height(), 8, Order::Grey, Kernel::BitmapOrigin::Top))
+        return false;
+    if (const Plane& pixels = mainRenderer.GetPixels())
+        Kernel::StripChannel(alpha->GetView(), pixels.view, pixels.pixelSize - 1);
+    copy = alpha;
+    return true;
+}
+
+bool BitmapRenderTarget::SetAlphaChannel(const Kernel::CPtr<CBitmap>& alpha) {
+    if (!bitmap || !alpha || alpha->GetColourOrder() != Order::Grey || alpha->Size() != bitmap->Size())
+        return false;
+    const Plane& pixels = mainRenderer.GetPixels();
+    if (!pixels)
+        return true;
+
+    Plane levels(alpha->GetView(), {});
+    if (alpha->GetBitsPerPixel() != 8) {
+        const Plane deepened(levels.rect);
+        Kernel::CopyPixels(deepened.view, levels.view);
+        levels = deepened;
+    }
+    NotePixelsChange();
+    Kernel::ReplaceChannel(pixels.view, levels.view, pixels.pixelSize - 1);
+    return true;
+}
+
+// ---- Transforms
+
+void BitmapRenderTarget::PushWorldTransform(const T2DLtGeneral& transform) {
+    transforms.Push(transform);
+    if (HasDistortions())
+        ++distortions.back().transformsPushed;
+}
+
+void BitmapRenderTarget::PopWorldTransform() {
+    transforms.Pop();
+    if (HasDistortions())
+        --distortions.back().transformsPushed;
+}
+
+void BitmapRenderTarget::PushTransformStack() { savedTransforms.push_back(std::exchange(transforms, {})); }
+
+void BitmapRenderTarget::PopTransformStack() {
+    transforms.Clear();
+    if (savedTransforms.empty())
+        return;
+    transforms.Swap(savedTransforms.back());
+    savedTransforms.pop_back();
+}
+
+// ---- Distortions
+
+void BitmapRenderTarget::PushDistortion(Kernel::CPtr<const RenderTargetDistortion> distortion) {
+    distortions.push_back({std::move(distortion)});
+}
+
+void BitmapRenderTarget::PopDistortion() {
+    if (HasDistortions())
+        distortions.pop_back();
+}
+
+// A distortion works in the space of the first world transform that was pushed after it.
+void BitmapRenderTarget::DistortPolyPolygon(T2DPolyPolygon& polygons) const {
+    const double accuracy = GetCurrentInverseTransform().ApplyTo(1. / 32);
+    const auto&  pushed   = transforms.GetWorldTransformStack();
+    size_t       left     = pushed.size();
+    for (auto entry = distortions.rbegin(); entry != distortions.rend(); ++entry) {
+        T2DLtGeneral toItsSpace;
+        for (int taken = 1; taken < entry->transformsPushed && left > 1; ++taken)
+            toItsSpace += pushed[--left];
+        if (!entry->distortion)
+            continue;
+        polygons.Transform(toItsSpace);
+        entry->distortion->DistortPolyPolygon(polygons, accuracy);
+        polygons.Transform(toItsSpace.GetInverse());
+    }
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,105 @@
+// Clips, and the groups through which soft ones fade
+#include "platform/base/Verify.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/devices/Feather.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+
+void BitmapRenderTarget::SetDeviceClipRect(const CRect& rect) {
+    deviceClipRect = bitmap ? Intersection(rect, CRect(CPoint(), bitmap->Size())) : rect;
+    UpdateDeviceClipRect();
+}
+
+void BitmapRenderTarget::UpdateDeviceClipRect() {
+    effectiveClipRect = clips.LimitToAreas(deviceClipRect);
+    if (IsDrawingOnTransparencyGroup())
+        effectiveClipRect = Intersection(effectiveClipRect, groups.back().pixels.rect);
+}
+
+void BitmapRenderTarget::SetClipRectsFrom(const BitmapRenderTarget* other) {
+    if (!TC_VERIFY(other))
+        return;
+    const std::vector<CRect> rects = other->clips.GetRects();
+    for (size_t count = clips.GetRects().size(); count > 0; --count)
+        PopClipRect();
+    for (auto rect = rects.rbegin(); rect != rects.rend(); ++rect)
+        PushClipRect(*rect);
+}
+
+void BitmapRenderTarget::PushClipArea(const T2DPolyCurve*                curves,
+                                      const RenderTargetClipAreaOptions& options) {
+    // All of it, also what lies out of sight: every tile of a page must get the same polygon.
+    T2DPolyPolygon polygons;
+    if (curves)
+        curves->ExpandToDevice(&polygons, GetDeviceCurveFlatness(nullptr), 0, nullptr);
+    PushClipArea(polygons, options);
+}
+
+void BitmapRenderTarget::PushClipArea(const T2DPolyPolygon&              polygons,
+                                      const RenderTargetClipAreaOptions& options) {
+    if (!PushSoftClipArea(polygons, options)) {
+        T2DPolyPolygon inPixels = polygons;
+        inPixels.Transform(GetCurrentTransform());
+        clips.PushHardArea(std::move(inPixels), GetFillRule(options.fillMode));
+    }
+    UpdateDeviceClipRect();
+}
+
+// False: its edge is less than a pixel wide, nothing of it is visible, or there is no memory.
+bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              polygons,
+                                          const RenderTargetClipAreaOptions& options) {
+    const T2DLtGeneral& toDevice = GetCurrentTransform();
+    const int           width    = RoundHalfUp(options.featherWidth * toDevice.GetScale().GetX());
+    if (width <= 0)
+        return false;
+    const CRect bounds  = toDevice.ApplyToMaxRect(polygons.GetBBox());
+    const CRect visible = Intersection(bounds, effectiveClipRect);
+    if (visible.IsRectEmpty())
+        return false;
+
+    Plane mask;
+    try {
+        mask = MakeFeatheredMask(polygons, GetFillRule(options.fillMode), toDevice, width, visible);
+    } catch (const std::bad_alloc&) {
+        return false;
+    }
+    const size_t groupsUnder = groups.size();
+    if (!OpenGroup(visible, {}, std::move(mask))) {
+        PopTransparencyGroup();
+        return false;
+    }
+    clips.PushSoftArea(bounds, groupsUnder);
+    return true;
+}
+
+void BitmapRenderTarget::PopClipArea() {
+    if (const std::optional<size_t> groupsUnder = clips.PopArea())
+        for (size_t open = groups.size(); open > *groupsUnder; --open)
+            PopTransparencyGroup();
+    UpdateDeviceClipRect();
+}
+
+bool BitmapRenderTarget::IsRectInClip(const CRect& rect) const {
+    if (HasDistortions())
+        return true;
+    CRect pixels = GetCurrentTransform().ApplyTo(rect, false);
+    pixels.NormalizeRect();
+    pixels.InflateRect(1, 1);
+    pixels = Intersection(pixels, effectiveClipRect);
+
+    const auto meets = [&](const CRect& clip) { return !Intersection(clip, pixels).IsRectEmpty(); };
+    return clips.GetRects().empty() ? !pixels.IsRectEmpty() : std::ranges::any_of(clips.GetRects(), meets);
+}
+
+std::optional<CRect> BitmapRenderTarget::GetVisibleArea() const {
+    if (HasDistortions() || !GetCurrentTransform().HasInverse())
+        return std::nullopt;
+    CRect pixels = effectiveClipRect;
+    pixels.InflateRect(1, 1);
+    return GetCurrentInverseTransform().ApplyToMaxRect(pixels);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,192 @@
+// Transparency groups, and laying whole bitmaps over each other
+#include "platform/base/Verify.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/colour/ColourChain.h"
+#include "src/colour/GDIColourTransform.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+
+#include <cstring>
+
+namespace TovixGDI {
+namespace {
+
+namespace Format = BitmapRenderPixelFormat;
+
+void ClearToTransparent(const Plane& pixels) {
+    for (int y = 0; y < pixels.view.height; ++y)
+        std::memset(pixels.view.Row(y), 0, size_t(pixels.view.width) * pixels.pixelSize);
+}
+
+void CopyCommonPart(const Plane& to, const Plane& from) {
+    const CRect part = Intersection(to.rect, from.rect);
+    for (int y = part.top; y < part.bottom; ++y)
+        std::memcpy(to.At(part.left, y), from.At(part.left, y), size_t(part.Width()) * to.pixelSize);
+}
+
+void LayOver(const Plane& lower, const Plane& upper, Format::Type format, BitmapRenderBlendFormat::Type blend,
+             bool inBands) {
+    RenderTargetRasterizer renderer;
+    renderer.AttachBitmap(lower, *GetBlendSpanTable(format, blend, EBackdropMode::Plain));
+    renderer.Reset(Fill::Normal, {lower.rect}, inBands);
+    renderer.BlendBitmap(upper, 255);
+}
+
+// The chosen channels of CMYKA pixels as BGRA ones
+Plane ShowChannels(const Plane& source, BYTE channels, const CGDIColourTransform* transform) {
+    constexpr int      inkCount = 4;
+    constexpr COLORREF midGrey  = 0x7F7F7F;
+
+    const Plane shown(source.rect, pixels::Layout::Bgr32);
+    if (channels & IBitmapRenderTarget::Inks) {
+        const Plane inks(source.rect, pixels::Layout::Cmyk32);
+        for (int y = 0; y < source.view.height; ++y)
+            for (int x = 0; x < source.view.width; ++x)
+                for (int ink = 0; ink < inkCount; ++ink)
+                    if (channels >> ink & 1)
+                        inks.At(x, y)[ink] = source.At(x, y)[ink];
+        ColourChain(transform, COLOR_CMYK, COLOR_RGB).Convert(shown.view, inks.view);
+    } else {
+        Kernel::ClearImage(shown.view, midGrey);
+    }
+
+    if (channels & IBitmapRenderTarget::Alpha)
+        Kernel::CopyAlpha(shown.view, source.view);
+    else
+        Kernel::SetAlpha(shown.view, 255);
+    return shown;
+}
+
+} // namespace
+
+void BitmapRenderTarget::PushTransparencyGroup(const CRect&                                rect,
+                                               const RenderTargetTransparencyGroupOptions& options) {
+    const CRect wanted = rect.IsRectEmpty() ? effectiveClipRect : rect;
+    OpenGroup(Intersection(wanted, effectiveClipRect), options,
+              options.mask ? Plane(options.mask->GetView(), wanted.TopLeft()) : Plane());
+}
+
+void BitmapRenderTarget::PushBlendBackground(const CRect& rect) { PushTransparencyGroup(rect, {}); }
+
+// False: the group has no pixels. It is open all the same, for its pop to close.
+bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
+                                   Plane mask) {
+    TransparencyGroupStackEntry group{options, CreateCompatiblePlane(rect), {}, std::move(mask)};
+    if (group.pixels && options.SeesBackdrop()) {
+        group.backdrop = CreateCompatiblePlane(rect);
+        if (group.backdrop)
+            CopyWhatIsSeen(group.backdrop);
+        else
+            group.pixels = {};
+    }
+    ClearToTransparent(group.pixels);
+
+    if (IsDrawingOnTransparencyGroup())
+        groups.back().painted = groupRenderer.GetPaintedBox();
+    groups.push_back(std::move(group));
+    AttachGroupRenderer();
+    return bool(groups.back().pixels);
+}
+
+// None: nothing is attached, or there is no memory.
+Plane BitmapRenderTarget::CreateCompatiblePlane(const CRect& rect) const {
+    Kernel::CPtr<CBitmap> made;
+    if (rect.IsRectEmpty() || !mainRenderer.GetPixels() ||
+        !CreateCompatibleBitmap(rect.Size(), made, pixelFormat))
+        return {};
+    return {made->GetView(), rect.TopLeft()};
+}
+
+// What an object drawn now would be blended with
+void BitmapRenderTarget::CopyWhatIsSeen(const Plane& to) const {
+    if (!IsDrawingOnTransparencyGroup()) {
+        CopyCommonPart(to, mainRenderer.GetPixels());
+        if (blendFormat != BitmapRenderBlendFormat::Alpha)
+            Kernel::SetAlpha(to.view, 255);
+        return;
+    }
+    const TransparencyGroupStackEntry& outer = groups.back();
+    if (outer.backdrop)
+        CopyCommonPart(to, outer.backdrop);
+    else
+        ClearToTransparent(to);
+    if (!outer.options.knockout)
+        LayOver(to, outer.pixels, pixelFormat, BitmapRenderBlendFormat::Alpha, multithreaded);
+}
+
+void BitmapRenderTarget::AttachGroupRenderer() {
+    groupRenderer.DetachBitmaps();
+    if (IsDrawingOnTransparencyGroup() && groups.back().pixels) {
+        const TransparencyGroupStackEntry& group = groups.back();
+        const BlendSpanTable*              table =
+            GetBlendSpanTable(pixelFormat, BitmapRenderBlendFormat::Alpha, group.options.GetBackdropMode());
+        groupRenderer.AttachBitmap(group.pixels, *table, group.backdrop);
+        groupRenderer.NotePainted(group.painted);
+    }
+    UpdateDeviceClipRect();
+}
+
+// The clips have had their say while the group was drawn into.
+void BitmapRenderTarget::PopTransparencyGroup() {
+    if (!IsDrawingOnTransparencyGroup())
+        return;
+    const TransparencyGroupStackEntry group   = std::move(groups.back());
+    const CRect                       painted = groupRenderer.GetPaintedBox();
+    groups.pop_back();
+    AttachGroupRenderer();
+
+    RenderTargetRasterizer& renderer = GetCurrentRenderer();
+    renderer.Reset(group.options.blendMode, {painted}, multithreaded);
+    NotePixelsChange();
+    if (group.mask || group.options.mask)
+        renderer.BlendBitmapMasked(group.pixels, group.mask, group.options.opacity);
+    else
+        renderer.BlendBitmap(group.pixels, group.options.opacity);
+}
+
+bool BitmapRenderTarget::BlendCompatibleBitmap(Kernel::CPtr<CBitmap> source, CPoint at, Fill::BlendMode mode,
+                                               BYTE opacity) {
+    return BlendCompatibleBitmapMask(std::move(source), nullptr, at, mode, opacity);
+}
+
+bool BitmapRenderTarget::BlendCompatibleBitmapMask(Kernel::CPtr<CBitmap>      source,
+                                                   const Kernel::CBaseBitmap* mask, CPoint at,
+                                                   Fill::BlendMode mode, BYTE opacity) {
+    if (!mainRenderer.GetPixels() || GetPixelFormat(source.get()) != pixelFormat ||
+        (mask && mask->GetBitsPerPixel() != 8))
+        return false;
+    if (source == bitmap)
+        source = source->Clone(); // rows would be read after they are written
+    const Plane pixels(source->GetView(), at);
+
+    NotePixelsChange();
+    mainRenderer.Reset(mode, {mainRenderer.GetPixels().rect, clips.GetDisjointRects()}, multithreaded);
+    if (mask)
+        mainRenderer.BlendBitmapMasked(pixels, Plane(mask->GetView(), at), opacity);
+    else
+        mainRenderer.BlendBitmap(pixels, opacity);
+    return true;
+}
+
+bool BitmapRenderTarget::BlendOnto(Kernel::CPtr<CBitmap> destination, BYTE channels,
+                                   const CGDIColourTransform* transform) {
+    Plane source = mainRenderer.GetPixels();
+    if (!TC_VERIFY(source && GetPixelFormat(destination.get()) == Format::Rgba))
+        return false;
+    source.view.alphaCounts = true;
+
+    if (pixelFormat == Format::Cmyka) {
+        if (!(channels & All))
+            return true;
+        source = ShowChannels(source, channels, transform);
+    } else if (transform && transform->HasRgbTransform()) {
+        const Plane managed(source.rect, pixels::Layout::Bgr32);
+        ColourChain(transform, COLOR_RGB, COLOR_RGB).Convert(managed.view, source.view);
+        source = managed;
+    }
+    LayOver(Plane(destination->GetView(), {}), source, Format::Rgba, BitmapRenderBlendFormat::Opaque,
+            multithreaded);
+    return true;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,199 @@
+// Filling and outlining
+#include "platform/base/Verify.h"
+#include "src/fills/Transparency.h"
+#include "src/lines/DrawingLineVisitor.h"
+#include "src/render/Brush.h"
+#include "src/render/Pen.h"
+#include "src/render/RenderContextStack.h"
+#include "src/render/Scratch.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertarget/DrawingLineRendererRT.h"
+#include "src/rendertarget/Replaced.h"
+
+namespace TovixGDI {
+namespace {
+
+// How far from its path a pen can paint. Nothing: what it paints here depends on the path elsewhere.
+std::optional<double> GetReach(const CGDIPen* pen) {
+    if (!pen || pen->IsNone())
+        return 0;
+    const CLineStyle& style = *pen->GetLineStyle();
+    if (!style.IsSolid() || pen->HasLineEnds() || style.HasValidPressureProfile() || style.GetTaper() ||
+        style.GetOffset() != 0)
+        return std::nullopt;
+    return std::abs(style.GetEffectiveWidth()) * std::max(style.GetMiter(), 2.0);
+}
+
+} // namespace
+
+// ---- Filling
+
+RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
+    if (blendFormat == BitmapRenderBlendFormat::Alpha)
+        NotePixelsChange();
+    RenderTargetRasterizer& renderer = GetCurrentRenderer();
+    renderer.Reset(mode, {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
+                   multithreaded);
+    renderer.GetRasterizer().SetFill(GetFillRule(GetPolygonFillMode()));
+    renderer.SetGamma(GetIntensityGamma());
+    return renderer;
+}
+
+FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
+    return {pixelFormat == BitmapRenderPixelFormat::Cmyka ? SpanFormat::Cmyk : SpanFormat::Rgba,
+            GetCurrentTransform(), area, GetColourTransform()};
+}
+
+SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area) const {
+    const FillSpanRequest request = GetFillRequest(area);
+    const CFill* const    fill    = brush.GetFill();
+    const CColour* const  colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
+
+    SpanPaint paint = colour ? SpanPaint(GetSpanColour(*colour, request.format, request.colourTransform))
+                             : SpanPaint(CreateFillSpanConverter(fill, request));
+    AddTransparency(paint, brush.GetTransparency(), area);
+    return paint;
+}
+
+void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transparency,
+                                         const CRect& area) const {
+    if (!transparency || transparency->IsNone() || paint.IsEmpty())
+        return;
+    if (const CColour* const level = transparency->IsSolid() ? transparency->GetLastColour() : nullptr)
+        paint.AddOpacity(GetSpanColour(*level, SpanFormat::Opacity, nullptr).alpha);
+    else
+        paint.AddOpacity(
+            CreateFillSpanConverter(transparency, {SpanFormat::Opacity, GetCurrentTransform(), area}));
+}
+
+void BitmapRenderTarget::OutputDevicePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,
+                                                 const CGDIBrush* brush) {
+    if (HasSupressedBrush() || !brush || brush->IsNone() || !TC_VERIFY(CountsFit(points, counts)))
+        return;
+    RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode());
+    if (HasDistortions()) {
+        T2DPolyPolygon bent(points, counts, true);
+        DistortPolyPolygon(bent);
+        renderer.GetRasterizer().Add(bent, GetCurrentTransform());
+    } else {
+        const CPoint* ring = points.data();
+        for (const int count : counts)
+            renderer.GetRasterizer().Add(std::exchange(ring, ring + count), count, GetCurrentTransform());
+    }
+
+    const CRect area = renderer.GetFillBBox();
+    if (!area.IsRectEmpty())
+        renderer.Render(MakePaint(*brush, area));
+}
+
+// ---- Polygons
+
+const CLineStyle* BitmapRenderTarget::GetLineStyle(const CGDIPen* pen) {
+    return pen ? pen->GetLineStyle() : nullptr;
+}
+
+bool BitmapRenderTarget::IsDrawFirstPen(const CGDIPen* pen) {
+    return pen && !pen->IsNone() && pen->IsDrawnBeforeFill();
+}
+
+bool BitmapRenderTarget::DrawsPen(const CGDIPen* pen) const {
+    return pen && !pen->IsNone() && !HasSupressedPen();
+}
+
+void BitmapRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                                         const CGDIBrush* brush, const CGDIPen* pen) {
+    const bool penFirst = IsDrawFirstPen(pen);
+    if (penFirst)
+        DrawPolyPolygonLine(points, counts, closed, pen);
+    OutputDevicePolyPolygon(points, counts, brush);
+    if (pen && !penFirst)
+        DrawPolyPolygonLine(points, counts, closed, pen);
+}
+
+void BitmapRenderTarget::DrawPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts,
+                                          const CGDIPen* pen) {
+    DrawPolyPolygonLine(points, counts, false, pen);
+}
+
+void BitmapRenderTarget::DrawLine(CPoint from, CPoint to, const CGDIPen* pen) {
+    const CPoint ends[] = {from, to};
+    DrawPolyPolygonLine(T2DArrayPoint(ends, 2), {2}, false, pen);
+}
+
+void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const CArray<int>& counts,
+                                             bool closed, const CGDIPen* pen) {
+    if (!DrawsPen(pen) || points.empty() || effectiveClipRect.IsRectEmpty() ||
+        !TC_VERIFY(CountsFit(points, counts)))
+        return;
+    if (!texturer)
+        texturer = std::make_unique<Texture::CTextureBase>();
+    const auto renderer = Kernel::MakePtr<DrawingLineRendererRT>(this, pen);
+    renderer->SetTextureBase(texturer.get(), true);
+    renderer->SetMultithreadingHint(multithreaded);
+
+    const auto generate = [&](const T2DArrayPoint& path, const CArray<int>& pathCounts) {
+        // The line comes back as areas to be filled.
+        const Replaced      brushes(*this, &IRenderTarget::HasSupressedBrush, &IRenderTarget::SetSupressBrush,
+                                    false);
+        CDrawingLineVisitor visitor(renderer);
+        pen->GetLineStyle()->Generate(path, pathCounts, closed, &visitor, GetDeviceCurveFlatness(pen));
+        visitor.Flush();
+    };
+    const RenderTargetDistortion* distortion =
+        HasDistortions() ? distortions.back().distortion.get() : nullptr;
+    if (!distortion || distortion->IsDistortLineStyles())
+        return generate(points, counts);
+
+    // The path has been through all of them, so the line passes through none.
+    T2DPolyPolygon bent(points, counts);
+    DistortPolyPolygon(bent);
+    std::vector<DistortionEntry> aside = std::exchange(distortions, {});
+    generate(bent.points, bent.counts);
+    distortions = std::move(aside);
+}
+
+// ---- Curves
+
+double BitmapRenderTarget::GetDeviceCurveFlatness(const CGDIPen* pen) const {
+    const double pixels = pen && pen->GetLineStyle()->IsStroke() ? 1 : 0.25;
+    if (GetCurrentTransform().HasInverse())
+        return std::max(GetCurrentInverseTransform().ApplyTo(pixels), 1.0);
+    const double scale = GetCurrentTransform().GetScale().GetX();
+    return scale < 1e-10 ? pixels * 1e6 : pixels / scale;
+}
+
+// What cannot show is not flattened finely.
+template <class Curve, class Points>
+void BitmapRenderTarget::ExpandCurve(const Curve& curve, Points* out, const CGDIPen* pen) const {
+    const std::optional<double> reach   = GetReach(pen);
+    const std::optional<CRect>  visible = reach ? GetVisibleArea() : std::nullopt;
+    const double                finest  = 0.001;
+    const double                wanted  = GetDeviceCurveFlatness(pen);
+    curve.ExpandToDevice(out, wanted > finest ? wanted : 1, reach.value_or(0), visible ? &*visible : nullptr);
+}
+
+void BitmapRenderTarget::DrawExpandedCurves(const T2DArrayPoint& points, const CArray<int>& counts,
+                                            bool closed, const CGDIBrush* brush, const CGDIPen* pen) {
+    if (closed || IsFillUnclosedCurves())
+        DrawPolyPolygon(points, counts, closed, brush, pen);
+    else
+        DrawPolyPolyline(points, counts, pen);
+}
+
+int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrush* brush,
+                                      const CGDIPen* pen) {
+    if (curves) {
+        Scratch<T2DPolyPolygon> polygons;
+        ExpandCurve(*curves, polygons.Get(), pen);
+        DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
+    }
+    return Success;
+}
+
+void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
+    Scratch<T2DArrayPoint> points;
+    ExpandCurve(curve, points.Get(), pen);
+    DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,121 @@
+// Text, as outlines
+#include "platform/fonts/TextOutline.h"
+#include "platform/gdi/DeviceContext.h"
+#include "src/colour/Colour.h"
+#include "src/render/Brush.h"
+#include "src/render/Font.h"
+#include "src/render/GlyphPolygons.h"
+#include "src/render/Modes.h"
+#include "src/render/TextLayout.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertarget/Replaced.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace TovixGDI {
+
+CRect BitmapRenderTarget::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
+                                                const CGDIFont* font, unsigned flags, int wrapWidth,
+                                                bool ansi) {
+    if (!font)
+        return {};
+    CRect        box    = font->GetNominalBBox(text, nullptr, wrapWidth, ansi);
+    const CPoint origin = GetTextOrigin(point, box, flags);
+    box.OffsetRect(origin.x, origin.y);
+    return box;
+}
+
+// Glyphs and widths belong to the whole text, so they do not go with a part of it.
+void BitmapRenderTarget::DrawTextBBox(const CRect& box, const CString& text, const CWordArray& glyphs,
+                                      const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
+                                      const CDWordArray* widths, unsigned flags, bool ansi) {
+    if (!font)
+        return;
+    const auto drawLine = [&](const TextLine& line) {
+        DrawTextPos(line.at, line.text, line.text == text ? glyphs : CWordArray(), brush, pen, font, nullptr,
+                    flags & ~TextAlign::WordWrap, ansi);
+    };
+    if (flags & TextAlign::Ellipsis) {
+        if (const std::optional<TextLine> line = CutText(text, *font, box, flags))
+            drawLine(*line);
+    } else if (flags & TextAlign::WordWrap) {
+        std::ranges::for_each(WrapText(text, *font, box), drawLine);
+    } else {
+        DrawTextPos(box.TopLeft(), text, glyphs, brush, pen, font, widths, flags, ansi);
+    }
+}
+
+void BitmapRenderTarget::OutputText(CPoint, const CString& text, const CWordArray& glyphs,
+                                    const CDWordArray* widths, const CRect& box, const CGDIBrush* brush,
+                                    const CGDIPen* pen, const CGDIFont* font, bool ansi) {
+    DrawTextBBox(box, text, glyphs, brush, pen, font, widths, TextAlign::Baseline | TextAlign::Left, ansi);
+}
+
+void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const CWordArray& glyphs,
+                                     const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
+                                     const CDWordArray* widths, unsigned, bool ansi) {
+    if (!font || (text.empty() && glyphs.empty()))
+        return;
+    const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
+                           RenderTargetFillMode::Winding);
+    const CString  shown = ansi ? font->ThroughCodePage(text) : text;
+    if (DrawsPen(pen)) {
+        T2DPolyPolyCurve outline;
+        T2DOutlineTextScaled(*font).GetOutlineApp(&outline, origin, shown, &glyphs, widths, nullptr, ansi);
+        DrawPolyPolyCurve(&outline, brush, pen);
+    } else if (brush) {
+        FillGlyphs(origin, shown, glyphs, widths, *brush, *font);
+    }
+    for (const T2DArrayPoint& bar : GetTextBars(origin, text, *font, widths, ansi))
+        DrawPolygon(bar, brush, pen);
+}
+
+void BitmapRenderTarget::FillGlyphs(CPoint origin, const CString& text, const CWordArray& glyphs,
+                                    const CDWordArray* widths, const CGDIBrush& brush, const CGDIFont& font) {
+    if (!recentFonts)
+        recentFonts = std::make_unique<RecentGlyphPolygons>();
+    const bool together = brush.CoversPlainly() && !HasDistortions();
+    recentFonts->Get(font, GetDeviceCurveFlatness(nullptr))
+        .ForEachShape(origin, text, &glyphs, widths, together, [&](const T2DPolyPolygon& shape) {
+            DrawPolyPolygon(shape.points, shape.counts, true, &brush, nullptr);
+        });
+}
+
+bool BitmapRenderTarget::OutputTinyTextAsBlocks(CPoint origin, const CString& text, const CWordArray&,
+                                                const CDWordArray* widths, const CRect& box, CDC* dc,
+                                                const T2DLtGeneral& toDevice, const CGDIFont* font) {
+    constexpr double tallest = 3; // pixels
+    if (!widths || !dc || !font || widths->size() < text.size() ||
+        std::abs(font->lfHeight * toDevice.GetScale().GetX()) > tallest)
+        return false;
+
+    const auto     pale = [](BYTE channel) { return BYTE(channel + (255 - channel) * 75 / 100); };
+    const COLORREF ink  = dc->GetTextColor();
+    CBrush         brush(RGB(pale(RedOf(ink)), pale(GreenOf(ink)), pale(BlueOf(ink))));
+    const int      saved = dc->SaveDC();
+    dc->SelectObject(&brush);
+    dc->SelectStockObject(NULL_PEN);
+
+    int wordStart = origin.x, x = origin.x;
+    for (size_t i = 0; i <= text.size(); ++i) {
+        const bool wordEnds = i == text.size() || text[i] == u' ';
+        if (wordEnds && x != wordStart) {
+            T2DArrayPoint corners;
+            toDevice.ApplyTo(&corners, CRect(wordStart, box.top, x, box.bottom));
+            dc->Polygon(corners.data(), int(corners.size()));
+        }
+        if (i < text.size())
+            x = SaturatedSum(x, int32_t((*widths)[i]));
+        if (wordEnds)
+            wordStart = x;
+    }
+    dc->RestoreDC(saved);
+    return true;
+}
+
+DWORD BitmapRenderTarget::SumDWordArrayAlgorithm(const CDWordArray& values) {
+    return std::accumulate(values.begin(), values.end(), DWORD(0));
+}
+
+} // namespace TovixGDI

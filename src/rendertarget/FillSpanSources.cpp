@@ -1,0 +1,77 @@
+#include "src/rendertarget/FillSpanSources.h"
+
+#include "src/colour/Colour.h"
+#include "src/colour/ColourChain.h"
+#include "src/fills/FillBitmap.h"
+#include "src/fills/FillFractal.h"
+#include "src/fills/FillSolid.h"
+#include "src/fills/SpanMaps.h"
+
+namespace TovixGDI {
+namespace {
+
+// The RGB colours of another source as inks
+class InkSource : public SpanSource {
+public:
+    InkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform* transform)
+        : light(std::move(light)), chain(transform, COLOR_RGB, COLOR_CMYK) {}
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        light->Generate(colours, nullptr, x, y, count);
+        if (alpha)
+            std::transform(colours, colours + count, alpha, [](DWORD rgba) { return BYTE(rgba >> 24); });
+        chain.Convert(colours, colours, count);
+        std::transform(colours, colours + count, colours, ReverseInks);
+    }
+
+    bool IsBlank() const override { return light->IsBlank(); }
+
+private:
+    std::unique_ptr<SpanSource> light;
+    ColourChain                 chain;
+};
+
+// The fill draws itself; for a target of inks, in RGB first.
+std::unique_ptr<SpanSource> CreateLegacySpanSource(const CFill& fill, const FillSpanRequest& request) {
+    if (request.area.IsRectEmpty())
+        return nullptr;
+    const bool inks = request.format == SpanFormat::Cmyk;
+    auto source = fill.Prepare({.transform = request.transform, .colourTransform = request.colourTransform},
+                               inks ? SpanFormat::Rgba : request.format, request.area);
+    if (source && inks)
+        return std::make_unique<InkSource>(std::move(source), request.colourTransform);
+    return source;
+}
+
+} // namespace
+
+SpanColour GetSpanColour(const CColour& colour, SpanFormat format, const CGDIColourTransform* transform) {
+    if (format == SpanFormat::Opacity)
+        return {0, BlueOf(colour.GetRGB())}; // a level is no colour to be managed
+    return {format == SpanFormat::Cmyk ? colour.GetCMYK(transform) : colour.GetRGB(transform) & 0xFFFFFF,
+            BYTE(colour.GetAlpha())};
+}
+
+std::unique_ptr<SpanSource> CreateSolidSpanSource(SpanColour colour, SpanFormat format) {
+    return MakeFlatSource(format == SpanFormat::Rgba ? colour.GetRgba() : colour.colour, colour.alpha);
+}
+
+std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const FillSpanRequest& request) {
+    if (!fill || fill->IsNone())
+        return nullptr;
+    if (const auto* solid = dynamic_cast<const CFillSolid*>(fill))
+        return CreateSolidSpanSource(
+            GetSpanColour(*solid->GetColour(), request.format, request.colourTransform), request.format);
+    if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill))
+        return CreateBitmapFillSpanSource(*picture, request);
+    if (const auto* plasma = dynamic_cast<const CFillFractal*>(fill))
+        return CreatePlasmaSpanSource(*plasma, request);
+
+    const auto*          gradient = dynamic_cast<const CFillGradient*>(fill);
+    const Fill::FillType shape    = fill->GetFillType();
+    if (gradient && (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse))
+        return CreateGradientSpanSource(*gradient, request);
+    return CreateLegacySpanSource(*fill, request);
+}
+
+} // namespace TovixGDI

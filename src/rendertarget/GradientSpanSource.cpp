@@ -1,0 +1,112 @@
+// Linear, radial and elliptical gradients. A pixel is judged at its left top corner, and the end colours go
+// on beyond the ends.
+#include "src/fills/FillEllipse.h"
+#include "src/fills/FillLinear.h"
+#include "src/rendertarget/ColourRamp.h"
+#include "src/rendertarget/FillSpanSources.h"
+#include "src/rendertarget/PaintRows.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace TovixGDI {
+namespace {
+
+// Where the pixels lie in a gradient's own plane
+struct GradientShape {
+    T2DDblPoint  origin;
+    T2DLtGeneral toPlane; // of steps from the origin
+    bool         byDistance;
+};
+
+// Free of the transform's last digits, so that a page moved by whole pixels keeps every rounding
+T2DDblPoint InPixels(T2DDblPoint point, const T2DLtGeneral& transform) {
+    constexpr double  grid  = 1 << 24;
+    const T2DDblPoint exact = transform.ApplyTo(point);
+    return {std::floor(exact.x * grid + 0.5) / grid, std::floor(exact.y * grid + 0.5) / grid};
+}
+
+// Without a length, the ramp is one pixel long.
+GradientShape LinearShape(T2DDblPoint start, T2DDblPoint end) {
+    const double length = start.Distance(end);
+    const double angle  = std::atan2(end.y - start.y, end.x - start.x);
+    const double scale  = length > 1e-6 ? 1 / length : 1;
+    return {start, {std::cos(angle) * scale, std::sin(angle) * scale, 0, 0, 0, 0}, false};
+}
+
+std::optional<GradientShape> EllipseShape(T2DDblPoint centre, T2DDblPoint first, T2DDblPoint second) {
+    const T2DLtGeneral axes(first.x - centre.x, second.x - centre.x, 0, first.y - centre.y,
+                            second.y - centre.y, 0);
+    if (!axes.HasInverse())
+        return std::nullopt;
+    return GradientShape{centre, axes.GetInverse(), true};
+}
+
+class GradientSource : public SpanSource {
+public:
+    GradientSource(const GradientShape& shape, std::span<const RampStop> stops, SpanFormat format)
+        : shape(shape), format(format), isRamp(stops.size() > 2),
+          firstColumn(std::clamp(RoundHalfUp(shape.origin.x), -farthestColumn, farthestColumn)) {
+        if (isRamp)
+            std::ranges::for_each(MakeColourRamp(stops, format), [this](SpanColour entry) { Append(entry); });
+        else
+            Append(stops.front().colour); // two stops lie at the ends, whatever their positions
+        Append(stops.back().colour);
+        Append(stops.back().colour);
+    }
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        const T2DDblPoint start =
+            shape.toPlane.ApplyTo(T2DDblPoint(firstColumn - shape.origin.x, y - shape.origin.y));
+        const GradientRow row{Clamp<float>(start.x), Clamp<float>(start.y), Clamp<float>(shape.toPlane.m11),
+                              Clamp<float>(shape.toPlane.m21), x - firstColumn};
+        if (colours)
+            rows.colours[shape.byDistance]({words.data(), isRamp}, row, count, colours);
+        if (alpha)
+            (format == SpanFormat::Opacity ? rows.opacities : rows.alphas)[shape.byDistance](
+                {alphas.data(), isRamp}, row, count, alpha);
+    }
+
+private:
+    static constexpr int farthestColumn = 1 << 22; // steps from it stay exact in a float
+
+    void Append(SpanColour entry) {
+        words[size]    = format == SpanFormat::Rgba ? entry.GetRgba() : entry.colour;
+        alphas[size++] = entry.alpha;
+    }
+
+    const PaintRows&    rows = GetPaintRows();
+    const GradientShape shape;
+    const SpanFormat    format;
+    const bool          isRamp;
+    const int           firstColumn; // that all spans count from
+
+    std::array<DWORD, GradientWords::rampSize> words, alphas;
+    size_t                                     size = 0;
+};
+
+} // namespace
+
+std::unique_ptr<SpanSource> CreateGradientSpanSource(const CFillGradient&   fill,
+                                                     const FillSpanRequest& request) {
+    const auto stops = GetRampStops(fill.GetColourIntPairs(), request.format, request.colourTransform);
+    if (stops.empty())
+        return nullptr;
+    const auto at = [&](T2DDblPoint point) { return InPixels(point, request.transform); };
+
+    std::optional<GradientShape> shape;
+    if (const auto* linear = dynamic_cast<const CFillLinear*>(&fill)) {
+        shape = LinearShape(at(linear->GetStart()), at(linear->GetEnd()));
+    } else if (const auto* radial = dynamic_cast<const CFillRadial*>(&fill)) {
+        const T2DDblPoint centre = at(radial->GetCentre());
+        const double      radius = centre.Distance(at(radial->GetRadius1()));
+        if (radius == 0)
+            return CreateSolidSpanSource(stops.back().colour, request.format);
+        shape = {centre, T2DLtScale(1 / radius), true};
+    } else if (const auto* ellipse = dynamic_cast<const CFillEllipse*>(&fill)) {
+        shape = EllipseShape(at(ellipse->GetCentre()), at(ellipse->GetRadius1()), at(ellipse->GetRadius2()));
+    }
+    return shape ? std::make_unique<GradientSource>(*shape, stops, request.format) : nullptr;
+}
+
+} // namespace TovixGDI

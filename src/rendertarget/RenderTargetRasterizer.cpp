@@ -1,0 +1,177 @@
+#include "src/rendertarget/RenderTargetRasterizer.h"
+
+#include "platform/common/Bands.h"
+#include "platform/raster/Coverage.h"
+#include "src/devices/SpanPieces.h"
+#include "src/rendertarget/PaintRows.h"
+
+#include <cstring>
+
+namespace TovixGDI {
+namespace {
+
+cmyka8 ToCmyka(DWORD inks, BYTE alpha) {
+    return {BYTE(inks), BYTE(inks >> 8), BYTE(inks >> 16), BYTE(inks >> 24), alpha};
+}
+
+} // namespace
+
+// Takes spans to the pixels, on one thread
+class RenderTargetRasterizer::Painter {
+public:
+    Painter(const RenderTargetRasterizer& renderer, const SpanPaint& paint, const Plane* mask)
+        : renderer(renderer), operations(*renderer.operations), paint(paint), mask(mask),
+          inks(pixels::IsInk(renderer.target.view.layout)), solid(paint.GetSolid()) {
+        if (solid)
+            colour = ToCmyka(inks ? solid->colour : solid->GetRgba(), solid->alpha);
+    }
+
+    void Paint(std::span<const CoverSpan> spans) {
+        if (renderer.clip.area) {
+            thread_local Coverage clipped;
+            clipped.AssignIntersection(spans, *renderer.clip.area);
+            spans = clipped.GetSpans();
+        }
+        const Plane& target = renderer.target;
+        if (solid && !mask && operations.BlendsSolidSpans())
+            operations.BlendSolidSpans({target.view.bits, target.view.pitch, target.rect.left,
+                                        target.rect.top, &colour, spans.data(), spans.size()});
+        else
+            ForEachPieceOfSpans(
+                spans, pieceLength, [this](int x, int y, int length) { Generate(x, y, length); },
+                [this](const CoverSpan& span, int first) { OutputSpan(span, first); });
+    }
+
+private:
+    static constexpr int pieceLength = SpanPaint::longestSpan;
+
+    void Generate(int x, int y, int length) {
+        if (solid)
+            return;
+        paint.Generate(colours, inks ? alphas : nullptr, x, y, length);
+        for (int i = 0; inks && i < length; ++i) {
+            BYTE* const pixel = inkPixels + i * sizeof(cmyka8);
+            std::memcpy(pixel, colours + i, sizeof(DWORD));
+            pixel[sizeof(DWORD)] = alphas[i];
+        }
+    }
+
+    // The span begins at that pixel of the piece that was generated last.
+    void OutputSpan(CoverSpan span, int first) {
+        if (mask) {
+            std::copy_n(mask->At(span.x, span.y), span.length, covers);
+            GetPaintRows().fadeAlphas(covers, span.covers, span.cover, span.length);
+            span.covers = covers;
+        }
+        const BYTE* const backdrop    = renderer.BackdropAt(span.x, span.y);
+        BYTE* const       destination = renderer.target.At(span.x, span.y);
+        if (solid) {
+            operations.blend_solid_hspan(backdrop, destination, &colour, span.covers, span.cover,
+                                         span.length);
+        } else {
+            const void* const from =
+                inks ? static_cast<const void*>(inkPixels + first * sizeof(cmyka8)) : colours + first;
+            operations.blend_color_hspan(backdrop, destination, from, span.covers, span.cover, span.length);
+        }
+    }
+
+    const RenderTargetRasterizer& renderer;
+    const BlendSpans&             operations;
+    const SpanPaint&              paint;
+    const Plane* const            mask;
+    const bool                    inks;
+    const SpanColour* const       solid;
+    cmyka8                        colour; // of a solid paint; an rgba8 takes its first four bytes
+
+    alignas(32) DWORD colours[pieceLength];
+    alignas(32) BYTE alphas[pieceLength], covers[pieceLength], inkPixels[pieceLength * sizeof(cmyka8)];
+};
+
+void RenderTargetRasterizer::AttachBitmap(Plane pixels, const BlendSpanTable& blendTable, Plane under) {
+    DetachBitmaps();
+    target   = std::move(pixels);
+    backdrop = std::move(under);
+    table    = &blendTable;
+}
+
+void RenderTargetRasterizer::DetachBitmaps() {
+    target = backdrop = {};
+    table             = nullptr;
+    painted           = {};
+    Reset(Fill::Normal, {}, false);
+}
+
+void RenderTargetRasterizer::Reset(Fill::BlendMode mode, const RenderClip& limits, bool mayUseBands) {
+    operations = table ? &(*table)[mode] : nullptr;
+    clip       = limits;
+    clip.box   = Intersection(limits.box, target.rect); // empty while unattached
+    inBands    = mayUseBands;
+    rasterizer.Reset(clip.box);
+}
+
+void RenderTargetRasterizer::SetGamma(double gamma) {
+    if (gamma == 0)
+        rasterizer.SetAntialias(false);
+    else
+        rasterizer.SetGammaPower(gamma);
+}
+
+// function(part) for parts of the rectangle that do not overlap, and that the clip lets through
+template <class Function>
+void RenderTargetRasterizer::ForEachPart(CRect whole, Function function) {
+    const auto within = [&](const CRect& limit) {
+        const CRect part = Intersection(whole, limit);
+        if (part.IsRectEmpty())
+            return;
+        NotePainted(part);
+        if (!inBands)
+            return function(part);
+        ParallelRows(part.Height(), part.Width(), [&](int top, int bottom) {
+            function(CRect(part.left, part.top + top, part.right, part.top + bottom));
+        });
+    };
+    if (!clip.rects)
+        return within(clip.box);
+    whole = Intersection(whole, clip.box);
+    for (const CRect& rect : *clip.rects)
+        within(rect);
+}
+
+void RenderTargetRasterizer::Render(const SpanPaint& paint) { Render(paint, GetFillBBox(), nullptr); }
+
+void RenderTargetRasterizer::RenderMasked(const SpanPaint& paint, const Plane& mask) {
+    if (mask.pixelSize == 1)
+        Render(paint, Intersection(GetFillBBox(), mask.rect), &mask);
+}
+
+void RenderTargetRasterizer::Render(const SpanPaint& paint, const CRect& bounds, const Plane* mask) {
+    if (paint.IsEmpty())
+        return;
+    ForEachPart(bounds, [&](const CRect& part) {
+        target.ExpectSmallPart(part);
+        Painter painter(*this, paint, mask);
+        rasterizer.SweepBatches(part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });
+    });
+}
+
+void RenderTargetRasterizer::BlendBitmap(const Plane& source, BYTE opacity) {
+    Blend(source, nullptr, opacity);
+}
+
+void RenderTargetRasterizer::BlendBitmapMasked(const Plane& source, const Plane& mask, BYTE opacity) {
+    if (mask.pixelSize == 1)
+        Blend(source, &mask, opacity);
+}
+
+void RenderTargetRasterizer::Blend(const Plane& source, const Plane* mask, BYTE opacity) {
+    if (source.pixelSize != target.pixelSize)
+        return;
+    ForEachPart(mask ? Intersection(source.rect, mask->rect) : source.rect, [&](const CRect& part) {
+        const int x = part.left;
+        for (int y = part.top; y < part.bottom; ++y)
+            operations->blend_color_hspan_alpha(BackdropAt(x, y), target.At(x, y), source.At(x, y),
+                                                mask ? mask->At(x, y) : nullptr, part.Width(), opacity);
+    });
+}
+
+} // namespace TovixGDI
