@@ -49,31 +49,6 @@ void SampleNearest(const Source<size, planar>& source, SampleWalk walk, int coun
         local.Get(local.Column(WholeOf(walk.u)), local.Row(WholeOf(walk.v)), out);
 }
 
-// The corners are left top, right top, left bottom, right bottom.
-template <int size>
-void Mix(const BYTE (&corners)[4][size], int right, int down, bool weighted, BYTE* out) {
-    const int  weights[] = {(256 - right) * (256 - down), right * (256 - down), (256 - right) * down,
-                            right * down};
-    const auto sumOf     = [&](int channel) {
-        return weights[0] * corners[0][channel] + weights[1] * corners[1][channel] +
-               weights[2] * corners[2][channel] + weights[3] * corners[3][channel];
-    };
-    for (int channel = 0; channel < size; ++channel)
-        out[channel] = BYTE((sumOf(channel) + 32768) >> 16);
-
-    constexpr int alpha = size - 1;
-    const auto    like  = [&](int corner) { return corners[corner][alpha] == corners[0][alpha]; };
-    if (!weighted || (like(1) && like(2) && like(3)) || sumOf(alpha) == 0)
-        return;
-    const float scale = 1 / float(sumOf(alpha));
-    for (int channel = 0; channel < alpha; ++channel) {
-        float sum = 0;
-        for (int corner = 0; corner < 4; ++corner)
-            sum += float(weights[corner] * corners[corner][alpha]) * float(corners[corner][channel]);
-        out[channel] = BYTE(sum * scale + 0.5f);
-    }
-}
-
 template <int size, bool planar>
 void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int count, BYTE* out) {
     int repeated = -1; // the column beside the picture that the last sample came from
@@ -92,7 +67,8 @@ void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int cou
         source.Get(right, top, corners[1]);
         source.Get(left, bottom, corners[2]);
         source.Get(right, bottom, corners[3]);
-        Mix(corners, left == right ? 0 : WeightOf(walk.u), WeightOf(walk.v), source.weighted, out);
+        raster::MixCorners(corners, left == right ? 0 : WeightOf(walk.u), WeightOf(walk.v), source.weighted,
+                           out);
     }
 }
 

@@ -20,8 +20,27 @@ namespace RenderTargetTextQuality {
 enum Type : BYTE { Default }; // only kept: outlines look the same at every quality
 }
 
+// The filter that pictures are sampled with. Bicubic is the B-spline, which softens.
 namespace RenderTargetBitmapQuality {
-enum Type : int { Nearest, Bilinear, Bicubic };
+enum Type : int {
+    Nearest,
+    Bilinear,
+    Bicubic,
+    Spline16,
+    Spline36,
+    Kaiser,
+    Quadric,
+    CatmullRom,
+    Gaussian,
+    Bessel,
+    Mitchell,
+    Sinc,
+    Lanczos,
+    Blackman,
+    Hanning,
+    Hamming,
+    Hermite
+};
 }
 
 struct RenderTargetClipAreaOptions {

@@ -1,0 +1,336 @@
+// Sampling under a rule. A position is first folded into the picture. Windows that then lie inside it are
+// read where they are; the others, and all of a layout that cannot be read in place, are gathered pixel by
+// pixel.
+
+#include "platform/pixels/ColourRows.h"
+#include "platform/raster/SamplerKernels.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+using pixels::Layout;
+using pixels::View;
+using namespace raster;
+
+namespace {
+
+constexpr int64_t one         = int64_t(1) << 32;
+constexpr int     longestSide = 1 << 29; // sums of positions within two such sides fit 64 bits
+constexpr int     outside     = -1;
+
+// From a position to the centre of the pixel before it, with the phase rounded to the nearest
+constexpr int64_t toCentres = one / 2 - one / 512;
+
+int64_t Modulo(int64_t value, int64_t period) {
+    if (value >= 0 && value < period)
+        return value;
+    const int64_t rest = value % period;
+    return rest < 0 ? rest + period : rest;
+}
+
+// The walk along one side of the picture
+class Axis {
+public:
+    Axis(int pixels, SampleExtend rule, int64_t start, int64_t stride)
+        : size(std::min(pixels, longestSide)), extend(rule), position(start), step(stride) {
+        if (extend != SampleExtend::Repeat && extend != SampleExtend::Reflect)
+            return;
+        period   = size * one * (extend == SampleExtend::Reflect ? 2 : 1);
+        position = Modulo(position, period);
+        step     = Modulo(step, period);
+        if (step > period / 2)
+            step -= period;
+        if (extend == SampleExtend::Reflect)
+            mirroredFrom = size * one;
+    }
+
+    int64_t GetPosition() const { return position >= mirroredFrom ? period - 1 - position : position; }
+    int64_t GetStep() const { return position >= mirroredFrom ? -step : step; }
+
+    // By one, or by no more than StepsInside answered
+    void Advance(int steps) {
+        position = int64_t(uint64_t(position) + uint64_t(step) * steps);
+        if (position < 0)
+            position += period;
+        else if (position >= period)
+            position -= period;
+    }
+
+    // How many positions from this one on keep that far from the borders of this copy of the picture
+    int StepsInside(int64_t before, int64_t behind) const {
+        const int64_t at = GetPosition(), by = GetStep(), last = size * one - 1 - behind;
+        if (at < before || at > last)
+            return 0;
+        if (by == 0)
+            return INT_MAX;
+        return int(std::min<int64_t>((by > 0 ? last - at : before - at) / by + 1, INT_MAX));
+    }
+
+    // The pixels that are seen from `first` on
+    void Find(int64_t first, int count, int* found) const {
+        for (int i = 0; i < count; ++i)
+            found[i] = uint64_t(first + i) < uint64_t(size) ? int(first + i) : FindBeyond(first + i);
+    }
+
+private:
+    int FindBeyond(int64_t pixel) const {
+        if (extend == SampleExtend::Transparent)
+            return outside;
+        if (extend == SampleExtend::Clamp)
+            return pixel < 0 ? 0 : size - 1;
+        const int64_t both = period / one, wrapped = Modulo(pixel < 0 ? pixel + both : pixel, both);
+        return int(wrapped < size ? wrapped : both - 1 - wrapped);
+    }
+
+    int          size;
+    SampleExtend extend;
+    int64_t      position, step;
+    int64_t      period       = 0; // none
+    int64_t      mirroredFrom = INT64_MAX;
+};
+
+// Pixels that are asked for one by one and fetched together, in the layout of the samples
+class Gathering {
+public:
+    static constexpr int capacity = 512;
+
+    int GetCount() const { return count; }
+
+    void AddSquare(const int* columns, const int* rows, int side) {
+        int at = count;
+        for (int row = 0; row < side; ++row)
+            for (int column = 0; column < side; ++column, ++at) {
+                xs[at] = columns[column];
+                ys[at] = rows[row];
+            }
+        count = at;
+    }
+
+    template <int size>
+    void Fetch(const View& source, bool inPlace, BYTE* out) {
+        bool transparent[capacity];
+        for (int i = 0; i < count; ++i) {
+            transparent[i] = xs[i] == outside || ys[i] == outside;
+            xs[i]          = std::max(xs[i], 0);
+            ys[i]          = std::max(ys[i], 0);
+        }
+        if (inPlace)
+            Copy<size>(source, out);
+        else if (size == 5)
+            ReadInks(source, out);
+        else
+            ReadColours(source, out);
+
+        for (int i = 0, end = count; i < end; ++i)
+            if (transparent[i])
+                std::memset(out + i * size, 0, size);
+        count = 0;
+    }
+
+private:
+    template <int size>
+    void Copy(const View& source, BYTE* out) const {
+        const BYTE* const bits  = source.bits;
+        const ptrdiff_t   pitch = source.pitch;
+        for (int i = 0, end = count; i < end; ++i)
+            std::memcpy(out + i * size, bits + ys[i] * pitch + ptrdiff_t(xs[i]) * size, size);
+    }
+
+    void ReadInks(const View& source, BYTE* out) const {
+        const ptrdiff_t stored = pixels::Describe(source.layout).bitsPerPixel / 8;
+        for (int i = 0; i < count; ++i, out += 5) {
+            const BYTE* const pixel = source.Row(ys[i]) + xs[i] * stored;
+            std::memcpy(out, pixel, 4);
+            out[4] = !source.alphaCounts ? 255
+                     : source.alpha      ? source.AlphaRow(ys[i])[xs[i]]
+                     : stored == 5       ? pixel[4]
+                                         : 255;
+        }
+    }
+
+    void ReadColours(const View& source, BYTE* out) const {
+        pixels::Colour32 colours[capacity];
+        pixels::GatherAsSeen(source, xs, ys, count, colours);
+        std::memcpy(out, colours, count * sizeof colours[0]);
+    }
+
+    int count = 0;
+    int xs[capacity], ys[capacity];
+};
+
+// Makes samples of that many bytes
+template <int size>
+class WindowSampler {
+public:
+    WindowSampler(const View& picture, SampleRule sampleRule, bool readInPlace, const Axis& across,
+                  const Axis& down)
+        : source(picture), rule(sampleRule), inPlace(readInPlace), u(across), v(down),
+          weighted(size >= 4 && (source.HasTransparency() || rule.extend == SampleExtend::Transparent)) {}
+
+    void Sample(int count, BYTE* out) {
+        for (int done; count > 0; count -= done, out += size_t(done) * size)
+            done = rule.filter > SampleFilter::Bilinear ? SampleWindows(count, out) : SampleRun(count, out);
+    }
+
+private:
+    // Each of these makes as many samples as suits it, and answers their number.
+
+    // Within one copy of the picture the plain sampler does it faster, to the same bytes.
+    int SampleRun(int count, BYTE* out) {
+        constexpr int shortestRun = 4, atSeams = 8;
+
+        const bool smooth = rule.filter == SampleFilter::Bilinear;
+        if (!inPlace)
+            return smooth ? SampleCorners(count, out) : SampleNearest(count, out);
+
+        // A mirror image begins with the border pixel, which is what the plain sampler takes.
+        const bool    seams  = smooth && rule.extend != SampleExtend::Reflect;
+        const int64_t before = seams ? toCentres : 0, behind = seams ? one - toCentres : 0;
+        const int     run = std::min({count, u.StepsInside(before, behind), v.StepsInside(before, behind)});
+        if (run < shortestRun) {
+            count = std::min(count, atSeams);
+            return smooth ? SampleCorners(count, out) : SampleNearest(count, out);
+        }
+        SampleRow(source, u.GetPosition(), v.GetPosition(), u.GetStep(), v.GetStep(), run, smooth, out);
+        u.Advance(run);
+        v.Advance(run);
+        return run;
+    }
+
+    int SampleNearest(int count, BYTE* out) {
+        count = std::min(count, Gathering::capacity);
+        for (int i = 0; i < count; ++i, u.Advance(1), v.Advance(1)) {
+            int column, row;
+            u.Find(u.GetPosition() >> 32, 1, &column);
+            v.Find(v.GetPosition() >> 32, 1, &row);
+            gathering.AddSquare(&column, &row, 1);
+        }
+        gathering.Fetch<size>(source, inPlace, out);
+        return count;
+    }
+
+    int SampleCorners(int count, BYTE* out) {
+        constexpr int most = Gathering::capacity / 4;
+
+        count = std::min(count, most);
+        int right[most], down[most];
+        for (int i = 0; i < count; ++i, u.Advance(1), v.Advance(1)) {
+            const Place x = PlaceOf(u, 2), y = PlaceOf(v, 2);
+            int         columns[2], rows[2];
+            u.Find(x.first, 2, columns);
+            v.Find(y.first, 2, rows);
+            gathering.AddSquare(columns, rows, 2);
+            right[i] = columns[0] == columns[1] ? 0 : x.phase;
+            down[i]  = y.phase;
+        }
+        BYTE corners[most][4][size];
+        gathering.Fetch<size>(source, inPlace, reinterpret_cast<BYTE*>(corners));
+        for (int i = 0; i < count; ++i)
+            MixCorners(corners[i], right[i], down[i], weighted, out + i * size);
+        return count;
+    }
+
+    int SampleWindows(int count, BYTE* out) {
+        constexpr int most = 64;
+
+        const FilterTable& table = GetFilterTable(rule.filter);
+        const int          taps  = table.taps;
+        const uint64_t     columnsInPlace =
+            inPlace ? std::max(source.width - WindowSlack(size) - taps + 1, 0) : 0;
+        const uint64_t    rowsInPlace = std::max(source.height - taps + 1, 0);
+        const BYTE* const bits        = source.bits;
+        const ptrdiff_t   pitch       = source.pitch;
+
+        Window  windows[most];
+        BYTE    patches[(Gathering::capacity + WindowSlack(size)) * size];
+        Window  patch{nullptr, taps * size, nullptr, nullptr}; // the last one: enlarged, it serves again
+        int64_t patchX = INT64_MAX, patchY = 0;
+
+        Axis across = u, down = v;
+        int  done = 0;
+        for (count = std::min(count, most); done < count; ++done, across.Advance(1), down.Advance(1)) {
+            const Place x = PlaceOf(across, taps), y = PlaceOf(down, taps);
+            if (uint64_t(x.first) < columnsInPlace && uint64_t(y.first) < rowsInPlace) {
+                windows[done] = {bits + y.first * pitch + x.first * size, pitch, &table.phases[x.phase],
+                                 &table.phases[y.phase]};
+                continue;
+            }
+            if (x.first != patchX || y.first != patchY) {
+                if (gathering.GetCount() + taps * taps > Gathering::capacity)
+                    break;
+                patch.first = patches + gathering.GetCount() * size;
+                Gather(patchX = x.first, patchY = y.first, taps);
+            }
+            windows[done] = {patch.first, patch.pitch, &table.phases[x.phase], &table.phases[y.phase]};
+        }
+        u = across;
+        v = down;
+
+        if (gathering.GetCount() > 0)
+            gathering.Fetch<size>(source, inPlace, patches);
+        GetWindowFilter(size, taps)(windows, done, weighted, out);
+        return done;
+    }
+
+    void Gather(int64_t left, int64_t top, int taps) {
+        int columns[mostTaps], rows[mostTaps];
+        u.Find(left, taps, columns);
+        v.Find(top, taps, rows);
+        gathering.AddSquare(columns, rows, taps);
+    }
+
+    struct Place {
+        int64_t first; // pixel of the window
+        int     phase;
+    };
+
+    static Place PlaceOf(const Axis& axis, int taps) {
+        const auto position = int64_t(uint64_t(axis.GetPosition()) - toCentres);
+        return {(position >> 32) - (taps / 2 - 1), int(position >> 24 & 255)};
+    }
+
+    const View& source;
+    SampleRule  rule;
+    bool        inPlace;
+    Axis        u, v;
+    bool        weighted;
+    Gathering   gathering;
+};
+
+bool IsReadInPlace(const View& source, SampleExtend extend) {
+    const pixels::LayoutInfo& info = pixels::Describe(source.layout);
+    if (!GetSampleSize(source.layout) || IsPalette(source.layout) || source.layout == Layout::GreyA16 ||
+        source.layout == Layout::Cmyk32A8 || source.alpha || (source.HasTransparency() && !info.alpha))
+        return false;
+    return extend != SampleExtend::Transparent || source.HasTransparency();
+}
+
+} // namespace
+
+Layout GetSampledLayout(const View& source, SampleExtend extend) {
+    if (IsReadInPlace(source, extend))
+        return source.layout;
+    return IsInk(source.layout) ? Layout::Cmyka40 : Layout::Rgb32;
+}
+
+void SampleRow(const View& source, int64_t u, int64_t v, int64_t du, int64_t dv, int count, SampleRule rule,
+               BYTE* out) {
+    if (source.IsEmpty())
+        return;
+    const bool inPlace = IsReadInPlace(source, rule.extend);
+    if (inPlace && rule.filter <= SampleFilter::Bilinear && rule.extend == SampleExtend::Clamp)
+        return SampleRow(source, u, v, du, dv, count, rule.filter == SampleFilter::Bilinear, out);
+
+    const Axis across(source.width, rule.extend, u, du), down(source.height, rule.extend, v, dv);
+    switch (GetSampleSize(GetSampledLayout(source, rule.extend))) {
+    case 1:
+        return WindowSampler<1>(source, rule, inPlace, across, down).Sample(count, out);
+    case 3:
+        return WindowSampler<3>(source, rule, inPlace, across, down).Sample(count, out);
+    case 4:
+        return WindowSampler<4>(source, rule, inPlace, across, down).Sample(count, out);
+    default:
+        return WindowSampler<5>(source, rule, inPlace, across, down).Sample(count, out);
+    }
+}

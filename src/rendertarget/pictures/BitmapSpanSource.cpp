@@ -1,0 +1,224 @@
+#include "src/rendertarget/pictures/BitmapSpanSource.h"
+
+#include "platform/base/Verify.h"
+#include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelStore.h"
+#include "src/colour/ColOrder.h"
+#include "src/colour/ColourChain.h"
+#include "src/colour/GDIColourTransform.h"
+#include "src/fills/SpanMaps.h"
+#include "src/pixelops/Lanes.h"
+
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <optional>
+
+namespace TovixGDI {
+
+namespace {
+
+using pixels::Layout;
+using pixels::View;
+
+static_assert(int(RenderTargetBitmapQuality::Hermite) == int(SampleFilter::Hermite));
+
+// Positions are taken to 1/256 pixel: rounding errors of a transform must not choose between two pixels.
+constexpr double halfPhase = 1.0 / 512;
+
+// One coordinate in the picture, as start + x * perColumn + y * perRow in whole numbers. Nothing drifts, and
+// a pixel does not depend on its span.
+class PictureAxis {
+public:
+    // The period is that of the repetition, in pixels; 0: none
+    PictureAxis(double atOrigin, double alongRow, double alongColumn, double repetition)
+        : period(ToSamplePosition(repetition)), start(ToFixed(atOrigin, repetition)),
+          perColumn(ToFixed(std::clamp(alongRow, -longestStep, longestStep), repetition)),
+          perRow(ToFixed(alongColumn, repetition)) {}
+
+    int64_t GetStep() const { return int64_t(perColumn); }
+
+    int64_t At(int x, int y) const {
+        const __int128_t position = start + perColumn * x + perRow * y;
+        if (position >= -farthest && position <= farthest)
+            return int64_t(position);
+        return int64_t(period ? position % period : position < 0 ? -farthest : farthest);
+    }
+
+private:
+    // A piece of a span that starts so far out ends outside the picture, and within 64 bits.
+    static constexpr double  longestStep = 1 << 20;
+    static constexpr int64_t farthest    = int64_t(1) << 62;
+
+    static __int128_t ToFixed(double pixels, double repetition) {
+        constexpr double limit = 0x1p60;
+        const double held = std::clamp(repetition ? std::fmod(pixels, repetition) : pixels, -limit, limit);
+        return std::isnan(held) ? 0 : __int128_t(std::nearbyint(held * 0x1p32));
+    }
+
+    int64_t    period;
+    __int128_t start, perColumn, perRow;
+};
+
+double PeriodOf(int side, SampleExtend extend) {
+    return extend == SampleExtend::Reflect ? 2.0 * side : extend == SampleExtend::Repeat ? side : 0;
+}
+
+// Does every device pixel within the picture meet one of its pixels, so that there is nothing to filter?
+bool MovesByWholePixels(const T2DLtGeneral& map, const View& picture) {
+    const auto isWhole = [&](double atOrigin, double along, double across, int side) {
+        const double drift =
+            (std::abs(along - 1) + std::abs(across)) * std::max(picture.width, picture.height);
+        const double first = (0.5 * side - atOrigin) * (along - 1); // what the way from the origin adds
+        return drift + std::abs(std::remainder(atOrigin + first, 1)) < halfPhase;
+    };
+    return isWhole(map.m13, map.m11, map.m12, picture.width) &&
+           isWhole(map.m23, map.m22, map.m21, picture.height);
+}
+
+// A copy that the sampler reads in place, if that costs less than gathering. The samples are the same.
+View ConvertIfItPays(const View& picture, SampleRule rule, const CRect& area) {
+    const Layout layout = GetSampledLayout(picture, rule.extend);
+    const double gathered =
+        double(area.Width()) * area.Height() * (rule.filter == SampleFilter::Nearest ? 1 : 4);
+    if ((layout == picture.layout && !picture.alpha) || double(picture.width) * picture.height > gathered)
+        return picture;
+    const View copy = CopyForSampling(picture, CRect(0, 0, picture.width, picture.height), rule.extend);
+    return copy.IsEmpty() ? picture : copy;
+}
+
+class BitmapSpanSource : public SpanSource {
+public:
+    BitmapSpanSource(const View& source, SampleRule sampleRule, const T2DLtGeneral& map,
+                     const FillSpanRequest& request)
+        : picture(ConvertIfItPays(source, sampleRule, request.area)), rule(sampleRule),
+          u(Centre(map).x, map.m11, map.m12, PeriodOf(picture.width, rule.extend)),
+          v(Centre(map).y, map.m21, map.m22, PeriodOf(picture.height, rule.extend)), format(request.format),
+          sampled(GetSampledLayout(picture, rule.extend)),
+          alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
+          grey(Describe(source.layout).model == pixels::Model::Grey) {
+        const CGDIColourTransform* const transform = request.colourTransform;
+        if (IsInk(sampled) && format != SpanFormat::Cmyk && format != SpanFormat::Opacity)
+            chain.emplace(transform ? transform : &CGDIColourTransform::GetInstance(), COLOR_CMYK, COLOR_RGB);
+        else if (!IsInk(sampled) && !grey && format == SpanFormat::Cmyk)
+            chain.emplace(transform, COLOR_RGB, COLOR_CMYK);
+    }
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
+            BYTE samples[spanPiece * 5];
+            SampleRow(picture, u.At(left, y), v.At(left, y), u.GetStep(), v.GetStep(), n, rule, samples);
+
+            DWORD spareColours[spanPiece];
+            BYTE  spareAlpha[spanPiece];
+            (this->*(IsInk(sampled) ? &BitmapSpanSource::DeliverInks : &BitmapSpanSource::DeliverLight))(
+                samples, n, pieceColours ? pieceColours : spareColours, pieceAlpha ? pieceAlpha : spareAlpha);
+        });
+    }
+
+private:
+    // Of the device pixel (0, 0)
+    T2DDblPoint Centre(const T2DLtGeneral& map) const {
+        const T2DDblPoint centre   = map.ApplyTo(T2DDblPoint(0.5, 0.5));
+        const double      rounding = rule.filter == SampleFilter::Nearest ? halfPhase : 0;
+        return {centre.x + rounding, centre.y + rounding};
+    }
+
+    void DeliverLight(BYTE* samples, int count, DWORD* colours, BYTE* alpha) const {
+        if (sampled == Layout::Grey8 && format == SpanFormat::Opacity) {
+            std::memcpy(alpha, samples, count);
+            return;
+        }
+        const View row{
+            .layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
+        pixels::ReadAsSeen(row, 0, 0, count, colours);
+        if (format == SpanFormat::Rgba)
+            return;
+
+        for (int i = 0; i < count; ++i)
+            alpha[i] = BYTE(colours[i] >> 24);
+        if (format == SpanFormat::Opacity) {
+            for (int i = 0; i < count; ++i)
+                alpha[i] = BYTE(grey ? lanes::Div255(alpha[i] * RedOf(colours[i])) : 255 - alpha[i]);
+        } else if (grey) {
+            for (int i = 0; i < count; ++i)
+                colours[i] = ~colours[i] << 24;
+        } else {
+            chain->Convert(colours, colours, count);
+            std::transform(colours, colours + count, colours, ReverseInks);
+        }
+    }
+
+    void DeliverInks(BYTE* samples, int count, DWORD* colours, BYTE* alpha) const {
+        if (sampled == Layout::Cmyk32)
+            std::memcpy(colours, samples, count * sizeof(DWORD));
+        else
+            for (int i = 0; i < count; ++i) {
+                std::memcpy(colours + i, samples + 5 * i, sizeof(DWORD));
+                alpha[i] = samples[5 * i + 4];
+            }
+        if (!alphaCounts)
+            std::memset(alpha, 255, count);
+
+        if (format == SpanFormat::Opacity) {
+            for (int i = 0; i < count; ++i)
+                alpha[i] = 255 - alpha[i];
+        } else if (chain) {
+            std::transform(colours, colours + count, colours, ReverseInks);
+            chain->Convert(colours, colours, count);
+            for (int i = 0; i < count; ++i)
+                colours[i] |= DWORD(alpha[i]) << 24;
+        }
+    }
+
+    View        picture;
+    SampleRule  rule;
+    PictureAxis u, v;
+
+    SpanFormat                 format;
+    Layout                     sampled;
+    bool                       alphaCounts; // of the samples
+    bool                       grey;
+    std::optional<ColourChain> chain; // between light and ink
+};
+
+constexpr SampleExtend extendOfMode[] = {
+    SampleExtend::Transparent, SampleExtend::Clamp,   SampleExtend::Clamp,
+    SampleExtend::Repeat,      SampleExtend::Repeat,  SampleExtend::Repeat,
+    SampleExtend::Reflect,     SampleExtend::Reflect, SampleExtend::Reflect};
+
+} // namespace
+
+View CopyForSampling(const View& picture, const CRect& part, SampleExtend extend) {
+    const HBITMAP store =
+        pixels::PixelStore::Make(part.Width(), part.Height(), GetSampledLayout(picture, extend));
+    if (!store)
+        return {};
+    View copy        = *store;
+    copy.alphaCounts = picture.HasTransparency() || extend == SampleExtend::Transparent;
+    for (int y = 0; y < copy.height; ++y)
+        SampleRow(picture, ToSamplePosition(part.left), ToSamplePosition(part.top + y), ToSamplePosition(1),
+                  0, copy.width, {SampleFilter::Nearest, extend}, copy.Row(y));
+    return copy;
+}
+
+std::unique_ptr<SpanSource> CreateBitmapFillSpanConverter(const View& picture, BitmapFillExtendMode mode,
+                                                          RenderTargetBitmapQuality::Type quality,
+                                                          const T2DLtGeneral&             pixelsToPicture,
+                                                          const FillSpanRequest&          request) {
+    const bool known = unsigned(mode) < std::size(extendOfMode) && unsigned(quality) < sampleFilterCount;
+    if (!TC_VERIFY(known && request.format != SpanFormat::Bgra) || picture.IsEmpty())
+        return nullptr;
+
+    View part = picture;
+    if (mode == BitmapFillExtendMode::RepeatPow2 || mode == BitmapFillExtendMode::ReflectPow2) {
+        part.width  = int(std::bit_floor(unsigned(part.width)));
+        part.height = int(std::bit_floor(unsigned(part.height)));
+    }
+    const auto filter =
+        MovesByWholePixels(pixelsToPicture, part) ? SampleFilter::Nearest : SampleFilter(quality);
+    return std::make_unique<BitmapSpanSource>(part, SampleRule{filter, extendOfMode[int(mode)]},
+                                              pixelsToPicture, request);
+}
+
+} // namespace TovixGDI
