@@ -158,7 +158,7 @@ private:
                 alpha[i] = samples[5 * i + 4];
             }
         if (!alphaCounts)
-            std::memset(alpha, 255, count);
+            std::fill_n(alpha, count, 255);
 
         if (format == SpanFormat::Opacity) {
             for (int i = 0; i < count; ++i)
