@@ -190,6 +190,7 @@ const fields::List<CFill>& CFill::Fields() {
     };
     static const fields::List<CFill> list{Field(&CFill::shade, "Shade"),
                                           Field(&CFill::hslForBitmaps, "HSLForBitmaps"),
+                                          Field(&CFill::accumulated, accumulatedKey).NotCompared(),
                                           Field(&CFill::blendMode, "BlendMode").Stored(saveMode, loadMode)};
     return list;
 }
@@ -221,16 +222,14 @@ void CFill::Serialize(CArchive& archive) {
 }
 
 bool CFill::GetProperties(IClassProperty* node) const {
-    Fields().Save(node, *this);
-    if (!IsNone() && !IsSolid())
-        CP_SaveTypeDefault(node, accumulatedKey, accumulated);
+    const bool hasPlace = !IsNone() && !IsSolid();
+    for (const auto& field : Fields())
+        if (hasPlace || field->key != accumulatedKey)
+            field->Save(node, *this);
     return true;
 }
 
-bool CFill::SetProperties(IClassProperty* node) {
-    CP_LoadTypeDefault(node, accumulatedKey, accumulated);
-    return Fields().Load(node, *this);
-}
+bool CFill::SetProperties(IClassProperty* node) { return Fields().Load(node, *this); }
 
 // Readers take exactly one record for a fill, and fall out of step at an id that they do not know.
 void CFill::SerializeMetaFile(CGDIArchive* archive) {

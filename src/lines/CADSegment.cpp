@@ -155,9 +155,7 @@ void CLineStyleCADSegmentText::CreateOutline() {
 }
 
 double CLineStyleCADSegmentText::GetReach() const {
-    const T2DDblRect box = outline.GetBBox();
-    const double     far = std::hypot(std::max(-box.left, box.right), std::max(-box.top, box.bottom));
-    return far * std::abs(scale) + std::hypot(xOffset, yOffset);
+    return GetFurthestCorner(outline.GetBBox()) * std::abs(scale) + std::hypot(xOffset, yOffset);
 }
 
 void CLineStyleCADSegmentText::Generate(const CLineStyle*, const CPoint* points, int count, bool,

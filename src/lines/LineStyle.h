@@ -5,6 +5,7 @@
 #include "src/lines/LineEnd.h"
 
 #include <array>
+#include <concepts>
 #include <memory>
 #include <optional>
 
@@ -183,6 +184,7 @@ public:
 
     // A quick, generous guess from the box of the path
     virtual TCRect GetApproxBBox(const CRect&, bool noEnds = false) const;
+    virtual double GetReach() const; // how far from its path it may draw, but for offset and line ends
 
     virtual DWORD GetHash() const;
     virtual bool  IsStyleEqual(const CLineStyle&) const; // leaves out width, offset and taper
@@ -227,6 +229,13 @@ private:
     std::optional<Taper>              taper;
     std::unique_ptr<CPressureProfile> pressure;
 };
+
+// For hosts. Throws at an object of another class. The style lasts as long as the archive, unless it is held.
+template <std::derived_from<CArchive> Archive, std::derived_from<CLineStyle> Kind>
+Archive& operator>>(Archive& archive, Kind*& style) {
+    style = dynamic_cast<Kind*>(archive.ReadObject(Kind::GetThisClass()));
+    return archive;
+}
 
 } // namespace TovixGDI
 

@@ -81,6 +81,13 @@ void CLineStyleCAD::Generate(const CPoint* points, int count, bool closed, CLine
     CLineStyleCADHelper(*this, visitor, resolution).Generate(points, count, closed);
 }
 
+double CLineStyleCAD::GetReach() const {
+    double reach = std::max(CLineStyle::GetReach(), worker.GetReach());
+    for (const auto& segment : segments)
+        reach = std::max(reach, segment->GetReach());
+    return reach;
+}
+
 bool CLineStyleCAD::IsStyleEqual(const CLineStyle& other) const {
     return CLineStyle::IsStyleEqual(other) && AreFieldsEqual(Fields(), *this, other);
 }

@@ -36,8 +36,9 @@ public:
     const CLineStyleSolid* GetWorkerLineStyle() const { return &worker; }
 
     using CLineStyle::Generate;
-    void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
-                  double resolution) const override;
+    void   Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
+                    double resolution) const override;
+    double GetReach() const override;
 
     using CLineStyle::SetMasked;
     void SetMasked(const CLineStyle& source, DWORD mask) override;

@@ -58,13 +58,10 @@ void CLineStyleCADHelper::Generate(const CPoint* points, int count, bool isClose
 }
 
 void CLineStyleCADHelper::Walk() {
-    PatternWalk walk{.mostRuns    = mostRunsPerLine,
-                     .visibleArea = visitor->GetVisibleArea(),
-                     .reach       = std::abs(style.GetWidth())};
-    for (const auto& segment : std::span(cad.Begin(), cad.End())) {
+    PatternWalk walk{
+        .mostRuns = mostRunsPerLine, .visibleArea = visitor->GetVisibleArea(), .reach = cad.GetReach()};
+    for (const auto& segment : std::span(cad.Begin(), cad.End()))
         walk.lengths.push_back(std::max(RoundHalfUp(segment->GetLength() * unit), 0));
-        walk.reach = std::max(walk.reach, segment->GetReach());
-    }
     if (std::ranges::none_of(walk.lengths, [](int length) { return length > 0; }))
         return; // it would never get anywhere
     ChooseStart(walk);

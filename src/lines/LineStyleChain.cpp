@@ -164,6 +164,14 @@ void CLineStyleChain::Generate(const CPoint* points, int count, bool closed, CLi
     CLineStyleChainHelper(*this, visitor, resolution).Generate(points, count, closed);
 }
 
+double CLineStyleChain::GetReach() const {
+    double radius = 0;
+    for (int index = 0; index < chain->GetSize(); ++index)
+        radius = std::max(radius, GetFurthestCorner(chain->GetVisibleBox({}, index)));
+    const double atOwnSize = radius * std::abs(chain->GetScale()) + std::abs(double(chain->GetOffset()));
+    return std::max(CLineStyle::GetReach(), atOwnSize * std::abs(GetWidth()) / chainWidth);
+}
+
 bool CLineStyleChain::IsChainEqual(const CLineStyle& other) const {
     return AreFieldsEqual(Fields(), *this, other);
 }

@@ -25,8 +25,9 @@ public:
     void Accept(CColourVisitor* visitor) override { chain->Accept(visitor); }
 
     using CLineStyle::Generate;
-    void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
-                  double resolution) const override;
+    void   Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
+                    double resolution) const override;
+    double GetReach() const override; // a chain that grows from object to object goes further
 
     using CLineStyle::SetMasked;
     void SetMasked(const CLineStyle& source, DWORD mask) override;

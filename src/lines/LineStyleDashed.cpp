@@ -2,8 +2,8 @@
 
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
-#include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/LineFields.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/lines/LineStyleSolidHelper.h"
 #include "src/lines/PatternWalk.h"
 
@@ -159,9 +159,10 @@ void CLineStyleDashed::Generate(const CPoint* points, int count, bool closed, CL
 
 // That of the unbroken line, which costs the same however fine the pattern is
 TCRect CLineStyleDashed::GetBBox(const CPoint* points, int count, bool closed) const {
-    CBBoxLineVisitor visitor;
-    CLineStyleSolidHelper(*this, &visitor, 0).Generate(points, count, closed);
-    return visitor.GetBBox();
+    CLineStyleSolid solid;
+    solid.SetMasked(*this, ~DWORD(0));
+    solid.SetTaper(GetTaper() ? GetTaper()->data() : nullptr);
+    return solid.GetBBox(points, count, closed);
 }
 
 bool CLineStyleDashed::IsDotSegmentsEqual(const CLineStyle& other) const {

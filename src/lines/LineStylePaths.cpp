@@ -4,6 +4,7 @@
 #include "platform/geometry/Line.h"
 #include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/LineEndFactory.h"
+#include "src/lines/ObjectsLineVisitor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,6 +23,16 @@ void ForEachSubPath(const T2DArrayPoint& points, const std::vector<int>& counts,
         first += count;
     }
 }
+
+// Measures the thin lines of a double line, whose miters and caps stand further out than its edges.
+class ThinLinesVisitor final : public CObjectsLineVisitor {
+public:
+    void VisitPolygon(T2DArrayPoint&& polygon) override { box |= polygon.GetBBox(); }
+    void VisitOutline(const T2DOutline&) override {}
+    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
+
+    TCRect box;
+};
 
 } // namespace
 
@@ -75,7 +86,13 @@ void CLineStyle::Generate(const T2DArrayPoint& points, const std::vector<int>& c
 TCRect CLineStyle::GetBBox(const CPoint* points, int count, bool closed) const {
     CBBoxLineVisitor visitor;
     Generate(points, count, closed, &visitor, 0);
-    return visitor.GetBBox();
+    TCRect box = visitor.GetBBox();
+    if (!IsMultiStyleNone()) {
+        ThinLinesVisitor thinLines;
+        Generate(points, count, closed, &thinLines, 0);
+        box |= thinLines.box;
+    }
+    return box;
 }
 
 TCRect CLineStyle::GetBBox(const CRect& rect) const { return GetBBox(T2DArrayPoint(rect, true), true); }
@@ -124,16 +141,27 @@ TCRect CLineStyle::GetBBox(const T2DOutline& outline) const {
     return box;
 }
 
+double CLineStyle::GetReach() const {
+    const double wideSide = std::max(std::abs(innerWidthScalar), std::abs(outerWidthScalar));
+    const bool   mitred   = join != Join_Beveled && (join != Join_Rounded || !IsMultiStyleNone());
+    double       widths   = wideSide * (mitred ? std::max(std::abs(miterLimit), 1.0) : 1);
+    if (IsMultiStyleNone()) {
+        if (lineCap == Extended) // the corner of a slanting cap
+            widths = std::max(widths, std::hypot(wideSide, 0.5));
+        return widths * std::abs(width);
+    }
+
+    CLineStyle thinLine(width / 2); // at most; it straddles an edge
+    thinLine.join    = join;
+    thinLine.lineCap = lineCap;
+    return std::max(widths * std::abs(width) + thinLine.GetReach(), wideSide * GetEffectiveWidth());
+}
+
 TCRect CLineStyle::GetApproxBBox(const CRect& rect, bool noEnds) const {
     if (IsNone())
         return rect;
 
-    const double wideSide = std::max(innerWidthScalar, outerWidthScalar);
-    double       reach    = wideSide * GetEffectiveWidth();
-    if (join == Join_Direct)
-        reach = std::max(reach, miterLimit * width * wideSide);
-    if (lineCap == Extended) // the corner of a slanting cap
-        reach = std::max(reach, width * std::hypot(wideSide, 0.5));
+    double reach = GetReach();
     if (!noEnds) {
         for (const LineEnd::Type end : {startLineEnd, finishLineEnd}) {
             if (end == LineEnd::None)

@@ -1,5 +1,6 @@
 #include "src/lines/ObjectsLineVisitor.h"
 
+#include "platform/geometry/LineBody.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/Step.h"
 
@@ -16,25 +17,16 @@ bool IsShorterThan(const T2DArrayPoint& edge, int length) {
     });
 }
 
-bool IsCovered(Step probe, CPoint origin, const T2DArrayPoint& body) {
-    int winding = 0;
-    for (size_t i = 1; i < body.size(); ++i) {
-        const Step from = Step::Between(origin, body[i - 1]) - probe;
-        const Step to   = Step::Between(origin, body[i]) - probe;
-        if ((from.y < 0) != (to.y < 0) && (from.Cross(to) > 0) == (from.y < 0))
-            winding += from.y < 0 ? 1 : -1;
-    }
-    return winding != 0;
-}
-
 // A point of an edge always lies on the body's outline: it is inside when the body covers all around it.
-bool IsBuried(CPoint point, const T2DArrayPoint& body) {
+bool IsBuried(CPoint point, T2DLineBody& body) {
     constexpr Step probes[] = {{1.5, 0.5}, {-0.5, 1.5}, {-1.5, -0.5}, {0.5, -1.5}};
-    return std::ranges::all_of(probes, [&](Step probe) { return IsCovered(probe, point, body); });
+    return std::ranges::all_of(probes, [&](Step probe) {
+        return body.Holds({point.x + probe.x, point.y + probe.y});
+    });
 }
 
 // At the ends of a wide line an edge can fold back into the line's own body.
-void RemoveTailBacks(T2DArrayPoint& edge, const T2DArrayPoint& body) {
+void RemoveTailBacks(T2DArrayPoint& edge, T2DLineBody& body) {
     const auto inside = [&](CPoint point) { return IsBuried(point, body); };
     edge.erase(std::find_if_not(edge.rbegin(), edge.rend(), inside).base(), edge.end());
     edge.erase(edge.begin(), std::find_if_not(edge.begin(), edge.end(), inside));
@@ -75,10 +67,12 @@ void CObjectsLineVisitor::GenerateMultipleLines(bool closed) {
     body.AppendReverse(outerEdge);
     body.AddClose();
 
-    for (T2DArrayPoint* edge : {&innerEdge, &outerEdge}) {
-        edge->CleanInnerLoops(body);
-        if (!closed)
-            RemoveTailBacks(*edge, body);
+    innerEdge.CleanInnerLoops(body);
+    outerEdge.CleanInnerLoops(body);
+    if (!closed && !body.empty()) {
+        T2DLineBody filled(body);
+        RemoveTailBacks(innerEdge, filled);
+        RemoveTailBacks(outerEdge, filled);
     }
 
     // The edges come back through this visitor as single lines, which set both widths to 0.

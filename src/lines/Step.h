@@ -38,4 +38,10 @@ private:
     }
 };
 
+// Its distance from the origin
+inline double GetFurthestCorner(const CRect& box) {
+    return std::hypot(std::max(-double(box.left), double(box.right)),
+                      std::max(-double(box.top), double(box.bottom)));
+}
+
 } // namespace TovixGDI

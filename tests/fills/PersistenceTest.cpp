@@ -119,6 +119,11 @@ TEST(Persistence, KeysOfPropertyTrees) {
     EXPECT_TRUE(has(CFillThreeColour(), "tiled") && has(CFillFourColour(), "Tiled") &&
                 has(CFillFourColour(), "TopRight"));
     EXPECT_TRUE(has(CFillBitmap(), "radius2") && !has(CFillBitmap(), "dest"));
+
+    CFillLinear placed;
+    placed.Transform(T2DLtScale(2));
+    placed.SetBlendMode(Fill::BlendMode(1));
+    EXPECT_LT(ToXml(placed).find("AccumTransform"), ToXml(placed).find("BlendMode"));
 }
 
 TEST(Persistence, EveryKindIsExactlyOneRecord) {

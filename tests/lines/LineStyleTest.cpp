@@ -240,6 +240,20 @@ TEST(StoredLines, TreesKeepTaperOffsetAndPressureAndLeaveOutDefaults) {
     EXPECT_EQ(byHand->GetTaper(), (Style::Taper{5, 6, 0, 0}));
 }
 
+TEST(StoredLines, HostsReadAStyleOfTheClassTheyExpect) {
+    const StylePtr cad  = MakeEveryKind().back();
+    const auto     read = [](const StylePtr& style) {
+        const Bytes    bytes = Archived(style);
+        CMemFile       file(bytes.data(), bytes.size());
+        CArchive       archive(&file, CArchive::load);
+        CLineStyleCAD* result = nullptr;
+        archive >> result;
+        return StylePtr(result);
+    };
+    EXPECT_EQ(*read(cad), *cad);
+    EXPECT_THROW(read(MakeEveryKind().front()), CArchiveException);
+}
+
 TEST(StoredLines, TheArchiveOfASolidLine) {
     const Bytes expected = Archived([](CArchive& out) {
         out << 1 << 11 << 1000.0 << WORD(2) << WORD(21) << WORD(41) << WORD(1) << true << true << WORD(3)

@@ -1,5 +1,6 @@
 #include "tests/lines/LineTools.h"
 
+#include <agg_conv_dash.h>
 #include <agg_conv_stroke.h>
 #include <agg_path_storage.h>
 #include <agg_rasterizer_scanline_aa.h>
@@ -23,9 +24,18 @@ std::vector<BYTE> StrokeWithAgg(const CLineStyle& style, const Points& path, boo
     if (closed)
         line.close_polygon();
 
+    agg::path_storage pieces;
+    if (const auto* dashed = dynamic_cast<const CLineStyleDashed*>(&style)) {
+        agg::conv_dash dashes(line);
+        dashes.add_dash(dashed->GetSegmentLength(0) / 1000.0, dashed->GetSegmentLength(1) / 1000.0);
+        pieces.concat_path(dashes);
+    } else {
+        pieces.concat_path(line);
+    }
+
     const agg::line_join_e joins[] = {agg::miter_join_revert, agg::round_join, agg::bevel_join};
     const agg::line_cap_e  caps[]  = {agg::butt_cap, agg::square_cap, agg::round_cap, agg::round_cap};
-    agg::conv_stroke       stroke(line);
+    agg::conv_stroke       stroke(pieces);
     stroke.width(style.GetWidth() / 1000);
     stroke.line_join(joins[style.GetJoinStyle()]);
     stroke.line_cap(caps[style.GetLineCap()]);
@@ -75,6 +85,29 @@ TEST(Stroker, CoversWhatAnotherStrokerCovers) {
         EXPECT_LE(worst, 128) << round;
         EXPECT_LE(sum / canvas.GetInkedArea(), 2.5) << round; // levels a pixel; thin lines are all edge
         EXPECT_EQ(canvas.fillMode, 1);
+    }
+}
+
+// Straight lines that end in a gap: near a vertex our dashes stretch to meet it.
+TEST(Stroker, DashesCoverWhatAnotherStrokersCover) {
+    constexpr int side = 200;
+    std::mt19937  random(8);
+    for (int round = 0; round < 60; ++round) {
+        CLineStyleDashed style(1500 + random() % 5000, 20 + random() % 300, 150 + random() % 200);
+        style.SetLineCap(CLineStyle::LineCap(round % 4));
+        const double length = 2.9 * (style.GetSegmentLength(0) + style.GetSegmentLength(1)) - 500;
+        const double angle  = round * 0.026;
+        const Points path   = {
+              {20'000, 20'000},
+              {20'000 + int(length * std::cos(angle)), 20'000 + int(length * std::sin(angle))}};
+
+        Canvas canvas(side, side);
+        canvas.Draw(style, path);
+        const std::vector<BYTE> theirs = StrokeWithAgg(style, path, false, side);
+        int                     worst  = 0;
+        for (size_t i = 0; i < theirs.size(); ++i)
+            worst = std::max(worst, std::abs(canvas.ink[i] - theirs[i]));
+        EXPECT_LE(worst, 32) << round;
     }
 }
 
@@ -258,33 +291,93 @@ TEST(Boxes, OfEveryFormOfPathAgree) {
     EXPECT_EQ(CRect(CLineStyleNone().GetBBox(rect)), CRect());
 }
 
-TEST(Boxes, TheGuessHoldsTheLine) {
+TEST(Boxes, TheGuessGoesByWidthMiterAndEnds) {
     CLineStyleSolid plain(10);
     EXPECT_EQ(plain.GetApproxBBox({}).right, 20);
     plain.SetJoinStyle(CLineStyle::Join_Beveled);
     plain.SetStartLineEnd(LineEnd::TriangularArrowFilled);
     EXPECT_EQ(plain.GetApproxBBox({}, true).right, 5);
     EXPECT_EQ(plain.GetApproxBBox({}).right, 50);
+}
 
+// All that is drawn at the resolution that boxes are measured with
+CRect MeasureInk(const CLineStyle& style, const T2DArrayPoint& path) {
+    COutlineLineVisitor ink(false, false, true);
+    style.Generate(path, false, &ink, 0);
+    CRect box;
+    box.UnionRect(ink.GetOutline().GetBBox(), ink.GetEnds().GetBBox());
+    return box;
+}
+
+testing::AssertionResult Holds(CRect box, const CRect& inner) {
+    box.InflateRect(2, 2); // for roundings
+    CRect both;
+    both.UnionRect(box, inner);
+    return testing::AssertionResult(both == box) << testing::PrintToString(std::pair(box, inner));
+}
+
+TEST(Boxes, HoldEveryKindWithEveryJoinCapAndLayout) {
+    const auto   kinds = MakeEveryKind();
     std::mt19937 random(3);
-    for (int round = 0; round < 3000; ++round) {
-        CLineStyleSolid style(1000);
-        style.SetJoinStyle(CLineStyle::JoinStyle(random() % 3));
-        style.SetLineCap(CLineStyle::LineCap(random() % 3));
-        style.SetOffset(random() % 2 * 2000);
+    for (int round = 0; round < 6000; ++round) {
+        const auto style = kinds[round % kinds.size()]->Clone();
+        style->SetWidth(1000);
+        style->SetJoinStyle(CLineStyle::JoinStyle(random() % 3));
+        style->SetLineCap(CLineStyle::LineCap(random() % 3));
+        style->SetOffset(random() % 2 * 2000);
+        if (random() % 2)
+            style->SetMultiStyle(CLineStyle::MultiStyle(random() % 5));
         if (random() % 3 == 0)
-            style.SetFinishLineEnd(LineEnd::Type(random() % 42));
-        if (random() % 2 && style.GetLineCap() == CLineStyle::Flat)
-            style.SetAlignOuter();
+            style->SetFinishLineEnd(LineEnd::Type(random() % 42));
+        if (random() % 2)
+            style->SetAlignOuter();
 
         T2DArrayPoint path;
         for (int i = 0; i < 3; ++i)
             path.emplace_back(random() % 50000, random() % 50000);
-        CRect guess = style.GetApproxBBox(path.GetBBox()), both;
-        guess.InflateRect(1, 1);
-        both.UnionRect(guess, style.GetBBox(path, false));
-        EXPECT_EQ(both, guess) << round;
+        const CRect box = style->GetBBox(path, false), guess = style->GetApproxBBox(path.GetBBox());
+        const bool  isChain = dynamic_cast<CLineStyleChain*>(style.get()); // its objects have no outline
+        const CRect ink     = isChain ? box : MeasureInk(*style, path);
+        ASSERT_TRUE(Holds(guess, ink)) << round;
+        // A dashed line has the box of the solid one, beyond which the cap of a dash can stand at a corner.
+        if (!dynamic_cast<CLineStyleDashed*>(style.get())) {
+            ASSERT_TRUE(Holds(box, ink)) << round;
+        }
     }
+}
+
+TEST(Boxes, TheGuessHoldsObjectsLongerThanTheChainIsWide) {
+    struct Rods : CChain {
+        using CChain::CChain;
+        int                     GetSize() const override { return 1; }
+        std::unique_ptr<CChain> BaseClone() const override { return std::make_unique<Rods>(*this); }
+        CRect                   GetVisibleBox(const T2DLtGeneral& placement, int) const override {
+            return placement.ApplyTo(CRect(-500, -10, 500, 10), true);
+        }
+    } rods(1000);
+    const CLineStyleChain style(200, &rods);
+    const T2DArrayPoint   path(CRect(0, 0, 50'000, 50'000), true);
+    EXPECT_TRUE(Holds(style.GetApproxBBox(path.GetBBox()), style.GetBBox(path, true)));
+}
+
+TEST(Boxes, OfADoubleLineHoldTheTipsOfItsThinLines) {
+    const Points     vee = {{0, -3000}, {8000, 0}, {0, 3000}}; // miters are 2.85 half widths long
+    CLineStyleSolid  solid(1000);
+    CLineStyleDashed dashed(1000, 100, 100);
+    for (CLineStyle* style : std::initializer_list<CLineStyle*>{&solid, &dashed}) {
+        style->SetMultiStyle(CLineStyle::Multi_ThickOuter);
+        EXPECT_NEAR(style->GetBBox(vee.data(), 3, false).right, 8000 + 2.848 * (500 + 250), 3);
+    }
+}
+
+TEST(HostileLines, ADoubleLineThatBuriesItself) {
+    CLineStyleSolid style(20'000);
+    style.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+    std::mt19937  random(5);
+    T2DArrayPoint scribble;
+    for (int i = 0; i < 10'000; ++i)
+        scribble.emplace_back(random() % 50'000, random() % 50'000);
+    EXPECT_TRUE(Holds(MeasureInk(style, scribble), scribble.GetBBox()));
 }
 
 } // namespace
