@@ -7,6 +7,7 @@
 #include "src/colour/ColourAttributes.h"
 #include "src/devices/Blend.h"
 #include "src/devices/MapSource.h"
+#include "src/fills/FillTween.h"
 #include "src/fills/Transparency.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
@@ -27,6 +28,23 @@ SpanFormat FormatOf(Model model) {
 
 bool IsUpright(const T2DLtGeneral& transform) {
     return !transform.IsRotateOrShear() && transform.m11 > 0 && transform.m22 > 0;
+}
+
+// Paint that lacks its picture or an end draws nothing, which is no failure.
+bool IsUnfinished(const CFill& fill) {
+    const auto* tween = dynamic_cast<const CFillTween*>(&fill);
+    return !fill.IsValid() || (tween && !tween->IsComplete());
+}
+
+// False: it failed. Where there is nothing to draw, no area is left.
+bool PrepareSource(std::unique_ptr<SpanSource>& source, const CFill& fill, const FillDrawing& drawing,
+                   SpanFormat format, CRect& area) {
+    if (area.IsRectEmpty())
+        return true;
+    source = fill.Prepare(drawing, format, area);
+    if (!source || (source->IsBlank() && format != SpanFormat::Opacity))
+        area.SetRectEmpty();
+    return source || IsUnfinished(fill);
 }
 
 // Missing unless the bitmap has that depth
@@ -154,11 +172,10 @@ bool CBaseBitmapDevice::PreparePaper(Content& content) const {
     if (!state.paperTexture || HasEraseBlendMode())
         return true;
     PaperTexture& paper = content.paper;
-    paper.source =
-        state.paperTexture->Prepare({.transform = state.viewTransform}, SpanFormat::Opacity, content.area);
-    paper.opaque  = !IsPaperTextureTransparent();
-    paper.opacity = BYTE(state.paperTexture->GetShade());
-    return paper.source != nullptr;
+    paper.opaque        = !IsPaperTextureTransparent();
+    paper.opacity       = BYTE(state.paperTexture->GetShade());
+    return PrepareSource(paper.source, *state.paperTexture, {.transform = state.viewTransform},
+                         SpanFormat::Opacity, content.area);
 }
 
 FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const CRect& logicalBox) const {
@@ -208,11 +225,8 @@ bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transf
     if (!state.fill)
         return false;
     const FillDrawing drawing = DescribeFill(transform, logicalBox);
-    content.fill              = state.fill->Prepare(drawing, FormatOf(GetModel()), content.area);
     rule.fillAlpha            = state.fill->HasAlphaChannel(drawing);
-    if (content.fill && content.fill->IsBlank())
-        content.area.SetRectEmpty();
-    return content.fill != nullptr;
+    return PrepareSource(content.fill, *state.fill, drawing, FormatOf(GetModel()), content.area);
 }
 
 bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
@@ -231,11 +245,9 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
         content.area      = Intersection(content.area, target.background.rect);
     }
 
-    if (rule.transparency != TransparencyKind::Map || content.area.IsRectEmpty())
-        return true;
-    content.transparency =
-        state.transparency->Prepare({.transform = state.currentTransform}, SpanFormat::Opacity, content.area);
-    return content.transparency != nullptr;
+    return rule.transparency != TransparencyKind::Map ||
+           PrepareSource(content.transparency, *state.transparency, {.transform = state.currentTransform},
+                         SpanFormat::Opacity, content.area);
 }
 
 } // namespace TovixGDI

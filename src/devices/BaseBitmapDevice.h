@@ -67,7 +67,7 @@ protected:
     bool PrepareTarget(Content&) const;
     void PrepareClipAreas(Content&);
 
-    // The area is final by now. False: something cannot be drawn, or there is nothing to draw.
+    // These may still narrow the area, or empty it. False: something cannot be drawn.
     bool PreparePaper(Content&) const;
     bool PrepareFill(Content&, const T2DLtGeneral&, const CRect& logicalBox, BlendRule&) const;
     bool PrepareBlender(Content&, BlendRule) const;

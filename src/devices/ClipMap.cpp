@@ -5,6 +5,8 @@
 #include "src/devices/Feather.h"
 #include "src/devices/Intensity.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 std::shared_ptr<const ClipMap> ClipMap::For(const std::shared_ptr<const ClipArea>& areas,
@@ -12,17 +14,33 @@ std::shared_ptr<const ClipMap> ClipMap::For(const std::shared_ptr<const ClipArea
                                             const std::shared_ptr<const ClipMap>&  earlier) {
     if (!areas)
         return nullptr;
-    if (earlier && earlier->conditions == conditions)
-        for (const auto* map = &earlier; *map; map = &(*map)->below)
-            if ((*map)->area == areas)
-                return *map;
-    return std::make_shared<ClipMap>(areas, conditions, For(areas->below, conditions, earlier));
+    std::shared_ptr<const ClipMap> map = earlier && earlier->conditions == conditions ? earlier : nullptr;
+    if (map && map->area == areas)
+        return map;
+
+    std::vector<std::shared_ptr<const ClipArea>> stack;
+    for (auto area = areas; area; area = area->below)
+        stack.push_back(area);
+    std::ranges::reverse(stack);
+
+    while (map && (map->level >= stack.size() || map->area != stack[map->level]))
+        map = map->below;
+    for (size_t level = map ? map->level + 1 : 0; level < stack.size(); ++level)
+        map = std::make_shared<ClipMap>(stack[level], conditions, map);
+    return map;
+}
+
+// One after another, as the areas go
+ClipMap::~ClipMap() {
+    while (below.use_count() == 1)
+        below = std::shared_ptr(below->below);
 }
 
 ClipMap::ClipMap(std::shared_ptr<const ClipArea> top, const Conditions& conditions,
                  std::shared_ptr<const ClipMap> rest)
     : area(std::move(top)), conditions(conditions), below(std::move(rest)), bounds(conditions.target) {
     if (below) {
+        level     = below->level + 1;
         sharp     = below->sharp;
         feathered = below->feathered;
         bounds    = below->bounds;

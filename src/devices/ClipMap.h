@@ -25,6 +25,7 @@ public:
                                               const std::shared_ptr<const ClipMap>& earlier);
 
     ClipMap(std::shared_ptr<const ClipArea>, const Conditions&, std::shared_ptr<const ClipMap> below);
+    ~ClipMap();
 
     // What is let through is the product of the two.
     const Coverage* GetSharpPart() const { return sharp.get(); } // null: no area has a sharp edge
@@ -40,6 +41,7 @@ private:
     std::shared_ptr<const ClipArea> area;
     Conditions                      conditions;
     std::shared_ptr<const ClipMap>  below;
+    size_t                          level = 0; // how many lie below
 
     std::shared_ptr<const Coverage> sharp;
     Plane                           feathered;

@@ -44,7 +44,8 @@ bool CBitmapRC::Create(CSize size, BIT_DEPTH depth) {
         bitmap = Kernel::MakePtr<CCMYKBitmap>();
     else
         bitmap = Kernel::MakePtr<CLtBitmap>(needsDevice);
-    if (!bitmap->Create(size.cx, size.cy, depth, OrderOf(IsCMYK()), Kernel::BitmapOrigin::Top)) {
+    if (!bitmap->Create(size.cx, size.cy, depth, OrderOf(IsCMYK()), Kernel::BitmapOrigin::Top) ||
+        bitmap->GetView().IsEmpty()) { // no layout has those colours at that depth
         bitmap = nullptr;
         OnError(RcError::NoBitmap);
         return false;

@@ -6,6 +6,7 @@
 #include "src/devices/Blend.h"
 #include "src/fills/FillBitmap.h"
 #include "src/fills/FilterParams.h"
+#include "src/fills/TiledFrame.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/SupportedFormats.h"
@@ -81,6 +82,7 @@ bool CBitmapRC::CanPerformFastBitmapBlend(const CBitmap* picture) const {
     const auto* transform = GetColourTransform();
     const bool  plainColours =
         !CurrentDrawMode() && !GetDevice()->GetReColour() && !CurrentImageAdjustments() &&
+        CurrentShade() == 0 && !CurrentColourAttributes() &&
         std::ranges::none_of(GetStacks().transparencyAttributes, keyed) &&
         !(GetColourOrder() == RC_ColourOrder::Rgb && transform && transform->HasRgbTransform());
     const bool plainShape = !GetDevice()->GetPaperTexture() && (!CurrentEdge() || CurrentEdge()->IsNone()) &&
@@ -211,9 +213,11 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
         OnError(RcError::DrawingFailed);
         return;
     }
+    const auto composed = ComposeTiledFrame(*picture, rect, frame, GetCurrentTransform());
+    if (!composed)
+        return;
     CFillBitmap fill;
-    SetUpPictureFill(fill, *picture, rect);
-    fill.SetParamsForTiledFrame(frame);
+    SetUpPictureFill(fill, *composed, rect);
     fill.SetBlendMode(Fill::Normal);
     const PaintSession paint(*GetDevice(), &fill, CurrentBrush()->GetTransparency());
     ProcessPolygon(T2DArrayPoint(rect, true));

@@ -6,7 +6,9 @@
 #include "src/colour/RGBColour.h"
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
+#include "src/fills/FillBitmap.h"
 #include "src/fills/FillLinear.h"
+#include "src/fills/FillTween.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/AlphaBitmapRC.h"
@@ -149,6 +151,21 @@ TEST(BitmapRC, OpenCurvesAreFilledOnRequestAndStayOpen) {
         EXPECT_EQ(canvas.At(20, 5), isBlue);
         EXPECT_EQ(canvas.At(21, 20), fill ? isRed : white);
     }
+}
+
+TEST(BitmapRC, AMiterReachesInFromCurvesFarOutside) {
+    // Their chords meet bluntly, their tangents in a point.
+    T2DCurve cusp;
+    cusp.StartCurve({-300, -200});
+    cusp.AddCubic({-300, 10}, {-130, 10}, {-30, 20});
+    cusp.AddCubic({-130, 30}, {-300, 30}, {-300, 240});
+    CLineStyleSolid style(12);
+    style.SetJoinStyle(CLineStyle::Join_Direct, 20);
+
+    Canvas            canvas;
+    const CPenSession pen(&canvas, CFillSolid::GetStockBlack(), &style);
+    canvas.Curve(cusp);
+    EXPECT_EQ(canvas.At(0, 20), 0u);
 }
 
 TEST(BitmapRC, PaintAndItsOpacities) {
@@ -577,6 +594,37 @@ TEST(BitmapRCHostile, AfterWildObjectsTheNextOneIsRight) {
             Paint(canvas, CRect(1, 1, 3, 3), blue);
             EXPECT_EQ(CountPainted(canvas), 4) << scale;
         }
+}
+
+TEST(BitmapRCHostile, ADepthWithoutThoseColoursIsRefused) {
+    CBitmapRC inks(RC_ColourOrder::Cmyk), light;
+    EXPECT_FALSE(inks.Create(CSize(4, 4), CBitmapRC::Depth24));
+    EXPECT_FALSE(light.Create(CSize(4, 4), CBitmapRC::Depth40));
+}
+
+TEST(BitmapRCHostile, UnfinishedPaintDrawsNothingAndThePageGoesOn) {
+    const CFillTween          noEnds;
+    const CFillBitmap         noPicture;
+    const CTransparencyBitmap noLevels;
+    Canvas                    canvas;
+    Paint(canvas, everything, &noEnds, opaque);
+    Paint(canvas, everything, &noPicture, opaque);
+    Paint(canvas, everything, CFillSolid::GetStockBlack(), &noLevels);
+    canvas.PushPaperTexture(&noLevels, 0);
+    Paint(canvas, everything, red);
+    canvas.PopPaperTexture();
+
+    Paint(canvas, CRect(1, 1, 3, 3), blue);
+    EXPECT_EQ(CountPainted(canvas), 4);
+}
+
+TEST(BitmapRCHostile, ClipAreasThatAreNeverPoppedDoNotExhaustTheStack) {
+    Canvas canvas;
+    canvas.SetNeedsDevice(false);
+    for (int i = 0; i < 100'000; ++i)
+        PushClipRect(canvas, CRect(1, 1, 3, 3));
+    Paint(canvas, everything, blue);
+    EXPECT_EQ(CountPainted(canvas), 4);
 }
 
 TEST(BitmapRCHostile, AMapTooLargeForMemoryIsAnError) {

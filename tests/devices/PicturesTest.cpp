@@ -1,0 +1,234 @@
+// Frames, adjusted and managed colours, metafiles and warps on the bitmap render context
+
+#include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Metafile.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/fills/FillLinear.h"
+#include "src/fills/FilterParams.h"
+#include "src/fills/FrameParams.h"
+#include "src/fills/WarpMesh.h"
+#include "tests/colour/Samples.h"
+#include "tests/devices/Canvas.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+using namespace TovixGDI;
+using test::Canvas;
+using test::Paint;
+
+namespace {
+
+constexpr DWORD white = 0xFFFFFF;
+const CRect     everything(0, 0, 40, 40);
+
+Kernel::CPtr<CLtBitmap> MakePlain(COLORREF colour) {
+    const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    picture->Clear(colour);
+    return picture;
+}
+
+int Farthest(DWORD a, DWORD b) {
+    int most = 0;
+    for (const int shift : {0, 8, 16, 24})
+        most = std::max(most, std::abs(BYTE(a >> shift) - BYTE(b >> shift)));
+    return most;
+}
+
+// ---- Frames
+
+// Nine greys in reading order, the corners 2 by 2 and the centre 6 by 6; a dark pixel marks each top piece.
+constexpr DWORD Piece(int index) { return (40 + 20 * index) * 0x010101; }
+
+Kernel::CPtr<CLtBitmap> MakeFramePicture() {
+    const auto    picture = Kernel::MakePtr<CLtBitmap>(CSize(10, 10), 24);
+    constexpr int cuts[]  = {0, 2, 8, 10};
+    for (int i = 0; i < 9; ++i) {
+        const CRect piece(cuts[i % 3], cuts[i / 3], cuts[i % 3 + 1], cuts[i / 3 + 1]);
+        picture->Clear(Piece(i), &piece);
+    }
+    const CRect mark(4, 1, 5, 2);
+    picture->Clear(0, &mark);
+    return picture;
+}
+
+CFrameParams MakeFrame(double unitsPerPixel) {
+    CFrameParams frame;
+    frame.portal       = CRect(2, 2, 8, 8);
+    frame.logicalUnits = T2DLtScale(unitsPerPixel);
+    return frame;
+}
+
+TEST(TiledFrame, CornersKeepTheirSizeAndEdgesRepeat) {
+    Canvas canvas;
+    canvas.SetViewTransform(T2DLtScale(0.01));
+    canvas.DrawTiledFrame(MakeFramePicture().get(), CRect(300, 500, 3700, 3000), {}, MakeFrame(100));
+    test::ShowOpaque(*canvas.GetBitmap(), "tiled-frame");
+
+    constexpr int xs[] = {4, 6, 35}, ys[] = {6, 7, 28};
+    for (int i = 0; i < 9; ++i)
+        EXPECT_EQ(canvas.At(xs[i % 3], ys[i / 3]), Piece(i)) << i;
+    EXPECT_EQ(canvas.At(2, 5), white);
+    for (int x = 5; x < 35; ++x)
+        EXPECT_EQ(canvas.At(x, 6), (x - 5) % 6 == 2 ? 0 : Piece(1)) << x;
+}
+
+TEST(TiledFrame, SidesAndCentreCanBeLeftOut) {
+    CFrameParams frame = MakeFrame(1);
+    frame.sides[0]     = 0;
+    frame.cutoutCentre = true;
+    Canvas canvas;
+    canvas.DrawTiledFrame(MakeFramePicture().get(), everything, {}, frame);
+    EXPECT_EQ(canvas.At(0, 0), Piece(1));
+    EXPECT_EQ(canvas.At(39, 0), Piece(2));
+    EXPECT_EQ(canvas.At(0, 20), white);
+    EXPECT_EQ(canvas.At(38, 20), Piece(5));
+    EXPECT_EQ(canvas.At(37, 20), white);
+}
+
+TEST(TiledFrame, InksStayInks) {
+    CCMYKBitmap picture(10, 10, 32);
+    picture.Clear(0x40302010);
+    CBitmapRC context(RC_ColourOrder::Cmyk);
+    context.Create(CSize(40, 40), CBitmapRC::Depth32);
+    context.DrawTiledFrame(&picture, everything, {}, MakeFrame(1));
+    EXPECT_EQ(test::PixelAt(*context.GetBitmap(), 1, 20), 0x40302010u);
+}
+
+TEST(TiledFrameHostile, AnyParametersGiveAPictureOrNothing) {
+    const CRect huge(INT32_MIN, INT32_MIN, INT32_MAX, INT32_MAX);
+    for (const CRect& portal : {CRect(), huge, CRect(9, 9, 10, 10), CRect(8, 8, 2, 2)})
+        for (const double units : {0., -3., 1e300, double(NAN)})
+            for (const CRect& rect : {CRect(), CRect(30, 30, 10, 10), CRect(INT32_MIN, 0, INT32_MAX, 1)}) {
+                CFrameParams frame = MakeFrame(units);
+                frame.portal       = portal;
+                Canvas canvas;
+                canvas.DrawTiledFrame(MakeFramePicture().get(), rect, {}, frame);
+                EXPECT_FALSE(canvas.HadError());
+                EXPECT_EQ(canvas.At(20, 20) != white, rect.left == 30);
+            }
+}
+
+// ---- Colours
+
+TEST(BitmapRC, ShapesGradientsAndPicturesGoThroughTheSameColourTransform) {
+    constexpr COLORREF orange = RGB(230, 120, 30);
+    for (const bool inks : {false, true}) {
+        const CGDIColourTransform transform = inks ? test::ToPress() : test::ToWideScreen();
+        CBitmapRC                 context(inks ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
+        context.Create(CSize(40, 40), CBitmapRC::Depth32);
+        context.SetColourTransform(&transform);
+
+        Paint(context, CRect(0, 0, 10, 40), orange);
+        Paint(context, CRect(10, 0, 20, 40), *CGDIBrush::CreateLinearFillBrush(everything, orange, orange));
+        context.DrawBitmap(MakePlain(orange).get(), CRect(20, 0, 30, 40));
+
+        const CRGBColour colour(orange);
+        const DWORD      wanted = inks ? ReverseInks(colour.GetKYMC(&transform))
+                                       : SwapRedAndBlue(colour.GetRGB(&transform)) | 0xFF000000;
+        ASSERT_GT(
+            Farthest(wanted, inks ? ReverseInks(colour.GetKYMC()) : SwapRedAndBlue(orange) | 0xFF000000), 5);
+        for (const int x : {5, 15, 25})
+            EXPECT_LE(Farthest(test::PixelAt(*context.GetBitmap(), x, 20), wanted), 1) << inks << " at " << x;
+    }
+}
+
+struct Inverter : CFilterParams {
+    struct Filter : CImageFilter {
+        bool CanRunInBands() const override { return false; }
+        void SetClipRect(const CRect&) override {}
+        void Apply(CBitmap* bitmap) override { Kernel::InvertPixels(*bitmap); }
+    };
+    std::unique_ptr<CImageFilter> CreateFilter() const override { return std::make_unique<Filter>(); }
+};
+
+TEST(BitmapRC, WhatChangesAPicturesColoursHoldsOnTheFastRoadToo) {
+    const Inverter          inverter;
+    const CColourAttributes brighter(30, 0);
+    const auto              picture = MakePlain(0x404040);
+
+    const std::pair<std::function<void(Canvas&)>, DWORD> cases[] = {
+        {[&](Canvas& canvas) { canvas.PushImageAdjustments(&inverter); }, 0xBFBFBF},
+        {[&](Canvas& canvas) { canvas.PushColourAttributes(&brighter); }, 0x5E5E5E},
+        {[&](Canvas& canvas) { canvas.PushShade(-50); }, 0x202020}};
+    for (const auto& [push, wanted] : cases)
+        for (const bool fast : {false, true}) {
+            Canvas canvas;
+            canvas.SetAllowFastBitmapBlend(fast);
+            push(canvas);
+            canvas.DrawBitmap(picture.get(), everything);
+            EXPECT_LE(Farthest(canvas.At(20, 20), wanted), 1) << std::hex << canvas.At(20, 20);
+        }
+    EXPECT_EQ(picture->GetColAtPixel(0, 0) & white, 0x404040u);
+}
+
+// ---- Metafiles
+
+// Red as drawing calls, black straight onto a device context, and both beyond the picture's rectangle
+bool PlayEverywhere(CRenderContext& context, const MetafileHandle&, const CRect&, int, CDC* direct) {
+    if (direct)
+        direct->PatBlt(0, 0, 40, 40, DSTINVERT);
+    else
+        Paint(context, everything, RGB(255, 0, 0));
+    return true;
+}
+
+TEST(BitmapRC, AMetafileIsPlayedAsThePictureModeSaysAndStaysInItsRectangle) {
+    const MetafilePlayer previous = SetMetafilePlayer(PlayEverywhere);
+
+    const std::pair<RC_PicMode, DWORD> cases[] = {
+        {RC_PicMode::Records, 0xFF0000}, {RC_PicMode::Whole, 0}, {RC_PicMode::Box, white}};
+    for (const auto& [mode, wanted] : cases) {
+        Canvas canvas;
+        canvas.SetPicMode(mode);
+        canvas.PlayMetaFile(std::make_shared<const gdi::Emf>(), CRect(10, 10, 30, 30));
+        EXPECT_EQ(canvas.At(20, 12), wanted);
+        EXPECT_EQ(canvas.At(20, 8), white);
+        EXPECT_EQ(canvas.GetObjectCount(), 1u);
+    }
+    SetMetafilePlayer(previous);
+}
+
+// ---- Warps
+
+class TwiceAsWide : public CWarpMesh {
+public:
+    CRect GetSrcBBox() const override { return everything; }
+    CRect GetDestBBox(bool) const override { return {0, 0, 80, 40}; }
+
+    void ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override {
+        points->Transform(T2DLtScale(2, 1));
+    }
+
+    Kernel::CPtr<CBitmap> ApplyTo(const CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&,
+                                  const T2DLtGeneral&, const CRect*, bool,
+                                  const T2DLtGeneral*) const override {
+        return source->CreateResizedClone(2 * source->Width(), source->Height(), ResampleOption::Nearest);
+    }
+};
+
+TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {
+    for (const bool along : {false, true}) {
+        TwiceAsWide mesh;
+        mesh.SetWarpFill(along);
+        mesh.SetWarpLine(along);
+        Canvas             canvas;
+        const CMeshSession warped(&canvas, &mesh);
+
+        CFillLinear ramp; // black to white
+        ramp.SetControls(T2DDblPoint(0, 0), T2DDblPoint(20, 0));
+        Paint(canvas, CRect(0, 0, 20, 10), &ramp, nullptr);
+        EXPECT_NEAR(canvas.At(10, 5) & 255, along ? 67 : 134, 8);
+
+        const CPenSession pen(&canvas, RGB(0, 0, 0), 4.0);
+        canvas.LineTo(10, 20, 10, 40);
+        EXPECT_EQ(canvas.At(21, 30), 0u);
+        EXPECT_EQ(canvas.At(23, 30), along ? 0 : white);
+        EXPECT_FALSE(canvas.HadError());
+    }
+}
+
+} // namespace
