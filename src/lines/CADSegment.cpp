@@ -158,6 +158,13 @@ double CLineStyleCADSegmentText::GetReach() const {
     return GetFurthestCorner(outline.GetBBox()) * std::abs(scale) + std::hypot(xOffset, yOffset);
 }
 
+size_t CLineStyleCADSegmentText::GetOutlineSize() const {
+    size_t points = 0;
+    for (const T2DOutline::Item& item : outline.items)
+        points += item.polygons.points.size();
+    return points;
+}
+
 void CLineStyleCADSegmentText::Generate(const CLineStyle*, const CPoint* points, int count, bool,
                                         CLineStyleVisitor* visitor, double) const {
     if (outline.items.empty())

@@ -25,13 +25,15 @@ public:
     virtual CLineStyleCADSegment&                 operator=(const CLineStyleCADSegment&);
     bool                                          operator==(const CLineStyleCADSegment&) const;
 
-    double         GetLength() const { return length; }
-    virtual bool   IsSpace() const { return false; }
-    virtual bool   IsDash() const { return false; }
-    virtual void   SetWidth(double) {}
-    virtual double GetReach() const {
-        return 0;
-    } // how far from its run it may draw, if beyond the line's width
+    double       GetLength() const { return length; }
+    virtual bool IsSpace() const { return false; }
+    virtual bool IsDash() const { return false; }
+    virtual void SetWidth(double) {}
+
+    // How far from its run it may draw, if beyond the line's width
+    virtual double GetReach() const { return 0; }
+
+    virtual size_t GetOutlineSize() const { return 0; } // in points, where it has no bound of its own
 
     // Draws one run of the path. The worker is the solid style for dashes.
     virtual void Generate(const CLineStyle* worker, const CPoint*, int count, bool closed, CLineStyleVisitor*,
@@ -139,6 +141,7 @@ public:
                                       double yOffset = 0, double scale = 1, double length = 1);
 
     double GetReach() const override;
+    size_t GetOutlineSize() const override;
     void   Generate(const CLineStyle*, const CPoint*, int, bool, CLineStyleVisitor*, double) const override;
 
     void Serialize(CArchive&) override;

@@ -9,8 +9,9 @@
 namespace TovixGDI {
 namespace {
 
-constexpr size_t mostRunsPerLine = 100'000; // what is left of the path then is drawn solid
-constexpr size_t mostStartsTried = 256;
+constexpr size_t mostRunsPerLine       = 100'000; // what is left of the path then is drawn solid
+constexpr size_t mostTextPointsPerLine = 1 << 24; // likewise
+constexpr size_t mostStartsTried       = 256;
 
 // Where a dash lies in the pattern's period
 struct Dash {
@@ -60,8 +61,14 @@ void CLineStyleCADHelper::Generate(const CPoint* points, int count, bool isClose
 void CLineStyleCADHelper::Walk() {
     PatternWalk walk{
         .mostRuns = mostRunsPerLine, .visibleArea = visitor->GetVisibleArea(), .reach = cad.GetReach()};
-    for (const auto& segment : std::span(cad.Begin(), cad.End()))
+    size_t textPoints = 0; // in one period
+    for (const auto& segment : std::span(cad.Begin(), cad.End())) {
         walk.lengths.push_back(std::max(RoundHalfUp(segment->GetLength() * unit), 0));
+        textPoints += segment->GetOutlineSize();
+    }
+    if (textPoints > 0)
+        walk.mostRuns =
+            std::min(walk.mostRuns, (mostTextPointsPerLine / textPoints + 1) * walk.lengths.size());
     if (std::ranges::none_of(walk.lengths, [](int length) { return length > 0; }))
         return; // it would never get anywhere
     ChooseStart(walk);

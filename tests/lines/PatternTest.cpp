@@ -232,6 +232,19 @@ TEST(HostileLines, EndlessPatternsEnd) {
     EXPECT_LE(Place(swarm, plane).size(), 100'000u);
 }
 
+TEST(HostileLines, ALongCADTextIsNotRepeatedWithoutEnd) {
+    struct Counter final : CBBoxLineVisitor {
+        void   VisitOutline(const T2DOutline&) override { ++texts; }
+        size_t texts = 0;
+    } counter;
+    CLineStyleCAD style;
+    style.AddText(CString(5000, u'S'), 0, 0, 0, 1);
+    style.SetWidth(100);
+    Generate(style, {{0, 0}, {2'000'000'000, 0}}, counter);
+    EXPECT_THAT(counter.texts, testing::AllOf(testing::Gt(0u), testing::Lt(1000u)));
+    EXPECT_EQ(counter.GetBBox().right, 2'000'000'050); // the rest is solid
+}
+
 TEST(HostileLines, WildNumbersAndTheEdgeOfThePlane) {
     const Points paths[] = {{{INT_MIN, INT_MIN}, {INT_MAX, INT_MAX}, {INT_MAX, INT_MIN}, {INT_MIN, INT_MIN}},
                             {{INT_MAX, 0}, {INT_MAX - 1, 0}, {INT_MAX, 0}},

@@ -1,7 +1,9 @@
 // Every kind through the real drawing roads, beside the small one of these tests
 
+#include "src/rendertarget/BitmapRenderTarget.h"
 #include "tests/lines/LineTools.h"
 
+#include <TovixGDI/Colours.h>
 #include <TovixGDI/Devices.h>
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/RenderContexts.h>
@@ -49,6 +51,17 @@ TEST(Roads, RenderContext) {
         context.PolyLine(points);
         context.PopPen();
         return context.GetBitmap();
+    });
+}
+
+TEST(Roads, RenderTarget) {
+    ExpectEveryKindAsOnTheCanvas([](const CGDIPen* pen, const T2DArrayPoint& points) {
+        const auto target = Kernel::MakePtr<BitmapRenderTarget>();
+        target->Create(CSize(side, side), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target->SetViewTransform(toPixels);
+        target->Clear(CRGBColour(0xFFFFFF));
+        target->DrawPolyPolyline(points, {int(points.size())}, pen);
+        return target->Detach(nullptr);
     });
 }
 
