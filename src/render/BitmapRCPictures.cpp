@@ -32,16 +32,6 @@ private:
     Undo undo;
 };
 
-// A bitmap that nobody counts would be deleted by its first holder.
-Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
-    if (bitmap.GetRefCount() > 0)
-        return &bitmap;
-    Kernel::CPtr<const CBitmap> copy = bitmap.Clone();
-    if (!copy)
-        throw std::bad_alloc();
-    return copy;
-}
-
 bool HasPixels(const CBitmap* bitmap) { return bitmap && bitmap->GetView().bits; }
 
 // The rectangle with its edges on whole pixels, as far as scale and translation go

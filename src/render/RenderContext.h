@@ -371,7 +371,6 @@ private:
 
     template <class Drawing>
     void DrawResource(const IPictureResource*, const CRect&, Drawing);
-    void DrawPictureName(const CRect& box, const CString& name);
 
     template <class Drawing>
     bool   DrawMarkWithPen(Drawing);

@@ -2,6 +2,7 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/render/PictureName.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
 
@@ -30,6 +31,15 @@ Kernel::CPtr<const CBitmap> GetBitmap(const IPictureResource* resource, bool ful
 }
 
 } // namespace
+
+Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
+    if (bitmap.GetRefCount() > 0)
+        return &bitmap;
+    Kernel::CPtr<const CBitmap> copy = bitmap.Clone();
+    if (!copy)
+        throw std::bad_alloc();
+    return copy;
+}
 
 MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.exchange(player); }
 
@@ -153,42 +163,11 @@ void CRenderContext::DrawPictureBox(const CRect& rect, const CString& name, bool
             SurfaceLine(box.left, box.top, box.right, box.bottom);
             SurfaceLine(box.right, box.top, box.left, box.bottom);
         }
-        if (GetDeviceDC() && !name.empty())
-            DrawPictureName(box, name);
+        if (GetDeviceDC() && !name.empty()) {
+            const CSynchronousRenderSession finished(this);
+            DrawPictureName(*GetDeviceDC(), box, GetCurrentTransform(), name);
+        }
     });
-}
-
-void CRenderContext::DrawPictureName(const CRect& box, const CString& name) {
-    CDC&      dc     = *GetDeviceDC();
-    const int height = dc.GetDeviceCaps(LOGPIXELSY) / 8;
-
-    CRect area = GetCurrentTransform().ApplyTo(box, false);
-    area.NormalizeRect();
-    if (area.Width() <= height || area.Height() <= height)
-        return;
-    area.DeflateRect(height / 2, height / 2);
-
-    // At other angles the corner of the area lies outside the box.
-    const bool     upright = GetCurrentTransform().GetRotation().GetAngle().Get() % 9000 == 0;
-    const unsigned format =
-        DT_SINGLELINE | DT_NOPREFIX | DT_PATH_ELLIPSIS | (upright ? 0 : DT_CENTER | DT_VCENTER);
-
-    CGDIFont description(u"Arial", -height);
-    description.lfWeight         = 400;
-    description.lfPitchAndFamily = 0x24; // an outline font without serifs
-    CFont font;
-    font.CreateFontIndirectW(description.GetFont());
-
-    const CSynchronousRenderSession finished(this);
-    const int                       saved = dc.SaveDC();
-    dc.SelectObject(&font);
-    dc.SetTextColor(RGB(0, 0, 0));
-    dc.SetBkColor(RGB(255, 255, 255));
-    dc.SetBkMode(OPAQUE);
-    dc.SetTextAlign(TA_LEFT | TA_TOP);
-    dc.SetTextCharacterExtra(0);
-    dc.DrawText(name, area, format);
-    dc.RestoreDC(saved);
 }
 
 } // namespace TovixGDI

@@ -15,6 +15,7 @@ class CGDIBrush;
 class CGDIColourTransform;
 class CGDIFont;
 class CGDIPen;
+class IPictureResource;
 
 // An object has one count, through whichever of its interfaces it is held.
 class IRenderUnknown : public Kernel::CRefCount {};
@@ -119,6 +120,9 @@ public:
     virtual void DrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&,
                                 const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
     virtual void DrawPictureBox(const CRect&, const CString& text, bool cross)     = 0; // for a missing one
+
+    virtual void DrawBitmapResource(const IPictureResource*, const CRect&, const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
+    virtual void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&, const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
 
     // Text. The flags are those of TextAlign. Glyphs, where there are any, stand for the text; widths may be
     // null. ansi: the text goes through the font's code page.

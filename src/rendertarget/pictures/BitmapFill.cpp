@@ -1,0 +1,69 @@
+// Bitmap fills and bitmap transparencies on a render target
+
+#include "src/bitmaps/Bitmap.h"
+#include "src/fills/FillBitmap.h"
+#include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
+#include "src/rendertarget/pictures/BitmapSpanSource.h"
+
+namespace TovixGDI {
+
+namespace {
+
+// From the pixels of the picture to the coordinates of the fill
+T2DLtGeneral GetPlacement(const CFillBitmap& fill, double width, double height) {
+    T2DLtGeneral placement;
+    if (fill.IsTiling())
+        placement.Set({width / 2, height / 2}, {width, height / 2}, {width / 2, 0}, fill.GetCentre(),
+                      fill.GetRadius1(), fill.GetRadius2());
+    else
+        placement.Set(fill.GetNonTilingRect(), T2DDblRect(0, width, 0, height));
+    return placement;
+}
+
+std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpanRequest& request) {
+    const auto* const transparency = dynamic_cast<const CTransparencyBitmap*>(&fill);
+    const auto        bitmap       = transparency ? transparency->GetGreyScaleCache() : fill.GetBitmapForFill();
+    if (!bitmap || (fill.IsFramedBitmap() && !transparency))
+        return nullptr;
+
+    const pixels::View picture  = bitmap->GetSourceView();
+    const T2DLtGeneral toPixels = GetPlacement(fill, picture.width, picture.height) + request.transform;
+    if (!toPixels.HasInverse())
+        return nullptr;
+    return CreateBitmapFillSpanConverter(
+        picture, fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Repeat,
+        fill.IsTiling() ? RenderTargetBitmapQuality::Bicubic : RenderTargetBitmapQuality::Nearest,
+        toPixels.GetInverse(), request);
+}
+
+// Null: the picture keeps its colours.
+const CColour* GetRecolour(const CFillBitmap& fill) {
+    const ColourIntPairs& stops = fill.GetColourIntPairs();
+    if (fill.GetReColour() || !fill.GetGradientRecolour() || stops.empty())
+        return fill.GetReColour();
+    return stops.begin()->GetColour();
+}
+
+} // namespace
+
+std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap& fill, const FillSpanRequest& request) {
+    auto                 sampler  = CreateSampler(fill, request);
+    const CColour* const recolour = GetRecolour(fill);
+    const bool           asItIs   = !recolour && fill.GetAlpha() == 255 && fill.GetShade() == 0;
+    if (!sampler || asItIs || request.format == SpanFormat::Opacity)
+        return sampler;
+
+    // A recolour brings its own alpha, and that of the fill has no say.
+    const SpanColour tint =
+        recolour ? GetSpanColour(*recolour, request.format, request.colourTransform) : SpanColour{0, fill.GetAlpha()};
+    auto stage = std::make_unique<BitmapFillSpanGenerator>(
+        std::move(sampler), CreateSolidSpanSource(tint, request.format), request.format);
+    if (!recolour)
+        stage->SetAlphaOnly();
+    if (fill.GetGradientRecolour())
+        stage->SetRecolourRamp(fill.GetColourIntPairs(), request.colourTransform);
+    stage->SetShade(fill.GetShade());
+    return stage;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,110 @@
+#include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
+
+#include "platform/pixels/ColourRows.h"
+#include "src/colour/ColOrder.h"
+#include "src/fills/ColourIntPairs.h"
+#include "src/fills/SpanMaps.h"
+#include "src/pixelops/Lanes.h"
+
+#include <cmath>
+
+namespace TovixGDI {
+
+namespace {
+
+using lanes::Div255;
+using lanes::Floor255;
+using pixels::Channel;
+
+// function(index) gives each of the three or four colour channels.
+template <bool inks, class Function>
+DWORD PackChannels(Function function) {
+    return pixels::Pack<DWORD>(function(0), function(1), function(2), inks ? function(3) : 0);
+}
+
+// By the weighted sum of red, green and blue; halves go to the even level.
+const auto& GetGreyLevels() {
+    static const auto levels = [] {
+        std::array<BYTE, WeighRgb(0xFFFFFF) + 1> table;
+        for (size_t sum = 0; sum < table.size(); ++sum)
+            table[sum] = BYTE(std::nearbyint(double(sum) * 0.01));
+        return table;
+    }();
+    return levels;
+}
+
+DWORD LightOf(DWORD inks) {
+    return PackChannels<false>([&](int i) { return 255 - std::min(255u, Channel(inks, i) + Channel(inks, 3)); });
+}
+
+template <bool inks>
+DWORD Tinted(DWORD tint, unsigned grey) {
+    return PackChannels<inks>([&](int i) {
+        const unsigned level = Channel(tint, i);
+        return inks ? Floor255(level * (255 - grey)) : level + Floor255((255 - level) * grey);
+    });
+}
+
+} // namespace
+
+BitmapFillSpanGenerator::BitmapFillSpanGenerator(std::unique_ptr<SpanSource> source,
+                                                 std::unique_ptr<SpanSource> colours, SpanFormat spanFormat)
+    : picture(std::move(source)), tint(std::move(colours)), format(spanFormat) {}
+
+void BitmapFillSpanGenerator::SetShade(int shade) {
+    shadeTable.reset();
+    if (shade == 0)
+        return;
+    const int  kept   = 100 - std::abs(std::clamp(shade, -100, 100));
+    const bool lowers = (shade > 0) == (format == SpanFormat::Cmyk); // lighter is less ink
+    auto&      table  = shadeTable.emplace();
+    for (int level = 0; level < 256; ++level)
+        table[level] = BYTE(lowers ? level * kept / 100 : 255 - (255 - level) * kept / 100);
+}
+
+void BitmapFillSpanGenerator::SetRecolourRamp(const ColourIntPairs& stops, const CGDIColourTransform* transform) {
+    ramp.reset();
+    if (!stops.empty())
+        ramp = MakeColourRamp(stops, format, transform);
+}
+
+void BitmapFillSpanGenerator::Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+    ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
+        BYTE spare[spanPiece];
+        if (format == SpanFormat::Cmyk)
+            Apply<true>(pieceColours, pieceAlpha ? pieceAlpha : spare, left, y, n);
+        else
+            Apply<false>(pieceColours, nullptr, left, y, n);
+    });
+}
+
+template <bool inks>
+void BitmapFillSpanGenerator::Apply(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+    DWORD tints[spanPiece];
+    BYTE  tintAlpha[spanPiece];
+    picture->Generate(colours, alpha, x, y, count);
+    tint->Generate(tints, inks ? tintAlpha : nullptr, x, y, count);
+
+    const auto& greyLevels = GetGreyLevels();
+    const auto  greyOf     = [&](DWORD colour) { return greyLevels[WeighRgb(inks ? LightOf(colour) : colour)]; };
+    for (int i = 0; i < count; ++i) {
+        DWORD    colour  = inks ? colours[i] : colours[i] & 0xFFFFFF;
+        unsigned opacity = inks ? alpha[i] : Channel(colours[i], 3);
+        if (ramp && !alphaOnly) {
+            const SpanColour& entry = (*ramp)[greyOf(colour)];
+            colour                  = entry.colour;
+            opacity                 = Div255(opacity * entry.alpha);
+        } else {
+            colour  = alphaOnly ? colour : Tinted<inks>(tints[i], greyOf(colour));
+            opacity = Floor255(opacity * (inks ? tintAlpha[i] : Channel(tints[i], 3)));
+        }
+        if (shadeTable)
+            colour = PackChannels<inks>([&](int channel) { return (*shadeTable)[Channel(colour, channel)]; });
+
+        colours[i] = inks ? colour : colour | opacity << 24;
+        if constexpr (inks)
+            alpha[i] = BYTE(opacity);
+    }
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,250 @@
+// Pictures in world and in device space, frames, and the box that stands for a missing picture
+
+#include "platform/base/Verify.h"
+#include "platform/pixels/PixelServices.h"
+#include "platform/pixels/PixelStore.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/fills/Fill.h"
+#include "src/fills/TiledFrame.h"
+#include "src/render/Brush.h"
+#include "src/render/PictureName.h"
+#include "src/render/Pictures.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
+#include "src/rendertarget/pictures/BitmapSpanSource.h"
+
+#include <cstring>
+
+namespace TovixGDI {
+
+namespace {
+
+using pixels::Layout;
+using pixels::View;
+
+// The levels of a mask of 8 bits, and full opacity around it
+class SpanConvMask8 : public SpanSource {
+public:
+    SpanConvMask8(View levels, CPoint topLeft) : mask(std::move(levels)), origin(topLeft) {}
+
+    void Generate(DWORD*, BYTE* alpha, int x, int y, int count) const override {
+        std::fill_n(alpha, count, 255);
+        const int64_t column = int64_t(x) - origin.x, row = int64_t(y) - origin.y;
+        const int64_t first = std::max<int64_t>(column, 0), end = std::min<int64_t>(column + count, mask.width);
+        if (row >= 0 && row < mask.height && first < end)
+            std::memcpy(alpha + (first - column), mask.Row(int(row)) + first, end - first);
+    }
+
+private:
+    View   mask;
+    CPoint origin;
+};
+
+// Of the target itself a copy is drawn: its rows would be read after they are written.
+View GetPixels(const CBitmap* bitmap, const Kernel::CPtr<CBitmap>& target) {
+    if (!bitmap)
+        return {};
+    const View view = bitmap->GetSourceView();
+    return bitmap == target.get() ? CopyForSampling(view, CRect(0, 0, view.width, view.height), SampleExtend::Clamp) : view;
+}
+
+// A byte for each pixel. Empty: no pixels, or no memory.
+View AsMask(const View& picture) {
+    if (picture.IsEmpty() || Describe(picture.layout).bitsPerPixel == 8)
+        return picture;
+    const HBITMAP levels = pixels::PixelStore::Make(picture.width, picture.height, Layout::Grey8);
+    return levels && Kernel::CopyPixels(*levels, picture) ? View(*levels) : View();
+}
+
+Fill::BlendMode GetBlendMode(const CGDIBrush* brush) { return brush ? brush->GetBlendMode() : Fill::Normal; }
+
+bool ChangesNothing(const CGDIBrush* brush) {
+    return !brush || (brush->IsNone() && brush->GetFill()->GetAlpha() == 255 && !brush->IsTransparent());
+}
+
+void AddRectangle(RenderTargetRasterizer& renderer, int width, int height, const T2DLtGeneral& toDevice) {
+    const CPoint corners[] = {{0, 0}, {width, 0}, {width, height}, {0, height}};
+    renderer.GetRasterizer().Add(corners, std::size(corners), toDevice);
+}
+
+T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
+
+} // namespace
+
+// ---- In world space
+
+int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush,
+                                   const CGDIPen*, RenderTargetBitmapQuality::Type quality) {
+    if (!picture)
+        return NoBitmap;
+    CRect device = Intersection(GetCurrentTransform().ApplyToMaxRect(rect), effectiveClipRect);
+    if (!HasDistortions())
+        return RasterizeBitmap(picture, nullptr, rect, device, brush, quality) ? Success : NoBitmap;
+
+    const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
+    if (!TC_VERIFY(bent != nullptr))
+        return NoBitmap;
+    return RasterizeBitmap(bent.get(), device.TopLeft(), brush) ? Success : NoBitmap;
+}
+
+Kernel::CPtr<CBitmap> BitmapRenderTarget::DistortBitmap(Kernel::CPtr<const CBitmap> picture, CRect world,
+                                                        CRect& device, const CRect* clip) const {
+    if (!picture || distortions.empty())
+        return nullptr;
+    const auto&  pushed = transforms.GetWorldTransformStack();
+    T2DLtGeneral sincePush;
+    for (int taken = 0; taken < distortions.back().transformsPushed && taken < std::ssize(pushed); ++taken)
+        sincePush += pushed.rbegin()[taken];
+
+    // Each bends the picture as it was given: of nested ones the outermost has the last word.
+    for (const DistortionEntry& entry : distortions)
+        if (entry.distortion && entry.distortion->IsDistortFills())
+            return entry.distortion->DistortBitmap(std::move(picture), world, sincePush, GetCurrentTransform(),
+                                                   device, distortions.size() == 1 ? clip : nullptr);
+    return nullptr;
+}
+
+bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* mask, const CRect& world,
+                                         const CRect& device, const CGDIBrush* brush,
+                                         RenderTargetBitmapQuality::Type quality) {
+    const View picture = GetPixels(source, bitmap), levels = AsMask(GetPixels(mask, bitmap));
+    if (picture.IsEmpty())
+        return false;
+    const T2DLtGeneral toWorld = T2DLtScale((double(world.right) - world.left) / picture.width,
+                                            (double(world.bottom) - world.top) / picture.height) +
+                                 MoveTo(world.TopLeft());
+    return RasterizePicture(picture, toWorld + GetCurrentTransform(), brush, quality,
+                            levels.IsEmpty() ? nullptr : std::make_unique<SpanConvMask8>(levels, device.TopLeft()));
+}
+
+bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, const CGDIBrush* brush) {
+    const View picture = GetPixels(source, bitmap);
+    return !picture.IsEmpty() && RasterizePicture(picture, MoveTo(pixel), brush, RenderTargetBitmapQuality::Nearest);
+}
+
+// The pixels on the outline have their centres beyond the picture; its mirror image gives them its own colours.
+bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGeneral& toDevice,
+                                          const CGDIBrush* brush, RenderTargetBitmapQuality::Type quality,
+                                          std::unique_ptr<SpanSource> mask) {
+    RenderTargetRasterizer& renderer = ResetRenderer(GetBlendMode(brush));
+    AddRectangle(renderer, picture.width, picture.height, toDevice);
+    const FillSpanRequest request = GetFillRequest(renderer.GetFillBBox());
+    if (request.area.IsRectEmpty() || !toDevice.HasInverse())
+        return true;
+
+    auto colours = CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::Reflect, quality,
+                                                 toDevice.GetInverse(), request);
+    if (!colours)
+        return false;
+    if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request); tint && !tint->IsBlank())
+        colours = std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
+
+    SpanPaint paint(std::move(colours));
+    AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
+    paint.AddOpacity(std::move(mask));
+    renderer.Render(paint);
+    return true;
+}
+
+void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString&,
+                                        const CFrameParams& params, const CGDIBrush* brush,
+                                        RenderTargetBitmapQuality::Type quality) {
+    CRect upright = rect;
+    upright.NormalizeRect();
+    if (!picture || !IsRectInClip(upright))
+        return;
+    const CGDIBrush fading(CFill::GetNull(), (brush ? brush : CGDIBrush::GetNull())->GetTransparency());
+    DrawBitmap(ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()).get(), upright, &fading, nullptr, quality);
+}
+
+// ---- Pictures of documents
+
+void BitmapRenderTarget::DrawBitmapResource(const IPictureResource* resource, const CRect& rect,
+                                            const CGDIBrush* brush, RenderTargetBitmapQuality::Type quality) {
+    if (const auto picture = resource ? resource->GetBitmap(true) : nullptr)
+        DrawBitmap(picture.get(), rect, brush, nullptr, quality);
+    else
+        DrawPictureBox(rect, resource ? resource->GetFileName() : CString(), true);
+}
+
+void BitmapRenderTarget::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
+                                                const CFrameParams& params, const CGDIBrush* brush,
+                                                RenderTargetBitmapQuality::Type quality) {
+    if (resource)
+        DrawTiledFrame(resource->GetBitmap(true).get(), rect, resource->GetFileName(), params, brush, quality);
+}
+
+void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& text, bool cross) {
+    // Marks know no clip areas, so the box of a cropped picture is cut to what shows of it.
+    CRect       box   = rect;
+    const CRect whole = GetCurrentTransform().ApplyToMaxRect(rect);
+    if (CRect shown = clips.LimitToAreas(whole); shown != whole) {
+        shown.InflateRect(0, 0, -1, -1); // a mark includes its right and its bottom
+        box.NormalizeRect();
+        if (shown.IsRectEmpty() || !box.IntersectRect(box, GetCurrentInverseTransform().ApplyToMaxRect(shown)))
+            return;
+    }
+
+    if (cross) {
+        const DiscretePen black;
+        DiscreteRectangle(box, black, {.style = DiscreteBrush::None});
+        DiscreteLine(box.TopLeft(), box.BottomRight(), black);
+        DiscreteLine({box.left, box.bottom}, {box.right, box.top}, black);
+    }
+    if (CDC* const dc = GetDevice(); dc && !text.empty())
+        DrawPictureName(*dc, box, GetCurrentTransform(), text);
+}
+
+// ---- In device space
+
+void BitmapRenderTarget::DrawDeviceBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush) {
+    OutputDeviceBitmap(picture, rect, brush, true);
+}
+
+void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline, const CRect& rect,
+                                           const CGDIBrush* brush) {
+    OutputOutlineBitmap(picture, outline, rect, brush);
+}
+
+void BitmapRenderTarget::OutputOutlineBitmap(const CBitmap* picture, COutlineGenerator*, const CRect& rect,
+                                             const CGDIBrush* brush) {
+    OutputDeviceBitmap(picture, rect, brush, true);
+}
+
+void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& rect, const CGDIBrush* given,
+                                            bool reset) {
+    const View picture = GetPixels(source, bitmap);
+    if (picture.IsEmpty())
+        return;
+    const CGDIBrush* const  brush    = HasSupressedBrush() ? nullptr : given;
+    RenderTargetRasterizer& renderer = reset ? ResetRenderer(GetBlendMode(brush)) : GetCurrentRenderer();
+    const CPoint            at       = rect.TopLeft();
+
+    const bool sameLayout = picture.layout == renderer.GetPixels().view.layout && picture.alphaCounts && !picture.alpha;
+    if (sameLayout && ChangesNothing(brush) && !renderer.HasClipArea())
+        return renderer.BlendBitmap({picture, at}, 255);
+
+    const CRect area = Intersection(Intersection(rect, CRect(at, CSize(picture.width, picture.height))),
+                                    effectiveClipRect);
+    if (area.IsRectEmpty())
+        return;
+    AddRectangle(renderer, area.Width(), area.Height(), MoveTo(area.TopLeft()));
+
+    // A grey bitmap is a mask, through which the brush paints; without one it paints its own greys.
+    const bool isMask = source->GetColourOrder() == Kernel::ColourOrder::Grey;
+    SpanPaint  paint  = isMask && brush ? MakePaint(*brush, area)
+                                        : SpanPaint(CreateBitmapFillSpanConverter(
+                                              picture, BitmapFillExtendMode::NoClip, RenderTargetBitmapQuality::Nearest,
+                                              MoveTo(at).GetInverse(), GetFillRequest(area)));
+    if (!isMask && brush) {
+        paint.AddOpacity(brush->GetFill()->GetAlpha());
+        AddTransparency(paint, brush->GetTransparency(), area);
+    }
+
+    if (!isMask)
+        renderer.Render(paint);
+    else if (const View mask = AsMask(picture); !mask.IsEmpty())
+        renderer.RenderMasked(paint, {mask, at});
+}
+
+} // namespace TovixGDI
