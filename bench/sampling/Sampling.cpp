@@ -50,9 +50,10 @@ void Measure(const std::string& what, const View& picture, const T2DLtGeneral& m
         for (int y = 0; y < height; ++y)
             source->Generate(span, nullptr, 0, y, width);
     };
-    const auto stock = picture.layout == Layout::Bgr32   ? DrawStock<agg::pixfmt_bgra32, agg::span_image_filter_rgba>
-                       : picture.layout == Layout::Bgr24 ? DrawStock<agg::pixfmt_bgr24, agg::span_image_filter_rgb>
-                                                         : DrawStock<agg::pixfmt_gray8, agg::span_image_filter_gray>;
+    const auto stock =
+        picture.layout == Layout::Bgr32   ? DrawStock<agg::pixfmt_bgra32, agg::span_image_filter_rgba>
+        : picture.layout == Layout::Bgr24 ? DrawStock<agg::pixfmt_bgr24, agg::span_image_filter_rgb>
+                                          : DrawStock<agg::pixfmt_gray8, agg::span_image_filter_gray>;
     bench::Compare(what, ours, "AGG", [&] { stock(picture, map, table); });
 }
 
@@ -71,8 +72,10 @@ int main() {
     agg::image_filter_lut bicubic{agg::image_filter_bicubic()};
     Measure("bicubic, 32 bits, upright", photo, upright, Quality::Bicubic, bicubic);
     Measure("bicubic, 32 bits, turned", photo, turned, Quality::Bicubic, bicubic);
-    Measure("bicubic, 32 bits, turned, alpha all over", test::Noise(Layout::Bgr32, 700, 700), turned, Quality::Bicubic, bicubic);
-    Measure("bicubic, 32 bits, turned, tiles of 32 pixels", Opaque(Layout::Bgr32, 32), turned, Quality::Bicubic, bicubic);
+    Measure("bicubic, 32 bits, turned, alpha all over", test::Noise(Layout::Bgr32, 700, 700), turned,
+            Quality::Bicubic, bicubic);
+    Measure("bicubic, 32 bits, turned, tiles of 32 pixels", Opaque(Layout::Bgr32, 32), turned,
+            Quality::Bicubic, bicubic);
     Measure("bicubic, 24 bits, turned", Opaque(Layout::Bgr24, 700), turned, Quality::Bicubic, bicubic);
     Measure("bicubic, grey, turned", Opaque(Layout::Grey8, 700), turned, Quality::Bicubic, bicubic);
 

@@ -26,7 +26,7 @@ void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, co
     CFont font;
     font.CreateFontIndirectW(description.GetFont());
 
-    const int                       saved = dc.SaveDC();
+    const int saved = dc.SaveDC();
     dc.SelectObject(&font);
     dc.SetTextColor(RGB(0, 0, 0));
     dc.SetBkColor(RGB(255, 255, 255));

@@ -8,8 +8,8 @@ struct T2DLtGeneral;
 
 namespace TovixGDI {
 
-// Writes the name of a missing picture into the box that stands for it, if that is large enough on the device.
-// The device context is left as it was.
+// Writes the name of a missing picture into the box that stands for it, if that is large enough on the
+// device. The device context is left as it was.
 void DrawPictureName(CDC&, const CRect& box, const T2DLtGeneral& toDevice, const CString& name);
 
 } // namespace TovixGDI

@@ -34,7 +34,8 @@ public:
     virtual CSize                       GetOriginalSize() const    = 0; // in pixels
 };
 
-// A bitmap that nobody counts would be deleted by its first holder. Throws when there is no memory to copy it.
+// A bitmap that nobody counts would be deleted by its first holder. Throws when there is no memory to copy
+// it.
 Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
 
 using MetafileHandle = std::variant<HMETAFILE, HENHMETAFILE>;

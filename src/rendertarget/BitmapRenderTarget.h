@@ -146,8 +146,10 @@ public:
                         const CGDIBrush*, RenderTargetBitmapQuality::Type) override;
     void DrawPictureBox(const CRect&, const CString& text, bool cross) override;
 
-    void DrawBitmapResource(const IPictureResource*, const CRect&, const CGDIBrush*, RenderTargetBitmapQuality::Type) override;
-    void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&, const CGDIBrush*, RenderTargetBitmapQuality::Type) override;
+    void DrawBitmapResource(const IPictureResource*, const CRect&, const CGDIBrush*,
+                            RenderTargetBitmapQuality::Type) override;
+    void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&, const CGDIBrush*,
+                                RenderTargetBitmapQuality::Type) override;
 
     // Pixel for pixel, from the left top of a device rectangle
     virtual void DrawDeviceBitmap(const CBitmap*, const CRect&, const CGDIBrush*);
@@ -216,7 +218,8 @@ protected:
 
     // Stretched over a world rectangle. A mask of 8 bits starts at the left top of the device rectangle and
     // fades what it lies on. False: the picture or the quality is none.
-    bool RasterizeBitmap(const CBitmap*, const CBitmap* mask, const CRect& world, const CRect& device, const CGDIBrush*, RenderTargetBitmapQuality::Type);
+    bool RasterizeBitmap(const CBitmap*, const CBitmap* mask, const CRect& world, const CRect& device,
+                         const CGDIBrush*, RenderTargetBitmapQuality::Type);
     bool RasterizeBitmap(const CBitmap*, CPoint pixel, const CGDIBrush*);
 
     // Without reset the renderer keeps the blend mode and the clips that its caller gave it.
@@ -224,7 +227,8 @@ protected:
     void OutputOutlineBitmap(const CBitmap*, COutlineGenerator*, const CRect&, const CGDIBrush*);
 
     // The picture as the distortions bend it; it belongs into the device rectangle. Null: none did.
-    Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, CRect world, CRect& device, const CRect* clip) const;
+    Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, CRect world, CRect& device,
+                                        const CRect* clip) const;
 
 private:
     struct TransparencyGroupStackEntry {
@@ -257,7 +261,8 @@ private:
     void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
                             const CGDIPen*);
 
-    bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CGDIBrush*, RenderTargetBitmapQuality::Type, std::unique_ptr<SpanSource> mask = nullptr);
+    bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CGDIBrush*,
+                          RenderTargetBitmapQuality::Type, std::unique_ptr<SpanSource> mask = nullptr);
 
     void FillGlyphs(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
                     const CGDIBrush&, const CGDIFont&);

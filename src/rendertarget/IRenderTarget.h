@@ -121,8 +121,10 @@ public:
                                 const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
     virtual void DrawPictureBox(const CRect&, const CString& text, bool cross)     = 0; // for a missing one
 
-    virtual void DrawBitmapResource(const IPictureResource*, const CRect&, const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
-    virtual void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&, const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
+    virtual void DrawBitmapResource(const IPictureResource*, const CRect&, const CGDIBrush*,
+                                    RenderTargetBitmapQuality::Type)                       = 0;
+    virtual void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&,
+                                        const CGDIBrush*, RenderTargetBitmapQuality::Type) = 0;
 
     // Text. The flags are those of TextAlign. Glyphs, where there are any, stand for the text; widths may be
     // null. ansi: the text goes through the font's code page.

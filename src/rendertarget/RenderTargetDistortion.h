@@ -15,9 +15,14 @@ public:
     virtual void DistortPolyPolygon(T2DPolyPolygon&, double accuracy) const = 0; // world units
 
     // A picture that fills a world rectangle, bent, in device pixels; `device` becomes the rectangle that it
-    // covers. `sincePush` is the product of the world transforms pushed after the distortion. What lies outside
-    // the clip, if there is one, is not needed. Null: it cannot be done.
-    virtual Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect& /*world*/, const T2DLtGeneral& /*sincePush*/, const T2DLtGeneral& /*worldToDevice*/, CRect& /*device*/, const CRect* /*clip*/) const { return nullptr; }
+    // covers. `sincePush` is the product of the world transforms pushed after the distortion. What lies
+    // outside the clip, if there is one, is not needed. Null: it cannot be done.
+    virtual Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect& /*world*/,
+                                                const T2DLtGeneral& /*sincePush*/,
+                                                const T2DLtGeneral& /*worldToDevice*/, CRect& /*device*/,
+                                                const CRect* /*clip*/) const {
+        return nullptr;
+    }
 };
 
 } // namespace TovixGDI

@@ -45,8 +45,8 @@ void ForEachRule(Function function) {
 Bytes Sampled(const View& source, const Walk& walk, SampleRule rule, int count = length, int first = 0) {
     Bytes         out(size_t(count) * GetSampleSize(GetSampledLayout(source, rule.extend)));
     const int64_t du = ToSamplePosition(walk.du), dv = ToSamplePosition(walk.dv);
-    SampleRow(source, ToSamplePosition(walk.u) + first * du, ToSamplePosition(walk.v) + first * dv, du, dv, count,
-              rule, out.data());
+    SampleRow(source, ToSamplePosition(walk.u) + first * du, ToSamplePosition(walk.v) + first * dv, du, dv,
+              count, rule, out.data());
     return out;
 }
 
@@ -106,18 +106,22 @@ Bytes StockWith(const View& source, const Walk& walk, SampleFilter filter) {
     Bytes       out(4 * length);
     auto* const span = reinterpret_cast<agg::rgba8*>(out.data());
     if (filter == SampleFilter::Nearest)
-        agg::span_image_filter_rgba_nn<Accessor, Interpolator>(accessor, interpolator).generate(span, 0, 0, length);
+        agg::span_image_filter_rgba_nn<Accessor, Interpolator>(accessor, interpolator)
+            .generate(span, 0, 0, length);
     else
-        agg::span_image_filter_rgba<Accessor, Interpolator>(accessor, interpolator, table).generate(span, 0, 0, length);
+        agg::span_image_filter_rgba<Accessor, Interpolator>(accessor, interpolator, table)
+            .generate(span, 0, 0, length);
     return out;
 }
 
 Bytes Stock(const View& source, const Walk& walk, SampleRule rule) {
     using namespace agg;
     if (rule.extend == SampleExtend::Repeat)
-        return StockWith<image_accessor_wrap<pixfmt_rgba32, wrap_mode_repeat, wrap_mode_repeat>>(source, walk, rule.filter);
+        return StockWith<image_accessor_wrap<pixfmt_rgba32, wrap_mode_repeat, wrap_mode_repeat>>(source, walk,
+                                                                                                 rule.filter);
     if (rule.extend == SampleExtend::Reflect)
-        return StockWith<image_accessor_wrap<pixfmt_rgba32, wrap_mode_reflect, wrap_mode_reflect>>(source, walk, rule.filter);
+        return StockWith<image_accessor_wrap<pixfmt_rgba32, wrap_mode_reflect, wrap_mode_reflect>>(
+            source, walk, rule.filter);
     return StockWith<image_accessor_clone<pixfmt_rgba32>>(source, walk, rule.filter);
 }
 
@@ -131,8 +135,8 @@ TEST(SampleFilters, MatchTheStockOnesOnOpaqueNoise) {
             return;
         for (const Walk& walk : walks) {
             // Off the pixel centres: there the stock window lies one pixel further left.
-            const Walk  off{walk.u + 1. / 256, walk.v + 1. / 256, walk.du, walk.dv};
-            Bytes       ours = Sampled(noise, off, rule), theirs = Stock(noise, off, rule);
+            const Walk off{walk.u + 1. / 256, walk.v + 1. / 256, walk.du, walk.dv};
+            Bytes      ours = Sampled(noise, off, rule), theirs = Stock(noise, off, rule);
             for (int i = 0; i < length; ++i) {
                 const auto onCentre = [&](double start, double step) {
                     return std::fmod(start + i * step - 0.5, 1) == 0;
@@ -155,12 +159,15 @@ TEST(SampleFilters, EveryLayoutLooksAsItsCopyIn32Bits) {
         const View copy = test::Blank(Layout::Rgb32, source.width, source.height);
         for (int y = 0; y < copy.height; ++y)
             pixels::ReadAsSeen(source, 0, y, copy.width, reinterpret_cast<pixels::Colour32*>(copy.Row(y)));
-        ForEachRule([&](SampleRule rule) { EXPECT_EQ(Seen(source, walks[1], rule), Seen(copy, walks[1], rule)) << int(layout); });
+        ForEachRule([&](SampleRule rule) {
+            EXPECT_EQ(Seen(source, walks[1], rule), Seen(copy, walks[1], rule)) << int(layout);
+        });
     }
 }
 
 TEST(SampleFilters, InksAreFilteredAsColoursAre) {
-    const View inks = test::Noise(Layout::Cmyka40, 23, 17), planar = test::Picture(Layout::Cmyk32A8, test::WordsOf(inks), 17);
+    const View inks   = test::Noise(Layout::Cmyka40, 23, 17),
+               planar = test::Picture(Layout::Cmyk32A8, test::WordsOf(inks), 17);
     ForEachRule([&](SampleRule rule) {
         const Bytes sampled = Sampled(inks, walks[1], rule);
         EXPECT_EQ(Sampled(planar, walks[1], rule), sampled);
@@ -192,7 +199,8 @@ TEST(SampleFilters, AConstantStaysConstant) {
 }
 
 TEST(SampleFilters, WhatIsNotSeenLendsNoColour) {
-    View keyed = test::Picture(Layout::Pal8, {0, 1, 1, 0, 0, 0, 1, 0, 1}, 3, test::PaletteOf({0x00FF00, 0x3264C8}));
+    View keyed =
+        test::Picture(Layout::Pal8, {0, 1, 1, 0, 0, 0, 1, 0, 1}, 3, test::PaletteOf({0x00FF00, 0x3264C8}));
     keyed.transparentIndex = 0;
     const View faint = test::Picture(Layout::Rgb32, {0x0000FF00, 0x803264C8, 0x203264C8, 0x00FFFFFF}, 2);
     for (const View& source : {keyed, faint})
@@ -234,7 +242,11 @@ TEST(SampleFilters, NeitherTheCutNorTheProcessorChangesASample) {
 }
 
 TEST(SampleFiltersHostile, NoWalkLeavesTheSmallestPictures) {
-    const Walk wild[] = {{1e18, -1e18, 1e18, 1e18}, {0.5, 0.5, -1e9, 3e8}, {NAN, 2, 0, 0}, {-9, -9, 0.11, 0.1}, {-9, 9.5, 0.11, 0}};
+    const Walk wild[] = {{1e18, -1e18, 1e18, 1e18},
+                         {0.5, 0.5, -1e9, 3e8},
+                         {NAN, 2, 0, 0},
+                         {-9, -9, 0.11, 0.1},
+                         {-9, 9.5, 0.11, 0}};
     for (const Layout layout : {Layout::Grey8, Layout::Bgr24, Layout::Bgr32, Layout::Cmyk32, Layout::Cmyka40})
         for (const int side : {1, 2, 5, 10}) {
             const Picture source(layout, side, side, 255);

@@ -45,7 +45,7 @@ struct Sampling {
 } // namespace
 
 TEST(BitmapSpanSource, EachModeContinuesThePicture) {
-    const View levels = test::Picture(Layout::Grey8, {1, 2, 3});
+    const View  levels = test::Picture(Layout::Grey8, {1, 2, 3});
     const Words repeated{3, 1, 2, 3, 1, 2, 3, 1, 2, 3, 1}, mirrored{3, 3, 2, 1, 1, 2, 3, 3, 2, 1, 1};
     const Words held{1, 1, 1, 1, 1, 2, 3, 3, 3, 3, 3};
     const std::pair<Mode, Words> cases[] = {{Mode::Clip, {0, 0, 0, 0, 1, 2, 3, 0, 0, 0, 0}},
@@ -84,7 +84,8 @@ TEST(BitmapSpanSource, EachKindOfPictureReachesEachKindOfSpan) {
             SCOPED_TRACE(testing::Message() << "layout " << int(given.layout) << ", quality " << quality);
             const View picture = test::Picture(given.layout, Words(12 * 12, given.stored), 12, palette);
             const auto row     = [&](SpanFormat format) {
-                return Sampling{format, Mode::Reflect, Quality::Type(quality), T2DLtRotate(1000)}.Row(picture, -9, 5, 300);
+                return Sampling{format, Mode::Reflect, Quality::Type(quality), T2DLtRotate(1000)}.Row(
+                        picture, -9, 5, 300);
             };
             EXPECT_EQ(row(SpanFormat::Rgba), Words(300, given.rgba));
             EXPECT_EQ(row(SpanFormat::Cmyk), Words(300, given.cmyka));
@@ -99,22 +100,23 @@ TEST(BitmapSpanSource, AnIndexBeyondThePaletteIsBlack) {
 
 TEST(BitmapSpanSource, ConvertsThroughTheProfilesAsTransiccDoes) {
     const View rgb = test::Noise(Layout::Rgb24, 40, 1), inks = test::Noise(Layout::Cmyk32, 40, 1);
-    const auto check = [&](const View& picture, int channelsIn, const std::string& from, const std::string& to) {
+    const auto check = [&](const View& picture, int channelsIn, const std::string& from,
+                           const std::string& to) {
         const int  channelsOut = 7 - channelsIn;
         const auto transform   = Kernel::MakePtr<CGDIColourTransform>();
-        transform->SetLogColSpaceRgb(ToCString(test::screenProfile));
-        transform->SetLogColSpaceCmyk(ToCString(test::pressProfile));
-        transform->SetDestinationProfile(ToCString(to), channelsOut == 4);
+        transform->SetLogColSpaceRgb(FromUtf8(test::screenProfile));
+        transform->SetLogColSpaceCmyk(FromUtf8(test::pressProfile));
+        transform->SetDestinationProfile(FromUtf8(to), channelsOut == 4);
 
-        const Words row = Sampling{.format = channelsOut == 4 ? SpanFormat::Cmyk : SpanFormat::Rgba, .transform = transform.get()}
+        const Words row = Sampling{.format    = channelsOut == 4 ? SpanFormat::Cmyk : SpanFormat::Rgba,
+                                   .transform = transform.get()}
                               .Row(picture, 0, 0, picture.width);
-        const auto expected = test::Transicc("-t0 -i " + from + " -o " + to, {picture.bits, size_t(channelsIn * picture.width)},
-                                             channelsIn, channelsOut);
+        const auto expected =
+            test::Transicc("-t1 -b -i " + from + " -o " + to,
+                           {picture.bits, size_t(channelsIn * picture.width)}, channelsIn, channelsOut);
         ASSERT_EQ(expected.size(), channelsOut * row.size());
-        double error = 0;
         for (size_t i = 0; i < expected.size(); ++i)
-            error += std::abs(BYTE(row[i / channelsOut] >> 8 * (i % channelsOut)) - expected[i]);
-        EXPECT_LT(error / double(expected.size()), 1) << to;
+            EXPECT_NEAR(BYTE(row[i / channelsOut] >> 8 * (i % channelsOut)), expected[i], 1) << to;
     };
     check(rgb, 3, test::screenProfile, test::pressProfile);
     check(inks, 4, test::pressProfile, test::screenProfile);
@@ -123,15 +125,17 @@ TEST(BitmapSpanSource, ConvertsThroughTheProfilesAsTransiccDoes) {
 // A large area has the picture converted beforehand, a small one has it gathered.
 TEST(BitmapSpanSource, NeitherTheSpanNorTheAreaChangesAPixel) {
     for (const Layout layout : {Layout::Pal4, Layout::Bgr32, Layout::Cmyk32A8, Layout::Rgb64}) {
-        View picture = test::Noise(layout, 31, 22);
+        View picture             = test::Noise(layout, 31, 22);
         picture.transparentIndex = IsPalette(layout) ? 3 : -1;
         for (int quality = 0; quality <= Quality::Hermite; ++quality)
             for (const Mode mode : {Mode::Clip, Mode::Clone, Mode::Repeat, Mode::Reflect}) {
-                Sampling sampling{SpanFormat::Cmyk, mode, Quality::Type(quality), T2DLtRotate(300) + T2DLtScale(0.13)};
+                Sampling sampling{SpanFormat::Cmyk, mode, Quality::Type(quality),
+                                  T2DLtRotate(300) + T2DLtScale(0.13)};
                 Words    halves = sampling.Row(picture, -200, 70, 333);
                 std::ranges::copy(sampling.Row(picture, 133, 70, 367), std::back_inserter(halves));
                 sampling.area = {-200, 0, 500, 100};
-                ASSERT_EQ(sampling.Row(picture, -200, 70, 700), halves) << int(layout) << ' ' << quality << ' ' << int(mode);
+                ASSERT_EQ(sampling.Row(picture, -200, 70, 700), halves)
+                    << int(layout) << ' ' << quality << ' ' << int(mode);
             }
     }
 }
@@ -154,6 +158,7 @@ TEST(BitmapSpanSourceHostile, NoMapLeadsOutOfThePicture) {
         for (const Mode mode : {Mode::NoClip, Mode::Repeat, Mode::Reflect})
             for (const auto quality : {Quality::Nearest, Quality::Bilinear, Quality::Sinc})
                 for (const int x : {INT_MIN, INT_MAX - 300})
-                    EXPECT_EQ(Sampling({SpanFormat::Rgba, mode, quality, {wild, 1, wild, -wild, wild, 7}}).Row(picture, x, x, 300),
+                    EXPECT_EQ(Sampling({SpanFormat::Rgba, mode, quality, {wild, 1, wild, -wild, wild, 7}})
+                                  .Row(picture, x, x, 300),
                               Words(300, 0xFF302010));
 }

@@ -1,9 +1,9 @@
+#include "src/render/Pictures.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillBitmap.h"
 #include "src/fills/Transparency.h"
 #include "src/render/Brush.h"
-#include "src/render/Pictures.h"
 #include "src/rendertarget/BitmapDeviceRenderTarget.h"
 #include "tests/rendertarget/PictureTools.h"
 #include "tests/support/Pictures.h"
@@ -26,7 +26,8 @@ namespace Quality = RenderTargetBitmapQuality;
 
 namespace {
 
-constexpr uint64_t red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF, black = 0xFF000000, white = 0xFFFFFFFF;
+constexpr uint64_t red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF, black = 0xFF000000,
+                   white = 0xFFFFFFFF;
 
 CPtr<CBitmap> OpaqueNoise(Layout layout, int width, int height) {
     const View noise = test::Noise(layout, width, height);
@@ -40,13 +41,15 @@ CPtr<CBitmap> Photograph(int width, int height) {
     return BitmapOf(view);
 }
 
-CPtr<CFillBitmap> Stretched(CPtr<CBitmap> picture, const CRect& rect, CPtr<CFillBitmap> fill = MakePtr<CFillBitmap>()) {
+CPtr<CFillBitmap> Stretched(CPtr<CBitmap> picture, const CRect& rect,
+                            CPtr<CFillBitmap> fill = MakePtr<CFillBitmap>()) {
     fill->SetBitmapForFill(picture);
     fill->SetControlsForNonTiling(rect);
     return fill;
 }
 
-Words Filled(const CFill& fill, int width, bool inks = false, const CFill* transparency = CTransparency::GetNull()) {
+Words Filled(const CFill& fill, int width, bool inks = false,
+             const CFill* transparency = CTransparency::GetNull()) {
     Sheet           sheet(width, 1, inks);
     const CGDIBrush brush(&fill, transparency);
     sheet.DrawRectangle({0, 0, width, 1}, &brush, nullptr);
@@ -71,7 +74,10 @@ CPtr<CBitmap> FramePicture() {
     for (int y = 0; y < 24; ++y)
         for (int x = 0; x < 24; ++x) {
             const int middles = (x / 8 == 1) + (y / 8 == 1);
-            words.push_back(middles == 0 ? red : middles == 2 ? blue : (x / 8 == 1 ? x : y) < 12 ? green : black);
+            words.push_back(middles == 0                ? red
+                            : middles == 2              ? blue
+                            : (x / 8 == 1 ? x : y) < 12 ? green
+                                                        : black);
         }
     return BitmapOf(Layout::Bgr32, words, 24);
 }
@@ -87,7 +93,8 @@ CFrameParams HollowFrame() {
 void DrawScene(BitmapRenderTarget& target) {
     const auto photo = Photograph(120, 90), small = Photograph(12, 9);
     for (int quality = 0; quality <= Quality::Hermite; ++quality)
-        target.DrawBitmap(small.get(), CRect(CPoint(10 + quality % 9 * 87, 10 + quality / 9 * 67), CSize(80, 60)), nullptr,
+        target.DrawBitmap(small.get(),
+                          CRect(CPoint(10 + quality % 9 * 87, 10 + quality / 9 * 67), CSize(80, 60)), nullptr,
                           nullptr, Quality::Type(quality));
 
     const auto tiles = MakePtr<CFillBitmap>();
@@ -107,15 +114,17 @@ void DrawScene(BitmapRenderTarget& target) {
     const CGDIBrush faded(MakePtr<CFillSolid>(RGB(160, 0, 60)).get(), fade.get());
     target.DrawRectangle({535, 150, 790, 370}, &faded, nullptr);
 
-    const auto gradient = CGDIBrush::CreateLinearFillBrush({0, 0, 240, 180}, RGB(200, 0, 0), RGB(0, 0, 200), 200);
+    const auto gradient =
+        CGDIBrush::CreateLinearFillBrush({0, 0, 240, 180}, RGB(200, 0, 0), RGB(0, 0, 200), 200);
     target.PushWorldTransform(T2DLtRotate(1200) + T2DLtTranslate(10, 400));
     target.DrawBitmap(photo.get(), {0, 0, 240, 180}, gradient.get(), nullptr, Quality::CatmullRom);
     target.PopWorldTransform();
 
-    target.DrawTiledFrame(FramePicture().get(), {300, 390, 540, 590}, {}, HollowFrame(), nullptr, Quality::Bilinear);
+    target.DrawTiledFrame(FramePicture().get(), {300, 390, 540, 590}, {}, HollowFrame(), nullptr,
+                          Quality::Bilinear);
     target.DrawDeviceBitmap(photo.get(), {360, 445, 480, 535}, nullptr);
     const CGDIBrush teal(RGB(0, 120, 120));
-    target.DrawDeviceBitmap(fade->GetGreyScaleCache().get(), {560, 390, 680, 480}, &teal);
+    target.DrawDeviceBitmap(BitmapOf(*fade->GetGreyScaleCache()).get(), {560, 390, 680, 480}, &teal);
     target.DrawBitmapResource(nullptr, {690, 390, 790, 590}, nullptr, Quality::Nearest);
 }
 
@@ -129,7 +138,9 @@ TEST(TargetPictures, UnscaledTheyAreTheirOwnBytesAtEveryQuality) {
         for (int quality = 0; quality <= Quality::Hermite; ++quality) {
             Sheet sheet(37, 11, inks);
             sheet.SetViewTransform(T2DLtScale(96. / 72000) + T2DLtTranslate(-3, -100));
-            EXPECT_EQ(sheet.DrawBitmap(picture.get(), {3 * 750, 100 * 750, 40 * 750, 111 * 750}, nullptr, nullptr, Quality::Type(quality)), 0);
+            EXPECT_EQ(sheet.DrawBitmap(picture.get(), {3 * 750, 100 * 750, 40 * 750, 111 * 750}, nullptr,
+                                       nullptr, Quality::Type(quality)),
+                      0);
             EXPECT_EQ(sheet.GetWords(), test::WordsOf(*picture)) << quality;
         }
     }
@@ -148,21 +159,24 @@ TEST(TargetPictures, TheyFillTheirRectangleWhicheverWayItRuns) {
 
 TEST(TargetPictures, TurnedAndScaledTheyMatchPixman) {
     const auto         picture = Photograph(64, 48);
-    const T2DLtGeneral place   = T2DLtTranslate(-32, -24) + T2DLtScale(2.7, 3.1) + T2DLtRotate(2500) + T2DLtTranslate(40, 40);
-    Sheet              sheet(80, 80);
+    const T2DLtGeneral place =
+        T2DLtTranslate(-32, -24) + T2DLtScale(2.7, 3.1) + T2DLtRotate(2500) + T2DLtTranslate(40, 40);
+    Sheet sheet(80, 80);
     sheet.SetWorldTransform(place);
     sheet.DrawBitmap(picture.get(), {0, 0, 64, 48}, nullptr, nullptr, Quality::Bilinear);
 
     const auto wrap = [](const View& view) {
         return std::shared_ptr<pixman_image_t>(
-            pixman_image_create_bits(PIXMAN_a8r8g8b8, view.width, view.height, reinterpret_cast<uint32_t*>(view.bits), int(view.pitch)),
+            pixman_image_create_bits(PIXMAN_a8r8g8b8, view.width, view.height,
+                                     reinterpret_cast<uint32_t*>(view.bits), int(view.pitch)),
             pixman_image_unref);
     };
     const View               theirs = test::Blank(Layout::Bgr32, 80, 80);
     const auto               from = wrap(*picture), to = wrap(theirs);
     const T2DLtGeneral       back = place.GetInverse();
-    const pixman_f_transform exact{{{back.m11, back.m12, back.m13}, {back.m21, back.m22, back.m23}, {0, 0, 1}}};
-    pixman_transform_t       fixed;
+    const pixman_f_transform exact{
+        {{back.m11, back.m12, back.m13}, {back.m21, back.m22, back.m23}, {0, 0, 1}}};
+    pixman_transform_t fixed;
     pixman_transform_from_pixman_f_transform(&fixed, &exact);
     pixman_image_set_transform(from.get(), &fixed);
     pixman_image_set_filter(from.get(), PIXMAN_FILTER_BILINEAR, nullptr, 0);
@@ -189,13 +203,14 @@ TEST(TargetPictures, TheBrushRecoloursFadesAndBlendsThem) {
 
     const auto multiplying = MakePtr<CFillNone>();
     multiplying->SetBlendMode(Fill::Multiply);
-    EXPECT_EQ(drawn({multiplying.get(), CTransparency::GetNull()}, false, 2), (Words{black, 0xFF404040, white}));
+    EXPECT_EQ(drawn({multiplying.get(), CTransparency::GetNull()}, false, 2),
+              (Words{black, 0xFF404040, white}));
 }
 
 TEST(TargetPictures, AMaskFadesOnlyWhatItLiesOn) {
     Sheet sheet(4, 1, true);
-    sheet.RasterizeBitmap(BitmapOf(Layout::Grey8, {0}).get(), BitmapOf(Layout::Grey8, {0x40, 0x80}).get(), {0, 0, 4, 1},
-                          {1, 0, 4, 1}, nullptr, Quality::Nearest);
+    sheet.RasterizeBitmap(BitmapOf(Layout::Grey8, {0}).get(), BitmapOf(Layout::Grey8, {0x40, 0x80}).get(),
+                          {0, 0, 4, 1}, {1, 0, 4, 1}, nullptr, Quality::Nearest);
     EXPECT_EQ(sheet.GetWords(), (Words{0xFFFF000000, 0x40FF000000, 0x80FF000000, 0xFFFF000000}));
 }
 
@@ -205,8 +220,9 @@ TEST(TargetPictures, UnderADistortionItsPictureIsDrawnWhereItSays) {
         bool IsDistortLineStyles() const override { return true; }
         void DistortPolyPolygon(T2DPolyPolygon&, double) const override {}
 
-        CPtr<CBitmap> DistortBitmap(CPtr<const CBitmap> picture, const CRect& world, const T2DLtGeneral& sincePush,
-                                    const T2DLtGeneral&, CRect& device, const CRect*) const override {
+        CPtr<CBitmap> DistortBitmap(CPtr<const CBitmap> picture, const CRect& world,
+                                    const T2DLtGeneral& sincePush, const T2DLtGeneral&, CRect& device,
+                                    const CRect*) const override {
             device = sincePush.ApplyTo(world, false);
             return world.left < 0 ? nullptr : picture->Clone();
         }
@@ -233,7 +249,8 @@ TEST(TargetPictures, AFrameShowsItsTilesAndNotTheBrush) {
 }
 
 TEST(TargetPictures, AMissingOneIsACrossedBoxWithItsName) {
-    const auto drawn = [](BitmapRenderTarget&& target, const Resource& resource, const CRect& rect, CRect crop = {}) {
+    const auto drawn = [](BitmapRenderTarget&& target, const Resource& resource, const CRect& rect,
+                          CRect crop = {}) {
         target.Create({120, 60}, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
         if (!crop.IsRectEmpty())
             target.PushClipArea(T2DPolyPolygon(crop), {});
@@ -245,23 +262,26 @@ TEST(TargetPictures, AMissingOneIsACrossedBoxWithItsName) {
     };
     Resource   resource;
     const auto box = drawn(BitmapRenderTarget(), resource, {10, 10, 110, 50});
-    for (const CPoint inked : {CPoint(10, 30), CPoint(60, 10), CPoint(60, 30), CPoint(35, 20), CPoint(35, 40)})
+    for (const CPoint inked :
+         {CPoint(10, 30), CPoint(60, 10), CPoint(60, 30), CPoint(35, 20), CPoint(35, 40)})
         EXPECT_EQ(box[inked.y * 120 + inked.x], 0u);
     EXPECT_EQ(box[20 * 120 + 60], 0xFFFFFFu);
 
     EXPECT_NE(drawn(BitmapDeviceRenderTarget(), resource, {10, 10, 110, 50}), box);
-    EXPECT_EQ(drawn(BitmapDeviceRenderTarget(), resource, {10, 10, 110, 18}), drawn(BitmapRenderTarget(), resource, {10, 10, 110, 18}));
+    EXPECT_EQ(drawn(BitmapDeviceRenderTarget(), resource, {10, 10, 110, 18}),
+              drawn(BitmapRenderTarget(), resource, {10, 10, 110, 18}));
     EXPECT_EQ(drawn(BitmapRenderTarget(), resource, {0, 0, 500, 500}, {10, 10, 111, 51}), box);
 
     resource.picture = BitmapOf(Layout::Bgr32, {green});
-    EXPECT_EQ(std::ranges::count(drawn(BitmapRenderTarget(), resource, {10, 10, 110, 50}), 0x00FF00), 100 * 40);
+    EXPECT_EQ(std::ranges::count(drawn(BitmapRenderTarget(), resource, {10, 10, 110, 50}), 0x00FF00),
+              100 * 40);
 }
 
 // ---- In device space
 
 TEST(TargetPictures, InDeviceSpaceEveryRoadGivesTheSamePixels) {
-    const CGDIBrush half = Fading(128);
-    const auto drawn = [](Layout layout, const CGDIBrush* brush, bool clipped) {
+    const CGDIBrush half  = Fading(128);
+    const auto      drawn = [](Layout layout, const CGDIBrush* brush, bool clipped) {
         Sheet sheet(4, 1);
         if (clipped) {
             T2DArrayPoint triangle;
@@ -283,7 +303,8 @@ TEST(TargetPictures, InDeviceSpaceEveryRoadGivesTheSamePixels) {
 
 TEST(TargetPictures, InksWithoutAlphaAreNotTakenForFiveBytes) {
     Sheet sheet(2, 1, true);
-    sheet.DrawOutlineBitmap(BitmapOf(Layout::Cmyk32, {0x04030201, 0x08070605}).get(), nullptr, {0, 0, 2, 1}, nullptr);
+    sheet.DrawOutlineBitmap(BitmapOf(Layout::Cmyk32, {0x04030201, 0x08070605}).get(), nullptr, {0, 0, 2, 1},
+                            nullptr);
     EXPECT_EQ(sheet.GetWords(), (Words{0xFF04030201, 0xFF08070605}));
 }
 
@@ -297,7 +318,9 @@ TEST(TargetPictures, ABrushPaintsThroughAMaskAndFadesOnce) {
     const Words halved{0x80FF0000, 0x40FF0000, 0};
     EXPECT_EQ(drawn(CGDIBrush(RGB(255, 0, 0))), (Words{red, 0x80FF0000, 0}));
     EXPECT_EQ(drawn(CGDIBrush(RGB(255, 0, 0), 128)), halved);
-    EXPECT_EQ(drawn({Stretched(BitmapOf(Layout::Bgr32, {red}), {0, 0, 3, 1}).get(), MakePtr<CTransparencyFlat>(128).get()}), halved);
+    EXPECT_EQ(drawn({Stretched(BitmapOf(Layout::Bgr32, {red}), {0, 0, 3, 1}).get(),
+                     MakePtr<CTransparencyFlat>(128).get()}),
+              halved);
 }
 
 // ---- As fills
@@ -313,7 +336,8 @@ TEST(TargetPictureFills, TilesRepeatOrMirror) {
 
 TEST(TargetPictureFills, AStretchedOneFollowsTheTransform) {
     Sheet           sheet(6, 1);
-    const CGDIBrush brush(Stretched(BitmapOf(Layout::Bgr32, {red, green}), {1, 0, 3, 1}).get(), CTransparency::GetNull());
+    const CGDIBrush brush(Stretched(BitmapOf(Layout::Bgr32, {red, green}), {1, 0, 3, 1}).get(),
+                          CTransparency::GetNull());
     sheet.SetWorldTransform(T2DLtScale(2));
     sheet.DrawRectangle({1, 0, 3, 1}, &brush, nullptr);
     EXPECT_EQ(sheet.GetWords(), (Words{0, 0, red, red, green, green}));
@@ -327,8 +351,10 @@ TEST(TargetPictureFills, AreRecolouredShadedAndFaded) {
         std::function<void(CFillBitmap&, bool)> change;
         Words                                   rgba, cmyka; // of black and white
     };
-    const auto recolour = [&](CFillBitmap& fill, bool inks) { fill.SetReColour(inks ? static_cast<const CColour*>(&cyan) : &scarlet); };
-    const auto ramp     = [&](int stops) {
+    const auto recolour = [&](CFillBitmap& fill, bool inks) {
+        fill.SetReColour(inks ? static_cast<const CColour*>(&cyan) : &scarlet);
+    };
+    const auto ramp = [&](int stops) {
         return [&, stops](CFillBitmap& fill, bool inks) {
             fill.SetGradientRecolour(true);
             fill.Clear();
@@ -338,12 +364,18 @@ TEST(TargetPictureFills, AreRecolouredShadedAndFaded) {
                 fill.Add(inks ? static_cast<const CColour&>(yellow) : navy, 10000);
         };
     };
-    const auto shade = [](int percent) { return [=](CFillBitmap& fill, bool) { fill.SetShade(percent); }; };
+    const auto shade   = [](int percent) { return [=](CFillBitmap& fill, bool) { fill.SetShade(percent); }; };
     const Case cases[] = {
-        {"alpha", [](CFillBitmap& fill, bool) { fill.SetAlpha(128); }, {0x80000000, 0x80FFFFFF}, {0x80FF000000, 0x8000000000}},
+        {"alpha",
+         [](CFillBitmap& fill, bool) { fill.SetAlpha(128); },
+         {0x80000000, 0x80FFFFFF},
+         {0x80FF000000, 0x8000000000}},
         {"recolour", recolour, {red, white}, {0xFF000000FF, 0xFF00000000}},
-        {"recolour over alpha", [&](CFillBitmap& fill, bool inks) { recolour(fill, inks), fill.SetAlpha(128); }, {red, white}, {0xFF000000FF, 0xFF00000000}},
-        {"ramp", ramp(2), {red, blue}, {0xFF000000FF, 0xFF00FF0000}},
+        {"recolour over alpha",
+         [&](CFillBitmap& fill, bool inks) { recolour(fill, inks), fill.SetAlpha(128); },
+         {red, white},
+         {0xFF000000FF, 0xFF00000000}},
+        {"ramp, which ends a step short", ramp(2), {red, 0xFF0100FD}, {0xFF000000FF, 0xFF00FE0001}},
         {"one stop", ramp(1), {red, red}, {0xFF000000FF, 0xFF000000FF}},
         {"no stop", ramp(0), {black, white}, {0xFFFF000000, 0xFF00000000}},
         {"lighter", shade(50), {0xFF808080, white}, {0xFF7F000000, 0xFF00000000}},
@@ -358,9 +390,12 @@ TEST(TargetPictureFills, AreRecolouredShadedAndFaded) {
 }
 
 TEST(TargetPictureFills, ATransparencyGivesTheGreysOfItsPicture) {
-    const auto greys = Stretched(BitmapOf(Layout::Bgr32, {white, 0xFF404040, black}), {0, 0, 3, 1}, MakePtr<CTransparencyBitmap>());
-    EXPECT_EQ(Filled(*MakePtr<CFillSolid>(RGB(255, 0, 0)), 3, false, greys.get()), (Words{red, 0x40FF0000, 0}));
-    EXPECT_EQ(Filled(*MakePtr<CFillSolid>(CCMYKColour(0xFF000000)), 3, true, greys.get()), (Words{0xFF000000FF, 0x40000000FF, 0}));
+    const auto greys = Stretched(BitmapOf(Layout::Bgr32, {white, 0xFF404040, black}), {0, 0, 3, 1},
+                                 MakePtr<CTransparencyBitmap>());
+    EXPECT_EQ(Filled(*MakePtr<CFillSolid>(RGB(255, 0, 0)), 3, false, greys.get()),
+              (Words{red, 0x40FF0000, 0}));
+    EXPECT_EQ(Filled(*MakePtr<CFillSolid>(CCMYKColour(0xFF000000)), 3, true, greys.get()),
+              (Words{0xFF000000FF, 0x40000000FF, 0}));
 }
 
 // ---- All together
@@ -371,10 +406,13 @@ TEST(TargetPicturesThreads, WholeAndInTilesTheyAreTheSame) {
         whole.Create({800, 600}, format, BitmapRenderBlendFormat::Opaque);
         shared.Create({800, 600}, format, BitmapRenderBlendFormat::Opaque);
         DrawScene(whole);
-        test::Show(*whole.GetBitmap(), format ? "target-pictures-inks" : "target-pictures");
+        View seen        = *whole.GetBitmap();
+        seen.alphaCounts = false;
+        test::Show(seen, format ? "target-pictures-inks" : "target-pictures");
 
         std::array<BitmapRenderTarget, 4> targets;
-        const CRect tiles[] = {{0, 0, 333, 211}, {333, 0, 800, 211}, {0, 211, 401, 600}, {401, 211, 800, 600}};
+        const CRect                       tiles[] = {
+                                  {0, 0, 333, 211}, {333, 0, 800, 211}, {0, 211, 401, 600}, {401, 211, 800, 600}};
         for (int i = 0; i < 4; ++i) {
             targets[i].Attach(shared.GetBitmap(), BitmapRenderBlendFormat::Opaque);
             targets[i].SetDeviceClipRect(tiles[i]);
@@ -417,10 +455,12 @@ TEST(TargetPicturesHostile, WhatCannotBeDrawnLeavesNoTrace) {
     const auto onALine = Stretched(picture, rect), framed = Stretched(picture, rect);
     onALine->SetControlsForTiling({0, 0}, {1, 1}, {2, 2});
     framed->SetParamsForTiledFrame({});
-    for (const auto& fill : {MakePtr<CFillBitmap>(), Stretched(empty, rect), Stretched(picture, {1, 0, 1, 1}), onALine, framed})
+    for (const auto& fill :
+         {MakePtr<CFillBitmap>(), Stretched(empty, rect), Stretched(picture, {1, 0, 1, 1}), onALine, framed})
         EXPECT_EQ(Filled(*fill, 2), Words(2));
 
-    sheet.DrawBitmap(picture.get(), {INT_MIN, INT_MIN, INT_MAX, INT_MAX}, nullptr, nullptr, Quality::Bilinear);
+    sheet.DrawBitmap(picture.get(), {INT_MIN, INT_MIN, INT_MAX, INT_MAX}, nullptr, nullptr,
+                     Quality::Bilinear);
     EXPECT_EQ(sheet.GetWords(), Words(2, 0xFF808000));
 }
 

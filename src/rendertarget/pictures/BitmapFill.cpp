@@ -22,7 +22,7 @@ T2DLtGeneral GetPlacement(const CFillBitmap& fill, double width, double height) 
 
 std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpanRequest& request) {
     const auto* const transparency = dynamic_cast<const CTransparencyBitmap*>(&fill);
-    const auto        bitmap       = transparency ? transparency->GetGreyScaleCache() : fill.GetBitmapForFill();
+    const auto        bitmap = transparency ? transparency->GetGreyScaleCache() : fill.GetBitmapForFill();
     if (!bitmap || (fill.IsFramedBitmap() && !transparency))
         return nullptr;
 
@@ -46,7 +46,8 @@ const CColour* GetRecolour(const CFillBitmap& fill) {
 
 } // namespace
 
-std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap& fill, const FillSpanRequest& request) {
+std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap&     fill,
+                                                       const FillSpanRequest& request) {
     auto                 sampler  = CreateSampler(fill, request);
     const CColour* const recolour = GetRecolour(fill);
     const bool           asItIs   = !recolour && fill.GetAlpha() == 255 && fill.GetShade() == 0;
@@ -54,9 +55,9 @@ std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap& fill, 
         return sampler;
 
     // A recolour brings its own alpha, and that of the fill has no say.
-    const SpanColour tint =
-        recolour ? GetSpanColour(*recolour, request.format, request.colourTransform) : SpanColour{0, fill.GetAlpha()};
-    auto stage = std::make_unique<BitmapFillSpanGenerator>(
+    const SpanColour tint  = recolour ? GetSpanColour(*recolour, request.format, request.colourTransform)
+                                      : SpanColour{0, fill.GetAlpha()};
+    auto             stage = std::make_unique<BitmapFillSpanGenerator>(
         std::move(sampler), CreateSolidSpanSource(tint, request.format), request.format);
     if (!recolour)
         stage->SetAlphaOnly();

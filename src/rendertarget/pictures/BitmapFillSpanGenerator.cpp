@@ -34,7 +34,8 @@ const auto& GetGreyLevels() {
 }
 
 DWORD LightOf(DWORD inks) {
-    return PackChannels<false>([&](int i) { return 255 - std::min(255u, Channel(inks, i) + Channel(inks, 3)); });
+    return PackChannels<false>(
+        [&](int i) { return 255 - std::min(255u, Channel(inks, i) + Channel(inks, 3)); });
 }
 
 template <bool inks>
@@ -62,7 +63,8 @@ void BitmapFillSpanGenerator::SetShade(int shade) {
         table[level] = BYTE(lowers ? level * kept / 100 : 255 - (255 - level) * kept / 100);
 }
 
-void BitmapFillSpanGenerator::SetRecolourRamp(const ColourIntPairs& stops, const CGDIColourTransform* transform) {
+void BitmapFillSpanGenerator::SetRecolourRamp(const ColourIntPairs&      stops,
+                                              const CGDIColourTransform* transform) {
     ramp.reset();
     if (!stops.empty())
         ramp = MakeColourRamp(stops, format, transform);
@@ -86,7 +88,7 @@ void BitmapFillSpanGenerator::Apply(DWORD* colours, BYTE* alpha, int x, int y, i
     tint->Generate(tints, inks ? tintAlpha : nullptr, x, y, count);
 
     const auto& greyLevels = GetGreyLevels();
-    const auto  greyOf     = [&](DWORD colour) { return greyLevels[WeighRgb(inks ? LightOf(colour) : colour)]; };
+    const auto  greyOf = [&](DWORD colour) { return greyLevels[WeighRgb(inks ? LightOf(colour) : colour)]; };
     for (int i = 0; i < count; ++i) {
         DWORD    colour  = inks ? colours[i] : colours[i] & 0xFFFFFF;
         unsigned opacity = inks ? alpha[i] : Channel(colours[i], 3);

@@ -10,7 +10,8 @@ namespace TovixGDI {
 class BitmapFillSpanGenerator : public SpanSource {
 public:
     // Both sources give that format, Rgba or Cmyk. The alpha of the colours fades the picture.
-    BitmapFillSpanGenerator(std::unique_ptr<SpanSource> picture, std::unique_ptr<SpanSource> colours, SpanFormat);
+    BitmapFillSpanGenerator(std::unique_ptr<SpanSource> picture, std::unique_ptr<SpanSource> colours,
+                            SpanFormat);
 
     void SetAlphaOnly() { alphaOnly = true; } // the picture keeps its colours
     void SetShade(int);                       // from -100, black, to 100, white

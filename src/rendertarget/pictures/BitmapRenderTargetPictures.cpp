@@ -30,7 +30,8 @@ public:
     void Generate(DWORD*, BYTE* alpha, int x, int y, int count) const override {
         std::fill_n(alpha, count, 255);
         const int64_t column = int64_t(x) - origin.x, row = int64_t(y) - origin.y;
-        const int64_t first = std::max<int64_t>(column, 0), end = std::min<int64_t>(column + count, mask.width);
+        const int64_t first = std::max<int64_t>(column, 0),
+                      end   = std::min<int64_t>(column + count, mask.width);
         if (row >= 0 && row < mask.height && first < end)
             std::memcpy(alpha + (first - column), mask.Row(int(row)) + first, end - first);
     }
@@ -45,7 +46,9 @@ View GetPixels(const CBitmap* bitmap, const Kernel::CPtr<CBitmap>& target) {
     if (!bitmap)
         return {};
     const View view = bitmap->GetSourceView();
-    return bitmap == target.get() ? CopyForSampling(view, CRect(0, 0, view.width, view.height), SampleExtend::Clamp) : view;
+    return bitmap == target.get()
+               ? CopyForSampling(view, CRect(0, 0, view.width, view.height), SampleExtend::Clamp)
+               : view;
 }
 
 // A byte for each pixel. Empty: no pixels, or no memory.
@@ -99,8 +102,9 @@ Kernel::CPtr<CBitmap> BitmapRenderTarget::DistortBitmap(Kernel::CPtr<const CBitm
     // Each bends the picture as it was given: of nested ones the outermost has the last word.
     for (const DistortionEntry& entry : distortions)
         if (entry.distortion && entry.distortion->IsDistortFills())
-            return entry.distortion->DistortBitmap(std::move(picture), world, sincePush, GetCurrentTransform(),
-                                                   device, distortions.size() == 1 ? clip : nullptr);
+            return entry.distortion->DistortBitmap(std::move(picture), world, sincePush,
+                                                   GetCurrentTransform(), device,
+                                                   distortions.size() == 1 ? clip : nullptr);
     return nullptr;
 }
 
@@ -114,15 +118,18 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
                                             (double(world.bottom) - world.top) / picture.height) +
                                  MoveTo(world.TopLeft());
     return RasterizePicture(picture, toWorld + GetCurrentTransform(), brush, quality,
-                            levels.IsEmpty() ? nullptr : std::make_unique<SpanConvMask8>(levels, device.TopLeft()));
+                            levels.IsEmpty() ? nullptr
+                                             : std::make_unique<SpanConvMask8>(levels, device.TopLeft()));
 }
 
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, const CGDIBrush* brush) {
     const View picture = GetPixels(source, bitmap);
-    return !picture.IsEmpty() && RasterizePicture(picture, MoveTo(pixel), brush, RenderTargetBitmapQuality::Nearest);
+    return !picture.IsEmpty() &&
+           RasterizePicture(picture, MoveTo(pixel), brush, RenderTargetBitmapQuality::Nearest);
 }
 
-// The pixels on the outline have their centres beyond the picture; its mirror image gives them its own colours.
+// The pixels on the outline have their centres beyond the picture; its mirror image gives them its own
+// colours.
 bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGeneral& toDevice,
                                           const CGDIBrush* brush, RenderTargetBitmapQuality::Type quality,
                                           std::unique_ptr<SpanSource> mask) {
@@ -136,8 +143,10 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
                                                  toDevice.GetInverse(), request);
     if (!colours)
         return false;
-    if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request); tint && !tint->IsBlank())
-        colours = std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
+    if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
+        tint && !tint->IsBlank())
+        colours =
+            std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
 
     SpanPaint paint(std::move(colours));
     AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
@@ -154,7 +163,8 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
     if (!picture || !IsRectInClip(upright))
         return;
     const CGDIBrush fading(CFill::GetNull(), (brush ? brush : CGDIBrush::GetNull())->GetTransparency());
-    DrawBitmap(ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()).get(), upright, &fading, nullptr, quality);
+    DrawBitmap(ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()).get(), upright, &fading,
+               nullptr, quality);
 }
 
 // ---- Pictures of documents
@@ -171,7 +181,8 @@ void BitmapRenderTarget::DrawTiledFrameResource(const IPictureResource* resource
                                                 const CFrameParams& params, const CGDIBrush* brush,
                                                 RenderTargetBitmapQuality::Type quality) {
     if (resource)
-        DrawTiledFrame(resource->GetBitmap(true).get(), rect, resource->GetFileName(), params, brush, quality);
+        DrawTiledFrame(resource->GetBitmap(true).get(), rect, resource->GetFileName(), params, brush,
+                       quality);
 }
 
 void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& text, bool cross) {
@@ -181,7 +192,8 @@ void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& text, 
     if (CRect shown = clips.LimitToAreas(whole); shown != whole) {
         shown.InflateRect(0, 0, -1, -1); // a mark includes its right and its bottom
         box.NormalizeRect();
-        if (shown.IsRectEmpty() || !box.IntersectRect(box, GetCurrentInverseTransform().ApplyToMaxRect(shown)))
+        if (shown.IsRectEmpty() ||
+            !box.IntersectRect(box, GetCurrentInverseTransform().ApplyToMaxRect(shown)))
             return;
     }
 
@@ -201,8 +213,8 @@ void BitmapRenderTarget::DrawDeviceBitmap(const CBitmap* picture, const CRect& r
     OutputDeviceBitmap(picture, rect, brush, true);
 }
 
-void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline, const CRect& rect,
-                                           const CGDIBrush* brush) {
+void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline,
+                                           const CRect& rect, const CGDIBrush* brush) {
     OutputOutlineBitmap(picture, outline, rect, brush);
 }
 
@@ -220,22 +232,24 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
     RenderTargetRasterizer& renderer = reset ? ResetRenderer(GetBlendMode(brush)) : GetCurrentRenderer();
     const CPoint            at       = rect.TopLeft();
 
-    const bool sameLayout = picture.layout == renderer.GetPixels().view.layout && picture.alphaCounts && !picture.alpha;
+    const bool sameLayout =
+        picture.layout == renderer.GetPixels().view.layout && picture.alphaCounts && !picture.alpha;
     if (sameLayout && ChangesNothing(brush) && !renderer.HasClipArea())
         return renderer.BlendBitmap({picture, at}, 255);
 
-    const CRect area = Intersection(Intersection(rect, CRect(at, CSize(picture.width, picture.height))),
-                                    effectiveClipRect);
+    const CRect area =
+        Intersection(Intersection(rect, CRect(at, CSize(picture.width, picture.height))), effectiveClipRect);
     if (area.IsRectEmpty())
         return;
     AddRectangle(renderer, area.Width(), area.Height(), MoveTo(area.TopLeft()));
 
     // A grey bitmap is a mask, through which the brush paints; without one it paints its own greys.
     const bool isMask = source->GetColourOrder() == Kernel::ColourOrder::Grey;
-    SpanPaint  paint  = isMask && brush ? MakePaint(*brush, area)
-                                        : SpanPaint(CreateBitmapFillSpanConverter(
-                                              picture, BitmapFillExtendMode::NoClip, RenderTargetBitmapQuality::Nearest,
-                                              MoveTo(at).GetInverse(), GetFillRequest(area)));
+    SpanPaint  paint  = isMask && brush
+                            ? MakePaint(*brush, area)
+                            : SpanPaint(CreateBitmapFillSpanConverter(
+                                  picture, BitmapFillExtendMode::NoClip, RenderTargetBitmapQuality::Nearest,
+                                  MoveTo(at).GetInverse(), GetFillRequest(area)));
     if (!isMask && brush) {
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
