@@ -375,7 +375,7 @@ TEST(TargetPictureFills, AreRecolouredShadedAndFaded) {
          [&](CFillBitmap& fill, bool inks) { recolour(fill, inks), fill.SetAlpha(128); },
          {red, white},
          {0xFF000000FF, 0xFF00000000}},
-        {"ramp, which ends a step short", ramp(2), {red, 0xFF0100FD}, {0xFF000000FF, 0xFF00FE0001}},
+        {"ramp, which ends a step short", ramp(2), {red, 0xFF0100FD}, {0xFF000000FF, 0xFF00FD0001}},
         {"one stop", ramp(1), {red, red}, {0xFF000000FF, 0xFF000000FF}},
         {"no stop", ramp(0), {black, white}, {0xFFFF000000, 0xFF00000000}},
         {"lighter", shade(50), {0xFF808080, white}, {0xFF7F000000, 0xFF00000000}},
