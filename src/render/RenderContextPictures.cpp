@@ -1,7 +1,8 @@
 // Bitmaps, resources, metafiles, and the box that stands for what cannot be shown
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
-#include "src/bitmaps/Bitmap.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/MemoryBitmap.h"
 #include "src/render/PictureName.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
@@ -38,7 +39,15 @@ Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
     Kernel::CPtr<const CBitmap> copy = bitmap.Clone();
     if (!copy)
         throw std::bad_alloc();
-    return copy;
+
+    // The clone of a section or of a grey bitmap comes without its alpha.
+    const pixels::View original = bitmap.GetSourceView();
+    if (!original.HasTransparency() || copy->GetSourceView().HasTransparency())
+        return copy;
+    const auto withAlpha =
+        Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
+    Kernel::CopyPixels(*withAlpha, original);
+    return withAlpha;
 }
 
 MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.exchange(player); }

@@ -4,6 +4,7 @@
 #include "platform/gdi/Metafile.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/DibSection.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/fills/FillLinear.h"
 #include "src/fills/FilterParams.h"
@@ -163,6 +164,17 @@ TEST(BitmapRC, WhatChangesAPicturesColoursHoldsOnTheFastRoadToo) {
             EXPECT_LE(Farthest(canvas.At(20, 20), wanted), 1) << std::hex << canvas.At(20, 20);
         }
     EXPECT_EQ(picture->GetColAtPixel(0, 0) & white, 0x404040u);
+}
+
+TEST(BitmapRC, APictureThatNobodyCountsKeepsItsAlpha) {
+    CAlphaDibSection picture;
+    picture.Create(8, 8, 32, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top);
+    picture.SetAlphaToValue(0);
+    picture.SetTransparent(true);
+    Canvas canvas;
+    canvas.Clear(0);
+    canvas.DrawBitmap(&picture, everything);
+    EXPECT_EQ(canvas.At(20, 20), 0u);
 }
 
 // ---- Metafiles
