@@ -25,6 +25,11 @@ BYTE* AddressOf(const View& view, CPoint point, int bitsPerPixel) {
 
 } // namespace
 
+bool CBaseBitmap::CreateWithPalette(int, int, int, const RGBQUAD*, int, ColourOrder::Type,
+                                    BitmapOrigin::Type) {
+    return false;
+}
+
 pixels::Layout CBaseBitmap::GetIteratorType() const {
     return pixels::GetLayout(GetBitsPerPixel(), GetColourOrder());
 }

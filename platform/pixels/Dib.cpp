@@ -15,7 +15,8 @@ namespace {
 
 enum Compression : DWORD { Plain, RunLength8, RunLength4, BitFields, AlphaBitFields = 6 };
 
-constexpr DWORD coreHeaderSize = 12, infoHeaderSize = 40, os2HeaderSize = 64, largestHeaderSize = 124;
+constexpr DWORD coreHeaderSize = 12, briefHeaderSize = 16, infoHeaderSize = 40, os2HeaderSize = 64,
+                largestHeaderSize = 124;
 
 using Masks = std::array<DWORD, 4>; // red, green, blue, alpha
 
@@ -34,6 +35,7 @@ struct Header {
     size_t               rowsOffset = 0;
 
     bool    IsRunLength() const { return compression == RunLength8 || compression == RunLength4; }
+    bool    AlphaCounts() const { return depth != 32 || masks[3]; }
     int64_t Stride() const { return (int64_t(width) * depth + 31) / 32 * 4; }
 };
 
@@ -85,7 +87,7 @@ std::optional<Header> ReadHeader(std::span<const BYTE> packed) {
     Header      header;
     const DWORD size = in.U32();
     const bool  core = size == coreHeaderSize;
-    if (!core && (size < infoHeaderSize || size > largestHeaderSize))
+    if (!core && size != briefHeaderSize && (size < infoHeaderSize || size > largestHeaderSize))
         return {};
 
     header.width         = core ? in.U16() : in.I32();
@@ -94,7 +96,7 @@ std::optional<Header> ReadHeader(std::span<const BYTE> packed) {
     header.depth = in.U16();
 
     DWORD colours = 0;
-    if (!core) {
+    if (size >= infoHeaderSize) {
         header.compression = in.U32();
         in.Take(12); // size and resolution
         colours = in.U32();
@@ -131,6 +133,8 @@ Layout StoredLayout(const Header& header) {
                                              : Layout::None;
 }
 
+Layout UnpackedLayout(const Header& header) { return header.masks[3] ? Layout::Bgr32 : Layout::Bgr24; }
+
 // The bits under a mask, scaled so that all of them give 255
 unsigned ScaleField(DWORD word, DWORD mask) {
     return mask ? unsigned((uint64_t(word & mask) * 255 + mask / 2) / mask) : 0;
@@ -138,8 +142,7 @@ unsigned ScaleField(DWORD word, DWORD mask) {
 
 HBITMAP UnpackMasks(const Header& header, const BYTE* rows) {
     const Masks& masks = header.masks;
-    const auto store = PixelStore::Make(header.width, header.height, masks[3] ? Layout::Bgr32 : Layout::Bgr24,
-                                        header.bottomUp);
+    const auto store = PixelStore::Make(header.width, header.height, UnpackedLayout(header), header.bottomUp);
     if (!store)
         return nullptr;
     for (int y = 0; y < header.height; ++y) {
@@ -243,7 +246,7 @@ HBITMAP TakeRows(const Header& header, Layout layout, const BYTE* rows, bool cop
         store->bottomUp = header.bottomUp;
         store->palette  = header.palette;
     }
-    store->alphaCounts = header.depth != 32 || header.masks[3];
+    store->alphaCounts = header.AlphaCounts();
     return store;
 }
 
@@ -287,7 +290,20 @@ size_t DibRowsOffset(std::span<const BYTE> packed) {
     return header ? header->rowsOffset : 0;
 }
 
-std::vector<BYTE> ToDib(const View& view) {
+PixelStore DescribeDib(std::span<const BYTE> packed) {
+    PixelStore shape;
+    if (const std::optional<Header> header = ReadHeader(packed)) {
+        const Layout stored = StoredLayout(*header);
+        shape.layout        = stored == Layout::None ? UnpackedLayout(*header) : stored;
+        shape.width         = header->width;
+        shape.height        = header->height;
+        shape.alphaCounts   = header->AlphaCounts();
+        shape.palette       = header->palette;
+    }
+    return shape;
+}
+
+std::vector<BYTE> ToDib(const View& view, size_t bytesBefore) {
     const Layout  layout = DibLayout(view);
     const int     depth  = Describe(layout).bitsPerPixel;
     const int64_t bytes  = Kernel::CBaseBitmap::GetBytesNeeded(view.width, view.height, depth, 4);
@@ -304,13 +320,13 @@ std::vector<BYTE> ToDib(const View& view) {
     const auto   palette    = layout == Layout::Grey8 ? GreyPalette(8) : view.UsablePalette();
     const size_t tableBytes = depth <= 8 ? sizeof(RGBQUAD) << depth : depth == 16 ? 3 * sizeof(DWORD) : 0;
 
-    std::vector<BYTE> packed(sizeof header + tableBytes + bytes);
-    std::memcpy(packed.data(), &header, sizeof header);
+    std::vector<BYTE> packed(bytesBefore + sizeof header + tableBytes + bytes);
+    BYTE* const       table = &packed[bytesBefore + sizeof header];
+    std::memcpy(&packed[bytesBefore], &header, sizeof header);
     if (depth <= 8)
-        std::memcpy(&packed[sizeof header], palette.data(), palette.size_bytes());
+        std::memcpy(table, palette.data(), palette.size_bytes());
     else if (depth == 16)
-        std::memcpy(&packed[sizeof header], (layout == Layout::Rgb16 ? masksRgb16 : masksBgr16).data(),
-                    tableBytes);
+        std::memcpy(table, (layout == Layout::Rgb16 ? masksRgb16 : masksBgr16).data(), tableBytes);
 
     const ptrdiff_t stride = bytes / view.height;
     View            rows{layout, view.width, view.height, packed.data() + packed.size() - stride, -stride};

@@ -89,8 +89,6 @@ void CBitmap::TransferFromTemp(CPtr<CBitmap> temporary) {
     temporary->CBaseBitmap::SetClipRect(clip);
 }
 
-bool CBitmap::CreateWithPalette(int, int, int, const RGBQUAD*, int, Order, Origin) { return false; }
-
 bool CBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap*) { return false; }
 
 CPtr<CBitmap> CBitmap::CreateInstance() const {

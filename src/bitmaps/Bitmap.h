@@ -30,8 +30,6 @@ public:
     // memory) leaves the bitmap empty.
 
     virtual bool CreateNoFill(int width, int height, int bitsPerPixel, Order, Origin) = 0;
-    virtual bool CreateWithPalette(int width, int height, int bitsPerPixel, const RGBQUAD* colours, int count,
-                                   Order, Origin);
     virtual bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*);
 
     virtual Kernel::CPtr<CBitmap> CreateInstance() const; // an empty bitmap of the same class
@@ -67,11 +65,8 @@ public:
 
     void GetBitmapInfo(BITMAPINFO*) const; // the header of a DIB of this shape
 
-    virtual void SetResolution(int, int) {} // dots per inch
-    virtual int  GetXResolution() const { return 0; }
-    virtual int  GetYResolution() const { return 0; }
-    virtual int  GetSafeXResolution() const; // 96 when there is none
-    virtual int  GetSafeYResolution() const;
+    virtual int GetSafeXResolution() const; // 96 when there is none
+    virtual int GetSafeYResolution() const;
 
     // Palettes
 
@@ -84,8 +79,6 @@ public:
 
     // Transparency. An alpha bitmap stays the property of the bitmap that answers it.
 
-    virtual void SetTransparent(bool) {}
-    virtual void SetTransparentColour(const COLORREF&) {}
     virtual bool IsTransparentIndexed() const { return false; }
     virtual bool HasAlphaChannel() const;
 

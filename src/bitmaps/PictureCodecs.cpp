@@ -1,5 +1,6 @@
 #include "src/bitmaps/PictureCodecs.h"
 
+#include "platform/codecs/Libraries.h"
 #include "platform/objects/FileName.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/PixelServices.h"
@@ -12,17 +13,64 @@ namespace TovixGDI {
 
 using namespace Kernel::ColourOrder;
 using Kernel::CPtr;
+using TovixIMG::Codec;
 
 namespace {
 
 std::atomic<const IPictureCodecs*> registered = nullptr;
 
-struct NoCodecs : IPictureCodecs {
-    CPtr<CBitmap>            Load(std::span<const BYTE>, const GUID&) const override { return nullptr; }
-    CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID&, int) const override { return nullptr; }
-    bool                     CanSubsample(const GUID&) const override { return false; }
-    std::string              GetExtension(const GUID&) const override { return {}; }
-    GUID                     GetFormat(const CString&) const override { return {}; }
+// The codes that stand for a compression in any format
+enum Preset : int { Most = 10000, Least, Default, NoCompression };
+
+// From the scale that documents store to the codec's own
+int ToCodecCompression(const GUID& format, int compression) {
+    const auto resolve = [&](int least, int usual, int most) {
+        return compression == Default                                 ? usual
+               : compression == Least || compression == NoCompression ? least
+                                                                      : std::clamp(compression, least, most);
+    };
+    using TovixIMG::LibTiff;
+    if (format == ContainerFormat::Png)
+        return resolve(0, 1, 9);
+    if (format == ContainerFormat::Jpeg)
+        return 101 - resolve(1, 1, 100);
+    if (format == ContainerFormat::HdPhoto)
+        return resolve(0, 30, 1000);
+    return compression == 1 ? LibTiff::Lzw : compression == 2 ? LibTiff::PackBits : LibTiff::Uncompressed;
+}
+
+class BuiltInCodecs : public IPictureCodecs {
+public:
+    CPtr<CBitmap> Load(std::span<const BYTE> file, const GUID& format) const override {
+        const Codec* codec = Codec::Recognise(file);
+        if (!codec)
+            codec = Codec::Find(format);
+        const auto bitmap = Kernel::MakePtr<CLtBitmap>();
+        if (!codec || !TovixIMG::LoadBitmap(*codec, file, bitmap.get(), {}))
+            return nullptr;
+        bitmap->SetContainerFormat(codec->GetFormat().id);
+        return bitmap;
+    }
+
+    CPtr<Kernel::RefRawData> Save(const CBitmap& bitmap, const GUID& format, int compression) const override {
+        const Codec*            codec   = Codec::Find(format);
+        const TovixIMG::Picture picture = TovixIMG::PictureOf(bitmap);
+        if (!codec || !codec->CanHold(picture))
+            return nullptr;
+        return codec->Encode(picture, {.compression = ToCodecCompression(format, compression)});
+    }
+
+    bool CanSubsample(const GUID& format) const override { return Codec::Find(format); }
+
+    std::string GetExtension(const GUID& format) const override {
+        const Codec* codec = Codec::Find(format);
+        return codec ? std::string(codec->GetFormat().extensions.front()) : std::string();
+    }
+
+    GUID GetFormat(const CString& extension) const override {
+        const Codec* codec = Codec::FindByExtension(extension);
+        return codec ? codec->GetFormat().id : GUID();
+    }
 };
 
 CPtr<const CBitmap> ExtractPart(const CBitmap& bitmap, int part) {
@@ -45,9 +93,9 @@ CPtr<const CBitmap> ExtractPart(const CBitmap& bitmap, int part) {
 } // namespace
 
 const IPictureCodecs& IPictureCodecs::Current() {
-    static const NoCodecs none;
-    const IPictureCodecs* codecs = registered;
-    return codecs ? *codecs : none;
+    static const BuiltInCodecs builtIn;
+    const IPictureCodecs*      codecs = registered;
+    return codecs ? *codecs : builtIn;
 }
 
 void IPictureCodecs::Register(const IPictureCodecs* codecs) { registered = codecs; }

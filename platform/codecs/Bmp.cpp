@@ -1,0 +1,110 @@
+#include "platform/base/ByteReader.h"
+#include "platform/base/ByteWriter.h"
+#include "platform/base/Numbers.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/codecs/Reader.h"
+#include "platform/codecs/Streams.h"
+#include "platform/pixels/PixelServices.h"
+
+// A BMP file is a packed bitmap behind fourteen bytes of its own.
+
+namespace TovixIMG {
+
+using pixels::Layout;
+using pixels::View;
+
+namespace {
+
+constexpr std::string_view extensions[] = {"bmp", "rle", "dib"};
+constexpr Layout           layouts[]    = {Layout::Pal1, Layout::Pal4, Layout::Pal8, Layout::Bgr24};
+
+constexpr size_t fileHeaderSize = 14, rowsOffsetAt = 10;
+
+// Places in the packed bitmap's header
+constexpr size_t resolutionAt = offsetof(BITMAPINFOHEADER, biXPelsPerMeter), colourSpaceAt = 56,
+                 profileAt            = 112;
+constexpr DWORD headerWithProfileSize = 124, embeddedProfile = 0x4D424544;
+
+bool IsFile(Bytes bytes) { return bytes.size() >= fileHeaderSize && StartsWith(bytes, "BM"); }
+
+DWORD NumberAt(Bytes bytes, size_t offset) { return ByteReader(bytes).Part(offset, 4).U32(); }
+
+class BmpReader : public Reader {
+public:
+    // A file may leave a gap before its rows; one that says they lie in its header is not believed.
+    explicit BmpReader(Bytes bytes) : packed(IsFile(bytes) ? bytes.subspan(fileHeaderSize) : bytes) {
+        const size_t stated = IsFile(bytes) ? NumberAt(bytes, rowsOffsetAt) : 0;
+        const bool   usable = stated >= fileHeaderSize + NumberAt(packed, 0);
+        const size_t offset = usable ? stated - fileHeaderSize : pixels::DibRowsOffset(packed);
+        rows                = packed.subspan(std::min(offset, packed.size()));
+    }
+
+    bool ReadHeader(Header& header) override {
+        pixels::PixelStore shape = pixels::DescribeDib(packed);
+        header.width             = shape.width;
+        header.height            = shape.height;
+        header.layout            = shape.alphaCounts ? shape.layout : Layout::Bgr24;
+        header.palette           = std::move(shape.palette);
+
+        const DWORD size = NumberAt(packed, 0);
+        if (size >= sizeof(BITMAPINFOHEADER)) {
+            header.xResolution = NumberAt(packed, resolutionAt) * metresPerInch;
+            header.yResolution = NumberAt(packed, resolutionAt + 4) * metresPerInch;
+        }
+        if (size == headerWithProfileSize && NumberAt(packed, colourSpaceAt) == embeddedProfile) {
+            const size_t length = NumberAt(packed, profileAt + 4);
+            if (const BYTE* bytes = ByteReader(packed).Part(NumberAt(packed, profileAt), length).Take(length))
+                header.profile.assign(bytes, bytes + length);
+        }
+        return true;
+    }
+
+    bool ReadPixels(const View& view) override {
+        const HBITMAP store = rows.empty() ? nullptr : pixels::PixelStore::FromDib(packed, rows, false);
+        if (!store || !Kernel::CopyPixels(view, *store))
+            return false;
+        // Most programs leave the fourth byte 0, and mean nothing by it.
+        if (Describe(view.layout).alpha && view.bits[3] == 0 && !Kernel::IsAlphaTransparent(view))
+            Kernel::SetAlpha(view, 255);
+        return true;
+    }
+
+private:
+    Bytes packed, rows;
+};
+
+class BmpCodec : public Codec {
+public:
+    BmpCodec() : Codec({ContainerFormat::Bmp, extensions, LibBMP::s_ExportCaps, layouts}) {}
+
+private:
+    bool HasSignature(Bytes file) const override { return IsFile(file); }
+
+    std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const override {
+        return std::make_unique<BmpReader>(file);
+    }
+
+    std::vector<BYTE> Write(const Picture& picture, const ImportLib::ExportOptions&) const override {
+        std::vector<BYTE> file = pixels::ToDib(picture.view, fileHeaderSize);
+        if (file.empty())
+            return file;
+        const size_t rowsOffset = fileHeaderSize + pixels::DibRowsOffset(Bytes(file).subspan(fileHeaderSize));
+
+        ByteWriter header, resolution;
+        header.U8('B').U8('M').U32(file.size()).U32(0).U32(rowsOffset);
+        for (const int dotsPerInch : {picture.xResolution, picture.yResolution})
+            resolution.U32(RoundHalfUp(std::max(dotsPerInch, 0) / metresPerInch));
+        std::ranges::copy(header.bytes, file.begin());
+        std::ranges::copy(resolution.bytes, file.begin() + fileHeaderSize + resolutionAt);
+        return file;
+    }
+};
+
+} // namespace
+
+const Codec& LibBMP::GetCodec() {
+    static const BmpCodec codec;
+    return codec;
+}
+
+} // namespace TovixIMG

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "platform/codecs/ContainerFormat.h"
+#include "platform/codecs/ImportLib.h"
+#include "platform/codecs/Picture.h"
+
+#include <string_view>
+
+namespace TovixIMG {
+
+using Bytes = std::span<const BYTE>;
+
+class Reader;
+
+// One kind of picture file. Nobody vouches for the bytes: a damaged or cut file gives an empty answer, as
+// does lack of memory. Codecs have no state, so any thread may use them.
+class Codec {
+public:
+    struct Format {
+        GUID                              id;
+        std::span<const std::string_view> extensions; // the usual one first
+        ImportLib::ExportCaps             caps;
+        std::span<const pixels::Layout>   layouts;           // that Write takes
+        bool                              keepsKeys = false; // a transparent grey or colour
+    };
+
+    // Null: there is none.
+    static const Codec* Recognise(Bytes file);
+    static const Codec* Find(const GUID& id);
+    static const Codec* FindByExtension(const CString&);
+
+    // Larger pictures are probed, but refused before memory is taken for them. At first 2^28.
+    static void    SetPixelLimit(int64_t widthTimesHeight);
+    static int64_t GetPixelLimit();
+
+    virtual ~Codec() = default;
+
+    const Format& GetFormat() const { return format; }
+
+    std::optional<ImportLib::Info> Probe(Bytes file) const;
+
+    // Colours come blue first, and as deep as the file has them.
+    std::optional<Picture> Decode(Bytes file, const ImportLib::ImportOptions& = {},
+                                  const Allocator& = NewPixels) const;
+
+    // What an animation shows, step by step; of other files the one picture
+    virtual std::vector<Picture> DecodeFrames(Bytes file, const ImportLib::ImportOptions& = {}) const;
+
+    // Any layout, as the nearest that the format has. Null: no pixels, too many, or an unknown compression.
+    Kernel::CPtr<Kernel::RefRawData> Encode(const Picture&, const ImportLib::ExportOptions& = {}) const;
+
+    // False: encoding would lose its transparency or its inks, or squeeze its colours into a palette.
+    bool CanHold(const Picture&) const;
+
+protected:
+    explicit Codec(const Format& own) : format(own) {}
+
+private:
+    virtual bool                    HasSignature(Bytes file) const                          = 0;
+    virtual std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const = 0;
+
+    // The picture has one of the format's layouts, whose alpha counts, and only such a transparent colour as
+    // the format keeps. The profile fits it. Empty: failed.
+    virtual std::vector<BYTE> Write(const Picture&, const ImportLib::ExportOptions&) const = 0;
+
+    Format format;
+};
+
+} // namespace TovixIMG

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "platform/codecs/Codec.h"
+
+// Between the pixels that a file has and those that a caller has or wants
+
+namespace TovixIMG {
+
+// The same colours with alpha, and without
+pixels::Layout WithAlpha(pixels::Layout);
+pixels::Layout WithoutAlpha(pixels::Layout);
+
+// So many rows of a view, from the top one given
+pixels::View RowsOf(pixels::View, int top, int count);
+
+// How long a palette must be so that no pixel, nor the transparent index, points beyond it
+int CountEntries(const pixels::View&);
+
+void Demultiply(const pixels::View&); // undoes the product of the colours with their alpha
+
+// A target with alpha gets the transparency as it is seen, that of a key colour too.
+void CopyAsSeen(const pixels::View& to, const Picture& from);
+
+// What the options make of a picture, without pixels. Its size is that of the full picture, halved so often.
+Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions&, int halvings);
+
+// Fills the planned picture from one that is 2 ^ halvings times as large, or a little larger.
+void Import(const pixels::View& to, const Picture& from, int halvings, const ImportLib::ImportOptions&);
+
+// The layout in which a format writes the picture, and the picture in it. The view is empty without memory.
+pixels::Layout PlanExport(const Picture&, const Codec::Format&, const ImportLib::ExportOptions&);
+Picture        Export(const Picture&, const Codec::Format&, const ImportLib::ExportOptions&);
+
+} // namespace TovixIMG

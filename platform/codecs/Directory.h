@@ -1,0 +1,39 @@
+#pragma once
+
+#include "platform/codecs/Reader.h"
+
+namespace TovixIMG {
+
+// A table of tagged values in the manner of TIFF, as EXIF blocks and HD Photo files have it. What is missing
+// or lies outside the block is answered as empty.
+class Directory {
+public:
+    explicit Directory(Bytes block); // the first one, which the block's header names
+
+    Directory Child(WORD tag) const;
+
+    Bytes                GetBytes(WORD tag) const;
+    std::optional<DWORD> GetWhole(WORD tag) const;
+    double               GetReal(WORD tag) const; // a fraction or a float; 0: none
+
+private:
+    struct Entry {
+        DWORD type = 0;
+        Bytes values;
+    };
+
+    Entry Find(WORD tag) const;
+    Bytes Part(uint64_t offset, uint64_t length) const;
+    DWORD ToNumber(Bytes) const;
+
+    Bytes block;
+    DWORD start = 0; // 0: there is no directory
+};
+
+// Orientation and colour space, and the resolution when the header has none yet
+void ReadExif(Bytes block, Header&);
+
+// Orientation and resolution
+std::vector<BYTE> MakeExif(const Picture&, Orientation);
+
+} // namespace TovixIMG

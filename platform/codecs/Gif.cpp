@@ -1,0 +1,249 @@
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/codecs/Reader.h"
+#include "platform/codecs/Streams.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <gif_lib.h>
+
+#include <bit>
+
+namespace TovixIMG {
+
+using ImportLib::ImportOptions;
+using pixels::Layout;
+using pixels::View;
+
+namespace {
+
+constexpr std::string_view extensions[] = {"gif"};
+constexpr Layout           layouts[]    = {Layout::Pal8};
+
+// step(y) for the rows in the order in which the file has them, while it answers true
+template <class Step>
+bool ForStoredRows(int height, bool interlaced, Step step) {
+    struct Pass {
+        int first, distance;
+    };
+    static constexpr Pass woven[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, plain[] = {{0, 1}};
+    for (const Pass& pass : interlaced ? std::span<const Pass>(woven) : plain)
+        for (int y = pass.first; y < height; y += pass.distance)
+            if (!step(y))
+                return false;
+    return true;
+}
+
+// Goes from frame to frame. As a Reader it gives the first, in its place on the screen.
+class GifReader : public Reader {
+public:
+    enum class Found { Frame, End, Damage };
+
+    explicit GifReader(Bytes file) : input{file} {}
+    ~GifReader() override { DGifCloseFile(gif, nullptr); }
+
+    // The screen grows when the first frame does not fit it.
+    bool ReadHeader(Header& header) override {
+        if (!gif || NextFrame() != Found::Frame)
+            return false;
+        header.width            = std::max(gif->SWidth, Place().right);
+        header.height           = std::max(gif->SHeight, Place().bottom);
+        header.layout           = Layout::Pal8;
+        header.palette          = palette;
+        header.transparentIndex = control.TransparentColor;
+        return true;
+    }
+
+    bool ReadPixels(const View& view) override {
+        const CRect place = Place();
+        const int   empty = control.TransparentColor >= 0 ? control.TransparentColor : gif->SBackGroundColor;
+        for (int y = 0; y < view.height && place != CRect(0, 0, view.width, view.height); ++y)
+            std::memset(view.Row(y), empty, view.width);
+        return ForStoredRows(place.Height(), gif->Image.Interlace, [&](int y) {
+            return DGifGetLine(gif, view.Row(place.top + y) + place.left, place.Width()) == GIF_OK;
+        });
+    }
+
+    // Paints the frame over a screen of Rgb32. What lies outside is dropped.
+    bool Paint(const View& screen) {
+        const CRect       place = Place();
+        std::vector<BYTE> indices(place.Width());
+        const int         visible = std::min(place.Width(), screen.width - place.left);
+        return ForStoredRows(place.Height(), gif->Image.Interlace, [&](int y) {
+            if (DGifGetLine(gif, indices.data(), place.Width()) != GIF_OK)
+                return false;
+            for (int x = 0; x < visible && place.top + y < screen.height; ++x)
+                if (const size_t index = indices[x]; int(index) != control.TransparentColor) {
+                    const RGBQUAD entry   = index < palette.size() ? palette[index] : RGBQUAD();
+                    const BYTE    pixel[] = {entry.rgbRed, entry.rgbGreen, entry.rgbBlue, 255};
+                    std::ranges::copy(pixel, screen.Row(place.top + y) + sizeof pixel * (place.left + x));
+                }
+            return true;
+        });
+    }
+
+    // Many files lack their trailer, or have rubbish in its place.
+    Found NextFrame() {
+        control = {DISPOSAL_UNSPECIFIED, false, 0, NO_TRANSPARENT_COLOR};
+        for (GifRecordType type; DGifGetRecordType(gif, &type) == GIF_OK && type != TERMINATE_RECORD_TYPE;) {
+            if (type == IMAGE_DESC_RECORD_TYPE)
+                return ReadFrameHeader() ? Found::Frame : Found::Damage;
+            if (!ReadExtension())
+                return Found::Damage;
+        }
+        return Found::End;
+    }
+
+    CRect Place() const {
+        const GifImageDesc& frame = gif->Image;
+        return CRect(frame.Left, frame.Top, frame.Left + frame.Width, frame.Top + frame.Height);
+    }
+
+    int Disposal() const { return control.DisposalMode; }
+
+private:
+    static int Read(GifFileType* gif, GifByteType* to, int count) {
+        return int(static_cast<Input*>(gif->UserData)->Read(to, count));
+    }
+
+    bool ReadExtension() {
+        int          code;
+        GifByteType* block; // its length, then its bytes
+        if (DGifGetExtension(gif, &code, &block) != GIF_OK)
+            return false;
+        if (code == GRAPHICS_EXT_FUNC_CODE && block)
+            DGifExtensionToGCB(block[0], block + 1, &control);
+        while (block)
+            if (DGifGetExtensionNext(gif, &block) != GIF_OK)
+                return false;
+        return true;
+    }
+
+    bool ReadFrameHeader() {
+        if (DGifGetImageDesc(gif) != GIF_OK || Place().IsRectEmpty())
+            return false;
+        const auto greys = pixels::GreyPalette(8);
+        palette.assign(greys.begin(), greys.end());
+        if (const ColorMapObject* map = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap) {
+            palette.assign(std::max(map->ColorCount, control.TransparentColor + 1), {});
+            std::transform(map->Colors, map->Colors + map->ColorCount, palette.begin(),
+                           [](GifColorType colour) {
+                               return RGBQUAD{colour.Blue, colour.Green, colour.Red};
+                           });
+        }
+        return true;
+    }
+
+    Input                input;
+    GifFileType*         gif = DGifOpen(&input, Read, nullptr);
+    GraphicsControlBlock control{};
+    std::vector<RGBQUAD> palette;
+};
+
+// Frames paint over what the earlier ones left, each with its own palette, so the results have none.
+std::vector<Picture> PlayFrames(GifReader& reader, const Header& header, const ImportOptions& options) {
+    const int     halvings   = options.GetHalvings();
+    const int64_t screenArea = int64_t(header.width) * header.height;
+    if (screenArea > Codec::GetPixelLimit())
+        return {};
+    const View screen = NewPixels({Layout::Rgb32, header.width, header.height}), saved = NewPixels(screen);
+    if (saved.IsEmpty())
+        return {};
+
+    // A frame costs a whole screen and may take twenty bytes, so all together are held to the limit.
+    // Previews take less memory, and may have more frames.
+    int64_t              spent = 0;
+    std::vector<Picture> frames;
+    for (auto found = GifReader::Found::Frame; found != GifReader::Found::End; found = reader.NextFrame()) {
+        if (found == GifReader::Found::Damage)
+            return {};
+        const CRect place = reader.Place();
+        spent += std::max(screenArea, int64_t(place.Width()) * place.Height());
+        if (spent >> 2 * std::min(halvings, 2) > Codec::GetPixelLimit())
+            return {};
+
+        if (reader.Disposal() == DISPOSE_PREVIOUS)
+            Kernel::CopyPixels(saved, screen, &place, &place);
+        const View frame = NewPixels(PlanImport({screen}, options, halvings).view);
+        if (frame.IsEmpty() || !reader.Paint(screen))
+            return {};
+        Import(frame, {screen}, halvings, options);
+        frames.push_back({frame});
+
+        if (reader.Disposal() == DISPOSE_PREVIOUS)
+            Kernel::CopyPixels(screen, saved, &place, &place);
+        else if (reader.Disposal() == DISPOSE_BACKGROUND)
+            Kernel::ClearImage(screen, 0, &place);
+    }
+    return frames;
+}
+
+int Append(GifFileType* gif, const GifByteType* bytes, int count) {
+    return static_cast<Output*>(gif->UserData)->Write(bytes, count) ? count : 0;
+}
+
+bool WriteHeader(GifFileType* gif, const View& view, bool interlace) {
+    const int                 bits = std::max(int(std::bit_width(unsigned(CountEntries(view) - 1))), 1);
+    std::vector<GifColorType> colours(1 << bits);
+    std::ranges::transform(view.palette, colours.begin(), [](RGBQUAD entry) {
+        return GifColorType{entry.rgbRed, entry.rgbGreen, entry.rgbBlue};
+    });
+    const ColorMapObject map{1 << bits, bits, false, colours.data()};
+
+    const GraphicsControlBlock control{DISPOSAL_UNSPECIFIED, false, 0, view.transparentIndex};
+    GifByteType                block[4];
+    EGifGCBToExtension(&control, block);
+
+    EGifSetGifVersion(gif, true);
+    return EGifPutScreenDesc(gif, view.width, view.height, 8, std::max(view.transparentIndex, 0), &map) &&
+           (view.transparentIndex < 0 ||
+            EGifPutExtension(gif, GRAPHICS_EXT_FUNC_CODE, sizeof block, block)) &&
+           EGifPutImageDesc(gif, 0, 0, view.width, view.height, interlace, nullptr);
+}
+
+class GifCodec : public Codec {
+public:
+    GifCodec() : Codec({ContainerFormat::Gif, extensions, LibGif::s_ExportCaps, layouts}) {}
+
+    std::vector<Picture> DecodeFrames(Bytes file, const ImportOptions& options) const override try {
+        GifReader reader(file);
+        Header    header;
+        return reader.ReadHeader(header) ? PlayFrames(reader, header, options) : std::vector<Picture>();
+    } catch (const std::bad_alloc&) {
+        return {};
+    }
+
+private:
+    bool HasSignature(Bytes file) const override { return StartsWith(file, "GIF8"); }
+
+    std::unique_ptr<Reader> Open(Bytes file, const ImportOptions&) const override {
+        return std::make_unique<GifReader>(file);
+    }
+
+    std::vector<BYTE> Write(const Picture& picture, const ImportLib::ExportOptions& options) const override {
+        const View& view = picture.view;
+        if (std::max(view.width, view.height) > 0xFFFF)
+            return {};
+        Output     output;
+        const auto close = [](GifFileType* gif) { EGifCloseFile(gif, nullptr); };
+        std::unique_ptr<GifFileType, decltype(close)> gif(EGifOpen(&output, Append, nullptr), close);
+
+        std::vector<BYTE> row(view.width); // giflib writes into what it is given
+        const auto        writeRow = [&](int y) {
+            std::copy_n(view.Row(y), view.width, row.begin());
+            return EGifPutLine(gif.get(), row.data(), view.width) == GIF_OK;
+        };
+        const bool written = gif && WriteHeader(gif.get(), view, options.interlace) &&
+                             ForStoredRows(view.height, options.interlace, writeRow);
+        gif.reset(); // writes the trailer
+        return written && !output.failed ? std::move(output.bytes) : std::vector<BYTE>();
+    }
+};
+
+} // namespace
+
+const Codec& LibGif::GetCodec() {
+    static const GifCodec codec;
+    return codec;
+}
+
+} // namespace TovixIMG

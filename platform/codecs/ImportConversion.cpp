@@ -1,0 +1,126 @@
+#include "platform/codecs/Conversion.h"
+#include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <cstring>
+
+namespace TovixIMG {
+
+using namespace pixels;
+
+namespace {
+
+// Colours blue first, in channels of whole bytes
+Layout Canonical(Layout layout, bool allowWide) {
+    const LayoutInfo& info = Describe(layout);
+    if (IsPalette(layout) || IsInk(layout))
+        return layout;
+    const bool   wide   = allowWide && IsWide(layout);
+    const Layout opaque = info.model == Model::Grey ? (wide ? Layout::Grey16 : Layout::Grey8)
+                                                    : (wide ? Layout::Bgr48 : Layout::Bgr24);
+    return info.alpha ? WithAlpha(opaque) : opaque;
+}
+
+// One row of means over cells of the band's height and so many columns. Colours weigh as much as they show,
+// so that what is hidden does not bleed into the edges.
+template <class Sample>
+void AverageBand(BYTE* row, int width, const View& band, int cellWidth) {
+    constexpr int mostChannels = 5;
+    const int     channels     = Describe(band.layout).bitsPerPixel / (8 * sizeof(Sample));
+    const int     colours      = channels - Describe(band.layout).alpha;
+    const int     area         = cellWidth * band.height;
+
+    for (int x = 0; x < width; ++x, row += channels * sizeof(Sample)) {
+        uint64_t sums[mostChannels] = {}, weights = 0;
+        for (int y = 0; y < band.height; ++y) {
+            const Sample* pixel =
+                reinterpret_cast<const Sample*>(band.Row(y)) + size_t(x) * cellWidth * channels;
+            for (int i = 0; i < cellWidth; ++i, pixel += channels) {
+                const uint64_t weight = colours < channels ? pixel[colours] : 1;
+                weights += weight;
+                for (int channel = 0; channel < colours; ++channel)
+                    sums[channel] += pixel[channel] * weight;
+            }
+        }
+        Sample mean[mostChannels] = {};
+        for (int channel = 0; channel < colours && weights; ++channel)
+            mean[channel] = Sample((sums[channel] + weights / 2) / weights);
+        if (colours < channels)
+            mean[colours] = Sample((weights + area / 2) / area);
+        std::memcpy(row, mean, channels * sizeof(Sample));
+    }
+}
+
+void Average(const View& to, const Picture& from, int cellWidth, int cellHeight) {
+    const auto average = IsWide(to.layout) ? AverageBand<WORD> : AverageBand<BYTE>;
+    const bool asItIs  = to.layout == from.view.layout && from.view.alphaCounts;
+    ParallelRows(to.height, int64_t(from.view.width) * cellHeight, [&](int top, int bottom) {
+        const View converted = asItIs ? View() : NewPixels({to.layout, from.view.width, cellHeight});
+        if (!asItIs && converted.IsEmpty())
+            throw std::bad_alloc();
+        for (int y = top; y < bottom; ++y) {
+            const View band = RowsOf(from.view, y * cellHeight, cellHeight);
+            if (!asItIs)
+                CopyAsSeen(converted, {band, from.keyColour});
+            average(to.Row(y), to.width, asItIs ? band : converted, cellWidth);
+        }
+    });
+}
+
+// Indices have no mean: each cell gives the one at its middle.
+void PickMiddles(const View& to, const View& from, int cellWidth, int cellHeight) {
+    const StoredRows&     rows = GetStoredRows(from.layout);
+    std::vector<uint64_t> words(from.width);
+    for (int y = 0; y < to.height; ++y) {
+        rows.read(from, 0, y * cellHeight + cellHeight / 2, from.width, words.data());
+        for (int x = 0; x < to.width; ++x)
+            words[x] = words[x * cellWidth + cellWidth / 2];
+        rows.write(to, 0, y, to.width, words.data());
+    }
+}
+
+Picture Opaque(Picture picture) {
+    picture.keyColour.reset();
+    picture.view.transparentIndex = -1;
+    picture.view.alphaCounts      = !Describe(picture.view.layout).alpha;
+    return picture;
+}
+
+} // namespace
+
+Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions& options, int halvings) {
+    Picture plan = options.makeOpaque ? Opaque(stored) : stored;
+    View&   view = plan.view;
+
+    const bool forced  = options.forceAlpha && GetColourOrder(view.layout) == Kernel::ColourOrder::Bgr;
+    const bool indexed = IsPalette(view.layout);
+    const bool mixed   = forced || (indexed ? !options.keepPalette : halvings > 0);
+
+    Layout layout = indexed && mixed ? Layout::Bgr24 : Canonical(view.layout, options.allow16Bits);
+    if (forced || (mixed && plan.HasTransparency())) {
+        layout = WithAlpha(layout);
+        plan.keyColour.reset();
+        view.transparentIndex = -1;
+    }
+
+    View shape{layout, std::max(view.width >> halvings, 1), std::max(view.height >> halvings, 1)};
+    shape.transparentIndex = view.transparentIndex;
+    if (IsPalette(layout))
+        shape.palette = view.palette;
+    view = shape;
+    return plan;
+}
+
+void Import(const View& to, const Picture& stored, int halvings, const ImportLib::ImportOptions& options) {
+    const Picture from       = options.makeOpaque ? Opaque(stored) : stored;
+    const int     cellWidth  = std::min(1 << halvings, from.view.width);
+    const int     cellHeight = std::min(1 << halvings, from.view.height);
+    if (halvings == 0)
+        CopyAsSeen(to, from);
+    else if (IsPalette(to.layout))
+        PickMiddles(to, from.view, cellWidth, cellHeight);
+    else
+        Average(to, from, cellWidth, cellHeight);
+}
+
+} // namespace TovixIMG

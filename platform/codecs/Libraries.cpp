@@ -1,0 +1,113 @@
+#include "platform/codecs/Libraries.h"
+
+#include "platform/objects/FileName.h"
+#include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace TovixIMG {
+
+using Kernel::CBaseBitmap;
+using pixels::View;
+
+namespace {
+
+View CreateLike(CBaseBitmap& bitmap, const View& shape) {
+    constexpr auto origin  = Kernel::BitmapOrigin::Top;
+    const auto     palette = shape.UsablePalette();
+    const auto     order   = GetColourOrder(shape.layout);
+    const int      depth   = Describe(shape.layout).bitsPerPixel;
+    const bool     created = bitmap.CreateWithPalette(shape.width, shape.height, depth, palette.data(),
+                                                      int(palette.size()), order, origin) ||
+                         bitmap.Create(shape.width, shape.height, depth, order, origin);
+    return created ? bitmap.GetView() : View();
+}
+
+// Bitmaps take alpha that is 0 everywhere for none. In a file it means what it says.
+bool ShowsThrough(const View& view) {
+    pixels::Colour32 first;
+    ReadAsSeen(view, 0, 0, 1, &first);
+    return pixels::Channel(first, 3) < 255 || Kernel::IsAlphaTransparent(view);
+}
+
+void TakeDescription(CBaseBitmap& bitmap, const Picture& picture) {
+    const View& view = picture.view;
+    if (picture.xResolution && picture.yResolution)
+        bitmap.SetResolution(picture.xResolution, picture.yResolution);
+
+    if (const int index = view.transparentIndex; index >= 0)
+        bitmap.SetTransparentColour(IsPalette(view.layout) ? PALETTEINDEX(index) : RGB(index, index, index));
+    else if (picture.keyColour)
+        bitmap.SetTransparentColour(*picture.keyColour);
+    else if (Describe(view.layout).alpha && !PictureOf(bitmap).view.alphaCounts && ShowsThrough(view))
+        bitmap.SetTransparent(true);
+}
+
+} // namespace
+
+// Without waiting: a pipe of that name would hold us for ever.
+Source::Source(const CString& path) {
+    const int file = open(TCSafeAnsiFilenameRead(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file < 0)
+        return;
+    struct stat  status;
+    const size_t size  = fstat(file, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
+    void* const  block = size ? mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0) : MAP_FAILED;
+    close(file);
+    if (block == MAP_FAILED)
+        return;
+    mapping.reset(block, [size](void* mapped) { munmap(mapped, size); });
+    bytes = Bytes(static_cast<const BYTE*>(block), size);
+}
+
+Picture PictureOf(const CBaseBitmap& bitmap) {
+    const bool transparent = bitmap.IsTransparent(); // first: it settles whether the view's alpha counts
+    Picture    picture{bitmap.GetView(), {}, bitmap.GetXResolution(), bitmap.GetYResolution()};
+    if (COLORREF key; transparent && !picture.view.HasTransparency() && bitmap.GetTransparencyColour(key))
+        picture.keyColour = key & RGB(255, 255, 255);
+    return picture;
+}
+
+bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap,
+                const ImportLib::ImportOptions& options) {
+    if (!bitmap)
+        return false;
+    bool       created = false;
+    const auto picture = codec.Decode(file, options, [&](const View& shape) {
+        created = true;
+        return CreateLike(*bitmap, shape);
+    });
+    if (picture)
+        TakeDescription(*bitmap, *picture);
+    else if (created)
+        CreateLike(*bitmap, {pixels::Layout::Bgr24});
+    return picture.has_value();
+}
+
+bool SaveFile(const RawData& file, const CString& path) {
+    return file && TCFileName(path).Save(file->GetData(), file->GetSize());
+}
+
+bool LibGif::Load(const CString& path, Bitmaps& frames, const ImportOptions& options) {
+    if (frames.empty() || !frames.front())
+        return false;
+    Bitmaps loaded;
+    for (Picture& picture : GetCodec().DecodeFrames(Source(path), options)) {
+        const auto bitmap = frames.front()->Clone();
+        const View view   = bitmap ? CreateLike(*bitmap, picture.view) : View();
+        if (!Kernel::CopyPixels(view, picture.view))
+            return false;
+        TakeDescription(*bitmap, std::exchange(picture, {}));
+        loaded.push_back(bitmap);
+    }
+    if (loaded.empty())
+        return false;
+    frames = std::move(loaded);
+    return true;
+}
+
+} // namespace TovixIMG

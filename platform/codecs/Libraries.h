@@ -1,0 +1,142 @@
+#pragma once
+
+#include "platform/codecs/Codec.h"
+#include "platform/pixels/BaseBitmap.h"
+
+// The codecs as filters call them: between bitmaps and files, named or in memory. True means done.
+
+namespace TovixIMG {
+
+using Bitmaps = std::vector<Kernel::CPtr<Kernel::CBaseBitmap>>;
+using RawData = Kernel::CPtr<Kernel::RefRawData>;
+
+// The bytes of a file to be read: a block, or a named file, mapped. None when that cannot be opened.
+class Source {
+public:
+    Source(Bytes block) : bytes(block) {}
+    Source(const void* block, size_t size) : bytes(static_cast<const BYTE*>(block), block ? size : 0) {}
+    explicit Source(const CString& path);
+
+    operator Bytes() const { return bytes; }
+
+private:
+    Bytes                 bytes;
+    std::shared_ptr<void> mapping;
+};
+
+Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are drawn
+
+// The bitmap arrives empty, and is so again after a failure. It gets size, pixels, palette, transparency and
+// resolution, as far as its class has a place for them.
+bool LoadBitmap(const Codec&, Bytes file, Kernel::CBaseBitmap*, const ImportLib::ImportOptions&);
+
+bool SaveFile(const RawData&, const CString& path); // complete or not at all; null is not saved
+
+template <class Library>
+class Front {
+public:
+    using Info          = ImportLib::Info;
+    using ImportOptions = ImportLib::ImportOptions;
+    using ExportOptions = ImportLib::ExportOptions;
+    using Bitmap        = Kernel::CBaseBitmap;
+
+    static bool GetInfo(const void* block, size_t size, Info& info) {
+        return Probe(Source(block, size), info);
+    }
+    static bool GetInfo(const CString& path, Info& info) { return Probe(Source(path), info); }
+
+    static bool Load(const void* block, size_t size, Bitmap* bitmap, const ImportOptions& options = {}) {
+        return LoadBitmap(Library::GetCodec(), Source(block, size), bitmap, options);
+    }
+
+    static bool Load(const CString& path, Bitmap* bitmap, const ImportOptions& options = {}) {
+        return LoadBitmap(Library::GetCodec(), Source(path), bitmap, options);
+    }
+
+    static bool Save(const Bitmap* bitmap, RawData& file, const ExportOptions& options = {}) {
+        file = Encode(bitmap, options);
+        return file != nullptr;
+    }
+
+    static bool Save(const Bitmap* bitmap, const CString& path, const ExportOptions& options = {}) {
+        return SaveFile(Encode(bitmap, options), path);
+    }
+
+private:
+    static bool Probe(Bytes file, Info& info) {
+        const std::optional<Info> found = Library::GetCodec().Probe(file);
+        if (found)
+            info = *found;
+        return found.has_value();
+    }
+
+    static RawData Encode(const Bitmap* bitmap, const ExportOptions& options) {
+        return bitmap ? Library::GetCodec().Encode(PictureOf(*bitmap), options) : nullptr;
+    }
+};
+
+// Short names for the tables below
+namespace Formats = Kernel::SupportedFormat;
+
+struct LibPNG : Front<LibPNG> {
+    static constexpr ImportLib::ExportCaps s_ExportCaps{
+        Formats::Pal8 | Formats::Bgr32 | Formats::Bgr64,
+        Formats::Grey8 | Formats::Pal4 | Formats::Pal8 | Formats::Bgr24 | Formats::Bgr48, true, true};
+
+    static const Codec& GetCodec();
+};
+
+struct LibJPEG : Front<LibJPEG> {
+    static constexpr ImportLib::ExportCaps s_ExportCaps{
+        Formats::None, Formats::Grey8 | Formats::Bgr24 | Formats::Cmyk32, false, true};
+
+    static const Codec& GetCodec();
+};
+
+// Of several pages, the first
+struct LibTiff : Front<LibTiff> {
+    enum Compression : int { Uncompressed = 1, Group4 = 4, Lzw = 5, PackBits = 32773 };
+
+    static constexpr ImportLib::ExportCaps s_ExportCaps{
+        Formats::Bgr32 | Formats::Cmyka40,
+        Formats::Grey8 | Formats::Pal4 | Formats::Pal8 | Formats::Bgr24 | Formats::Cmyk32, false, true};
+
+    static const Codec& GetCodec();
+
+    // Any picture as a fax: black where it is darker than middle grey. To a path or into RawData.
+    template <class Target>
+    static bool SaveCCITT(const Bitmap* bitmap, Target&& target, ExportOptions options = {}) {
+        options.compression = Group4;
+        options.transparent = false;
+        return Save(bitmap, target, options);
+    }
+};
+
+struct LibGif : Front<LibGif> {
+    static constexpr ImportLib::ExportCaps s_ExportCaps{Formats::Pal1 | Formats::Pal8,
+                                                        Formats::Pal4 | Formats::Pal8, true, false};
+
+    static const Codec& GetCodec();
+
+    // The list arrives with one empty bitmap, and leaves with one of that class for each frame.
+    static bool Load(const CString& path, Bitmaps& frames, const ImportOptions& = {});
+    using Front::Load;
+};
+
+// Also reads packed bitmaps, which lack the file's header.
+struct LibBMP : Front<LibBMP> {
+    static constexpr ImportLib::ExportCaps s_ExportCaps{
+        Formats::None, Formats::Pal4 | Formats::Pal8 | Formats::Bgr24, false, false};
+
+    static const Codec& GetCodec();
+};
+
+// HD Photo, or JPEG XR. Its pixels are decoded in a child process: see Quarantine.h.
+struct LibHDP : Front<LibHDP> {
+    static constexpr ImportLib::ExportCaps s_ExportCaps{
+        Formats::Bgr32 | Formats::Cmyka40, Formats::Grey8 | Formats::Bgr24 | Formats::Cmyk32, false, true};
+
+    static const Codec& GetCodec();
+};
+
+} // namespace TovixIMG

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/pixels/View.h"
+
+#include <functional>
+#include <optional>
+
+namespace TovixIMG {
+
+// Pixels, and what bitmaps and files both keep beside them
+struct Picture {
+    pixels::View view;
+
+    // Transparent wherever it stands. Only for views that have no transparency of their own.
+    std::optional<COLORREF> keyColour;
+
+    int xResolution = 0, yResolution = 0; // dots per inch; 0: none
+
+    bool HasTransparency() const { return keyColour || view.HasTransparency(); }
+};
+
+// Gives memory for a view that has none yet. An answer in another layout or palette is converted into; an
+// empty one refuses.
+using Allocator = std::function<pixels::View(const pixels::View& shape)>;
+
+pixels::View NewPixels(const pixels::View& shape); // zeros, kept by the view
+
+} // namespace TovixIMG

@@ -1,0 +1,283 @@
+#include "platform/base/Numbers.h"
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/Directory.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/codecs/Streams.h"
+
+#include <png.h>
+
+#include <bit>
+
+namespace TovixIMG {
+
+using ImportLib::ExportOptions;
+using pixels::Layout;
+using pixels::Model;
+using pixels::View;
+
+namespace {
+
+constexpr std::string_view signature    = "\x89PNG\r\n\x1A\n";
+constexpr std::string_view extensions[] = {"png"};
+
+constexpr Layout layouts[] = {Layout::Pal1,  Layout::Pal2,   Layout::Pal4,    Layout::Pal8,
+                              Layout::Grey8, Layout::Grey16, Layout::GreyA16, Layout::GreyA32,
+                              Layout::Rgb24, Layout::Rgb32,  Layout::Rgb48,   Layout::Rgb64,
+                              Layout::Bgr24, Layout::Bgr32,  Layout::Bgr48,   Layout::Bgr64};
+
+constexpr int usualLevel = 6, highestLevel = 9;
+
+[[noreturn]] void Fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
+void              Ignore(png_structp, png_const_charp) {}
+
+// Only limits of our own count, and a flawed profile or remark does not cost the picture.
+void BeTolerant(png_structp png) {
+    constexpr size_t largestChunk = 64 << 20;
+    png_set_user_limits(png, PNG_UINT_31_MAX, PNG_UINT_31_MAX);
+    png_set_chunk_malloc_max(png, largestChunk);
+    png_set_benign_errors(png, true);
+    png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
+}
+
+// Files have red first, and the high byte of a sample.
+void UseOrderOf(png_structp png, Layout layout) {
+    if (Describe(layout).model == Model::Bgr)
+        png_set_bgr(png);
+    if (IsWide(layout) && std::endian::native == std::endian::little)
+        png_set_swap(png);
+}
+
+// Some programs write it behind the pixels, where libpng comes too late.
+Bytes FindExif(Bytes file) {
+    constexpr size_t frame = 12; // length, name, checksum
+    for (Bytes rest = file.subspan(signature.size()); rest.size() >= frame;) {
+        const size_t length = png_get_uint_32(rest.data());
+        if (length > rest.size() - frame)
+            break;
+        if (StartsWith(rest.subspan(4), "eXIf"))
+            return rest.subspan(8, length);
+        rest = rest.subspan(frame + length);
+    }
+    return {};
+}
+
+class PngReader : public Reader {
+public:
+    explicit PngReader(Bytes file) : input{file} {}
+    ~PngReader() override { png_destroy_read_struct(&png, &info, nullptr); }
+
+    bool ReadHeader(Header& header) override {
+        const auto read = [&] {
+            // Texts are of no use here, and can unpack to any size.
+            png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER,
+                                        reinterpret_cast<png_const_bytep>("tEXt\0zTXt\0iTXt\0sPLT"), 4);
+            png_set_read_fn(png, &input, Read);
+            BeTolerant(png);
+            png_read_info(png, info);
+        };
+        if (!info || !Guarded(png_jmpbuf(png), read))
+            return false;
+        header.width  = int(png_get_image_width(png, info));
+        header.height = int(png_get_image_height(png, info));
+        ReadLayout(header);
+        ReadDescription(header);
+        return true;
+    }
+
+    bool ReadPixels(const View& view) override {
+        return Guarded(png_jmpbuf(png), [&] {
+            if (Describe(view.layout).alpha)
+                png_set_expand(png);
+            UseOrderOf(png, view.layout);
+            const int passes = png_set_interlace_handling(png);
+            png_read_update_info(png, info);
+            if (png_get_rowbytes(png, info) != size_t(RowBytes(view.layout, view.width)))
+                png_error(png, "Rows of another length than foreseen");
+            for (int pass = 0; pass < passes; ++pass)
+                for (int y = 0; y < view.height; ++y)
+                    png_read_row(png, view.Row(y), nullptr);
+        });
+    }
+
+private:
+    static void Read(png_structp png, png_bytep to, size_t count) {
+        if (static_cast<Input*>(png_get_io_ptr(png))->Read(to, count) != count)
+            png_error(png, "Cut short");
+    }
+
+    // Transparency that one index or one 8-bit colour cannot tell becomes alpha.
+    void ReadLayout(Header& header) const {
+        const int     type = png_get_color_type(png, info), depth = png_get_bit_depth(png, info);
+        png_bytep     opacities = nullptr;
+        int           count     = 0;
+        png_color_16p key       = nullptr;
+        const bool    keyed     = png_get_tRNS(png, info, &opacities, &count, &key);
+        if (type == PNG_COLOR_TYPE_PALETTE)
+            return ReadPalette(header, depth, Bytes(opacities, opacities ? count : 0));
+
+        const bool grey = !(type & PNG_COLOR_MASK_COLOR), wide = depth == 16;
+        if (type & PNG_COLOR_MASK_ALPHA || (keyed && wide)) {
+            header.layout =
+                grey ? (wide ? Layout::GreyA32 : Layout::GreyA16) : (wide ? Layout::Bgr64 : Layout::Bgr32);
+        } else if (grey) {
+            header.layout = pixels::GetLayout(depth, Kernel::ColourOrder::Grey);
+            if (keyed && key->gray < 1 << depth)
+                header.transparentIndex = key->gray;
+        } else {
+            header.layout = wide ? Layout::Bgr48 : Layout::Bgr24;
+            if (keyed)
+                header.keyColour = RGB(BYTE(key->red), BYTE(key->green), BYTE(key->blue));
+        }
+    }
+
+    void ReadPalette(Header& header, int depth, Bytes opacities) const {
+        const auto clear  = std::ranges::count(opacities, 0);
+        const auto opaque = std::ranges::count(opacities, 255);
+        if (clear > 1 || clear + opaque < std::ssize(opacities)) {
+            header.layout = Layout::Bgr32;
+            return;
+        }
+        header.layout = pixels::GetLayout(depth, Kernel::ColourOrder::Bgr);
+        if (clear)
+            header.transparentIndex = int(std::ranges::find(opacities, 0) - opacities.begin());
+
+        png_colorp colours = nullptr;
+        int        count   = 0;
+        png_get_PLTE(png, info, &colours, &count);
+        for (const png_color& colour : std::span(colours, count))
+            header.palette.push_back({colour.blue, colour.green, colour.red});
+    }
+
+    void ReadDescription(Header& header) const {
+        header.xResolution = png_get_x_pixels_per_meter(png, info) * metresPerInch;
+        header.yResolution = png_get_y_pixels_per_meter(png, info) * metresPerInch;
+        ReadExif(FindExif(input.bytes), header);
+
+        png_charp   name;
+        int         method;
+        png_bytep   profile;
+        png_uint_32 size;
+        if (png_get_iCCP(png, info, &name, &method, &profile, &size))
+            header.profile.assign(profile, profile + size);
+    }
+
+    Input       input;
+    png_structp png  = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
+    png_infop   info = png_create_info_struct(png);
+};
+
+class PngWriter {
+public:
+    PngWriter(const Picture& source, const ExportOptions& given)
+        : picture(source), view(source.view), options(given) {}
+    ~PngWriter() { png_destroy_write_struct(&png, &info); }
+
+    std::vector<BYTE> Write() {
+        if (options.rotation != Orientation::Upright)
+            exif = MakeExif(picture, options.rotation);
+        const auto write = [&] {
+            png_set_write_fn(png, &output, Append, [](png_structp) {});
+            BeTolerant(png);
+            SetShape();
+            IsPalette(view.layout) ? SetPalette() : SetKey();
+            SetDescription();
+            png_write_info(png, info);
+
+            UseOrderOf(png, view.layout);
+            for (int pass = png_set_interlace_handling(png); pass > 0; --pass)
+                for (int y = 0; y < view.height; ++y)
+                    png_write_row(png, view.Row(y));
+            png_write_end(png, nullptr);
+        };
+        return info && Guarded(png_jmpbuf(png), write) ? std::move(output.bytes) : std::vector<BYTE>();
+    }
+
+private:
+    static void Append(png_structp png, png_bytep bytes, size_t count) {
+        if (!static_cast<Output*>(png_get_io_ptr(png))->Write(bytes, count))
+            png_error(png, "No memory");
+    }
+
+    void SetShape() {
+        const pixels::LayoutInfo& layout = Describe(view.layout);
+        const int                 type   = layout.model == Model::Palette ? PNG_COLOR_TYPE_PALETTE
+                                           : layout.model == Model::Grey  ? PNG_COLOR_TYPE_GRAY
+                                                                          : PNG_COLOR_TYPE_RGB;
+        png_set_IHDR(png, info, view.width, view.height, std::min(layout.bitsPerPixel, layout.bitsPerChannel),
+                     type | (layout.alpha ? PNG_COLOR_MASK_ALPHA : 0),
+                     options.interlace ? PNG_INTERLACE_ADAM7 : PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_BASE,
+                     PNG_FILTER_TYPE_BASE);
+
+        const int level = options.compression < 0 ? usualLevel : std::min(options.compression, highestLevel);
+        png_set_compression_level(png, level);
+        if (level == 0)
+            png_set_filter(png, PNG_FILTER_TYPE_BASE, PNG_FILTER_NONE);
+    }
+
+    void SetPalette() {
+        png_color colours[PNG_MAX_PALETTE_LENGTH] = {};
+        std::ranges::transform(view.palette, colours, [](RGBQUAD entry) {
+            return png_color{entry.rgbRed, entry.rgbGreen, entry.rgbBlue};
+        });
+        png_set_PLTE(png, info, colours, entries);
+        if (view.transparentIndex < 0)
+            return;
+        BYTE opacities[PNG_MAX_PALETTE_LENGTH];
+        std::ranges::fill(opacities, 255);
+        opacities[view.transparentIndex] = 0;
+        png_set_tRNS(png, info, opacities, view.transparentIndex + 1, nullptr);
+    }
+
+    void SetKey() {
+        const RGBQUAD colour = pixels::ToQuad(picture.keyColour.value_or(0));
+        const WORD    grey   = picture.keyColour ? colour.rgbGreen : WORD(view.transparentIndex);
+        png_color_16  key{0, colour.rgbRed, colour.rgbGreen, colour.rgbBlue, grey};
+        if (!Describe(view.layout).alpha && picture.HasTransparency())
+            png_set_tRNS(png, info, nullptr, 0, &key);
+    }
+
+    void SetDescription() {
+        if (picture.xResolution > 0 && picture.yResolution > 0)
+            png_set_pHYs(png, info, RoundHalfUp(picture.xResolution / metresPerInch),
+                         RoundHalfUp(picture.yResolution / metresPerInch), PNG_RESOLUTION_METER);
+        if (const RawData& profile = options.profile)
+            png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, profile->GetData(),
+                         Clamp<png_uint_32>(profile->GetSize()));
+        if (!exif.empty())
+            png_set_eXIf_1(png, info, png_uint_32(exif.size()), exif.data());
+    }
+
+    const Picture&       picture;
+    const View&          view;
+    const ExportOptions& options;
+    const int            entries = CountEntries(view);
+    std::vector<BYTE>    exif;
+    Output               output;
+    png_structp          png  = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, Fail, Ignore);
+    png_infop            info = png_create_info_struct(png);
+};
+
+class PngCodec : public Codec {
+public:
+    PngCodec() : Codec({ContainerFormat::Png, extensions, LibPNG::s_ExportCaps, layouts, true}) {}
+
+private:
+    bool HasSignature(Bytes file) const override { return StartsWith(file, signature); }
+
+    std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const override {
+        return std::make_unique<PngReader>(file);
+    }
+
+    std::vector<BYTE> Write(const Picture& picture, const ExportOptions& options) const override {
+        return PngWriter(picture, options).Write();
+    }
+};
+
+} // namespace
+
+const Codec& LibPNG::GetCodec() {
+    static const PngCodec codec;
+    return codec;
+}
+
+} // namespace TovixIMG

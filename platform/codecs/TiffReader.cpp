@@ -1,0 +1,258 @@
+#include "platform/base/Numbers.h"
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/TiffFile.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <climits>
+
+namespace TovixIMG {
+
+using pixels::Layout;
+using pixels::View;
+
+namespace {
+
+template <class Sample>
+Sample ReadSample(const BYTE* at) {
+    Sample sample;
+    std::memcpy(&sample, at, sizeof sample);
+    return sample;
+}
+
+// A sample of a row, scaled to 16 bits. Whole bytes come in the processor's order, others packed from the
+// top.
+unsigned Wide(const BYTE* row, size_t index, int bits, bool isFloat) {
+    if (isFloat)
+        return Clamp<WORD>(ReadSample<float>(row + 4 * index) * 0xFFFF + 0.5f);
+    if (bits == 32)
+        return ReadSample<DWORD>(row + 4 * index) >> 16;
+    if (bits == 16)
+        return ReadSample<WORD>(row + 2 * index);
+    if (bits == 8)
+        return row[index] * 257;
+    unsigned value = 0;
+    for (size_t bit = index * bits; bit < (index + 1) * bits; ++bit)
+        value = value << 1 | (row[bit / 8] >> (7 - bit % 8) & 1);
+    return value * 0xFFFF / ((1u << bits) - 1);
+}
+
+// Greys, palettes, RGB and inks are read as they are stored, from strips or tiles, interleaved or in planes.
+// Whatever else libtiff understands (YCbCr, L*a*b*, logarithms) it turns into 8-bit colours.
+class TiffReader : public Reader {
+public:
+    explicit TiffReader(Bytes file) : input{file} {}
+
+    bool ReadHeader(Header& header) override {
+        if (!tiff)
+            return false;
+        header.width  = Clamp<int>(Field<DWORD>(TIFFTAG_IMAGEWIDTH));
+        header.height = Clamp<int>(Field<DWORD>(TIFFTAG_IMAGELENGTH));
+        ReadSampleFormat();
+        ReadDescription(header);
+
+        header.layout = ChooseLayout();
+        if (IsPalette(header.layout) && !ReadPalette(header.palette))
+            return false;
+        if (header.layout == Layout::None) {
+            char reason[1024];
+            converted     = true;
+            header.layout = hasAlpha ? Layout::Bgr32 : Layout::Bgr24;
+            header.profile.clear();
+            return TIFFRGBAImageOK(tiff.get(), reason);
+        }
+        return true;
+    }
+
+    bool ReadPixels(const View& view) override {
+        if (!MeasureChunks(view) || !(converted ? ReadConverted(view) : ReadChunks(view)))
+            return false;
+        if (hasAlpha && (premultiplied || converted))
+            Demultiply(view);
+        if (photometric == PHOTOMETRIC_MINISWHITE && !IsPalette(view.layout) && !converted)
+            Kernel::InvertPixels(view);
+        return true;
+    }
+
+private:
+    template <class Value>
+    Value Field(ttag_t tag, Value absent = {}) const {
+        TIFFGetFieldDefaulted(tiff.get(), tag, &absent);
+        return absent;
+    }
+
+    void ReadSampleFormat() {
+        bits     = Field<WORD>(TIFFTAG_BITSPERSAMPLE);
+        samples  = Field<WORD>(TIFFTAG_SAMPLESPERPIXEL);
+        isFloat  = Field<WORD>(TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_IEEEFP;
+        inPlanes = Field<WORD>(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE && samples > 1;
+        photometric =
+            Field<WORD>(TIFFTAG_PHOTOMETRIC, samples < 3 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
+        if (photometric == PHOTOMETRIC_YCBCR && Field<WORD>(TIFFTAG_COMPRESSION) == COMPRESSION_JPEG &&
+            !inPlanes && TIFFSetField(tiff.get(), TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB))
+            photometric = PHOTOMETRIC_RGB;
+
+        // An extra sample that is not called alpha is a mask or a spot colour.
+        WORD  count = 0;
+        WORD* kinds = nullptr;
+        if (TIFFGetField(tiff.get(), TIFFTAG_EXTRASAMPLES, &count, &kinds) && count) {
+            premultiplied = kinds[0] == EXTRASAMPLE_ASSOCALPHA;
+            hasAlpha      = premultiplied || kinds[0] == EXTRASAMPLE_UNASSALPHA;
+        }
+        colourSamples = samples - count;
+    }
+
+    void ReadDescription(Header& header) const {
+        const WORD   unit  = Field<WORD>(TIFFTAG_RESOLUTIONUNIT);
+        const double scale = unit == RESUNIT_INCH ? 1 : unit == RESUNIT_CENTIMETER ? centimetresPerInch : 0;
+        header.xResolution = Field<float>(TIFFTAG_XRESOLUTION) * scale;
+        header.yResolution = Field<float>(TIFFTAG_YRESOLUTION) * scale;
+        header.orientation = Orientation(Field<WORD>(TIFFTAG_ORIENTATION));
+
+        DWORD size    = 0;
+        BYTE* profile = nullptr;
+        if (TIFFGetField(tiff.get(), TIFFTAG_ICCPROFILE, &size, &profile) && profile)
+            header.profile.assign(profile, profile + size);
+    }
+
+    // None: for libtiff to convert
+    Layout ChooseLayout() const {
+        const bool isSigned = Field<WORD>(TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_INT;
+        if (isSigned || (bits != 32 && (isFloat || bits < 1 || bits > 16)))
+            return Layout::None;
+        const bool   wide = bits > 8;
+        const Layout indices =
+            samples == 1 && !wide ? pixels::GetLayout(bits, Kernel::ColourOrder::Bgr) : Layout::None;
+
+        Layout layout = Layout::None;
+        if (photometric == PHOTOMETRIC_PALETTE)
+            return indices;
+        if (photometric <= PHOTOMETRIC_MINISBLACK && colourSamples == 1)
+            layout = bits < 8 && indices != Layout::None ? indices : wide ? Layout::Grey16 : Layout::Grey8;
+        else if (photometric == PHOTOMETRIC_RGB && colourSamples == 3)
+            layout = wide ? Layout::Bgr48 : Layout::Bgr24;
+        else if (photometric == PHOTOMETRIC_SEPARATED && colourSamples == 4)
+            layout = Layout::Cmyk32;
+        return hasAlpha && layout != Layout::None ? WithAlpha(layout) : layout;
+    }
+
+    bool ReadPalette(std::vector<RGBQUAD>& palette) const {
+        if (photometric != PHOTOMETRIC_PALETTE) {
+            const auto greys = pixels::GreyPalette(bits);
+            palette.assign(greys.begin(), greys.end());
+            if (photometric == PHOTOMETRIC_MINISWHITE)
+                std::ranges::reverse(palette);
+            return true;
+        }
+        WORD *red, *green, *blue;
+        if (!TIFFGetField(tiff.get(), TIFFTAG_COLORMAP, &red, &green, &blue))
+            return false;
+        unsigned used = 0; // old programs wrote 8-bit levels
+        for (int i = 0; i < 1 << bits; ++i)
+            used |= red[i] | green[i] | blue[i];
+        const int shift = used > 255 ? 8 : 0;
+        for (int i = 0; i < 1 << bits; ++i)
+            palette.push_back({BYTE(blue[i] >> shift), BYTE(green[i] >> shift), BYTE(red[i] >> shift)});
+        return true;
+    }
+
+    // A strip or tile may be somewhat larger than the picture, but must not be a way round the pixel limit.
+    bool MeasureChunks(const View& view) {
+        constexpr int64_t alwaysAllowed = 16 << 20, mostBytesPerPixel = 64;
+        tiled               = TIFFIsTiled(tiff.get());
+        chunkWidth          = tiled ? Clamp<int>(Field<DWORD>(TIFFTAG_TILEWIDTH)) : view.width;
+        chunkHeight         = Clamp<int>(tiled ? Field<DWORD>(TIFFTAG_TILELENGTH)
+                                               : std::min<DWORD>(Field<DWORD>(TIFFTAG_ROWSPERSTRIP), view.height));
+        const int64_t bytes = tiled ? TIFFTileSize(tiff.get()) : TIFFStripSize(tiff.get());
+        const int64_t most  = std::max(alwaysAllowed, mostBytesPerPixel * view.width * view.height);
+        return chunkWidth > 0 && chunkHeight > 0 && bytes > 0 && bytes <= std::min<int64_t>(most, INT_MAX);
+    }
+
+    bool ReadChunks(const View& view) const {
+        const int64_t pitch = (int64_t(chunkWidth) * (inPlanes ? 1 : samples) * bits + 7) / 8;
+        if (pitch > INT_MAX / chunkHeight)
+            return false;
+        View chunk = NewPixels({Layout::Grey8, int(pitch), chunkHeight});
+        if (chunk.IsEmpty())
+            return false;
+        chunk.pitch   = pitch;
+        chunk.layout  = StoredLayout(view.layout);
+        chunk.palette = view.palette;
+
+        for (int plane = 0; plane < (inPlanes ? colourSamples + hasAlpha : 1); ++plane)
+            for (int64_t y = 0; y < view.height; y += chunkHeight)
+                for (int64_t x = 0; x < view.width; x += chunkWidth) {
+                    chunk.width  = int(std::min<int64_t>(chunkWidth, view.width - x));
+                    chunk.height = int(std::min<int64_t>(chunkHeight, view.height - y));
+                    const CRect place{int(x), int(y), int(x) + chunk.width, int(y) + chunk.height};
+                    if (!ReadChunk(chunk, place, WORD(plane)))
+                        return false;
+                    if (chunk.layout != Layout::None)
+                        Kernel::CopyPixels(view, chunk, nullptr, &place);
+                    else
+                        ScatterSamples(view, chunk, place, plane);
+                }
+        return true;
+    }
+
+    bool ReadChunk(const View& chunk, const CRect& place, WORD plane) const {
+        TIFF* const    file = tiff.get();
+        const tmsize_t size = chunk.pitch * (tiled ? chunkHeight : chunk.height);
+        if (tiled)
+            return TIFFReadEncodedTile(file, TIFFComputeTile(file, place.left, place.top, 0, plane),
+                                       chunk.bits, size) == size;
+        return TIFFReadEncodedStrip(file, TIFFComputeStrip(file, place.top, plane), chunk.bits, size) == size;
+    }
+
+    // None: no layout describes the stored rows.
+    Layout StoredLayout(Layout layout) const {
+        const pixels::LayoutInfo& info = Describe(layout);
+        if (inPlanes || samples != colourSamples + hasAlpha || samples * bits != info.bitsPerPixel)
+            return Layout::None;
+        return info.model == pixels::Model::Bgr
+                   ? pixels::GetLayout(info.bitsPerPixel, Kernel::ColourOrder::Rgb)
+                   : layout;
+    }
+
+    void ScatterSamples(const View& view, const View& chunk, const CRect& place, int plane) const {
+        const int  channels = colourSamples + hasAlpha;
+        const bool reversed = Describe(view.layout).model == pixels::Model::Bgr;
+        for (int sample = plane; sample < (inPlanes ? plane + 1 : channels); ++sample) {
+            const int channel = reversed && sample < 3 ? 2 - sample : sample;
+            for (int y = 0; y < chunk.height; ++y)
+                for (size_t x = 0; x < size_t(chunk.width); ++x) {
+                    const WORD value =
+                        WORD(Wide(chunk.Row(y), inPlanes ? x : x * samples + sample, bits, isFloat));
+                    const size_t at = (place.left + x) * channels + channel;
+                    if (IsWide(view.layout))
+                        std::memcpy(view.Row(place.top + y) + at * sizeof value, &value, sizeof value);
+                    else
+                        view.Row(place.top + y)[at] = BYTE((value + 128) / 257);
+                }
+        }
+    }
+
+    // Asked for the orientation that the file has, libtiff turns nothing. Its colours are premultiplied.
+    bool ReadConverted(const View& view) const {
+        const View colours = NewPixels({Layout::Rgb32, view.width, view.height});
+        return !colours.IsEmpty() &&
+               TIFFReadRGBAImageOriented(tiff.get(), view.width, view.height,
+                                         reinterpret_cast<DWORD*>(colours.bits),
+                                         Field<WORD>(TIFFTAG_ORIENTATION), true) &&
+               Kernel::CopyPixels(view, colours);
+    }
+
+    Input    input;
+    TiffFile tiff = OpenTiff(input);
+
+    int  photometric = 0, bits = 0, samples = 0, colourSamples = 0;
+    bool isFloat = false, inPlanes = false, hasAlpha = false, premultiplied = false, converted = false;
+
+    bool tiled      = false;
+    int  chunkWidth = 0, chunkHeight = 0;
+};
+
+} // namespace
+
+std::unique_ptr<Reader> MakeTiffReader(Bytes file) { return std::make_unique<TiffReader>(file); }
+
+} // namespace TovixIMG
