@@ -51,7 +51,7 @@ void ReadMetrics(hb_face_t* source, FontFace& face) {
     const auto  firstOf              = [](int value, int fallback) { return value != 0 ? value : fallback; };
 
     face.box       = {head.Signed(36), head.Signed(38), head.Signed(40), head.Signed(42)};
-    face.weight    = firstOf(os2.Unsigned(4), style & 1 ? 700 : 400);
+    face.weight    = firstOf(os2.Unsigned(4), style & 1 ? FW_BOLD : FW_NORMAL);
     face.embedding = os2.Unsigned(8);
     face.italic    = (os2.Unsigned(62) & 0x201) != 0 || (style & 2) != 0;
     face.fixed     = post.Unsigned(12) != 0 || post.Unsigned(14) != 0;

@@ -48,7 +48,7 @@ Pattern PatternFor(const FcChar8* family) {
 
 FontFace::Ptr MakeEmptyFace() {
     const auto face  = std::make_shared<FontFace>();
-    face->weight     = 400;
+    face->weight     = FW_NORMAL;
     face->unitsPerEm = 1000;
     face->ascent = face->lineAscent = 800;
     face->descent = face->lineDescent = 200;
@@ -145,7 +145,7 @@ private:
 
 FontFace::Ptr FontFace::Match(const LOGFONTW& font) {
     return Catalogue::Instance().Match({CString(font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')),
-                                        font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : 400,
+                                        font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL,
                                         font.lfItalic != 0, font.lfCharSet == symbolCharSet,
                                         KindOf(font.lfPitchAndFamily)});
 }

@@ -47,7 +47,8 @@ enum : DWORD {
 };
 }
 
-// Where a text goes, relative to the point or rectangle that it is given
+// Where a text goes, relative to the point that it is given. For a rectangle that is its left top corner:
+// only CentreCutText centres within it.
 namespace TextAlign {
 enum : unsigned {
     Baseline      = 0x01,

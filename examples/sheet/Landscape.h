@@ -1,0 +1,10 @@
+#pragma once
+
+#include "Frame.h"
+
+namespace sheet {
+
+// What stands in for a photograph: a sunset over a mountain lake, in 24 bits. A wider size shows more of it.
+CPtr<CLtBitmap> MakeLandscape(CSize pixels);
+
+} // namespace sheet

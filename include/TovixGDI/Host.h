@@ -1,0 +1,8 @@
+// What every host needs beside drawing: the services that it lends to the library, texts in and out of
+// UTF-16, files, and the exceptions that files and archives throw.
+#pragma once
+
+#include "platform/base/Errors.h"
+#include "platform/base/Host.h"
+#include "platform/base/Text.h"
+#include "platform/objects/File.h"
