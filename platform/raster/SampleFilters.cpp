@@ -72,16 +72,16 @@ struct Filter {
     static void WeighByAlpha(const Window& window, BYTE* out) {
         float totals[size] = {};
         for (int row = 0; row < taps; ++row) {
-            float sums[size] = {};
+            int sums[size] = {};
             for (int column = 0; column < taps; ++column) {
                 const BYTE* const pixel  = PixelAt(window, column, row);
-                const auto        weight = float(window.across->of[column] * pixel[alpha]);
+                const int weight = window.across->of[column] * pixel[alpha];
                 for (int channel = 0; channel < alpha; ++channel)
-                    sums[channel] += weight * float(pixel[channel]);
+                    sums[channel] += weight * pixel[channel];
                 sums[alpha] += weight;
             }
             for (int channel = 0; channel < size; ++channel)
-                totals[channel] += float(window.down->of[row]) * sums[channel];
+                totals[channel] += float(window.down->of[row]) * float(sums[channel]);
         }
         for (int channel = 0; channel < alpha; ++channel)
             out[channel] = BYTE(std::clamp(totals[channel] / totals[alpha] + 0.5f, 0.f, 255.f));

@@ -28,12 +28,11 @@ template <int bytes>
     return _mm256_blend_epi32(Broadcast<bytes>(low), Broadcast<bytes>(high), 0xF0);
 }
 
-// Lane n takes the byte first + n * step as its low word; and as its high word the byte that lies `next`
-// further on, unless that is 0.
-template <int first, int step, int next = 0>
+// Lane n takes the byte first + n * step as its low word, and the one `next` further on as its high word.
+template <int first, int step, int next>
 [[gnu::always_inline]] inline __m256i Spread(__m256i bytes) {
     constexpr Ints low   = first + step * Ints{0, 1, 2, 3, 0, 1, 2, 3};
-    constexpr Ints order = next ? low | (low + next) << 16 | int(0x80008000) : low | int(0x80808000);
+    constexpr Ints order = low | (low + next) << 16 | int(0x80008000);
     return _mm256_shuffle_epi8(bytes, __m256i(order));
 }
 
@@ -119,25 +118,24 @@ private:
     }
 
     // The colours again, each pixel counting as much as it is seen
-    Ints WeighByAlpha() const {
-        Floats columnWeights[taps], rowWeights[taps], colours = {}, seen = {};
-        Unroll<taps, 1>([&]<int tap>() __attribute__((always_inline)) {
-            columnWeights[tap] = WeightOf<tap>(across);
-            rowWeights[tap]    = WeightOf<tap>(down);
-        });
-        for (int row = 0; row < taps; ++row) {
-            Floats rowColours = {}, rowSeen = {};
-            Unroll<taps, 1>([&]<int column>() __attribute__((always_inline)) {
-                constexpr int at     = column % perLoad * size;
-                const __m256i pixels = Load(column, row);
-                const Floats  weight =
-                    columnWeights[column] * _mm256_cvtepi32_ps(Spread<at + alpha, 0>(pixels));
-                rowColours += weight * _mm256_cvtepi32_ps(Spread<at, 1>(pixels));
-                rowSeen += weight;
+    [[gnu::always_inline]] Ints WeighByAlpha() const {
+        Floats colours = {}, seen = {};
+        Unroll<taps, 1>([&]<int row>() __attribute__((always_inline)) {
+            // Products are lowered by 32768 to fit signed words; the sum starts with what that takes from it.
+            Ints rowColours = Ints{} + (32768 << weightBits), rowSeen = {};
+            Unroll<taps, 2>([&]<int column>() __attribute__((always_inline)) {
+                constexpr int at       = column % perLoad * size;
+                const __m256i pixels   = Load(column, row);
+                const __m256i weights  = _mm256_shuffle_epi32(across, 0x55 * (column / 2));
+                const __m256i alphas   = Spread<at + alpha, 0, size>(pixels);
+                const __m256i products = _mm256_mullo_epi16(Spread<at, 1, size>(pixels), alphas);
+                rowColours += Ints(_mm256_madd_epi16(products ^ _mm256_set1_epi16(INT16_MIN), weights));
+                rowSeen += Ints(_mm256_madd_epi16(alphas, weights));
             });
-            colours += rowWeights[row] * rowColours;
-            seen += rowWeights[row] * rowSeen;
-        }
+            const Floats weight = WeightOf<row>(down);
+            colours += weight * __builtin_convertvector(rowColours, Floats);
+            seen += weight * __builtin_convertvector(rowSeen, Floats);
+        });
         return Ints(_mm256_cvttps_epi32(colours / seen + 0.5f));
     }
 

@@ -6,7 +6,6 @@
 #include "platform/raster/SamplerKernels.h"
 
 #include <algorithm>
-#include <climits>
 #include <cstring>
 
 using pixels::Layout;
@@ -57,14 +56,16 @@ public:
             position -= period;
     }
 
+    bool RepeatsQuickly() const { return period != 0 && std::abs(step) > size * one / 8; }
+
     // How many positions from this one on keep that far from the borders of this copy of the picture
-    int StepsInside(int64_t before, int64_t behind) const {
+    int StepsInside(int64_t before, int64_t behind, int most) const {
         const int64_t at = GetPosition(), by = GetStep(), last = size * one - 1 - behind;
-        if (at < before || at > last)
+        if (most == 0 || at < before || at > last)
             return 0;
-        if (by == 0)
-            return INT_MAX;
-        return int(std::min<int64_t>((by > 0 ? last - at : before - at) / by + 1, INT_MAX));
+        if (const __int128_t end = at + __int128_t(by) * (most - 1); end >= before && end <= last)
+            return most;
+        return int((by > 0 ? last - at : before - at) / by + 1);
     }
 
     // The pixels that are seen from `first` on
@@ -79,7 +80,7 @@ private:
             return outside;
         if (extend == SampleExtend::Clamp)
             return pixel < 0 ? 0 : size - 1;
-        const int64_t both = period / one, wrapped = Modulo(pixel < 0 ? pixel + both : pixel, both);
+        const int64_t both = period >> 32, wrapped = Modulo(pixel < 0 ? pixel + both : pixel < both ? pixel : pixel - both, both);
         return int(wrapped < size ? wrapped : both - 1 - wrapped);
     }
 
@@ -178,29 +179,28 @@ private:
 
     // Within one copy of the picture the plain sampler does it faster, to the same bytes.
     int SampleRun(int count, BYTE* out) {
-        constexpr int shortestRun = 4, atSeams = 8;
+        constexpr int atSeams = 4;
 
         const bool smooth = rule.filter == SampleFilter::Bilinear;
-        if (!inPlace)
+        if (!inPlace || u.RepeatsQuickly() || v.RepeatsQuickly())
             return smooth ? SampleCorners(count, out) : SampleNearest(count, out);
 
         // A mirror image begins with the border pixel, which is what the plain sampler takes.
         const bool    seams  = smooth && rule.extend != SampleExtend::Reflect;
         const int64_t before = seams ? toCentres : 0, behind = seams ? one - toCentres : 0;
-        const int     run = std::min({count, u.StepsInside(before, behind), v.StepsInside(before, behind)});
-        if (run < shortestRun) {
+        const int     run = v.StepsInside(before, behind, u.StepsInside(before, behind, count));
+        if (run == 0) {
             count = std::min(count, atSeams);
             return smooth ? SampleCorners(count, out) : SampleNearest(count, out);
         }
         SampleRow(source, u.GetPosition(), v.GetPosition(), u.GetStep(), v.GetStep(), run, smooth, out);
-        u.Advance(run);
-        v.Advance(run);
+        Advance(run);
         return run;
     }
 
     int SampleNearest(int count, BYTE* out) {
         count = std::min(count, Gathering::capacity);
-        for (int i = 0; i < count; ++i, u.Advance(1), v.Advance(1)) {
+        for (int i = 0; i < count; ++i, Advance(1)) {
             int column, row;
             u.Find(u.GetPosition() >> 32, 1, &column);
             v.Find(v.GetPosition() >> 32, 1, &row);
@@ -215,8 +215,8 @@ private:
 
         count = std::min(count, most);
         int right[most], down[most];
-        for (int i = 0; i < count; ++i, u.Advance(1), v.Advance(1)) {
-            const Place x = PlaceOf(u, 2), y = PlaceOf(v, 2);
+        for (int i = 0; i < count; ++i, Advance(1)) {
+            const Place x = PlaceOf(u.GetPosition(), 2), y = PlaceOf(v.GetPosition(), 2);
             int         columns[2], rows[2];
             u.Find(x.first, 2, columns);
             v.Find(y.first, 2, rows);
@@ -232,40 +232,35 @@ private:
     }
 
     int SampleWindows(int count, BYTE* out) {
-        constexpr int most = 64;
-
         const FilterTable& table = GetFilterTable(rule.filter);
         const int          taps  = table.taps;
-        const uint64_t     columnsInPlace =
-            inPlace ? std::max(source.width - WindowSlack(size) - taps + 1, 0) : 0;
-        const uint64_t    rowsInPlace = std::max(source.height - taps + 1, 0);
-        const BYTE* const bits        = source.bits;
-        const ptrdiff_t   pitch       = source.pitch;
 
-        Window  windows[most];
+        // The room that a window takes around its position
+        const int64_t before = toCentres + (taps / 2 - 1) * one, behind = taps / 2 * one - toCentres;
+        const int64_t slack  = WindowSlack(size) * one;
+
+        Window  windows[64];
         BYTE    patches[(Gathering::capacity + WindowSlack(size)) * size];
-        Window  patch{nullptr, taps * size, nullptr, nullptr}; // the last one: enlarged, it serves again
+        BYTE*   patch  = nullptr; // the last one: enlarged, it serves again
         int64_t patchX = INT64_MAX, patchY = 0;
-
-        Axis across = u, down = v;
-        int  done = 0;
-        for (count = std::min(count, most); done < count; ++done, across.Advance(1), down.Advance(1)) {
-            const Place x = PlaceOf(across, taps), y = PlaceOf(down, taps);
-            if (uint64_t(x.first) < columnsInPlace && uint64_t(y.first) < rowsInPlace) {
-                windows[done] = {bits + y.first * pitch + x.first * size, pitch, &table.phases[x.phase],
-                                 &table.phases[y.phase]};
+        int     patched = 0, done = 0;
+        for (count = std::min<int>(count, std::size(windows)); done < count;) {
+            if (const int run = inPlace ? v.StepsInside(before, behind, u.StepsInside(before, behind + slack, count - done)) : 0) {
+                LocateInPlace(table, windows + done, run);
+                done += run;
                 continue;
             }
+            const Place x = PlaceOf(u.GetPosition(), taps), y = PlaceOf(v.GetPosition(), taps);
             if (x.first != patchX || y.first != patchY) {
-                if (gathering.GetCount() + taps * taps > Gathering::capacity)
+                if (patched + taps * taps > Gathering::capacity)
                     break;
-                patch.first = patches + gathering.GetCount() * size;
-                Gather(patchX = x.first, patchY = y.first, taps);
+                patch = patches + patched * size;
+                patched += taps * taps;
+                Gather(patchX = x.first, patchY = y.first, taps, patch);
             }
-            windows[done] = {patch.first, patch.pitch, &table.phases[x.phase], &table.phases[y.phase]};
+            windows[done++] = {patch, taps * size, &table.phases[x.phase], &table.phases[y.phase]};
+            Advance(1);
         }
-        u = across;
-        v = down;
 
         if (gathering.GetCount() > 0)
             gathering.Fetch<size>(source, inPlace, patches);
@@ -273,11 +268,38 @@ private:
         return done;
     }
 
-    void Gather(int64_t left, int64_t top, int taps) {
+    void LocateInPlace(const FilterTable& table, Window* windows, int count) {
+        const BYTE* const bits  = source.bits;
+        const ptrdiff_t   pitch = source.pitch;
+        const int         taps  = table.taps;
+        const uint64_t    du = u.GetStep(), dv = v.GetStep();
+        uint64_t          across = u.GetPosition(), down = v.GetPosition();
+        for (int i = 0; i < count; ++i, across += du, down += dv) {
+            const Place x = PlaceOf(across, taps), y = PlaceOf(down, taps);
+            windows[i] = {bits + y.first * pitch + x.first * size, pitch, &table.phases[x.phase], &table.phases[y.phase]};
+        }
+        Advance(count);
+    }
+
+    void Advance(int steps) {
+        u.Advance(steps);
+        v.Advance(steps);
+    }
+
+    // Copies the window at once, or leaves it to the gathering; one row of samples does not mix the two.
+    void Gather(int64_t left, int64_t top, int taps, BYTE* patch) {
         int columns[mostTaps], rows[mostTaps];
         u.Find(left, taps, columns);
         v.Find(top, taps, rows);
-        gathering.AddSquare(columns, rows, taps);
+        if (!inPlace || rule.extend == SampleExtend::Transparent)
+            return gathering.AddSquare(columns, rows, taps);
+        for (int row = 0; row < taps; ++row) {
+            const BYTE* const pixels = source.Row(rows[row]);
+            for (int column = 0; column < taps; column += 2, patch += 2 * size) {
+                std::memcpy(patch, pixels + ptrdiff_t(columns[column]) * size, size);
+                std::memcpy(patch + size, pixels + ptrdiff_t(columns[column + 1]) * size, size);
+            }
+        }
     }
 
     struct Place {
@@ -285,8 +307,8 @@ private:
         int     phase;
     };
 
-    static Place PlaceOf(const Axis& axis, int taps) {
-        const auto position = int64_t(uint64_t(axis.GetPosition()) - toCentres);
+    static Place PlaceOf(uint64_t sample, int taps) {
+        const auto position = int64_t(sample - toCentres);
         return {(position >> 32) - (taps / 2 - 1), int(position >> 24 & 255)};
     }
 

@@ -3,6 +3,7 @@
 #include "platform/base/Verify.h"
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelStore.h"
+#include "platform/pixels/Shuffle.h"
 #include "src/colour/ColOrder.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/GDIColourTransform.h"
@@ -22,6 +23,8 @@ using pixels::Layout;
 using pixels::View;
 
 static_assert(int(RenderTargetBitmapQuality::Hermite) == int(SampleFilter::Hermite));
+
+constexpr int longestPiece = SpanPaint::longestSpan;
 
 // Positions are taken to 1/256 pixel: rounding errors of a transform must not choose between two pixels.
 constexpr double halfPhase = 1.0 / 512;
@@ -47,7 +50,7 @@ public:
 
 private:
     // A piece of a span that starts so far out ends outside the picture, and within 64 bits.
-    static constexpr double  longestStep = 1 << 20;
+    static constexpr double  longestStep = (1 << 29) / longestPiece;
     static constexpr int64_t farthest    = int64_t(1) << 62;
 
     static __int128_t ToFixed(double pixels, double repetition) {
@@ -96,7 +99,7 @@ public:
           v(Centre(map).y, map.m21, map.m22, PeriodOf(picture.height, rule.extend)), format(request.format),
           sampled(GetSampledLayout(picture, rule.extend)),
           alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
-          grey(Describe(source.layout).model == pixels::Model::Grey) {
+          grey(Describe(source.layout).model == pixels::Model::Grey), toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
         const CGDIColourTransform* const transform = request.colourTransform;
         if (IsInk(sampled) && format != SpanFormat::Cmyk && format != SpanFormat::Opacity)
             chain.emplace(transform ? transform : &CGDIColourTransform::GetInstance(), COLOR_CMYK, COLOR_RGB);
@@ -105,18 +108,25 @@ public:
     }
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
-        ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
-            BYTE samples[spanPiece * 5];
-            SampleRow(picture, u.At(left, y), v.At(left, y), u.GetStep(), v.GetStep(), n, rule, samples);
-
-            DWORD spareColours[spanPiece];
-            BYTE  spareAlpha[spanPiece];
-            (this->*(IsInk(sampled) ? &BitmapSpanSource::DeliverInks : &BitmapSpanSource::DeliverLight))(
-                samples, n, pieceColours ? pieceColours : spareColours, pieceAlpha ? pieceAlpha : spareAlpha);
-        });
+        for (int done = 0; done < count; done += longestPiece)
+            GeneratePiece(Advanced(colours, done), Advanced(alpha, done), x + done, y, std::min(longestPiece, count - done));
     }
 
 private:
+    void GeneratePiece(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+        alignas(32) BYTE samples[longestPiece * 5];
+        SampleRow(picture, u.At(x, y), v.At(x, y), u.GetStep(), v.GetStep(), count, rule, samples);
+
+        DWORD spareColours[longestPiece];
+        BYTE  spareAlpha[longestPiece];
+        colours = colours ? colours : spareColours;
+        alpha   = alpha ? alpha : spareAlpha;
+        if (IsInk(sampled))
+            DeliverInks(samples, count, colours, alpha);
+        else
+            DeliverLight(samples, count, colours, alpha);
+    }
+
     // Of the device pixel (0, 0)
     T2DDblPoint Centre(const T2DLtGeneral& map) const {
         const T2DDblPoint centre   = map.ApplyTo(T2DDblPoint(0.5, 0.5));
@@ -129,9 +139,10 @@ private:
             std::memcpy(alpha, samples, count);
             return;
         }
-        const View row{
-            .layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
-        pixels::ReadAsSeen(row, 0, 0, count, colours);
+        if (const int done = ShuffleSome(toRgba, colours, samples, count); done < count) {
+            const View row{.layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
+            pixels::ReadAsSeen(row, done, 0, count - done, colours + done);
+        }
         if (format == SpanFormat::Rgba)
             return;
 
@@ -179,6 +190,7 @@ private:
     Layout                     sampled;
     bool                       alphaCounts; // of the samples
     bool                       grey;
+    pixels::Shuffle toRgba;
     std::optional<ColourChain> chain; // between light and ink
 };
 
