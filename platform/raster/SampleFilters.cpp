@@ -75,7 +75,7 @@ struct Filter {
             int sums[size] = {};
             for (int column = 0; column < taps; ++column) {
                 const BYTE* const pixel  = PixelAt(window, column, row);
-                const int weight = window.across->of[column] * pixel[alpha];
+                const int         weight = window.across->of[column] * pixel[alpha];
                 for (int channel = 0; channel < alpha; ++channel)
                     sums[channel] += weight * pixel[channel];
                 sums[alpha] += weight;

@@ -80,7 +80,10 @@ private:
             return outside;
         if (extend == SampleExtend::Clamp)
             return pixel < 0 ? 0 : size - 1;
-        const int64_t both = period >> 32, wrapped = Modulo(pixel < 0 ? pixel + both : pixel < both ? pixel : pixel - both, both);
+        const int64_t both = period >> 32, wrapped = Modulo(pixel < 0      ? pixel + both
+                                                            : pixel < both ? pixel
+                                                                           : pixel - both,
+                                                            both);
         return int(wrapped < size ? wrapped : both - 1 - wrapped);
     }
 
@@ -237,7 +240,7 @@ private:
 
         // The room that a window takes around its position
         const int64_t before = toCentres + (taps / 2 - 1) * one, behind = taps / 2 * one - toCentres;
-        const int64_t slack  = WindowSlack(size) * one;
+        const int64_t slack = WindowSlack(size) * one;
 
         Window  windows[64];
         BYTE    patches[(Gathering::capacity + WindowSlack(size)) * size];
@@ -245,7 +248,9 @@ private:
         int64_t patchX = INT64_MAX, patchY = 0;
         int     patched = 0, done = 0;
         for (count = std::min<int>(count, std::size(windows)); done < count;) {
-            if (const int run = inPlace ? v.StepsInside(before, behind, u.StepsInside(before, behind + slack, count - done)) : 0) {
+            if (const int run = inPlace ? v.StepsInside(before, behind,
+                                                        u.StepsInside(before, behind + slack, count - done))
+                                        : 0) {
                 LocateInPlace(table, windows + done, run);
                 done += run;
                 continue;
@@ -276,7 +281,8 @@ private:
         uint64_t          across = u.GetPosition(), down = v.GetPosition();
         for (int i = 0; i < count; ++i, across += du, down += dv) {
             const Place x = PlaceOf(across, taps), y = PlaceOf(down, taps);
-            windows[i] = {bits + y.first * pitch + x.first * size, pitch, &table.phases[x.phase], &table.phases[y.phase]};
+            windows[i] = {bits + y.first * pitch + x.first * size, pitch, &table.phases[x.phase],
+                          &table.phases[y.phase]};
         }
         Advance(count);
     }

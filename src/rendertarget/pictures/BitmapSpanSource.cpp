@@ -99,7 +99,8 @@ public:
           v(Centre(map).y, map.m21, map.m22, PeriodOf(picture.height, rule.extend)), format(request.format),
           sampled(GetSampledLayout(picture, rule.extend)),
           alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
-          grey(Describe(source.layout).model == pixels::Model::Grey), toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
+          grey(Describe(source.layout).model == pixels::Model::Grey),
+          toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
         const CGDIColourTransform* const transform = request.colourTransform;
         if (IsInk(sampled) && format != SpanFormat::Cmyk && format != SpanFormat::Opacity)
             chain.emplace(transform ? transform : &CGDIColourTransform::GetInstance(), COLOR_CMYK, COLOR_RGB);
@@ -109,7 +110,8 @@ public:
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
         for (int done = 0; done < count; done += longestPiece)
-            GeneratePiece(Advanced(colours, done), Advanced(alpha, done), x + done, y, std::min(longestPiece, count - done));
+            GeneratePiece(Advanced(colours, done), Advanced(alpha, done), x + done, y,
+                          std::min(longestPiece, count - done));
     }
 
 private:
@@ -140,7 +142,8 @@ private:
             return;
         }
         if (const int done = ShuffleSome(toRgba, colours, samples, count); done < count) {
-            const View row{.layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
+            const View row{
+                .layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
             pixels::ReadAsSeen(row, done, 0, count - done, colours + done);
         }
         if (format == SpanFormat::Rgba)
@@ -190,7 +193,7 @@ private:
     Layout                     sampled;
     bool                       alphaCounts; // of the samples
     bool                       grey;
-    pixels::Shuffle toRgba;
+    pixels::Shuffle            toRgba;
     std::optional<ColourChain> chain; // between light and ink
 };
 
