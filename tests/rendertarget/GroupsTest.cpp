@@ -1,3 +1,4 @@
+#include "platform/base/Text.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/Files.h"
