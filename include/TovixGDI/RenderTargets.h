@@ -4,6 +4,7 @@
 #pragma once
 
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/RGBColour.h"
 #include "src/render/Brush.h"
 #include "src/render/Font.h"
 #include "src/render/Modes.h"

@@ -81,7 +81,7 @@ int BitmapRenderTarget::Create(CSize size, Format::Type format, BitmapRenderBlen
     if (size.cx <= 0 || size.cy <= 0 || !CreateCompatibleBitmap(size, made, format))
         return NoBitmap;
     FillPixels({made->GetView(), {}}, {{}, size},
-               format == Format::Cmyka ? SpanColour{0, 0} : SpanColour{0xFFFFFF});
+               {format == Format::Cmyka ? 0u : 0xFFFFFF, 0});
     return BitmapRenderTarget::Attach(made, blend);
 }
 

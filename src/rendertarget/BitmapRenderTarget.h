@@ -2,6 +2,7 @@
 //
 //     BitmapRenderTarget target;
 //     target.Create(CSize(800, 600), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+//     target.Clear(CRGBColour(RGB(255, 255, 255)));
 //     target.SetViewTransform(T2DLtScale(96. / 72000));
 //     target.DrawRectangle(CRect(0, 0, 72000, 72000), &brush, &pen);
 //     const auto picture = target.Detach(nullptr);

@@ -9,10 +9,9 @@ namespace {
 
 using namespace lanes;
 
-// From 0 to 1; not-a-number lies beyond the end.
+// In 256ths of the gradient; not-a-number lies beyond the end.
 template <bool distance>
-TOVIX_INLINE Floats Places(const GradientRow& row, int first) {
-    const Floats steps = ToFloats(LaneNumbers() + (row.first + first));
+TOVIX_INLINE Floats Places(const GradientRow& row, Floats steps) {
     Floats       place = steps * row.du + row.u;
     if constexpr (distance) {
         const Floats v = steps * row.dv + row.v;
@@ -20,8 +19,8 @@ TOVIX_INLINE Floats Places(const GradientRow& row, int first) {
         for (int lane = 0; lane < laneCount; ++lane)
             place[lane] = __builtin_sqrtf(place[lane]);
     }
-    place = place < 1 ? place : Floats{} + 1;
-    return place > 0 ? place : Floats{};
+    place = place < 256 ? place : Floats{} + 256;
+    return distance ? place : place > 0 ? place : Floats{};
 }
 
 TOVIX_INLINE Ints Gather(const DWORD* words, Ints indices) {
@@ -34,9 +33,9 @@ TOVIX_INLINE Ints Gather(const DWORD* words, Ints indices) {
 // from + (to - from) share / 256 in each channel, rounded down
 TOVIX_INLINE Ints MixWords(Ints from, Ints to, Ints share) {
     const Words weight = ForBothChannels(share);
-    const Words rest   = 256 - weight;
-    return Ints((EvenBytes(from) * rest + EvenBytes(to) * weight) >> 8 |
-                ((OddBytes(from) * rest + OddBytes(to) * weight) & 0xFF00));
+    const Words even = (EvenBytes(from) << 8) + (EvenBytes(to) - EvenBytes(from)) * weight;
+    const Words odd  = (OddBytes(from) << 8) + (OddBytes(to) - OddBytes(from)) * weight;
+    return Ints(even >> 8 | (odd & 0xFF00));
 }
 
 TOVIX_INLINE Ints MixLevels(Ints from, Ints to, Floats share) {
@@ -53,19 +52,21 @@ void Gradient(const GradientWords& gradient, const GradientRow& givenRow, int le
     const GradientRow  row   = givenRow; // a store of bytes might change the original
     const DWORD* const words = gradient.words;
     const auto         each  = [&](auto mix) TOVIX_INLINE_LAMBDA {
-        ForEachBlock(length, [&](int first, int count) TOVIX_INLINE_LAMBDA {
-            Store(out + first, mix(Places<distance>(row, first)), count);
+        Floats steps = ToFloats(LaneNumbers() + row.first);
+        ForEachBlock(length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
+            Store(out + first, mix(Places<distance>(row, steps)), count);
+ steps += laneCount;
         });
     };
     const auto between = [](Ints from, Ints to, Floats share) TOVIX_INLINE_LAMBDA {
-        return inSteps ? MixWords(from, to, Truncate(share * 256)) : MixLevels(from, to, share);
+        return inSteps ? MixWords(from, to, Truncate(share)) : MixLevels(from, to, share / 256);
     };
 
     const Ints start = All(int(words[0])), end = All(int(words[1]));
     if (gradient.isRamp)
         each([&](Floats place) TOVIX_INLINE_LAMBDA {
-            const Ints entry = Truncate(place * 256);
-            return between(Gather(words, entry), Gather(words + 1, entry), place * 256 - ToFloats(entry));
+            const Ints entry = Truncate(place);
+            return between(Gather(words, entry), Gather(words + 1, entry), (place - ToFloats(entry)) * 256);
         });
     else
         each([&](Floats place) TOVIX_INLINE_LAMBDA { return between(start, end, place); });

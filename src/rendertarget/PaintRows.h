@@ -7,7 +7,7 @@
 namespace TovixGDI {
 
 // A row through a gradient's own plane: pixel i lies at (u + (first + i) du, v + (first + i) dv). Its place
-// in the gradient, from 0 to 1, is u alone or the distance from the origin.
+// in the gradient, from 0 to 256, is u alone or the distance from the origin.
 struct GradientRow {
     float u, v, du, dv;
     int   first;

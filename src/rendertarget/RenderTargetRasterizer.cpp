@@ -21,7 +21,8 @@ class RenderTargetRasterizer::Painter {
 public:
     Painter(const RenderTargetRasterizer& renderer, const SpanPaint& paint, const Plane* mask)
         : renderer(renderer), operations(*renderer.operations), paint(paint), mask(mask),
-          inks(pixels::IsInk(renderer.target.view.layout)), solid(paint.GetSolid()) {
+          inks(pixels::IsInk(renderer.target.view.layout)), solid(paint.GetSolid()),
+ lastOpacity(operations.BlendsSolidSpans() ? paint.GetLastOpacity() : 255) {
         if (solid)
             colour = ToCmyka(inks ? solid->colour : solid->GetRgba(), solid->alpha);
     }
@@ -48,7 +49,7 @@ private:
     void Generate(int x, int y, int length) {
         if (solid)
             return;
-        paint.Generate(colours, inks ? alphas : nullptr, x, y, length);
+        paint.Generate(colours, inks ? alphas : nullptr, x, y, length, lastOpacity == 255);
         for (int i = 0; inks && i < length; ++i) {
             BYTE* const pixel = inkPixels + i * sizeof(cmyka8);
             std::memcpy(pixel, colours + i, sizeof(DWORD));
@@ -63,6 +64,11 @@ private:
             GetPaintRows().fadeAlphas(covers, span.covers, span.cover, span.length);
             span.covers = covers;
         }
+        if (lastOpacity != 255 && !span.covers && span.cover == 255)
+            span.cover = lastOpacity;
+        else if (lastOpacity != 255)
+            GetPaintRows().fadeColours(colours + first, nullptr, lastOpacity, span.length);
+
         const BYTE* const backdrop    = renderer.BackdropAt(span.x, span.y);
         BYTE* const       destination = renderer.target.At(span.x, span.y);
         if (solid) {
@@ -71,7 +77,7 @@ private:
         } else {
             const void* const from =
                 inks ? static_cast<const void*>(inkPixels + first * sizeof(cmyka8)) : colours + first;
-            operations.blend_color_hspan(backdrop, destination, from, span.covers, span.cover, span.length);
+            operations.blend_color_hspan(backdrop, destination, from, span.covers, span.cover, span.length, renderer.target.view.pitch);
         }
     }
 
@@ -82,6 +88,9 @@ private:
     const bool                    inks;
     const SpanColour* const       solid;
     cmyka8                        colour; // of a solid paint; an rgba8 takes its first four bytes
+
+    // In plain Normal blending of RGB, an opacity gives the same bytes as a cover does.
+    const BYTE lastOpacity;
 
     alignas(32) DWORD colours[pieceLength];
     alignas(32) BYTE alphas[pieceLength], covers[pieceLength], inkPixels[pieceLength * sizeof(cmyka8)];

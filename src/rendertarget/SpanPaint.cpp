@@ -27,7 +27,7 @@ void SpanPaint::AddOpacity(std::unique_ptr<SpanSource> levels) {
         opacities.push_back(std::move(levels));
 }
 
-void SpanPaint::Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+void SpanPaint::Generate(DWORD* colours, BYTE* alpha, int x, int y, int count, bool withLastOpacity) const {
     if (source)
         source->Generate(colours, alpha, x, y, count);
     else
@@ -39,7 +39,7 @@ void SpanPaint::Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) c
         else
             GetPaintRows().fadeColours(colours, levels, opacity, count);
     };
-    if (opacity != 255)
+    if (opacity != 255 && (withLastOpacity || !opacities.empty()))
         fade(nullptr);
     for (const auto& transparency : opacities) {
         BYTE levels[longestSpan];

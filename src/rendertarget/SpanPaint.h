@@ -32,8 +32,11 @@ public:
     bool              IsEmpty() const { return !hasSolid && !source; }
     const SpanColour* GetSolid() const { return hasSolid && opacities.empty() ? &solid : nullptr; }
 
+    // For a caller that can apply a last, even opacity more cheaply: `Generate` leaves it out when told so.
+    BYTE GetLastOpacity() const { return opacities.empty() ? opacity : 255; }
+
     // As a span source would, for at most `longestSpan` pixels. Alpha is null for RGBA and only then.
-    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const;
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count, bool withLastOpacity = true) const;
 
 private:
     SpanColour                               solid;

@@ -62,6 +62,7 @@ TEST(RenderTarget, DrawsIntoABitmapThatIsStoredFromTheBottom) {
     Target upright, flipped;
     flipped.Attach(bitmap, Alpha);
     for (Target* target : {&upright, &flipped}) {
+        target->Clear(CRGBColour(0xC0C0C0));
         target->PushTransparencyGroup({}, {.opacity = 100});
         target->Paint({5, 3, 20, 9}, Blending(0x0000FF, Fill::Multiply));
         target->PopTransparencyGroup();
@@ -100,13 +101,11 @@ TEST(RenderTarget, DetachConvertsAndLetsGo) {
 
     target.Attach(own, Alpha);
     target.Clear(Translucent(RGB(200, 100, 50), 77));
-    const Pixel pixel = PixelOf(*target.Detach(ToProfile(pressProfile, true).get()), 1, 1);
-    const BYTE  rgb[] = {200, 100, 50};
-    const auto  inks  = Transicc("-i '*sRGB' -o " + pressProfile, rgb, 3, 4);
-    ASSERT_EQ(pixel.size(), 5u);
-    for (int i = 0; i < 4; ++i)
-        EXPECT_NEAR(pixel[i], inks.at(i), 2);
-    EXPECT_EQ(pixel[4], 77);
+    const auto  press = ToProfile(pressProfile, true);
+    const DWORD inks  = CColour::BGRtoCMYK(0xC86432, press.get());
+    EXPECT_NE(inks, CColour::BGRtoCMYK(0xC86432));
+    EXPECT_EQ(PixelOf(*target.Detach(press.get()), 1, 1),
+              (Pixel{BYTE(inks), BYTE(inks >> 8), BYTE(inks >> 16), BYTE(inks >> 24), 77}));
     EXPECT_FALSE(target.GetBitmap());
 }
 

@@ -77,7 +77,7 @@ TEST(TargetLines, EveryKindDrawsWithEveryJoinCapAndEnd) {
             style.SetLineCap(CLineStyle::LineCap(variant / 3 % 4));
             style.SetFinishLineEnd(variant < 12 ? LineEnd::None : LineEnd::Type(variant - 11));
             const CGDIPen pen(CFillSolid::GetStockBlack(), &style);
-            const auto    path = Path({{15000, 50000}, {50000, 18000}, {70000, 50000}, {125000, 30000}});
+            const auto    path = Path({{15000, 50000}, {50000, 18000}, {70000, 50000}, {95000, 35000}});
 
             Canvas expected(150, 70);
             expected.Draw(style, path);

@@ -13,8 +13,8 @@ namespace TovixGDI {
 class BlendSpans {
 public:
     void blend_color_hspan(const BYTE* backdrop, BYTE* destination, const void* colours, const BYTE* covers,
-                           BYTE cover, int length) const {
-        Run(spans::Row::Colours, {backdrop, destination, Bytes(colours), covers, length, cover});
+                           BYTE cover, int length, ptrdiff_t nextRow = 0) const {
+        Run(spans::Row::Colours, {backdrop, destination, Bytes(colours), covers, length, cover, nextRow});
     }
 
     void blend_solid_hspan(const BYTE* backdrop, BYTE* destination, const void* colour, const BYTE* covers,

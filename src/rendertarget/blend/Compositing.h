@@ -210,6 +210,8 @@ TOVIX_INLINE void NormalOverOpaque(const Rule& rule, const Span span) {
             alpha = Div255(alpha * ForBothChannels(LoadBytes(span.covers + first, count)));
         else if (covers == Covers::One)
             alpha = Div255(alpha * oneCover);
+        if (row == Row::Colours)
+            Expect(span.destination + 4 * first, span.nextRow);
         return PaintOverOpaque<row>(span.destination + 4 * first, source, alpha, opaque, count);
     };
 

@@ -40,6 +40,7 @@ struct Span {
     const BYTE* covers; // null: `cover` throughout
     int         length;
     int         cover; // for masked rows the opacity
+    ptrdiff_t   nextRow = 0; // from the destination on; pages outgrow the caches, so it is fetched meanwhile
 };
 
 // All spans of a shape in one colour. Their covers may be read beyond their end.
