@@ -13,8 +13,17 @@ using test::Distance, test::Target;
 
 namespace {
 
+// Here only the control points of a gradient are transformed: circles stay circles, unlike cairo's.
+page::Scene MakeUnsquashedPage() {
+    page::Scene scene = page::MakePage();
+    for (page::Item& item : scene.items)
+        if (item.paint.kind != page::Paint::Solid && !item.transform.IsIdentity())
+            item.transform = T2DLtRotate(1500) + T2DLtScale(0.8) + T2DLtTranslate(0, 100);
+    return scene;
+}
+
 TEST(TargetPage, AgreesWithCairo) {
-    const page::Scene scene = page::MakePage();
+    const page::Scene scene = MakeUnsquashedPage();
     page::TargetRoad  ours(scene);
     page::CairoRoad   theirs(scene);
     Draw(ours);
@@ -25,7 +34,7 @@ TEST(TargetPage, AgreesWithCairo) {
 
 // Inks mix as light does, so cairo can draw the plates.
 TEST(TargetPage, AgreesWithCairoInInks) {
-    page::Scene scene = page::MakePage();
+    page::Scene scene = MakeUnsquashedPage();
     std::ranges::fill(scene.picture.pixels, 0xFF305090);
     page::TargetRoad ours(scene, test::Cmyka);
     Draw(ours);
