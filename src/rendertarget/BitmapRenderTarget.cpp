@@ -80,8 +80,7 @@ int BitmapRenderTarget::Create(CSize size, Format::Type format, BitmapRenderBlen
     Kernel::CPtr<CBitmap> made;
     if (size.cx <= 0 || size.cy <= 0 || !CreateCompatibleBitmap(size, made, format))
         return NoBitmap;
-    FillPixels({made->GetView(), {}}, {{}, size},
-               {format == Format::Cmyka ? 0u : 0xFFFFFF, 0});
+    FillPixels({made->GetView(), {}}, {{}, size}, {format == Format::Cmyka ? 0u : 0xFFFFFF, 0});
     return BitmapRenderTarget::Attach(made, blend);
 }
 

@@ -45,7 +45,8 @@ std::optional<GradientShape> EllipseShape(T2DDblPoint centre, T2DDblPoint first,
 class GradientSource : public SpanSource {
 public:
     GradientSource(const GradientShape& shape, std::span<const RampStop> stops, SpanFormat format)
-        : shape{shape.origin, shape.toPlane + T2DLtScale(256), shape.byDistance}, format(format), isRamp(stops.size() > 2),
+        : shape{shape.origin, shape.toPlane + T2DLtScale(256), shape.byDistance}, format(format),
+          isRamp(stops.size() > 2),
           firstColumn(std::clamp(RoundHalfUp(shape.origin.x), -farthestColumn, farthestColumn)) {
         if (isRamp)
             std::ranges::for_each(MakeColourRamp(stops, format), [this](SpanColour entry) { Append(entry); });

@@ -11,7 +11,8 @@ class IBitmapRenderTarget : public virtual IRenderUnknown {
 public:
     enum Result : int { Success = 0, NoBitmap = 1, UnsupportedBitmap = 3 };
 
-    // A new bitmap is white or without ink, at alpha 0. Attaching forgets open groups and the device clip rectangle.
+    // A new bitmap is white or without ink, at alpha 0. Attaching forgets open groups and the device clip
+    // rectangle.
     virtual int Create(CSize, BitmapRenderPixelFormat::Type, BitmapRenderBlendFormat::Type) = 0;
     virtual int Attach(Kernel::CPtr<CBitmap>, BitmapRenderBlendFormat::Type)                = 0;
     virtual int Resize(CSize) = 0; // a new bitmap of the same formats

@@ -12,7 +12,7 @@ using namespace lanes;
 // In 256ths of the gradient; not-a-number lies beyond the end.
 template <bool distance>
 TOVIX_INLINE Floats Places(const GradientRow& row, Floats steps) {
-    Floats       place = steps * row.du + row.u;
+    Floats place = steps * row.du + row.u;
     if constexpr (distance) {
         const Floats v = steps * row.dv + row.v;
         place          = place * place + v * v;
@@ -33,8 +33,8 @@ TOVIX_INLINE Ints Gather(const DWORD* words, Ints indices) {
 // from + (to - from) share / 256 in each channel, rounded down
 TOVIX_INLINE Ints MixWords(Ints from, Ints to, Ints share) {
     const Words weight = ForBothChannels(share);
-    const Words even = (EvenBytes(from) << 8) + (EvenBytes(to) - EvenBytes(from)) * weight;
-    const Words odd  = (OddBytes(from) << 8) + (OddBytes(to) - OddBytes(from)) * weight;
+    const Words even   = (EvenBytes(from) << 8) + (EvenBytes(to) - EvenBytes(from)) * weight;
+    const Words odd    = (OddBytes(from) << 8) + (OddBytes(to) - OddBytes(from)) * weight;
     return Ints(even >> 8 | (odd & 0xFF00));
 }
 
@@ -55,7 +55,7 @@ void Gradient(const GradientWords& gradient, const GradientRow& givenRow, int le
         Floats steps = ToFloats(LaneNumbers() + row.first);
         ForEachBlock(length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
             Store(out + first, mix(Places<distance>(row, steps)), count);
- steps += laneCount;
+            steps += laneCount;
         });
     };
     const auto between = [](Ints from, Ints to, Floats share) TOVIX_INLINE_LAMBDA {

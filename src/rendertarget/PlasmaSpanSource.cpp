@@ -36,8 +36,9 @@ std::unique_ptr<SpanSource> CreatePlasmaSpanSource(const CFillFractal& fill, con
 
     const double middle = side / 2.0;
     T2DLtGeneral toPixels;
-    toPixels.Set({middle, middle}, {double(side), middle}, {middle, 0}, request.transform.ApplyTo(fill.GetCentre()),
-                 request.transform.ApplyTo(fill.GetHorizontal()), request.transform.ApplyTo(fill.GetVertical()));
+    toPixels.Set({middle, middle}, {double(side), middle}, {middle, 0},
+                 request.transform.ApplyTo(fill.GetCentre()), request.transform.ApplyTo(fill.GetHorizontal()),
+                 request.transform.ApplyTo(fill.GetVertical()));
     if (!toPixels.HasInverse())
         return nullptr;
 

@@ -22,7 +22,7 @@ public:
     Painter(const RenderTargetRasterizer& renderer, const SpanPaint& paint, const Plane* mask)
         : renderer(renderer), operations(*renderer.operations), paint(paint), mask(mask),
           inks(pixels::IsInk(renderer.target.view.layout)), solid(paint.GetSolid()),
- lastOpacity(operations.BlendsSolidSpans() ? paint.GetLastOpacity() : 255) {
+          lastOpacity(operations.BlendsSolidSpans() ? paint.GetLastOpacity() : 255) {
         if (solid)
             colour = ToCmyka(inks ? solid->colour : solid->GetRgba(), solid->alpha);
     }
@@ -77,7 +77,8 @@ private:
         } else {
             const void* const from =
                 inks ? static_cast<const void*>(inkPixels + first * sizeof(cmyka8)) : colours + first;
-            operations.blend_color_hspan(backdrop, destination, from, span.covers, span.cover, span.length, renderer.target.view.pitch);
+            operations.blend_color_hspan(backdrop, destination, from, span.covers, span.cover, span.length,
+                                         renderer.target.view.pitch);
         }
     }
 

@@ -56,7 +56,8 @@ inline std::vector<BYTE> FindEdges(const Scene& scene) {
 }
 
 // Over painted pixels away from edges, and from the border, where none are looked for
-inline void ExpectAlike(const pixels::View& ours, const pixels::View& theirs, const std::vector<BYTE>& edges) {
+inline void ExpectAlike(const pixels::View& ours, const pixels::View& theirs,
+                        const std::vector<BYTE>& edges) {
     test::Bytes ourLevels, theirLevels;
     for (int y = 2; y < ours.height - 2; ++y)
         for (int x = 2; x < ours.width - 2; ++x)

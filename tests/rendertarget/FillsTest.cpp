@@ -104,12 +104,14 @@ TEST(TargetFills, TheRampIsThatOfAgg) {
         for (int position = random() % 3000; position <= GradientEnd; position += 1 + random() % 5000) {
             const DWORD word = random();
             stops.Add({Translucent(word & 0xFFFFFF, word >> 24), position});
-            theirs.add_color(position * 0.0001, agg::rgba8(RedOf(word), GreenOf(word), BlueOf(word), word >> 24));
+            theirs.add_color(position * 0.0001,
+                             agg::rgba8(RedOf(word), GreenOf(word), BlueOf(word), word >> 24));
         }
         theirs.build_lut();
         const ColourRamp ours = MakeColourRamp(stops, SpanFormat::Rgba, nullptr);
         for (int i = 0; i < 256; ++i)
-            ASSERT_EQ(ours[i].GetRgba(), RGB(theirs[i].r, theirs[i].g, theirs[i].b) | DWORD(theirs[i].a) << 24);
+            ASSERT_EQ(ours[i].GetRgba(), RGB(theirs[i].r, theirs[i].g, theirs[i].b) | DWORD(theirs[i].a)
+                                                                                          << 24);
     }
 }
 
@@ -191,10 +193,9 @@ TEST(TargetFillsHostile, WildControlPointsPaintWithinTheStops) {
     const Stops greys{{0x404040, 0}, {0x606060, -7}, {0x808080, INT_MAX}};
     for (const double wild : {1e300, -1e300, 1e-300, std::nan(""), HUGE_VAL}) {
         const T2DDblPoint         origin(0, 0), far(wild, 3), other(1, wild);
-        const Kernel::CPtr<CFill> fills[] = {Make<CFillLinear>(greys, far, origin),
-                                             Make<CFillRadial>(greys, origin, far),
-                                             Make<CFillEllipse>(greys, other, far, origin),
-                                             Make<CFillFractal>(greys, origin, far, other)};
+        const Kernel::CPtr<CFill> fills[] = {
+            Make<CFillLinear>(greys, far, origin), Make<CFillRadial>(greys, origin, far),
+            Make<CFillEllipse>(greys, other, far, origin), Make<CFillFractal>(greys, origin, far, other)};
         for (const auto& fill : fills) {
             const Pixel pixel = PixelOf(Drawn(fill.get()), 9, 9);
             EXPECT_TRUE(pixel[3] == 0 || (pixel[0] >= 0x40 && pixel[0] <= 0x80));

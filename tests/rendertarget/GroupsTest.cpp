@@ -37,7 +37,7 @@ TEST(TargetGroups, GroupsThatChangeNothingLeaveThePageAsIfTheyWereNotThere) {
                 target.PushBlendBackground({});
             if (grouped && i % 12 == 10)
                 target.PopBlendBackground(false);
-            const auto      point = [&] { return CPoint(int(random() % 800), int(random() % 800)); };
+            const auto      point  = [&] { return CPoint(int(random() % 800), int(random() % 800)); };
             const COLORREF  colour = random() & 0xFFFFFF;
             const CGDIBrush brush  = Blending(colour, modes[i % 10], i % 3 ? 40 + random() % 216 : 255);
             target.DrawPolygon(Path({point(), point(), point()}), &brush, nullptr);
@@ -69,8 +69,8 @@ public:
     void Paint(const CRect& rect, COLORREF colour, Fill::BlendMode mode = Fill::Normal, BYTE alpha = 255) {
         target.Paint(rect, Blending(colour, mode, alpha));
         streams.back() += FormatA("q %s %g %g %g rg %d %d %d %d re f Q\n", State(mode, alpha).c_str(),
-                                  RedOf(colour) / 255., GreenOf(colour) / 255., BlueOf(colour) / 255., rect.left,
-                                  size - rect.bottom, rect.Width(), rect.Height());
+                                  RedOf(colour) / 255., GreenOf(colour) / 255., BlueOf(colour) / 255.,
+                                  rect.left, size - rect.bottom, rect.Width(), rect.Height());
     }
 
     void Push(const Options& options) {
@@ -84,11 +84,12 @@ public:
         const Options options = open.back();
         const int     number  = AddStream(FormatA("/Subtype/Form/BBox[0 0 %d %d]/Resources 4 0 R"
                                                        "/Group<</S/Transparency/CS/DeviceRGB/I %s/K %s>>",
-                                                       size, size, options.isolated ? "true" : "false",
+                                                  size, size, options.isolated ? "true" : "false",
                                              options.knockout ? "true" : "false"));
         open.pop_back();
         forms += FormatA("/X%d %d 0 R", number, number);
-        streams.back() += FormatA("q %s /X%d Do Q\n", State(options.blendMode, options.opacity).c_str(), number);
+        streams.back() +=
+            FormatA("q %s /X%d Do Q\n", State(options.blendMode, options.opacity).c_str(), number);
     }
 
     // Red, green and blue bytes
@@ -119,21 +120,23 @@ public:
 
 private:
     std::string State(Fill::BlendMode mode, BYTE alpha) {
-        constexpr const char* names[] = {"Normal",     "Darken",  "Multiply",  "ColorBurn", "Lighten",    "Screen",
-                                         "ColorDodge", "Overlay", "SoftLight", "HardLight", "Difference", "Exclusion"};
+        constexpr const char* names[] = {"Normal",    "Darken",    "Multiply",   "ColorBurn",
+                                         "Lighten",   "Screen",    "ColorDodge", "Overlay",
+                                         "SoftLight", "HardLight", "Difference", "Exclusion"};
         const std::string     name    = "/G" + std::to_string(states.size());
         states += name + FormatA("<</BM/%s/ca %g>>", names[mode], alpha / 255.);
         return name + " gs";
     }
 
     int AddStream(const std::string& entries) {
-        objects.push_back("<<" + entries + "/Length " + std::to_string(streams.back().size()) + ">>\nstream\n" +
-                          streams.back() + "\nendstream");
+        objects.push_back("<<" + entries + "/Length " + std::to_string(streams.back().size()) +
+                          ">>\nstream\n" + streams.back() + "\nendstream");
         streams.pop_back();
         return int(objects.size());
     }
 
-    std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", "", ""};
+    std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                     "", ""};
     std::vector<std::string> streams{""};
     std::vector<Options>     open;
     std::string              states, forms;
@@ -148,7 +151,9 @@ TEST(TargetGroups, AgreeWithGhostscript) {
 
     for (int row = 0; row < 4; ++row)
         for (int column = 0; column < 4; ++column) {
-            const auto at = [&](int x, int y) { return CRect(CPoint(60 * column + x, 60 * row + y), CSize(30, 30)); };
+            const auto at = [&](int x, int y) {
+                return CRect(CPoint(60 * column + x, 60 * row + y), CSize(30, 30));
+            };
             page.Push({.blendMode = column == 2 ? Fill::Multiply : Fill::Normal,
                        .opacity   = BYTE(column == 1 ? 150 : 255),
                        .knockout  = row >= 2,

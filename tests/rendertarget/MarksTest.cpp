@@ -21,11 +21,11 @@ TEST(TargetMarks, AreThoseOfAgg) {
     std::mt19937 random(1);
     const auto   anywhere = [&] { return int(random() % 100) - 20; };
     for (int round = 0; round < 300; ++round) {
-        Target                ours({60, 60}), theirs({60, 60});
-        const pixels::View    view = theirs.View();
-        agg::rendering_buffer rows(view.bits, 60, 60, int(view.pitch));
-        agg::pixfmt_bgra32    format(rows);
-        agg::renderer_base    base(format);
+        Target                                   ours({60, 60}), theirs({60, 60});
+        const pixels::View                       view = theirs.View();
+        agg::rendering_buffer                    rows(view.bits, 60, 60, int(view.pitch));
+        agg::pixfmt_bgra32                       format(rows);
+        agg::renderer_base                       base(format);
         agg::renderer_primitives<decltype(base)> marks(base);
         marks.line_color({1, 2, 3});
         marks.fill_color({200, 100, 50});

@@ -69,8 +69,10 @@ Kernel::CPtr<CFill> MakeGradient(const CRect& box) {
 // Every kind of fill and line, text and a picture, under all kinds of clip and in nested groups
 void DrawEverything(BitmapRenderTarget& target, CPoint origin) {
     target.SetViewTransform(T2DLtScale(1 / 97.3) + T2DLtTranslate(-origin.x, -origin.y));
-    const auto inPixels = [&](const CRect& rect) { return CRect(rect.TopLeft() - (origin - CPoint()), rect.Size()); };
-    const auto oval     = [](const CRect& box) {
+    const auto inPixels = [&](const CRect& rect) {
+        return CRect(rect.TopLeft() - (origin - CPoint()), rect.Size());
+    };
+    const auto oval = [](const CRect& box) {
         T2DCurve curve;
         curve.AppendEllipse(CSize(box.Width() / 2, box.Height() / 2), 0, 36000, box.CenterPoint(), true);
         T2DPolyCurve curves;
@@ -90,14 +92,16 @@ void DrawEverything(BitmapRenderTarget& target, CPoint origin) {
     target.PushClipArea(&inner, {});
     target.PushClipArea(&outer, {});
     int index = 0;
-    for (const auto make : {MakeGradient<CFillRadial>, MakeGradient<CFillConical>, MakeGradient<CFillFractal>,
-                            MakeGradient<CFillSquare>, MakeGradient<CFillEllipse>, MakeGradient<CFillFourColour>}) {
+    for (const auto make :
+         {MakeGradient<CFillRadial>, MakeGradient<CFillConical>, MakeGradient<CFillFractal>,
+          MakeGradient<CFillSquare>, MakeGradient<CFillEllipse>, MakeGradient<CFillFourColour>}) {
         const CRect box(CPoint(index % 3 * 16000, 3000 + index / 3 * 17000), CSize(22000, 21000));
         const auto  fill = make(box);
         fill->SetBlendMode(index % 2 ? Fill::Multiply : Fill::Normal);
         const CGDIBrush brush(fill.get(), nullptr);
         if (index % 2 == 0)
-            target.PushTransparencyGroup(inPixels({20 * index, 10, 590, 410}), {.opacity = 230, .knockout = index == 4});
+            target.PushTransparencyGroup(inPixels({20 * index, 10, 590, 410}),
+                                         {.opacity = 230, .knockout = index == 4});
         target.DrawEllipse(box, &brush, &pens[index++ % 2], 0, 36000);
     }
     for (int group = 0; group < 3; ++group)
@@ -131,7 +135,8 @@ TEST(TargetPageThreads, WholeAndInTilesAndOnEveryProcessorThePixelsAreTheSame) {
         test::Show(whole.View(), format == test::Rgba ? "target-everything" : "target-everything-inks");
 
         ParallelFor(20, [&](int index) {
-            const CRect tile = Intersection({CPoint(index % 5 * 131, index / 5 * 113), CSize(131, 113)}, {{}, pageSize});
+            const CRect tile =
+                Intersection({CPoint(index % 5 * 131, index / 5 * 113), CSize(131, 113)}, {{}, pageSize});
             BitmapRenderTarget worker;
             worker.Attach(shared.GetBitmap(), BitmapRenderBlendFormat::Alpha);
             worker.SetDeviceClipRect(tile);

@@ -20,7 +20,10 @@ TEST(TargetShapes, CoverTheirAreas) {
     twice.AppendRect(box, true);
 
     const std::pair<std::function<void(Target&)>, double> cases[] = {
-        {[&](Target& t) { t.Paint({50, 50, 1025, 1050}); }, 97.5},
+        {[&](Target& t) {
+             t.Paint({50, 50, 1025, 1050});
+         },
+         97.5},
         {[&](Target& t) { t.DrawEllipse(box, &blackBrush, nullptr, 0, 36000); }, circle},
         {[&](Target& t) { t.DrawEllipse(box, &blackBrush, nullptr, 4500, 9000); }, circle / 4},
         {[&](Target& t) { t.DrawCurve(open, &blackBrush, nullptr); }, 0},
@@ -31,8 +34,14 @@ TEST(TargetShapes, CoverTheirAreas) {
              t.DrawPolygon(twice, &blackBrush, nullptr);
          },
          900},
-        {[&](Target& t) { t.SetIntensityGamma(0), t.Paint({30, 0, 1030, 1000}); }, 100},
-        {[&](Target& t) { t.SetIntensityGamma(2), t.Paint({0, 0, 50, 4000}); }, 10},
+        {[&](Target& t) {
+             t.SetIntensityGamma(0), t.Paint({30, 0, 1030, 1000});
+         },
+         100},
+        {[&](Target& t) {
+             t.SetIntensityGamma(2), t.Paint({0, 0, 50, 4000});
+         },
+         10},
     };
     for (const auto& [draw, area] : cases) {
         Target target;
@@ -91,8 +100,8 @@ TEST(TargetLines, EveryKindDrawsWithEveryJoinCapAndEnd) {
                 for (int x = 0; x < 150; ++x)
                     ASSERT_NEAR(255 - view.Row(y)[4 * x], expected.At(x, y), 2) << kind << ' ' << variant;
             if (variant % 2 == 0 && variant < 24)
-                sheet.BlendCompatibleBitmap(target.GetBitmap(), CPoint(75 * variant, 70 * int(kind)), Fill::Normal,
-                                            255);
+                sheet.BlendCompatibleBitmap(target.GetBitmap(), CPoint(75 * variant, 70 * int(kind)),
+                                            Fill::Normal, 255);
         }
     Show(sheet.View(), "target-lines");
 }
@@ -197,7 +206,8 @@ TEST(TargetText, GlyphsWidthsPensAndBars) {
     ASSERT_TRUE(barred.font.GetOutlineTextMetricsW(metrics));
     Text expected;
     expected.At(origin, u"H").At({600, 300}, u"o");
-    expected.Paint({CPoint(100, 300 - metrics.otmsUnderscorePosition), CSize(1200, metrics.otmsUnderscoreSize)});
+    expected.Paint(
+        {CPoint(100, 300 - metrics.otmsUnderscorePosition), CSize(1200, metrics.otmsUnderscoreSize)});
     EXPECT_EQ(Distance(barred.View(), expected.View()), 0);
 }
 
@@ -224,7 +234,8 @@ TEST(TargetText, TinyWordsBecomePaleBars) {
     const CDWordArray widths(6, 5);
     const auto        draw = [&](int height, const CString& text) {
         const CGDIFont font(u"DejaVu Sans", height);
-        return Target::OutputTinyTextAsBlocks({}, text, {}, &widths, {0, 10, 40, 14}, target.GetBitmapDC(), {}, &font);
+        return Target::OutputTinyTextAsBlocks({}, text, {}, &widths, {0, 10, 40, 14}, target.GetBitmapDC(),
+                                                     {}, &font);
     };
     EXPECT_FALSE(draw(-4, u" ab  c"));
     EXPECT_FALSE(draw(-3, u"too long for its widths"));

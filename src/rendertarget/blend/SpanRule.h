@@ -39,7 +39,7 @@ struct Span {
     const BYTE* source;
     const BYTE* covers; // null: `cover` throughout
     int         length;
-    int         cover; // for masked rows the opacity
+    int         cover;       // for masked rows the opacity
     ptrdiff_t   nextRow = 0; // from the destination on; pages outgrow the caches, so it is fetched meanwhile
 };
 
