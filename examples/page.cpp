@@ -55,7 +55,7 @@ void DrawSheet(CRenderContext& page) {
 
 void SaveAsPng(CBitmap& picture, const std::string& path) {
     picture.SetResolution(dotsPerInch, dotsPerInch);
-    Require(TovixIMG::LibPNG::Save(&picture, FromUtf8(path)), "cannot write " + path);
+    Require(TovixIMG::LibPNG::Save(&picture, FromUtf8(path), {.transparent = false}), "cannot write " + path);
 }
 
 } // namespace

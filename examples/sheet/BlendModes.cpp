@@ -2,8 +2,8 @@
 
 #include "Landscape.h"
 #include "Panels.h"
+#include "Press.h"
 
-#include <TovixGDI/Colours.h>
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/RenderTargets.h>
 
@@ -43,10 +43,17 @@ CPtr<CBitmap> MakeColourWheel(const CRect& box) {
     return target.Detach(nullptr);
 }
 
-CPtr<CBitmap> Blend(const CBitmap& lower, const CBitmap& upper, Fill::BlendMode mode, const CRect& box,
-                    BitmapRenderPixelFormat::Type format) {
+// Where the blending is done, with the colour management of the way there and back
+struct Space {
+    BitmapRenderPixelFormat::Type format;
+    CPtr<CGDIColourTransform>     in, out;
+};
+
+CPtr<CBitmap> Blend(const CBitmap& lower, const CBitmap& upper, Fill::BlendMode mode, const Space& space,
+                    const CRect& box) {
     BitmapRenderTarget target;
-    Create(target, box, format);
+    Create(target, box, space.format);
+    target.SetColourTransform(space.in.get());
     target.DrawBitmap(&lower, box, nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
 
     // The blend mode belongs to a brush's fill, even to one that paints nothing.
@@ -54,29 +61,34 @@ CPtr<CBitmap> Blend(const CBitmap& lower, const CBitmap& upper, Fill::BlendMode 
     fill->SetBlendMode(mode);
     const CGDIBrush brush(fill.get(), CTransparency::GetNull());
     target.DrawBitmap(&upper, box, &brush, nullptr, RenderTargetBitmapQuality::Nearest);
-    return target.Detach(nullptr);
+
+    const auto result = target.Detach(space.out.get());
+    Require(result != nullptr, "there is no memory for a blended picture");
+    return result;
 }
 
 } // namespace
 
 void DrawBlendModes(CRenderContext& page, const CRect& area) {
-    const CRect body = DrawHeading(page, area, u"Blend modes",
-                                   u"A colour wheel over the landscape: in RGB above, in CMYK below");
+    const CRect body =
+        DrawHeading(page, area, u"Blend modes",
+                    u"A colour wheel over the landscape: in RGB above, below in the CMYK of a press");
+    const Space spaces[] = {{BitmapRenderPixelFormat::Rgba},
+                            {BitmapRenderPixelFormat::Cmyka, MakeColourTransform(Destination::Press),
+                             MakeColourTransform(Destination::Screen)}};
 
-    CPtr<CBitmap> landscape, wheel;
-    for (int mode = 0; const CRect& column : Split(body, Fill::BlendModeCount, 1, 6 * pixel)) {
-        const auto cells = Split(DrawCaption(page, column, modeNames[mode]), 1, 2, 6 * pixel);
-        if (!landscape) {
-            landscape = MakeLandscape(InPixels(cells[0]));
-            wheel     = MakeColourWheel(cells[0]);
-        }
-        for (size_t     row = 0;
-             const auto format : {BitmapRenderPixelFormat::Rgba, BitmapRenderPixelFormat::Cmyka}) {
-            const CRect& cell = cells[row++];
+    const auto  columns   = Split(body, Fill::BlendModeCount, 1, 6 * pixel);
+    const auto  cellsOf   = [](const CRect& column) { return Split(AboveCaption(column), 1, 2, 6 * pixel); };
+    const CRect box       = cellsOf(columns[0])[0];
+    const auto  landscape = MakeLandscape(InPixels(box));
+    const auto  wheel     = MakeColourWheel(box);
+
+    for (int mode = 0; mode < Fill::BlendModeCount; ++mode) {
+        for (size_t row = 0; const CRect& cell : cellsOf(columns[mode])) {
             DrawChequers(page, cell);
-            page.DrawBitmap(Blend(*landscape, *wheel, Fill::BlendMode(mode), cell, format).get(), cell);
+            page.DrawBitmap(Blend(*landscape, *wheel, Fill::BlendMode(mode), spaces[row++], box).get(), cell);
         }
-        ++mode;
+        DrawCaption(page, columns[mode], modeNames[mode]);
     }
 }
 

@@ -1,8 +1,8 @@
 // Colour management: charts on their way between the colours of a screen and the inks of a press
 
 #include "Panels.h"
+#include "Press.h"
 
-#include <TovixGDI/Colours.h>
 #include <TovixGDI/Devices.h>
 #include <TovixGDI/Fills.h>
 
@@ -11,9 +11,6 @@
 
 namespace sheet {
 namespace {
-
-const CString screenProfile = u"sRGB.icc";
-const CString pressProfile  = u"default_cmyk.icc";
 
 constexpr int columns = 13, rows = 5; // twelve hues and grey, from light to dark
 
@@ -47,22 +44,20 @@ CPtr<CBitmap> MakeChart(RC_ColourOrder order, const CRect& box, Patch patch) {
     CBitmapRC chart(order);
     Require(chart.Create(InPixels(box), CBitmapRC::Depth32, box), "there is no memory for a chart");
     chart.Clear(chart.IsCMYK() ? 0 : white);
-    for (int i = 0; const CRect& cell : Split(box, columns, rows, pixel)) {
-        const auto          colour = patch(i % columns, i / columns);
-        const CBrushSession brush(&chart, &colour);
-        chart.Rectangle(cell);
-        ++i;
-    }
-    return chart.DetachBitmap();
-}
 
-CPtr<CGDIColourTransform> MakeTransform(bool toInks) {
-    const auto transform = MakePtr<CGDIColourTransform>();
-    transform->SetLogColSpaceRgb(screenProfile);
-    transform->SetLogColSpaceCmyk(pressProfile);
-    transform->SetDestinationProfile(toInks ? pressProfile : screenProfile, toInks);
-    Require(transform->HasTransform(!toInks), "a colour profile is missing");
-    return transform;
+    // A pixel of paper stays between the patches.
+    const CSize size   = InPixels(box);
+    const auto  corner = [&](int column, int row) {
+        return box.TopLeft() +
+               CSize(column * (size.cx + 1) / columns * pixel, row * (size.cy + 1) / rows * pixel);
+    };
+    for (int row = 0; row < rows; ++row)
+        for (int column = 0; column < columns; ++column) {
+            const auto          colour = patch(column, row);
+            const CBrushSession brush(&chart, &colour);
+            chart.Rectangle(CRect(corner(column, row), corner(column + 1, row + 1) - CSize(pixel, pixel)));
+        }
+    return chart.DetachBitmap();
 }
 
 // Screen colours become inks, and inks screen colours.
@@ -72,26 +67,30 @@ CPtr<CBitmap> Convert(const CBitmap& source) {
         result = MakePtr<CLtBitmap>(source.Size(), 24);
     else
         result = MakePtr<CCMYKBitmap>(source.Width(), source.Height(), 32);
-    result->Convert(MakeTransform(result->IsCMYK()).get(), &source);
+    result->Convert(MakeColourTransform(source.IsCMYK() ? Destination::Screen : Destination::Press).get(),
+                    &source);
     return result;
 }
 
-// Each channel is the opacity with which its ink is painted.
+// Each channel, as a grey picture, is the opacity with which its ink is painted.
 void DrawPlates(CRenderContext& page, const CBitmap& chart, const CRect& box) {
-    page.SetColourTransform(MakeTransform(false).get());
-    for (int channel = 0; const CRect& cell : Split(box, 2, 2, 3 * pixel)) {
-        BYTE inks[4]    = {};
-        inks[channel]   = 255;
-        const auto fill = MakePtr<CFillSolid>(CCMYKColour(MakeKymc(inks[0], inks[1], inks[2], inks[3])));
+    constexpr DWORD inks[]  = {MakeKymc(255, 0, 0, 0), MakeKymc(0, 255, 0, 0), MakeKymc(0, 0, 255, 0),
+                               MakeKymc(0, 0, 0, 255)};
+    const auto      cells   = Split(box, 2, 2, 3 * pixel);
+    const CSize     size    = InPixels(cells[0]);
+    const auto      reduced = chart.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+    Require(reduced != nullptr, "there is no memory for a chart");
 
+    page.SetColourTransform(MakeColourTransform(Destination::Screen).get());
+    for (int channel = 0; channel < 4; ++channel) {
+        const auto fill  = MakePtr<CFillSolid>(CCMYKColour(inks[channel]));
         const auto plate = MakePtr<CTransparencyBitmap>();
-        plate->SetBitmapForFill(chart.GetChannel(channel++)->CreateResizedClone(
-            InPixels(cell).cx, InPixels(cell).cy, ResampleOption::Smooth));
-        plate->SetControlsForNonTiling(cell);
+        plate->SetBitmapForFill(reduced->GetChannel(channel));
+        plate->SetControlsForNonTiling(cells[channel]);
 
-        FillBox(page, cell, pale);
+        FillBox(page, cells[channel], pale);
         const CBrushSession brush(&page, fill.get(), plate.get());
-        page.Rectangle(cell);
+        page.Rectangle(cells[channel]);
     }
     page.SetColourTransform(nullptr);
 }
