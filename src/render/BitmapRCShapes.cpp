@@ -45,9 +45,7 @@ std::optional<CRect> CBitmapRC::GetCurveClip() const {
         const CLineStyle& style = *CurrentPen()->GetLineStyle();
         if (CurrentPen()->HasLineEnds() || !style.IsSolid())
             return std::nullopt;
-        const double miter = style.GetJoinStyle() == CLineStyle::Join_Direct ? style.GetMiter() : 1;
-        const int    reach =
-            ToInt(std::ceil(style.GetEffectiveWidth() * std::max(miter, 1.0) + std::abs(style.GetOffset())));
+        const int reach = ToInt(std::ceil(style.GetReach() + std::abs(style.GetOffset())));
         clip.InflateRect(reach, reach);
     }
     return clip.IsRectEmpty() ? std::nullopt : std::optional(clip);
