@@ -26,8 +26,9 @@ struct MemoryManager::State {
     std::mutex                                        mutex;
     std::condition_variable                           released;
     std::unordered_map<IDisposable*, std::thread::id> attached; // with the thread that is calling it back
-    size_t                                            budget       = GetMachineMemory() / 2;
-    CString                                           disposalPath = TCFileName::GetTempPathName(true);
+    size_t                                            budget = GetMachineMemory() / 2;
+    size_t  unmeasured   = 0; // bytes asked for since all were last measured
+    CString disposalPath = TCFileName::GetTempPathName(true);
 
     // call(object) without our lock, unless the object has gone or another thread is at it
     template <class Call>
@@ -82,7 +83,18 @@ struct MemoryManager::State {
         return freed >= wanted;
     }
 
+    // Measuring calls every object, so small requests are gathered until they are worth it.
+    bool IsWorthMeasuring(size_t bytes) {
+        constexpr size_t      sharesOfBudget = 1024;
+        const std::lock_guard lock(mutex);
+        const bool            worth = std::max(bytes, unmeasured + bytes) >= budget / sharesOfBudget;
+        unmeasured                  = worth ? 0 : unmeasured + bytes;
+        return worth;
+    }
+
     void MakeRoom(size_t bytes) {
+        if (!IsWorthMeasuring(bytes))
+            return;
         Sizes sizes = MeasureAll();
         for (const auto& [size, object] : sizes)
             bytes += size;

@@ -12,7 +12,9 @@ enum TaskbarState { NoProgress = 0, Normal = 2, Paused = 8 };
 
 TCProgress::~TCProgress() {
     if (child)
-        child->parent = nullptr;
+        child->LeaveParent(false);
+    if (parent && parent->GetActive() == this)
+        parent->DetachChild(true); // a host's override hears of it
     if (parent)
         LeaveParent(true);
     ShowOnTaskbar(NoProgress, *this);

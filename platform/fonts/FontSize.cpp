@@ -63,7 +63,7 @@ bool GetValue(std::string_view& text, LOGFONTW& font) {
     if (!ForEachNumber(read, [&](auto& number) { return GetValue(rest, number); }))
         return false;
     GetValue(rest, name);
-    name.copy(read.lfFaceName, std::size(read.lfFaceName));
+    name.copy(read.lfFaceName, std::size(read.lfFaceName) - 1);
     text = rest;
     font = read;
     return true;

@@ -1,4 +1,5 @@
 #include "platform/gdi/Decode.h"
+#include "platform/gdi/Records.h"
 
 // One kind of metafile becomes the other by being played into the other's recorder.
 
@@ -12,9 +13,9 @@ constexpr double frameUnitsPerInch = 2540;
 CSize GetWindowSize(const Wmf& file) {
     const State state;
     for (const Metafile::Record& record : file.records)
-        if (const Op op = Decode(file, record, state);
-            op.kind == Op::Window && op.change == Op::Extent && op.a && op.b)
-            return {op.a, op.b};
+        if (record.type == wmf::SetWindowExt)
+            if (const Op op = Decode(file, record, state); !op.damaged && op.a && op.b)
+                return {op.a, op.b};
     return file.box.Size();
 }
 

@@ -2,6 +2,7 @@
 
 #include "platform/base/Text.h"
 #include "platform/gdi/RasterOperations.h"
+#include "platform/gdi/Records.h"
 #include "platform/pixels/PixelRows.h"
 
 #include <cstring>
@@ -32,7 +33,7 @@ Decoder::Decoder(const Metafile& file, const Metafile::Record& record, size_t he
 }
 
 Op Decoder::Finish() {
-    op.damaged = op.damaged || in.IsBad();
+    op.damaged = op.damaged || in.IsBad() || op.text.text.size() > mostLetters;
     if (op.damaged) // a broken object still takes its slot, or every later selection would miss
         op.kind = op.kind >= Op::NewPen && op.kind <= Op::NewOther ? Op::NewOther : Op::None;
     return std::move(op);

@@ -246,9 +246,10 @@ private:
         op.pen.width           = op.pen.style & PS_GEOMETRIC ? width : 0;
         op.pen.colour          = in.U32();
         in.U32();
-        const size_t count = in.U32();
+        constexpr size_t mostLengths = 16; // that the format's pens can have
+        const size_t     count       = in.U32();
         if ((op.pen.style & PS_STYLE_MASK) == PS_USERSTYLE && in.Room(count, 4))
-            for (size_t i = 0; i < count; ++i)
+            for (size_t i = 0; i < std::min(count, mostLengths); ++i)
                 op.pen.dashes.push_back(in.U32());
         if (brushStyle == BS_NULL)
             op.pen = {PS_NULL};
@@ -384,8 +385,11 @@ private:
         const CSize frame = op.record == emf::FrameRgn ? ReadSize() : CSize();
         for (const CRect& rect : ReadRegion())
             op.path.Add(MakeBox(rect).curves[0]);
-        if (op.record == emf::FrameRgn)
-            op.path = GetInnerFrame(op.path, frame);
+        if (op.record == emf::FrameRgn) {
+            const std::optional<T2DPolyDblCurve> border = GetInnerFrame(op.path, frame);
+            op.damaged                                  = !border;
+            op.path                                     = border.value_or(T2DPolyDblCurve());
+        }
     }
 
     bool DecodeText() {

@@ -212,7 +212,10 @@ CSize CDC::SetViewportExt(CSize extent) {
 int CDC::ChangeClip(gdi::Region region, int mode) {
     if (mode < RGN_AND || mode > RGN_COPY)
         return ERROR_REGION;
-    state.clip = gdi::CombineClip(state.clip, std::move(region), mode);
+    const std::optional<gdi::Clip> combined = gdi::CombineClip(state.clip, std::move(region), mode);
+    if (!Keep(combined.has_value()))
+        return ERROR_REGION;
+    state.clip = *combined;
     CRect box;
     return GetClipBox(box);
 }
@@ -245,7 +248,9 @@ int CDC::OffsetClipRgn(CSize by) {
 }
 
 bool CDC::SelectClipPath(int mode) {
-    return !gatheringPath && ChangeClip({std::exchange(path, {}), state.fillMode}, mode) != ERROR_REGION;
+    return !gatheringPath &&
+           ChangeClip({std::exchange(path, {}), pathIsWidened ? T2DFill::Winding : state.fillMode}, mode) !=
+               ERROR_REGION;
 }
 
 int CDC::GetClipBox(CRect& box) const {

@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr size_t mostFigures = 1 << 18; // of a path; a short text or one widening may add thousands
+
 bool MakePolygons(const CPoint* points, const int* counts, int polygons, bool closed,
                   T2DPolyDblCurve& shape) {
     if (!points || !counts || polygons < 1)
@@ -48,22 +50,43 @@ bool CDC::CloseFigure() {
 
 bool CDC::AbortPath() {
     path.curves.clear();
-    gatheringPath = figureIsOpen = false;
+    gatheringPath = figureIsOpen = pathIsWidened = false;
     return true;
 }
 
 bool CDC::WidenPath() {
-    if (gatheringPath || gdi::IsThin(*state.pen, state.ToDevice()))
+    if (gatheringPath)
         return false;
-    path.Transform(state.ToDevice().GetInverse());
-    path = gdi::Unite({gdi::ToCurves(gdi::GetPenOutline(state, path)), T2DFill::Winding});
-    return true;
+    const T2DLtGeneral toLogical = state.ToDevice().GetInverse();
+    path.Transform(toLogical);
+
+    gdi::Pen pen = *state.pen;
+    pen.width = std::max(pen.width, toLogical.ApplyTo(1.0)); // a thinner line would fall between the pixels
+    gdi::State widening = state;
+    widening.pen        = std::make_shared<const gdi::Pen>(std::move(pen));
+
+    gdi::OutlinePen(widening, std::exchange(path, {}), [&](const gdi::Figures& rings) {
+        for (T2DDblCurve& ring : gdi::ToCurves(rings).curves)
+            path.Add(std::move(ring));
+        return path.curves.size() <= mostFigures;
+    });
+    pathIsWidened = true;
+    if (Keep(path.curves.size() <= mostFigures))
+        return true;
+    AbortPath();
+    return false;
 }
 
 bool CDC::DrawPath(bool fill, bool stroke) {
     if (gatheringPath)
         return false;
     T2DPolyDblCurve shape = std::exchange(path, {});
+    if (pathIsWidened && !stroke) {
+        shape.Transform(state.ToDevice().GetInverse());
+        return Paint(shape, state.brush, state.rop2);
+    }
+    if (pathIsWidened) // the pen must not show the seams between its pieces
+        shape = gdi::Unite({shape, T2DFill::Winding}).value_or(shape);
     for (T2DDblCurve& figure : shape.curves)
         if (fill && !figure.closed)
             figure.AddClose();
@@ -80,6 +103,10 @@ bool CDC::StrokeAndFillPath() { return DrawPath(true, true); }
 bool CDC::Draw(const T2DPolyDblCurve& shape, bool fill, bool stroke) {
     if (!gatheringPath)
         return !sink || shape.curves.empty() || Keep(sink->Shape(state, shape, fill, stroke));
+    if (!Keep(path.curves.size() + shape.curves.size() <= mostFigures)) {
+        AbortPath();
+        return false;
+    }
     const T2DLtGeneral toDevice = state.ToDevice();
     for (const T2DDblCurve& figure : shape.curves)
         if (!figure.points.empty())

@@ -13,6 +13,7 @@ namespace {
 
 constexpr double pixelTolerance = 0.1;
 constexpr double mostDashes     = 10000; // of one shape; more would be a grey line anyway
+constexpr size_t pointsInBatch  = 1 << 17;
 
 double GetLargestScale(const T2DLtGeneral& transform) {
     const T2DLtScale scale = transform.GetScale();
@@ -56,12 +57,16 @@ Figures GetTrack(const State& state, const T2DPolyDblCurve& shape) {
 // A piece for each stretch, corner and end. All turn the same way, so that filling by winding unites them.
 class Outliner {
 public:
-    explicit Outliner(const State& state)
-        : half(state.pen->width / 2), cap(state.pen->style & PS_ENDCAP_MASK),
-          join(state.pen->style & PS_JOIN_MASK), miterLimit(state.miterLimit) {
-        const double radius = half * GetLargestScale(state.ToDevice());
-        roundSteps =
-            std::clamp(ToInt(std::numbers::pi * std::sqrt(radius / (2 * pixelTolerance))) + 1, 8, 128);
+    using Taker = std::function<bool(const Figures&)>;
+
+    Outliner(const State& state, size_t trackPoints, const Taker& taker)
+        : take(taker), toDevice(state.ToDevice()), half(state.pen->width / 2),
+          cap(state.pen->style & PS_ENDCAP_MASK), join(state.pen->style & PS_JOIN_MASK),
+          miterLimit(state.miterLimit) {
+        // Thousands of large discs get fewer corners each.
+        const double radius = half * GetLargestScale(toDevice);
+        const double wanted = std::numbers::pi * std::sqrt(radius / (2 * pixelTolerance));
+        roundSteps = std::clamp(ToInt(std::min(wanted, 2.0 * pointsInBatch / trackPoints)) + 1, 8, 128);
     }
 
     void AddFigure(Figure figure) {
@@ -79,7 +84,7 @@ public:
             way.Normalize();
             return T2DDblPoint(way.x, way.y);
         };
-        for (size_t i = 0; i < last; ++i) {
+        for (size_t i = 0; i < last && goesOn; ++i) {
             const T2DDblPoint way = along(i);
             Add({At(points[i], way, 0, 1), At(points[i + 1], way, 0, 1), At(points[i + 1], way, 0, -1),
                  At(points[i], way, 0, -1)});
@@ -92,7 +97,11 @@ public:
         }
     }
 
-    Figures pieces;
+    void HandOver() {
+        goesOn = goesOn && (pieces.empty() || take(Flatten(ToCurves(pieces), toDevice, pixelTolerance)));
+        pieces.clear();
+        pointsHeld = 0;
+    }
 
 private:
     // Ahead and aside, in half widths
@@ -108,6 +117,9 @@ private:
                     (ring[i - 1].y - ring[0].y) * (ring[i].x - ring[0].x);
         if (turn < 0)
             std::ranges::reverse(ring);
+        if (pointsHeld >= pointsInBatch)
+            HandOver();
+        pointsHeld += ring.size();
         Figure& piece = pieces.emplace_back();
         piece.points.swap(ring);
         piece.closed = true;
@@ -143,10 +155,16 @@ private:
             Add({corner, At(corner, in, 0, outer), At(corner, out, 0, outer)});
     }
 
-    double half;
-    DWORD  cap, join;
-    double miterLimit;
-    int    roundSteps;
+    const Taker& take;
+    Figures      pieces;
+    size_t       pointsHeld = 0;
+    bool         goesOn     = true;
+
+    T2DLtGeneral toDevice;
+    double       half;
+    DWORD        cap, join;
+    double       miterLimit;
+    int          roundSteps;
 };
 
 } // namespace
@@ -180,11 +198,16 @@ Figures GetPenTrack(const State& state, const T2DPolyDblCurve& shape) {
     return Flatten(dashed ? ToCurves(GetTrack(state, shape)) : shape, state.ToDevice(), pixelTolerance);
 }
 
-Figures GetPenOutline(const State& state, const T2DPolyDblCurve& shape) {
-    Outliner outliner(state);
-    for (Figure& figure : GetTrack(state, shape))
+void OutlinePen(const State& state, const T2DPolyDblCurve& shape,
+                const std::function<bool(const Figures&)>& take) {
+    Figures track  = GetTrack(state, shape);
+    size_t  points = 1;
+    for (const Figure& figure : track)
+        points += figure.points.size();
+    Outliner outliner(state, points, take);
+    for (Figure& figure : track)
         outliner.AddFigure(std::move(figure));
-    return Flatten(ToCurves(outliner.pieces), state.ToDevice(), pixelTolerance);
+    outliner.HandOver();
 }
 
 } // namespace gdi

@@ -2,6 +2,8 @@
 
 #include "platform/gdi/Shapes.h"
 
+#include <functional>
+
 // What a pen leaves along a shape
 
 namespace gdi {
@@ -17,7 +19,8 @@ std::vector<double> GetDashes(const Pen&);
 // The middle line in device pixels, cut into the dashes of a geometric pen
 Figures GetPenTrack(const State&, const T2DPolyDblCurve&);
 
-// Rings in device pixels that cover the line when filled by winding
-Figures GetPenOutline(const State&, const T2DPolyDblCurve&);
+// Rings in device pixels that cover the line when filled by winding. Those of a very long line come in
+// several batches, until `take` answers false.
+void OutlinePen(const State&, const T2DPolyDblCurve&, const std::function<bool(const Figures&)>& take);
 
 } // namespace gdi

@@ -35,6 +35,24 @@ std::vector<Edge> GetEdges(const Figures& figures, const CRect& within) {
     return edges;
 }
 
+// The first pixel beyond an edge, and its winding
+using Crossings = std::vector<std::pair<int, int>>;
+
+// From left to right. More than there are columns are not sorted, but added up for each column.
+void Order(Crossings& crossings, const CRect& within) {
+    if (std::ssize(crossings) <= within.Width()) {
+        std::ranges::sort(crossings);
+        return;
+    }
+    std::vector<int> windings(size_t(std::max(within.Width(), 0)) + 1);
+    for (const auto& [x, winding] : crossings)
+        windings[x - within.left] += winding;
+    crossings.clear();
+    for (int i = 0; i < std::ssize(windings); ++i)
+        if (windings[i])
+            crossings.emplace_back(within.left + i, windings[i]);
+}
+
 // The first run from `from` on that does not end before this one begins
 auto SkipTo(const PixelSet::Run& run, std::vector<PixelSet::Run>::const_iterator from,
             std::vector<PixelSet::Run>::const_iterator end) {
@@ -55,9 +73,9 @@ PixelSet::PixelSet(std::vector<Run> loose) {
 }
 
 PixelSet::PixelSet(const Figures& figures, T2DFill rule, const CRect& within) {
-    const std::vector<Edge>          edges = GetEdges(figures, within);
-    std::vector<const Edge*>         active;
-    std::vector<std::pair<int, int>> crossings; // the first pixel beyond, and the winding
+    const std::vector<Edge>  edges = GetEdges(figures, within);
+    std::vector<const Edge*> active;
+    Crossings                crossings;
 
     auto next = edges.begin();
     for (int y = within.top; next != edges.end() || !active.empty(); ++y) {
@@ -70,7 +88,7 @@ PixelSet::PixelSet(const Figures& figures, T2DFill rule, const CRect& within) {
         for (const Edge* edge : active)
             crossings.emplace_back(std::max(within.left, std::min(RoundHalfUp(edge->At(y)), within.right)),
                                    edge->winding);
-        std::ranges::sort(crossings);
+        Order(crossings, within);
 
         int winding = 0;
         for (size_t i = 0; i + 1 < crossings.size(); ++i) {
@@ -135,6 +153,19 @@ std::vector<CRect> PixelSet::GetRects() const {
         }
     }
     return rects;
+}
+
+void PixelGatherer::Add(const PixelSet::Run& run) {
+    if (!runs.empty() && runs.back().y == run.y && runs.back().left <= run.right &&
+        run.left <= runs.back().right) {
+        runs.back() = {run.y, std::min(runs.back().left, run.left), std::max(runs.back().right, run.right)};
+        return;
+    }
+    runs.push_back(run);
+    if (runs.size() >= limit) {
+        runs  = Finish().GetRuns();
+        limit = std::max(limit, 2 * runs.size());
+    }
 }
 
 } // namespace gdi

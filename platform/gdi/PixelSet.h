@@ -37,4 +37,15 @@ private:
     std::vector<Run> runs;
 };
 
+// Gathers runs in any order. However often a pixel comes, the memory stays in proportion to the set's.
+class PixelGatherer {
+public:
+    void     Add(const PixelSet::Run&);
+    PixelSet Finish() { return PixelSet(std::move(runs)); }
+
+private:
+    std::vector<PixelSet::Run> runs;
+    size_t                     limit = 1 << 16; // at which they are next joined
+};
+
 } // namespace gdi

@@ -189,17 +189,28 @@ PenPixels GetThinPenPixels(const State& state, const T2DPolyDblCurve& shape, con
                (std::ranges::upper_bound(ends, std::fmod(double(step), ends.back())) - ends.begin()) % 2 == 0;
     };
 
-    std::vector<PixelSet::Run> on, off;
+    PixelGatherer on, off;
     for (const Figure& figure : GetPenTrack(state, shape)) {
         int64_t done = 0;
         for (size_t i = 1; i < figure.points.size(); ++i)
             done += ForLinePixels(figure.points[i - 1].Round(), figure.points[i].Round(), within,
                                   [&](int x, int y, int64_t step) {
-                                      (isOn(done + step) ? on : off).push_back({y, x, x + 1});
+                                      (isOn(done + step) ? on : off).Add({y, x, x + 1});
                                   });
     }
-    const PixelSet dashes(std::move(on));
-    return {dashes, PixelSet(std::move(off)) - dashes};
+    const PixelSet dashes = on.Finish();
+    return {dashes, off.Finish() - dashes};
+}
+
+PixelSet GetWidePenPixels(const State& state, const T2DPolyDblCurve& shape, const CRect& within) {
+    PixelGatherer covered;
+    OutlinePen(state, shape, [&](const Figures& rings) {
+        const PixelSet batch(rings, T2DFill::Winding, within);
+        for (const PixelSet::Run& run : batch.GetRuns())
+            covered.Add(run);
+        return true;
+    });
+    return covered.Finish();
 }
 
 HBITMAP MakeCopy(const pixels::PixelStore& store) {
@@ -237,7 +248,7 @@ bool PixelSink::Shape(const State& state, const T2DPolyDblCurve& shape, bool fil
         if (IsThin(*state.pen, toDevice))
             pen = GetThinPenPixels(state, shape, GetBounds());
         else
-            pen.dashes = PixelSet(GetPenOutline(state, shape), T2DFill::Winding, GetBounds());
+            pen.dashes = GetWidePenPixels(state, shape, GetBounds());
         if (between == CLR_NONE)
             pen.gaps = {};
     }

@@ -22,6 +22,44 @@ struct BorrowedSink : Sink {
     Sink& sink;
 };
 
+// A few bytes can make the player work over a large clip or region once more, or unpack a huge blank picture.
+// A file may ask for such work only in proportion to its length.
+class Allowance {
+public:
+    explicit Allowance(size_t fileBytes) : left(alwaysAllowed + allowedPerByte * int64_t(fileBytes)) {}
+
+    bool IsSpent() const { return left < 0; }
+    void SpendPoints(size_t count) { left -= int64_t(count); }
+
+    void SpendPixels(const HBITMAP& bitmap) {
+        if (bitmap)
+            SpendPoints(size_t(bitmap->width) * bitmap->height / pixelsPerPoint);
+    }
+
+    // Saved clips stay in memory together, so there is a fixed room for them.
+    void Save(int level, const Clip& clip) {
+        saved.resize(level);
+        Saved entry = saved.back();
+        if (entry.clip != clip.get())
+            entry = {clip.get(), entry.points + CountPoints(clip)};
+        saved.push_back(entry);
+        if (entry.points > mostSavedPoints)
+            left = -1;
+    }
+
+private:
+    static constexpr int64_t alwaysAllowed = 1 << 22, allowedPerByte = 64; // points
+    static constexpr size_t  pixelsPerPoint = 16, mostSavedPoints = 1 << 21;
+
+    struct Saved {
+        const void* clip   = nullptr;
+        size_t      points = 0; // with those of the levels below
+    };
+
+    int64_t            left;
+    std::vector<Saved> saved{1}; // by level
+};
+
 // Plays the operations of either kind of file through a context, which resolves them as it does a host's
 // calls.
 class Player {
@@ -37,11 +75,12 @@ public:
     template <class File>
     bool Play(const File& file) {
         bool sound = true;
+        allowance  = Allowance(file.bytes.size());
         for (const Metafile::Record& record : file.records) {
             const Op op = Decode(file, record, state);
             sound       = sound && !op.damaged;
-            Do(op);
-            if (dc.Failed() || (options.see && !options.see(op, state)))
+            DoIfAllowed(op);
+            if (dc.Failed() || allowance.IsSpent() || (options.see && !options.see(op, state)))
                 return false;
         }
         return sound;
@@ -74,6 +113,8 @@ private:
     }
 
     Object Make(LOGFONTW font) const {
+        if (font.lfHeight == 0) // "the usual size", which the font layer would give in the host's units
+            font.lfHeight = GetStockFont(SYSTEM_FONT)->lfHeight;
         if (options.font)
             options.font(font);
         return std::make_shared<const LOGFONTW>(font);
@@ -194,8 +235,10 @@ private:
         const Object named = op.b < 0 ? Object() : Find(op.b);
         const Object brush = op.c ? GetStockBrush(BLACK_BRUSH) : op.a == -1 ? state.brush : Find(op.a);
         const T2DPolyDblCurve* region = op.b < 0 ? &op.path : AsRegion(named);
-        if (region && std::holds_alternative<BrushPtr>(brush))
-            dc.Paint(*region, std::get<BrushPtr>(brush), op.c ? op.c : state.rop2);
+        if (!region || !std::holds_alternative<BrushPtr>(brush))
+            return;
+        allowance.SpendPoints(CountPoints(*region));
+        dc.Paint(*region, std::get<BrushPtr>(brush), op.c ? op.c : state.rop2);
     }
 
     void DrawText(const Op& op) {
@@ -204,6 +247,26 @@ private:
         dc.SetGraphicsMode(op.a);
         dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text, op.text.advances);
         dc.SetGraphicsMode(mode);
+    }
+
+    void DoIfAllowed(const Op& op) {
+        allowance.SpendPixels(op.image.bitmap);
+        allowance.SpendPixels(op.brush.pattern);
+        if (allowance.IsSpent())
+            return;
+        const Clip before = state.clip;
+        Do(op);
+        if (!state.clip)
+            return;
+
+        // One region that comes of two was worked out by the clipper, which takes far longer than a copy.
+        constexpr size_t clipperWeight = 32;
+        const bool       combines = op.kind >= Op::ClipBox && op.kind <= Op::ClipPath && op.a != RGN_COPY;
+        if (combines && before && state.clip->size() == 1)
+            allowance.SpendPoints(clipperWeight * std::max(CountPoints(before), CountPoints(state.clip)));
+        else if (state.clip != before || op.kind == Op::Picture ||
+                 (op.kind == Op::Text && op.options & ETO_CLIPPED))
+            allowance.SpendPoints(CountPoints(state.clip));
     }
 
     void Do(const Op& op) {
@@ -243,7 +306,7 @@ private:
             ChangeWorld(op);
             break;
         case Op::Save:
-            dc.SaveDC();
+            allowance.Save(dc.SaveDC(), state.clip);
             break;
         case Op::Restore:
             dc.RestoreDC(op.a);
@@ -311,6 +374,7 @@ private:
     }
 
     const PlayOptions&    options;
+    Allowance             allowance{0};
     std::map<int, Object> objects;
     std::set<int>         freed;
     int                   untouched = 0;

@@ -12,7 +12,7 @@ namespace gdi {
 
 namespace {
 
-constexpr size_t mostPoints = INT16_MAX; // of a polygon, and letters of a text
+constexpr size_t mostPoints = INT16_MAX; // of a polygon
 
 class WmfRecorder : public Recorder {
 public:
@@ -193,8 +193,7 @@ private:
     }
 
     bool CanWrite(const LOGFONTW& font, const TextRun& run) const override {
-        return run.glyphs.empty() && font.lfHeight >= INT16_MIN && run.text.size() <= mostPoints &&
-               !Encode(font, run.text).empty();
+        return run.glyphs.empty() && font.lfHeight >= INT16_MIN && !Encode(font, run.text).empty();
     }
 
     void WriteText(CPoint at, const TextRun& run) override {

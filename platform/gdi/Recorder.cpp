@@ -3,6 +3,7 @@
 #include "platform/gdi/Pens.h"
 #include "platform/gdi/PixelSet.h"
 #include "platform/gdi/RasterOperations.h"
+#include "platform/gdi/Records.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 
@@ -28,6 +29,16 @@ CDWordArray ScaleAdvances(const CDWordArray& advances, double scale) {
         scaled.push_back(RoundHalfUp(sum * scale) - before);
     }
     return scaled;
+}
+
+// The pixels for the box round a turned picture, whose own are `step` apart. The box of a thin strip is the
+// square of its length: that one gets fewer.
+CSize GetTurnedSize(CSize picture, CSize box, double step) {
+    const double longest = 2. * std::max(picture.cx, picture.cy);
+    const double width = std::min(box.cx / step, longest), height = std::min(box.cy / step, longest);
+    const double mostPixels = (1 << 16) + 16. * picture.cx * picture.cy;
+    const double scale      = std::min(1.0, std::sqrt(mostPixels / (width * height)));
+    return {std::max(1, RoundHalfUp(width * scale)), std::max(1, RoundHalfUp(height * scale))};
 }
 
 } // namespace
@@ -127,7 +138,8 @@ bool Recorder::Text(const State& state, const TextRun& run) {
         RoundHalfUp((size.turn.Get() + double(seen.GetRotation().GetAngle().Get())) / 10) % 3600;
     font.lfUnderline = font.lfStrikeOut = 0;
 
-    if (!KeepsShapes(seen) || font.lfHeight >= 0 || !CanWrite(font, run)) {
+    const bool fits = std::max(run.text.size(), run.glyphs.size()) <= mostLetters;
+    if (!fits || !KeepsShapes(seen) || font.lfHeight >= 0 || !CanWrite(font, run)) {
         State filling    = state;
         filling.brush    = std::make_shared<const Brush>(Brush{.colour = state.textColour});
         filling.fillMode = T2DFill::Winding;
@@ -160,11 +172,8 @@ bool Recorder::Picture(const State& state, const Image& image) {
     const bool turned = inFile.toDevice.IsRotateOrShear();
     CRect      target = inFile.toDevice.ApplyTo(inFile.source, false);
     CSize      size   = inFile.source.Size();
-    if (turned) {
-        const double longest = 2. * std::max(size.cx, size.cy), step = inFile.toDevice.ApplyTo(1.0);
-        size = {std::max(1, RoundHalfUp(std::min(target.Width() / step, longest))),
-                std::max(1, RoundHalfUp(std::min(target.Height() / step, longest)))};
-    }
+    if (turned)
+        size = GetTurnedSize(size, target.Size(), inFile.toDevice.ApplyTo(1.0));
     if (!target.Width() || !target.Height())
         return true;
     const HBITMAP upright = pixels::PixelStore::Make(size.cx, size.cy, pixels::Layout::Bgr32);

@@ -6,7 +6,8 @@
 
 namespace gdi {
 
-constexpr DWORD stockObjectBit = 0x80000000;
+constexpr DWORD  stockObjectBit = 0x80000000;
+constexpr size_t mostLetters    = 8192; // of a text record, as in the formats' own players
 
 namespace wmf {
 

@@ -1,5 +1,8 @@
 #include "platform/gdi/Shapes.h"
 
+#include "platform/geometry/Cubic.h"
+#include "platform/geometry/Winding.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -11,6 +14,72 @@ namespace {
 constexpr double reach    = 1 << 30;
 constexpr int    fullTurn = 36000, quarterTurn = fullTurn / 4;
 
+// The tolerance, or the coarser one at which the shape's cubics give a bearable number of points
+double GetBearableTolerance(const T2DPolyDblCurve& shape, const T2DLtGeneral& transform, double tolerance) {
+    constexpr size_t alwaysAllowed = 1 << 17, allowedPerPoint = 8, mostAdded = 1 << 22;
+    constexpr size_t fewPoints = 256; // no cubic gives more than a thousand
+    const size_t     points    = CountPoints(shape);
+    if (points < fewPoints)
+        return tolerance;
+    const double allowed = double(points + std::min(alwaysAllowed + allowedPerPoint * points, mostAdded));
+    for (;;) {
+        double steps = 0;
+        for (const T2DDblCurve& curve : shape.curves) {
+            const auto at = [&](size_t i) { return transform.ApplyTo(curve.points[i]); };
+            for (size_t i = 1; i < curve.points.size(); ++i)
+                if (T2DNodeKind::StartsCubic(curve.kinds, i, curve.points.size())) {
+                    steps +=
+                        T2DCubic({at(i - 1), at(i), at(i + 1), at(i + 2)}).GetSteps(tolerance, INT32_MAX);
+                    i += 2;
+                }
+        }
+        if (steps <= allowed)
+            return tolerance;
+        tolerance *= 2 * (steps / allowed) * (steps / allowed); // steps go with the inverse root
+    }
+}
+
+struct TooIntricate {}; // never leaves this file
+
+// The clipper's time and memory go with the pairs of edges that share rows, and above all with those that
+// cross: both may be the square of what a file holds.
+void RequireBearable(const T2DPolyPolygon& a, const T2DPolyPolygon& b) {
+    struct Edge {
+        CPoint upper, lower;
+
+        bool Parts(const Edge& other) const {
+            return T2DWinding::Cross(upper, lower, other.upper) *
+                       T2DWinding::Cross(upper, lower, other.lower) <
+                   0;
+        }
+
+        // Level ones on top of each other cost as much as crossing ones.
+        bool Meets(const Edge& other) const {
+            if (upper.y != lower.y || other.upper.y != other.lower.y)
+                return Parts(other) && other.Parts(*this);
+            return std::max(upper.x, lower.x) > std::min(other.upper.x, other.lower.x) &&
+                   std::min(upper.x, lower.x) < std::max(other.upper.x, other.lower.x);
+        }
+    };
+    std::vector<Edge> edges;
+    for (const T2DPolyPolygon* polygons : {&a, &b})
+        polygons->ForEachPolygon([&](std::span<const CPoint> ring) {
+            for (size_t i = 0, before = ring.size() - 1; i < ring.size(); before = i++)
+                edges.push_back(ring[before].y < ring[i].y ? Edge{ring[before], ring[i]}
+                                                           : Edge{ring[i], ring[before]});
+        });
+    std::ranges::sort(edges, {}, [](const Edge& edge) { return edge.upper.y; });
+
+    constexpr size_t mostPairs = 1 << 24, mostCrossings = 1 << 16;
+    size_t           pairs = 0, crossings = 0;
+    for (auto edge = edges.begin(); edge != edges.end(); ++edge) {
+        for (auto other = edge + 1; other != edges.end() && other->upper.y <= edge->lower.y; ++other, ++pairs)
+            crossings += edge->Meets(*other);
+        if (pairs > mostPairs || crossings > mostCrossings)
+            throw TooIntricate();
+    }
+}
+
 // One even-odd polygon in whole pixels for all that lies in every region
 T2DPolyPolygon Merge(std::span<const Region> regions) {
     T2DPolyPolygon merged(T2DDblRect(-reach, reach, -reach, reach).Round());
@@ -21,6 +90,7 @@ T2DPolyPolygon Merge(std::span<const Region> regions) {
                 next.points.push_back(point.Round());
             next.counts.push_back(int(figure.points.size()));
         }
+        RequireBearable(merged, next);
         if (!T2DShapeMan::Intersect(merged, T2DFill::EvenOdd, next, region.rule, &merged))
             return {};
     }
@@ -159,7 +229,23 @@ T2DPolyDblCurve MakeArc(const State& state, const CRect& box, CPoint start, CPoi
     return MakeShape(std::move(figure));
 }
 
+size_t CountPoints(const T2DPolyDblCurve& shape) {
+    size_t count = 0;
+    for (const T2DDblCurve& curve : shape.curves)
+        count += curve.points.size();
+    return count;
+}
+
+size_t CountPoints(const Clip& clip) {
+    size_t count = 0;
+    if (clip)
+        for (const Region& region : *clip)
+            count += CountPoints(region.path);
+    return count;
+}
+
 Figures Flatten(const T2DPolyDblCurve& shape, const T2DLtGeneral& transform, double tolerance) {
+    tolerance       = GetBearableTolerance(shape, transform, std::max(tolerance, 1e-12));
     const auto held = [](double value) { return value > -reach ? std::min(value, reach) : -reach; };
     Figures    figures;
     for (const T2DDblCurve& curve : shape.curves) {
@@ -187,19 +273,25 @@ T2DPolyDblCurve ToCurves(const Figures& figures) {
     return shape;
 }
 
-T2DPolyDblCurve Unite(const Region& region) { return MergeRegions({&region, 1}).path; }
+std::optional<T2DPolyDblCurve> Unite(const Region& region) try {
+    return MergeRegions({&region, 1}).path;
+} catch (const TooIntricate&) {
+    return std::nullopt;
+}
 
 // What lies deeper inside is still there when the whole is moved by the thickness, whichever way.
-T2DPolyDblCurve GetInnerFrame(const T2DPolyDblCurve& rectangles, CSize thickness) {
+std::optional<T2DPolyDblCurve> GetInnerFrame(const T2DPolyDblCurve& rectangles, CSize thickness) try {
     const Region        whole{rectangles, T2DFill::Winding};
     std::vector<Region> moved;
     for (const double x : {-1, 0, 1})
         for (const double y : {-1, 0, 1})
             moved.emplace_back(whole).path.Transform(T2DLtTranslate(x * thickness.cx, y * thickness.cy));
     return Unite(Toggle(whole, MergeRegions(moved)));
+} catch (const TooIntricate&) {
+    return std::nullopt;
 }
 
-Clip CombineClip(const Clip& clip, Region region, int mode) {
+std::optional<Clip> CombineClip(const Clip& clip, Region region, int mode) try {
     switch (mode) {
     case RGN_AND:
         return Intersect(clip, std::move(region));
@@ -209,7 +301,7 @@ Clip CombineClip(const Clip& clip, Region region, int mode) {
         return Only(clip ? Toggle(MergeRegions(*clip), std::move(region)) : Complement(std::move(region)));
     case RGN_OR: {
         if (!clip)
-            return nullptr;
+            return clip;
         const Region outside[] = {Complement(MergeRegions(*clip)), Complement(std::move(region))};
         const Region either    = Complement(MergeRegions(outside));
         return Only(MergeRegions({&either, 1}));
@@ -217,6 +309,8 @@ Clip CombineClip(const Clip& clip, Region region, int mode) {
     default:
         return Only(std::move(region));
     }
+} catch (const TooIntricate&) {
+    return std::nullopt;
 }
 
 Clip MoveClip(const Clip& clip, T2DDblSize by) {

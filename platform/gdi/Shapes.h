@@ -2,6 +2,8 @@
 
 #include "platform/gdi/Sink.h"
 
+#include <optional>
+
 // The shapes that drawing calls and metafile records name, and what sinks make of them
 
 namespace gdi {
@@ -26,18 +28,23 @@ struct Figure {
 
 using Figures = std::vector<Figure>;
 
-// Mapped, flattened within the tolerance, and held within 2^30 of the origin
+size_t CountPoints(const T2DPolyDblCurve&);
+size_t CountPoints(const Clip&);
+
+// Mapped, flattened within the tolerance, and held within 2^30 of the origin. Many huge curves come out
+// coarser, so that the points stay in proportion to the shape's own.
 Figures         Flatten(const T2DPolyDblCurve&, const T2DLtGeneral&, double tolerance);
 T2DPolyDblCurve ToCurves(const Figures&);
 
-// In whole units, as rings that never cross: either rule fills them alike.
-T2DPolyDblCurve Unite(const Region&);
-T2DPolyDblCurve GetInnerFrame(const T2DPolyDblCurve& rectangles, CSize thickness);
+// In whole units, as rings that never cross: either rule fills them alike. Here and for clips, none: the
+// edges cross too often to be worked out.
+std::optional<T2DPolyDblCurve> Unite(const Region&);
+std::optional<T2DPolyDblCurve> GetInnerFrame(const T2DPolyDblCurve& rectangles, CSize thickness);
 
 // Clips
 
-Clip CombineClip(const Clip&, Region, int mode);
-Clip MoveClip(const Clip&, T2DDblSize);
-bool GetBox(const Region&, T2DDblRect&); // around it; true: the region is that box
+std::optional<Clip> CombineClip(const Clip&, Region, int mode);
+Clip                MoveClip(const Clip&, T2DDblSize);
+bool                GetBox(const Region&, T2DDblRect&); // around it; true: the region is that box
 
 } // namespace gdi

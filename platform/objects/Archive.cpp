@@ -24,10 +24,11 @@ struct CArchive::Objects {
         bool                 isClass = false;
         CObject*             object  = nullptr; // null while it is being read, and when it has its one owner
         bool                 counted = false;
+        int                  height  = 0;
     };
 
     std::vector<Entry> read{1};
-    int                depth = 0;
+    Nesting            nesting{deepestObject};
 
     std::unordered_map<const void*, DWORD> written;
     DWORD                                  lastNumber = 0;
@@ -35,7 +36,7 @@ struct CArchive::Objects {
     std::vector<Kernel::CPtr<const Kernel::CRefCount>>
         held; // so that no address comes to mean another object
 
-    Persist::CPtrMap pointers;
+    Persist::CPtrMap pointers{nesting};
 };
 
 CArchive::CArchive(CFile* target, unsigned mode, int bufferSize, void*)
@@ -267,6 +268,8 @@ CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject*), const
                     CArchiveException::badIndex);
             require((!kind || entry.record->IsDerivedFrom(kind)) && (!entry.counted || fits(entry.object)),
                     CArchiveException::badClass);
+            require(objects->nesting.Admits(entry.height), CArchiveException::genericException);
+            objects->nesting.Hold(entry.height);
             return entry.object;
         }
         record = entry.record;
@@ -285,10 +288,11 @@ CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject*), const
 
     const size_t number = objects->read.size();
     objects->read.push_back({.record = record, .counted = counted != nullptr});
-    require(++objects->depth <= deepestObject, CArchiveException::genericException);
+    require(objects->nesting.Admits(1), CArchiveException::genericException);
+    const Nesting::Level level(objects->nesting);
     object->Serialize(*this);
-    --objects->depth;
 
+    objects->read[number].height = level.GetHeight();
     if (holder != Holder::Owner)
         objects->read[number].object = object;
     owned.release();

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr size_t deepestObject = 256;
-
 // A key as XML holds it. Nearly all stand as they are, at no cost.
 class XmlName {
 public:
@@ -278,8 +276,13 @@ IPropHandler* TCClassPropertySession::ReadObject(pugi::xml_node_struct* element)
     if (!reference && id == 0)
         return BuildObject(element);
 
-    if (const auto [known, isNew] = forks->objects.emplace(id, nullptr); !isNew)
+    if (const auto [known, isNew] = forks->objects.emplace(id, nullptr); !isNew) {
+        const int height = forks->heights[known->second];
+        if (!forks->nesting.Admits(height))
+            return nullptr;
+        forks->nesting.Hold(height);
         return known->second;
+    }
     IPropHandler* object = BuildObject(reference ? forks->FindElement(id).internal_object() : element);
     RegisterCreatedObject(id, object);
     return object;
@@ -288,7 +291,7 @@ IPropHandler* TCClassPropertySession::ReadObject(pugi::xml_node_struct* element)
 IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element) {
     const pugi::xml_node node(element);
     const char*          className = node.attribute(IClassProperty::CLASS_TAG).value();
-    if (!*className || forks->open.size() >= deepestObject || std::ranges::count(forks->open, node))
+    if (!*className || !forks->nesting.Admits(1) || std::ranges::count(forks->open, node))
         return nullptr;
 
     struct Opened {
@@ -296,7 +299,8 @@ IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element
         ~Opened() { open.pop_back(); }
     };
     forks->open.push_back(node);
-    const Opened opened{forks->open};
+    const Opened         opened{forks->open};
+    const Nesting::Level level(forks->nesting);
 
     IClassProperty*               handle = GetHandle(element);
     IPropHandler* const           object = CreateObject(className, handle);
@@ -307,6 +311,8 @@ IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element
         owned.reset(object);
     if (!object || !object->SetProperties(handle))
         return nullptr;
+    if (node.attribute(IClassProperty::ID_TAG))
+        forks->heights[object] = level.GetHeight();
     owned.release();
     return object;
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <set>
 #include <sys/stat.h>
 
 using Kernel::CPtr;
@@ -59,6 +60,8 @@ struct TCCompressionArchive::Members {
     std::vector<BYTE> opened; // the file, as it came
     Zip               zip;
     uint64_t          unpacked = 0;
+    std::set<zip_uint64_t>
+        sound; // members that came out whole: they count once, however often they are asked for
 
     std::vector<std::string>                             names;
     std::map<std::string, CPtr<RefRawData>, std::less<>> added;
@@ -73,8 +76,10 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
     if (const auto found = added.find(name); found != added.end())
         return found->second;
     zip_stat_t status;
-    if (!zip || zip_stat(zip.get(), name, 0, &status) != 0 || status.size > largestMember ||
-        status.size > largestWhole - unpacked)
+    if (!zip || zip_stat(zip.get(), name, 0, &status) != 0 || status.size > largestMember)
+        return nullptr;
+    const bool counts = !sound.contains(status.index);
+    if (counts && status.size > largestWhole - unpacked)
         return nullptr;
     const Member member(zip_fopen_index(zip.get(), status.index, 0));
     if (!member)
@@ -86,12 +91,14 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
         const zip_int64_t count = zip_fread(member.get(), bytes.data() + done, bytes.size() - done);
         if (count == 0 && done == status.size) { // the end, where the checksum was compared
             bytes.resize(done);
+            sound.insert(status.index);
             return Kernel::MakePtr<RefRawData>(std::move(bytes));
         }
         if (count <= 0)
             break;
         done += count;
-        unpacked = std::min(unpacked + count, largestWhole);
+        if (counts)
+            unpacked = std::min(unpacked + count, largestWhole);
     }
     return nullptr;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/objects/ClassProperty.h"
+#include "platform/objects/Nesting.h"
 
 #include <pugixml.hpp>
 
@@ -25,9 +26,13 @@ struct TCClassPropertySession::Forks {
     int                                                     lastId = 0;
 
     // Reading
-    std::unordered_map<int, pugi::xml_node> elements; // by id; gathered when a reference first asks
-    std::unordered_map<int, IPropHandler*>  objects;  // null: being read, refused, or owned by its one reader
-    std::vector<pugi::xml_node>             open;     // whose objects are being read, the outermost first
+    static constexpr int deepestObject = 256;
+
+    Nesting                                      nesting{deepestObject};
+    std::unordered_map<const IPropHandler*, int> heights;  // of the objects that have an id
+    std::unordered_map<int, pugi::xml_node>      elements; // by id; gathered when a reference first asks
+    std::unordered_map<int, IPropHandler*> objects; // null: being read, refused, or owned by its one reader
+    std::vector<pugi::xml_node>            open;    // whose objects are being read, the outermost first
 
     // Blocks of bytes
     TCCompressionArchive*                                             archive = nullptr;

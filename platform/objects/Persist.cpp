@@ -80,8 +80,11 @@ detail::ReadResult detail::ReadPointer(CArchive& archive, bool (*fits)(const COb
     if (number > 0) {
         const auto known = map.loaded.find(number);
         Require(known != map.loaded.end(), CArchiveException::genericException);
-        Require(counted && fits(dynamic_cast<CObject*>(known->second.get())), CArchiveException::badClass);
-        return {.shared = known->second};
+        const auto& [object, height] = known->second;
+        Require(counted && fits(dynamic_cast<CObject*>(object.get())), CArchiveException::badClass);
+        Require(map.nesting.Admits(height), CArchiveException::genericException);
+        map.nesting.Hold(height);
+        return {.shared = object};
     }
 
     CString typeName;
@@ -96,9 +99,11 @@ detail::ReadResult detail::ReadPointer(CArchive& archive, bool (*fits)(const COb
         result.owned.release();
     }
 
+    Require(map.nesting.Admits(1), CArchiveException::genericException);
+    const Nesting::Level level(map.nesting);
     object->Serialize(archive);
     if (counted) // only now, so that nothing can come to hold itself
-        map.loaded[number] = result.shared;
+        map.loaded[number] = {result.shared, level.GetHeight()};
     return result;
 }
 

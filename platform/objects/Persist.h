@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/objects/Archive.h"
+#include "platform/objects/Nesting.h"
 
 #include <map>
 #include <string>
@@ -33,9 +34,15 @@ namespace Persist {
 struct CPtrMap {
     using Held = Kernel::CPtr<const Kernel::CRefCount>;
 
-    std::map<Held, int32_t>                            stored;
-    std::map<int32_t, Kernel::CPtr<Kernel::CRefCount>> loaded;
-    int32_t                                            lastNumber = 0;
+    struct Loaded {
+        Kernel::CPtr<Kernel::CRefCount> object;
+        int                             height;
+    };
+
+    Nesting&                  nesting; // shared with the archive's ordinary objects
+    std::map<Held, int32_t>   stored;
+    std::map<int32_t, Loaded> loaded;
+    int32_t                   lastNumber = 0;
 };
 
 void WritePointer(CArchive&, const CObject*);

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <memory>
 
 namespace {
 
@@ -119,4 +120,18 @@ TEST(Progress, ASubRangeMovesItsParentByItsWholeWeight) {
     EXPECT_EQ(progress.GetPos(), 48);
     progress.OffsetPos(INT32_MAX);
     EXPECT_EQ(progress.GetPos(), 120);
+}
+
+TEST(Progress, AChildThatGoesDetachesItselfThroughItsParent) {
+    struct Bar : TCProgress {
+        int shown = 0;
+
+        void DetachChild(bool complete) override {
+            TCProgress::DetachChild(complete);
+            shown = GetPos();
+        }
+    } bar;
+    bar.SetRange(0, 100, 10, false);
+    bar.AttachChild(std::make_unique<TCProgress>().get(), 3);
+    EXPECT_EQ(bar.shown, 30);
 }

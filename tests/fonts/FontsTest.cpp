@@ -215,7 +215,9 @@ TEST(FontsHostile, BrokenTextAndDescriptionsStillDraw) {
                       255,    255,    255,    255};
         std::ranges::fill(font.lfFaceName, char16_t(0xD800 + (number & 1))); // and no end
         LOGFONTW read;
-        EXPECT_TRUE(CVariant(font).To(read) && read == font);
+        LOGFONTW ended       = font;
+        ended.lfFaceName[31] = 0;
+        EXPECT_TRUE(CVariant(font).To(read) && read == ended);
 
         const CWordArray  glyphs{0xFFFF, 0, 40};
         const CDWordArray widths{0x80000000, 0x7FFFFFFF};

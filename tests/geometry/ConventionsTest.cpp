@@ -41,6 +41,8 @@ TEST(Conventions, TheLeftOperandActsFirst) {
     EXPECT_EQ(stack.ApplyTo(CPoint(1, 1)), CPoint(22, 2));
     stack.AddRight(move.GetInverse());
     EXPECT_EQ(stack, twice);
+    stack += move; // the view comes after all that was pushed
+    EXPECT_EQ(stack.ApplyTo(CPoint(1, 1)), CPoint(12, 2));
     EXPECT_EQ(T2DLtGeneral(XFORM{1, 2, 3, 4, 5, 6}).ApplyTo(CPoint(10, 100)), CPoint(315, 426));
     EXPECT_EQ(T2DLtGeneral(T2DLtGeneral(1, 2, 3, 4, 5, 6).GetXForm()), T2DLtGeneral(1, 2, 3, 4, 5, 6));
 }
@@ -55,6 +57,10 @@ TEST(Conventions, RectanglesMapToFromAndStayMirrored) {
     EXPECT_EQ(map.ApplyTo(CSize(1, 1)), CSize(-10, 2));
     EXPECT_EQ(map.ApplyTo(100), 447);
     EXPECT_EQ(T2DLtRotate(9000).ApplyTo(from, false), CRect(0, -10, 20, 0));
+
+    const T2DLtGeneral window(CRect(0, 0, 100, 50), CRect(0, 0, 1000, 1000));
+    EXPECT_EQ(window.ApplyTo(CPoint(1000, 1000)), CPoint(100, 50));
+    EXPECT_EQ(window.ApplyTo(CSize(100, 200)), CSize(10, 10)); // a font's width and height
 
     T2DArrayPoint corners;
     T2DLtRotate(9000).ApplyTo(&corners, from);
@@ -95,6 +101,59 @@ TEST(Conventions, ArcsRunClockwiseFromTheTopAndMakeARoundedRectangle) {
     EXPECT_TRUE(whole.IsClosed());
     EXPECT_EQ(whole.points.size(), 13u);
     EXPECT_EQ(whole.GetBBox(), CRect(-100, -50, 100, 50));
+}
+
+// A turn and a move by the right side bring a picture of 40 x 30 onto the target of 30 x 40. Printing tells a
+// mirror by where the first and third corners lie, and must find none here.
+TEST(Conventions, QuarterTurnsPlaceAPictureUnmirrored) {
+    const CRect                           picture(0, 0, 40, 30);
+    const std::tuple<int, CPoint, Points> turns[] = {
+        {-9000, {30, 0}, {{30, 0}, {30, 40}, {0, 40}, {0, 0}}},
+        {9000, {0, 40}, {{0, 40}, {0, 0}, {30, 0}, {30, 40}}},
+        {18000, {40, 30}, {{40, 30}, {0, 30}, {0, 0}, {40, 0}}}}; // looks like both mirrors
+    for (const auto& [angle, move, expected] : turns) {
+        const T2DLtGeneral placement = T2DLtRotate(angle) + T2DLtTranslate(move.x, move.y);
+        T2DArrayPoint      corners;
+        placement.ApplyTo(&corners, picture);
+        EXPECT_EQ(corners, expected);
+        EXPECT_EQ(placement.GetRotation().GetAngle(), angle);
+    }
+}
+
+// Half of a nib 10 wide is (cos, -sin) x 5: it must go round with the drawing that holds it.
+TEST(Conventions, ANibTurnsWithItsDrawing) {
+    const auto offset = [](TCAngle nib) { return T2DDblPoint(nib.Cos() * 5, -nib.Sin() * 5); };
+    EXPECT_EQ(offset(0), T2DDblPoint(5, 0));
+    EXPECT_EQ(offset(9000), T2DDblPoint(0, -5));
+    for (const int turn : {9000, 3000, -12000}) {
+        const T2DLtGeneral map    = T2DLtScale(3) + T2DLtRotate(turn);
+        const T2DDblPoint  turned = offset(4500 + map.PolarDecompose().turn.GetAngle().Get());
+        EXPECT_NEAR(map.ApplyTo(offset(4500)).Distance({3 * turned.x, 3 * turned.y}), 0, 1e-12);
+    }
+}
+
+// The bands of gradients are cut in a frame that lays their axis along x.
+TEST(Conventions, TurningBackByAnAxisAngleLaysTheAxisAlongX) {
+    const std::tuple<CPoint, int, int> axes[] = {{{0, -1000000}, 9000, 27000},
+                                                 {{1000000, 10}, 0, 0},
+                                                 {{1000000, 200}, 35999, 1},
+                                                 {{-1000000, 0}, 18000, 18000}};
+    for (const auto& [end, hundredths, back] : axes) {
+        const double radians = T2DGeometry::CalcAngleFloat(end, {});
+        TCAngle      angle   = TCAngle::FromRadians(radians);
+        angle.Normalise();
+        EXPECT_EQ(angle, hundredths);
+        EXPECT_EQ(T2DLtRotate::Radians(-radians).ApplyTo(end), CPoint(1000000, 0));
+        EXPECT_LT(T2DLtRotate(back).ApplyTo(T2DDblPoint(end)).Distance({1000000, 0}), 88); // half a hundredth
+    }
+
+    T2DArrayPoint circle; // the base shape of elliptical bands
+    circle.AppendEllipse(1000, 1000, 0, 36000, 180, 50, 70, true);
+    EXPECT_EQ(circle.size(), 181u);
+    T2DLtGeneral quarter;
+    quarter.Set({50, 70}, {1050, 70}, {50, 1070}, {50, 70}, {150, 70}, {50, 120});
+    circle.Transform(quarter);
+    EXPECT_EQ(circle.GetBBox(), CRect(-50, 20, 150, 120));
 }
 
 TEST(Conventions, APositiveOffsetGoesOutOfAClockwiseRing) {

@@ -1,3 +1,4 @@
+#include "platform/objects/Persist.h"
 #include "tests/objects/Examples.h"
 
 #include <gtest/gtest.h>
@@ -18,6 +19,22 @@ public:
 };
 
 TOVIX_CLASS_IMPL(Fill, nullptr, 10)
+
+// Lies in pointer records
+class Link : public CObject, public Kernel::CRefCount {
+    TOVIX_CLASS(Link)
+public:
+    Kernel::CPtr<Link> next;
+
+    void Serialize(CArchive& archive) override {
+        if (archive.IsStoring())
+            Persist::WritePointer(archive, next.get());
+        else
+            next = Persist::ReadShared<Link>(archive);
+    }
+};
+
+TOVIX_CLASS_IMPL(Link, nullptr, 1)
 
 template <class Writer>
 std::vector<BYTE> Store(Writer write) {
@@ -123,6 +140,38 @@ TEST(Archive, HostileGraphsAreRefused) {
         outer->inner     = {std::exchange(deep, outer)};
         ASSERT_EQ(depth > 128,
                   0 != Load(Store([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
+    }
+}
+
+// Freeing a long chain would overflow the stack, also when each link was written by itself.
+TEST(Archive, HostileChainsCountTheirDepthThroughReferences) {
+    for (const size_t length : {128, 129}) {
+        std::vector<Kernel::CPtr<Frame>> frames(length);
+        std::vector<Kernel::CPtr<Link>>  links(length);
+        for (size_t i = 0; i < length; ++i) {
+            frames[i]        = Kernel::MakePtr<Frame>();
+            links[i]         = Kernel::MakePtr<Link>();
+            frames[i]->inner = {i ? frames[i - 1] : nullptr};
+            links[i]->next   = i ? links[i - 1] : nullptr;
+        }
+        const auto isRefused = [&](size_t first, auto write, auto read) {
+            const auto bytes = Store([&](CArchive& archive) {
+                for (size_t i = first; i < length; ++i)
+                    write(archive, i);
+            });
+            return 0 != Load(bytes, [&](CArchive& archive) {
+                       while (archive.Left())
+                           read(archive);
+                   });
+        };
+        const auto writeFrame = [&](CArchive& archive, size_t i) { archive.WriteObject(frames[i].get()); };
+        const auto writeLink  = [&](CArchive& archive, size_t i) {
+            Persist::WritePointer(archive, links[i].get());
+        };
+        for (const size_t first : {size_t(0), length - 1}) {
+            EXPECT_EQ(isRefused(first, writeFrame, ReadFrame), length > 128);
+            EXPECT_EQ(isRefused(first, writeLink, Persist::ReadShared<Link>), length > 128);
+        }
     }
 }
 

@@ -149,6 +149,14 @@ TEST(PropertyTree, HostileGraphsAreRefused) {
         deep += "</inner></item>";
     EXPECT_FALSE(Read(holding("<item _class='Frame' _ref='2'/>" + deep)));
     EXPECT_FALSE(Read(holding(deep)));
+
+    // Side by side, but each holds the one before
+    std::string chain = "<item _class='Frame' _id='1002'/>";
+    for (int depth = 3; depth <= 257; ++depth) {
+        chain += "<item _class='Frame' _id='" + std::to_string(1000 + depth) +
+                 "'><inner><item _class='Frame' _ref='" + std::to_string(999 + depth) + "'/></inner></item>";
+        ASSERT_EQ(bool(Read(holding(chain))), depth <= 256);
+    }
 }
 
 TEST(PropertyTree, HostileBytesFailTheLoadAtWorst) {
