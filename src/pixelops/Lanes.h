@@ -43,12 +43,11 @@ using Words  = uint16_t __attribute__((vector_size(4 * laneCount))); // two chan
 
 TOVIX_INLINE Ints All(int value) { return Ints{} + value; }
 
-TOVIX_INLINE Ints LaneNumbers() {
-    Ints numbers{};
-    for (int lane = 0; lane < laneCount; ++lane)
-        numbers[lane] = lane;
-    return numbers;
-}
+#ifdef __AVX2__
+TOVIX_INLINE Ints LaneNumbers() { return Ints{0, 1, 2, 3, 4, 5, 6, 7}; }
+#else
+TOVIX_INLINE Ints LaneNumbers() { return Ints{0, 1, 2, 3}; }
+#endif
 
 TOVIX_INLINE bool NoneOf(Ints values) {
 #ifdef __AVX2__
@@ -163,7 +162,7 @@ TOVIX_INLINE Value Read(const BYTE* from) {
 }
 
 #ifdef __AVX2__
-TOVIX_INLINE __m256i FirstLanes(int count) { return __m256i(Ints{0, 1, 2, 3, 4, 5, 6, 7} < count); }
+TOVIX_INLINE __m256i FirstLanes(int count) { return __m256i(LaneNumbers() < count); }
 #endif
 
 TOVIX_INLINE Ints LoadPixels(const BYTE* from, int count) {

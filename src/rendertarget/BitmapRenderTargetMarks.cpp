@@ -9,6 +9,7 @@ template <class Function>
 bool BitmapRenderTarget::DrawDiscrete(Function draw) {
     if (!bitmap || pixelFormat != BitmapRenderPixelFormat::Rgba)
         return false;
+    NotePixelsChange();
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
     DiscreteCanvas          canvas(renderer.GetPixels(), deviceClipRect);
     draw(canvas);

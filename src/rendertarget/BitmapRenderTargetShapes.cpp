@@ -21,7 +21,7 @@ std::optional<double> GetReach(const CGDIPen* pen) {
     if (!style.IsSolid() || pen->HasLineEnds() || style.HasValidPressureProfile() || style.GetTaper() ||
         style.GetOffset() != 0)
         return std::nullopt;
-    return std::abs(style.GetEffectiveWidth()) * std::max(style.GetMiter(), 2.0);
+    return style.GetReach();
 }
 
 } // namespace
@@ -59,11 +59,11 @@ void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transpar
                                          const CRect& area) const {
     if (!transparency || transparency->IsNone() || paint.IsEmpty())
         return;
-    if (const CColour* const level = transparency->IsSolid() ? transparency->GetLastColour() : nullptr)
-        paint.AddOpacity(GetSpanColour(*level, SpanFormat::Opacity, nullptr).alpha);
-    else
-        paint.AddOpacity(
-            CreateFillSpanConverter(transparency, {SpanFormat::Opacity, GetCurrentTransform(), area}));
+    if (const auto* const flat = dynamic_cast<const CTransparencyFlat*>(transparency))
+        return paint.AddOpacity(flat->GetLevel());
+    FillSpanRequest request = GetFillRequest(area);
+    request.format          = SpanFormat::Opacity;
+    paint.AddOpacity(CreateFillSpanConverter(transparency, request));
 }
 
 void BitmapRenderTarget::OutputDevicePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,

@@ -47,7 +47,7 @@ std::unique_ptr<SpanSource> CreateLegacySpanSource(const CFill& fill, const Fill
 
 SpanColour GetSpanColour(const CColour& colour, SpanFormat format, const CGDIColourTransform* transform) {
     if (format == SpanFormat::Opacity)
-        return {0, BlueOf(colour.GetRGB())}; // a level is no colour to be managed
+        return {0, BlueOf(colour.GetRGB(transform))};
     return {format == SpanFormat::Cmyk ? colour.GetCMYK(transform) : colour.GetRGB(transform) & 0xFFFFFF,
             BYTE(colour.GetAlpha())};
 }
@@ -59,7 +59,7 @@ std::unique_ptr<SpanSource> CreateSolidSpanSource(SpanColour colour, SpanFormat 
 std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const FillSpanRequest& request) {
     if (!fill || fill->IsNone())
         return nullptr;
-    if (const auto* solid = dynamic_cast<const CFillSolid*>(fill))
+    if (const auto* solid = dynamic_cast<const CFillSolid*>(fill); solid && request.format != SpanFormat::Opacity)
         return CreateSolidSpanSource(
             GetSpanColour(*solid->GetColour(), request.format, request.colourTransform), request.format);
     if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill))

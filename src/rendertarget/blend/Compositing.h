@@ -175,6 +175,12 @@ void Copy(const Rule&, const Span& span) {
 
 // ---- Pages consist of Normal over opaque RGB. That needs no division and fits into 16 bits a channel.
 
+template <Row row>
+TOVIX_INLINE Words BlueAndRed(Ints source) {
+    const Words otherHalf = (ForBothChannels(LaneNumbers()) << 1) + Words(All(1));
+    return row == Row::Bitmap ? EvenBytes(source) : __builtin_shuffle(EvenBytes(source), otherHalf);
+}
+
 // False, with nothing done, where the destination is translucent
 template <Row row>
 TOVIX_INLINE bool PaintOverOpaque(BYTE* destination, Ints source, Words alpha, bool opaque, int count) {
@@ -186,9 +192,7 @@ TOVIX_INLINE bool PaintOverOpaque(BYTE* destination, Ints source, Words alpha, b
             return false;
     }
 
-    Words blueRed = EvenBytes(source);
-    if (row != Row::Bitmap)
-        blueRed = Words(Uints(blueRed) << 16 | Uints(blueRed) >> 16);
+    const Words blueRed = BlueAndRed<row>(source);
     const Words rest  = alpha ^ 255;
     const Words green = Div255(OddBytes(lower) * rest + OddBytes(source) * alpha) << 8;
     const Ints  mixed = Ints(Div255(EvenBytes(lower) * rest + blueRed * alpha)) | (Ints(green) & 0xFF00);
@@ -197,6 +201,29 @@ TOVIX_INLINE bool PaintOverOpaque(BYTE* destination, Ints source, Words alpha, b
 }
 
 enum class Covers { Full, One, Each };
+
+// The inside of gradients and photographs: as long as both are opaque, every pixel has the same weights.
+// Answers how many pixels it has done.
+template <Row row, Covers covers>
+TOVIX_INLINE ptrdiff_t PaintOpaqueStart(const Span& span) {
+    const Words cover = ForBothChannels(All(covers == Covers::Full ? 255 : span.cover)), rest = cover ^ 255;
+    ptrdiff_t   first = 0;
+    for (; first + laneCount <= span.length; first += laneCount) {
+        BYTE* const destination = span.destination + 4 * first;
+        const Ints  source      = LoadPixels(span.source + 4 * first, laneCount);
+        const Ints  lower       = covers == Covers::Full ? source : LoadPixels(destination, laneCount);
+        if (!NoneOf(~(source & lower) & fourthByte))
+            break;
+        Expect(destination, span.nextRow);
+        const Words even = BlueAndRed<row>(source), odd = OddBytes(source);
+        StorePixels(destination,
+                    covers == Covers::Full ? Interleave(even, odd)
+                                           : Interleave(Div255(EvenBytes(lower) * rest + even * cover),
+                                                        Div255(OddBytes(lower) * rest + odd * cover)),
+                    laneCount);
+    }
+    return first;
+}
 
 template <Row row, Covers covers>
 TOVIX_INLINE void NormalOverOpaque(const Rule& rule, const Span span) {
@@ -215,7 +242,7 @@ TOVIX_INLINE void NormalOverOpaque(const Rule& rule, const Span span) {
         return PaintOverOpaque<row>(span.destination + 4 * first, source, alpha, opaque, count);
     };
 
-    ptrdiff_t first = 0;
+    ptrdiff_t first = row != Row::Solid && covers != Covers::Each ? PaintOpaqueStart<row, covers>(span) : 0;
     while (first + laneCount <= span.length && paint(first, laneCount))
         first += laneCount;
     const int rest = int(span.length - first);
