@@ -30,7 +30,7 @@ namespace {
 #ifdef __AVX2__
 constexpr int laneCount = 8;
 #else
-constexpr int laneCount = 4;
+constexpr int     laneCount = 4;
 #endif
 
 using Ints   = int32_t __attribute__((vector_size(4 * laneCount)));

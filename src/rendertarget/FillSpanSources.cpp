@@ -59,7 +59,8 @@ std::unique_ptr<SpanSource> CreateSolidSpanSource(SpanColour colour, SpanFormat 
 std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const FillSpanRequest& request) {
     if (!fill || fill->IsNone())
         return nullptr;
-    if (const auto* solid = dynamic_cast<const CFillSolid*>(fill); solid && request.format != SpanFormat::Opacity)
+    if (const auto* solid = dynamic_cast<const CFillSolid*>(fill);
+        solid && request.format != SpanFormat::Opacity)
         return CreateSolidSpanSource(
             GetSpanColour(*solid->GetColour(), request.format, request.colourTransform), request.format);
     if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill))

@@ -193,9 +193,9 @@ TOVIX_INLINE bool PaintOverOpaque(BYTE* destination, Ints source, Words alpha, b
     }
 
     const Words blueRed = BlueAndRed<row>(source);
-    const Words rest  = alpha ^ 255;
-    const Words green = Div255(OddBytes(lower) * rest + OddBytes(source) * alpha) << 8;
-    const Ints  mixed = Ints(Div255(EvenBytes(lower) * rest + blueRed * alpha)) | (Ints(green) & 0xFF00);
+    const Words rest    = alpha ^ 255;
+    const Words green   = Div255(OddBytes(lower) * rest + OddBytes(source) * alpha) << 8;
+    const Ints  mixed   = Ints(Div255(EvenBytes(lower) * rest + blueRed * alpha)) | (Ints(green) & 0xFF00);
     StorePixels(destination, mixed | alphaBytes, count);
     return true;
 }
