@@ -10,6 +10,10 @@ namespace {
 constexpr size_t mostPoints = 1 << 18;
 constexpr size_t fontsKept  = 16;
 
+// Chords lie inside their curve: at the flatness that suits large shapes, small round letters would look
+// thin.
+constexpr double finerForGlyphs = 0.4;
+
 } // namespace
 
 const T2DPolyPolygon& GlyphPolygons::Get(uint32_t glyph) {
@@ -22,7 +26,7 @@ const T2DPolyPolygon& GlyphPolygons::Get(uint32_t glyph) {
     T2DPolyPolygon   polygons;
     T2DArrayDblPoint ring;
     for (const T2DDblCurve& contour : outline.curves) {
-        contour.ExpandToDevice(&ring, flatness, 0, nullptr);
+        contour.ExpandToDevice(&ring, flatness * finerForGlyphs, 0, nullptr);
         for (const T2DDblPoint point : ring)
             polygons.points.push_back(point.Round());
         polygons.counts.push_back(int(ring.size()));
