@@ -74,7 +74,7 @@ std::vector<Sample> MakeSamples() {
         MakeGradient<CFillFractal, CTransparencyFractal>(u"Plasma", sunset,
                                                          {centre, At(1, 0.5), At(0.5, -0.27)}),
         MakePicture(u"Picture", InPixels(swatch), {At(0, 0), At(1, 1)}),
-        MakePicture(u"Tiled picture", {44, 44}, {centre, At(0.67, 0.45), At(0.467, 0.24)}),
+        MakePicture(u"Tiled picture", {42, 41}, {At(0.5, 0.25), At(2 / 3.0, 0.25), At(0.5, 0)}),
         MakeTween(u"Tween of two", linear, square),
     };
 }
@@ -88,11 +88,10 @@ void DrawSwatch(CRenderContext& page, const CRect& cell, const CFill* fill, cons
 } // namespace
 
 void DrawFills(CRenderContext& page, const CRect& area) {
-    const CRect body      = DrawHeading(page, area, u"Fills",
-                                        u"Opaque above, and below through the transparency of the same kind");
-    const auto  smoothing = page.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);
-    const auto  samples   = MakeSamples();
-    const auto  columns   = Split(body, int(samples.size()), 1, 8 * pixel);
+    const CRect body    = DrawHeading(page, area, u"Fills",
+                                      u"Opaque above, and below through the transparency of the same kind");
+    const auto  samples = MakeSamples();
+    const auto  columns = Split(body, int(samples.size()), 1, 8 * pixel);
 
     for (size_t i = 0; const Sample& sample : samples) {
         const auto cells = Split(DrawCaption(page, columns[i++], sample.name), 1, 2, 8 * pixel);
@@ -100,7 +99,6 @@ void DrawFills(CRenderContext& page, const CRect& area) {
         DrawChequers(page, cells[1]);
         DrawSwatch(page, cells[1], sample.fill.get(), sample.transparency.get());
     }
-    page.SetBitmapSmoothing(smoothing);
 }
 
 } // namespace sheet

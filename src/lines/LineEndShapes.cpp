@@ -5,11 +5,15 @@
 #include <numbers>
 
 // The drawings are in line widths. The line comes from the left and ends at x = 0, so each shape covers that
-// cut and keeps its holes to the right of it. The rings of a shape never cross.
+// cut and keeps its holes to the right of the overlap. The rings of a shape never cross.
 namespace TovixGDI {
 namespace {
 
 using Ring = std::vector<Step>;
+
+// Line and end are filled one after the other. Where they only touched, the paper would shine through the
+// two soft edges, so each shape is pushed this far onto the line.
+constexpr double overlap = 0.3;
 
 // A corner, or the control point of a quadratic curve between its neighbours
 struct Node {
@@ -142,7 +146,7 @@ std::vector<Ring> GetRings(LineEnd::Type type) {
     case DiamondFilled:
         return {Mirrored({{-0.5, 0}, {2, 2.5}, {4.5, 0}})};
     case Diamond:
-        return {Mirrored({{-0.95, 0}, {1.1, 2.05}, {3.15, 0}}), Mirrored({{0, 0}, {1.1, 1.1}, {2.2, 0}})};
+        return {Mirrored({{-0.5, 0}, {1.55, 2.05}, {3.6, 0}}), Mirrored({{0.45, 0}, {1.55, 1.1}, {2.65, 0}})};
     case BigDiamond:
         return {Mirrored({{-0.8, 0}, {3.4, 2.8}, {7.6, 0}}), Mirrored({{0.46, 0}, {3.4, 1.96}, {6.34, 0}})};
     case VerticalLine:
@@ -213,7 +217,7 @@ T2DPolyPolygon DrawLineEnd(LineEnd::Type type) {
     for (const Ring& ring : GetRings(type)) {
         T2DArrayPoint points;
         for (const Step point : ring)
-            points.push_back((point * lineEndUnitsPerWidth).From({0, 0}));
+            points.push_back((Step{point.x - overlap, point.y} * lineEndUnitsPerWidth).From({0, 0}));
         points.AddClose();
         shape += T2DPolyPolygon(points);
     }

@@ -13,8 +13,8 @@ TEST(LineEnds, LieBeyondThePathOrWithinIt) {
 
     const Recorder external(style, path);
     ASSERT_EQ(external.calls, "OOSCF");
-    EXPECT_EQ(external.outlines[0].GetBBox(), CRect(-50, -25, 0, 25));
-    EXPECT_EQ(external.outlines[1].GetBBox(), CRect(175, 200, 225, 250));
+    EXPECT_EQ(external.outlines[0].GetBBox(), CRect(-47, -25, 3, 25));
+    EXPECT_EQ(external.outlines[1].GetBBox(), CRect(175, 197, 225, 247));
     EXPECT_EQ(Recorder(style, path, true).calls, "SCF");
 
     style.SetIsInternalEnds(true);
@@ -23,7 +23,7 @@ TEST(LineEnds, LieBeyondThePathOrWithinIt) {
     ASSERT_EQ(internal.calls, "OOSCF");
     EXPECT_EQ(internal.outlines[0].GetBBox(), CRect(0, -50, 100, 50));
     EXPECT_EQ(internal.outlines[1].GetBBox(), CRect(150, 100, 250, 200));
-    EXPECT_EQ(internal.inner, (Points{{100, 5}, {195, 5}, {195, 100}}));
+    EXPECT_EQ(internal.inner, (Points{{94, 5}, {195, 5}, {195, 106}}));
 
     const Recorder tooShort(style, {{0, 0}, {150, 0}});
     EXPECT_EQ(tooShort.calls, "SCF");
@@ -48,6 +48,16 @@ TEST(LineEnds, EveryShapeMeetsTheLineAndFillsAlikeByBothRules) {
         EXPECT_GT(evenOdd.At(40, 55) + evenOdd.At(40, 64), 400) << value; // no gap at the line's corners
     }
     sheet.Show("line-ends");
+}
+
+TEST(LineEnds, LeaveNoSeamWhereTheLineStopsWithinAPixel) {
+    for (int value = 1; value <= LineEnd::RocketHead; ++value) {
+        CLineStyleSolid style(4000);
+        style.SetFinishLineEnd(LineEnd::Type(value));
+        Canvas canvas(80, 40);
+        canvas.Draw(style, {{0, 20'000}, {30'500, 20'000}});
+        EXPECT_GE(canvas.At(30, 20), 250) << value;
+    }
 }
 
 TEST(LineEnds, OldNumbersLeadBackToTheirTypes) {
