@@ -195,7 +195,8 @@ TEST(TargetText, GlyphsWidthsPensAndBars) {
     EXPECT_EQ(Distance(Text().At(origin, {}, plain.GlyphsOf(u"Hog")).View(), plain.View()), 0);
 
     const CGDIPen unseen(COLORREF(0), 20, 0), seen(COLORREF(0), 20);
-    EXPECT_NEAR(Text().At(origin, u"Hog", {}, &unseen).GetInkedArea(), plain.GetInkedArea(), 2);
+    EXPECT_NEAR(Text().At(origin, u"Hog", {}, &unseen).GetInkedArea(), plain.GetInkedArea(),
+                5); // longer chords
     EXPECT_GT(Text().At(origin, u"Hog", {}, &seen).GetInkedArea(), 1.5 * plain.GetInkedArea());
 
     const CDWordArray widths{500, 700};
