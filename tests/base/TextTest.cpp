@@ -101,5 +101,6 @@ TEST(LocalisedStrings, ATranslationCountsOnlyWithTheSamePlaceholders) {
 
     SetLocalisedStrings({});
     EXPECT_EQ(LoadLocalisedString(588), u"Black");
+    EXPECT_EQ(LoadLocalisedString(562), u"Failed to create PDF:\n\n%s");
     EXPECT_EQ(LoadLocalisedString(999999), u"");
 }

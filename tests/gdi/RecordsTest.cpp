@@ -34,7 +34,7 @@ public:
     File& AddPoints(Record type, int count, int reach) {
         Fields fields{0, 0, 0, 0, count};
         for (int i = 0; i < 2 * count; ++i)
-            fields.push_back(int64_t(random() % (2 * reach)) - reach);
+            fields.push_back(int64_t(random() % (2u * reach)) - reach);
         return Add(type, fields);
     }
 
@@ -65,7 +65,8 @@ private:
 
 } // namespace
 
-TEST(CostlyFilesHostile, LargeClipsCannotBeCopiedOrKeptWithoutEnd) {
+// Those named CostlyFiles alone run until an allowance is spent, which takes too long under the sanitizers.
+TEST(CostlyFiles, LargeClipsCannotBeCopiedOrKeptWithoutEnd) {
     for (const bool saving : {false, true})
         for (const int changes : {100, saving ? 220 : 20000}) {
             File file;
@@ -93,7 +94,9 @@ TEST(CostlyFilesHostile, ClipsWhoseEdgesAllCrossAreRefused) {
     for (int i = 0; i < 3000; ++i)
         stacked.insert(stacked.end(), {i, 0, 5000 + i, 100});
     EXPECT_FALSE(File().Add(ExtSelectClipRgn, stacked).Play());
+}
 
+TEST(CostlyFiles, PilesOfClipsEnd) {
     for (const int bars : {20, 1000}) { // each bar crosses half of the others
         File grid;
         for (int i = 0; i < bars; ++i)
@@ -120,7 +123,9 @@ TEST(CostlyFilesHostile, HugeCurvesPensAndDashesStayWithinBounds) {
         EXPECT_TRUE(file.Play(page));
         EXPECT_EQ(GetInkBox(page), CRect(0, 0, 16, 12));
     }
+}
 
+TEST(CostlyFiles, WideningAgainAndAgainEnds) {
     File widened; // each time multiplies the pieces
     widened.UsePen(PS_SOLID, 50).Add(BeginPath).AddPoints(Polyline, 20, 1000).Add(EndPath);
     for (int i = 0; i < 30; ++i)
