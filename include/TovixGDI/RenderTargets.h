@@ -9,6 +9,7 @@
 #include "src/render/Font.h"
 #include "src/render/Modes.h"
 #include "src/render/Pen.h"
+#include "src/render/Pictures.h"
 #include "src/rendertarget/BitmapDeviceRenderTarget.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
