@@ -29,6 +29,13 @@ bool IsFile(Bytes bytes) { return bytes.size() >= fileHeaderSize && StartsWith(b
 
 DWORD NumberAt(Bytes bytes, size_t offset) { return ByteReader(bytes).Part(offset, 4).U32(); }
 
+// Five and six bits arrive in the top of their bytes. Repeated below, they reach white.
+void FillLowBits(const View& bgr) {
+    for (int y = 0; y < bgr.height; ++y)
+        for (int64_t i = 0; i < RowBytes(bgr.layout, bgr.width); ++i)
+            bgr.Row(y)[i] |= bgr.Row(y)[i] >> (i % 3 == 1 ? 6 : 5);
+}
+
 class BmpReader : public Reader {
 public:
     // A file may leave a gap before its rows; one that says they lie in its header is not believed.
@@ -43,8 +50,9 @@ public:
         pixels::PixelStore shape = pixels::DescribeDib(packed);
         header.width             = shape.width;
         header.height            = shape.height;
-        header.layout            = shape.alphaCounts ? shape.layout : Layout::Bgr24;
-        header.palette           = std::move(shape.palette);
+        header.layout =
+            !shape.alphaCounts || Describe(shape.layout).bitsPerPixel == 16 ? Layout::Bgr24 : shape.layout;
+        header.palette = std::move(shape.palette);
 
         const DWORD size = NumberAt(packed, 0);
         if (size >= sizeof(BITMAPINFOHEADER)) {
@@ -63,6 +71,8 @@ public:
         const HBITMAP store = rows.empty() ? nullptr : pixels::PixelStore::FromDib(packed, rows, false);
         if (!store || !Kernel::CopyPixels(view, *store))
             return false;
+        if (Describe(store->layout).bitsPerPixel == 16)
+            FillLowBits(view);
         // Most programs leave the fourth byte 0, and mean nothing by it.
         if (Describe(view.layout).alpha && view.bits[3] == 0 && !Kernel::IsAlphaTransparent(view))
             Kernel::SetAlpha(view, 255);

@@ -49,7 +49,11 @@ Picture ShapeOf(const Header& header) {
     return {view, header.keyColour, WholeResolution(header.xResolution), WholeResolution(header.yResolution)};
 }
 
-bool StoreAlike(const View& a, const View& b) { return a.layout == b.layout && HaveSameStoredForm(a, b); }
+// A bitmap may have more entries in its palette than it was asked for.
+bool StoreAlike(View target, const View& plan) {
+    target.palette = target.palette.first(std::min(target.palette.size(), plan.UsablePalette().size()));
+    return target.layout == plan.layout && HaveSameStoredForm(target, plan);
+}
 
 // The planned picture out of the stored one, which is read into memory of its own
 bool ReadAndConvert(Reader& reader, Picture stored, const View& to, int halvings,

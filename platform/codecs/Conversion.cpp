@@ -50,7 +50,7 @@ int CountEntries(const View& view) {
         count = std::max(count, int(std::ranges::max(indices)) + 1);
         return count < most;
     });
-    return count;
+    return std::min(count, most);
 }
 
 void Demultiply(const View& view) {

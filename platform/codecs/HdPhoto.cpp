@@ -83,8 +83,11 @@ public:
     }
 
     // The coding has true reductions to a quarter and a sixteenth; for other sizes jxrlib only drops pixels.
+    // Its reductions of inks are off by a quarter of their range, and those of alpha need not stay opaque.
     int Reduce(int wanted) override {
-        halvings = std::min(width, height) < 2 * macroblock ? 0 : std::min(wanted, 4) / 2 * 2;
+        const Layout layout = LayoutOf(decoding->pixels);
+        if (std::min(width, height) >= 2 * macroblock && !IsInk(layout) && !Describe(layout).alpha)
+            halvings = std::min(wanted, 4) / 2 * 2;
         return halvings;
     }
 

@@ -1,5 +1,6 @@
 #include "platform/codecs/Libraries.h"
 
+#include "platform/codecs/Conversion.h"
 #include "platform/objects/FileName.h"
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelServices.h"
@@ -69,6 +70,13 @@ Picture PictureOf(const CBaseBitmap& bitmap) {
     Picture    picture{bitmap.GetView(), {}, bitmap.GetXResolution(), bitmap.GetYResolution()};
     if (COLORREF key; transparent && !picture.view.HasTransparency() && bitmap.GetTransparencyColour(key))
         picture.keyColour = key & RGB(255, 255, 255);
+
+    // Entries that are not in use stay behind, unless pixels name them.
+    if (const auto whole = picture.view.UsablePalette();
+        bitmap.GetPaletteSize() < std::ssize(whole) && bitmap.GetPalette()) {
+        picture.view.palette = whole.first(bitmap.GetPaletteSize());
+        picture.view.palette = whole.first(std::min<size_t>(CountEntries(picture.view), whole.size()));
+    }
     return picture;
 }
 

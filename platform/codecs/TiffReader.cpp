@@ -155,16 +155,18 @@ private:
         return true;
     }
 
-    // A strip or tile may be somewhat larger than the picture, but must not be a way round the pixel limit.
+    // Tiles may reach beyond the picture, but must not be a way round the pixel limit.
     bool MeasureChunks(const View& view) {
-        constexpr int64_t alwaysAllowed = 16 << 20, mostBytesPerPixel = 64;
+        constexpr int64_t alwaysAllowed = 64 << 20, mostBytesPerPixel = 128;
         tiled               = TIFFIsTiled(tiff.get());
         chunkWidth          = tiled ? Clamp<int>(Field<DWORD>(TIFFTAG_TILEWIDTH)) : view.width;
         chunkHeight         = Clamp<int>(tiled ? Field<DWORD>(TIFFTAG_TILELENGTH)
                                                : std::min<DWORD>(Field<DWORD>(TIFFTAG_ROWSPERSTRIP), view.height));
         const int64_t bytes = tiled ? TIFFTileSize(tiff.get()) : TIFFStripSize(tiff.get());
-        const int64_t most  = std::max(alwaysAllowed, mostBytesPerPixel * view.width * view.height);
-        return chunkWidth > 0 && chunkHeight > 0 && bytes > 0 && bytes <= std::min<int64_t>(most, INT_MAX);
+        const int64_t count = tiled ? TIFFNumberOfTiles(tiff.get()) : TIFFNumberOfStrips(tiff.get());
+        const int64_t area  = std::min<int64_t>(int64_t(view.width) * view.height, INT_MAX);
+        return chunkWidth > 0 && chunkHeight > 0 && bytes > 0 && bytes <= INT_MAX &&
+               bytes * count <= std::max(alwaysAllowed, mostBytesPerPixel * area);
     }
 
     bool ReadChunks(const View& view) const {

@@ -108,6 +108,24 @@ TEST(Persistence, PropertyTreesGiveEveryKindBack) {
     }
 }
 
+// The picture is no part of a fill's stored form: its owner stores it beside the fill.
+TEST(Persistence, APictureFillWithItsPictureDrawsAsBefore) {
+    const auto picture = MakePtr<CLtBitmap>(*MakePicture(7, 5), true);
+    for (const CPtr<CFillBitmap>& fill :
+         {MakePictureFill(picture, CRect(2, 1, 13, 9)),
+          CPtr<CFillBitmap>(MakePictureFill<CTransparencyBitmap>(picture, CRect(2, 1, 13, 9)))})
+        for (const auto& [read, readPicture] : {std::pair(FromArchive<CFillBitmap>(ToArchive(*fill)),
+                                                          FromArchive<CLtBitmap>(ToArchive(*picture))),
+                                                std::pair(FromXml<CPtr<CFillBitmap>>(ToXml(*fill)),
+                                                          FromXml<CPtr<CLtBitmap>>(ToXml(*picture)))}) {
+            ASSERT_TRUE(read && readPicture);
+            EXPECT_TRUE(*readPicture == *picture);
+            read->SetBitmapForFill(readPicture);
+            EXPECT_TRUE(*read == *fill) << NameOf(*fill);
+            EXPECT_EQ(BytesOf(*Drawn(*read, 20, 12)), BytesOf(*Drawn(*fill, 20, 12)));
+        }
+}
+
 TEST(Persistence, KeysOfPropertyTrees) {
     const auto has = [](const CFill& fill, const std::string& key) {
         return ToXml(fill).find(' ' + key + '=') != std::string::npos;

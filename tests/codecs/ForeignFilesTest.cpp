@@ -1,0 +1,190 @@
+#include "platform/base/ByteWriter.h"
+#include "tests/codecs/HdPhotoSamples.h"
+#include "tests/codecs/Tools.h"
+
+// What others write, read by us
+
+namespace TovixIMG {
+namespace {
+
+class ForeignFiles : public testing::Test {
+protected:
+    ForeignFiles() {
+        const View photo = Photograph(45, 37);
+        shop.Put("rgb.png", Encoded(png, {In(Layout::Bgr24, photo)}));
+        Kernel::SetAlphaBits(photo, In(Layout::Grey8, photo));
+        shop.Put("rgba.png", Encoded(png, {photo}));
+    }
+
+    struct Case {
+        std::string making; // the name of the file is appended
+        Layout      layout;
+        int         tolerance = 0;
+        std::string seenAs    = {}; // where ImageMagick cannot tell
+    };
+
+    void ExpectRead(const Codec& codec, const std::vector<Case>& cases) const {
+        const std::string name = "a." + NameOf(codec);
+        for (const auto& [making, layout, tolerance, seenAs] : cases) {
+            SCOPED_TRACE(making);
+            shop.Run(making + name);
+            const File    file = shop.Get(name);
+            const Picture read = codec.Decode(file).value_or(Picture());
+            EXPECT_EQ(Codec::Recognise(file), &codec);
+            EXPECT_EQ(int(read.view.layout), int(layout));
+            if (read.view.IsEmpty())
+                continue;
+            EXPECT_EQ(codec.Probe(file).value().bitsPerPixel, Describe(layout).bitsPerPixel);
+            EXPECT_LE(Difference(read, {shop.See(seenAs.empty() ? name : seenAs, read.view)}), tolerance);
+        }
+    }
+
+    const Workshop    shop;
+    const std::string rgb = "convert rgb.png ", rgba = "convert rgba.png ";
+    const std::string keyed = rgb + "-fill red -draw 'rectangle 3,3 9,9' -transparent red ";
+};
+
+TEST_F(ForeignFiles, Png) {
+    const std::string grey = "-colorspace Gray ", type = "-define png:color-type=";
+    ExpectRead(png, {{rgb + "-monochrome ", Layout::Pal1},
+                     {rgb + grey + "-depth 2 ", Layout::Pal2},
+                     {rgb + "-colors 13 -interlace PNG -define png:bit-depth=4 " + type + "3 ", Layout::Pal4},
+                     {keyed + "PNG8:", Layout::Pal8},
+                     {rgba + "-colors 40 -type PaletteAlpha ", Layout::Bgr32},
+                     {keyed + type + "2 ", Layout::Bgr24},
+                     {keyed + "PNG48:", Layout::Bgr64, 1},
+                     {rgba + grey, Layout::GreyA16},
+                     {rgba + "-interlace PNG PNG64:", Layout::Bgr64, 1}});
+}
+
+TEST_F(ForeignFiles, Jpeg) {
+    ExpectRead(jpeg, {{rgb + "-sampling-factor 2x2 ", Layout::Bgr24},
+                      {rgb + "-interlace JPEG ", Layout::Bgr24},
+                      {rgb + "-colorspace Gray ", Layout::Grey8},
+                      {rgb + "-colorspace CMYK ", Layout::Cmyk32}});
+
+    const View asStored = jpeg.Decode(shop.Get("a.jpg"), {.invertCmykJpegs = false}).value().view;
+    Kernel::InvertPixels(asStored);
+    EXPECT_EQ(Difference({asStored}, jpeg.Decode(shop.Get("a.jpg")).value()), 0);
+}
+
+TEST_F(ForeignFiles, ACamerasExifBlock) {
+    const BYTE exif[] = {
+        0xFF, 0xE1, 0,    82,   'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0,   42, 0, 0, 0, 8, // to the first table
+        0,    2,    0x01, 0x12, 0,   3,   0,   0,   0, 1, 0,   8,   0,   0,              // orientation
+        0x87, 0x69, 0,    4,    0,   0,   0,   1,   0, 0, 0,   38,  0,   0,  0, 0,       // to the camera's
+        0,    1,    0xA0, 0x05, 0,   4,   0,   0,   0, 1, 0,   0,   0,   56, 0, 0, 0, 0, // to the rules
+        0,    1,    0,    1,    0,   2,   0,   0,   0, 4, 'R', '0', '3', 0,  0, 0, 0, 0};
+    File file = Encoded(jpeg, {Noise(Layout::Bgr24, 4, 4)});
+    file.insert(file.begin() + 2, std::begin(exif), std::end(exif));
+    const Info info = jpeg.Probe(file).value();
+    EXPECT_EQ(info.rotation, Orientation::TurnLeft);
+    EXPECT_EQ(info.colourSpace, Info::AdobeRgb);
+    EXPECT_EQ(Info::GetColourSpace(Info::GetColourSpaceName(info.colourSpace)), Info::AdobeRgb);
+    EXPECT_EQ(Info::GetColourSpace(u"Some press"), Info::FromProfile);
+}
+
+TEST_F(ForeignFiles, Tiff) {
+    const std::string tiles = "-define tiff:tile-geometry=16x32 ", planes = "-interlace plane ";
+    ExpectRead(
+        tiff, {{rgb + "-monochrome -compress Group4 ", Layout::Pal1},
+               {rgb + "-monochrome -depth 1 " + tiles, Layout::Pal1},
+               {rgb + "-colorspace Gray -depth 4 ", Layout::Pal4},
+               {rgb + "-colors 200 -type Palette -compress LZW ", Layout::Pal8, 1},
+               {rgb + "-colorspace Gray -define quantum:polarity=min-is-white ", Layout::Grey8},
+               {rgba + "-colorspace Gray ", Layout::GreyA16},
+               {rgb + "-compress Zip -define tiff:rows-per-strip=5 TIFF64:", Layout::Bgr24},
+               {rgba + tiles + planes, Layout::Bgr32},
+               {rgba + "-define tiff:alpha=associated ", Layout::Bgr32, 4, "rgba.png"},
+               {rgba + "-define tiff:alpha=unspecified ", Layout::Bgr24, 0, "rgb.png"},
+               {rgb + "-depth 16 -define tiff:endian=msb " + tiles, Layout::Bgr48, 1},
+               {rgb + "-depth 12 ", Layout::Bgr48, 1},
+               {rgb + "-depth 32 -define quantum:format=floating-point -compress Zip ", Layout::Bgr48, 1},
+               {rgb + "-colorspace CMYK " + planes, Layout::Cmyk32},
+               {rgba + "-colorspace CMYK -depth 16 ", Layout::Cmyka40, 1},
+               {rgb + "b.tif && tiffcp -c jpeg:100 -r 16 b.tif ", Layout::Bgr24, 0, "a.tif -colorspace sRGB"},
+               {rgb + "-colorspace YCbCr ", Layout::Bgr24, 3, "rgb.png"}});
+}
+
+TEST_F(ForeignFiles, Bmp) {
+    ExpectRead(bmp, {{rgb + "-monochrome ", Layout::Pal1},
+                     {rgb + "-colors 16 BMP2:", Layout::Pal4},
+                     {rgb + "-colors 200 -compress RLE BMP3:", Layout::Pal8},
+                     {rgb + "-define bmp:subtype=RGB565 ", Layout::Bgr24, 1},
+                     {rgb + "-define bmp:subtype=RGB555 ", Layout::Bgr24, 1},
+                     {rgba, Layout::Bgr32},
+                     {rgb + "-profile /usr/share/color/icc/sRGB.icc ", Layout::Bgr24}});
+
+    const File file = shop.Get("a.bmp");
+    EXPECT_TRUE(bmp.Probe(file).value().profile);
+    EXPECT_EQ(Difference(bmp.Decode(Bytes(file).subspan(14)).value(), bmp.Decode(file).value()), 0);
+}
+
+TEST(ForeignBitmaps, AnUnusedFourthByteAGapAndTheBriefestHeader) {
+    ByteWriter out;
+    out.U8('B').U8('M').U32(0).U32(0).U32(14 + 16 + 6);
+    out.U32(16).U32(2).U32(1).U16(1).U16(32).Zeros(6).U32(0x112233).U32(0x445566);
+    EXPECT_EQ(WordsOf(bmp.Decode(out.bytes).value().view), (Words{0xFF112233, 0xFF445566}));
+}
+
+TEST_F(ForeignFiles, HdPhoto) {
+    const auto encode = [](const std::string& options) {
+        return "-compress none b.tif && JxrEncApp -i b.tif " + options + " -o ";
+    };
+    ExpectRead(hdp, {{rgb + encode("-c 9 -q 0.4 -d 1"), Layout::Bgr24},
+                     {rgb + encode("-c 9 -q 0.8 -f -U 2 2"), Layout::Bgr24},
+                     {rgba + encode("-c 22 -a 2"), Layout::Bgr32, 0, "rgba.png"},
+                     {rgba + encode("-c 22 -a 3"), Layout::Bgr32, 0, "rgba.png"},
+                     {rgb + "-monochrome -depth 1 " + encode("-c 1"), Layout::Grey8, 0, "b.tif"},
+                     {rgb + "-depth 16 " + encode("-c 10"), Layout::Bgr48, 0, "rgb.png"}});
+}
+
+// What jxrlib's program cannot be fed. Fixed and floating point hold linear light: a half is level 188.
+TEST(ForeignHdPhoto, RarePixelFormats) {
+    const struct {
+        BYTE              format;
+        std::vector<WORD> pixel;
+        uint64_t          expected;
+    } cases[] = {{0x09, {0x7C10}, 0xF80080},                                  // 5-5-5
+                 {0x0A, {0xF810}, 0xF80080},                                  // 5-6-5
+                 {0x0E, {0x2233, 0x0011}, 0x112233},                          // a spare byte
+                 {0x10, {0x2010, 0x3333}, 0x33FFA050},                        // premultiplied
+                 {0x11, {0, 0x3F00}, 188},                                    // grey, float
+                 {0x12, {0x2000, 0x1000, 0}, 0xFFBC00},                       // fixed
+                 {0x14, {0x0200, 0x3FF0}, 0xFF0080},                          // ten bits
+                 {0x19, {0, 0x3F80, 0, 0x3F00, 0, 0, 0, 0x3F80}, 0xFFFFBC00}, // float with alpha
+                 {0x1F, {0x1111, 0x2222, 0x3333, 0x4444}, 0x44332211},        // deep inks
+                 {0x2D, {0x1111, 0x2222, 0x3333, 0x4444, 0x5555}, 0x5544332211},
+                 {0x3B, {0x3C00, 0x3800, 0}, 0xFFBC00}, // half
+                 {0x3D, {0x4080, 0x8100}, 0xFFBC00}};   // a shared exponent
+    for (const auto& [format, pixel, expected] : cases) {
+        const File file = MakeFlatHdPhoto(format, pixel, 40);
+        for (const int level : {0, 2}) {
+            const View view = hdp.Decode(file, {.subsampling = level}).value_or(Picture()).view;
+            EXPECT_THAT(WordsOf(view),
+                        testing::AllOf(testing::SizeIs(1600 >> 2 * level), testing::Each(expected)))
+                << "format " << int(format) << ", level " << level;
+        }
+    }
+}
+
+TEST_F(ForeignFiles, Gif) {
+    ExpectRead(gif, {{rgb + "-interlace GIF ", Layout::Pal8},
+                     {keyed + "-repage 60x50+7+5 ", Layout::Pal8, 0, "a.gif -coalesce"}});
+}
+
+TEST_F(ForeignFiles, AnAnimationGivesWhatEachStepShows) {
+    shop.Run(
+        "convert -dispose none rgb.png -dispose previous -page +3+4 -size 10x9 xc:red "
+        "-dispose background -page +20+9 \\( rose: -resize 20x20 \\) "
+        "-dispose none -page +25+12 \\( xc:none -fill blue -draw 'line 0,0 9,9' \\) -interlace GIF a.gif "
+        "&& convert a.gif -coalesce step%d.png");
+    const std::vector<Picture> frames = gif.DecodeFrames(shop.Get("a.gif"));
+    ASSERT_EQ(frames.size(), 4u);
+    for (size_t i = 0; i < frames.size(); ++i)
+        EXPECT_EQ(Difference(frames[i], {shop.See("step" + std::to_string(i) + ".png", frames[i].view)}), 0)
+            << i;
+}
+
+} // namespace
+} // namespace TovixIMG
