@@ -22,6 +22,8 @@ namespace {
 constexpr int    width = 6000, height = 4000;
 constexpr size_t pitch = 3 * width;
 
+std::string wanted; // the first argument: how the names to be measured begin
+
 volatile BYTE kept; // so that no result is optimised away
 
 // In large pages, like our bitmaps: in small ones the faults would cost the peers more than their work.
@@ -179,6 +181,8 @@ void SaveHdPhoto(const View& view) {
 template <class Library>
 void Measure(const std::string& name, const CLtBitmap& bitmap, int compression, const std::string& peer,
              void (*load)(Bytes), void (*save)(const View&)) {
+    if (!name.starts_with(wanted))
+        return;
     RawData    file;
     const auto ourSave = [&] {
         file = nullptr;
@@ -195,7 +199,8 @@ void Measure(const std::string& name, const CLtBitmap& bitmap, int compression, 
 
 } // namespace
 
-int main() {
+int main(int count, char** arguments) {
+    wanted = count > 1 ? arguments[1] : "";
     CLtBitmap photo(width, height, 24, Kernel::ColourOrder::Bgr),
         indexed(width, height, 8, Kernel::ColourOrder::Grey);
     Kernel::CopyPixels(photo, test::Photograph(width, height));
