@@ -1,6 +1,7 @@
-// The bitmap, the transforms and the distortions
+// The bitmap, the transforms, the blend textures and the distortions
 #include "src/rendertarget/BitmapRenderTarget.h"
 
+#include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/raster/Texture.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -29,6 +30,18 @@ void FillPixels(const Plane& pixels, const CRect& rect, SpanColour colour) {
     }
     for (int y = part.top + 1; y < part.bottom; ++y)
         std::memcpy(pixels.At(part.left, y), first, size_t(part.Width()) * pixels.pixelSize);
+}
+
+void SetAlphaToLowestBytes(const Plane& to, const pixels::View& from) {
+    const auto read = pixels::GetStoredRows(from.layout).read;
+    if (!read)
+        return;
+    std::vector<uint64_t> stored(from.width);
+    for (int y = 0; y < from.height; ++y) {
+        read(from, 0, y, from.width, stored.data());
+        for (int x = 0; x < from.width; ++x)
+            to.At(x, y)[to.pixelSize - 1] = BYTE(stored[x]);
+    }
 }
 
 } // namespace
@@ -167,14 +180,11 @@ bool BitmapRenderTarget::SetAlphaChannel(const Kernel::CPtr<CBitmap>& alpha) {
     if (!pixels)
         return true;
 
-    Plane levels(alpha->GetView(), {});
-    if (alpha->GetBitsPerPixel() != 8) {
-        const Plane deepened(levels.rect);
-        Kernel::CopyPixels(deepened.view, levels.view);
-        levels = deepened;
-    }
     NotePixelsChange();
-    Kernel::ReplaceChannel(pixels.view, levels.view, pixels.pixelSize - 1);
+    if (pixelFormat == Format::Rgba)
+        SetAlphaToLowestBytes(pixels, alpha->GetView());
+    else
+        Kernel::SetAlphaBits(pixels.view, alpha->GetView());
     return true;
 }
 
@@ -200,6 +210,22 @@ void BitmapRenderTarget::PopTransformStack() {
         return;
     transforms.Swap(savedTransforms.back());
     savedTransforms.pop_back();
+}
+
+// ---- Blend textures
+
+void BitmapRenderTarget::PushBlendTexture(const RenderTargetBlendTextureOptions& texture) {
+    blendTextures.push_back(texture);
+}
+
+void BitmapRenderTarget::PopBlendTexture() {
+    if (InBlendTexture())
+        blendTextures.pop_back();
+}
+
+const RenderTargetBlendTextureOptions& BitmapRenderTarget::GetCurrentBlendTexture() const {
+    static const RenderTargetBlendTextureOptions none;
+    return InBlendTexture() ? blendTextures.back() : none;
 }
 
 // ---- Distortions

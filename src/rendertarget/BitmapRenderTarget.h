@@ -93,6 +93,14 @@ public:
     void PopDistortion() override;
     bool HasDistortions() const override { return !distortions.empty(); }
 
+    // Blend textures are only kept: what is drawn does not show them.
+
+    void PushBlendTexture(const RenderTargetBlendTextureOptions&) override;
+    void PopBlendTexture() override;
+    bool InBlendTexture() const override { return !blendTextures.empty(); }
+
+    const RenderTargetBlendTextureOptions& GetCurrentBlendTexture() const override;
+
     // Clips
 
     void  PushClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&) override;
@@ -166,6 +174,11 @@ public:
     void  DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
                       const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
 
+    // Always: the other way, runs of ready-made glyph pictures, is switched off.
+    bool CheckNeedToOutputTextAsVector(const CGDIBrush*, const CGDIPen*) const {
+        return IsDrawTextAsVector() || !directWriteEnabled;
+    }
+
     void OutputText(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
                     const CRect& box, const CGDIBrush*, const CGDIPen*, const CGDIFont*, bool ansi);
 
@@ -232,6 +245,8 @@ protected:
                                         const CRect* clip) const;
 
 private:
+    static constexpr bool directWriteEnabled = false;
+
     struct TransparencyGroupStackEntry {
         RenderTargetTransparencyGroupOptions options;
         Plane                                pixels;   // none: what is drawn into it is lost
@@ -280,6 +295,8 @@ private:
     RenderTargetTransformStack              transforms;
     std::vector<RenderTargetTransformStack> savedTransforms;
     std::vector<DistortionEntry>            distortions;
+
+    std::vector<RenderTargetBlendTextureOptions> blendTextures;
 
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;

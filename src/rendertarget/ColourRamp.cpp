@@ -30,11 +30,11 @@ std::vector<RampStop> GetRampStops(const ColourIntPairs& list, SpanFormat format
     for (const CColourIntPair& stop : list)
         stops.push_back({std::clamp(stop.GetValue(), 0, GradientEnd),
                          GetSpanColour(stop.GetColourOrBlack(), format, transform)});
-    std::ranges::stable_sort(stops, {}, &RampStop::position);
     return stops;
 }
 
-ColourRamp MakeColourRamp(std::span<const RampStop> stops, SpanFormat format) {
+ColourRamp MakeColourRamp(std::vector<RampStop> stops, SpanFormat format) {
+    std::ranges::stable_sort(stops, {}, &RampStop::position);
     const auto entryOf = [](const RampStop& stop) { return RoundHalfUp(stop.position * 0.0001 * rampSize); };
 
     ColourRamp ramp;

@@ -3,7 +3,6 @@
 #include "src/rendertarget/SpanPaint.h"
 
 #include <array>
-#include <span>
 
 namespace TovixGDI {
 
@@ -15,14 +14,14 @@ struct RampStop {
     SpanColour colour;
 };
 
-// In the order of their positions
+// In the order of the list, which a document may have left unsorted
 std::vector<RampStop> GetRampStops(const ColourIntPairs&, SpanFormat, const CGDIColourTransform*);
 
 // The colours of 256 places along a list of stops, straight from stop to stop. Only the stops' colours and
 // positions count; of several at one position, the first. Without stops all is 0.
 using ColourRamp = std::array<SpanColour, 256>;
 
-ColourRamp MakeColourRamp(std::span<const RampStop>, SpanFormat);
+ColourRamp MakeColourRamp(std::vector<RampStop>, SpanFormat);
 ColourRamp MakeColourRamp(const ColourIntPairs&, SpanFormat, const CGDIColourTransform*);
 
 } // namespace TovixGDI

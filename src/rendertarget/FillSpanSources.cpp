@@ -31,14 +31,17 @@ private:
     ColourChain                 chain;
 };
 
-// The fill draws itself; for a target of inks, in RGB first.
+// The fill draws itself. Where a profile makes the inks, it does so in RGB first. Else it mixes the inks of
+// its stops: the mapper's formulas would turn the dark colours between them green.
 std::unique_ptr<SpanSource> CreateLegacySpanSource(const CFill& fill, const FillSpanRequest& request) {
     if (request.area.IsRectEmpty())
         return nullptr;
-    const bool inks = request.format == SpanFormat::Cmyk;
+    const bool throughRgb =
+        request.format == SpanFormat::Cmyk &&
+        (fill.IsTransparency() || ColourChain(request.colourTransform, COLOR_RGB, COLOR_CMYK).IsManaged());
     auto source = fill.Prepare({.transform = request.transform, .colourTransform = request.colourTransform},
-                               inks ? SpanFormat::Rgba : request.format, request.area);
-    if (source && inks)
+                               throughRgb ? SpanFormat::Rgba : request.format, request.area);
+    if (source && throughRgb)
         return std::make_unique<InkSource>(std::move(source), request.colourTransform);
     return source;
 }

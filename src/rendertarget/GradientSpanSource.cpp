@@ -1,5 +1,5 @@
-// Linear, radial and elliptical gradients. A pixel is judged at its left top corner, and the end colours go
-// on beyond the ends.
+// Linear, radial and elliptical gradients. A pixel is judged at its left top corner, and the colours of the
+// stops listed first and last go on beyond the ends.
 #include "src/fills/FillEllipse.h"
 #include "src/fills/FillLinear.h"
 #include "src/rendertarget/ColourRamp.h"
@@ -44,9 +44,9 @@ std::optional<GradientShape> EllipseShape(T2DDblPoint centre, T2DDblPoint first,
 
 class GradientSource : public SpanSource {
 public:
-    GradientSource(const GradientShape& shape, std::span<const RampStop> stops, SpanFormat format)
+    GradientSource(const GradientShape& shape, const std::vector<RampStop>& stops, SpanFormat format)
         : shape{shape.origin, shape.toPlane + T2DLtScale(256), shape.byDistance}, format(format),
-          isRamp(stops.size() > 2),
+          isRamp(stops.size() > 2), before(stops.front().colour),
           firstColumn(std::clamp(RoundHalfUp(shape.origin.x), -farthestColumn, farthestColumn)) {
         if (isRamp)
             std::ranges::for_each(MakeColourRamp(stops, format), [this](SpanColour entry) { Append(entry); });
@@ -62,17 +62,21 @@ public:
         const GradientRow row{Clamp<float>(start.x), Clamp<float>(start.y), Clamp<float>(shape.toPlane.m11),
                               Clamp<float>(shape.toPlane.m21), x - firstColumn};
         if (colours)
-            rows.colours[shape.byDistance]({words.data(), isRamp}, row, count, colours);
+            rows.colours[shape.byDistance]({words.data(), isRamp, WordOf(before)}, row, count, colours);
         if (alpha)
             (format == SpanFormat::Opacity ? rows.opacities : rows.alphas)[shape.byDistance](
-                {alphas.data(), isRamp}, row, count, alpha);
+                {alphas.data(), isRamp, before.alpha}, row, count, alpha);
     }
 
 private:
     static constexpr int farthestColumn = 1 << 22; // steps from it stay exact in a float
 
+    DWORD WordOf(SpanColour entry) const {
+        return format == SpanFormat::Rgba ? entry.GetRgba() : entry.colour;
+    }
+
     void Append(SpanColour entry) {
-        words[size]    = format == SpanFormat::Rgba ? entry.GetRgba() : entry.colour;
+        words[size]    = WordOf(entry);
         alphas[size++] = entry.alpha;
     }
 
@@ -80,6 +84,7 @@ private:
     const GradientShape shape;
     const SpanFormat    format;
     const bool          isRamp;
+    const SpanColour    before;
     const int           firstColumn; // that all spans count from
 
     std::array<DWORD, GradientWords::rampSize> words, alphas;

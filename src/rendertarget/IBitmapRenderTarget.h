@@ -36,7 +36,8 @@ public:
     enum Channels : BYTE { Cyan = 1, Magenta = 2, Yellow = 4, Black = 8, Inks = 15, Alpha = 16, All = 31 };
     virtual bool BlendOnto(Kernel::CPtr<CBitmap> destination, BYTE channels, const CGDIColourTransform*) = 0;
 
-    // As a grey bitmap of the same size
+    // As a grey bitmap of the same size. Of one that has not 8 bits, RGBA pixels take the index or the low
+    // byte, unscaled.
     virtual bool GetCopyOfAlphaChannel(Kernel::CPtr<CBitmap>&) const = 0;
     virtual bool SetAlphaChannel(const Kernel::CPtr<CBitmap>&)       = 0;
 };

@@ -59,6 +59,13 @@ public:
     virtual void PushLayer(const CString& name, bool, bool) = 0;
     virtual void PopLayer()                                 = 0;
 
+    // Paper textures. The current one is the last pushed; with none pushed, it has no fill.
+    virtual void PushBlendTexture(const RenderTargetBlendTextureOptions&) = 0;
+    virtual void PopBlendTexture()                                        = 0;
+    virtual bool InBlendTexture() const                                   = 0;
+
+    virtual const RenderTargetBlendTextureOptions& GetCurrentBlendTexture() const = 0;
+
     virtual void PushDistortion(Kernel::CPtr<const RenderTargetDistortion>) = 0;
     virtual void PopDistortion()                                            = 0;
     virtual bool HasDistortions() const                                     = 0;

@@ -62,11 +62,13 @@ void Gradient(const GradientWords& gradient, const GradientRow& givenRow, int le
         return inSteps ? MixWords(from, to, Truncate(share)) : MixLevels(from, to, share / 256);
     };
 
-    const Ints start = All(int(words[0])), end = All(int(words[1]));
+    const Ints start = All(int(words[0])), end = All(int(words[1])), before = All(int(gradient.before));
     if (gradient.isRamp)
         each([&](Floats place) TOVIX_INLINE_LAMBDA {
             const Ints entry = Truncate(place);
-            return between(Gather(words, entry), Gather(words + 1, entry), (place - ToFloats(entry)) * 256);
+            const Ints mixed =
+                between(Gather(words, entry), Gather(words + 1, entry), (place - ToFloats(entry)) * 256);
+            return distance ? mixed : place > 0 ? mixed : before;
         });
     else
         each([&](Floats place) TOVIX_INLINE_LAMBDA { return between(start, end, place); });

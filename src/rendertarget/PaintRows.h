@@ -19,6 +19,7 @@ struct GradientWords {
 
     const DWORD* words;
     bool         isRamp;
+    DWORD        before; // where a line has not reached its ramp
 };
 
 struct PaintRows {

@@ -3,6 +3,7 @@
 
 #include "platform/geometry/Clip.h"
 #include "platform/pixels/BaseBitmap.h"
+#include "src/fills/Fill.h"
 #include "src/pixelops/BlendMode.h"
 #include "src/rendertarget/blend/SpanPixels.h"
 
@@ -46,6 +47,11 @@ enum Type : int {
 struct RenderTargetClipAreaOptions {
     RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;
     int                        featherWidth = 0; // of the soft edge, which lies inside; world units
+};
+
+struct RenderTargetBlendTextureOptions {
+    Kernel::CPtr<const CFill> fill;
+    int                       matteToWhite = 0; // 1: what shows through the texture is white
 };
 
 struct RenderTargetTransparencyGroupOptions {

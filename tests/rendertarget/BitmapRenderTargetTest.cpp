@@ -107,6 +107,29 @@ TEST(RenderTarget, DetachConvertsAndLetsGo) {
     EXPECT_EQ(PixelOf(*target.Detach(press.get()), 1, 1),
               (Pixel{BYTE(inks), BYTE(inks >> 8), BYTE(inks >> 16), BYTE(inks >> 24), 77}));
     EXPECT_FALSE(target.GetBitmap());
+
+    Target plates({2, 2}, Cmyka);
+    plates.Clear(Translucent(0, 77));
+    const auto light = plates.Detach(&CGDIColourTransform::GetInstance());
+    EXPECT_EQ(PixelOf(*light, 1, 1), (Pixel{0, 0, 0, 77}));
+    EXPECT_TRUE(light->IsTransparent());
+}
+
+TEST(RenderTarget, BlendTexturesNest) {
+    Target                    target;
+    const Kernel::CPtr<CFill> paper = Kernel::MakePtr<CFillLinear>();
+    target.PopBlendTexture();
+    target.PushBlendTexture({paper, 1});
+    target.PushBlendTexture(target.GetCurrentBlendTexture());
+    target.PushBlendTexture({});
+    target.PopBlendTexture();
+    target.PopBlendTexture();
+    EXPECT_TRUE(target.InBlendTexture());
+    EXPECT_EQ(target.GetCurrentBlendTexture().fill.get(), paper.get());
+
+    target.PopBlendTexture();
+    EXPECT_FALSE(target.InBlendTexture() || target.GetCurrentBlendTexture().fill);
+    EXPECT_EQ(paper->GetRefCount(), 1);
 }
 
 TEST(RenderTarget, AColourIsManagedAlikeWhateverItsTransparency) {
@@ -147,7 +170,15 @@ TEST(RenderTarget, TheAlphaChannelGoesOutAndIn) {
         const auto deep = Kernel::MakePtr<CMemoryBitmap>(3, 2, 16, Order::Grey);
         std::fill_n(reinterpret_cast<WORD*>(deep->GetBits()), 6, 0x8011);
         EXPECT_TRUE(target.SetAlphaChannel(deep));
-        EXPECT_EQ(target.At(2, 1).back(), 0x80);
+        EXPECT_EQ(target.At(2, 1).back(), format == Rgba ? 0x11 : 0x80);
+
+        const auto shallow        = Kernel::MakePtr<CLtBitmap>(3, 2, 1, Order::Grey);
+        *shallow->GetBits({0, 1}) = 0b0100'0000;
+        EXPECT_TRUE(target.SetAlphaChannel(shallow));
+        if (format == Rgba) {
+            EXPECT_EQ(target.At(1, 1).back(), 1);
+            EXPECT_EQ(target.At(2, 1).back(), 0);
+        }
     }
 }
 

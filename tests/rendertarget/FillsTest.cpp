@@ -2,9 +2,11 @@
 #include "platform/base/Processor.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/fills/Plasma.h"
 #include "src/rendertarget/ColourRamp.h"
 #include "tests/rendertarget/Target.h"
+#include "tests/support/Profiles.h"
 
 #include <TovixGDI/Fills.h>
 
@@ -44,7 +46,7 @@ TEST(TargetFills, GradientsFollowTheirFormulas) {
     const auto   inEllipse = [](double x, double y) { // by the inverse of the axes (20, 10) and (-5, 25)
         return std::hypot(25 * x + 5 * y, -10 * x + 20 * y) / 550;
     };
-    for (const Stops& stops : {blackToWhite, Stops{{0xFFFFFF, 10000}, {0, 0}, {0x808080, 5000}}}) {
+    for (const Stops& stops : {blackToWhite, Stops{{0, 0}, {0x808080, 5000}, {0xFFFFFF, 10000}}}) {
         const struct {
             Kernel::CPtr<CFill>                   fill, transparency;
             std::function<double(double, double)> place; // from the centre
@@ -96,6 +98,26 @@ TEST(TargetFills, WorkedPixelsAndGradientsWithoutExtent) {
     EXPECT_EQ(PixelOf(Drawn(inks.get(), &half), 15, 0)[3], 78);
 }
 
+TEST(TargetFills, BeyondTheEndsLieTheStopsListedFirstAndLast) {
+    const struct {
+        Stops stops;
+        int   before, middle, beyond;
+    } cases[] = {
+        {{{0xC0C0C0, 10000}, {0x101010, 0}, {0x808080, 5000}}, 0xC0, 0x80, 0x80},
+        {{{0xC0C0C0, 10000}, {0x404040, 0}}, 0xC0, 0x80, 0x40},
+        {{{0x101010, 0}, {0x808080, 10}, {0x808080, 10000}}, 0x10, 0x80, 0x80}, // too close for the ramp
+    };
+    const CPoint start(16, 0), end(48, 0);
+    for (const auto& [stops, before, middle, beyond] : cases) {
+        const auto greys = Drawn(Make<CFillLinear>(stops, start, end).get());
+        const auto faded = Drawn(nullptr, Make<CTransparencyLinear>(stops, start, end).get(), Cmyka);
+        for (const auto& [x, level] : {std::pair(5, before), {32, middle}, {60, beyond}}) {
+            EXPECT_EQ(PixelOf(greys, x, 9)[1], level) << x;
+            EXPECT_EQ(PixelOf(faded, x, 9)[4], level) << x;
+        }
+    }
+}
+
 TEST(TargetFills, TheRampIsThatOfAgg) {
     std::mt19937 random(1);
     for (int round = 0; round < 50; ++round) {
@@ -119,6 +141,10 @@ TEST(TargetFills, OtherKindsLookAsTheyDrawThemselves) {
     const Stops  three{{0xFF0000, 0}, {0x00FF00, 5000}, {0x0000FF, 10000}};
     const CPoint centre(30, 30), first(60, 35), second(25, 5);
 
+    const std::string   profile = pressProfile;
+    CGDIColourTransform press;
+    press.SetDestinationProfile(CString(profile.begin(), profile.end()), true);
+
     const auto corners = Kernel::MakePtr<CFillFourColour>();
     corners->SetDefaultControls({0, 0, 64, 64});
     const Kernel::CPtr<CFill> fills[] = {Make<CFillConical>(three, centre, first),
@@ -128,9 +154,16 @@ TEST(TargetFills, OtherKindsLookAsTheyDrawThemselves) {
         ASSERT_TRUE(fill->Draw(&own, {}, nullptr));
         EXPECT_EQ(Distance(Drawn(fill.get()), own), 0);
 
-        const DWORD cmyk = CColour::BGRtoCMYK(own.GetBits({40, 9})[0] | own.GetBits({40, 9})[1] << 8 |
-                                              own.GetBits({40, 9})[2] << 16);
-        EXPECT_EQ(PixelOf(Drawn(fill.get(), nullptr, Cmyka), 40, 9),
+        Target ownInks({64, 64}, Cmyka);
+        ASSERT_TRUE(fill->Draw(ownInks.GetBitmap().get(), {}, nullptr));
+        EXPECT_EQ(Distance(Drawn(fill.get(), nullptr, Cmyka), ownInks.View()), 0);
+
+        Target managed({64, 64}, Cmyka);
+        managed.SetColourTransform(&press);
+        managed.PaintAll(CGDIBrush(fill.get(), nullptr));
+        const BYTE* const bgr  = own.GetBits({40, 9});
+        const DWORD       cmyk = CColour::BGRtoCMYK(bgr[0] | bgr[1] << 8 | bgr[2] << 16, &press);
+        EXPECT_EQ(managed.At(40, 9),
                   (Pixel{BYTE(cmyk), BYTE(cmyk >> 8), BYTE(cmyk >> 16), BYTE(cmyk >> 24), 255}));
     }
 
@@ -139,6 +172,20 @@ TEST(TargetFills, OtherKindsLookAsTheyDrawThemselves) {
     ASSERT_TRUE(fading->Draw(&levels, {}, nullptr));
     for (const auto format : bothFormats)
         EXPECT_EQ(PixelOf(Drawn(nullptr, fading.get(), format), 9, 40).back(), *levels.GetBits({9, 40}));
+}
+
+TEST(TargetFills, WithoutAProfileASquareFillMixesTheInksThatALinearOneDoes) {
+    const Stops  blackToRed{{0, 0}, {RGB(255, 0, 0), GradientEnd}};
+    const CPoint centre(0, 0), right(50, 0), below(0, 50);
+    const auto   square = Make<CFillSquare>(blackToRed, centre, right, below);
+    const auto   linear = Make<CFillLinear>(blackToRed, centre, right);
+    square->GetColourIntPairs().back().SetAlpha(55);
+    linear->GetColourIntPairs().back().SetAlpha(55);
+
+    const Pixel mixed    = PixelOf(Drawn(square.get(), nullptr, Cmyka), 10, 0);
+    const Pixel expected = PixelOf(Drawn(linear.get(), nullptr, Cmyka), 10, 0);
+    for (size_t channel = 0; channel < expected.size(); ++channel)
+        EXPECT_NEAR(mixed[channel], expected[channel], 2) << channel;
 }
 
 TEST(TargetFills, PlasmaRepeatsItsMap) {
