@@ -18,7 +18,7 @@ void ForEachDamaged(std::span<const BYTE> good, int changedCopies, Reader read) 
     std::mt19937   random(1);
     for (int i = 0; i < changedCopies && !good.empty(); ++i) {
         std::vector<BYTE> copy(good.begin(), good.end());
-        const size_t      reach = i % 2 ? copy.size() : std::min<size_t>(copy.size(), 256); // headers come first
+        const size_t reach = i % 2 ? copy.size() : std::min<size_t>(copy.size(), 256); // headers come first
         for (int changes = 1 + random() % 3; changes > 0; --changes)
             copy[random() % reach] = random() % 2 ? BYTE(random()) : extremes[random() % std::size(extremes)];
         read(std::move(copy));

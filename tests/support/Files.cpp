@@ -37,7 +37,8 @@ std::vector<BYTE> ReadFile(const std::string& path) {
 }
 
 void WriteFile(const std::string& path, std::span<const BYTE> bytes) {
-    if (!std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(bytes.data()), bytes.size()))
+    if (!std::ofstream(path, std::ios::binary)
+             .write(reinterpret_cast<const char*>(bytes.data()), bytes.size()))
         throw std::runtime_error("cannot write " + path);
 }
 

@@ -8,7 +8,8 @@
 namespace test {
 
 void Show(const pixels::View& view, const std::string& name) {
-    const bool alpha = view.alphaCounts && (pixels::Describe(view.layout).alpha || view.transparentIndex >= 0);
+    const bool alpha =
+        view.alphaCounts && (pixels::Describe(view.layout).alpha || view.transparentIndex >= 0);
     std::vector<pixels::Colour32> colours(size_t(view.width) * view.height);
     for (int y = 0; y < view.height; ++y)
         pixels::GetColourRows<pixels::Colour32>(view.layout)
