@@ -1,4 +1,4 @@
-// Five scenes on an A4 page at 300 dpi, by every road, with cairo's time as 1.
+// Five scenes on an A4 page at 300 dpi, by every road, beside cairo.
 // `bench_page 3 context` runs one scene, or one road of it, for a profiler.
 #include "bench/page/CairoRoad.h"
 #include "bench/page/ContextRoad.h"
@@ -6,6 +6,7 @@
 #include "bench/page/Scenes.h"
 #include "bench/page/TargetRoad.h"
 #include "bench/support/Measure.h"
+#include "platform/base/Text.h"
 
 #include <functional>
 
@@ -13,7 +14,7 @@ using namespace page;
 
 namespace {
 
-// Of the fastest engine known, for each scene
+// The share of cairo's time that the fastest engine known needs, for each scene
 constexpr double goals[sceneCount] = {0.29, 0.12, 0.27, 0.19, 0.17};
 
 struct Entry {
@@ -28,9 +29,11 @@ std::unique_ptr<Road> Make(const Scene& scene) {
 }
 
 const Entry roads[] = {
-    {"cairo", Make<CairoRoad>},     {"Qt", Make<QtRoad>},
-    {"context", Make<ContextRoad>}, {"context, 8 threads", Make<ContextRoad, 8>, 8},
-    {"target", Make<TargetRoad>},   {"target, 8 threads", Make<TargetRoad>, 8},
+    {"Qt", Make<QtRoad>},
+    {"context", Make<ContextRoad>},
+    {"context, 8 threads", Make<ContextRoad, 8>, 8},
+    {"target", Make<TargetRoad>},
+    {"target, 8 threads", Make<TargetRoad>, 8},
 };
 
 // That a fast road also draws the page shows in how little it differs from cairo, in levels a channel.
@@ -42,27 +45,27 @@ double MeanDifference(const pixels::View& a, const pixels::View& b) {
     return double(sum) / 3 / a.width / a.height;
 }
 
+double TimeRoad(Road& road, int threads) {
+    road.Clear();
+    const double time = bench::Time([&] { road.Draw(); }, threads);
+    road.Clear();
+    road.Draw();
+    return time;
+}
+
 void Measure(int index, const std::string& only) {
-    const Scene           scene = MakeScene(index);
-    std::unique_ptr<Road> first;
-    double                firstTime = 0;
-    std::printf("%s (goal %.2f)\n", scene.name.c_str(), goals[index]);
+    const Scene  scene = MakeScene(index);
+    CairoRoad    cairo(scene);
+    const double cairoTime = TimeRoad(cairo, 1);
+    std::printf("%s (goal x%.1f)\n", scene.name.c_str(), 1 / goals[index]);
     for (const Entry& entry : roads) {
         if (!only.empty() && entry.name != only)
             continue;
-        std::unique_ptr<Road> road = entry.make(scene);
-        road->Clear();
-        const double time = bench::Time([&] { road->Draw(); }, entry.threads);
-        road->Clear();
-        road->Draw();
-        const double difference = first ? MeanDifference(road->GetPixels(), first->GetPixels()) : 0;
-        if (!first) {
-            first     = std::move(road);
-            firstTime = time;
-        }
-        std::printf("    %-28s %9.2f ms   %5.3f   differs by %.2f\n", entry.name.c_str(), time,
-                    time / firstTime, difference);
-        std::fflush(stdout);
+        const std::unique_ptr<Road> road = entry.make(scene);
+        const double                time = TimeRoad(*road, entry.threads);
+        bench::Report(FormatA("    %s (%.2f levels from cairo)", entry.name,
+                              MeanDifference(road->GetPixels(), cairo.GetPixels())),
+                      time, "cairo", cairoTime);
     }
 }
 
