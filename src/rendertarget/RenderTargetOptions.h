@@ -3,6 +3,7 @@
 
 #include "platform/geometry/Clip.h"
 #include "platform/pixels/BaseBitmap.h"
+#include "platform/raster/Sampler.h"
 #include "src/fills/Fill.h"
 #include "src/pixelops/BlendMode.h"
 #include "src/rendertarget/blend/SpanPixels.h"
@@ -23,26 +24,9 @@ enum Type : BYTE { Default }; // only kept: outlines look the same at every qual
 
 // The filter that pictures are sampled with. Bicubic is the B-spline, which softens.
 namespace RenderTargetBitmapQuality {
-enum Type : int {
-    Nearest,
-    Bilinear,
-    Bicubic,
-    Spline16,
-    Spline36,
-    Kaiser,
-    Quadric,
-    CatmullRom,
-    Gaussian,
-    Bessel,
-    Mitchell,
-    Sinc,
-    Lanczos,
-    Blackman,
-    Hanning,
-    Hamming,
-    Hermite
-};
-}
+using Type = SampleFilter;
+using enum SampleFilter;
+} // namespace RenderTargetBitmapQuality
 
 struct RenderTargetClipAreaOptions {
     RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;

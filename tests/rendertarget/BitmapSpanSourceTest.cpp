@@ -80,7 +80,7 @@ TEST(BitmapSpanSource, EachKindOfPictureReachesEachKindOfSpan) {
                           {Layout::Cmyka40, 0x40281E140A, 0x40000000 | light, 0x40281E140A, 0xBF},
                           {Layout::Cmyk32A8, 0x40281E140A, 0x40000000 | light, 0x40281E140A, 0xBF}};
     for (const Case& given : cases)
-        for (int quality = 0; quality <= Quality::Hermite; ++quality) {
+        for (int quality = 0; quality < sampleFilterCount; ++quality) {
             SCOPED_TRACE(testing::Message() << "layout " << int(given.layout) << ", quality " << quality);
             const View picture = test::Picture(given.layout, Words(12 * 12, given.stored), 12, palette);
             const auto row     = [&](SpanFormat format) {
@@ -127,7 +127,7 @@ TEST(BitmapSpanSource, NeitherTheSpanNorTheAreaChangesAPixel) {
     for (const Layout layout : {Layout::Pal4, Layout::Bgr32, Layout::Cmyk32A8, Layout::Rgb64}) {
         View picture             = test::Noise(layout, 31, 22);
         picture.transparentIndex = IsPalette(layout) ? 3 : -1;
-        for (int quality = 0; quality <= Quality::Hermite; ++quality)
+        for (int quality = 0; quality < sampleFilterCount; ++quality)
             for (const Mode mode : {Mode::Clip, Mode::Clone, Mode::Repeat, Mode::Reflect}) {
                 Sampling sampling{SpanFormat::Cmyk, mode, Quality::Type(quality),
                                   T2DLtRotate(300) + T2DLtScale(0.13)};

@@ -92,7 +92,7 @@ CFrameParams HollowFrame() {
 // Every way that a picture gets onto a page of 800 by 600
 void DrawScene(BitmapRenderTarget& target) {
     const auto photo = Photograph(120, 90), small = Photograph(12, 9);
-    for (int quality = 0; quality <= Quality::Hermite; ++quality)
+    for (int quality = 0; quality < sampleFilterCount; ++quality)
         target.DrawBitmap(small.get(),
                           CRect(CPoint(10 + quality % 9 * 87, 10 + quality / 9 * 67), CSize(80, 60)), nullptr,
                           nullptr, Quality::Type(quality));
@@ -135,7 +135,7 @@ void DrawScene(BitmapRenderTarget& target) {
 TEST(TargetPictures, UnscaledTheyAreTheirOwnBytesAtEveryQuality) {
     for (const bool inks : {false, true}) {
         const auto picture = OpaqueNoise(inks ? Layout::Cmyka40 : Layout::Bgr32, 37, 11);
-        for (int quality = 0; quality <= Quality::Hermite; ++quality) {
+        for (int quality = 0; quality < sampleFilterCount; ++quality) {
             Sheet sheet(37, 11, inks);
             sheet.SetViewTransform(T2DLtScale(96. / 72000) + T2DLtTranslate(-3, -100));
             EXPECT_EQ(sheet.DrawBitmap(picture.get(), {3 * 750, 100 * 750, 40 * 750, 111 * 750}, nullptr,

@@ -22,8 +22,6 @@ namespace {
 using pixels::Layout;
 using pixels::View;
 
-static_assert(int(RenderTargetBitmapQuality::Hermite) == int(SampleFilter::Hermite));
-
 constexpr int longestPiece = SpanPaint::longestSpan;
 
 // Positions are taken to 1/256 pixel: rounding errors of a transform must not choose between two pixels.
@@ -230,8 +228,7 @@ std::unique_ptr<SpanSource> CreateBitmapFillSpanConverter(const View& picture, B
         part.width  = int(std::bit_floor(unsigned(part.width)));
         part.height = int(std::bit_floor(unsigned(part.height)));
     }
-    const auto filter =
-        MovesByWholePixels(pixelsToPicture, part) ? SampleFilter::Nearest : SampleFilter(quality);
+    const auto filter = MovesByWholePixels(pixelsToPicture, part) ? SampleFilter::Nearest : quality;
     return std::make_unique<BitmapSpanSource>(part, SampleRule{filter, extendOfMode[int(mode)]},
                                               pixelsToPicture, request);
 }
