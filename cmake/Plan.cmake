@@ -1,4 +1,5 @@
-# The rooms, from the ground up. A room may include those of its own storey and below; tests/house holds it to that.
+# The rooms, from the ground up. A room may include those of its own storey and below, and no rooms include each
+# other; tests/house holds them to that.
 set(TOVIX_STOREYS
     "platform/base"
     "platform/objects"
@@ -6,10 +7,24 @@ set(TOVIX_STOREYS
     "platform/pixels platform/geometry"
     "platform/raster platform/fonts"
     "platform/gdi platform/icm platform/codecs"
-    "src/pixelops src/bitmaps"
+    "platform/pdf platform/print platform/swf platform/postscript platform/metadata platform/lead platform/scan platform/regression"
+    "src/pixelops"
+    "src/bitmaps"
     "src/colour"
     "src/fills"
     "src/lines"
-    "src/devices src/render"
-    "src/rendertarget")
+    "src/attributes"
+    "src/text src/strokes"
+    "src/render"
+    "src/devices src/rendertarget"
+    "src/winmetafile src/rendertree src/meshtool src/scripting"
+    "src/metafile src/composite src/screen"
+    "src/filters"
+    "src/eps"
+    "src/resources"
+    "src/tubes src/photoeditor src/acquire"
+    "src/oldfilters"
+    "src/print src/movies"
+    "src/pdf"
+    "src/catalogue")
 string(REPLACE " " ";" TOVIX_ROOMS "${TOVIX_STOREYS}")

@@ -2,15 +2,15 @@
 #pragma once
 
 #include "bench/page/Scene.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/RGBColour.h"
-#include "src/fills/FillEllipse.h"
-#include "src/fills/FillLinear.h"
 #include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillEllipse.h"
+#include "src/fills/gradients/FillLinear.h"
 #include "src/lines/LineStyleSolid.h"
-#include "src/render/Brush.h"
-#include "src/render/Font.h"
-#include "src/render/Pen.h"
+#include "src/text/Font.h"
 
 namespace page {
 

@@ -2,7 +2,7 @@
 
 #include "bench/page/Attributes.h"
 #include "src/devices/BitmapDeviceBlender.h"
-#include "src/render/BitmapRC.h"
+#include "src/devices/BitmapRC.h"
 
 namespace page {
 

@@ -3,7 +3,7 @@
 
 #include "bench/page/Scene.h"
 #include "platform/fonts/TextOutline.h"
-#include "src/render/Font.h"
+#include "src/text/Font.h"
 
 #include <numbers>
 #include <random>

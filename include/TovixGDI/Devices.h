@@ -2,10 +2,10 @@
 // of whole bitmaps.
 #pragma once
 
+#include "src/devices/AlphaBitmapRC.h"
+#include "src/devices/AlphaDeviceSession.h"
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
+#include "src/devices/BitmapRC.h"
 #include "src/devices/Blend.h"
 #include "src/devices/Intensity.h"
-#include "src/render/AlphaBitmapRC.h"
-#include "src/render/AlphaDeviceSession.h"
-#include "src/render/BitmapRC.h"

@@ -3,14 +3,14 @@
 // the render contexts.
 #pragma once
 
+#include "src/attributes/Brush.h"
+#include "src/attributes/Modes.h"
+#include "src/attributes/Pen.h"
+#include "src/attributes/Pictures.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/RGBColour.h"
-#include "src/render/Brush.h"
-#include "src/render/Font.h"
-#include "src/render/Modes.h"
-#include "src/render/Pen.h"
-#include "src/render/Pictures.h"
 #include "src/rendertarget/BitmapDeviceRenderTarget.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
 #include "src/rendertarget/DrawingLineVisitorRenderTarget.h"
+#include "src/text/Font.h"

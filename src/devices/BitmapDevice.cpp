@@ -1,10 +1,10 @@
 #include "src/devices/BitmapDevice.h"
 
 #include "platform/base/Verify.h"
+#include "platform/geometry/Scratch.h"
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/devices/MapSource.h"
 #include "src/fills/Fill.h"
-#include "src/render/Scratch.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "src/devices/BitmapDeviceBlender.h"
 
 #include "platform/common/Bands.h"
-#include "src/render/BitmapRC.h"
+#include "src/devices/BitmapRC.h"
 
 #include <atomic>
 

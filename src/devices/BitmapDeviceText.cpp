@@ -6,7 +6,7 @@
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/render/DeviceSessions.h"
-#include "src/render/Text.h"
+#include "src/text/Text.h"
 
 namespace TovixGDI {
 

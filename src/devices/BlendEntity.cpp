@@ -2,8 +2,8 @@
 
 #include "platform/common/Bands.h"
 #include "platform/pixels/PixelServices.h"
+#include "platform/raster/SpanPieces.h"
 #include "src/devices/Blend.h"
-#include "src/devices/SpanPieces.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "src/devices/ClipMap.h"
 
 #include "platform/base/Numbers.h"
+#include "src/attributes/Feather.h"
 #include "src/devices/Blend.h"
-#include "src/devices/Feather.h"
 #include "src/devices/Intensity.h"
 
 #include <algorithm>

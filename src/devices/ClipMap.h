@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/raster/Coverage.h"
-#include "src/devices/Plane.h"
+#include "platform/raster/Plane.h"
 #include "src/render/DeviceState.h"
 
 namespace TovixGDI {

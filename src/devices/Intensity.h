@@ -2,7 +2,7 @@
 
 #include "platform/pixels/View.h"
 #include "platform/raster/Rasterizer.h"
-#include "src/render/Modes.h"
+#include "src/attributes/Modes.h"
 
 #include <utility>
 

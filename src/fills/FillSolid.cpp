@@ -7,9 +7,9 @@
 #include "src/colour/ColourVisitor.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIArchive.h"
-#include "src/fills/FillGradient.h"
 #include "src/fills/Records.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/gradients/FillGradient.h"
 
 namespace TovixGDI {
 

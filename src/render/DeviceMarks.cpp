@@ -3,10 +3,10 @@
 #include "platform/base/Numbers.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Regions.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
 #include "src/colour/RGBColour.h"
-#include "src/render/Brush.h"
-#include "src/render/Pen.h"
-#include "src/render/Regions.h"
 #include "src/render/RenderContextStack.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
-#include "src/render/Regions.h"
+#include "platform/gdi/Regions.h"
 
 namespace TovixGDI {
 

@@ -1,11 +1,11 @@
 #include "src/render/DeviceState.h"
 
+#include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/fills/Transparency.h"
 #include "src/pixelops/TransparencyAttributes.h"
-#include "src/render/Font.h"
-#include "src/render/Pen.h"
+#include "src/text/Font.h"
 
 #include <optional>
 

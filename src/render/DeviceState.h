@@ -3,8 +3,8 @@
 #include "platform/common/RectList.h"
 #include "platform/gdi/Constants.h"
 #include "platform/geometry/Clip.h"
+#include "src/attributes/Modes.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/render/Modes.h"
 
 #include <memory>
 

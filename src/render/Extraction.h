@@ -1,10 +1,10 @@
 #pragma once
 
 #include "platform/objects/Archive.h"
-#include "src/render/AttributeBundle.h"
-#include "src/render/Clip.h"
-#include "src/render/Path.h"
-#include "src/render/Text.h"
+#include "src/attributes/AttributeBundle.h"
+#include "src/attributes/Clip.h"
+#include "src/attributes/Path.h"
+#include "src/text/Text.h"
 
 #include <concepts>
 

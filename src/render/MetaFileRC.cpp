@@ -1,8 +1,8 @@
 #include "src/render/MetaFileRC.h"
 
 #include "platform/base/Verify.h"
+#include "src/attributes/Brush.h"
 #include "src/colour/GDIArchive.h"
-#include "src/render/Brush.h"
 
 namespace TovixGDI {
 namespace {

@@ -4,12 +4,12 @@
 #include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Regions.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
 #include "src/colour/ColourMapper.h"
 #include "src/colour/ColourProcessing.h"
-#include "src/render/Brush.h"
-#include "src/render/GlyphPolygons.h"
-#include "src/render/Pen.h"
-#include "src/render/Regions.h"
+#include "src/text/GlyphPolygons.h"
 
 namespace TovixGDI {
 namespace {

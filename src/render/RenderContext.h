@@ -1,6 +1,6 @@
 #pragma once
 
-#include "src/render/Pictures.h"
+#include "src/attributes/Pictures.h"
 #include "src/render/RenderContextSurface.h"
 
 #include <atomic>

@@ -1,7 +1,7 @@
 // Shapes, from the host's calls to the device
 #include "platform/base/Verify.h"
+#include "platform/geometry/Scratch.h"
 #include "src/render/RenderContext.h"
-#include "src/render/Scratch.h"
 #include "src/render/Sessions.h"
 
 #include <cmath>

@@ -3,9 +3,9 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/MemoryBitmap.h"
-#include "src/render/PictureName.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
+#include "src/text/PictureName.h"
 
 namespace TovixGDI {
 namespace {

@@ -2,9 +2,9 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Verify.h"
+#include "src/attributes/Path.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/pixelops/TransparencyAttributes.h"
-#include "src/render/Path.h"
 #include "src/render/Sessions.h"
 
 namespace TovixGDI {

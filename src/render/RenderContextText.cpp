@@ -1,9 +1,9 @@
 // Placing text, and drawing it as outlines
 #include "platform/fonts/TextOutline.h"
-#include "src/render/GlyphPolygons.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
-#include "src/render/TextLayout.h"
+#include "src/text/GlyphPolygons.h"
+#include "src/text/TextLayout.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,9 +3,9 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MemoryBitmapAlpha.h"
-#include "src/fills/FillBitmap.h"
 #include "src/fills/FillSolid.h"
-#include "src/fills/WarpMesh.h"
+#include "src/fills/meshes/WarpMesh.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "src/render/Brush.h"
-#include "src/render/Clip.h"
-#include "src/render/Font.h"
-#include "src/render/Pen.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Clip.h"
+#include "src/attributes/Pen.h"
 #include "src/render/RenderContextSurface.h"
+#include "src/text/Font.h"
 
 // Objects that change the drawing state for the length of a scope
 

@@ -8,7 +8,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/render/GlyphPolygons.h"
+#include "src/text/GlyphPolygons.h"
 
 #include <cstring>
 

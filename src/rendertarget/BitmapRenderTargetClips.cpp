@@ -1,7 +1,7 @@
 // Clips, and the groups through which soft ones fade
 #include "platform/base/Verify.h"
+#include "src/attributes/Feather.h"
 #include "src/bitmaps/Bitmap.h"
-#include "src/devices/Feather.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 
 #include <algorithm>

@@ -1,14 +1,14 @@
 // Text, as outlines
 #include "platform/fonts/TextOutline.h"
 #include "platform/gdi/DeviceContext.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Modes.h"
 #include "src/colour/Colour.h"
-#include "src/render/Brush.h"
-#include "src/render/Font.h"
-#include "src/render/GlyphPolygons.h"
-#include "src/render/Modes.h"
-#include "src/render/TextLayout.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/Replaced.h"
+#include "src/text/Font.h"
+#include "src/text/GlyphPolygons.h"
+#include "src/text/TextLayout.h"
 
 #include <algorithm>
 #include <numeric>

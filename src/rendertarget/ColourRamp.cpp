@@ -1,6 +1,6 @@
 #include "src/rendertarget/ColourRamp.h"
 
-#include "src/fills/ColourIntPairs.h"
+#include "src/fills/gradients/ColourIntPairs.h"
 #include "src/rendertarget/FillSpanSources.h"
 
 #include <algorithm>

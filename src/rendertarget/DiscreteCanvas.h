@@ -1,6 +1,6 @@
 #pragma once
 
-#include "src/devices/Plane.h"
+#include "platform/raster/Plane.h"
 
 namespace TovixGDI {
 

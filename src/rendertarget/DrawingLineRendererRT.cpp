@@ -1,7 +1,7 @@
 #include "src/rendertarget/DrawingLineRendererRT.h"
 
-#include "src/render/Pen.h"
-#include "src/render/Scratch.h"
+#include "platform/geometry/Scratch.h"
+#include "src/attributes/Pen.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineVisitorRenderTarget.h"
 

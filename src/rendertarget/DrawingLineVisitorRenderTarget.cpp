@@ -1,6 +1,6 @@
 #include "src/rendertarget/DrawingLineVisitorRenderTarget.h"
 
-#include "src/render/Pen.h"
+#include "src/attributes/Pen.h"
 #include "src/rendertarget/IRenderTarget.h"
 
 namespace TovixGDI {

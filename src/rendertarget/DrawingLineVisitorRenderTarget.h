@@ -1,7 +1,7 @@
 #pragma once
 
+#include "src/attributes/Brush.h"
 #include "src/lines/DrawingLineVisitor.h"
-#include "src/render/Brush.h"
 
 namespace TovixGDI {
 

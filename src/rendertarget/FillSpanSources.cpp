@@ -2,10 +2,10 @@
 
 #include "src/colour/Colour.h"
 #include "src/colour/ColourChain.h"
-#include "src/fills/FillBitmap.h"
-#include "src/fills/FillFractal.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/fills/pictures/FillFractal.h"
 
 namespace TovixGDI {
 namespace {

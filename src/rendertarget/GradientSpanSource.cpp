@@ -1,7 +1,7 @@
 // Linear, radial and elliptical gradients. A pixel is judged at its left top corner, and the colours of the
 // stops listed first and last go on beyond the ends.
-#include "src/fills/FillEllipse.h"
-#include "src/fills/FillLinear.h"
+#include "src/fills/gradients/FillEllipse.h"
+#include "src/fills/gradients/FillLinear.h"
 #include "src/rendertarget/ColourRamp.h"
 #include "src/rendertarget/FillSpanSources.h"
 #include "src/rendertarget/PaintRows.h"

@@ -1,7 +1,7 @@
 // A plasma map, coloured by the stops and repeated smoothly over the plane
-#include "src/devices/Plane.h"
-#include "src/fills/FillFractal.h"
-#include "src/fills/Plasma.h"
+#include "platform/raster/Plane.h"
+#include "src/fills/pictures/FillFractal.h"
+#include "src/fills/pictures/Plasma.h"
 #include "src/rendertarget/ColourRamp.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
 

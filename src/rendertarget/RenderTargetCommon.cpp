@@ -1,8 +1,8 @@
 #include "src/rendertarget/RenderTargetCommon.h"
 
 #include "platform/base/Verify.h"
+#include "platform/geometry/Scratch.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/render/Scratch.h"
 
 namespace TovixGDI {
 

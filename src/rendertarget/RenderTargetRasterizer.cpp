@@ -2,7 +2,7 @@
 
 #include "platform/common/Bands.h"
 #include "platform/raster/Coverage.h"
-#include "src/devices/SpanPieces.h"
+#include "platform/raster/SpanPieces.h"
 #include "src/rendertarget/PaintRows.h"
 
 #include <cstring>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "platform/common/RectList.h"
+#include "platform/raster/Plane.h"
 #include "platform/raster/Rasterizer.h"
-#include "src/devices/Plane.h"
 #include "src/rendertarget/SpanPaint.h"
 #include "src/rendertarget/blend/BlendSpanTable.h"
 

@@ -1,7 +1,7 @@
 // Small render contexts to draw on, and ways to look at them
 #pragma once
 
-#include "src/render/BitmapRC.h"
+#include "src/devices/BitmapRC.h"
 #include "src/render/Sessions.h"
 #include "tests/support/Pictures.h"
 

@@ -4,7 +4,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/colour/DrawMode.h"
-#include "src/fills/GradientTables.h"
+#include "src/fills/gradients/GradientTables.h"
 #include "tests/fills/Samples.h"
 #include "tests/support/Pictures.h"
 

@@ -1,5 +1,5 @@
 #include "platform/pixels/PixelServices.h"
-#include "src/fills/Plasma.h"
+#include "src/fills/pictures/Plasma.h"
 #include "tests/fills/Samples.h"
 
 #include <cairo.h>

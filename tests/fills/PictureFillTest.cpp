@@ -1,6 +1,6 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/fills/FillBitmapHelper.h"
+#include "src/fills/pictures/FillBitmapHelper.h"
 #include "tests/fills/Samples.h"
 
 namespace test {

@@ -1,4 +1,4 @@
-#include "src/fills/GradientTables.h"
+#include "src/fills/gradients/GradientTables.h"
 #include "tests/fills/Samples.h"
 
 #include <cmath>

@@ -1,4 +1,5 @@
-# No room includes one that stands in a later storey, and the examples see only what hosts see.
+# No room includes one that stands in a later storey, no rooms include each other in a circle, and
+# the examples see only what hosts see.
 cmake_minimum_required(VERSION 3.25)
 include(${ROOT}/cmake/Plan.cmake)
 
@@ -21,6 +22,28 @@ foreach(room IN LISTS TOVIX_ROOMS ITEMS examples)
             if(NOT included IN_LIST allowed_in_${room})
                 message(SEND_ERROR "${file} may not include ${included}")
             endif()
+            if(NOT included STREQUAL room AND NOT included IN_LIST used_by_${room})
+                list(APPEND used_by_${room} ${included})
+            endif()
         endforeach()
     endforeach()
 endforeach()
+
+# Take away the rooms that stand on none of the others, until only circles and what stands on them are left.
+set(left ${TOVIX_ROOMS})
+foreach(round IN LISTS TOVIX_ROOMS)
+    foreach(room IN LISTS left)
+        set(free TRUE)
+        foreach(used IN LISTS used_by_${room})
+            if(used IN_LIST left)
+                set(free FALSE)
+            endif()
+        endforeach()
+        if(free)
+            list(REMOVE_ITEM left ${room})
+        endif()
+    endforeach()
+endforeach()
+if(left)
+    message(SEND_ERROR "A circle of includes runs through the first of these rooms: ${left}")
+endif()

@@ -1,7 +1,7 @@
-#include "src/pixelops/Dither.h"
 #include "platform/base/GlobalMemory.h"
 #include "platform/pixels/PaletteFinder.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/BitmapDither.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/pixelops/PaletteBuild.h"
 #include "tests/support/Pictures.h"

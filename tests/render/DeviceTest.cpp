@@ -1,7 +1,7 @@
-#include "Recorder.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleSolid.h"
+#include "tests/support/Recorder.h"
 
 using namespace test;
 

@@ -1,16 +1,16 @@
 // What a host draws, seen in the pixels of a bitmap
-#include "Recorder.h"
 #include "TovixGDI/Devices.h"
 #include "platform/gdi/Metafile.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/colour/CMYKColour.h"
-#include "src/fills/FillLinear.h"
 #include "src/fills/FillSolid.h"
+#include "src/fills/gradients/FillLinear.h"
 #include "src/lines/LineStyleCAD.h"
 #include "src/lines/LineStyleCalligraphic.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Recorder.h"
 
 #include <cmath>
 #include <numbers>

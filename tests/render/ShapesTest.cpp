@@ -1,10 +1,10 @@
-#include "Recorder.h"
 #include "platform/gdi/Metafile.h"
 #include "src/bitmaps/MemoryBitmap.h"
-#include "src/fills/FillBitmap.h"
 #include "src/fills/Transparency.h"
-#include "src/fills/WarpMesh.h"
+#include "src/fills/meshes/WarpMesh.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/LineStyleSolid.h"
+#include "tests/support/Recorder.h"
 
 #include <numbers>
 

@@ -1,9 +1,9 @@
-#include "Recorder.h"
 #include "src/colour/ColourMapper.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/FillSolid.h"
 #include "src/pixelops/TransparencyAttributes.h"
+#include "tests/support/Recorder.h"
 
 using namespace test;
 

@@ -1,7 +1,7 @@
-#include "Recorder.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/colour/RGBColour.h"
+#include "tests/support/Recorder.h"
 
 #include <cmath>
 

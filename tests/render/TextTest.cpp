@@ -1,6 +1,6 @@
-#include "Recorder.h"
 #include "platform/gdi/DeviceContext.h"
 #include "src/fills/FillSolid.h"
+#include "tests/support/Recorder.h"
 
 using namespace test;
 using testing::ElementsAre;

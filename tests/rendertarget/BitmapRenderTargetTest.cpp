@@ -4,7 +4,7 @@
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/fills/FillLinear.h"
+#include "src/fills/gradients/FillLinear.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/Profiles.h"
 

@@ -3,7 +3,7 @@
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/fills/Plasma.h"
+#include "src/fills/pictures/Plasma.h"
 #include "src/rendertarget/ColourRamp.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/Profiles.h"

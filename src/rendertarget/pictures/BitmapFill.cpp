@@ -1,7 +1,7 @@
 // Bitmap fills and bitmap transparencies on a render target
 
 #include "src/bitmaps/Bitmap.h"
-#include "src/fills/FillBitmap.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
 

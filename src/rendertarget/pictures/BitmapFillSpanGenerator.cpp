@@ -2,8 +2,8 @@
 
 #include "platform/pixels/ColourRows.h"
 #include "src/colour/ColOrder.h"
-#include "src/fills/ColourIntPairs.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/gradients/ColourIntPairs.h"
 #include "src/pixelops/Lanes.h"
 
 #include <cmath>

@@ -3,15 +3,15 @@
 #include "platform/base/Verify.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/pixels/PixelStore.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pictures.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/Fill.h"
-#include "src/fills/TiledFrame.h"
-#include "src/render/Brush.h"
-#include "src/render/PictureName.h"
-#include "src/render/Pictures.h"
+#include "src/fills/pictures/TiledFrame.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
+#include "src/text/PictureName.h"
 
 #include <cstring>
 

@@ -1,0 +1,78 @@
+#include "Pages.h"
+
+#include "Panels.h"
+
+namespace sheet {
+
+namespace {
+
+constexpr int margin = 77 * pixel, gutter = 40 * pixel;
+
+CRect NextRow(CRect& rest, int pixels) { return CutTop(rest, pixels * pixel, 28 * pixel); }
+
+void DrawTitle(CRenderContext& page, const CRect& area, int number) {
+    const int baseline = area.top + 52 * pixel;
+    Write(page, {area.left, baseline}, u"TovixGDI", {.size = 70 * pixel, .bold = true});
+
+    const TextStyle remark{.size = 19 * pixel, .colour = muted, .align = TextAlign::Right};
+    Write(page, {area.right, baseline - 27 * pixel},
+          u"Shapes, text, pictures and colour for the pages of a publishing program", remark);
+    Write(page, {area.right, baseline}, Format(u"Page %d of %d", number, pageCount), remark);
+}
+
+void DrawFirstPage(CRenderContext& page, CRect rest) {
+    DrawDithering(page, NextRow(rest, 276));
+
+    const auto textAndColour = Split(NextRow(rest, 296), 2, 1, gutter);
+    DrawText(page, textAndColour[0]);
+    DrawColourCharts(page, textAndColour[1]);
+
+    DrawFills(page, NextRow(rest, 234));
+    DrawBlendModes(page, NextRow(rest, 240));
+    DrawLines(page, NextRow(rest, 236));
+    DrawLineEnds(page, NextRow(rest, 230));
+    DrawPictureFiles(page, NextRow(rest, 204));
+
+    const auto metafileAndRoads = Split(rest, 2, 1, gutter);
+    DrawMetafile(page, metafileAndRoads[0]);
+    DrawBothRoads(page, metafileAndRoads[1]);
+}
+
+void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
+    [[maybe_unused]] const CRect meshes = NextRow(rest, 880);
+
+    [[maybe_unused]] const CRect strokes = NextRow(rest, 880);
+
+    [[maybe_unused]] const auto wireFrameAndTubes = Split(rest, 2, 1, gutter);
+    // wire frame: [0]
+
+    // tubes: [1]
+}
+
+void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
+    [[maybe_unused]] const CRect filters = NextRow(rest, 300);
+
+    [[maybe_unused]] const CRect resources = NextRow(rest, 400);
+
+    [[maybe_unused]] const auto metafilesAndEps = Split(NextRow(rest, 560), 2, 1, gutter);
+    // metafiles: [0]
+
+    // EPS: [1]
+
+    [[maybe_unused]] const CRect plates = NextRow(rest, 420);
+
+    [[maybe_unused]] const CRect movie = rest;
+}
+
+} // namespace
+
+void DrawPage(CRenderContext& page, int number) {
+    CRect rest = paper;
+    rest.DeflateRect(margin, margin);
+    DrawTitle(page, NextRow(rest, 66), number);
+    constexpr std::array<void (*)(CRenderContext&, CRect), pageCount> pages = {DrawFirstPage, DrawSecondPage,
+                                                                               DrawThirdPage};
+    pages.at(number - 1)(page, rest);
+}
+
+} // namespace sheet

@@ -1,0 +1,232 @@
+// The bitmap render context: pictures and metafiles
+
+#include "platform/base/Verify.h"
+#include "platform/geometry/Scratch.h"
+#include "src/bitmaps/MemoryBitmap.h"
+#include "src/bitmaps/SupportedFormats.h"
+#include "src/devices/BitmapDevice.h"
+#include "src/devices/BitmapRCPaint.h"
+#include "src/devices/Blend.h"
+#include "src/fills/Transparency.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/fills/pictures/FilterParams.h"
+#include "src/fills/pictures/TiledFrame.h"
+#include "src/lines/OutlineGenerator.h"
+#include "src/pixelops/TransparencyAttributes.h"
+#include "src/render/Sessions.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+constexpr int largestFastPicture = 8192; // pixels a side
+
+template <class Undo>
+class AtScopeEnd : Session {
+public:
+    explicit AtScopeEnd(Undo undo) : undo(undo) {}
+    ~AtScopeEnd() { undo(); }
+
+private:
+    Undo undo;
+};
+
+bool HasPixels(const CBitmap* bitmap) { return bitmap && bitmap->GetView().bits; }
+
+// The rectangle with its edges on whole pixels, as far as scale and translation go
+CRect SnapToPixels(const CRect& rect, const T2DLtGeneral& toDevice) {
+    const T2DLtGeneral unturned = toDevice.GetScale() + toDevice.GetTranslation();
+    return unturned.HasInverse() ? unturned.GetInverse().ApplyTo(unturned.ApplyTo(rect, false), false) : rect;
+}
+
+// Such a brush gives a picture nothing but an even opacity.
+bool LeavesPicturesAlone(const CGDIBrush& brush) {
+    const CFill& fill         = *brush.GetFill();
+    const CFill& transparency = *brush.GetTransparency();
+    return fill.IsNone() && fill.GetBlendMode() == Fill::Normal && fill.GetShade() == 0 &&
+           transparency.IsTransparency() &&
+           (transparency.IsNone() || transparency.IsKindOf(CTransparencyFlat::GetThisClass()));
+}
+
+} // namespace
+
+bool CBitmapRC::ShowsPictureBoxes() const {
+    return GetRCFlag(RC_Flags::PictureBoxes) || GetPicMode() == RC_PicMode::Box;
+}
+
+Texture::SourceSampler CBitmapRC::GetSampler() const {
+    return GetDeviceSmoothDraw() ? Texture::Smooth : Texture::Nearest;
+}
+
+bool CBitmapRC::CanPerformFastBitmapBlend(const CBitmap* picture) const {
+    if (!GetAllowFastBitmapBlend() || !picture || !bitmap || !CurrentBrush())
+        return false;
+    const bool plainPixels = !IsCMYK() && !picture->IsCMYK() && bitmap->GetBitsPerPixel() == 32 &&
+                             (picture->GetBitsPerPixel() == 24 || picture->GetBitsPerPixel() == 32) &&
+                             std::max(picture->Width(), picture->Height()) <= largestFastPicture;
+    const bool plainPass = (GetDrawMode() == RC_DrawMode::Normal || GetDrawMode() == RC_DrawMode::Screen) &&
+                           filter == FilterType::Nearest;
+
+    const auto  keyed     = [](const CTransparencyAttributes* keys) { return keys && keys->IsTransparent(); };
+    const auto* transform = GetColourTransform();
+    const bool  plainColours =
+        !CurrentDrawMode() && !GetDevice()->GetReColour() && !CurrentImageAdjustments() &&
+        CurrentShade() == 0 && !CurrentColourAttributes() &&
+        std::ranges::none_of(GetStacks().transparencyAttributes, keyed) &&
+        !(GetColourOrder() == RC_ColourOrder::Rgb && transform && transform->HasRgbTransform());
+    const bool plainShape = !GetDevice()->GetPaperTexture() && (!CurrentEdge() || CurrentEdge()->IsNone()) &&
+                            GetStacks().clipAreas.IsEmpty() && !IsMeshApplied();
+    return plainPixels && plainPass && plainColours && plainShape && LeavesPicturesAlone(*CurrentBrush());
+}
+
+void CBitmapRC::ProcessBitmap(const CBitmap* picture, const CRect& rect, Texture::SourceSampler sampler) {
+    if (GetDevice())
+        GetDevice()->BlendBitmap(picture, rect, sampler);
+}
+
+void CBitmapRC::ProcessBitmap(const CBitmap* picture, COutlineGenerator* outline) {
+    CRect bounds;
+    if (GetDevice() && outline && outline->GetBounds(bounds))
+        GetDevice()->BlendBitmapAsPoly(picture, bounds, GetSampler());
+}
+
+void CBitmapRC::DoDrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline) {
+    ProcessBitmap(picture, outline);
+}
+
+void CBitmapRC::DoDrawBitmap(const CBitmap* picture, const CRect& rect, const CString& name) {
+    if (!picture || ShowsPictureBoxes()) {
+        DrawPictureBox(rect, name, true);
+        return;
+    }
+    CBitmapDevice* const device = GetBitmapDevice();
+    if (!HasPixels(picture) || !device) {
+        OnError(RcError::DrawingFailed);
+        return;
+    }
+    try {
+        if (CanPerformFastBitmapBlend(picture) && !device->HasTransparencyMask())
+            DrawBitmapFast(*picture, rect);
+        else
+            DrawBitmapAsFill(*picture, SnapToPixels(rect, GetCurrentTransform()));
+    } catch (const std::exception&) {
+        device->SetTransparencyMaskBitmap(nullptr);
+        DrawPictureBox(rect, name, true);
+    }
+}
+
+void CBitmapRC::DrawBitmapFast(const CBitmap& picture, const CRect& rect) {
+    const CGDIBrush& brush = *CurrentBrush();
+
+    std::optional<CTransparencyFlat> ofFill;
+    if (!brush.IsTransparent() && brush.GetFill()->HasAlphaChannel())
+        ofFill.emplace(brush.GetFill()->GetAlpha());
+    const PaintSession paint(*GetDevice(), nullptr, ofFill ? &*ofFill : brush.GetTransparency(),
+                             CurrentEdge());
+    ProcessBitmap(&picture, rect, GetSampler());
+}
+
+void CBitmapRC::SetUpPictureFill(CFillBitmap& fill, const CBitmap& picture, const CRect& rect) const {
+    Kernel::CPtr<const CBitmap> held = ShareOrCopy(picture);
+    if (const CFilterParams* adjustments = CurrentImageAdjustments()) {
+        if (auto supported =
+                ReturnSupported(held.get(), adjustments->GetSupportedFormats(), true, true, 0xFFFFFF))
+            held = std::move(supported);
+        fill.SetImageAdjustments(adjustments);
+    }
+    fill.SetControlsForNonTiling(rect);
+    fill.SetBitmapForFill(std::move(held));
+    fill.SetShade(CurrentShade());
+    fill.SetBlendMode(CurrentBrush()->GetBlendMode());
+}
+
+// When the brush recolours pictures, its colours take the light and shade of the picture.
+template <class Drawing>
+void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, Drawing draw) {
+    CBitmapDevice&     device = *GetBitmapDevice();
+    const CGDIBrush&   brush  = *CurrentBrush();
+    const PaintSession paint(device, &fill, brush.GetTransparency(), CurrentEdge());
+    const AtScopeEnd   forgetMap([&] { device.SetFillBitmap(nullptr); });
+
+    if (GetRCFlag(RC_Flags::RecolourBitmaps) && !brush.IsNone()) {
+        CRect area = GetCurrentTransform().ApplyToMaxRect(rect);
+        area.InflateRect(0, 0, 1, 1);
+        if (!device.ApplyClipping(area))
+            return;
+        const auto colours = device.CreateFillMap(*brush.GetFill(), area, rect);
+        const auto light   = device.CreateFillMap(fill, area, rect);
+        if (colours && light) {
+            Blend32Fill32Bitmap(*colours, *light, brush.GetFill()->GetHSLForBitmaps());
+            device.SetFillBitmap(colours, area.TopLeft());
+        }
+    }
+    draw();
+}
+
+void CBitmapRC::DrawBitmapAsFill(const CBitmap& picture, const CRect& rect) {
+    CFillBitmap fill;
+    SetUpPictureFill(fill, picture, rect);
+    DrawWithPictureFill(fill, rect, [&] { ProcessPolygon(T2DArrayPoint(rect, true)); });
+}
+
+void CBitmapRC::DoDrawBitmapInPath(const CBitmap& picture, const CRect& rect, const T2DArrayPoint& path,
+                                   const CArray<int>* counts) {
+    CBitmapDevice* const device = GetBitmapDevice();
+    if (!TC_VERIFY(device && HasPixels(&picture)))
+        return;
+    CFillBitmap fill;
+    SetUpPictureFill(fill, picture, rect);
+
+    const CRect      clip = device->GetDeviceClipRect();
+    const AtScopeEnd restoreClip([&] { device->SetDeviceClipRect(clip); });
+    device->SetDeviceClipRect(Intersection(clip, GetCurrentTransform().ApplyToMaxRect(rect)));
+    DrawWithPictureFill(fill, rect, [&] {
+        if (!(counts ? device->PolyPolygon(path, *counts) : device->Polygon(path)))
+            OnError(RcError::DrawingFailed);
+    });
+}
+
+void CBitmapRC::DoDrawBitmapWithMask(const CBitmap* picture, const CRect& rect,
+                                     const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
+    CBitmapDevice* const device = GetBitmapDevice();
+    if (!picture || ShowsPictureBoxes() || !TC_VERIFY(device))
+        return;
+    const AtScopeEnd forgetMask([&] { device->SetTransparencyMaskBitmap(nullptr); });
+    device->SetTransparencyMaskBitmap(mask);
+    DoDrawBitmap(picture, rect, name);
+}
+
+void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString&,
+                                 const CFrameParams& frame) {
+    if (!HasPixels(picture) || !GetDevice()) {
+        OnError(RcError::DrawingFailed);
+        return;
+    }
+    const auto composed = ComposeTiledFrame(*picture, rect, frame, GetCurrentTransform());
+    if (!composed)
+        return;
+    CFillBitmap fill;
+    SetUpPictureFill(fill, *composed, rect);
+    fill.SetBlendMode(Fill::Normal);
+    const PaintSession paint(*GetDevice(), &fill, CurrentBrush()->GetTransparency());
+    ProcessPolygon(T2DArrayPoint(rect, true));
+}
+
+void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
+                                       int options) {
+    if (ShowsPictureBoxes())
+        DrawPictureBox(rect, name, true);
+    else if (GetPicMode() == RC_PicMode::Whole && GetBitmapDC())
+        DevicePlayMetaFileFromHandle(metafile, rect, name, options);
+    else
+        PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
+}
+
+void CBitmapRC::DevicePlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
+                                             const CString& name, int options) {
+    const CSynchronousRenderSession synchronous(this);
+    PlayWithRegisteredPlayer(metafile, rect, name, options, GetBitmapDC());
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,112 @@
+// The fills with a colour at each corner of a triangle or a parallelogram. Only the order of their stops
+// counts.
+#pragma once
+
+#include "src/fills/gradients/ShapedGradient.h"
+
+namespace TovixGDI {
+
+class CornerGradient : public ShapedGradient {
+public:
+    // Tiled: mirrored across the edges without end. Otherwise the colours of the border continue.
+    bool IsTiled() const { return tiled; }
+    void SetTiled(bool on) { tiled = on; }
+
+    Fill::Type GetType() const override { return Fill::Other; }
+    bool       IsEqual(const CFill&, TCIsEqualFlag::Type) const override;
+
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    CornerGradient(Keys pointKeys, const char* keyOfTiled)
+        : ShapedGradient(pointKeys), tiledKey(keyOfTiled) {}
+
+private:
+    const char* tiledKey;
+    bool        tiled = false;
+};
+
+// Stops 0, 1 and 2 stand at the centre, the horizontal and the vertical point.
+class CFillThreeColour : public CornerGradient {
+    TOVIX_CLASS(CFillThreeColour)
+public:
+    CFillThreeColour();
+
+    const T2DDblPoint& GetCentre() const { return points[0]; }
+    const T2DDblPoint& GetHorizontal() const { return points[1]; }
+    const T2DDblPoint& GetVertical() const { return points[2]; }
+    void SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical);
+
+    using ShapedGradient::SetControls;
+    void SetControls(const CFill*) override;
+    void SetDefaultControls(const CRect&) override;
+
+    Kernel::CPtr<CFill> Clone() const override;
+    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
+
+    Fill::FillType GetFillType() const override { return Fill::ThreeColour; }
+    CString        GetTypeAsString() const override;
+
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
+
+    void ReSetColourIntPairs(const ColourIntPairs&) override;
+
+protected:
+    void InitGradient() override;
+};
+
+// Stops 0 to 3 run anticlockwise from the bottom left. The top right point is kept but not drawn by: that
+// corner follows from the other three.
+class CFillFourColour : public CornerGradient {
+    TOVIX_CLASS(CFillFourColour)
+public:
+    CFillFourColour();
+
+    const T2DDblPoint& GetBottomLeft() const { return points[0]; }
+    const T2DDblPoint& GetBottomRight() const { return points[1]; }
+    const T2DDblPoint& GetTopLeft() const { return points[2]; }
+    const T2DDblPoint& GetTopRight() const { return points[3]; }
+    void               SetControls(const T2DDblPoint& bottomLeft, const T2DDblPoint& bottomRight,
+                                   const T2DDblPoint& topLeft, const T2DDblPoint& topRight);
+
+    using ShapedGradient::SetControls;
+    void SetControls(const CFill*) override;
+    void SetDefaultControls(const CRect&) override;
+
+    Kernel::CPtr<CFill> Clone() const override;
+    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
+
+    Fill::FillType GetFillType() const override { return Fill::FourColour; }
+    CString        GetTypeAsString() const override;
+
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
+
+    DWORD GetHash() const override;
+
+    void ReSetColourIntPairs(const ColourIntPairs&) override;
+
+protected:
+    void InitGradient() override;
+};
+
+class CTransparencyThreePoint : public TransparencyOf<CTransparencyThreePoint, CFillThreeColour> {
+    TOVIX_CLASS(CTransparencyThreePoint)
+public:
+    CTransparencyThreePoint() { ReInitGradient(); }
+
+protected:
+    void InitGradient() override;
+};
+
+class CTransparencyFourPoint : public TransparencyOf<CTransparencyFourPoint, CFillFourColour> {
+    TOVIX_CLASS(CTransparencyFourPoint)
+public:
+    CTransparencyFourPoint() { ReInitGradient(); }
+
+protected:
+    void InitGradient() override;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,98 @@
+#include "src/fills/gradients/FillEllipse.h"
+
+#include "src/colour/GDIArchive.h"
+#include "src/fills/Names.h"
+#include "src/fills/Records.h"
+#include "src/fills/gradients/GradientBands.h"
+#include "src/fills/gradients/GradientSources.h"
+
+namespace TovixGDI {
+
+namespace {
+
+constexpr const char* pointKeys[] = {"centre", "radius1", "radius2"};
+
+const CGDIArchive::Record<CFillEllipse>         fillRecord(Fill::EllipseRecord);
+const CGDIArchive::Record<CTransparencyEllipse> transparencyRecord(Fill::EllipseTransparencyRecord);
+
+} // namespace
+
+// CFillEllipse
+
+TOVIX_CLASS_IMPL(CFillEllipse, CFillGradient::GetThisClass(), 10)
+TOVIX_CLASS_IMPL(CTransparencyEllipse, CFillEllipse::GetThisClass(), 10)
+
+CFillEllipse::CFillEllipse() : ShapedGradient(pointKeys) {
+    CFillEllipse::SetDefaultControls(GetDefaultControlRect());
+}
+
+Kernel::CPtr<CFill> CFillEllipse::Clone() const { return Kernel::MakePtr<CFillEllipse>(*this); }
+
+CString CFillEllipse::GetTypeAsString() const { return LoadName(Fill::Name::Ellipse); }
+
+void CFillEllipse::SetControls(const CFill* other) { TakeControlsOf<CFillEllipse>(other); }
+
+void CFillEllipse::SetControls(const T2DDblPoint& centre, const T2DDblPoint& radius1,
+                               const T2DDblPoint& radius2) {
+    points = {centre, radius1, radius2};
+}
+
+void CFillEllipse::SetDefaultControls(const CRect& rect) { PlaceCentreAndAxes(rect); }
+
+std::unique_ptr<SpanSource> CFillEllipse::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                  const CRect&) const {
+    const Points at = GetDevicePoints(drawing);
+    return MakeEllipseSource(GetPaint(drawing, format), {at[0], at[1], at[2]});
+}
+
+void CFillEllipse::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
+                                   const FillDrawing& drawing) const {
+    CEllipseClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
+        .Run(GetProcessedStops(drawing), request, outline, colours);
+}
+
+Kernel::CPtr<CFill> CFillEllipse::MakeTween(const CFill* other, const TCInterpolater* place) const {
+    if (const auto* to = dynamic_cast<const CFillEllipse*>(other))
+        return TweenCentreAndAxes(*to, place);
+    return CFillGradient::MakeTween(other, place);
+}
+
+// A circle comes back as the ellipse through the same points.
+void CFillEllipse::SerializeMetaFile(CGDIArchive* archive) {
+    SerializeRecord(archive, fillRecord.id, transparencyRecord.id);
+}
+
+// CFillRadial
+
+TOVIX_CLASS_IMPL(CFillRadial, CFillEllipse::GetThisClass(), 10)
+TOVIX_CLASS_IMPL(CTransparencyRadial, CFillRadial::GetThisClass(), 10)
+
+Kernel::CPtr<CFill> CFillRadial::Clone() const { return Kernel::MakePtr<CFillRadial>(*this); }
+
+CString CFillRadial::GetTypeAsString() const { return LoadName(Fill::Name::Radial); }
+
+void CFillRadial::SetControls(const T2DDblPoint& centre, const T2DDblPoint& onCircle) {
+    SetControls(centre, onCircle, {centre.x + (onCircle.y - centre.y), centre.y - (onCircle.x - centre.x)});
+}
+
+void CFillRadial::SetControls(const CFill* other) {
+    if (const auto* radial = dynamic_cast<const CFillRadial*>(other))
+        SetControls(radial->GetCentre(), radial->GetRadius1());
+}
+
+void CFillRadial::SetDefaultControls(const CRect& rect) {
+    PlaceCentreAndAxes(rect);
+    SetControls(GetCentre(), GetRadius1());
+}
+
+void CFillRadial::Transform(const T2DLtGeneral& transform) {
+    CFillEllipse::Transform(transform);
+    SetControls(GetCentre(), GetRadius1());
+}
+
+void CFillRadial::Serialize(CArchive& archive) {
+    TCFF::SerializeSchema(archive, 0, 0);
+    CFillEllipse::Serialize(archive);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,48 @@
+// A gradient along the line from a start point to an end point, constant across it.
+#pragma once
+
+#include "src/fills/gradients/ShapedGradient.h"
+
+namespace TovixGDI {
+
+class CFillLinear : public ShapedGradient {
+    TOVIX_CLASS(CFillLinear)
+public:
+    CFillLinear();
+
+    const T2DDblPoint& GetStart() const { return points[0]; }
+    const T2DDblPoint& GetEnd() const { return points[1]; }
+    void               SetControls(const T2DDblPoint& start, const T2DDblPoint& end);
+
+    // Back and forth beyond both ends. It is not saved, and transparencies never repeat.
+    bool GetRepeat() const { return repeat; }
+    void SetRepeat(bool on) { repeat = on; }
+
+    using ShapedGradient::SetControls;
+    void SetControls(const CFill*) override;
+    void SetDefaultControls(const CRect&) override;
+
+    Kernel::CPtr<CFill> Clone() const override;
+    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
+
+    Fill::FillType GetFillType() const override { return Fill::Linear; }
+    CString        GetTypeAsString() const override;
+
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
+
+    using CFill::GetPolyPolygons;
+    void GetPolyPolygons(T2DOutline*, BandColours&, const BandRequest&, const FillDrawing&) const override;
+
+    bool  IsEqual(const CFill&, TCIsEqualFlag::Type) const override;
+    DWORD GetHash() const override;
+    void  SerializeMetaFile(CGDIArchive*) override;
+
+private:
+    bool repeat = false;
+};
+
+class CTransparencyLinear : public TransparencyOf<CTransparencyLinear, CFillLinear> {
+    TOVIX_CLASS(CTransparencyLinear)
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,67 @@
+// Clouds: a square plasma map, coloured by the stops and tiled like a picture.
+#pragma once
+
+#include "src/fills/gradients/ShapedGradient.h"
+
+namespace TovixGDI {
+
+class CFillFractal : public ShapedGradient {
+    TOVIX_CLASS(CFillFractal)
+public:
+    static constexpr int mostCells = 4096; // a side
+
+    CFillFractal();
+
+    const T2DDblPoint& GetCentre() const { return points[0]; }
+    const T2DDblPoint& GetHorizontal() const { return points[1]; }
+    const T2DDblPoint& GetVertical() const { return points[2]; }
+    void SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical);
+
+    int  GetGrain() const { return grain; } // roughness
+    int  GetSeed() const { return seed; }
+    int  GetResolution() const { return resolution; } // cells a side; outside 2 to 4096 nothing is drawn
+    bool WantInvertedTiling() const { return tileInverted; }
+    void SetGrain(int value) { grain = value; }
+    void SetSeed(int value) { seed = value; }
+    void SetResolution(int cells) { resolution = cells; }
+    void SetTileInverted(bool mirrored) { tileInverted = mirrored; }
+
+    using ShapedGradient::SetControls;
+    void SetControls(const CFill*) override;
+    void SetDefaultControls(const CRect&) override;
+
+    Kernel::CPtr<CFill> Clone() const override;
+    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
+
+    Fill::Type     GetType() const override { return Fill::Other; }
+    Fill::FillType GetFillType() const override { return Fill::Plasma; }
+    CString        GetTypeAsString() const override;
+
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
+
+    bool IsEqual(const CFill&, TCIsEqualFlag::Type) const override;
+
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    bool KeepsToRectangle() const override { return false; }
+
+private:
+    static const fields::List<CFillFractal>& Fields();
+
+    static constexpr int defaultGrain      = 40;
+    static constexpr int defaultResolution = 128;
+
+    int  grain        = defaultGrain;
+    int  seed         = 0;
+    int  resolution   = defaultResolution;
+    bool tileInverted = false;
+};
+
+class CTransparencyFractal : public TransparencyOf<CTransparencyFractal, CFillFractal> {
+    TOVIX_CLASS(CTransparencyFractal)
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,128 @@
+#include "src/fills/pictures/TiledFrame.h"
+
+#include "platform/base/Numbers.h"
+#include "platform/pixels/PixelServices.h"
+#include "platform/raster/Resample.h"
+#include "src/bitmaps/CMYKBitmap.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+constexpr int longestSide = 8192; // pixels; a larger frame is enlarged as it is drawn
+
+enum Side { Left, Right, Top, Bottom };
+
+struct Range {
+    int start = 0, end = 0;
+
+    int Length() const { return end - start; }
+};
+
+// The frame along one direction: a band, the repeated middle, a band
+struct Axis {
+    int   pictureLength = 0;
+    Range portal;
+    int   length = 0; // of the frame
+    Range middle;
+    int   repeats = 1;
+
+    // piece(in the frame, in the picture)
+    template <class Piece>
+    void ForEachPiece(Piece piece) const {
+        const auto joint = [&](int i) { return middle.start + middle.Length() * i / repeats; };
+        piece(Range{0, middle.start}, Range{0, portal.start});
+        for (int i = 0; i < repeats; ++i)
+            piece(Range{joint(i), joint(i + 1)}, portal);
+        piece(Range{middle.end, length}, Range{portal.end, pictureLength});
+    }
+};
+
+// In pixels of the picture and of the device
+struct Extent {
+    double inPicture, onDevice;
+};
+
+Axis LayOut(int pictureLength, Range portal, bool firstBand, bool lastBand, Extent extent) {
+    const int length = std::clamp(RoundHalfUp(std::min(extent.inPicture, extent.onDevice)), 1, longestSide);
+    const int first  = firstBand ? portal.start : 0;
+    const int last   = lastBand ? pictureLength - portal.end : 0;
+
+    const double scale = length / std::max({extent.inPicture, double(first) + last, 1.0});
+    const int    start = RoundHalfUp(first * scale);
+    const Range  middle{start, std::max(start, length - RoundHalfUp(last * scale))};
+    const int    repeats = ToInt(middle.Length() / std::max(portal.Length() * scale, 1.0));
+    return {pictureLength, portal, length, middle, std::max(repeats, 1)};
+}
+
+Extent Measure(int64_t logicalLength, double unitsPerPixel, double toDevice) {
+    const double length = std::abs(double(logicalLength));
+    const double units  = std::abs(unitsPerPixel);
+    return {units > 1e-9 ? length / units : length, length * std::abs(toDevice)};
+}
+
+Kernel::CPtr<CBitmap> MakeSheet(int width, int height, bool inks) {
+    if (inks)
+        return Kernel::MakePtr<CCMYKBitmap>(width, height, 40);
+    return Kernel::MakePtr<CMemoryBitmap>(width, height, 32, Kernel::ColourOrder::Bgr);
+}
+
+pixels::View Columns(pixels::View view, Range range) {
+    view.bits += RowBytes(view.layout, range.start);
+    view.width = range.Length();
+    return view;
+}
+
+pixels::View Rows(pixels::View view, Range range) {
+    view.bits   = view.Row(range.start);
+    view.height = range.Length();
+    return view;
+}
+
+void Spread(const pixels::View& to, const pixels::View& from, const Axis& axis,
+            pixels::View (*cut)(pixels::View, Range)) {
+    axis.ForEachPiece([&](Range target, Range source) {
+        if (target.Length() > 0)
+            ResampleBitmap(cut(to, target), cut(from, source), ResampleOption::Smooth);
+    });
+}
+
+} // namespace
+
+Kernel::CPtr<CBitmap> ComposeTiledFrame(const CBitmap& picture, const CRect& rect, const CFrameParams& frame,
+                                        const T2DLtGeneral& toDevice) {
+    const pixels::View source = picture.GetSourceView();
+    if (source.IsEmpty() || rect.left == rect.right || rect.top == rect.bottom)
+        return nullptr;
+
+    const bool inks  = IsInk(source.layout);
+    const auto whole = MakeSheet(source.width, source.height, inks);
+    Kernel::CopyPixels(*whole, source);
+    if (!source.HasTransparency())
+        whole->SetAlphaToValue(255);
+
+    CRect portal;
+    if (!portal.IntersectRect(frame.portal, CRect(CPoint(), whole->Size())))
+        return whole;
+
+    const T2DLtScale scale = toDevice.GetScale();
+    const Axis       across =
+        LayOut(source.width, {portal.left, portal.right}, frame.sides[Left], frame.sides[Right],
+               Measure(int64_t(rect.right) - rect.left, frame.logicalUnits.GetX(), scale.GetX()));
+    const Axis down =
+        LayOut(source.height, {portal.top, portal.bottom}, frame.sides[Top], frame.sides[Bottom],
+               Measure(int64_t(rect.bottom) - rect.top, frame.logicalUnits.GetY(), scale.GetY()));
+
+    const auto widened = MakeSheet(across.length, source.height, inks);
+    const auto result  = MakeSheet(across.length, down.length, inks);
+    Spread(*widened, *whole, across, Columns);
+    Spread(*result, *widened, down, Rows);
+
+    const CRect centre(across.middle.start, down.middle.start, across.middle.end, down.middle.end);
+    if (frame.cutoutCentre)
+        Kernel::SetAlpha(*result, 0, &centre);
+    return result;
+}
+
+} // namespace TovixGDI

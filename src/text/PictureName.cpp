@@ -1,0 +1,40 @@
+#include "src/text/PictureName.h"
+
+#include "platform/gdi/DeviceContext.h"
+#include "platform/geometry/Transform.h"
+#include "src/text/Font.h"
+
+namespace TovixGDI {
+
+void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name) {
+    const int height = dc.GetDeviceCaps(LOGPIXELSY) / 8;
+
+    CRect area = toDevice.ApplyTo(box, false);
+    area.NormalizeRect();
+    if (area.Width() <= height || area.Height() <= height)
+        return;
+    area.DeflateRect(height / 2, height / 2);
+
+    // At other angles the corner of the area lies outside the box.
+    const bool     upright = toDevice.GetRotation().GetAngle().Get() % 9000 == 0;
+    const unsigned format =
+        DT_SINGLELINE | DT_NOPREFIX | DT_PATH_ELLIPSIS | (upright ? 0 : DT_CENTER | DT_VCENTER);
+
+    CGDIFont description(u"Arial", -height);
+    description.lfWeight         = 400;
+    description.lfPitchAndFamily = 0x24; // an outline font without serifs
+    CFont font;
+    font.CreateFontIndirectW(description.GetFont());
+
+    const int saved = dc.SaveDC();
+    dc.SelectObject(&font);
+    dc.SetTextColor(RGB(0, 0, 0));
+    dc.SetBkColor(RGB(255, 255, 255));
+    dc.SetBkMode(OPAQUE);
+    dc.SetTextAlign(TA_LEFT | TA_TOP);
+    dc.SetTextCharacterExtra(0);
+    dc.DrawText(name, area, format);
+    dc.RestoreDC(saved);
+}
+
+} // namespace TovixGDI

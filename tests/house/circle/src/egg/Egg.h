@@ -1,0 +1,1 @@
+#include "src/hen/Hen.h"
