@@ -2,12 +2,13 @@
 
 #include "platform/common/Locks.h"
 #include "platform/geometry/Curve.h"
-#include "platform/geometry/Mesh.h"
 #include "src/pixelops/BlendMode.h"
 #include "src/render/AttributeStack.h"
 #include "src/render/Device.h"
 
 #include <deque>
+
+class T2DMesh_Net;
 
 namespace TovixGDI {
 

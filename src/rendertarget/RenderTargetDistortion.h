@@ -6,7 +6,8 @@
 
 namespace TovixGDI {
 
-// Bends what a render target draws while it is pushed
+// Bends what a render target draws while it is pushed. Its own space is the world after the first transform
+// that is pushed inside it, or the world as it stands while there is none.
 class RenderTargetDistortion : public Kernel::CRefCount {
 public:
     virtual bool IsDistortFills() const      = 0;
@@ -15,14 +16,33 @@ public:
     virtual void DistortPolyPolygon(T2DPolyPolygon&, double accuracy) const = 0; // world units
 
     // A picture that fills a world rectangle, bent, in device pixels; `device` becomes the rectangle that it
-    // covers. `sincePush` is the product of the world transforms pushed after the distortion. What lies
+    // covers. `toOwnSpace` leads from the world into the distortion's space. What lies
     // outside the clip, if there is one, is not needed. Null: it cannot be done.
     virtual Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect& /*world*/,
-                                                const T2DLtGeneral& /*sincePush*/,
+                                                const T2DLtGeneral& /*toOwnSpace*/,
                                                 const T2DLtGeneral& /*worldToDevice*/, CRect& /*device*/,
                                                 const CRect* /*clip*/) const {
         return nullptr;
     }
+
+    // The same, but the result is upright in the world and lies exactly over `bent`, a world rectangle.
+    // `toDevice` leads on from the distortion's space, and only tells how fine the result must be.
+    virtual Kernel::CPtr<CBitmap> DistortBitmap(const CBitmap*, const CRect& /*world*/, const CRect& /*bent*/,
+                                                const T2DLtGeneral& /*toDevice*/,
+                                                const T2DLtGeneral& /*toOwnSpace*/, const CRect* /*clip*/,
+                                                bool /*opaque*/, const T2DLtGeneral* /*extra*/) const {
+        return nullptr;
+    }
+
+    // The bounds of a rectangle, bent. Both lie in the space to which the transform leads from the
+    // distortion's own.
+    virtual CRect GetDestBBox(const CRect& rect, const T2DLtGeneral&) const { return rect; }
+    virtual CRect GetApproxDestBBox(const CRect& rect, const T2DLtGeneral& transform) const {
+        return GetDestBBox(rect, transform);
+    }
+
+    // Of all that it can produce, in its own space; empty: it does not know.
+    virtual CRect GetDestBBox() const { return {}; }
 };
 
 } // namespace TovixGDI

@@ -1,4 +1,5 @@
 #include "platform/gdi/DeviceContext.h"
+#include "platform/geometry/Mesh.h"
 #include "src/fills/FillSolid.h"
 #include "tests/support/Recorder.h"
 
