@@ -6,14 +6,19 @@
 #include <chrono>
 #include <unistd.h>
 
+namespace {
+
+bool IsMainThread() { return gettid() == getpid(); }
+
+} // namespace
+
 HostServices& Host() {
     static HostServices services;
     return services;
 }
 
 int AfxMessageBox(const CString& text, int buttons, unsigned id) {
-    const bool onMainThread = gettid() == getpid();
-    if (Host().ask && onMainThread)
+    if (Host().ask && IsMainThread())
         return Host().ask(text, buttons, id);
 
     // Nobody can be asked: go on, but for the two questions whose harmless answer is another.
@@ -25,6 +30,12 @@ int AfxMessageBox(const CString& text, int buttons, unsigned id) {
     if (id == answeredCancel)
         return IDCANCEL;
     return (buttons & buttonSet) == yesNo || (buttons & buttonSet) == yesNoCancel ? IDYES : IDOK;
+}
+
+std::optional<bool> RunDialog(std::any model, int dialog) {
+    if (!Host().dialog || !IsMainThread())
+        return {};
+    return Host().dialog(model, dialog);
 }
 
 DWORD GetTickCount() {

@@ -1,0 +1,35 @@
+#include "platform/codecs/PhotoshopResources.h"
+
+#include "platform/base/ByteReader.h"
+#include "platform/codecs/Streams.h"
+
+namespace TovixIMG {
+
+// Names and data are padded to even lengths, though not by all programs at the very end.
+bool ForEachResource(Bytes resources, const SeeResource& see) {
+    constexpr size_t leastSize = 12;
+    ByteReader       reader(resources);
+    while (reader.Left() >= leastSize) {
+        const bool  isOurs = StartsWith(reader.Block(4), "8BIM"); // others have the same frame
+        const int   id     = reader.BigU16();
+        const Bytes name   = reader.Block(reader.U8());
+        reader.Take(1 - name.size() % 2);
+        const Bytes data = reader.Block(reader.BigU32());
+        if (reader.IsBad())
+            return false;
+        reader.Take(std::min(data.size() % 2, reader.Left()));
+        if (isOurs)
+            see(id, {reinterpret_cast<const char*>(name.data()), name.size()}, data);
+    }
+    return true;
+}
+
+Bytes GetPsdResources(Bytes file) {
+    constexpr size_t headerSize = 26;
+    ByteReader       reader(file);
+    reader.Take(headerSize);
+    reader.Take(reader.BigU32()); // the palette
+    return StartsWith(file, "8BPS") ? reader.Block(reader.BigU32()) : Bytes();
+}
+
+} // namespace TovixIMG

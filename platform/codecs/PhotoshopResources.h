@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/base/Types.h"
+
+#include <functional>
+#include <span>
+#include <string_view>
+
+// The "8BIM" resources that PSD files hold, and JPEG and TIFF files too
+
+namespace TovixIMG {
+
+using SeeResource = std::function<void(int id, std::string_view name, std::span<const BYTE> data)>;
+
+// Up to the first that is damaged. False: there was such a one.
+bool ForEachResource(std::span<const BYTE> resources, const SeeResource&);
+
+std::span<const BYTE> GetPsdResources(std::span<const BYTE> file); // empty: it has none, or is no PSD file
+
+} // namespace TovixIMG
