@@ -5,4 +5,5 @@
 #include "platform/base/Errors.h"
 #include "platform/base/Host.h"
 #include "platform/base/Text.h"
+#include "platform/common/Registry.h"
 #include "platform/objects/File.h"

@@ -1,6 +1,23 @@
 #include "platform/common/Compress.h"
 
+#include "platform/base/Freeing.h"
+
+#include <libdeflate.h>
 #include <zlib.h>
+
+#include <algorithm>
+
+std::vector<BYTE> Deflate(std::span<const BYTE> bytes, int level, size_t room) {
+    const std::unique_ptr<libdeflate_compressor, Freeing<libdeflate_free_compressor>> compressor(
+        libdeflate_alloc_compressor(std::clamp(level, 0, 12)));
+    if (!compressor)
+        throw std::bad_alloc();
+    const size_t most   = std::min(room, libdeflate_zlib_compress_bound(compressor.get(), bytes.size()));
+    const auto   packed = std::make_unique_for_overwrite<BYTE[]>(most);
+    const size_t size =
+        libdeflate_zlib_compress(compressor.get(), bytes.data(), bytes.size(), packed.get(), most);
+    return {packed.get(), packed.get() + size};
+}
 
 Kernel::CPtr<Kernel::RefRawData> TCCompressorZLib::CompressAlloc(const void* from, size_t size) const {
     uLongf            length = compressBound(size);

@@ -1,0 +1,223 @@
+#include "platform/common/Registry.h"
+
+#include "platform/base/Host.h"
+#include "platform/base/Verify.h"
+#include "platform/objects/File.h"
+#include "platform/objects/Variant.h"
+
+#include <pugixml.hpp>
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <pwd.h>
+#include <sstream>
+#include <sys/stat.h>
+#include <unistd.h>
+
+// <settings><tree name="0"><key name="Preferences"><value name="Zoom" data="100"/></key></tree></settings>
+
+namespace {
+
+std::string GetDefaultPath() {
+    std::filesystem::path folder;
+    if (const char* own = getenv("XDG_CONFIG_HOME"); own && *own == '/')
+        folder = own;
+    else if (const char* home = getenv("HOME"); home && *home == '/')
+        folder = std::filesystem::path(home) / ".config";
+    else if (const passwd* user = getpwuid(getuid()))
+        folder = std::filesystem::path(user->pw_dir) / ".config";
+    else
+        return {};
+    const CString product = TCFileName(Host().productName).GetTitle();
+    return folder / (product.empty() ? "TovixGDI" : ToUtf8(product)) / "settings.xml";
+}
+
+// What changes when the file is replaced
+using Stamp = std::tuple<ino_t, off_t, time_t, long>;
+
+Stamp GetStamp(const std::string& path) {
+    struct stat file;
+    if (stat(path.c_str(), &file) != 0 || !S_ISREG(file.st_mode))
+        return {};
+    return {file.st_ino, file.st_size, file.st_mtim.tv_sec, file.st_mtim.tv_nsec};
+}
+
+CString Read(pugi::xml_node node, const char* attribute) {
+    std::string_view stored = node.attribute(attribute).value();
+    CString          text;
+    GetValue(stored, text);
+    return text;
+}
+
+pugi::xml_node FindChild(pugi::xml_node parent, const char* tag, const CString& name, bool create) {
+    for (const pugi::xml_node child : parent.children(tag))
+        if (CompareNoCase(Read(child, "name"), name) == 0)
+            return child;
+    if (!create)
+        return {};
+    pugi::xml_node child           = parent.append_child(tag);
+    child.append_attribute("name") = EscapeForXml(name, false).c_str();
+    return child;
+}
+
+} // namespace
+
+struct TCRegistry::Store {
+    std::recursive_mutex       lock;
+    std::optional<std::string> path; // none: the default one, which is not asked for before it is needed
+    pugi::xml_document         document;
+    Stamp                      stamp;
+    int                        batches = 0;
+    bool                       changed = false;
+    std::map<int, TCRegistry>  trees;
+
+    const std::string& GetPath() { return path ? *path : path.emplace(GetDefaultPath()); }
+
+    void SetFile(const CString& name) {
+        const std::lock_guard guard(lock);
+        path  = TCSafeAnsiFilenameRead(name);
+        stamp = {};
+        document.reset();
+    }
+
+    TCRegistry& GetTree(int kind) {
+        const std::lock_guard guard(lock);
+        return trees.try_emplace(kind, *this, kind).first->second;
+    }
+
+    void Refresh() {
+        const Stamp now = GetStamp(GetPath());
+        if (now == stamp || changed)
+            return;
+        stamp = now;
+        if (now == Stamp() || !document.load_file(path->c_str()))
+            document.reset();
+    }
+
+    pugi::xml_node FindKey(int kind, const char* section, bool create) {
+        Refresh();
+        pugi::xml_node key = document.child("settings");
+        if (!key && create) {
+            document.reset();
+            key = document.append_child("settings");
+        }
+        key = FindChild(key, "tree", Format(u"%d", kind), create);
+        for (const CString& name : Tokenize(FromUtf8(section ? section : ""), u"\\"))
+            key = FindChild(key, "key", name, create);
+        return key;
+    }
+
+    void Save() {
+        if (batches > 0 || !std::exchange(changed, false) || GetPath().empty())
+            return;
+        try {
+            std::ostringstream xml;
+            document.save(xml, " ", pugi::format_indent, pugi::encoding_utf8);
+            std::error_code ignored;
+            create_directories(std::filesystem::path(*path).parent_path(), ignored);
+            CFile file(FromUtf8(*path), CFile::modeCreate | CFile::modeWrite);
+            file.Write(xml.view().data(), xml.view().size());
+            file.Close();
+            stamp = GetStamp(*path);
+        } catch (const std::exception&) {
+            TCTraceError("The settings could not be written to " + *path);
+        }
+    }
+};
+
+TCRegistry::Batch::Batch(TCRegistry& registry) : store(registry.store) {
+    store.lock.lock();
+    ++store.batches;
+}
+
+TCRegistry::Batch::~Batch() {
+    --store.batches;
+    store.Save();
+    store.lock.unlock();
+}
+
+bool TCRegistry::Get(const char* section, const char* name, CString& text) const {
+    const std::lock_guard guard(store.lock);
+    const pugi::xml_node  value =
+        FindChild(store.FindKey(kind, section, false), "value", FromUtf8(name ? name : ""), false);
+    if (value)
+        text = Read(value, "data");
+    return value;
+}
+
+bool TCRegistry::Get(const char* section, const char* name, int& number) const {
+    CString text;
+    Get(section, name, text);
+    const std::string narrow = ToUtf8(text);
+    std::string_view  digits = narrow;
+    return GetValue(digits, number);
+}
+
+int TCRegistry::GetInt(const char* section, const char* name, int fallback) const {
+    Get(section, name, fallback);
+    return fallback;
+}
+
+bool TCRegistry::GetBool(const char* section, const char* name, bool fallback) const {
+    return GetInt(section, name, fallback) != 0;
+}
+
+void TCRegistry::Set(const char* section, const char* name, const CString& text) {
+    const Batch    batch(*this);
+    pugi::xml_node value =
+        FindChild(store.FindKey(kind, section, true), "value", FromUtf8(name ? name : ""), true);
+    if (value.attribute("data") && Read(value, "data") == text)
+        return;
+    value.remove_attribute("data");
+    value.append_attribute("data") = EscapeForXml(text, false).c_str();
+    store.changed                  = true;
+}
+
+void TCRegistry::Set(const char* section, const char* name, int number) {
+    Set(section, name, Format(u"%d", number));
+}
+
+void TCRegistry::SetBool(const char* section, const char* name, bool on) { Set(section, name, int(on)); }
+
+bool TCRegistry::GetValueNameList(const char* section, CStringArray* names, CStringArray* values) const {
+    const std::lock_guard guard(store.lock);
+    const pugi::xml_node  key = store.FindKey(kind, section, false);
+    for (const pugi::xml_node value : key.children("value")) {
+        if (names)
+            names->push_back(Read(value, "name"));
+        if (values)
+            values->push_back(Read(value, "data"));
+    }
+    return key;
+}
+
+CStringArray TCRegistry::GetSubKeys(const char* section) const {
+    const std::lock_guard guard(store.lock);
+    CStringArray          names;
+    for (const pugi::xml_node key : store.FindKey(kind, section, false).children("key"))
+        names.push_back(Read(key, "name"));
+    return names;
+}
+
+TCAppRegistry::TCAppRegistry()
+    : current(std::make_unique<TCRegistry::Store>()), previous(std::make_unique<TCRegistry::Store>()) {
+    previous->SetFile({});
+}
+
+TCAppRegistry::~TCAppRegistry() = default;
+
+TCAppRegistry& TCAppRegistry::Instance() {
+    static TCAppRegistry instance;
+    return instance;
+}
+
+TCRegistry& TCAppRegistry::GetRegistry(int kind) { return current->GetTree(kind); }
+TCRegistry& TCAppRegistry::GetPreviousRegistry(int kind) { return previous->GetTree(kind); }
+void        TCAppRegistry::SetFile(const CString& name) { current->SetFile(name); }
+void        TCAppRegistry::SetPreviousFile(const CString& name) { previous->SetFile(name); }
+
+CString TCAppRegistry::GetFile() const {
+    const std::lock_guard guard(current->lock);
+    return FromUtf8(current->GetPath());
+}

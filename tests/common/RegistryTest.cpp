@@ -1,0 +1,101 @@
+#include "platform/common/Registry.h"
+#include "platform/common/Compress.h"
+#include "tests/support/Files.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <thread>
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Registry : testing::Test {
+    test::TempFolder folder;
+    TCAppRegistry&   all      = TCAppRegistry::Instance();
+    TCRegistry&      settings = all.GetRegistry(0);
+
+    Registry() { Reopen(); }
+
+    void Reopen() { all.SetFile(folder.Name("new/settings.xml")); }
+    void Replace(std::string_view xml) {
+        std::filesystem::create_directory(folder.Path("new"));
+        test::WriteFile(folder.Path("new/settings.xml"), std::vector<BYTE>(xml.begin(), xml.end()));
+    }
+};
+
+TEST_F(Registry, KeepsValuesInTheirOrderWhateverTheCase) {
+    const CString odd = u" <\"Ω\">\n\t_x0041_ ";
+    settings.Set("PDF\\Fonts", "Zapf", odd);
+    settings.Set("pdf\\FONTS", "Größe", -7);
+    settings.SetBool("PDF\\Arrows", "On", true);
+    settings.Set("PDF\\Fonts", "GRÖßE", -8);
+    Reopen();
+
+    CStringArray names, values;
+    EXPECT_TRUE(settings.GetValueNameList("Pdf\\fonts", &names, &values));
+    EXPECT_THAT(names, ElementsAre(u"Zapf", u"Größe"));
+    EXPECT_THAT(values, ElementsAre(odd, u"-8"));
+    EXPECT_THAT(settings.GetSubKeys("PDF"), ElementsAre(u"Fonts", u"Arrows"));
+    EXPECT_TRUE(settings.GetBool("PDF\\Arrows", "on", false));
+    EXPECT_EQ(settings.GetInt("PDF\\Fonts", "Zapf", 3), 3);
+    EXPECT_FALSE(settings.GetValueNameList("PDF\\Other", &names, nullptr));
+    EXPECT_EQ(all.GetRegistry(2).GetInt("PDF\\Fonts", "Größe", 5), 5);
+
+    EXPECT_TRUE(all.GetPreviousRegistry(0).GetSubKeys("").empty());
+    all.SetPreviousFile(all.GetFile());
+    EXPECT_EQ(all.GetPreviousRegistry(0).GetInt("PDF\\Fonts", "Größe", 0), -8);
+    all.SetPreviousFile({});
+}
+
+TEST_F(Registry, FollowsItsFile) {
+    settings.Set("A", "b", 1);
+    Replace(R"(<settings><tree name="0"><key name="A"><value name="b" data="22"/></key></tree></settings>)");
+    EXPECT_EQ(settings.GetInt("A", "b", 0), 22);
+    Replace(R"(<settings><tree name="0"><key name="A"><value name="b" data="22"/></k)");
+    EXPECT_EQ(settings.GetInt("A", "b", 0), 0);
+    settings.Set("A", "b", 3);
+    Reopen();
+    EXPECT_EQ(settings.GetInt("A", "b", 0), 3);
+}
+
+TEST_F(Registry, ThreadsLoseNoValue) {
+    std::vector<std::jthread> writers;
+    for (const char* section : {"a", "b", "c"})
+        writers.emplace_back([=, this] {
+            for (int i = 0; i < 4; ++i)
+                settings.Set(section, std::to_string(i).c_str(), i);
+        });
+    writers.clear();
+    Reopen();
+    for (const char* section : {"a", "b", "c"})
+        EXPECT_EQ(settings.GetInt(section, "3", 0), 3);
+}
+
+TEST_F(Registry, ProtectedTextsOpenOnlyWithTheUsersKey) {
+    const CString hidden = ProtectForUser(u"sésame");
+    EXPECT_EQ(UnprotectForUser(hidden), u"sésame");
+    EXPECT_NE(ProtectForUser(u"sésame"), hidden);
+    EXPECT_EQ(UnprotectForUser(u"older"), u"older");
+    EXPECT_EQ(UnprotectForUser(hidden.substr(0, 20)), u"");
+    EXPECT_EQ(std::filesystem::status(folder.Path("new/settings.xml.key")).permissions(),
+              std::filesystem::perms(0600));
+
+    all.SetFile(folder.Name("other.xml"));
+    ProtectForUser(u"makes another key");
+    EXPECT_EQ(UnprotectForUser(hidden), u"");
+}
+
+TEST(Deflate, IsReadByZlibAndKeepsToItsRoom) {
+    std::vector<BYTE> plain(5000), back(plain.size());
+    for (size_t i = 0; i < plain.size(); ++i)
+        plain[i] = BYTE(i * i / 7);
+    const std::vector<BYTE> packed = Deflate(plain);
+    EXPECT_TRUE(TCCompressorZLib::Expand(back.data(), back.size(), packed.data(), packed.size()));
+    EXPECT_EQ(back, plain);
+    EXPECT_TRUE(Deflate(plain, 6, packed.size() - 1).empty());
+    EXPECT_FALSE(Deflate({}).empty());
+}
+
+} // namespace
