@@ -36,6 +36,8 @@ enum Type : int { None = 0, DrawingFailed = 1, NoBitmap = 2 };
 
 namespace RC_Flags {
 enum : DWORD {
+    PostScript       = 0x1, // the printer takes it
+    Separation       = 0x2, // one plate is being printed
     PictureBoxes     = 0x4, // placeholders for all pictures
     NullPen          = 0x10,
     NullBrush        = 0x20,

@@ -11,7 +11,6 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
-#include "src/lines/DrawingLineVisitor.h"
 
 namespace TovixGDI {
 namespace {

@@ -9,7 +9,6 @@ namespace TovixGDI {
 class CBitmapDevice;
 class CBitmapDeviceBlenderThread;
 class CCMYKBitmap;
-class CDrawingLineVisitor;
 class CFillBitmap;
 class CLtBitmap;
 
@@ -131,7 +130,8 @@ protected:
                         const CRect&, bool ansi) override;
     bool WantsFlatText() const override { return true; }
 
-    double GetWarpAccuracy() const override;
+    std::optional<CRect> GetAreaInSight() const override;
+    double               GetWarpAccuracy() const override;
 
     CBitmapDevice* GetBitmapDevice();
     void           FinishQueuedDrawing() const;
@@ -142,16 +142,14 @@ protected:
     const CRect& GetBlendBackgroundRect() const { return backgroundRect; }
 
 private:
-    class PaintSession;
-
     void                BindDevice(const CRect& clip);
     bool                HasOwnDC() const;
     std::array<CDC*, 2> GetClippedDCs();
     void                TakeBlendBackground(const CRect&);
 
-    void DrawShape(const T2DArrayPoint&, const CArray<int>& counts, bool closed, bool filled);
-    void Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
-    void GenerateLine(const CLineStyle&, const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    void                 DrawShape(const T2DArrayPoint&, const CArray<int>& counts, bool closed, bool filled);
+    void                 Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    bool                 IsOutOfSight(const CRect& boxOfPath) const;
     std::optional<CRect> GetCurveClip() const;
 
     bool                   ShowsPictureBoxes() const;
@@ -174,8 +172,6 @@ private:
 
     std::unique_ptr<CBitmapDeviceBlenderThread> blenderThread;
     int                                         synchronousRenders = 0;
-
-    std::unique_ptr<CDrawingLineVisitor> spareVisitor; // with the buffers of the last line
 };
 
 } // namespace TovixGDI

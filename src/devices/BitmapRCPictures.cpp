@@ -5,7 +5,7 @@
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/bitmaps/SupportedFormats.h"
 #include "src/devices/BitmapDevice.h"
-#include "src/devices/BitmapRCPaint.h"
+#include "src/devices/BitmapRC.h"
 #include "src/devices/Blend.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/pictures/FillBitmap.h"
@@ -13,7 +13,7 @@
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/TransparencyAttributes.h"
-#include "src/render/Sessions.h"
+#include "src/render/DrawingSessions.h"
 
 #include <algorithm>
 
@@ -21,16 +21,6 @@ namespace TovixGDI {
 namespace {
 
 constexpr int largestFastPicture = 8192; // pixels a side
-
-template <class Undo>
-class AtScopeEnd : Session {
-public:
-    explicit AtScopeEnd(Undo undo) : undo(undo) {}
-    ~AtScopeEnd() { undo(); }
-
-private:
-    Undo undo;
-};
 
 bool HasPixels(const CBitmap* bitmap) { return bitmap && bitmap->GetView().bits; }
 

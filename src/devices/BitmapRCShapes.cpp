@@ -3,24 +3,11 @@
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
 #include "src/devices/BitmapDevice.h"
-#include "src/devices/BitmapRCPaint.h"
-#include "src/fills/meshes/WarpMesh.h"
-#include "src/lines/DrawingLineVisitor.h"
-#include "src/render/DrawingLineRendererRC.h"
-#include "src/render/Sessions.h"
+#include "src/devices/BitmapRC.h"
+#include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
 namespace {
-
-// Hides the meshes for the length of a scope
-class UnwarpedSession : Session {
-public:
-    explicit UnwarpedSession(CRenderContextStack& context) : context(context) { context.PushMesh(nullptr); }
-    ~UnwarpedSession() { context.PopMesh(); }
-
-private:
-    CRenderContextStack& context;
-};
 
 double WidthOf(const CGDIPen* pen) { return pen ? pen->GetLineStyle()->GetWidth() : 0; }
 
@@ -34,6 +21,29 @@ double CBitmapRC::GetDeviceCurveFlatness() const {
         return std::max(1.0, GetInverseTransform().ApplyTo(inPixels));
     const double scale = toDevice.GetScale().GetX();
     return scale < 1e-16 ? inPixels * 1e7 : inPixels / scale;
+}
+
+std::optional<CRect> CBitmapRC::GetAreaInSight() const {
+    const T2DLtGeneral toDevice = GetCurrentTransform();
+    if (IsMeshApplied() || !toDevice.HasInverse())
+        return std::nullopt;
+    CRect pixels = GetDeviceClipRect();
+    pixels.InflateRect(2, 2); // hairlines, and the soft rim of every shape
+    return toDevice.GetInverse().ApplyToMaxRect(pixels);
+}
+
+// Only plain lines are known to stay near their path.
+bool CBitmapRC::IsOutOfSight(const CRect& boxOfPath) const {
+    double reach = 0;
+    if (IsValidPen()) {
+        const CLineStyle& style = *CurrentPen()->GetLineStyle();
+        if (CurrentPen()->HasLineEnds() || !style.IsSolid() || style.HasValidPressureProfile())
+            return false;
+        reach = style.GetReach() + std::abs(style.GetOffset());
+    }
+    const std::optional<CRect> sight = IsValidEdge() ? std::nullopt : GetAreaInSight();
+    return sight && (boxOfPath.right + reach < sight->left || boxOfPath.left - reach > sight->right ||
+                     boxOfPath.bottom + reach < sight->top || boxOfPath.top - reach > sight->bottom);
 }
 
 // Outside this logical box, curves need not be followed closely.
@@ -52,6 +62,8 @@ std::optional<CRect> CBitmapRC::GetCurveClip() const {
 }
 
 void CBitmapRC::DoCurve(const T2DCurve& curve) {
+    if (IsOutOfSight(curve.GetApproxBBox()))
+        return;
     const auto             clip = GetCurveClip();
     Scratch<T2DArrayPoint> points;
     ExpandCurve(curve, points.Get(), WidthOf(CurrentPen()), clip ? &*clip : nullptr);
@@ -59,6 +71,8 @@ void CBitmapRC::DoCurve(const T2DCurve& curve) {
 }
 
 void CBitmapRC::DoPolyCurve(const T2DPolyCurve& curves) {
+    if (IsOutOfSight(curves.GetApproxBBox()))
+        return;
     const CGDIPen* const edge    = CurrentEdge();
     const bool           hasEdge = edge && !edge->IsNone();
     const auto           clip    = hasEdge ? std::nullopt : GetCurveClip();
@@ -92,7 +106,7 @@ void CBitmapRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<i
 }
 
 void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts, bool closed, bool filled) {
-    if (points.empty() || !TC_VERIFY(GetDevice()))
+    if (points.empty() || !TC_VERIFY(GetDevice()) || IsOutOfSight(points.GetBBox()))
         return;
     const bool stroked  = IsValidPen();
     const bool penFirst = stroked && IsDrawFirstPen();
@@ -110,31 +124,7 @@ void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts
 void CBitmapRC::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
     const CGDIPen&     pen = *CurrentPen();
     const PaintSession paint(*GetDevice(), pen.GetFill(), pen.GetTransparency());
-
-    const auto* const warp = dynamic_cast<const CWarpMesh*>(GetTopMesh());
-    if (!warp || warp->GetWarpLine()) {
-        GenerateLine(*pen.GetLineStyle(), points, counts, closed);
-        return;
-    }
-
-    // The centre line is warped, and the line keeps its width.
-    T2DPolyPolygon warped(points, counts);
-    ApplyMeshStack(&warped.points, &warped.counts);
-    if (warped.IsEmpty())
-        return;
-    const UnwarpedSession unwarped(*this);
-    GenerateLine(*pen.GetLineStyle(), warped.points, warped.counts, closed);
-}
-
-// The objects of a chain have lines of their own, so the visitor is taken while it is in use.
-void CBitmapRC::GenerateLine(const CLineStyle& style, const T2DArrayPoint& points, const CArray<int>& counts,
-                             bool closed) {
-    auto visitor = std::move(spareVisitor);
-    if (!visitor)
-        visitor = std::make_unique<CDrawingLineVisitor>(Kernel::MakePtr<DrawingLineRendererRC>(this));
-    style.Generate(points, counts, closed, visitor.get(), GetDeviceCurveFlatness());
-    visitor->Flush();
-    spareVisitor = std::move(visitor);
+    GenerateStroke(points, counts, closed);
 }
 
 void CBitmapRC::ProcessTextOut(CPoint position, const CString& text, const CWordArray* glyphs,

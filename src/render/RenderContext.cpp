@@ -9,6 +9,7 @@
 #include "src/attributes/Pen.h"
 #include "src/colour/ColourMapper.h"
 #include "src/colour/ColourProcessing.h"
+#include "src/lines/DrawingLineVisitor.h"
 #include "src/text/GlyphPolygons.h"
 
 namespace TovixGDI {

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <map>
+#include <optional>
 #include <stdexcept>
 
 struct TEXTMETRICW;
@@ -12,6 +13,7 @@ class TCFontMap; // the host's
 
 namespace TovixGDI {
 
+class CDrawingLineVisitor;
 class CFrameParams;
 class CMemoryBitmap;
 class COutlineGenerator;
@@ -288,6 +290,7 @@ protected:
     virtual void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts);
 
     virtual void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) = 0;
+    virtual void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&); // as the above
     virtual void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) {}
     virtual void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*);
     virtual void DoDrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
@@ -315,6 +318,14 @@ protected:
     // True for a kind that only ever flattens curves. Text then reaches it through DoPolyPolygon, as
     // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.
     virtual bool WantsFlatText() const { return false; }
+
+    // The current pen's line, as calls of LineStylePolyPolygon and of what chains and brush strokes draw
+    // with. Under a mesh that does not warp lines the path is bent, and the line keeps its width.
+    void GenerateStroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+
+    // A logical box outside which nothing can show, so that what lies there is turned away before it is
+    // flattened, stroked or shaped. Nothing: there is no such box.
+    virtual std::optional<CRect> GetAreaInSight() const { return std::nullopt; }
 
     T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts) override;
 
@@ -350,6 +361,23 @@ protected:
         int& depth;
     };
 
+    // While one lives, the parts of an object count as objects.
+    class Counted {
+    public:
+        explicit Counted(const CRenderContext& context)
+            : depth(context.uncountedDepth), previous(std::exchange(depth, 0)) {}
+        ~Counted() { depth = previous; }
+        Counted(const Counted&) = delete;
+
+    private:
+        int& depth;
+        int  previous;
+    };
+
+    // For kinds that have a page drawn several times
+    void  RestartObjectCount() { objectCount = 0; }
+    DWORD GetTruncateDrawCount() const { return truncateDrawCount; }
+
     RC_ColourOrder colourOrder;
 
 private:
@@ -366,6 +394,9 @@ private:
     template <class Visitor>
     void ForEachWarpMesh(Visitor) const;
 
+    void GenerateLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+
+    bool IsTextOutOfSight(CPoint, size_t length, const CDWordArray* advances) const;
     bool NeedsNominalBox(const CString&, const CWordArray* glyphs, unsigned align) const;
     void FillFlatText(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances);
 
@@ -406,6 +437,7 @@ private:
 
     std::unique_ptr<Texture::CTextureBase> textureBase;
     std::unique_ptr<RecentGlyphPolygons>   recentFonts;
+    std::unique_ptr<CDrawingLineVisitor>   spareVisitor; // with the buffers of the last line
 };
 
 } // namespace TovixGDI

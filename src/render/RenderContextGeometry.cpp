@@ -1,8 +1,10 @@
 // Shapes, from the host's calls to the device
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
-#include "src/render/RenderContext.h"
-#include "src/render/Sessions.h"
+#include "src/fills/meshes/WarpMesh.h"
+#include "src/lines/DrawingLineVisitor.h"
+#include "src/render/DrawingLineRendererRC.h"
+#include "src/render/DrawingSessions.h"
 
 #include <cmath>
 
@@ -173,6 +175,32 @@ void CRenderContext::DoPolyPolyline(const T2DArrayPoint& points, const CArray<in
         DoPolyLine(*line);
         first += count;
     }
+}
+
+// ---- Lines
+
+void CRenderContext::GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
+    const auto* const warp = dynamic_cast<const CWarpMesh*>(GetTopMesh());
+    if (!warp || warp->GetWarpLine()) {
+        GenerateLine(points, counts, closed);
+        return;
+    }
+    T2DPolyPolygon warped(points, counts);
+    ApplyMeshStack(&warped.points, &warped.counts);
+    if (warped.IsEmpty())
+        return;
+    const UnwarpedSession unwarped(*this);
+    GenerateLine(warped.points, warped.counts, closed);
+}
+
+// The objects of a chain have lines of their own, so the visitor is taken while it is in use.
+void CRenderContext::GenerateLine(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
+    auto visitor = std::move(spareVisitor);
+    if (!visitor)
+        visitor = std::make_unique<CDrawingLineVisitor>(Kernel::MakePtr<DrawingLineRendererRC>(this));
+    CurrentPen()->GetLineStyle()->Generate(points, counts, closed, visitor.get(), GetDeviceCurveFlatness());
+    visitor->Flush();
+    spareVisitor = std::move(visitor);
 }
 
 // ---- To the device

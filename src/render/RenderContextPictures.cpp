@@ -3,8 +3,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/MemoryBitmap.h"
-#include "src/render/RenderContext.h"
-#include "src/render/Sessions.h"
+#include "src/render/DrawingSessions.h"
 #include "src/text/PictureName.h"
 
 namespace TovixGDI {
@@ -13,17 +12,6 @@ namespace {
 std::atomic<MetafilePlayer> metafilePlayer = nullptr;
 
 constexpr int boxInset = 1000; // from a clip area, in logical units
-
-class ClipAreaSession : Session {
-public:
-    ClipAreaSession(CRenderContext& context, const T2DArrayPoint& area) : context(context) {
-        context.PushClipArea(&area);
-    }
-    ~ClipAreaSession() { context.PopClipArea(); }
-
-private:
-    CRenderContext& context;
-};
 
 CString GetName(const IPictureResource* resource) { return resource ? resource->GetFileName() : CString(); }
 
@@ -106,8 +94,14 @@ void CRenderContext::DrawResource(const IPictureResource* resource, const CRect&
 }
 
 void CRenderContext::DrawBitmapResource(const IPictureResource* resource, const CRect& rect) {
-    DrawResource(resource, rect,
-                 [&](const CBitmap* bitmap, const CString& name) { DoDrawBitmap(bitmap, rect, name); });
+    DrawResource(resource, rect, [&](const CBitmap* bitmap, const CString&) {
+        DoDrawBitmapResource(*resource, *bitmap, rect);
+    });
+}
+
+void CRenderContext::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
+                                          const CRect& rect) {
+    DoDrawBitmap(&bitmap, rect, resource.GetFileName());
 }
 
 void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource, const CRect& rect,

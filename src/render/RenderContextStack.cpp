@@ -265,7 +265,15 @@ void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray
     if (TC_VERIFY(!counts || CountsFit(*points, *counts)))
         area = ProcessClipArea(points, counts);
     area.Transform(world);
+    KeepClipArea(area, parameters);
 
+    ClipParameters scaled = parameters ? *parameters : ClipParameters();
+    scaled.feather        = RoundHalfEven(scaled.feather * world.GetScale().GetX());
+    device->PushClipArea(&area, parameters ? &scaled : nullptr);
+    UpdateClipArea();
+}
+
+void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipParameters* parameters) {
     CombinedClipArea combined{area, ClipParameters::GetFillRule(parameters)};
     if (!stacks.clipAreas.IsEmpty()) {
         const CombinedClipArea& below = stacks.clipAreas.Top();
@@ -277,11 +285,6 @@ void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray
     if (combined.polygons.IsEmpty())
         combined.polygons = T2DPolyPolygon(CRect());
     stacks.clipAreas.Push(std::move(combined));
-
-    ClipParameters scaled = parameters ? *parameters : ClipParameters();
-    scaled.feather        = RoundHalfEven(scaled.feather * world.GetScale().GetX());
-    device->PushClipArea(&area, parameters ? &scaled : nullptr);
-    UpdateClipArea();
 }
 
 void CRenderContextStack::PopClipArea() {

@@ -213,6 +213,10 @@ protected:
     const AttributeStack<WorldTransform>& GetWorldStack() const; // of the current mode
     bool                                  IsInitialised() const { return initialised; }
 
+    // The stack's half of a push, for kinds that tell their device themselves; the world transform is
+    // applied.
+    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*);
+
     virtual T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts);
     virtual void           UpdateMeshTransformPair(bool popped);
 

@@ -1,7 +1,6 @@
 // Placing text, and drawing it as outlines
 #include "platform/fonts/TextOutline.h"
-#include "src/render/RenderContext.h"
-#include "src/render/Sessions.h"
+#include "src/render/DrawingSessions.h"
 #include "src/text/GlyphPolygons.h"
 #include "src/text/TextLayout.h"
 
@@ -22,18 +21,24 @@ bool OnlyMoves(const T2DLtGeneral& transform) {
            std::abs(transform.m12) < noise && std::abs(transform.m21) < noise;
 }
 
-class WindingSession : Session {
-public:
-    explicit WindingSession(CRenderContext& context)
-        : context(context), previous(context.SetPolyFillMode(WINDING)) {}
-    ~WindingSession() { context.SetPolyFillMode(previous); }
-
-private:
-    CRenderContext& context;
-    int             previous;
-};
-
 } // namespace
+
+// By a generous box, whatever the alignment: no glyph reaches three font heights from its baseline.
+bool CRenderContext::IsTextOutOfSight(CPoint point, size_t length, const CDWordArray* advances) const {
+    const CGDIFont& font = *CurrentFont();
+    if (font.lfHeight == 0 || font.lfEscapement != 0 || IsValidPen() || IsValidEdge())
+        return false;
+    const std::optional<CRect> sight = GetAreaInSight();
+    if (!sight)
+        return false;
+    const double height = 3 * std::abs(double(font.lfHeight));
+    double       width  = std::max(height, 6 * std::abs(double(font.lfWidth))) * (double(length) + 4);
+    if (advances)
+        for (const DWORD advance : *advances)
+            width += std::abs(double(int32_t(advance)));
+    return point.y + height < sight->top || point.y - height > sight->bottom ||
+           point.x + width < sight->left || point.x - width > sight->right;
+}
 
 // Measuring takes longer than laying out flattened glyphs, which have no use for the box.
 bool CRenderContext::NeedsNominalBox(const CString& text, const CWordArray* glyphs, unsigned align) const {
@@ -46,6 +51,8 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align,
     if (text.empty())
         return;
     DrawAsObject([&] {
+        if (IsTextOutOfSight(point, text.size(), nullptr))
+            return;
         const CRect  box    = NeedsNominalBox(text, nullptr, align)
                                   ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
                                   : CRect();
@@ -65,6 +72,8 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
         return;
     DrawAsObject([&] {
         const CDWordArray* given = advances.empty() ? nullptr : &advances;
+        if (IsTextOutOfSight(point, std::max(text.size(), fonts::AllOf(glyphs).size()), given))
+            return;
         if (clip && align & (TextAlign::Baseline | TextAlign::Left)) {
             PreProcessTextOut(point, text, glyphs, given, *clip, ansi);
             return;
@@ -146,11 +155,11 @@ void CRenderContext::PreProcessTextOut(CPoint origin, const CString& text, const
 
 void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                                           const CDWordArray* advances, const CRect&, bool ansi) {
-    const Uncounted      parts(*this);
-    const WindingSession winding(*this);
-    const CGDIFont&      font      = *CurrentFont();
-    const CString        converted = ansi ? font.ThroughCodePage(text) : CString();
-    const CString&       shown     = ansi ? converted : text;
+    const Uncounted       parts(*this);
+    const FillModeSession winding(*this, WINDING);
+    const CGDIFont&       font      = *CurrentFont();
+    const CString         converted = ansi ? font.ThroughCodePage(text) : CString();
+    const CString&        shown     = ansi ? converted : text;
 
     if (WantsFlatText() && !IsValidPen() && !IsValidEdge()) {
         FillFlatText(origin, shown, glyphs, advances);

@@ -1,0 +1,153 @@
+#include "src/colour/DrawModes.h"
+
+#include "platform/base/Errors.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/colour/ColourIds.h"
+#include "src/colour/GDIColourTransform.h"
+#include "src/pixelops/CMYK_Mapper.h"
+
+namespace TovixGDI {
+namespace {
+
+BYTE GreyOf(DWORD rgb) { return BYTE(Kernel::GreyLevel(RedOf(rgb), GreenOf(rgb), BlueOf(rgb))); }
+
+} // namespace
+
+TOVIX_CLASS_IMPL(CDrawModeNone, CDrawMode::GetThisClass(), colourClassSchema)
+TOVIX_CLASS_IMPL(CDrawModeInvert, CDrawMode::GetThisClass(), colourClassSchema)
+TOVIX_CLASS_IMPL(CDrawModeMono, CDrawMode::GetThisClass(), colourClassSchema)
+TOVIX_CLASS_IMPL(CDrawModeColourCount, CDrawMode::GetThisClass(), colourClassSchema)
+
+std::unique_ptr<CDrawMode> CDrawModeNone::Clone() const { return std::make_unique<CDrawModeNone>(*this); }
+
+// ---- Negatives
+
+std::unique_ptr<CDrawMode> CDrawModeInvert::Clone() const { return std::make_unique<CDrawModeInvert>(*this); }
+
+void CDrawModeInvert::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour*,
+                              const CColour*, int) const {
+    for (BYTE* channel : {red, green, blue})
+        *channel = 255 - *channel;
+}
+
+void CDrawModeInvert::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black,
+                              const CGDIColourTransform*, const CColour*, const CColour*, int) const {
+    for (BYTE* ink : {cyan, magenta, yellow, black})
+        *ink = 255 - *ink;
+}
+
+DWORD CDrawModeInvert::Process(const CColour& colour, const CGDIColourTransform* transform) const {
+    return ~colour.GetRGB(transform) & 0xFFFFFF;
+}
+
+// ---- Greys
+
+CDrawModeMono::CDrawModeMono() { printName = u"X"; }
+
+std::unique_ptr<CDrawMode> CDrawModeMono::Clone() const { return std::make_unique<CDrawModeMono>(*this); }
+
+void CDrawModeMono::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour*,
+                            const CColour*, int) const {
+    *red = *green = *blue = GreyOf(RGB(*red, *green, *blue));
+}
+
+void CDrawModeMono::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black,
+                            const CGDIColourTransform* transform, const CColour*, const CColour*, int) const {
+    if (!(*cyan | *magenta | *yellow))
+        return;
+    DWORD rgb;
+    if (!transform ||
+        !transform->TransformCMYKColour(MakeKymc(*cyan, *magenta, *yellow, *black), &rgb, COLOR_RGB))
+        rgb = CCMYK_Mapper::Instance()->CMYKToRgb(*cyan, *magenta, *yellow, *black);
+    *cyan = *magenta = *yellow = 0;
+    *black                     = 255 - GreyOf(rgb);
+}
+
+DWORD CDrawModeMono::Process(const CColour& colour, const CGDIColourTransform* transform) const {
+    return GreyOf(colour.GetRGB(transform)) * 0x010101;
+}
+
+void CDrawModeMono::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+                            const CColour* recolour) const {
+    if (recolour)
+        CDrawMode::Process(bitmap, transform, recolour);
+    else if (bitmap)
+        Kernel::MakeGreyscale(*bitmap, *bitmap);
+}
+
+// ---- Counting
+
+CDrawModeColourCount::CDrawModeColourCount(const CDrawModeColourCount& other)
+    : CDrawMode(other), unknownColours(other.unknownColours), findDarkest(other.findDarkest) {
+    for (const auto& colour : other.colours)
+        colours.push_back(colour ? colour->Clone() : nullptr);
+}
+
+std::unique_ptr<CDrawMode> CDrawModeColourCount::Clone() const {
+    return std::make_unique<CDrawModeColourCount>(*this);
+}
+
+std::unique_ptr<CColour> CDrawModeColourCount::GetUsedCol(int index) const {
+    if (index < 0)
+        AfxThrowInvalidArgException();
+    return index < UsedColours() && colours[index] ? colours[index]->Clone() : nullptr;
+}
+
+void CDrawModeColourCount::Count(const CColour* recolour, const CColour* colour) const {
+    const CColour* counted = recolour ? recolour : colour;
+    if (counted && counted->IsRegistration())
+        return;
+    const std::scoped_lock lock(counting);
+    if (!counted || (!recolour && IsDrawingPostscript())) {
+        unknownColours = true;
+        return;
+    }
+    for (const auto& known : colours)
+        if (known && known->EqualColour(counted)) {
+            if (findDarkest && known->GetTint() > counted->GetTint())
+                known->SetTint(counted->GetTint());
+            return;
+        }
+    colours.push_back(counted->GetColour()->Clone());
+    colours.back()->SetTint(counted->GetTint());
+}
+
+void CDrawModeColourCount::Process(BYTE*, BYTE*, BYTE*, const CGDIColourTransform*, const CColour* recolour,
+                                   const CColour* colour, int) const {
+    Count(recolour, colour);
+}
+
+void CDrawModeColourCount::Process(BYTE*, BYTE*, BYTE*, BYTE*, const CGDIColourTransform*,
+                                   const CColour* recolour, const CColour* colour, int) const {
+    Count(recolour, colour);
+}
+
+void CDrawModeColourCount::Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const {
+    Count(recolour, nullptr);
+}
+
+bool CDrawModeColourCount::GetProperties(IClassProperty* node) const {
+    CDrawMode::GetProperties(node);
+    CP_SaveTypeDefault(node, "FindDarkest", findDarkest);
+    CP_SaveTypeDefault(node, "UnknownColoursUsed", unknownColours);
+    if (!colours.empty())
+        CP_SaveList(node, "ColourArray", colours);
+    return true;
+}
+
+bool CDrawModeColourCount::SetProperties(IClassProperty* node) {
+    CDrawMode::SetProperties(node);
+    CP_LoadTypeDefault(node, "FindDarkest", findDarkest);
+    CP_LoadTypeDefault(node, "UnknownColoursUsed", unknownColours);
+    if (const IClassProperty* list = node->GetChild("ColourArray")) {
+        const auto items = list->GetChildren(IClassProperty::ITEM_TAG);
+        colours.resize(items.size());
+        for (size_t i = 0; i < items.size(); ++i)
+            CP_LoadObject(items[i], nullptr, colours[i]);
+    }
+    return true;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,94 @@
+// The simple draw modes. Those that print one plate stand with the printers.
+#pragma once
+
+#include "src/colour/Colour.h"
+#include "src/colour/DrawMode.h"
+
+#include <mutex>
+
+namespace TovixGDI {
+
+class CDrawModeNone : public CDrawMode {
+    TOVIX_CLASS(CDrawModeNone)
+public:
+    std::unique_ptr<CDrawMode> Clone() const override;
+
+    bool IsNone() const override { return true; }
+
+    using CDrawMode::Process;
+    void Process(CBitmap*, const CGDIColourTransform*, const CColour*) const override {}
+};
+
+// A negative. Of inks, all four are inverted.
+class CDrawModeInvert : public CDrawMode {
+    TOVIX_CLASS(CDrawModeInvert)
+public:
+    std::unique_ptr<CDrawMode> Clone() const override;
+
+    using CDrawMode::Process;
+    void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour*,
+                  const CColour*, int) const override;
+    void  Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                  const CColour*, const CColour*, int) const override;
+    DWORD Process(const CColour&, const CGDIColourTransform*) const override;
+};
+
+// Greys; of inks, black alone
+class CDrawModeMono : public CDrawMode {
+    TOVIX_CLASS(CDrawModeMono)
+public:
+    CDrawModeMono();
+
+    std::unique_ptr<CDrawMode> Clone() const override;
+
+    void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour*,
+                  const CColour*, int) const override;
+    void  Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                  const CColour*, const CColour*, int) const override;
+    DWORD Process(const CColour&, const CGDIColourTransform*) const override;
+    void  Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
+};
+
+// Changes nothing, and lists the colours that pass, but for the registration colour. Any number of threads
+// may draw through it; ask it when they have finished.
+class CDrawModeColourCount : public CDrawMode {
+    TOVIX_CLASS(CDrawModeColourCount)
+public:
+    CDrawModeColourCount() = default;
+    CDrawModeColourCount(const CDrawModeColourCount&);
+
+    std::unique_ptr<CDrawMode> Clone() const override;
+
+    void FindDarkest(bool on) { findDarkest = on; } // an entry keeps its least tint, not its first
+
+    int                      UsedColours() const { return int(colours.size()); }
+    std::unique_ptr<CColour> GetUsedCol(int index) const;   // a copy; null beyond the last, throws below 0
+    bool UnknownColsUsed() const { return unknownColours; } // those of pictures and of PostScript
+
+    using CDrawMode::Process;
+    void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
+                 const CColour* colour, int) const override;
+    void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                 const CColour* recolour, const CColour* colour, int) const override;
+    void Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
+
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+private:
+    void Count(const CColour* recolour, const CColour* colour) const;
+
+    mutable std::vector<std::unique_ptr<CColour>> colours; // null where a stored one could not be read
+    mutable bool                                  unknownColours = false;
+    bool                                          findDarkest    = false;
+    mutable std::mutex                            counting;
+};
+
+// Throws when the archive holds an object of another class there. The caller owns the mode.
+template <std::derived_from<CArchive> Archive, std::derived_from<CDrawMode> Kind>
+Archive& operator>>(Archive& archive, Kind*& mode) {
+    mode = archive.template ReadOwned<Kind>().release();
+    return archive;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "src/rendertree/output/RenderTreeDeviceSettings.h"
+
+#include <array>
+
+namespace TovixGDI {
+
+// How one kind of picture is written
+struct PDFImageSettings {
+    enum Compression : int { Zip, Jpeg, Ccitt } compression = Zip;
+
+    int  quality    = 9;
+    bool downsample = false;
+    int  resolution = 300; // to which it is downsampled
+
+    bool operator==(const PDFImageSettings&) const = default;
+};
+
+// What composite render contexts and their devices read; the base of PDFSettings
+struct CompositeSettings : RenderTreeDeviceSettings {
+    std::array<PDFImageSettings, 3> images; // colour, grey, mono
+
+    bool retainSpotColour = false; // spot colours reach the device by name
+    int  pdfVersion       = 2;
+
+    bool operator==(const CompositeSettings&) const = default;
+
+    bool IsPDFX() const { return pdfVersion >= 4 && pdfVersion <= 6; }
+
+    static const CompositeSettings& OrDefaults(const CompositeSettings* given) {
+        static const CompositeSettings defaults;
+        return given ? *given : defaults;
+    }
+};
+
+} // namespace TovixGDI
+
+template <>
+struct Kernel::EnumTraits<TovixGDI::PDFImageSettings::Compression> {
+    static constexpr const char* c_names[] = {"Zip", "Jpeg", "Ccitt", ""};
+};

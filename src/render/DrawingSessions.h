@@ -1,0 +1,82 @@
+// Scopes for the steps that kinds of render context break an object into
+#pragma once
+
+#include "src/render/RenderContext.h"
+#include "src/render/Sessions.h"
+
+namespace TovixGDI {
+
+// Gives a device its paint for one step of an object, and takes it away however the step ends
+class PaintSession : Session {
+public:
+    PaintSession(CDevice& device, const CFill* fill, const CFill* transparency, const CGDIPen* edge = nullptr)
+        : device(device), previousFill(device.GetFill()), previousTransparency(device.GetTransparency()),
+          previousEdge(device.GetEdge()) {
+        device.SetTransparency(transparency);
+        device.SetFill(fill);
+        device.SetEdge(edge);
+    }
+
+    ~PaintSession() {
+        device.SetEdge(previousEdge);
+        device.SetFill(previousFill);
+        device.SetTransparency(previousTransparency);
+    }
+
+private:
+    CDevice&       device;
+    const CFill*   previousFill;
+    const CFill*   previousTransparency;
+    const CGDIPen* previousEdge;
+};
+
+class FillModeSession : Session {
+public:
+    FillModeSession(CRenderContext& context, int mode)
+        : context(context), previous(context.SetPolyFillMode(mode)) {}
+    ~FillModeSession() { context.SetPolyFillMode(previous); }
+
+private:
+    CRenderContext& context;
+    int             previous;
+};
+
+// There must be points.
+class ClipAreaSession : Session {
+public:
+    ClipAreaSession(CRenderContext& context, const T2DArrayPoint& area, const CArray<int>* counts = nullptr,
+                    const ClipParameters* parameters = nullptr)
+        : context(context) {
+        context.PushClipArea(&area, counts, parameters);
+    }
+    ClipAreaSession(CRenderContext& context, const T2DPolyCurve& area, const ClipParameters* parameters)
+        : context(context) {
+        context.PushClipCurveArea(area, parameters);
+    }
+    ~ClipAreaSession() { context.PopClipArea(); }
+
+private:
+    CRenderContext& context;
+};
+
+// Hides the meshes
+class UnwarpedSession : Session {
+public:
+    explicit UnwarpedSession(CRenderContextStack& context) : context(context) { context.PushMesh(nullptr); }
+    ~UnwarpedSession() { context.PopMesh(); }
+
+private:
+    CRenderContextStack& context;
+};
+
+template <class Undo>
+class AtScopeEnd : Session {
+public:
+    explicit AtScopeEnd(Undo undo) : undo(undo) {}
+    ~AtScopeEnd() { undo(); }
+
+private:
+    Undo undo;
+};
+
+} // namespace TovixGDI
