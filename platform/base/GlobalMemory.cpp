@@ -1,5 +1,8 @@
 #include "platform/base/GlobalMemory.h"
 
+#include "platform/base/GlobalObject.h"
+
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 #include <unordered_map>
@@ -8,8 +11,9 @@ namespace {
 
 // A handle is the block's address. The table lets a stranger's pointer be told from one of ours.
 struct Blocks {
-    std::mutex                              mutex;
-    std::unordered_map<const void*, size_t> sizes;
+    std::mutex                                mutex;
+    std::unordered_map<const void*, size_t>   sizes;
+    std::unordered_map<const void*, std::any> objects;
 
     static Blocks& Instance() {
         static Blocks& blocks = *new Blocks; // never destroyed: other statics free their blocks at exit
@@ -45,6 +49,34 @@ HGLOBAL GlobalHandle(const void* address) {
 
 void GlobalFree(HGLOBAL handle) {
     const std::lock_guard lock(Blocks::Instance().mutex);
+    Blocks::Instance().objects.erase(handle);
     if (Blocks::Instance().sizes.erase(handle))
         std::free(handle);
+}
+
+HGLOBAL GlobalAllocObject(std::any object) {
+    const HGLOBAL handle = GlobalAlloc(0);
+    if (handle) {
+        const std::lock_guard lock(Blocks::Instance().mutex);
+        Blocks::Instance().objects[handle] = std::move(object);
+    }
+    return handle;
+}
+
+std::any* GlobalLockObject(HGLOBAL handle) {
+    Blocks&               blocks = Blocks::Instance();
+    const std::lock_guard lock(blocks.mutex);
+    const auto            found = blocks.objects.find(handle);
+    return found == blocks.objects.end() ? nullptr : &found->second;
+}
+
+HGLOBAL GlobalAllocCopy(std::span<const BYTE> bytes) {
+    const HGLOBAL handle = GlobalAlloc(bytes.size());
+    if (handle)
+        std::ranges::copy(bytes, static_cast<BYTE*>(GlobalLock(handle)));
+    return handle;
+}
+
+std::span<const BYTE> GlobalBytes(HGLOBAL handle) {
+    return {static_cast<const BYTE*>(GlobalLock(handle)), GlobalSize(handle)};
 }

@@ -79,6 +79,8 @@ public:
         for (const Metafile::Record& record : file.records) {
             const Op op = Decode(file, record, state);
             sound       = sound && !op.damaged;
+            if (options.admit && !options.admit(op))
+                continue;
             DoIfAllowed(op);
             if (dc.Failed() || allowance.IsSpent() || (options.see && !options.see(op, state)))
                 return false;

@@ -309,7 +309,7 @@ IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element
         forks->held.emplace_back(counted);
     else
         owned.reset(object);
-    if (!object || !object->SetProperties(handle))
+    if (!object || !(CreatesComplete(className) || object->SetProperties(handle)))
         return nullptr;
     if (node.attribute(IClassProperty::ID_TAG))
         forks->heights[object] = level.GetHeight();

@@ -7,6 +7,8 @@
 
 namespace TovixGDI {
 
+class CRenderContext;
+
 // A stream of drawing objects. A record is a 32-bit id and what the object's SerializeMetaFile writes; nested
 // objects are records of their own. Records carry no length, so a reader cannot pass one that it does not
 // know.
@@ -35,6 +37,9 @@ public:
     static std::unique_ptr<CObject> CreateObjectFromRecordID(int id);
     std::unique_ptr<CObject>        GenerateNextObject(); // reads the id
     void                            SkipID();
+
+    // Reads one drawing object and draws it; throws for any other record. Its body stands in src/winmetafile.
+    void ReadAndExecuteObject(CRenderContext*);
 
     // A whole record, also from within a base class's part
     template <class Class>

@@ -54,6 +54,18 @@ const CGDIPen* CRenderContext::CurrentEdge() const {
     return flags & RC_Flags::NullEdge ? CGDIPen::GetNull() : CRenderContextSurface::CurrentEdge();
 }
 
+void CRenderContext::PushRecordedBrush(const CGDIBrush* counted) {
+    recordedBrushes.emplace_back(counted);
+    PushBrush(counted);
+}
+
+void CRenderContext::PopRecordedBrush() {
+    if (recordedBrushes.empty() || recordedBrushes.back() != GetStacks().brushes.Top())
+        return;
+    PopBrush();
+    recordedBrushes.pop_back();
+}
+
 bool CRenderContext::IsValidPen() const { return !CurrentPen()->IsNone(); }
 bool CRenderContext::IsValidBrush() const { return !CurrentBrush()->IsNone(); }
 bool CRenderContext::IsValidEdge() const { return !CurrentEdge()->IsNone(); }

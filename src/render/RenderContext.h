@@ -15,6 +15,7 @@ namespace TovixGDI {
 
 class CDrawingLineVisitor;
 class CFrameParams;
+class CGDIMetafile;
 class CMemoryBitmap;
 class COutlineGenerator;
 class RecentGlyphPolygons;
@@ -119,7 +120,10 @@ public:
     void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&);
     void DrawPictureBox(const CRect&, const CString& name, bool cross);
 
+    // Options: the least width of lines. A picture is first converted to the kind that the picture mode asks
+    // for (Records: the older kind, Whole: the enhanced one); a handle is played as it is.
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
+    void PlayMetaFile(const CGDIMetafile*, const CRect&, const CString& name = {}, int options = 0);
 
     // For printers
     virtual void OutputFileDirect(const CString& file, bool, int32_t, int32_t, const CRect&, const CRect&);
@@ -140,6 +144,10 @@ public:
     const CGDIPen*   CurrentPen() const override;
     const CGDIBrush* CurrentBrush() const override;
     const CGDIPen*   CurrentEdge() const override;
+
+    // For recorded streams: the brush is kept alive until its pop, and no other brush is ever popped.
+    void PushRecordedBrush(const CGDIBrush* counted);
+    void PopRecordedBrush();
 
     virtual bool IsValidPen() const;
     virtual bool IsValidBrush() const;
@@ -434,6 +442,8 @@ private:
     mutable bool             drawCountSuspended = false;
     mutable int              uncountedDepth     = 0;
     CObjectCounts*           objectCounts       = nullptr;
+
+    std::vector<Kernel::CPtr<const Kernel::CRefCount>> recordedBrushes;
 
     std::unique_ptr<Texture::CTextureBase> textureBase;
     std::unique_ptr<RecentGlyphPolygons>   recentFonts;

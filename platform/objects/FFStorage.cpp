@@ -1,0 +1,153 @@
+#include "platform/objects/FFStorage.h"
+
+#include "platform/objects/File.h"
+#include "platform/objects/RawData.h"
+
+#include <gsf/gsf.h>
+
+#include <algorithm>
+#include <map>
+#include <mutex>
+
+namespace {
+
+constexpr BYTE   signature[] = {0xD0, 0xCF, 0x11, 0xE0, 0xA1, 0xB1, 0x1A, 0xE1};
+constexpr size_t longestName = 31;
+
+struct Unref {
+    void operator()(void* object) const { g_object_unref(object); }
+};
+
+template <class T>
+using Held = std::unique_ptr<T, Unref>;
+
+using Contents = std::map<std::string, std::vector<BYTE>, std::less<>>;
+
+// The library would report damage on the host's console; we report it by our answers.
+void StartLibrary() {
+    static std::once_flag once;
+    std::call_once(once, [] {
+        const GLogFunc quiet = [](const gchar*, GLogLevelFlags, const gchar*, gpointer) {};
+        for (const char* domain : {"libgsf", "libgsf:msole"})
+            g_log_set_handler(domain, G_LOG_LEVEL_MASK, quiet, nullptr);
+        gsf_init();
+    });
+}
+
+bool IsValidName(const char* name) {
+    const CString text = FromUtf8(name ? name : "");
+    return !text.empty() && !text.starts_with(u'/') && !text.ends_with(u'/') &&
+           text.find(u"//") == text.npos &&
+           std::ranges::all_of(Tokenize(text, u"/"),
+                               [](const CString& part) { return part.size() <= longestName; });
+}
+
+// The streams whose names begin with the prefix. They stand side by side, since the map is sorted.
+bool WriteFolder(GsfOutfile* folder, const Contents& contents, const std::string& prefix) {
+    auto at = contents.lower_bound(prefix);
+    while (at != contents.end() && at->first.starts_with(prefix)) {
+        const size_t      slash = at->first.find('/', prefix.size());
+        const bool        inner = slash != std::string::npos;
+        const std::string path  = at->first.substr(0, slash);
+
+        const Held<GsfOutput> child(gsf_outfile_new_child(folder, path.c_str() + prefix.size(), inner));
+        const bool            written =
+            child && (inner ? WriteFolder(GSF_OUTFILE(child.get()), contents, path + '/')
+                            : at->second.empty() ||
+                                  gsf_output_write(child.get(), at->second.size(), at->second.data()));
+        if (!written || !gsf_output_close(child.get()))
+            return false;
+        at = inner ? contents.lower_bound(path + char('/' + 1)) : std::next(at);
+    }
+    return true;
+}
+
+} // namespace
+
+struct TCFFStorage::Streams {
+    Kernel::CPtr<Kernel::RefRawData> file; // outlives the root, which reads from it
+    Held<GsfInfile>                  root;
+
+    CString  path;
+    Contents written;
+
+    bool Read(Kernel::CPtr<Kernel::RefRawData> bytes) {
+        file = std::move(bytes);
+        if (!file || file->GetSize() < sizeof signature)
+            return false;
+        const Held<GsfInput> input(gsf_input_memory_new(file->GetData(), gsf_off_t(file->GetSize()), false));
+        root.reset(input ? gsf_infile_msole_new(input.get(), nullptr) : nullptr);
+        return root != nullptr;
+    }
+};
+
+TCFFStorage::TCFFStorage() { StartLibrary(); }
+TCFFStorage::~TCFFStorage() = default;
+
+bool TCFFStorage::IsStorageFile(const CString& path) try {
+    CFile file;
+    BYTE  head[sizeof signature];
+    return file.Open(path, CFile::modeRead) && file.Read(head, sizeof head) == sizeof head &&
+           std::ranges::equal(head, signature);
+} catch (const CFileException&) {
+    return false;
+}
+
+bool TCFFStorage::Open(const CString& path, int mode) {
+    streams = std::make_unique<Streams>();
+    if (mode != modeRead)
+        streams->path = path;
+    if (mode == modeRead ? !IsStorageFile(path) || !streams->Read(Kernel::RefRawData::Load(path))
+                         : path.empty())
+        Close();
+    return streams != nullptr;
+}
+
+bool TCFFStorage::Open(std::span<const BYTE> bytes) {
+    streams = std::make_unique<Streams>();
+    if (!streams->Read(Kernel::MakePtr<Kernel::RefRawData>(std::vector(bytes.begin(), bytes.end()))))
+        Close();
+    return streams != nullptr;
+}
+
+void TCFFStorage::Close() { streams.reset(); }
+
+std::optional<std::vector<BYTE>> TCFFStorage::ReadStream(const char* name) {
+    if (!streams || !IsValidName(name))
+        return {};
+    if (!streams->root) {
+        const auto found = streams->written.find(name);
+        return found == streams->written.end() ? std::nullopt : std::optional(found->second);
+    }
+
+    Held<GsfInput> stream(GSF_INPUT(g_object_ref(streams->root.get())));
+    for (const CString& part : Tokenize(FromUtf8(name), u"/"))
+        if (stream)
+            stream.reset(gsf_infile_child_by_name(GSF_INFILE(stream.get()), ToUtf8(part).c_str()));
+    if (!stream || gsf_infile_num_children(GSF_INFILE(stream.get())) >= 0 ||
+        uint64_t(gsf_input_size(stream.get())) > streams->file->GetSize())
+        return {};
+    std::vector<BYTE> bytes(gsf_input_size(stream.get()));
+    if (!bytes.empty() && !gsf_input_read(stream.get(), bytes.size(), bytes.data()))
+        return {};
+    return bytes;
+}
+
+bool TCFFStorage::WriteStream(const char* name, std::span<const BYTE> bytes) {
+    if (!streams || streams->root || !IsValidName(name))
+        return false;
+    streams->written[name].assign(bytes.begin(), bytes.end());
+    return true;
+}
+
+bool TCFFStorage::Commit() {
+    if (!streams || streams->root)
+        return false;
+    const Held<GsfOutput>  memory(gsf_output_memory_new());
+    const Held<GsfOutfile> root(gsf_outfile_msole_new(memory.get()));
+    return root && WriteFolder(root.get(), streams->written, "") &&
+           gsf_output_close(GSF_OUTPUT(root.get())) &&
+           TCFileName(streams->path)
+               .Save(gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory.get())),
+                     gsf_output_size(memory.get()));
+}

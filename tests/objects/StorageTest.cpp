@@ -1,0 +1,61 @@
+#include "platform/objects/FFStorage.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Files.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const std::vector<BYTE> small{'a', 'b', 'c'}, large(70000, 7);
+
+bool Write(const CString& path) {
+    TCFFStorage storage;
+    return storage.Open(path, TCFFStorage::modeCreate) && storage.WriteStream("Small", large) &&
+           storage.WriteStream("Small", small) && storage.WriteStream("Inner/Large", large) &&
+           storage.WriteStream("Inner/Empty", {}) && storage.WriteStream("Zed", small) && storage.Commit();
+}
+
+TEST(Storage, StreamsComeBackHereAndInAnotherReader) {
+    const test::TempFolder folder;
+    ASSERT_TRUE(Write(folder.Name("a.doc")));
+    EXPECT_EQ(test::Run("/usr/bin/python3 -c \"import olefile; f = olefile.OleFileIO('" +
+                        folder.Path("a.doc") +
+                        "'); print(f.openstream('Small').read(), f.get_size('Inner/Large'))\"")
+                  .output,
+              "b'abc' 70000\n");
+
+    TCFFStorage storage;
+    ASSERT_TRUE(storage.Open(folder.Name("a.doc"), TCFFStorage::modeRead));
+    EXPECT_EQ(storage.ReadStream("Zed"), small);
+    EXPECT_EQ(storage.ReadStream("Inner/Large"), large);
+    EXPECT_EQ(storage.ReadStream("Inner/Empty"), std::vector<BYTE>());
+    for (const char* none : {"Inner", "Missing", "Small/Below", ""})
+        EXPECT_FALSE(storage.ReadStream(none)) << none;
+    EXPECT_FALSE(storage.WriteStream("More", small));
+}
+
+TEST(Storage, NothingIsWrittenBeforeTheCommit) {
+    const test::TempFolder folder;
+    test::WriteFile(folder.Path("old"), small);
+    TCFFStorage storage;
+    ASSERT_TRUE(storage.Open(folder.Name("old"), TCFFStorage::modeCreate));
+    EXPECT_TRUE(storage.WriteStream("A", large));
+    EXPECT_FALSE(storage.WriteStream("A name that is longer than any may be", small));
+    storage.Close();
+    EXPECT_EQ(test::ReadFile(folder.Path("old")), small);
+    EXPECT_FALSE(TCFFStorage::IsStorageFile(folder.Name("old")));
+    EXPECT_FALSE(Write(folder.Name("no/such/folder")));
+}
+
+TEST(Storage, HostileFilesAreRefusedOrRead) {
+    const test::TempFolder folder;
+    ASSERT_TRUE(Write(folder.Name("a.doc")));
+    test::ForEachDamaged(test::ReadFile(folder.Path("a.doc")), 300, [](const std::vector<BYTE>& bytes) {
+        TCFFStorage storage;
+        storage.Open(bytes);
+        for (const char* name : {"Small", "Inner/Large"})
+            EXPECT_LE(storage.ReadStream(name).value_or(std::vector<BYTE>()).size(), bytes.size());
+    });
+}
+
+} // namespace
