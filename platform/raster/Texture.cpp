@@ -71,17 +71,15 @@ struct Level {
 // The levels that the pieces need inside the clip
 class Levels {
 public:
-    Levels(const View& source, std::span<const Piece> pieces, const CRect& clip, bool smooth)
-        : source(source), smooth(smooth) {
-        std::map<Shifts, T2DDblRect> needs;
-        for (const Piece& piece : pieces) {
-            CRect visible;
-            if (!visible.IntersectRect(piece.GetBounds(), clip))
-                continue;
-            const Shifts     shifts = ShiftsFor(piece);
-            const T2DDblRect need   = shifts == Shifts() ? T2DDblRect() : piece.GetTextureBox(visible);
-            needs.try_emplace(shifts, need).first->second |= need;
-        }
+    Levels(const View& source, bool smooth) : source(source), smooth(smooth) {}
+
+    void Expect(const Piece& piece, const CRect& visible) {
+        const Shifts     shifts = ShiftsFor(piece);
+        const T2DDblRect need   = shifts == Shifts() ? T2DDblRect() : piece.GetTextureBox(visible);
+        needs.try_emplace(shifts, need).first->second |= need;
+    }
+
+    void Make() {
         for (const auto& [shifts, need] : needs)
             levels.emplace(shifts, MakeLevel(shifts, need));
     }
@@ -119,9 +117,10 @@ private:
         return {reduced, size, first};
     }
 
-    View                    source;
-    bool                    smooth;
-    std::map<Shifts, Level> levels;
+    View                         source;
+    bool                         smooth;
+    std::map<Shifts, T2DDblRect> needs;
+    std::map<Shifts, Level>      levels;
 };
 
 // Paints the rows of one piece
@@ -132,7 +131,7 @@ public:
 
     void PaintRow(int rowY, int left, int right) {
         y     = rowY;
-        row   = piece.GetRow(y, target.width);
+        row   = piece.GetRow(y);
         left  = std::max(left, row.from);
         right = std::min(right, row.to);
         for (int x = left; x < right;) {
@@ -147,7 +146,7 @@ private:
     void PaintRun(const Stretch& stretch, int x, int count) {
         // The target's memory is on its way while the source is sampled.
         const size_t pixelSize = Describe(target.layout).bitsPerPixel / 8;
-        BYTE* const  out       = target.Row(y) + x * pixelSize;
+        BYTE* const  out       = target.Row(y - options.origin.y) + (x - options.origin.x) * pixelSize;
         for (size_t line = 0; line < count * pixelSize; line += 64)
             __builtin_prefetch(out + line);
         Fetch(stretch, x, count);
@@ -215,10 +214,12 @@ private:
     // A picture in colour gives a mask its lightness, or its alpha where the greater value wins.
     void PutIntoMask(BYTE* __restrict out, int count) const {
         const bool inColour = level && GetSampleSize(level->view.layout) > 1;
-        if (options.mode == Mode::Greatest) {
-            for (int i = 0; i < count; ++i)
-                out[i] =
-                    std::max(out[i], BYTE(Over255((inColour ? 255 : colours[i] & 255) * (colours[i] >> 24))));
+        if (options.mode != Mode::Over) {
+            for (int i = 0; i < count; ++i) {
+                const unsigned ink = Over255((inColour ? 255 : colours[i] & 255) * (colours[i] >> 24));
+                out[i]             = BYTE(options.mode == Mode::Ink ? out[i] + Over255((255 - out[i]) * ink)
+                                                                    : std::max<unsigned>(out[i], ink));
+            }
             return;
         }
         for (int i = 0; i < count; ++i) {
@@ -231,7 +232,7 @@ private:
 
     void PutIntoColours(BYTE* __restrict out, int count) const {
         const uint32_t kept    = options.opaqueTarget ? alphaBits : 0;
-        const int      inFours = options.mode == Mode::Over ? count & ~3 : 0;
+        const int      inFours = options.mode != Mode::Greatest ? count & ~3 : 0;
         for (int i = 0; i < inFours; i += 4) {
             const Four above = Load<Four>(colours + i), below = Load<Four>(out + 4 * i);
             if (AreOpaque(above))
@@ -285,40 +286,81 @@ View Readable(const View& source, const View& target) {
     return plain ? source : raster::CopyAsRgb32(source);
 }
 
+// `sourceOf` gives the index of a polygon's source; without sources the opacities are painted.
+template <class SourceOf>
+void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygon> polygons,
+                  std::span<const View> sources, SourceOf sourceOf, const COptions& options) {
+    const bool paintable = target.layout == Layout::Rgb32 || target.layout == Layout::Bgr32 ||
+                           Describe(target.layout).bitsPerPixel == 8;
+    CRect visible(0, 0, target.width, target.height);
+    if (!paintable || target.IsEmpty() || (clip && !visible.IntersectRect(visible, *clip)))
+        return;
+    visible.OffsetRect(options.origin.x, options.origin.y);
+
+    struct Job {
+        size_t  piece;
+        CRect   part;
+        Levels* levels;
+    };
+    std::vector<Piece>                 pieces;
+    std::vector<Job>                   jobs;
+    std::vector<std::optional<Levels>> levels(sources.size());
+    CRect                              area;
+    int64_t                            work = 0;
+    for (const CPolygon& polygon : polygons) {
+        const size_t source = sourceOf(polygon);
+        if (!sources.empty() && (source >= sources.size() || sources[source].IsEmpty()))
+            continue;
+        const size_t first = pieces.size();
+        Piece::Cut(polygon, options.smoothEdges, pieces);
+        for (size_t i = first; i < pieces.size(); ++i) {
+            Job job{i, {}, nullptr};
+            if (!job.part.IntersectRect(pieces[i].GetBounds(), visible))
+                continue;
+            if (!sources.empty()) {
+                if (!levels[source])
+                    levels[source].emplace(Readable(sources[source], target), options.sampler == Smooth);
+                job.levels = &*levels[source];
+                job.levels->Expect(pieces[i], job.part);
+            }
+            area.UnionRect(area, job.part);
+            work += int64_t(job.part.Width()) * job.part.Height();
+            jobs.push_back(job);
+        }
+    }
+    if (jobs.empty())
+        return;
+    for (std::optional<Levels>& ofSource : levels)
+        if (ofSource)
+            ofSource->Make();
+
+    ParallelRows(area.Height(), work / area.Height(), [&](int top, int bottom) {
+        for (const auto& [index, part, ofSource] : jobs) {
+            const int from = std::max(part.top, area.top + top),
+                      to   = std::min(part.bottom, area.top + bottom);
+            if (from >= to)
+                continue;
+            Painter painter(target, pieces[index], ofSource ? &ofSource->For(pieces[index]) : nullptr,
+                            options);
+            for (int y = from; y < to; ++y)
+                painter.PaintRow(y, part.left, part.right);
+        }
+    });
+}
+
 } // namespace
 
 void Draw(const View& target, const CRect* clip, std::span<const CPolygon> polygons, const View* source,
           const COptions& options) {
-    const bool paintable = target.layout == Layout::Rgb32 || target.layout == Layout::Bgr32 ||
-                           Describe(target.layout).bitsPerPixel == 8;
-    if (!paintable || target.IsEmpty() || (source && source->IsEmpty()))
-        return;
+    DrawPolygons(
+        target, clip, polygons, {source, source ? 1u : 0u}, [](const CPolygon&) { return 0; }, options);
+}
 
-    std::vector<Piece> pieces;
-    for (const CPolygon& polygon : polygons)
-        Piece::Cut(polygon, options.smoothEdges, pieces);
-    CRect area;
-    for (const Piece& piece : pieces)
-        area.UnionRect(area, piece.GetBounds());
-    if (!area.IntersectRect(area, CRect(0, 0, target.width, target.height)) ||
-        (clip && !area.IntersectRect(area, *clip)))
-        return;
-
-    std::optional<Levels> levels;
-    if (source)
-        levels.emplace(Readable(*source, target), pieces, area, options.sampler == Smooth);
-
-    ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
-        const CRect band(area.left, area.top + top, area.right, area.top + bottom);
-        for (const Piece& piece : pieces) {
-            CRect part;
-            if (!part.IntersectRect(piece.GetBounds(), band))
-                continue;
-            Painter painter(target, piece, levels ? &levels->For(piece) : nullptr, options);
-            for (int y = part.top; y < part.bottom; ++y)
-                painter.PaintRow(y, part.left, part.right);
-        }
-    });
+void DrawTiles(const View& target, const CRect* clip, std::span<const CPolygon> polygons,
+               std::span<const View> sources, const COptions& options) {
+    if (!sources.empty())
+        DrawPolygons(
+            target, clip, polygons, sources, [](const CPolygon& polygon) { return polygon.tile; }, options);
 }
 
 } // namespace Texture

@@ -251,7 +251,9 @@ double Piece::Side::XAt(double y) const {
                        : from.x + (y - from.y) * (to.x - from.x) / (to.y - from.y);
 }
 
-PieceRow Piece::GetRow(int y, int width) const {
+PieceRow Piece::GetRow(int y) const {
+    constexpr int farthest = 1 << 29;
+
     const double centre = y + 0.5;
     double       low = box.left - 0.5, high = box.right + 0.5, wholeLow = low, wholeHigh = high;
     for (const Side& side : sides) {
@@ -260,7 +262,7 @@ PieceRow Piece::GetRow(int y, int width) const {
             if (side.soft ? distance <= -0.5 : side.b > 0 ? centre < side.from.y : centre >= side.from.y)
                 return {};
             if (side.soft && distance < 0.5)
-                wholeHigh = -1;
+                wholeHigh = -HUGE_VAL;
             continue;
         }
         const double outer = side.soft ? (-0.5 - distance) / side.a : side.XAt(centre);
@@ -275,8 +277,8 @@ PieceRow Piece::GetRow(int y, int width) const {
     }
 
     PieceRow row;
-    row.from      = FirstPixelFrom(low, 0, width);
-    row.to        = FirstPixelFrom(high, row.from, width);
+    row.from      = FirstPixelFrom(low, -farthest, farthest);
+    row.to        = FirstPixelFrom(high, row.from, farthest);
     row.wholeFrom = FirstPixelFrom(wholeLow, row.from, row.to);
     row.wholeTo   = FirstPixelFrom(wholeHigh, row.wholeFrom, row.to);
     row.linear    = plane ? Stretch{row.from, row.to, OnPlane(row.from + 0.5, centre), across}

@@ -45,8 +45,8 @@ public:
 
     CRect GetBounds() const { return bounds; }
 
-    // Within the columns from 0 to `width`; nothing else has a say in a pixel's values.
-    PieceRow GetRow(int y, int width) const;
+    // Nothing but its place has a say in a pixel's values.
+    PieceRow GetRow(int y) const;
     double   GetCoverage(int x, int y) const;
     Values   GetNearestValues(int x, int y) const;
 

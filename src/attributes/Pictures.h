@@ -34,6 +34,35 @@ public:
     virtual CSize                       GetOriginalSize() const    = 0; // in pixels
 };
 
+// A picture that is cut into tiles of one size, counted in reading order
+class IPictureTube {
+public:
+    virtual ~IPictureTube() = default;
+
+    virtual unsigned       GetNumberOfTiles() const             = 0; // may load it
+    virtual const CBitmap* GetBitmapTileAtIndex(unsigned) const = 0; // null: none
+    virtual CSize          GetOriginalSize() const              = 0; // of the whole picture, in pixels
+};
+
+// How a border is made of the 3 by 3 tiles of a tube. A corner is drawn where both of its sides are.
+namespace BorderFlags {
+enum : DWORD {
+    Left         = 0x1,
+    Right        = 0x2,
+    Top          = 0x4,
+    Bottom       = 0x8,
+    AllSides     = 0xF,
+    LayoutMask   = 0x300,
+    SinglePieces = 0x100,  // bands as thick as the size says, and one stretched piece along each
+    Stretched    = 0x200,  // the whole picture stretched over the rectangle
+    SidesOnly    = 0x2000, // the inner box is inset from the left and right only
+    Centre       = 0x8000,
+    AsMask       = 0x10000 // a bitmap that is made for it has 8 bits
+};
+}
+
+using RC_BorderFlags = DWORD;
+
 // A bitmap that nobody counts would be deleted by its first holder. Throws when there is no memory to copy
 // it.
 Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);

@@ -120,6 +120,16 @@ public:
     void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&);
     void DrawPictureBox(const CRect&, const CString& name, bool cross);
 
+    // `sides`: the left, right, top and bottom band, as shares of the tube's whole picture. `size`: the
+    // thinnest band, in logical units. The texturer may be null.
+    void DrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
+                         Texture::CTextureBase*, RC_BorderFlags);
+
+    // Without a bitmap, one of the size of the transformed rectangle is made. The border is not moved to it.
+    static void DrawTiledBorderToBitmap(const IPictureTube&, const CRect&, const float* sides, unsigned size,
+                                        Texture::CTextureBase*, RC_BorderFlags, const T2DLtGeneral&,
+                                        Kernel::CPtr<CBitmap>&);
+
     // Options: the least width of lines. A picture is first converted to the kind that the picture mode asks
     // for (Records: the older kind, Whole: the enhanced one); a handle is played as it is.
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
@@ -304,6 +314,8 @@ protected:
     virtual void DoDrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
                                       const CString& name);
     virtual void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
+    virtual void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
+                                   Texture::CTextureBase*, RC_BorderFlags); // through DoDrawBitmap
 
     // The rectangle is the clip area by now. The second is for playing straight onto a device context.
     virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
