@@ -59,7 +59,7 @@ public:
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*) const;
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*, bool cmyk) const override;
 
-    // ---- Text, from the start of the baseline, with the font's underline and strike-out
+    // ---- Text, from the start of the baseline, with the font's bars. What cannot be written is a warning.
 
     virtual bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const = 0;
     virtual int  IsFontSupported(const CGDIFont*, const CString&) const { return 0; }

@@ -1,0 +1,8 @@
+// The two roads to a device that draws only some things itself: a render context, which has the host draw the
+// page again where it must flatten, and a visitor, which replays a render tree. PDF, printers and movies are
+// built on them, and so can a host's own output be.
+#pragma once
+
+#include "src/composite/BitmapCensus.h"
+#include "src/composite/CompositeRC.h"
+#include "src/rendertree/output/RenderTreeDevice.h"

@@ -1,0 +1,204 @@
+// The composite render context: its device, pages, clips and text
+
+#include "src/composite/CompositeRC.h"
+
+#include "platform/base/Verify.h"
+#include "platform/fonts/TextOutline.h"
+#include "platform/geometry/Scratch.h"
+#include "src/colour/DrawModes.h"
+#include "src/render/DrawingSessions.h"
+#include "src/text/TextLayout.h"
+
+namespace TovixGDI {
+namespace {
+
+// Draws a page, in greys where the settings allow no colours
+template <class Page>
+void DrawInColourSpace(CRenderContext& context, const CompositeSettings& settings, Page page) {
+    using enum CompositeSettings::ColourSpace;
+    if (settings.colourSpace != Grayscale && settings.colourSpace != Spot) {
+        page();
+        return;
+    }
+    const CDrawModeMono mono;
+    context.PushDrawMode(&mono);
+    const AtScopeEnd pop([&] { context.PopDrawMode(); });
+    page();
+}
+
+} // namespace
+
+bool CCompositeRC::Create(std::unique_ptr<CDevice> device) {
+    if (!dynamic_cast<CCompositeDevice*>(device.get()) || !CCoverageRC::Create(std::move(device)))
+        return false;
+    GetCompositeDevice()->SetFillUnclosedCurves(IsFillUnclosedCurves());
+    Init();
+    return true;
+}
+
+CCompositeDevice* CCompositeRC::GetCompositeDevice() { return static_cast<CCompositeDevice*>(GetDevice()); }
+const CCompositeDevice* CCompositeRC::GetCompositeDevice() const {
+    return static_cast<const CCompositeDevice*>(GetDevice());
+}
+
+void CCompositeRC::SetPDFSettings(const CompositeSettings* settings) {
+    pdfSettings = settings;
+    SetRasterDpi(GetSettingsInForce().GetRasterDpi());
+}
+
+bool CCompositeRC::SetFillUnclosedCurves(bool fill) {
+    if (CCompositeDevice* const device = GetCompositeDevice())
+        device->SetFillUnclosedCurves(fill);
+    return CCoverageRC::SetFillUnclosedCurves(fill);
+}
+
+void CCompositeRC::OutputWarning(const CString& text) const {
+    if (GetDevice())
+        GetDevice()->OutputWarning(text);
+}
+
+auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
+    const CompositeSettings* const devices = GetDevice() ? GetCompositeDevice()->GetPDFSettings() : nullptr;
+    return (devices ? *devices : GetSettingsInForce()).transparency;
+}
+
+// ---- Pages
+
+void CCompositeRC::Render(CRenderer* page) {
+    renderer  = page;
+    pageStart = {GetWorldTransform(), CurrentDrawMode(), GetRCFlags(), GetPolyFillMode(),
+                 IsFillUnclosedCurves()};
+    DrawInColourSpace(*this, GetSettingsInForce(), [&] { CCoverageRC::Render(page); });
+}
+
+void CCompositeRC::RenderContents(CRenderContext* target) {
+    if (renderer && TC_VERIFY(target))
+        DrawInColourSpace(*target, GetSettingsInForce(), [&] { renderer->Render(target); });
+}
+
+// ---- Clips
+
+void CCompositeRC::PushClip(const CClip* clip) {
+    if (clip && !clip->IsNone() && GetDevice())
+        GetCompositeDevice()->PushClip(clip);
+    CCoverageRC::PushClip(clip);
+}
+
+const CClip* CCompositeRC::PopClip() {
+    if (GetStacks().clips.CanPop() && !GetTopClip()->IsNone() && GetDevice())
+        GetCompositeDevice()->PopClip();
+    return CCoverageRC::PopClip();
+}
+
+bool CCompositeRC::HasFeatheredClip() const { return GetDevice() && GetDevice()->HasFeatheredClipArea(); }
+
+ClipParameters CCompositeRC::ToDeviceSpace(const ClipParameters& logical) const {
+    return {logical.edge, RoundHalfEven(logical.feather * GetCurrentTransform().GetScale().GetX()),
+            logical.fillMode};
+}
+
+void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
+                                const ClipParameters* parameters) {
+    if (!GetDevice())
+        return;
+    T2DPolyPolygon area;
+    if (TC_VERIFY(points && (!counts || CountsFit(*points, *counts))) && !points->empty())
+        area = ProcessClipArea(points, counts);
+
+    T2DPolyPolygon inWorld = area;
+    inWorld.Transform(GetWorldTransform());
+    KeepClipArea(inWorld, parameters);
+
+    area.Transform(GetCurrentTransform());
+    const ClipParameters scaled = parameters ? ToDeviceSpace(*parameters) : ClipParameters();
+    GetDevice()->PushClipArea(&area, parameters ? &scaled : nullptr);
+    UpdateClipArea();
+}
+
+void CCompositeRC::PushClipCurveArea(const T2DPolyCurve& curve, const ClipParameters* parameters) {
+    if (!GetDevice() || IsMeshApplied()) {
+        CCoverageRC::PushClipCurveArea(curve, parameters);
+        return;
+    }
+    T2DPolyCurve onDevice = curve;
+    onDevice.Transform(GetCurrentTransform());
+
+    Scratch<T2DPolyPolygon> inWorld;
+    ExpandCurves(curve, inWorld.Get());
+    inWorld->Transform(GetWorldTransform());
+    KeepClipArea(*inWorld, parameters);
+
+    const ClipParameters scaled = parameters ? ToDeviceSpace(*parameters) : ClipParameters();
+    GetCompositeDevice()->PushClipCurveArea(onDevice, parameters ? &scaled : nullptr);
+    UpdateClipArea();
+}
+
+// ---- Text
+
+struct CCompositeRC::Text {
+    CPoint             origin;
+    const CString&     characters;
+    const CWordArray*  glyphs;
+    const CDWordArray* advances;
+    const CRect&       box;
+    bool               ansi;
+};
+
+bool CCompositeRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
+    return GetRCFlag(RC_Flags::VectorText) || GetSettingsInForce().convertTextToOutlines || GetTopMesh() ||
+           !GetDevice() || !GetCompositeDevice()->IsFontSupported(CurrentFont(), text, glyphs) ||
+           HasPaperTexture() || HasFeatheredClip() || HasEdge();
+}
+
+bool CCompositeRC::CanDeviceSetTextBrushPenAndEdge(const CGDIBrush* brush, const CGDIPen* pen) const {
+    return !HasEdge() && GetDevice() && GetCompositeDevice()->CanSetBrushAndPen(brush, pen, true, true);
+}
+
+void CCompositeRC::ProcessTextOut(CPoint origin, const CString& characters, const CWordArray* glyphs,
+                                  const CDWordArray* advances, const CRect& box, bool ansi) {
+    AddCoverage(box);
+    const Text text{origin, characters, glyphs, advances, box, ansi};
+    if (CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
+        DrawTextNatively(text);
+        return;
+    }
+    const bool penFirst = IsDrawFirstPen();
+    FillOrStrokeText(text, !penFirst);
+    FillOrStrokeText(text, penFirst);
+}
+
+void CCompositeRC::DrawTextNatively(const Text& text) {
+    CCompositeDevice& device = *GetCompositeDevice();
+    device.SetBrushAndPen(CurrentBrush(), GetPenToDraw());
+    device.SetFont(CurrentFont());
+    device.ProcessTextOut(text.origin, text.characters, text.glyphs, text.advances, text.box, text.ansi);
+}
+
+void CCompositeRC::FillOrStrokeText(const Text& text, bool fill) {
+    if (AbortDraw() || !(fill ? IsValidBrush() : IsValidPen()))
+        return;
+    fill ? PushPen(nullptr) : PushBrush(nullptr);
+    const AtScopeEnd pop([&] { fill ? void(PopPen()) : void(PopBrush()); });
+    if (CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
+        DrawTextNatively(text);
+        return;
+    }
+
+    const CGDIFont&  font = *CurrentFont();
+    T2DPolyPolyCurve outlines;
+    T2DOutlineTextScaled(font).GetOutlineApp(
+        &outlines, text.origin, text.ansi ? font.ThroughCodePage(text.characters) : text.characters,
+        text.glyphs, text.advances, nullptr, text.ansi);
+    for (const T2DArrayPoint& bar :
+         GetTextBars(text.origin, text.characters, font, text.advances, text.ansi)) {
+        outlines.Add(Kernel::MakePtr<T2DPolyCurve>());
+        outlines.curves.back()->AddCurves(bar, nullptr);
+    }
+
+    const FillModeSession winding(*this, WINDING);
+    for (const auto& glyph : outlines.curves)
+        if (glyph && !glyph->IsEmpty() && !AbortDraw())
+            fill ? FillPolyCurve(*glyph) : StrokePolyCurve(*glyph);
+}
+
+} // namespace TovixGDI

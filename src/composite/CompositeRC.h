@@ -1,0 +1,186 @@
+#pragma once
+
+#include "src/composite/CompositeDevice.h"
+#include "src/composite/CoverageRC.h"
+#include "src/devices/AlphaBitmapRC.h"
+
+#include <functional>
+
+namespace TovixGDI {
+
+// The render context of devices that write documents and movies. What its device cannot draw it imitates with
+// what the device can: fill and line apart, lines as polygons, gradients as bands, and last of all bitmaps.
+//
+// Draw pages through Render. Where the device has no alpha, or an object has a blend mode, the page up to
+// that object is flattened: CRenderer::Render is entered again from inside the drawing call, with a bitmap
+// render context. So a renderer must draw on the context that it is given, make the same calls each time,
+// leave the view transform alone, and should stop once AbortDraw answers true.
+class CCompositeRC : public CCoverageRC {
+public:
+    explicit CCompositeRC(RC_ColourOrder order) : CCoverageRC(order) {}
+
+    bool Create(std::unique_ptr<CDevice>) override; // false unless it is a CCompositeDevice
+
+    CCompositeDevice*       GetCompositeDevice();
+    const CCompositeDevice* GetCompositeDevice() const;
+
+    // Borrowed; null: the defaults. The device is given its own.
+    virtual void             SetPDFSettings(const CompositeSettings*);
+    const CompositeSettings* GetPDFSettings() const { return pdfSettings; }
+
+    virtual double GetDeviceDpi() const = 0; // units of device space to the inch
+    double         GetDeviceCurveFlatness() const override { return 10; }
+    bool           SetFillUnclosedCurves(bool) override;
+    bool           IsValidPen() const override; // and wider than nothing
+    bool           NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+    void           OutputWarning(const CString&) const;
+
+    // ---- Pages
+
+    void Render(CRenderer*) override;
+    virtual void
+    RenderContents(CRenderContext*); // the page of the last Render, whose renderer must still live
+
+    // ---- Clips. An area without points is pushed too, and hides everything.
+
+    void         PushClip(const CClip*) override;
+    const CClip* PopClip() override;
+    void         PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
+                              const ClipParameters* = nullptr) override;
+    void         PushClipCurveArea(const T2DPolyCurve&, const ClipParameters* = nullptr) override;
+
+    // ---- Steps of an object, which devices may call too. Rectangles are logical, and a resolution that is
+    // not above 0 is that of the settings.
+
+    void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    void StrokePolyCurve(const T2DPolyCurve&);
+
+    // The shape alone, with brush, pen and edge, as a bitmap with alpha
+    void DrawAsAlpha(const T2DPolyCurve&);
+    void DrawAsAlpha(const T2DArrayPoint&, const CArray<int>& counts);
+    void DrawWithAlphaTransparency(const IPictureResource*, const CRect&);
+
+    virtual CSize GetTransparentBitmapSize(const CRect&, double dpi) const;
+
+    // A transparent bitmap over the rectangle, upright in device space, with our drawing state but for the
+    // clips; that state must stay pushed while it lives. Null: the rectangle has no pixels, or an error.
+    std::unique_ptr<CAlphaBitmapRC> MakeAlphaRC(const CRect&, double dpi);
+    bool DestroyAlphaRC(std::unique_ptr<CAlphaBitmapRC>); // false: it had an error, which is ours now
+
+    // The brush over the rectangle, upright in device space, in the pixels of GetRasterTransform: its fill,
+    // or its fill with its transparency. Null: less than 2 pixels a side, or an error.
+    Kernel::CPtr<CBitmap> MakeFillBitmap(const CRect&);
+    Kernel::CPtr<CBitmap> MakeFillTransBitmap(const CRect&);
+
+protected:
+    using ColourSpace  = CompositeSettings::ColourSpace;
+    using Transparency = CompositeSettings::Transparency;
+
+    const CompositeSettings& GetSettingsInForce() const { return CompositeSettings::OrDefaults(pdfSettings); }
+
+    void DoCurve(const T2DCurve&) override;
+    void DoPolyCurve(const T2DPolyCurve&) override;
+    void DoPolygon(const T2DArrayPoint&) override;
+    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    void DoPolyLine(const T2DArrayPoint&) override;
+    void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts) override;
+
+    void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                        const CRect&, bool ansi) override;
+
+    void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override; // as a resource
+    void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
+    void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
+    void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) override;
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
+
+    // ---- What the drawing state asks for
+
+    bool HasEdge() const { return IsValidEdge(); }
+    bool HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
+    bool IsTransparentBrush() const;
+    bool IsTransparentPen() const;
+    bool CanDeviceSetBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
+    bool CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
+
+    bool         IsBitmapBlending() const;
+    bool         HasConversionToTransparency() const;
+    bool         NeedsAlphaTransparency(const CBitmap*) const;
+    bool         HasConversions(const CBitmap*) const;
+    bool         IsCompatible(const CBitmap*, const CompositeSettings*) const;
+    virtual bool IsCompatibleColourSpace(const CBitmap*) const;
+
+    double GetBitmapDpi(const CBitmap*, const CRect&) const; // 0 for a rectangle without area
+    CRect  FindAlphaClipRect(const CBitmap*) const;          // its pixels that can show
+
+    // ---- Imitations
+
+    void FillPolyCurve(const T2DPolyCurve&);
+    void FillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, bool gradientAsBitmap);
+    void StrokePolyPolyLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+
+    // The page so far, over the rectangle. Null as for MakeAlphaRC.
+    Kernel::CPtr<CBitmap> GetWithFlattenedTransparency(const CRect&, double dpi, bool whiteBackground);
+
+    static void MakeIntoMask(CBitmap* plane); // full wherever it is not 0
+
+private:
+    class Shape;
+    struct Picture;
+    struct Text;
+    using Drawing = std::function<void(CAlphaBitmapRC&)>;
+
+    // What the renderer found when the page began, and must find again
+    struct PageStart {
+        T2DLtGeneral     world;
+        const CDrawMode* drawMode           = nullptr;
+        DWORD            flags              = 0;
+        int              fillMode           = ALTERNATE;
+        bool             fillUnclosedCurves = false;
+    };
+
+    const CGDIPen* GetPenToDraw() const;
+    Transparency   GetDeviceTransparency() const;
+    bool           HasFeatheredClip() const;
+    bool           IsUntexturedStroke() const;
+    bool           IsPenDrawnAsPixels() const;
+    bool           IsPenBetterAsBitmap() const;
+    ClipParameters ToDeviceSpace(const ClipParameters&) const;
+
+    void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
+    void DrawTextNatively(const Text&);
+    void FillOrStrokeText(const Text&, bool fill);
+    void StrokeAsTransparent(const Shape&);
+    void SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
+    void GradientFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
+    void BitmapFill(const Shape&);
+    bool PaintFill(const CFill&, CBitmap&, const CRect&, bool smooth);
+
+    T2DPolyPolygon ApplyWarp(const Shape&) const;
+    CRect          GetLineStyleBBox(const Shape&) const;
+    void           DrawAsAlpha(const Shape&);
+    void           DrawAsTransparent(const Shape&);
+    void           DrawInside(const Shape&, const std::function<void()>&);
+
+    std::unique_ptr<CAlphaBitmapRC> MakeBlankRC(const CRect&, double dpi);
+    void                            CopyTransformsAndMeshes(CRenderContext&) const;
+    void                            CopyColourState(CRenderContext&) const;
+    Kernel::CPtr<CBitmap>           RenderToAlpha(const CRect&, double dpi, const Drawing&);
+    bool                            MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
+    void                            PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
+    Kernel::CPtr<CBitmap>           ToBlackInk(Kernel::CPtr<CBitmap>) const;
+
+    void DrawBitmapAsFill(const CBitmap&, const CRect&);
+    void DrawWithTransparency(const Picture&);
+    void DrawWithAlphaTransparency(const Picture&);
+    void DrawWithFlattenedTransparency(const Picture&);
+    void DrawWithConversions(const Picture&);
+    void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
+
+    CRenderer*               renderer    = nullptr;
+    const CompositeSettings* pdfSettings = nullptr;
+    PageStart                pageStart;
+};
+
+} // namespace TovixGDI

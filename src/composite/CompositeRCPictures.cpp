@@ -1,0 +1,258 @@
+// The composite render context: pictures as they are, converted, with alpha, or flattened into the page
+
+#include "platform/base/Verify.h"
+#include "platform/geometry/Scratch.h"
+#include "src/bitmaps/AlphaBounds.h"
+#include "src/colour/DrawModes.h"
+#include "src/composite/CompositeShape.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/lines/OutlineGenerator.h"
+#include "src/pixelops/TransparencyAttributes.h"
+#include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
+
+namespace TovixGDI {
+namespace {
+
+// For the time of one drawing call
+class BareBitmap : public IPictureResource {
+public:
+    BareBitmap(const CBitmap& bitmap, const CString& name) : bitmap(bitmap), name(name) {}
+
+    Kernel::CPtr<const CBitmap> GetBitmap(bool) const override { return ShareOrCopy(bitmap); }
+    CString                     GetFileName() const override { return name; }
+    CSize                       GetOriginalSize() const override { return bitmap.Size(); }
+
+private:
+    const CBitmap& bitmap;
+    const CString& name;
+};
+
+} // namespace
+
+struct CCompositeRC::Picture {
+    const IPictureResource* resource;
+    const CBitmap*          bitmap;
+    CRect                   rect;
+
+    void operator()(CRenderContext& context) const { context.DrawBitmap(bitmap, rect); }
+};
+
+// ---- What stands between a picture and the device
+
+bool CCompositeRC::IsBitmapBlending() const {
+    return CurrentBrush()->GetBlendMode() != Fill::Normal || CurrentPen()->GetBlendMode() != Fill::Normal ||
+           HasEdge();
+}
+
+bool CCompositeRC::HasConversionToTransparency() const {
+    const CTransparencyAttributes* const keys = CurrentTransparencyAttributes();
+    return CurrentBrush()->IsTransparent() || CurrentBrush()->GetFill()->HasAlphaChannel() ||
+           HasFeatheredClip() || (keys && keys->IsTransparent()) || HasPaperTexture();
+}
+
+bool CCompositeRC::NeedsAlphaTransparency(const CBitmap* bitmap) const {
+    return HasConversionToTransparency() ||
+           CCompositeDevice::GetTransparencyType(bitmap) == CCompositeDevice::BT_Graded;
+}
+
+bool CCompositeRC::HasConversions(const CBitmap* bitmap) const {
+    const CompositeSettings& settings = GetSettingsInForce();
+    const CColour* const     recolour = CurrentReColour();
+    if (CurrentColourAttributes() || CurrentShade() != 0 || CurrentImageAdjustments() ||
+        (recolour && !GetCompositeDevice()->CanRecolourBitmap(bitmap, recolour)))
+        return true;
+    if (recolour && settings.retainSpotColour)
+        return false;
+
+    const CDrawMode* const mode = CurrentDrawMode();
+    return (mode && !(mode->IsKindOf(CDrawModeMono::GetThisClass()) && bitmap->IsMono())) ||
+           !IsCompatibleColourSpace(bitmap) ||
+           (settings.colourSpace == ColourSpace::Cmyk && !recolour && bitmap->IsGrayscalePalette());
+}
+
+bool CCompositeRC::IsCompatibleColourSpace(const CBitmap* bitmap) const {
+    return FitsColourSpace(*bitmap, GetSettingsInForce().colourSpace);
+}
+
+bool CCompositeRC::IsCompatible(const CBitmap* bitmap, const CompositeSettings* given) const {
+    const CompositeSettings& settings = CompositeSettings::OrDefaults(given);
+    return !settings.IsPDFX() || CurrentReColour() || bitmap->GetBitsPerPixel() >= 24 ||
+           (bitmap->IsMono() && settings.colourSpace == ColourSpace::Cmyk);
+}
+
+double CCompositeRC::GetBitmapDpi(const CBitmap* bitmap, const CRect& rect) const {
+    const double area = std::abs(GetCurrentTransform().GetDeterminant() * rect.Width() * rect.Height());
+    return area > 0 ? GetDeviceDpi() * std::sqrt(double(bitmap->Width()) * bitmap->Height() / area) : 0;
+}
+
+CRect CCompositeRC::FindAlphaClipRect(const CBitmap* bitmap) const {
+    if (!bitmap->IsTransparent() || (bitmap->GetBitsPerPixel() != 40 && bitmap->GetAlpha()))
+        return bitmap->GetClipRect();
+    AlphaBoundsScan scan;
+    scan.noKey = !bitmap->GetTransparencyColour(scan.key);
+    return FindAlphaBounds(bitmap, scan) ? scan.bounds : bitmap->GetClipRect();
+}
+
+// ---- The host's calls
+
+void CCompositeRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
+    if (bitmap)
+        DoDrawBitmapResource(BareBitmap(*bitmap, name), *bitmap, rect);
+    else
+        DrawPictureBox(rect, name, true);
+}
+
+void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
+                                        const CRect& rect) {
+    AddCoverage(rect);
+    if (rect.Width() == 0 || rect.Height() == 0)
+        return;
+    if (!GetDevice() || bitmap.GetView().IsEmpty()) {
+        OnError(RcError::DrawingFailed);
+        return;
+    }
+    GetCompositeDevice()->CheckBitmapWarnings(&bitmap, resource.GetFileName(), rect, GetCurrentTransform());
+
+    const Picture picture{&resource, &bitmap, rect};
+    if (IsBitmapBlending() || IsMeshApplied())
+        DrawBitmapAsFill(bitmap, rect);
+    else if (bitmap.IsTransparent() || HasConversionToTransparency())
+        DrawWithTransparency(picture);
+    else if (HasConversions(&bitmap) || !IsCompatible(&bitmap, pdfSettings))
+        DrawWithConversions(picture);
+    else
+        DrawDirectly(&bitmap, rect, CurrentReColour(), &resource);
+}
+
+// Picture and path have been bent already.
+void CCompositeRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
+                                      const CArray<int>* counts) {
+    if (path.empty() || !TC_VERIFY(GetDevice()))
+        return;
+    const UnwarpedSession unwarped(*this);
+    const ClipAreaSession inside(*this, path, counts);
+    DoDrawBitmap(&bitmap, rect, {});
+}
+
+// The page holds the same pixels, at the resolution that is wanted.
+void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* generator) {
+    if (CRect box; TC_VERIFY(generator && GetDevice()) && generator->GetBounds(box)) {
+        AddCoverage(box);
+        PlaceBitmap(GetWithFlattenedTransparency(box, -1, true), box);
+    }
+}
+
+void CCompositeRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
+                                          const CString& name, int options) {
+    PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
+}
+
+// ---- The four ways
+
+void CCompositeRC::DrawDirectly(const CBitmap* bitmap, const CRect& rect, const CColour* recolour,
+                                const IPictureResource* resource) {
+    if (!GetCompositeDevice()->DrawBitmap(bitmap, rect, GetCurrentTransform(), recolour, resource))
+        OnError(RcError::DrawingFailed);
+}
+
+// Blend modes, edges and meshes act on shapes.
+void CCompositeRC::DrawBitmapAsFill(const CBitmap& bitmap, const CRect& rect) {
+    const auto fill = Kernel::MakePtr<CFillBitmap>();
+    fill->SetControlsForNonTiling(rect);
+    fill->SetBitmapForFill(ShareOrCopy(bitmap));
+    fill->SetShade(CurrentShade());
+    fill->SetImageAdjustments(CurrentImageAdjustments());
+    fill->SetBlendMode(CurrentBrush()->GetBlendMode());
+
+    const CBrushSession brush(this, fill.get(), CurrentBrush()->GetTransparency());
+    const CPenSession   noPen(this, *CGDIPen::GetNull());
+    const bool          hidden = SetRCFlag(RC_Flags::NullBrush, false);
+    const AtScopeEnd    hideAgain([&] { SetRCFlag(RC_Flags::NullBrush, hidden); });
+    if (IsMeshApplied()) {
+        const T2DPolyPolygon outline(rect);
+        FillPolyPolygon(outline.points, outline.counts, true);
+    } else {
+        T2DPolyCurve outline;
+        outline.AddRect(rect);
+        DrawAsTransparent(outline);
+    }
+}
+
+void CCompositeRC::DrawWithTransparency(const Picture& picture) {
+    const Transparency ability = GetSettingsInForce().transparency;
+    if (ability == Transparency::Alpha ||
+        (ability == Transparency::Mask && !NeedsAlphaTransparency(picture.bitmap) &&
+         !HasConversions(picture.bitmap)))
+        DrawWithAlphaTransparency(picture);
+    else
+        DrawWithFlattenedTransparency(picture);
+}
+
+void CCompositeRC::DrawWithAlphaTransparency(const IPictureResource* resource, const CRect& rect) {
+    const auto bitmap = resource ? resource->GetBitmap(!ShouldUseMicroPreview()) : nullptr;
+    if (bitmap && TC_VERIFY(GetDevice()))
+        DrawWithAlphaTransparency({resource, bitmap.get(), rect});
+}
+
+void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
+    if (HasConversions(picture.bitmap) || HasConversionToTransparency())
+        PlaceBitmap(RenderToAlpha(picture.rect, GetBitmapDpi(picture.bitmap, picture.rect), picture),
+                    picture.rect);
+    else
+        DrawDirectly(picture.bitmap, picture.rect, CurrentReColour(), picture.resource);
+}
+
+void CCompositeRC::DrawWithFlattenedTransparency(const Picture& picture) {
+    const CompositeSettings& settings = GetSettingsInForce();
+    const CRect&             rect     = picture.rect;
+
+    const double dpi  = std::max<double>(GetBitmapDpi(picture.bitmap, rect), settings.GetRasterDpi());
+    const auto   flat = GetWithFlattenedTransparency(rect, dpi, true);
+    if (!flat || (settings.transparency != Transparency::None && OverlapsCoverage(rect) &&
+                  !MaskByCoverage(*flat, rect, dpi, picture)))
+        return;
+
+    std::optional<ClipAreaSession> inside;
+    if (const Transparency ability = GetDeviceTransparency();
+        ability != Transparency::Alpha && ability != Transparency::Mask) {
+        const CRect whole = picture.bitmap->GetClipRect(), visible = FindAlphaClipRect(picture.bitmap);
+        if (visible != whole || GetCurrentTransform().IsRotateOrShear()) {
+            T2DArrayPoint corners;
+            T2DLtGeneral(rect, whole).ApplyTo(&corners, visible);
+            inside.emplace(*this, corners);
+        }
+    }
+    PlaceBitmap(flat, rect);
+}
+
+// Pixel for pixel, and in the picture's own colour model where the output allows that
+void CCompositeRC::DrawWithConversions(const Picture& picture) {
+    const CBitmap&    source = *picture.bitmap;
+    const ColourSpace space  = GetSettingsInForce().colourSpace;
+
+    RC_ColourOrder order = GetColourOrder();
+    if (IsCompatibleColourSpace(&source) && !CurrentReColour() && (source.IsBGR() || source.IsCMYK()) &&
+        !(space == ColourSpace::Cmyk && source.IsGrayscalePalette()))
+        order = source.IsCMYK() ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr;
+
+    CBitmapRC context(order);
+    if (context.Create(source.Size(), CBitmapRC::Depth32)) {
+        context.SetModesFrom(*this);
+        context.SetMapMode(false);
+        context.SetObjectCounts(GetObjectCounts());
+        CopyColourState(context);
+        context.DrawBitmap(&source, context.GetDeviceClipRect());
+    }
+    Kernel::CPtr<CBitmap> result = context.HadError() ? nullptr : context.DetachBitmap();
+    if (result) {
+        result->SetTransparent(false);
+        result = space == ColourSpace::Grayscale ? MakeGreyCopy(*result) : ToBlackInk(result);
+    }
+    if (result)
+        DrawDirectly(result.get(), picture.rect, nullptr, nullptr);
+    else
+        OnError(RcError::DrawingFailed);
+}
+
+} // namespace TovixGDI

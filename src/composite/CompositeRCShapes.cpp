@@ -1,0 +1,336 @@
+// The composite render context: fills and lines, each in the simplest form that the device takes
+
+#include "platform/base/Verify.h"
+#include "platform/geometry/Scratch.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/composite/CompositeShape.h"
+#include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
+
+namespace TovixGDI {
+namespace {
+
+constexpr int leastFillSide = 2; // pixels
+
+// A band for every 500 units of the diagonal, or of the way round
+int CountBands(const CFill& fill, CRect onDevice) {
+    onDevice.NormalizeRect();
+    if (onDevice.IsRectEmpty())
+        return 2;
+    double length = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
+    if (fill.GetFillType() == Fill::Conical)
+        length = std::trunc(length * 3.14);
+    return std::max(int(std::min(length / 500, 256.0)) & ~1, 2);
+}
+
+} // namespace
+
+// ---- What pen and brush ask for
+
+bool CCompositeRC::IsValidPen() const {
+    return !CurrentPen()->IsNone() &&
+           std::abs(CurrentPen()->GetLineStyle()->GetWidth()) > CLineStyle::epsilon;
+}
+
+const CGDIPen* CCompositeRC::GetPenToDraw() const { return IsValidPen() ? CurrentPen() : CGDIPen::GetNull(); }
+
+bool CCompositeRC::IsTransparentBrush() const {
+    const CGDIBrush& brush = *CurrentBrush();
+    return !brush.IsNone() && (brush.IsTransparent() || brush.GetFill()->HasAlphaChannel() ||
+                               HasPaperTexture() || brush.GetBlendMode() != Fill::Normal);
+}
+
+bool CCompositeRC::IsTransparentPen() const {
+    const CGDIPen&    pen   = *CurrentPen();
+    const CLineStyle& style = *pen.GetLineStyle();
+    return !pen.IsNone() &&
+           (pen.IsTransparent() || pen.GetFill()->HasAlphaChannel() || style.IsStroke() ||
+            style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+}
+
+bool CCompositeRC::IsUntexturedStroke() const { return false; }
+
+// Such lines are not made of polygons, but painted into the pixels of their render context.
+bool CCompositeRC::IsPenDrawnAsPixels() const {
+    const CLineStyle& style = *LineStyle();
+    return style.IsStroke() ? !IsUntexturedStroke() : style.HasValidPressureProfile();
+}
+
+bool CCompositeRC::IsPenBetterAsBitmap() const {
+    const Transparency ability = GetDeviceTransparency();
+    return IsValidPen() && IsTransparentPen() && !IsUntexturedStroke() &&
+           (ability == Transparency::Alpha || ability == Transparency::Mask || LineStyle()->IsStroke());
+}
+
+bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGDIPen* pen) const {
+    return !HasEdge() && GetDevice() && GetCompositeDevice()->CanSetBrushAndPen(brush, pen, false, false);
+}
+
+void CCompositeRC::DrawNatively(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen) {
+    if (AbortDraw())
+        return;
+    GetCompositeDevice()->SetBrushAndPen(brush, pen);
+    if (!shape.DrawOn(*GetCompositeDevice()))
+        OnError(RcError::DrawingFailed);
+}
+
+// ---- Curves
+
+void CCompositeRC::DoCurve(const T2DCurve& curve) {
+    T2DPolyCurve curves;
+    curves.Add(curve);
+    DoPolyCurve(curves);
+}
+
+void CCompositeRC::DoPolyCurve(const T2DPolyCurve& curve) {
+    if (IsMeshApplied()) {
+        CCoverageRC::DoPolyCurve(curve);
+        return;
+    }
+    AddCoverage(curve.GetBBox());
+    if (curve.IsEmpty() || !TC_VERIFY(GetDevice()))
+        return;
+
+    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
+        DrawNatively(curve, CurrentBrush(), GetPenToDraw());
+    } else if (HasFeatheredClip() || HasEdge() || (IsTransparentBrush() && IsPenBetterAsBitmap())) {
+        DrawAsTransparent(curve);
+    } else if (IsDrawFirstPen()) {
+        StrokePolyCurve(curve);
+        FillPolyCurve(curve);
+    } else {
+        FillPolyCurve(curve);
+        StrokePolyCurve(curve);
+    }
+}
+
+void CCompositeRC::FillPolyCurve(const T2DPolyCurve& curve) {
+    if (!IsValidBrush() || (!curve.IsClosed() && !IsFillUnclosedCurves()) || !TC_VERIFY(GetDevice()))
+        return;
+    CCompositeDevice& device = *GetCompositeDevice();
+    const Fill::Type  type   = CurrentBrush()->GetFill()->GetType();
+    if (CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
+        DrawNatively(curve, CurrentBrush(), CGDIPen::GetNull());
+        return;
+    }
+    const CPenSession noPen(this, *CGDIPen::GetNull());
+    if (IsTransparentBrush()) {
+        DrawAsTransparent(curve);
+    } else if (type == Fill::Other || (type == Fill::Gradient && GetSettingsInForce().renderAsBitmap)) {
+        BitmapFill(curve);
+    } else if (device.IsSupportedExtendedFill(CurrentBrush())) {
+        device.SetBrushAndPen(CurrentBrush(), CGDIPen::GetNull());
+        device.PolyCurve(curve);
+    } else {
+        T2DPolyPolygon flat;
+        ExpandCurves(curve, &flat);
+        FillPolyPolygon(flat.points, flat.counts, false);
+    }
+}
+
+void CCompositeRC::StrokePolyCurve(const T2DPolyCurve& curve) {
+    if (!IsValidPen() || !TC_VERIFY(GetDevice()))
+        return;
+    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen())) {
+        DrawNatively(curve, CGDIBrush::GetNull(), CurrentPen());
+    } else if (HasFeatheredClip() || IsPenBetterAsBitmap()) {
+        StrokeAsTransparent(curve);
+    } else {
+        T2DPolyPolygon flat;
+        ExpandCurves(curve, &flat);
+        StrokePolyPolyLine(flat.points, flat.counts, curve.IsClosed());
+    }
+}
+
+void CCompositeRC::StrokeAsTransparent(const Shape& shape) {
+    const CBrushSession noBrush(this, *CGDIBrush::GetNull());
+    DrawAsTransparent(shape);
+}
+
+// ---- Polygons
+
+void CCompositeRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }
+void CCompositeRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(points, *SingleCount(points)); }
+
+void CCompositeRC::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
+    AddCoverage(points.GetBBox());
+    StrokePolyPolyLine(points, counts, false);
+}
+
+void CCompositeRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    AddCoverage(points.GetBBox());
+    if (points.empty())
+        return;
+    if (!HasFeatheredClip() && !IsMeshApplied() &&
+        CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
+        DrawNatively({points, counts}, CurrentBrush(), GetPenToDraw());
+        return;
+    }
+    const bool penFirst = IsDrawFirstPen();
+    if (penFirst)
+        StrokePolyPolyLine(points, counts, true);
+    FillPolyPolygon(points, counts, false);
+    if (!penFirst)
+        StrokePolyPolyLine(points, counts, true);
+}
+
+void CCompositeRC::StrokePolyPolyLine(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
+    if (!IsValidPen() || points.empty() || AbortDraw() || !TC_VERIFY(GetDevice()))
+        return;
+    const CEdgeSession noEdge(this, *CGDIPen::GetNull()); // edges belong to fills
+    if (!HasFeatheredClip() && !IsMeshApplied() &&
+        CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()))
+        DrawNatively({points, counts, closed}, CGDIBrush::GetNull(), CurrentPen());
+    else if (IsPenDrawnAsPixels())
+        StrokeAsTransparent({points, counts, closed});
+    else
+        GenerateStroke(points, counts, closed);
+}
+
+void CCompositeRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    const CBrushSession ofPen(this, CurrentPen()->GetFill(), CurrentPen()->GetTransparency());
+    const bool          hidden = SetRCFlag(RC_Flags::NullBrush, false);
+    const AtScopeEnd    hideAgain([&] { SetRCFlag(RC_Flags::NullBrush, hidden); });
+    FillPolyPolygon(points, counts, true);
+}
+
+void CCompositeRC::FillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,
+                                   bool gradientAsBitmap) {
+    if (!IsValidBrush() || points.empty() || AbortDraw() || !TC_VERIFY(GetDevice()))
+        return;
+    const Shape shape(points, counts);
+    if (!HasFeatheredClip() && !IsMeshApplied() &&
+        CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
+        DrawNatively(shape, CurrentBrush(), CGDIPen::GetNull());
+        return;
+    }
+
+    const CPenSession noPen(this, *CGDIPen::GetNull());
+    const Fill::Type  type = CurrentBrush()->GetFill()->GetType();
+    if (IsTransparentBrush() || HasFeatheredClip() || HasEdge())
+        DrawAsTransparent(shape);
+    else if (type == Fill::Solid)
+        SolidFillPolyPolygon(points, counts, CurrentBrush());
+    else if (type == Fill::Gradient && !gradientAsBitmap && !GetSettingsInForce().renderAsBitmap)
+        GradientFillPolyPolygon(points, counts);
+    else if (TC_VERIFY(type == Fill::Gradient || type == Fill::Other))
+        BitmapFill(shape);
+}
+
+void CCompositeRC::SolidFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,
+                                        const CGDIBrush* brush) {
+    GetCompositeDevice()->SetBrushAndPen(brush, CGDIPen::GetNull());
+    ProcessPolyPolygon(points, counts);
+}
+
+// ---- Gradients and picture fills
+
+void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    const CFill& fill = *CurrentBrush()->GetFill();
+    if (GetCompositeDevice()->IsSupportedExtendedFill(CurrentBrush())) {
+        if (BitmapDrawRequiresWarping()) // which a device cannot do to a gradient of its own
+            BitmapFill({points, counts});
+        else
+            SolidFillPolyPolygon(points, counts, CurrentBrush());
+        return;
+    }
+
+    // Bands are bent with the shape only where the fill is to be. They are cut to it even-odd.
+    std::optional<UnwarpedSession> unwarped;
+    T2DPolyPolygon                 area(points, counts);
+    if (IsMeshApplied() && !BitmapDrawRequiresWarping()) {
+        ApplyMeshStack(&area.points, &area.counts);
+        unwarped.emplace(*this);
+    }
+    const CRect box = area.GetBBox();
+    if (box.IsRectEmpty() || (GetPolyFillMode() == WINDING &&
+                              !T2DShapeMan::Intersect(area, T2DFill::Winding, box, T2DFill::EvenOdd, &area)))
+        return;
+
+    T2DOutline  bands;
+    BandColours colours;
+    fill.GetPolyPolygons(&bands, colours, &area, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)),
+                         IsCMYK(), GetColourTransform());
+    const FillModeSession evenOdd(*this, ALTERNATE);
+    if (colours.empty())
+        BitmapFill({area.points, area.counts});
+    ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
+        SolidFillPolyPolygon(band.points, band.counts, &brush);
+        return !AbortDraw();
+    });
+}
+
+void CCompositeRC::BitmapFill(const Shape& shape) {
+    const CRect box = GetLineStyleBBox(shape);
+    if (BitmapDrawRequiresWarping()) {
+        if (const auto bent = RenderToAlpha(box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); })) {
+            bent->SetTransparent(false);
+            DrawInside(shape, [&] { PlaceBitmap(bent, box); });
+        }
+    } else if (const auto bitmap = ToBlackInk(MakeFillBitmap(box))) {
+        DrawInside(shape, [&] {
+            if (!GetCompositeDevice()->DrawBitmap(bitmap.get(), GetCurrentTransform().ApplyTo(box, false), {},
+                                                  nullptr, nullptr))
+                OnError(RcError::DrawingFailed);
+        });
+    }
+}
+
+bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& rect, bool smooth) {
+    const T2DLtGeneral toDevice = GetCurrentTransform();
+
+    FillDrawing drawing;
+    drawing.transform = toDevice + T2DLtGeneral(bitmap.GetClipRect(), toDevice.ApplyTo(rect, false));
+    drawing.smooth    = smooth;
+    if (!fill.IsTransparency()) {
+        drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;
+        drawing.drawMode         = CurrentDrawMode();
+        drawing.colourAttributes = CurrentColourAttributes();
+        if (CurrentShade() != 0)
+            drawing.shade = CurrentShade();
+    }
+    return fill.Draw_LPF(&bitmap, drawing);
+}
+
+Kernel::CPtr<CBitmap> CCompositeRC::MakeFillBitmap(const CRect& rect) {
+    CRect pixels = GetRasterTransform().ApplyTo(rect, false);
+    pixels.NormalizeRect();
+    if (pixels.Width() < leastFillSide || pixels.Height() < leastFillSide)
+        return nullptr;
+
+    Kernel::CPtr<CBitmap> bitmap = Kernel::MakePtr<CLtBitmap>();
+    if (IsCMYK())
+        bitmap = Kernel::MakePtr<CCMYKBitmap>();
+    if (!bitmap->Create(pixels.Width(), pixels.Height(), 32,
+                        IsCMYK() ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
+                        Kernel::BitmapOrigin::Top) ||
+        (IsValidBrush() && !PaintFill(*CurrentBrush()->GetFill(), *bitmap, rect, GetDeviceSmoothDraw()))) {
+        OnError(RcError::DrawingFailed);
+        return nullptr;
+    }
+    bitmap->SetTransparent(false);
+    return bitmap;
+}
+
+Kernel::CPtr<CBitmap> CCompositeRC::MakeFillTransBitmap(const CRect& rect) {
+    const CSize size = GetRasterTransform().ApplyTo(rect, false).Size();
+    if (size.cx < leastFillSide || size.cy < leastFillSide)
+        return nullptr;
+
+    const CGDIBrush& brush   = *CurrentBrush();
+    const auto       colours = Kernel::MakePtr<CLtBitmap>();
+    const auto       alpha   = Kernel::MakePtr<CLtBitmap>();
+    const auto       paint   = [&](CLtBitmap& bitmap, int depth, const CFill& fill) { // white without one
+        return bitmap.Create(size.cx, size.cy, depth, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top) &&
+               (fill.IsNone() || PaintFill(fill, bitmap, rect, true));
+    };
+    if (!paint(*alpha, 8, *brush.GetTransparency()) || !paint(*colours, 32, *brush.GetFill()) ||
+        !colours->SetBitmapAlpha(alpha.get())) {
+        OnError(RcError::DrawingFailed);
+        return nullptr;
+    }
+    return colours;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,266 @@
+// The composite render context: objects as bitmaps, alone with their alpha or flattened into the page
+
+#include "platform/base/Verify.h"
+#include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/composite/CompositeShape.h"
+#include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
+
+namespace TovixGDI {
+namespace {
+
+int PixelsBetween(double first, double second) {
+    constexpr double noise = 1e-6;
+    const auto [low, high] = std::minmax(first, second);
+    return low < high ? Clamp<int>(std::ceil(high - noise) - std::floor(low + noise)) : 0;
+}
+
+bool Blends(const CAttributeBundle& paint) {
+    return !paint.GetFill()->IsNone() && paint.GetBlendMode() != Fill::Normal;
+}
+
+} // namespace
+
+// ---- Bitmap render contexts over a part of the page
+
+CSize CCompositeRC::GetTransparentBitmapSize(const CRect& rect, double dpi) const {
+    const double     scale  = (dpi > 0 ? dpi : GetSettingsInForce().GetRasterDpi()) / GetDeviceDpi();
+    const T2DDblRect pixels = (T2DLtScale(scale) + GetCurrentTransform()).ApplyToDRect(rect);
+    return {PixelsBetween(pixels.left, pixels.right), PixelsBetween(pixels.top, pixels.bottom)};
+}
+
+std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeBlankRC(const CRect& rect, double dpi) {
+    const CSize size     = GetTransparentBitmapSize(rect, dpi);
+    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    if (size.cx <= 0 || size.cy <= 0 || onDevice.IsRectEmpty() || AbortDraw())
+        return nullptr;
+
+    auto context = std::make_unique<CAlphaBitmapRC>(GetColourOrder());
+    if (!context->Create(size, CBitmapRC::Depth32)) {
+        OnError(RcError::DrawingFailed);
+        return nullptr;
+    }
+    context->SetModesFrom(*this);
+    context->SetObjectCounts(GetObjectCounts());
+    context->SetViewTransform(GetViewTransform() + T2DLtGeneral(CRect(CPoint(), size), onDevice));
+    return context;
+}
+
+// A mesh bends in the coordinates of the time when it was pushed, so they go in the order in which they came.
+void CCompositeRC::CopyTransformsAndMeshes(CRenderContext& to) const {
+    if (!IsMapping())
+        to.SetWorldTransform(GetViewTransform().GetInverse());
+
+    const auto& world = GetWorldStack();
+    const auto  newer = [](const MeshTransformPair& pair) { return ptrdiff_t(std::max(pair.transforms, 0)); };
+    ptrdiff_t   kept  = 0; // for the meshes that are still to come
+    for (const MeshTransformPair& pair : GetMeshStack())
+        kept += newer(pair);
+
+    auto       next       = world.end();
+    const auto pushWorlds = [&] {
+        while (next - world.begin() > kept)
+            to.PushWorldTransform((--next)->own);
+    };
+    pushWorlds();
+    for (auto pair = GetMeshStack().end(); pair != GetMeshStack().begin();) {
+        to.PushMesh((--pair)->mesh);
+        kept -= newer(*pair);
+        pushWorlds();
+    }
+}
+
+void CCompositeRC::CopyColourState(CRenderContext& to) const {
+    to.PushBrush(CurrentBrush());
+    to.PushShade(CurrentShade());
+    to.PushReColour(CurrentReColour());
+    to.PushColourAttributes(CurrentColourAttributes());
+    to.PushTransparencyAttributes(CurrentTransparencyAttributes());
+    to.PushImageAdjustments(CurrentImageAdjustments());
+    to.PushDrawMode(CurrentDrawMode());
+}
+
+std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeAlphaRC(const CRect& rect, double dpi) {
+    auto context = MakeBlankRC(rect, dpi);
+    if (!context)
+        return nullptr;
+    CopyTransformsAndMeshes(*context);
+    CopyColourState(*context);
+    context->PushPen(GetPenToDraw());
+    context->PushEdge(CurrentEdge());
+    if (const PaperTexture& paper = GetStacks().paperTextures.Top(); paper.fill)
+        context->PushPaperTexture(paper.fill, paper.flag);
+    return context;
+}
+
+bool CCompositeRC::DestroyAlphaRC(std::unique_ptr<CAlphaBitmapRC> context) {
+    if (context && context->HadError())
+        OnError(RcError::DrawingFailed);
+    return context && !context->HadError();
+}
+
+// What is drawn, inside the device's clip areas, with its alpha. Null as for MakeAlphaRC.
+Kernel::CPtr<CBitmap> CCompositeRC::RenderToAlpha(const CRect& rect, double dpi, const Drawing& draw) {
+    auto context = MakeAlphaRC(rect, dpi);
+    if (!context || !TC_VERIFY(GetDevice()))
+        return nullptr;
+    {
+        const UnwarpedSession bentAlready(*context);
+        GetDevice()->PushClipAreasToRC(context.get(), GetCurrentTransform());
+    }
+    draw(*context);
+    GetDevice()->PopClipAreasFromRC(context.get());
+    if (!context->SetBitmapAlpha())
+        context->OnError(RcError::NoBitmap);
+    const auto bitmap = context->DetachBitmap();
+    return DestroyAlphaRC(std::move(context)) ? bitmap : nullptr;
+}
+
+void CCompositeRC::MakeIntoMask(CBitmap* plane) {
+    pixels::ChangeStored(*plane, nullptr, [](uint64_t level) { return level ? 255 : 0; });
+}
+
+// Leaves holes in the bitmap wherever nothing is drawn. False: an error.
+bool CCompositeRC::MaskByCoverage(CBitmap& bitmap, const CRect& rect, double dpi, const Drawing& draw) {
+    auto context = MakeAlphaRC(rect, dpi);
+    if (!context)
+        return !AbortDraw();
+    context->SetRCFlag(RC_Flags::IgnoreBlendModes, true);
+    draw(*context);
+    const Kernel::CPtr<CLtBitmap> plane = context->GetAlphaBitmap();
+    if (!DestroyAlphaRC(std::move(context)))
+        return false;
+    MakeIntoMask(plane.get());
+    bitmap.SetAlpha(plane.get());
+    return true;
+}
+
+Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,
+                                                                 bool whiteBackground) {
+    auto context = MakeBlankRC(rect, dpi);
+    if (!context)
+        return nullptr;
+    context->SetWorldTransform(pageStart.world);
+    context->PushDrawMode(pageStart.drawMode);
+    context->SetRCFlags(pageStart.flags | RC_Flags::Flattening);
+    context->SetPolyFillMode(pageStart.fillMode);
+    context->SetFillUnclosedCurves(pageStart.fillUnclosedCurves);
+    context->SetTruncateDrawCount(GetObjectCount()); // the present object has been counted
+    RenderContents(context.get());
+
+    if (whiteBackground)
+        context->BlendToWhite();
+    else if (!context->SetBitmapAlpha())
+        context->OnError(RcError::NoBitmap);
+    const auto bitmap = context->DetachBitmap();
+    if (!DestroyAlphaRC(std::move(context)) || !bitmap)
+        return nullptr;
+    if (whiteBackground && !IsCMYK())
+        Kernel::SetAlpha(*bitmap, 255);
+    return bitmap;
+}
+
+// ---- To the device
+
+// Blend modes and an RGB render context can leave other inks in what the draw mode has made grey.
+Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) const {
+    if (!bitmap || GetSettingsInForce().colourSpace != ColourSpace::Spot || Kernel::IsKOnly(*bitmap))
+        return bitmap;
+    if (bitmap->IsCMYK())
+        Kernel::MakeGreyscale(*bitmap, *bitmap);
+    else if (!(bitmap = MakeBlackInkCopy(*bitmap, true)))
+        throw std::bad_alloc();
+    return bitmap;
+}
+
+// One that was made over this rectangle by MakeBlankRC; null places nothing.
+void CCompositeRC::PlaceBitmap(Kernel::CPtr<CBitmap> bitmap, const CRect& rect) {
+    if (bitmap && !AbortDraw() &&
+        !GetCompositeDevice()->DrawBitmap(ToBlackInk(bitmap).get(),
+                                          GetCurrentTransform().ApplyToMaxRect(rect), {}, nullptr, nullptr))
+        OnError(RcError::DrawingFailed);
+}
+
+void CCompositeRC::DrawInside(const Shape& shape, const std::function<void()>& draw) {
+    if (shape.curve) {
+        const ClipAreaSession inside(*this, *shape.curve, nullptr);
+        draw();
+    } else {
+        const ClipAreaSession inside(*this, *shape.points, shape.counts);
+        draw();
+    }
+}
+
+// ---- Shapes
+
+T2DPolyPolygon CCompositeRC::ApplyWarp(const Shape& shape) const {
+    T2DPolyPolygon bent;
+    if (shape.curve)
+        ExpandCurves(*shape.curve, &bent);
+    else
+        bent = T2DPolyPolygon(*shape.points, *shape.counts);
+    ApplyMeshStack(&bent.points, &bent.counts);
+    return bent;
+}
+
+// Around all that fill, pen and edge draw
+CRect CCompositeRC::GetLineStyleBBox(const Shape& shape) const {
+    const auto measure = [&](const Shape& path) {
+        TCRect box = path.GetBBox();
+        if (IsValidPen())
+            box |= path.GetBBox(*LineStyle());
+        if (HasEdge())
+            box |= path.GetBBox(*CurrentEdge()->GetLineStyle());
+        return box;
+    };
+    if (!IsMeshApplied())
+        return measure(shape);
+
+    // A line is either drawn along the bent path, or bent as a whole.
+    const T2DPolyPolygon bent = ApplyWarp(shape);
+    TCRect               box  = measure({bent.points, bent.counts, shape.closed});
+    if (IsValidPen() && !bent.IsEmpty()) {
+        const T2DPolyPolygon around(measure(shape));
+        box |= ApplyWarp({around.points, around.counts}).GetBBox();
+    }
+    return box;
+}
+
+void CCompositeRC::DrawAsAlpha(const T2DPolyCurve& curve) { DrawAsAlpha(Shape(curve)); }
+
+void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (TC_VERIFY(CountsFit(points, counts)))
+        DrawAsAlpha(Shape(points, counts));
+}
+
+void CCompositeRC::DrawAsAlpha(const Shape& shape) {
+    const CRect box = GetLineStyleBBox(shape);
+    PlaceBitmap(RenderToAlpha(box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); }), box);
+}
+
+// Polygons go by the device's settings, are never masked, and as alpha lose their blend mode.
+void CCompositeRC::DrawAsTransparent(const Shape& shape) {
+    const Transparency ability = shape.curve ? GetSettingsInForce().transparency : GetDeviceTransparency();
+    const bool         blends  = shape.curve && (Blends(*CurrentBrush()) || Blends(*GetPenToDraw()));
+    if (ability == Transparency::Alpha && !blends) {
+        DrawAsAlpha(shape);
+        return;
+    }
+
+    const CRect box  = GetLineStyleBBox(shape);
+    const auto  flat = GetWithFlattenedTransparency(box, -1, true);
+    if (!flat)
+        return;
+    if (ability == Transparency::Mask && shape.curve) {
+        if (MaskByCoverage(*flat, box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); }))
+            PlaceBitmap(flat, box);
+    } else if (IsValidPen() || HasEdge()) { // which reach beyond the path
+        PlaceBitmap(flat, box);
+    } else {
+        DrawInside(shape, [&] { PlaceBitmap(flat, box); });
+    }
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "src/render/RenderContext.h"
+
+namespace TovixGDI {
+
+// Remembers where it has drawn, on all its pages. Rectangles are logical.
+class CCoverageRC : public CRenderContext {
+public:
+    explicit CCoverageRC(RC_ColourOrder order) : CRenderContext(order) {}
+
+    bool AddCoverage(const CRect&);            // false: drawing is aborted
+    bool OverlapsCoverage(const CRect&) const; // of all but the last one added
+
+protected:
+    void ProcessVectorTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                              const CRect&, bool ansi) override;
+
+private:
+    CRect ToDevice(const CRect&) const;
+
+    CArray<CRect> coverage; // in device space
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,31 @@
+// What both roads to a device do about its colour space, and about gradients that it cannot draw
+#pragma once
+
+#include "src/attributes/Brush.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/colour/Colour.h"
+#include "src/rendertree/output/RenderTreeDeviceSettings.h"
+
+namespace TovixGDI {
+
+// By its layout alone: inks fit Spot, whichever are used.
+bool FitsColourSpace(const CBitmap&, RenderTreeDeviceSettings::ColourSpace);
+
+// Copies, which keep the alpha of a transparent source. Null: there is no memory.
+Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
+Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap&, bool alwaysWithAlpha = false);
+
+// draw(polygons, brush) for the bands of a gradient in the order of painting, while it answers true. The
+// polygons are to be filled even-odd.
+template <class Draw>
+void ForEachBand(const T2DOutline& bands, const BandColours& colours, Draw draw) {
+    for (size_t i = std::min(bands.items.size(), colours.size()); i-- > 0;) {
+        if (bands.items[i].polygons.IsEmpty())
+            continue;
+        const CGDIBrush brush(colours[i].get());
+        if (!draw(bands.items[i].polygons, brush))
+            return;
+    }
+}
+
+} // namespace TovixGDI
