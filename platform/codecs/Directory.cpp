@@ -45,19 +45,27 @@ DWORD Directory::ToNumber(Bytes bytes) const {
 }
 
 // An entry is tag, type, count, and four bytes that hold the values or say where they are.
-Directory::Entry Directory::Find(WORD tag) const {
-    const DWORD count = start ? ToNumber(Part(start, 2)) : 0;
+std::vector<Directory::Entry> Directory::GetEntries() const {
+    std::vector<Entry> entries;
+    const DWORD        count = start ? ToNumber(Part(start, 2)) : 0;
     for (uint64_t i = 0; i < count; ++i) {
         const Bytes entry = Part(uint64_t(start) + 2 + i * entrySize, entrySize);
         if (entry.empty())
             break;
         const DWORD type = ToNumber(entry.subspan(2, 2));
-        if (ToNumber(entry.first(2)) != tag || type >= std::size(typeSizes))
+        if (type >= std::size(typeSizes))
             continue;
         const uint64_t length = uint64_t(ToNumber(entry.subspan(4, 4))) * typeSizes[type];
-        return {type, length <= 4 ? entry.subspan(8, length) : Part(ToNumber(entry.last(4)), length)};
+        entries.push_back({WORD(ToNumber(entry.first(2))), type, typeSizes[type],
+                           length <= 4 ? entry.subspan(8, length) : Part(ToNumber(entry.last(4)), length)});
     }
-    return {};
+    return entries;
+}
+
+Directory::Entry Directory::Find(WORD tag) const {
+    const std::vector<Entry> entries = GetEntries();
+    const auto               found   = std::ranges::find(entries, tag, &Entry::tag);
+    return found == entries.end() ? Entry() : *found;
 }
 
 Directory Directory::Child(WORD tag) const {
@@ -69,14 +77,14 @@ Directory Directory::Child(WORD tag) const {
 Bytes Directory::GetBytes(WORD tag) const { return Find(tag).values; }
 
 std::optional<DWORD> Directory::GetWhole(WORD tag) const {
-    const auto [type, values] = Find(tag);
+    const auto [found, type, bytesEach, values] = Find(tag);
     if (values.empty() || (type != Byte && type != Short && type != Long && type != Offset))
         return {};
-    return ToNumber(values.first(typeSizes[type]));
+    return ToNumber(values.first(bytesEach));
 }
 
 double Directory::GetReal(WORD tag) const {
-    const auto [type, values] = Find(tag);
+    const auto [found, type, bytesEach, values] = Find(tag);
     if (values.empty() || (type != Float && type != Rational))
         return 0;
     const DWORD first = ToNumber(values.first(4));

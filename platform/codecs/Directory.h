@@ -16,15 +16,18 @@ public:
     std::optional<DWORD> GetWhole(WORD tag) const;
     double               GetReal(WORD tag) const; // a fraction or a float; 0: none
 
-private:
     struct Entry {
-        DWORD type = 0;
+        WORD  tag  = 0;
+        DWORD type = 0, bytesEach = 0;
         Bytes values;
     };
 
+    std::vector<Entry> GetEntries() const;    // those of known types
+    DWORD              ToNumber(Bytes) const; // up to four bytes, in the block's order
+
+private:
     Entry Find(WORD tag) const;
     Bytes Part(uint64_t offset, uint64_t length) const;
-    DWORD ToNumber(Bytes) const;
 
     Bytes block;
     DWORD start = 0; // 0: there is no directory

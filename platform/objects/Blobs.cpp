@@ -75,21 +75,34 @@ std::string TCClassPropertySession::WriteBlob(const RefRawData& block, std::stri
     do
         name = FormatA("data/%d.%s", ++number, plain.empty() ? "dat" : plain);
     while (forks->archive->GetFileSize(name.c_str())); // an opened archive has members of its own
-    if (!forks->archive->AddFile(name.c_str(), bytes.data(), bytes.size()))
+    if (!forks->archive->AddFile(name.c_str(), block))
         return inlineMark + ToBase64(bytes);
     forks->blobsByHash.emplace(hash, name);
     return memberMark + name;
 }
 
-CPtr<RefRawData> TCClassPropertySession::ReadBlob(const std::string& value) {
+auto TCClassPropertySession::Forks::ReadBlob(const std::string& value, TCCloakroom* cloakroom) -> Blob {
+    const auto keep = [&](CPtr<RefRawData> block, const CString& extension) {
+        const CPtr<Kernel::ITicket> ticket = cloakroom ? cloakroom->Store(block.get(), extension) : nullptr;
+        return Blob{ticket, ticket ? nullptr : block};
+    };
     if (value.starts_with(inlineMark))
-        return FromBase64(std::string_view(value).substr(1));
-    if (!value.starts_with(memberMark) || !forks->archive)
-        return nullptr;
-    const auto [blob, isNew] = forks->blobs.try_emplace(value.substr(1));
-    if (isNew)
-        blob->second = forks->archive->Extract(blob->first.c_str());
-    return blob->second;
+        return keep(FromBase64(std::string_view(value).substr(1)), {});
+    if (!value.starts_with(memberMark) || !archive)
+        return {};
+    const std::string name = value.substr(1);
+    if (!blobs.contains(name))
+        blobs.emplace(name, keep(archive->Extract(name.c_str()), TCFileName(FromUtf8(name)).GetExt()));
+    return blobs[name];
+}
+
+CPtr<RefRawData> TCClassPropertySession::ReadBlob(const std::string& value) {
+    const Forks::Blob blob = forks->ReadBlob(value, cloakroom.get());
+    return blob.ticket ? blob.ticket->GetData() : blob.block;
+}
+
+CPtr<Kernel::ITicket> TCClassPropertySession::ReadTicket(const std::string& value) {
+    return cloakroom ? forks->ReadBlob(value, cloakroom.get()).ticket : nullptr;
 }
 
 void CP_SaveBlob(IClassProperty* node, const char* name, const RefRawData* block, const char* extension) {

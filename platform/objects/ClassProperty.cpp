@@ -139,6 +139,13 @@ pugi::xml_node TCClassPropertySession::Forks::FindElement(int id) {
     return found == elements.end() ? pugi::xml_node() : found->second;
 }
 
+int TCClassPropertySession::Forks::GetFreeId() {
+    int id = lastId + 1;
+    while (FindElement(id)) // a fork that was read has numbers of its own
+        ++id;
+    return id;
+}
+
 TCClassPropertySession::TCClassPropertySession() : forks(std::make_unique<Forks>()) {}
 TCClassPropertySession::~TCClassPropertySession() = default;
 
@@ -221,9 +228,7 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
                                          const IPropHandler& object) {
     const auto referTo = [&](pugi::xml_node home) {
         if (!home.attribute(IClassProperty::ID_TAG)) {
-            do
-                ++forks->lastId;
-            while (forks->FindElement(forks->lastId)); // a fork that was read has numbers of its own
+            forks->lastId = forks->GetFreeId();
             SetAttribute(home, IClassProperty::ID_TAG, std::to_string(forks->lastId).c_str());
             forks->elements[forks->lastId] = home;
         }
@@ -242,7 +247,9 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
 
     IClassProperty* home = &node;
     if (const char* fork = object.GetFork()) {
-        home = GetFork(fork, true)->AddProperty(IClassProperty::ITEM_TAG);
+        const bool discrete = discreteResources && std::string_view(fork) == "resources";
+        home                = GetFork(discrete ? std::to_string(forks->GetFreeId()).c_str() : fork, true)
+                   ->AddProperty(IClassProperty::ITEM_TAG);
         home->AddAttribute(IClassProperty::CLASS_TAG, className);
         referTo(pugi::xml_node(home->element));
     }

@@ -28,14 +28,82 @@ Zip OpenZip(const Source& source, int flags) {
     return zip;
 }
 
+// A file, from where it stands, as the zip library reads or writes it. No exception passes through that.
+class FileSource {
+public:
+    FileSource(CFile& used, bool forWriting) : file(used), start(used.GetPosition()), writing(forWriting) {
+        zip_error_init(&error);
+    }
+
+    Zip Open() {
+        return OpenZip(Source(zip_source_function_create(Call, this, nullptr)),
+                       writing ? ZIP_TRUNCATE : ZIP_RDONLY);
+    }
+
+private:
+    static zip_int64_t Call(void* source, void* data, zip_uint64_t length, zip_source_cmd_t command) {
+        auto& self = *static_cast<FileSource*>(source);
+        try {
+            return self.Do(data, length, command);
+        } catch (const std::exception&) {
+            zip_error_set(&self.error, self.writing ? ZIP_ER_WRITE : ZIP_ER_READ, EIO);
+            return -1;
+        }
+    }
+
+    zip_int64_t Do(void* data, zip_uint64_t length, zip_source_cmd_t command) {
+        switch (command) {
+        case ZIP_SOURCE_SUPPORTS:
+            return writing ? ZIP_SOURCE_SUPPORTS_WRITABLE : ZIP_SOURCE_SUPPORTS_SEEKABLE;
+        case ZIP_SOURCE_STAT: {
+            auto& status = *static_cast<zip_stat_t*>(data);
+            status.size  = writing ? 0 : file.GetLength() - start;
+            status.valid |= ZIP_STAT_SIZE;
+            return sizeof status;
+        }
+        case ZIP_SOURCE_READ:
+            return writing ? 0 : file.Read(data, length);
+        case ZIP_SOURCE_WRITE:
+            file.Write(data, length);
+            return length;
+        case ZIP_SOURCE_SEEK:
+        case ZIP_SOURCE_SEEK_WRITE: {
+            const zip_int64_t to = zip_source_seek_compute_offset(
+                file.GetPosition() - start, file.GetLength() - start, data, length, &error);
+            return to < 0 ? -1 : (file.Seek(start + to, SEEK_SET), 0);
+        }
+        case ZIP_SOURCE_TELL:
+        case ZIP_SOURCE_TELL_WRITE:
+            return file.GetPosition() - start;
+        case ZIP_SOURCE_ERROR:
+            return zip_error_to_data(&error, data, length);
+        default: // opening, closing and committing are the owner's
+            return 0;
+        }
+    }
+
+    CFile&      file;
+    uint64_t    start;
+    bool        writing;
+    zip_error_t error;
+};
+
+bool CanSeek(const CFile& file) try {
+    file.GetPosition();
+    return true;
+} catch (const CFileException&) {
+    return false;
+}
+
 // Forks first, then their blocks of bytes, then the rest
 int GetRank(const std::string& name) {
     return TCCompressionArchive::IsForkName(name) ? 0 : name.starts_with("data/") ? 1 : 2;
 }
 
 bool IsCompressedAlready(const std::string& name) {
-    const CString extension = MakeLower(TCFileName(FromUtf8(name)).GetExt());
-    return extension == u"png" || extension == u"jpg" || extension == u"gif" || extension == u"wdp";
+    const CString                 extension = MakeLower(TCFileName(FromUtf8(name)).GetExt());
+    constexpr std::u16string_view packed[]  = {u"png", u"jpg", u"jpeg", u"gif", u"wdp", u"hdp", u"jp2"};
+    return std::ranges::count(packed, extension);
 }
 
 // Equal content gives equal bytes: every member is dated 1980-01-01.
@@ -57,9 +125,10 @@ bool AddMember(zip_t* zip, const std::string& name, const RefRawData& content) {
 } // namespace
 
 struct TCCompressionArchive::Members {
-    std::vector<BYTE> opened; // the file, as it came
-    Zip               zip;
-    uint64_t          unpacked = 0;
+    std::unique_ptr<CFile>    opened;
+    std::optional<FileSource> source;
+    Zip                       zip;
+    uint64_t                  length = 0, unpacked = 0;
     std::set<zip_uint64_t>
         sound; // members that came out whole: they count once, however often they are asked for
 
@@ -67,11 +136,28 @@ struct TCCompressionArchive::Members {
     std::map<std::string, CPtr<RefRawData>, std::less<>> added;
     CFile*                                               target = nullptr;
 
+    static std::unique_ptr<Members> Open(std::unique_ptr<CFile>); // null: it is no zip file
+
     CPtr<RefRawData> Get(const char* name);
+    bool             Gather(); // all that was opened, so that its file may be replaced
     bool             WriteTo(CFile&);
 };
 
-// The size that a member claims is only believed as its bytes come.
+auto TCCompressionArchive::Members::Open(std::unique_ptr<CFile> file) -> std::unique_ptr<Members> {
+    auto read    = std::make_unique<Members>();
+    read->opened = std::move(file);
+    read->length = read->opened->GetLength();
+    read->zip    = read->source.emplace(*read->opened, false).Open();
+    if (!read->zip)
+        return nullptr;
+    for (zip_int64_t i = 0; i < zip_get_num_entries(read->zip.get(), 0); ++i)
+        if (const char* name = zip_get_name(read->zip.get(), i, 0);
+            name && zip_name_locate(read->zip.get(), name, 0) == i)
+            read->names.emplace_back(name);
+    return read;
+}
+
+// Beyond what the file could hold unpacked, the size that a member claims is only believed as its bytes come.
 CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
     if (const auto found = added.find(name); found != added.end())
         return found->second;
@@ -85,9 +171,10 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
     if (!member)
         return nullptr;
 
+    const uint64_t    believed = std::max<uint64_t>(std::min(status.comp_size, length) + 1, 1 << 16);
     std::vector<BYTE> bytes;
     for (uint64_t done = 0; done <= status.size;) {
-        bytes.resize(std::min(status.size + 1, std::max<uint64_t>(2 * done, 1 << 16)));
+        bytes.resize(std::min(status.size + 1, std::max(2 * done, believed)));
         const zip_int64_t count = zip_fread(member.get(), bytes.data() + done, bytes.size() - done);
         if (count == 0 && done == status.size) { // the end, where the checksum was compared
             bytes.resize(done);
@@ -103,31 +190,39 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
     return nullptr;
 }
 
+bool TCCompressionArchive::Members::Gather() {
+    return std::ranges::all_of(names, [&](const std::string& name) {
+        const CPtr<RefRawData> content = Get(name.c_str());
+        return content && (added[name] = content);
+    });
+}
+
 bool TCCompressionArchive::Members::WriteTo(CFile& file) {
     if (names.empty()) {
         constexpr BYTE endRecordAlone[22] = {'P', 'K', 5, 6};
         file.Write(endRecordAlone, sizeof endRecordAlone);
         return true;
     }
+    if (!CanSeek(file)) { // a member's header is written again once its size is known
+        CMemFile whole;
+        if (!WriteTo(whole))
+            return false;
+        const std::vector<BYTE> bytes = whole.Detach();
+        file.Write(bytes.data(), bytes.size());
+        return true;
+    }
     std::vector<std::string> ordered = names;
     std::ranges::stable_sort(ordered, {}, GetRank);
 
-    std::vector<CPtr<RefRawData>> contents;
-    const Source                  packed(zip_source_buffer_create(nullptr, 0, 0, nullptr));
-    Zip                           out = OpenZip(packed, ZIP_TRUNCATE);
+    FileSource packed(file, true);
+    Zip        out = packed.Open();
     for (const std::string& name : ordered)
-        if (!out || !contents.emplace_back(Get(name.c_str())) ||
-            !AddMember(out.get(), name, *contents.back()))
+        if (!out || !AddMember(out.get(), name, *added.at(name)))
             return false;
     if (zip_close(out.get()) != 0)
         return false;
     out.release();
-
-    std::vector<BYTE> piece(1 << 16);
-    zip_int64_t       count = zip_source_open(packed.get());
-    while (count >= 0 && (count = zip_source_read(packed.get(), piece.data(), piece.size())) > 0)
-        file.Write(piece.data(), count);
-    return count == 0;
+    return true;
 }
 
 TCCompressionArchive::TCCompressionArchive()  = default;
@@ -139,34 +234,31 @@ bool TCCompressionArchive::NewArchive(CFile* target) {
     return true;
 }
 
-bool TCCompressionArchive::OpenArchive(const CString& path) {
-    CFile file;
-    return file.Open(path, CFile::modeRead) && OpenArchive(&file);
+bool TCCompressionArchive::OpenArchive(const CString& path) try {
+    auto file = std::make_unique<CFile>(path, CFile::modeRead);
+    auto read = IsArchiveFile(file.get()) ? Members::Open(std::move(file)) : nullptr;
+    return read && (members = std::move(read));
+} catch (const CFileException&) {
+    return false;
 }
 
 bool TCCompressionArchive::OpenArchive(CFile* file) try {
     if (!IsArchiveFile(file))
         return false;
-    auto               read  = std::make_unique<Members>();
-    std::vector<BYTE>& bytes = read->opened;
-    bytes.resize(file->GetLength() - file->GetPosition());
-    bytes.resize(file->Read(bytes.data(), bytes.size()));
-
-    read->zip = OpenZip(Source(zip_source_buffer_create(bytes.data(), bytes.size(), 0, nullptr)), ZIP_RDONLY);
-    if (!read->zip)
-        return false;
-    for (zip_int64_t i = 0; i < zip_get_num_entries(read->zip.get(), 0); ++i)
-        if (const char* name = zip_get_name(read->zip.get(), i, 0);
-            name && zip_name_locate(read->zip.get(), name, 0) == i)
-            read->names.emplace_back(name);
-    members = std::move(read);
-    return true;
+    auto              copy = std::make_unique<CMemFile>();
+    std::vector<BYTE> piece(1 << 16);
+    copy->SetLength(file->GetLength() - file->GetPosition());
+    while (const size_t count = file->Read(piece.data(), piece.size()))
+        copy->Write(piece.data(), count);
+    copy->Seek(0, SEEK_SET);
+    auto read = Members::Open(std::move(copy));
+    return read && (members = std::move(read));
 } catch (const CFileException&) {
     return false;
 }
 
 bool TCCompressionArchive::SaveArchive(const CString& path) try {
-    if (!members)
+    if (!members || !members->Gather())
         return false;
     CFile file(path, CFile::modeWrite | CFile::modeCreate);
     if (!members->WriteTo(file)) {
@@ -187,9 +279,15 @@ bool TCCompressionArchive::CloseArchive() try {
 }
 
 bool TCCompressionArchive::AddFile(const char* name, const void* data, size_t size) {
-    if (!members || !name || !*name || size > largestMember)
+    return size <= largestMember && AddFile(name, *Kernel::MakePtr<RefRawData>(data, size));
+}
+
+bool TCCompressionArchive::AddFile(const char* name, const RefRawData& block) {
+    if (!members || !name || !*name || block.GetSize() > largestMember)
         return false;
-    const bool isNew = members->added.insert_or_assign(name, Kernel::MakePtr<RefRawData>(data, size)).second;
+    const CPtr<RefRawData> held =
+        block.GetRefCount() > 0 ? const_cast<RefRawData*>(&block) : new RefRawData(block);
+    const bool isNew = members->added.insert_or_assign(name, held).second;
     if (isNew && !(members->zip && zip_name_locate(members->zip.get(), name, 0) >= 0))
         members->names.emplace_back(name);
     return true;

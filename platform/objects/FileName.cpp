@@ -138,6 +138,11 @@ bool TCFileName::IsUrl() const {
 
 bool TCFileName::Exists() const { return GetStatus(name).has_value(); }
 
+bool TCFileName::IsRegularFile() const {
+    const auto status = GetStatus(name);
+    return status && S_ISREG(status->st_mode);
+}
+
 bool TCFileName::IsWriteable() const {
     const CString place = Exists() ? name : GetPath() + u".";
     return !name.empty() && access(TCSafeAnsiFilenameRead(place).c_str(), W_OK) == 0;

@@ -25,6 +25,7 @@ public:
     bool IsUrl() const;
 
     bool                 Exists() const;
+    bool                 IsRegularFile() const; // no folder, and no pipe or device that could hang its reader
     bool                 IsWriteable() const;
     uint64_t             GetFileLength() const;
     int                  GetSize() const;

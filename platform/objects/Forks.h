@@ -35,10 +35,17 @@ struct TCClassPropertySession::Forks {
     std::vector<pugi::xml_node>            open;    // whose objects are being read, the outermost first
 
     // Blocks of bytes
-    TCCompressionArchive*                                             archive = nullptr;
-    std::unordered_multimap<size_t, std::string>                      blobsByHash;
-    std::unordered_map<std::string, Kernel::CPtr<Kernel::RefRawData>> blobs; // by member name
+    struct Blob { // one or the other
+        Kernel::CPtr<Kernel::ITicket>    ticket;
+        Kernel::CPtr<Kernel::RefRawData> block;
+    };
 
+    TCCompressionArchive*                        archive = nullptr;
+    std::unordered_multimap<size_t, std::string> blobsByHash;
+    std::unordered_map<std::string, Blob>        blobs; // by member name
+
+    Blob           ReadBlob(const std::string& value, TCCloakroom*);
     void           Adopt(const std::string& name, Document);
     pugi::xml_node FindElement(int id);
+    int            GetFreeId();
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/base/Rect.h"
+#include "platform/objects/FileName.h"
 #include "platform/objects/RefCount.h"
 
 #include <memory>
@@ -30,7 +31,7 @@ public:
 
     // Null: it cannot be had. Unless the full picture is asked for, a small copy will do.
     virtual Kernel::CPtr<const CBitmap> GetBitmap(bool full) const = 0;
-    virtual CString                     GetFileName() const        = 0;
+    virtual const TCFileName&           GetFileName() const        = 0;
     virtual CSize                       GetOriginalSize() const    = 0; // in pixels
 };
 

@@ -20,12 +20,12 @@ public:
     BareBitmap(const CBitmap& bitmap, const CString& name) : bitmap(bitmap), name(name) {}
 
     Kernel::CPtr<const CBitmap> GetBitmap(bool) const override { return ShareOrCopy(bitmap); }
-    CString                     GetFileName() const override { return name; }
+    const TCFileName&           GetFileName() const override { return name; }
     CSize                       GetOriginalSize() const override { return bitmap.Size(); }
 
 private:
     const CBitmap& bitmap;
-    const CString& name;
+    TCFileName     name;
 };
 
 } // namespace

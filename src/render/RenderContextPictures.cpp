@@ -13,7 +13,9 @@ std::atomic<MetafilePlayer> metafilePlayer = nullptr;
 
 constexpr int boxInset = 1000; // from a clip area, in logical units
 
-CString GetName(const IPictureResource* resource) { return resource ? resource->GetFileName() : CString(); }
+CString GetName(const IPictureResource* resource) {
+    return resource ? resource->GetFileName() : TCFileName();
+}
 
 Kernel::CPtr<const CBitmap> GetBitmap(const IPictureResource* resource, bool full) {
     return resource ? resource->GetBitmap(full) : nullptr;
@@ -113,7 +115,10 @@ void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource
 
 void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
                                             const CFrameParams& frame) {
-    DrawAsObject([&] { DoDrawTiledFrame(GetBitmap(resource, true).get(), rect, GetName(resource), frame); });
+    DrawAsObject([&] {
+        const auto bitmap = GetBitmap(resource, true); // first: loading may find it under another name
+        DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame);
+    });
 }
 
 // ---- Metafiles

@@ -33,8 +33,11 @@ struct Resource : IPictureResource {
     Kernel::CPtr<const TovixGDI::CBitmap> GetBitmap(bool full) const override {
         return full ? picture : preview;
     }
-    CString GetFileName() const override { return u"photo.png"; }
-    CSize   GetOriginalSize() const override { return {8, 8}; }
+    const TCFileName& GetFileName() const override {
+        static const TCFileName name(u"photo.png");
+        return name;
+    }
+    CSize GetOriginalSize() const override { return {8, 8}; }
 };
 
 class PlayerSession {

@@ -64,8 +64,11 @@ struct Resource : IPictureResource {
     CPtr<const CBitmap> picture;
 
     CPtr<const CBitmap> GetBitmap(bool full) const override { return full ? picture : nullptr; }
-    CString             GetFileName() const override { return u"holiday.png"; }
-    CSize               GetOriginalSize() const override { return {}; }
+    const TCFileName&   GetFileName() const override {
+        static const TCFileName name(u"holiday.png");
+        return name;
+    }
+    CSize GetOriginalSize() const override { return {}; }
 };
 
 // Of three by three tiles of 8 pixels: red corners, sides of green and black, a blue centre

@@ -174,7 +174,7 @@ void BitmapRenderTarget::DrawBitmapResource(const IPictureResource* resource, co
     if (const auto picture = resource ? resource->GetBitmap(true) : nullptr)
         DrawBitmap(picture.get(), rect, brush, nullptr, quality);
     else
-        DrawPictureBox(rect, resource ? resource->GetFileName() : CString(), true);
+        DrawPictureBox(rect, resource ? resource->GetFileName() : TCFileName(), true);
 }
 
 void BitmapRenderTarget::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
