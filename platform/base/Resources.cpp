@@ -2,10 +2,14 @@
 
 #include "platform/base/Text.h"
 
+#include <dlfcn.h>
+
 #include <charconv>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <tuple>
 
 namespace {
@@ -22,11 +26,58 @@ std::u16string_view GetBuiltInString(unsigned id) {
     }
 }
 
+CString Unescape(std::string_view line) {
+    std::string text;
+    for (size_t i = 0; i < line.size(); ++i) {
+        const bool escaped = line[i] == '\\' && i + 1 < line.size();
+        const char letter  = line[i += escaped];
+        text += escaped && letter == 'n' ? '\n' : escaped && letter == 't' ? '\t' : letter;
+    }
+    return FromUtf8(text);
+}
+
+using Translations = std::map<unsigned, CString>;
+
+std::optional<Translations> ReadTranslations(const std::string& path) {
+    Translations  translations;
+    std::ifstream file(path);
+    for (std::string whole; std::getline(file, whole);) {
+        std::string_view line = whole;
+        line.remove_prefix(line.starts_with("\xEF\xBB\xBF") ? 3 : 0);
+        line.remove_suffix(line.ends_with('\r'));
+
+        unsigned id             = 0;
+        const auto [end, error] = std::from_chars(line.begin(), line.end(), id);
+        if (error != std::errc() || end == line.end() || *end != '=')
+            continue;
+        CString text = Unescape({end + 1, line.end()});
+        if (GetPlaceholders(text) == GetPlaceholders(GetBuiltInString(id)))
+            translations[id] = std::move(text);
+    }
+    return file.eof() ? std::optional(std::move(translations)) : std::nullopt;
+}
+
+// The translation that lies beside the library
+const std::string& GetTranslationPath() {
+    static const std::string path = [] {
+        Dl_info         library;
+        std::error_code error;
+        if (!dladdr(reinterpret_cast<const void*>(&GetBuiltInString), &library) || !library.dli_fname)
+            return std::string();
+        const std::filesystem::path file = std::filesystem::absolute(library.dli_fname, error);
+        return error ? std::string() : (file.parent_path() / "TovixGDILoc.txt").string();
+    }();
+    return path;
+}
+
+// The loader's name for the library may be relative to a working folder that the host will leave.
+[[maybe_unused]] const std::string& foundWhileLoading = GetTranslationPath();
+
 using ResourceKey = std::tuple<HINSTANCE, std::string, int, CString>;
 
 struct Tables {
-    std::mutex                                   mutex;
-    std::map<unsigned, CString>                  translations;
+    std::mutex   mutex;
+    Translations translations = ReadTranslations(GetTranslationPath()).value_or(Translations());
     std::map<ResourceKey, std::span<const BYTE>> resources;
 
     static Tables& Instance() {
@@ -39,16 +90,6 @@ ResourceKey MakeKey(HINSTANCE module, const ResourceName& name, const char* type
     return {module, type ? type : "", name.id, MakeLower(name.name)};
 }
 
-CString Unescape(std::string_view line) {
-    std::string text;
-    for (size_t i = 0; i < line.size(); ++i) {
-        const bool escaped = line[i] == '\\' && i + 1 < line.size();
-        const char letter  = line[i += escaped];
-        text += escaped && letter == 'n' ? '\n' : escaped && letter == 't' ? '\t' : letter;
-    }
-    return FromUtf8(text);
-}
-
 } // namespace
 
 CString LoadLocalisedString(unsigned id) {
@@ -59,27 +100,11 @@ CString LoadLocalisedString(unsigned id) {
 }
 
 bool SetLocalisedStrings(const CString& path) {
-    std::map<unsigned, CString> translations;
-    if (!path.empty()) {
-        std::ifstream file(TCSafeAnsiFilenameRead(path));
-        for (std::string whole; std::getline(file, whole);) {
-            std::string_view line = whole;
-            line.remove_prefix(line.starts_with("\xEF\xBB\xBF") ? 3 : 0);
-            line.remove_suffix(line.ends_with('\r'));
-
-            unsigned id             = 0;
-            const auto [end, error] = std::from_chars(line.begin(), line.end(), id);
-            if (error != std::errc() || end == line.end() || *end != '=')
-                continue;
-            CString text = Unescape({end + 1, line.end()});
-            if (GetPlaceholders(text) == GetPlaceholders(GetBuiltInString(id)))
-                translations[id] = std::move(text);
-        }
-        if (!file.eof())
-            return false;
-    }
+    auto translations = path.empty() ? Translations() : ReadTranslations(TCSafeAnsiFilenameRead(path));
+    if (!translations)
+        return false;
     const std::lock_guard lock(Tables::Instance().mutex);
-    Tables::Instance().translations = std::move(translations);
+    Tables::Instance().translations = std::move(*translations);
     return true;
 }
 

@@ -1,3 +1,4 @@
+#include "platform/gdi/BorrowedSink.h"
 #include "platform/gdi/Decode.h"
 #include "platform/gdi/Records.h"
 
@@ -8,19 +9,6 @@
 namespace gdi {
 
 namespace {
-
-// A context owns its sink; the player only borrows one.
-struct BorrowedSink : Sink {
-    explicit BorrowedSink(Sink& lent) : sink(lent) {}
-
-    bool Shape(const State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
-        return sink.Shape(state, shape, fill, stroke);
-    }
-    bool Text(const State& state, const TextRun& run) override { return sink.Text(state, run); }
-    bool Picture(const State& state, const Image& image) override { return sink.Picture(state, image); }
-
-    Sink& sink;
-};
 
 // A few bytes can make the player work over a large clip or region once more, or unpack a huge blank picture.
 // A file may ask for such work only in proportion to its length.

@@ -34,6 +34,12 @@ void StartLibrary() {
     });
 }
 
+// The library's public call would print its failure, under no domain that could be silenced.
+GsfInput* OpenChild(GsfInfile* folder, const std::string& name) {
+    const auto* kind = G_TYPE_INSTANCE_GET_CLASS(folder, GSF_INFILE_TYPE, GsfInfileClass);
+    return kind->child_by_name(folder, name.c_str(), nullptr);
+}
+
 bool IsValidName(const char* name) {
     const CString text = FromUtf8(name ? name : "");
     return !text.empty() && !text.starts_with(u'/') && !text.ends_with(u'/') &&
@@ -123,7 +129,7 @@ std::optional<std::vector<BYTE>> TCFFStorage::ReadStream(const char* name) {
     Held<GsfInput> stream(GSF_INPUT(g_object_ref(streams->root.get())));
     for (const CString& part : Tokenize(FromUtf8(name), u"/"))
         if (stream)
-            stream.reset(gsf_infile_child_by_name(GSF_INFILE(stream.get()), ToUtf8(part).c_str()));
+            stream.reset(OpenChild(GSF_INFILE(stream.get()), ToUtf8(part)));
     if (!stream || gsf_infile_num_children(GSF_INFILE(stream.get())) >= 0 ||
         uint64_t(gsf_input_size(stream.get())) > streams->file->GetSize())
         return {};

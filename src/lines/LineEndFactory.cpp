@@ -1,6 +1,9 @@
 #include "src/lines/LineEndFactory.h"
 
+#include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
+#include "platform/gdi/Metafile.h"
+#include "platform/gdi/Records.h"
 #include "src/lines/LineEndShapes.h"
 #include "src/lines/LineStyleVisitor.h"
 #include "src/lines/Step.h"
@@ -38,10 +41,34 @@ CMetaFileLineEnds::CMetaFileLineEnds(LineEnd::Type type) : type(type) {
     T2DPolyPolygon polygons = DrawLineEnd(type);
     if (polygons.IsEmpty())
         return;
-    for (const CPoint point : polygons.points)
-        radius = std::max(radius, Step::Between({0, 0}, point).Length());
-    outline.Add(std::move(polygons), true);
+    const std::span<const BYTE> picture = FindResource(nullptr, LineEndTypeToResource(type), "WMF");
+    if (picture.empty())
+        outline.Add(std::move(polygons), true);
+    else
+        gdi::Walk(gdi::OpenWmf({picture.begin(), picture.end()}),
+                  [this](const gdi::Op& record, const gdi::State&) { EnumProc(record, outline); });
+
+    for (const T2DOutline::Item& item : outline.items)
+        for (const CPoint point : item.polygons.points)
+            radius = std::max(radius, Step::Between({0, 0}, point).Length());
     box = outline.GetBBox();
+}
+
+void CMetaFileLineEnds::EnumProc(const gdi::Op& record, T2DOutline& outline) {
+    if (record.record != gdi::wmf::Polygon && record.record != gdi::wmf::PolyPolygon)
+        return;
+    T2DPolyPolygon polygons;
+    for (const T2DDblCurve& figure : record.path.curves) {
+        T2DArrayPoint corners;
+        for (const T2DDblPoint point : figure.points)
+            corners.push_back(point.Round());
+        if (corners.size() > size_t(2 + corners.IsClosed())) {
+            corners.AddClose();
+            polygons += corners;
+        }
+    }
+    if (!polygons.IsEmpty())
+        outline.Add(std::move(polygons), true);
 }
 
 bool CMetaFileLineEnds::IsEmpty() const { return box.Width() == 0; }

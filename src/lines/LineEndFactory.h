@@ -3,6 +3,10 @@
 #include "platform/geometry/Polygon.h"
 #include "src/lines/LineEnd.h"
 
+namespace gdi {
+struct Op;
+}
+
 namespace TovixGDI {
 
 class CLineStyle;
@@ -12,7 +16,11 @@ class CLineStyleVisitor;
 // from it.
 class CMetaFileLineEnds {
 public:
+    // A resource of type "WMF" with the type's number takes the place of the built-in shape. For lines to
+    // show it, the host adds it before the first line end is drawn.
     explicit CMetaFileLineEnds(LineEnd::Type);
+
+    static void EnumProc(const gdi::Op& record, T2DOutline&); // adds its polygons, if it has any
 
     LineEnd::Type     GetType() const { return type; }
     const T2DOutline& GetOutline() const { return outline; }

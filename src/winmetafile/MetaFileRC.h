@@ -1,18 +1,9 @@
 #pragma once
 
 #include "src/render/RenderContext.h"
+#include "src/winmetafile/MetaFileObject.h"
 
 namespace TovixGDI {
-
-class CGDIArchive;
-
-// The base of the objects in a recorded stream. Every kind overrides both operations.
-class CMetaFileObject : public CObject {
-    TOVIX_CLASS(CMetaFileObject)
-public:
-    virtual void Execute(CRenderContext*) const;
-    virtual void SerializeMetaFile(CGDIArchive*);
-};
 
 // Records polygons, changes of the brush and pops of the pen into an archive, and passes over curves, lines
 // and pictures. The host's own kind adds text and the raster transform, and gives it a device.
@@ -37,8 +28,6 @@ protected:
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString&) override {}
 
 private:
-    void WritePoints(const T2DArrayPoint&);
-
     CGDIArchive& archive;
 };
 

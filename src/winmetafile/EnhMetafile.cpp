@@ -1,0 +1,127 @@
+#include "src/winmetafile/EnhMetafile.h"
+
+#include "platform/base/ByteReader.h"
+#include "platform/gdi/Records.h"
+#include "platform/objects/Archive.h"
+#include "src/winmetafile/MetaFileWalkers.h"
+
+#include <cstring>
+
+namespace TovixGDI {
+
+static_assert(sizeof(ENHMETAHEADER) == 108);
+
+TOVIX_CLASS_IMPL(CEnhMetafile, CGDIMetafile::GetThisClass(), 1)
+
+bool CEnhMetafile::IsEnhMetafile(const CString& path) {
+    const std::vector<BYTE> head = ReadHead(path, sizeof(ENHMETAHEADER));
+    return ByteReader(head).U32() == gdi::emf::Header &&
+           ByteReader(head).Part(offsetof(ENHMETAHEADER, dSignature), 4).U32() == gdi::emf::signature;
+}
+
+std::unique_ptr<CGDIMetafile> CEnhMetafile::Clone() const {
+    auto copy = std::make_unique<CEnhMetafile>();
+    copy->FromMetafile(*this);
+    return copy;
+}
+
+void CEnhMetafile::Clear() {
+    Close();
+    SetMeasures(GetBBox(), GetUpi(), false);
+}
+
+bool CEnhMetafile::GetHeader(ENHMETAHEADER* header) const {
+    if (!handle || handle->records.empty())
+        return false;
+    *header = {};
+    std::memcpy(static_cast<void*>(header), handle->bytes.data(),
+                std::min<size_t>(sizeof *header, handle->records[0].size));
+    return true;
+}
+
+bool CEnhMetafile::IsRCCompatible() const { return CEnhMetaFileCompatibilityChecker().CheckMetaFile(handle); }
+void CEnhMetafile::FillMap(CColourMapper* mapper) const { CEMFColourMapper(mapper, handle, GetBBox()); }
+void CEnhMetafile::GetFonts(std::vector<LOGFONTW>* fonts) const {
+    CEMFTextEnumerator(fonts, handle, GetBBox());
+}
+
+std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch, const CString& fileName,
+                                             const CString& description, bool) {
+    if (unitsPerInch < 1)
+        return nullptr;
+    const CRect frame = T2DLtScale(double(hundredthsOfMillimetre) / unitsPerInch).ApplyToMaxRect(rect);
+    SetBBox(rect);
+    recordedFile = fileName;
+
+    auto             dc = gdi::RecordEmf(frame, description);
+    const gdi::Caps  display;
+    const T2DLtScale toPixels(display.pixels.cx / (100. * display.millimetres.cx),
+                              display.pixels.cy / (100. * display.millimetres.cy));
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowOrg(rect.TopLeft());
+    dc->SetWindowExt(rect.Size());
+    dc->SetViewportOrg(toPixels.ApplyTo(frame.TopLeft()));
+    dc->SetViewportExt(toPixels.ApplyTo(frame.Size()));
+    return dc;
+}
+
+bool CEnhMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(gdi::FinishEmf(*dc)); }
+
+bool CEnhMetafile::Take(HENHMETAFILE file) {
+    if (!file)
+        return false;
+    handle = std::move(file);
+    SetMeasures(handle->frame, hundredthsOfMillimetre, true);
+    return true;
+}
+
+bool CEnhMetafile::FromHEnhMetafile(const HENHMETAFILE& file, bool) { return gdi::ToWmf(file) && Take(file); }
+
+bool CEnhMetafile::FromDisk(const CString& path) {
+    Clear();
+    const auto file = IsEnhMetafile(path) ? Kernel::RefRawData::Load(path) : nullptr;
+    return file && FromHEnhMetafile(gdi::OpenEmf({file->GetData(), file->GetData() + file->GetSize()}));
+}
+
+bool CEnhMetafile::FromMemory(std::span<const BYTE> bytes) {
+    Clear();
+    return Take(gdi::OpenEmf({bytes.begin(), bytes.end()}));
+}
+
+bool CEnhMetafile::FromMetafile(const CEnhMetafile& other) {
+    handle = other.handle;
+    SetMeasures(other.GetBBox(), other.GetUpi(), other.IsBBoxValid());
+    SetOriginalFilename(other.GetOriginalFilename());
+    return HasContent();
+}
+
+HGLOBAL CEnhMetafile::ToHGlobal() { return handle ? GlobalAllocCopy(handle->bytes) : nullptr; }
+bool    CEnhMetafile::FromHGlobal(HGLOBAL block, bool) { return block && FromMemory(GlobalBytes(block)); }
+
+bool CEnhMetafile::ToStgMedium(STGMEDIUM* medium, const FORMATETC* wanted) {
+    if (wanted && !(wanted->tymed & TYMED_ENHMF))
+        *medium = {.tymed = TYMED_HGLOBAL, .hGlobal = ToHGlobal()};
+    else
+        *medium = {.tymed = TYMED_ENHMF, .hEnhMetaFile = handle};
+    return medium->hGlobal || medium->hEnhMetaFile;
+}
+
+bool CEnhMetafile::FromStgMedium(const STGMEDIUM* medium) {
+    return medium->tymed == TYMED_HGLOBAL
+               ? FromHGlobal(medium->hGlobal, true)
+               : medium->tymed == TYMED_ENHMF && FromHEnhMetafile(medium->hEnhMetaFile);
+}
+
+void CEnhMetafile::Serialize(CArchive& archive) {
+    int schema = 0;
+    TCFF::SerializeSchema(archive, schema);
+    if (archive.IsStoring())
+        StoreMetafile(archive);
+    else
+        LoadMetafile(archive);
+}
+
+void CEnhMetafile::StoreMetafile(CArchive& archive) const { StoreBits(archive, GetUpi()); }
+void CEnhMetafile::LoadMetafile(CArchive& archive) { handle = gdi::OpenEmf(LoadBits(archive)); }
+
+} // namespace TovixGDI

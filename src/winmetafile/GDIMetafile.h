@@ -1,0 +1,95 @@
+#pragma once
+
+#include "platform/gdi/Clipboard.h"
+#include "platform/objects/RawData.h"
+
+namespace TovixGDI {
+
+class CColourMapper;
+class CLtBitmap;
+class CRenderContext;
+
+// The base of the pictures that are kept in the forms of device contexts: the two kinds of metafile, and
+// packed bitmaps. It refuses every conversion; a kind overrides those that it has.
+class CGDIMetafile : public TCObject {
+    TOVIX_CLASS(CGDIMetafile)
+public:
+    // Null: the file is not of that kind. ImportFile tries the others in this order.
+    static std::unique_ptr<CGDIMetafile> ImportFile(const CString& path);
+    static std::unique_ptr<CGDIMetafile> ImportMetafile(const CString& path);
+    static std::unique_ptr<CGDIMetafile> ImportEnhMetafile(const CString& path);
+    static std::unique_ptr<CGDIMetafile> ImportDIBitmap(const CString& path);
+    static std::unique_ptr<CGDIMetafile> ImportDocFile(const CString& path); // a compound file's thumbnail
+    static std::unique_ptr<CGDIMetafile> ImportAll(const CString& path);     // through the older filters
+
+    virtual std::unique_ptr<CGDIMetafile> Clone() const;
+
+    // What it holds
+
+    virtual int  GetDataSize() const;
+    virtual bool HasContent() const { return false; }
+    virtual bool IsEnhanced() const { return false; }
+    virtual bool IsRCCompatible() const { return true; }   // can a render context draw it record by record?
+    virtual void FillMap(CColourMapper*) const {}          // adds the colours that it draws with
+    virtual void GetFonts(std::vector<LOGFONTW>*) const {} // appends those that are not there yet
+
+    // Its box, in its own units. While the box is not valid, box and units only stand in for a size.
+
+    const CRect& GetBBox() const { return box; }
+    CRect        GetBBox(int dpi) const;
+    void         SetBBox(const CRect&);
+    void         SetValidBBox(const CRect&, WORD unitsPerInch);
+    bool         IsBBoxValid() const { return boxIsValid; }
+    int          GetUpi() const { return upi; }
+    void         SetUpi(int unitsPerInch) { upi = unitsPerInch; }
+
+    const CString& GetOriginalFilename() const { return originalFilename; }
+    virtual void   SetOriginalFilename(const CString& path) { originalFilename = path; }
+
+    // Drawing it
+
+    virtual void PlayMetaFile(CRenderContext*) const {} // into its own box
+    virtual void Draw(CDC*, const CRect& target) const;
+
+    // Drawing into it: what is drawn on the context becomes the picture when CloseDC takes the context back.
+    // With a file name, that file is written then. A new context always has the default state.
+
+    virtual std::unique_ptr<CDC> CreateDCW(const CRect& box, int unitsPerInch, const CString& fileName,
+                                           const CString& description, bool defaultState);
+    virtual bool                 CloseDC(std::unique_ptr<CDC>);
+
+    // Conversions. A write that fails leaves the file that was there.
+
+    virtual bool ToDisk(const CString& /*path*/, int /*option*/ = 0, void* = nullptr) const { return false; }
+    virtual bool FromDisk(const CString& /*path*/) { return false; }
+    virtual bool ToRaw(Kernel::CPtr<Kernel::RefRawData>&) const { return false; }
+    virtual bool FromRaw(const Kernel::CPtr<Kernel::RefRawData>&) { return false; }
+    virtual bool FromMemory(std::span<const BYTE>) { return false; }
+
+    virtual HGLOBAL ToHGlobal(); // the caller frees it
+    virtual bool    FromHGlobal(HGLOBAL, bool copy);
+    virtual bool    ToStgMedium(STGMEDIUM*, const FORMATETC* wanted);
+    virtual bool    FromStgMedium(const STGMEDIUM*);
+
+    void Serialize(CArchive&) override;
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    void         SetMeasures(const CRect&, int unitsPerInch, bool valid);
+    virtual void OnBoxChanged() {}
+
+private:
+    bool    boxIsValid = false;
+    CRect   box;
+    int     upi = 0;
+    CString originalFilename;
+};
+
+// Throws when the archive holds an object of another class there. The caller owns the picture.
+CArchive& operator>>(CArchive&, CGDIMetafile*&);
+
+// 24 bits, white where the picture draws nothing. Null: there is no picture, or no bitmap of that size.
+Kernel::CPtr<CLtBitmap> PlayMetaFileToBitmap(const CGDIMetafile*, CSize);
+
+} // namespace TovixGDI

@@ -1,0 +1,280 @@
+#include "src/winmetafile/MetaFileDrawState.h"
+
+#include "platform/gdi/PlacedImage.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/Colour.h"
+#include "src/fills/FillSolid.h"
+#include "src/lines/LineStyleSolid.h"
+#include "src/pixelops/TransparencyAttributes.h"
+#include "src/render/BorrowingSessions.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+// Points and glyphs are rounded to whole logical units, so both are drawn at least about this large.
+constexpr int leastTargetSide = 1 << 17, leastFontHeight = 4096;
+
+constexpr double hairlineWidth = 2.5; // in the file's units
+constexpr double clipTolerance = 4;
+
+bool IsStraight(const T2DDblCurve& figure) {
+    return std::ranges::none_of(figure.kinds,
+                                [](BYTE kind) { return (kind & T2DNodeKind::mask) == T2DNodeKind::control; });
+}
+
+T2DCurve Mapped(const T2DDblCurve& figure, const T2DLtGeneral& transform, bool close) {
+    T2DCurve curve;
+    curve.kinds  = figure.kinds;
+    curve.closed = figure.closed;
+    curve.points.reserve(figure.points.size() + 1);
+    for (const T2DDblPoint point : figure.points)
+        curve.points.push_back(transform.ApplyTo(point).Round());
+    if (close && !curve.closed)
+        curve.AddClose();
+    return curve;
+}
+
+// In its own depth where nothing is transparent
+Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
+    const pixels::View& from    = image.view;
+    const bool          blended = from.HasTransparency() || opacity != 255;
+    const auto          palette = blended ? std::span<const RGBQUAD>() : from.UsablePalette();
+    const int depth = blended ? 32 : palette.empty() ? 24 : pixels::Describe(from.layout).bitsPerPixel;
+
+    const auto bitmap = Kernel::MakePtr<CLtBitmap>();
+    if (!bitmap->CreateNoFill(image.source.Width(), image.source.Height(), depth,
+                              palette.empty() ? nullptr : palette.data(), int(palette.size()),
+                              Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top))
+        throw std::bad_alloc();
+    Kernel::CopyPixels(*bitmap, from, &image.source);
+    if (!blended)
+        return bitmap;
+
+    const pixels::View to = bitmap->GetView();
+    for (int y = 0; y < to.height && opacity != 255; ++y)
+        for (BYTE *alpha = to.Row(y) + 3, *end = alpha + 4 * size_t(to.width); alpha < end; alpha += 4)
+            *alpha = BYTE((*alpha * opacity + 127) / 255);
+    bitmap->SetTransparent(true);
+    return bitmap;
+}
+
+int ToFillMode(T2DFill rule) { return rule == T2DFill::Winding ? WINDING : ALTERNATE; }
+
+} // namespace
+
+std::optional<COLORREF> GetKeyColour(const CRenderContext& context) {
+    const CTransparencyAttributes* keys = context.CurrentTransparencyAttributes();
+    return keys && keys->IsTransparencyColourBased() ? std::optional(keys->GetTransparencyColour())
+                                                     : std::nullopt;
+}
+
+CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destination, double leastLineWidth)
+    : context(on), keyColour(GetKeyColour(on)), transparency(on.CurrentBrush()->GetTransparency()),
+      target(destination), leastWidth(leastLineWidth) {
+    const int64_t longer = std::max(std::abs(int64_t(target.Width())), std::abs(int64_t(target.Height())));
+    if (longer == 0 || longer >= leastTargetSide)
+        return;
+    const int factor = int((leastTargetSide + longer - 1) / longer);
+    target           = {0, 0, destination.Width() * factor, destination.Height() * factor};
+    leastWidth *= factor;
+
+    const T2DLtGeneral back = T2DLtScale(1. / factor) + T2DLtTranslate(destination.left, destination.top);
+    transparency            = GetTransparencyUnder(back);
+    context.PushWorldTransform(back);
+    enlarged = true;
+}
+
+CMetaFileDrawState::~CMetaFileDrawState() {
+    SelectClip(nullptr);
+    if (enlarged)
+        context.PopWorldTransform();
+}
+
+// ---- Attributes
+
+// It keeps its place on the page while that transform is pushed.
+Kernel::CPtr<const CFill> CMetaFileDrawState::GetTransparencyUnder(const T2DLtGeneral& transform) const {
+    if (transparency->IsNone() || transparency->IsSolid())
+        return transparency;
+    const Kernel::CPtr<CFill> moved = transparency->Clone();
+    moved->Transform(transform.GetInverse());
+    return moved;
+}
+
+Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value) const {
+    const std::unique_ptr<CColour> colour = context.MapColour(value);
+    return keyColour && colour->GetRGB() == *keyColour ? nullptr : Kernel::MakePtr<CFillSolid>(*colour);
+}
+
+const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DLtGeneral& toTarget) {
+    const double scale = toTarget.ApplyTo(1.0);
+    if (penSource && *penSource == *state.pen && penScale == scale)
+        return pen.get();
+    penSource = state.pen;
+    penScale  = scale;
+    pen       = nullptr;
+    if ((state.pen->style & PS_STYLE_MASK) == PS_NULL)
+        return nullptr;
+    if (const auto fill = MakeFill(state.pen->colour)) {
+        const double width = state.pen->width == 0 ? hairlineWidth : std::abs(state.pen->width);
+        const auto   style = Kernel::MakePtr<CLineStyleSolid>(std::max(width * scale, leastWidth));
+        style->SetJoinStyle(CLineStyle::Join_Rounded);
+        pen = Kernel::MakePtr<CGDIPen>(fill.get(), style.get());
+    }
+    return pen.get();
+}
+
+const CGDIBrush* CMetaFileDrawState::SelectBrush(const gdi::State& state) {
+    if (!brushSource || *brushSource != *state.brush) {
+        brushSource     = state.brush;
+        const auto fill = state.brush->style == BS_NULL ? nullptr : MakeFill(state.brush->colour);
+        brush           = fill ? Kernel::MakePtr<CGDIBrush>(fill.get(), transparency.get()) : nullptr;
+    }
+    return brush.get();
+}
+
+void CMetaFileDrawState::SelectClip(const gdi::Clip& wanted) {
+    if (wanted == clip)
+        return;
+    for (; clipAreas > 0; --clipAreas)
+        context.PopClipArea();
+    clip = wanted;
+    if (!clip)
+        return;
+    for (const gdi::Region& region : *clip) {
+        T2DPolyCurve curves;
+        for (const T2DDblCurve& figure : region.path.curves)
+            if (figure.points.size() > 2)
+                curves.Add(Mapped(figure, {}, true));
+        T2DPolyPolygon area;
+        curves.ExpandAdaptive(&area, clipTolerance);
+        if (area.IsEmpty()) // an area without points would push nothing
+            area = T2DPolyPolygon(CRect(target.TopLeft(), CSize(1, 0)));
+
+        const ClipParameters parameters(nullptr, 0, ToFillMode(region.rule));
+        context.PushClipArea(&area.points, &area.counts, &parameters);
+        ++clipAreas;
+    }
+}
+
+bool CMetaFileDrawState::Finish() {
+    drawn = true;
+    return !context.AbortDraw();
+}
+
+// ---- Drawing
+
+// With a brush, open figures are closed.
+void CMetaFileDrawState::DrawFigures(const T2DPolyDblCurve& shape, Figures which,
+                                     const T2DLtGeneral& toTarget, const CGDIBrush* filling,
+                                     const CGDIPen* stroking) {
+    const bool closed = which != Figures::Open;
+    const auto counts = [&](const T2DDblCurve& figure) {
+        return figure.points.size() > 1 && (which == Figures::All || figure.closed == closed);
+    };
+    if (std::ranges::none_of(shape.curves, counts))
+        return;
+    const BorrowedBrush brushed(&context, filling ? filling : CGDIBrush::GetNull());
+    const BorrowedPen   penned(&context, stroking ? stroking : CGDIPen::GetNull());
+
+    if (!std::ranges::all_of(shape.curves, IsStraight)) {
+        T2DPolyCurve curves;
+        for (const T2DDblCurve& figure : shape.curves)
+            if (counts(figure))
+                curves.Add(Mapped(figure, toTarget, closed));
+        context.PolyCurve(curves);
+        return;
+    }
+
+    polygons.RemoveAll();
+    for (const T2DDblCurve& figure : shape.curves) {
+        if (!counts(figure))
+            continue;
+        const int first = int(polygons.points.size());
+        for (const T2DDblPoint point : figure.points)
+            polygons.points.push_back(toTarget.ApplyTo(point).Round());
+        if (closed)
+            polygons.points.AddClose(first);
+        polygons.counts.push_back(int(polygons.points.size()) - first);
+    }
+    if (polygons.counts.size() == 1)
+        closed ? context.Polygon(polygons.points) : context.PolyLine(polygons.points);
+    else
+        closed ? context.PolyPolygon(polygons) : context.PolyPolyline(polygons);
+}
+
+bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill,
+                               bool stroke) {
+    const T2DLtGeneral toTarget = state.ToDevice();
+    const CGDIBrush*   filling  = fill ? SelectBrush(state) : nullptr;
+    const CGDIPen*     stroking = stroke ? SelectPen(state, toTarget) : nullptr;
+    if ((!filling && !stroking) || state.rop2 == R2_NOP)
+        return true;
+    SelectClip(state.clip);
+    const FillModeSession rule(context, ToFillMode(state.fillMode));
+
+    if (std::ranges::all_of(shape.curves, &T2DDblCurve::IsClosed)) {
+        DrawFigures(shape, Figures::All, toTarget, filling, stroking);
+        return Finish();
+    }
+    if (filling)
+        DrawFigures(shape, Figures::All, toTarget, filling, nullptr);
+    if (stroking)
+        for (const Figures which : {Figures::Closed, Figures::Open})
+            DrawFigures(shape, which, toTarget, nullptr, stroking);
+    return Finish();
+}
+
+bool CMetaFileDrawState::Text(const gdi::State& state, const gdi::TextRun& run) {
+    const CString text = run.text.substr(0, run.text.find_last_not_of(u' ') + 1);
+    if (text.empty() && run.glyphs.empty())
+        return true;
+    SelectClip(state.clip);
+
+    LOGFONTW      font = *state.font;
+    const int64_t factor =
+        std::max<int64_t>(1, leastFontHeight / std::max<int64_t>(1, std::abs(int64_t(font.lfHeight))));
+    const auto enlarge = [&](int32_t length) { return Clamp<int32_t>(length * factor); };
+    font.lfHeight      = enlarge(font.lfHeight);
+    font.lfWidth       = enlarge(font.lfWidth);
+    font.lfUnderline = font.lfStrikeOut = 0; // they come as shapes
+
+    CDWordArray advances = run.advances;
+    advances.resize(std::min(advances.size(), run.glyphs.empty() ? text.size() : run.glyphs.size()));
+    for (DWORD& advance : advances)
+        advance = enlarge(int32_t(advance));
+
+    const CTransformSession place(&context, T2DLtScale(1. / double(factor)) + state.GetUpright() +
+                                                T2DLtTranslate(run.at.x, run.at.y) + state.ToDevice());
+    const CFontSession      selected(&context, &font);
+    const CBrushSession     ink(&context, context.MapColour(state.textColour).get());
+    const CPenSession       noPen(&context, *CGDIPen::GetNull());
+    context.TextOutW({}, text, run.glyphs.empty() ? nullptr : &run.glyphs, advances, nullptr,
+                     TextAlign::Baseline | TextAlign::Left, false);
+    return Finish();
+}
+
+bool CMetaFileDrawState::Picture(const gdi::State& state, const gdi::Image& image) {
+    const gdi::PlacedImage placed(image, state.ToDevice());
+    if (placed.source.IsRectEmpty())
+        return true;
+    SelectClip(state.clip);
+
+    // The picture lies upright in a rectangle of its size on the target; the transform only moves, turns,
+    // mirrors and shears it.
+    const T2DLtScale   scale = placed.toDevice.GetScale();
+    const CRect        rect(0, 0, std::max(1, RoundHalfUp(placed.source.Width() * scale.GetX())),
+                            std::max(1, RoundHalfUp(placed.source.Height() * scale.GetY())));
+    const T2DLtGeneral transform = T2DLtGeneral(placed.source, rect) + placed.toDevice;
+
+    const CTransformSession place(&context, transform);
+    const CBrushSession     veil(&context, CFill::GetNull(), GetTransparencyUnder(transform).get());
+    const CPenSession       noPen(&context, *CGDIPen::GetNull());
+    context.DrawBitmap(CutOut(placed, image.opacity).get(), rect);
+    return Finish();
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,65 @@
+#pragma once
+
+#include "platform/gdi/Sink.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
+
+#include <optional>
+
+namespace TovixGDI {
+
+class CRenderContext;
+
+// The colour that the context's transparency attributes make transparent, if any
+std::optional<COLORREF> GetKeyColour(const CRenderContext&);
+
+// The sink that turns what a metafile draws into the public calls of a render context: solid pens with round
+// joins, solid brushes under the transparency of the caller's brush, text as text. While it lives, what is
+// played goes into GetTarget(); afterwards the context's stacks are as they were.
+class CMetaFileDrawState : public gdi::Sink {
+public:
+    CMetaFileDrawState(CRenderContext&, const CRect& destination, double leastLineWidth);
+    CMetaFileDrawState(const CMetaFileDrawState&) = delete;
+    ~CMetaFileDrawState() override;
+
+    const CRect& GetTarget() const { return target; }
+    bool         HasDrawn() const { return drawn; }
+
+    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool fill, bool stroke) override;
+    bool Text(const gdi::State&, const gdi::TextRun&) override;
+    bool Picture(const gdi::State&, const gdi::Image&) override;
+
+private:
+    enum class Figures { All, Closed, Open };
+
+    const CGDIPen*            SelectPen(const gdi::State&, const T2DLtGeneral& toTarget);
+    const CGDIBrush*          SelectBrush(const gdi::State&);
+    Kernel::CPtr<const CFill> MakeFill(COLORREF) const; // null for the key colour
+    Kernel::CPtr<const CFill> GetTransparencyUnder(const T2DLtGeneral&) const;
+
+    void DrawFigures(const T2DPolyDblCurve&, Figures, const T2DLtGeneral& toTarget, const CGDIBrush*,
+                     const CGDIPen*);
+    void SelectClip(const gdi::Clip&);
+    bool Finish();
+
+    CRenderContext&               context;
+    const std::optional<COLORREF> keyColour;
+    Kernel::CPtr<const CFill>     transparency;
+    CRect                         target;
+    double                        leastWidth;
+    bool                          enlarged = false, drawn = false;
+
+    // The last ones, and what they were made of
+    std::shared_ptr<const gdi::Pen>   penSource;
+    std::shared_ptr<const gdi::Brush> brushSource;
+    double                            penScale = 0;
+    Kernel::CPtr<const CGDIPen>       pen;
+    Kernel::CPtr<const CGDIBrush>     brush;
+
+    gdi::Clip clip;
+    int       clipAreas = 0;
+
+    T2DPolyPolygon polygons; // kept for its memory
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,133 @@
+#include "src/winmetafile/MetaFileWalkers.h"
+
+#include "platform/gdi/Records.h"
+#include "src/colour/ColourMapper.h"
+#include "src/colour/RGBColour.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+
+namespace emf = gdi::emf;
+namespace wmf = gdi::wmf;
+
+void MetaFileWalker::PlayMetaFile() {
+    const gdi::Walker see = [this](const gdi::Op& op, const gdi::State& after) { EnumProc(op, after); };
+    std::visit([&](const auto& file) { gdi::Walk(file, see); }, metafile);
+}
+
+int MetaFileWalker::EnumProc(const gdi::Op& op, const gdi::State& after) {
+    record = &op;
+    state  = &after;
+    CheckRecord();
+    record = nullptr;
+    state  = nullptr;
+    return 1;
+}
+
+bool MetaFileWalker::IsRecord(std::initializer_list<DWORD> types) const {
+    return std::ranges::count(types, record->record);
+}
+
+bool MetaFileWalker::IsTextRecord() const {
+    return std::holds_alternative<HMETAFILE>(metafile) ? IsRecord({wmf::TextOut, wmf::ExtTextOut})
+                                                       : IsRecord({emf::ExtTextOutA, emf::ExtTextOutW});
+}
+
+// ---- Colours
+
+void CWindowsMetaFileColourMapper::CheckRecord() {
+    CheckForDrawingRecords();
+    CheckForTextRecords();
+}
+
+void CWindowsMetaFileColourMapper::CheckForTextRecords() {
+    if (IsTextRecord())
+        AddTextColour();
+}
+
+void CWindowsMetaFileColourMapper::AddColour(COLORREF value) {
+    const CRGBColour colour(value);
+    if (mapper)
+        mapper->PushBack(value, &colour);
+}
+
+void CWindowsMetaFileColourMapper::AddBrushAndPenColour() {
+    if (state->brush->style != BS_NULL)
+        AddColour(state->brush->colour);
+    if ((state->pen->style & PS_STYLE_MASK) != PS_NULL)
+        AddColour(state->pen->colour);
+}
+
+void CWindowsMetaFileColourMapper::AddTextColour() { AddColour(state->textColour); }
+
+CMFColourMapper::CMFColourMapper(CColourMapper* target, const HMETAFILE& file, const CRect&)
+    : CWindowsMetaFileColourMapper(target, file) {
+    PlayMetaFile();
+}
+
+void CMFColourMapper::CheckForDrawingRecords() {
+    using namespace wmf;
+    if (IsRecord({LineTo, Polygon, Polyline, Ellipse, Rectangle, PolyPolygon, RoundRect}))
+        AddBrushAndPenColour();
+}
+
+CEMFColourMapper::CEMFColourMapper(CColourMapper* target, const HENHMETAFILE& file, const CRect&)
+    : CWindowsMetaFileColourMapper(target, file) {
+    PlayMetaFile();
+}
+
+void CEMFColourMapper::CheckForDrawingRecords() {
+    using namespace emf;
+    if (IsRecord({Polygon, Polyline, PolylineTo, PolyPolyline, PolyPolygon, Rectangle, LineTo, Polygon16,
+                  Polyline16, PolylineTo16, PolyPolyline16, PolyPolygon16}))
+        AddBrushAndPenColour();
+}
+
+// ---- Fonts
+
+void CWindowsMetaFileTextEnumerator::CheckForTextRecords() {
+    if (IsTextRecord())
+        AddFont();
+}
+
+void CWindowsMetaFileTextEnumerator::AddFont() {
+    if (fonts && std::ranges::find(*fonts, *state->font) == fonts->end())
+        fonts->push_back(*state->font);
+}
+
+CMFTextEnumerator::CMFTextEnumerator(std::vector<LOGFONTW>* list, const HMETAFILE& file, const CRect&)
+    : CWindowsMetaFileTextEnumerator(list, file) {
+    PlayMetaFile();
+}
+
+CEMFTextEnumerator::CEMFTextEnumerator(std::vector<LOGFONTW>* list, const HENHMETAFILE& file, const CRect&)
+    : CWindowsMetaFileTextEnumerator(list, file) {
+    PlayMetaFile();
+}
+
+// ---- Compatibility
+
+bool CWindowsMetaFileCompatibilityChecker::CheckMetaFile(const HMETAFILE& file) {
+    Initialise();
+    gdi::Walk(file, [this](const gdi::Op& op, const gdi::State&) { EnumProc(op); });
+    return compatible;
+}
+
+int CWindowsMetaFileCompatibilityChecker::EnumProc(const gdi::Op& op) {
+    if (op.record == wmf::SetRop2)
+        compatible &= op.b == R2_COPYPEN;
+    else if (op.record == wmf::DibBitBlt || op.record == wmf::DibStretchBlt)
+        compatible &= op.kind != gdi::Op::Block && op.image.rop == SRCCOPY;
+    return 1;
+}
+
+bool CEnhMetaFileCompatibilityChecker::CheckMetaFile(const HENHMETAFILE& file, const RECT*) {
+    bool compatible = true;
+    gdi::Walk(file, [&](const gdi::Op& op, const gdi::State&) {
+        compatible &= op.record != emf::SetWorldTransform || !op.world.IsRotateOrShear();
+    });
+    return compatible;
+}
+
+} // namespace TovixGDI
