@@ -5,4 +5,4 @@
 
 #include "src/composite/BitmapCensus.h"
 #include "src/composite/CompositeRC.h"
-#include "src/rendertree/output/RenderTreeDevice.h"
+#include "src/rendertree/output/DcRenderTreeDevice.h"
