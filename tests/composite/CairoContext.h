@@ -29,8 +29,8 @@ public:
     }
 
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray*) const override { return fonts; }
-    bool ProcessTextOut(CPoint origin, const CString& text, const CWordArray*, const CDWordArray*, const CRect&,
-                        bool) override {
+    bool ProcessTextOut(CPoint origin, const CString& text, const CWordArray*, const CDWordArray*,
+                        const CRect&, bool) override {
         return sheet.DrawText(*GetFont(), origin, text, GetCurrentTransform());
     }
 
@@ -49,8 +49,9 @@ public:
     void PopClip() override { sheet.PopClip(); }
 
     void PushClipArea(const T2DPolyPolygon* area, const ClipParameters* parameters) override {
-        PushClipCurveArea(CairoSheet::AsCurve(area->points.data(), area->counts.data(), int(area->counts.size()), true),
-                          parameters);
+        PushClipCurveArea(
+            CairoSheet::AsCurve(area->points.data(), area->counts.data(), int(area->counts.size()), true),
+            parameters);
     }
     void PushClipArea(const CPoint* points, const int* counts, int polygons) override {
         PushClipCurveArea(CairoSheet::AsCurve(points, counts, polygons, true), nullptr);

@@ -39,10 +39,9 @@ bool CairoSheet::GoesOn() {
 bool CairoSheet::CanFill(const CAttributeBundle& paint) const {
     const CFill &fill = *paint.GetFill(), &opacity = *paint.GetTransparency();
     const bool   translucent = takesEverything && settings.transparency == Transparency::Alpha;
-    return fill.IsNone() ||
-           (fill.GetBlendMode() == Fill::Normal && !fill.HasAlphaChannel() &&
-            (opacity.IsNone() || (translucent && opacity.IsSolid())) &&
-            (fill.IsSolid() || (takesEverything && fill.GetFillType() == Fill::Linear)));
+    return fill.IsNone() || (fill.GetBlendMode() == Fill::Normal && !fill.HasAlphaChannel() &&
+                             (opacity.IsNone() || (translucent && opacity.IsSolid())) &&
+                             (fill.IsSolid() || (takesEverything && fill.GetFillType() == Fill::Linear)));
 }
 
 bool CairoSheet::CanStroke(const CGDIPen& given) const {
@@ -98,7 +97,8 @@ void CairoSheet::SetPaint(const CAttributeBundle& paint) {
     T2DArrayPoint ends;
     linear->GetControls(&ends);
     cairo_pattern_t* ramp = cairo_pattern_create_linear(ends[0].x, ends[0].y, ends[1].x, ends[1].y);
-    take(linear->GetFirstColour(), [&](auto... rgba) { cairo_pattern_add_color_stop_rgba(ramp, 0, rgba...); });
+    take(linear->GetFirstColour(),
+         [&](auto... rgba) { cairo_pattern_add_color_stop_rgba(ramp, 0, rgba...); });
     take(linear->GetLastColour(), [&](auto... rgba) { cairo_pattern_add_color_stop_rgba(ramp, 1, rgba...); });
     cairo_set_source(cairo, ramp);
     cairo_pattern_destroy(ramp);
@@ -189,8 +189,9 @@ void ExpectColourSpace(const CairoSheet& sheet) {
     EXPECT_GT(sheet.colours.size(), 20u);
     EXPECT_GT(sheet.bitmaps.size(), 4u);
     for (const auto& colour : sheet.colours)
-        ASSERT_TRUE(space == Grayscale ? IsGrey(colour->GetRGB())
-                                       : colour->IsCMYKPreferred() && (space == Cmyk || colour->GetKYMC() < 256));
+        ASSERT_TRUE(space == Grayscale
+                        ? IsGrey(colour->GetRGB())
+                        : colour->IsCMYKPreferred() && (space == Cmyk || colour->GetKYMC() < 256));
     for (const auto& [bitmap, box] : sheet.bitmaps) {
         if (space != Grayscale) {
             EXPECT_TRUE(space == Cmyk ? bitmap->IsCMYK() : Kernel::IsKOnly(*bitmap)) << box.left;

@@ -1,6 +1,7 @@
 // What the test devices of both roads draw on: a PDF page by cairo, and a log of what arrived
 #pragma once
 
+#include "src/colour/Colour.h"
 #include "src/composite/CompositeSettings.h"
 #include "tests/support/Files.h"
 #include "tests/support/MixedPage.h"
@@ -66,8 +67,8 @@ private:
 };
 
 // Turns the page a little about its middle
-inline const T2DLtGeneral turnedView =
-    T2DLtTranslate(-200'000, -150'000) + T2DLtRotate(400) + T2DLtScale(0.92) + T2DLtTranslate(200'000, 150'000);
+inline const T2DLtGeneral turnedView = T2DLtTranslate(-200'000, -150'000) + T2DLtRotate(400) +
+                                       T2DLtScale(0.92) + T2DLtTranslate(200'000, 150'000);
 
 // Every colour and every pixel that has arrived is grey, black ink, or inks, as the settings ask.
 void ExpectColourSpace(const CairoSheet&);

@@ -53,11 +53,11 @@ void AddOpaqueItems(MixedPage& page) {
     oval.pen              = CGDIPen::CreateSolidPen(RGB(120, 0, 0), 2500);
 
     for (const int left : {305, 345}) // a star with a hole, and one without
-        page.items.push_back({.polygons = Through({{left + 20, 20}, {left + 34, 70}, {left - 2, 38},
-                                                   {left + 42, 38}, {left + 6, 70}},
-                                                  true),
-                              .brush    = CGDIBrush::CreateSolidBrush(RGB(200, 30, 90)),
-                              .winding  = left > 305});
+        page.items.push_back(
+            {.polygons = Through(
+                 {{left + 20, 20}, {left + 34, 70}, {left - 2, 38}, {left + 42, 38}, {left + 6, 70}}, true),
+             .brush   = CGDIBrush::CreateSolidBrush(RGB(200, 30, 90)),
+             .winding = left > 305});
 
     CLineStyleDashed dashes(4000, 300, 200);
     dashes.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
@@ -86,7 +86,8 @@ void AddOpaqueItems(MixedPage& page) {
 }
 
 void AddTransparentItems(MixedPage& page) {
-    page.AddOval({30, 195, 110, 270}, RGB(255, 0, 0), 128).pen = CGDIPen::CreateSolidPen(RGB(0, 0, 200), 6000);
+    page.AddOval({30, 195, 110, 270}, RGB(255, 0, 0), 128).pen =
+        CGDIPen::CreateSolidPen(RGB(0, 0, 200), 6000);
     page.AddBox({90, 220, 160, 280}, RGB(0, 200, 0), 100);
 
     CFillSolid yellow(RGB(255, 220, 0));
@@ -201,13 +202,13 @@ void MixedPage::Draw(IRenderTarget& target) const {
                               RenderTargetBitmapQuality::Bilinear);
         } else if (!item.text.empty()) {
             const CGDIFont font = FontOf(item);
-            target.DrawTextPos(CPoint(item.box.left, item.box.bottom), item.text, {}, brush, pen, &font, nullptr,
-                               TextAlign::Baseline | TextAlign::Left, false);
+            target.DrawTextPos(CPoint(item.box.left, item.box.bottom), item.text, {}, brush, pen, &font,
+                               nullptr, TextAlign::Baseline | TextAlign::Left, false);
         } else if (item.curve) {
             target.DrawPolyCurve(item.curve.get(), brush, pen);
         } else {
-            target.DrawPolyPolygon(item.polygons.points, item.polygons.counts, item.polygons.IsClosed(), brush,
-                                   pen);
+            target.DrawPolyPolygon(item.polygons.points, item.polygons.counts, item.polygons.IsClosed(),
+                                   brush, pen);
         }
         if (item.clip)
             target.PopClipArea();

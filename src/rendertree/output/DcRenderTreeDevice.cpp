@@ -215,7 +215,8 @@ bool DcRenderTreeDevice::CanUseExtLogPen(const CLineStyle& style) const {
 }
 
 Type DcRenderTreeDevice::GetLineStyleAction(const CLineStyle& style, bool closed, bool text) const {
-    if (style.HasValidPressureProfile() || style.IsStroke() || style.IsKindOf(CLineStyleChain::GetThisClass()))
+    if (style.HasValidPressureProfile() || style.IsStroke() ||
+        style.IsKindOf(CLineStyleChain::GetThisClass()))
         return Raster;
 
     const bool extended = CanUseExtLogPen(style);

@@ -18,9 +18,10 @@ class CLineStyle;
 // Draws a render tree on a device context: a printer's, a metafile's or a bitmap's. The bleed box becomes the
 // context's window, and is mapped onto the viewport (device pixels) unless that is empty.
 //
-// In compatible mode, which is for Windows metafiles, the context gets no world transform, no curves, no clips
-// but rectangles, only round pens, and coordinates of at most 16000. The settings' noPolygonClipping brings
-// the first and the third of these. A device context has no alpha: Alpha in the settings counts as None.
+// In compatible mode, which is for Windows metafiles, the context gets no world transform, no curves, no
+// clips but rectangles, only round pens, and coordinates of at most 16000. The settings' noPolygonClipping
+// brings the first and the third of these. A device context has no alpha: Alpha in the settings counts as
+// None.
 class DcRenderTreeDevice : public RenderTreeDevice {
 public:
     // Context and settings are borrowed; null settings are the defaults.
@@ -34,9 +35,9 @@ public:
     const RenderTreeDeviceSettings* GetSettings() const override;
     CRect                           GetBleedBox() override { return bleedBox; }
 
-    bool SupportsPolyCurve(const T2DPolyCurve*) const override;
-    bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
-                      const T2DLtGeneral&) const override;
+    bool                       SupportsPolyCurve(const T2DPolyCurve*) const override;
+    bool                       SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
+                                            const T2DLtGeneral&) const override;
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) override;
     DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
@@ -93,8 +94,8 @@ private:
     void TransformFont(LOGFONTW&, const CGDIFont&, const T2DLtGeneral::Polar&) const;
     bool DrawStrippedBitmap(const CBitmap& converted, const CBitmap& source, const CRect&);
 
-    CDC*                             dc         = nullptr;
-    const RenderTreeDeviceSettings*  settings   = nullptr;
+    CDC*                             dc       = nullptr;
+    const RenderTreeDeviceSettings*  settings = nullptr;
     mutable RenderTreeDeviceSettings withoutAlpha;
     bool                             compatible = false;
     CRect                            bleedBox, deviceRect, viewport;

@@ -12,7 +12,9 @@
 namespace TovixGDI {
 namespace {
 
-int ToTenths(const T2DLtRotate& turn) { return RoundHalfEven(turn.GetRadians() / (2 * std::numbers::pi) * 3600); }
+int ToTenths(const T2DLtRotate& turn) {
+    return RoundHalfEven(turn.GetRadians() / (2 * std::numbers::pi) * 3600);
+}
 
 } // namespace
 
@@ -50,10 +52,10 @@ void DcRenderTreeDevice::TransformFont(LOGFONTW& scaled, const CGDIFont& font,
                                        const T2DLtGeneral::Polar& parts) const {
     constexpr double noise = 1e-3; // the sides of the window are rounded
     const double     x = parts.scale.GetX(), y = parts.scale.GetY();
-    const int width = font.lfWidth == 0 && std::abs(x - y) > noise * y ? font.GetFontWidth(font.lfHeight)
-                                                                       : font.lfWidth;
-    scaled.lfWidth  = RoundHalfEven(width * x);
-    scaled.lfHeight = RoundHalfEven(font.lfHeight * y);
+    const int        width =
+        font.lfWidth == 0 && std::abs(x - y) > noise * y ? font.GetFontWidth(font.lfHeight) : font.lfWidth;
+    scaled.lfWidth      = RoundHalfEven(width * x);
+    scaled.lfHeight     = RoundHalfEven(font.lfHeight * y);
     scaled.lfEscapement = scaled.lfOrientation = font.lfEscapement % 3600 + ToTenths(parts.turn);
 }
 
@@ -116,7 +118,8 @@ bool DcRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, co
         converted.Convert(rgbTransform.get(), bitmap);
         colours = &converted;
     }
-    if (GetSettings()->transparency == RenderTreeDeviceSettings::Transparency::Strip && bitmap->IsTransparent())
+    if (GetSettings()->transparency == RenderTreeDeviceSettings::Transparency::Strip &&
+        bitmap->IsTransparent())
         return DrawStrippedBitmap(*colours, *bitmap, rect);
     return dc->Stretch(deviceTransform.ApplyTo(rect, false), colours->GetHBITMAP(),
                        CRect(CPoint(), colours->Size()));
