@@ -1,6 +1,7 @@
 #pragma once
 
-// Picture files: PNG, JPEG, TIFF, GIF, BMP and HD Photo, in namespace TovixIMG.
+// Picture files, in namespace TovixIMG: PNG, JPEG, JPEG 2000, TIFF, GIF, BMP and HD Photo; and only to be
+// read, PSD, PCX, Sun raster and Targa.
 //
 //     CLtBitmap photo;
 //     if (TovixIMG::LibJPEG::Load(u"photo.jpg", &photo))
@@ -9,4 +10,7 @@
 // Codec::Recognise tells a file's kind by its bytes, and a Codec works on pixel views without any bitmap.
 
 #include "platform/codecs/Codec.h"
+#include "platform/codecs/InstalledCodecs.h"
 #include "platform/codecs/Libraries.h"
+#include "platform/codecs/PhotoshopResources.h"
+#include "platform/codecs/Reader.h"

@@ -1,6 +1,7 @@
 #include "platform/base/ByteReader.h"
 #include "platform/base/ByteWriter.h"
 #include "platform/base/Numbers.h"
+#include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/Reader.h"
 #include "platform/codecs/Streams.h"
@@ -73,9 +74,7 @@ public:
             return false;
         if (Describe(store->layout).bitsPerPixel == 16)
             FillLowBits(view);
-        // Most programs leave the fourth byte 0, and mean nothing by it.
-        if (Describe(view.layout).alpha && view.bits[3] == 0 && !Kernel::IsAlphaTransparent(view))
-            Kernel::SetAlpha(view, 255);
+        MendUnusedAlpha(view);
         return true;
     }
 

@@ -24,8 +24,10 @@ std::atomic<int64_t> pixelLimit = int64_t(1) << 28;
 
 template <class Test>
 const Codec* FindCodec(Test test) {
-    for (const Codec* codec : {&LibPNG::GetCodec(), &LibJPEG::GetCodec(), &LibTiff::GetCodec(),
-                               &LibGif::GetCodec(), &LibHDP::GetCodec(), &LibBMP::GetCodec()})
+    for (const Codec* codec :
+         {&LibPNG::GetCodec(), &LibJPEG::GetCodec(), &LibTiff::GetCodec(), &LibGif::GetCodec(),
+          &LibHDP::GetCodec(), &LibBMP::GetCodec(), &LibJ2K::GetCodec(), &LibPsd::GetCodec(),
+          &LibRAS::GetCodec(), &LibPCX::GetCodec(), &LibTGA::GetCodec()})
         if (test(*codec))
             return codec;
     return nullptr;
@@ -166,7 +168,9 @@ std::vector<Picture> Codec::DecodeFrames(Bytes file, const ImportOptions& option
 
 Kernel::CPtr<Kernel::RefRawData> Codec::Encode(const Picture& original, const ExportOptions& given) const
     try {
-    const Picture picture = original.view.IsEmpty() ? original : Export(original, format, given);
+    if (original.view.IsEmpty() || format.layouts.empty())
+        return nullptr;
+    const Picture picture = Export(original, format, given);
     if (picture.view.IsEmpty())
         return nullptr;
 
@@ -183,6 +187,8 @@ Kernel::CPtr<Kernel::RefRawData> Codec::Encode(const Picture& original, const Ex
 }
 
 bool Codec::CanHold(const Picture& picture) const {
+    if (format.layouts.empty())
+        return false;
     const View&  from    = picture.view;
     const Layout to      = PlanExport(picture, format, {});
     const bool   indices = (IsPalette(from.layout) || from.layout == Layout::Grey8) && !from.alpha;

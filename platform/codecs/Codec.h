@@ -20,7 +20,7 @@ public:
         GUID                              id;
         std::span<const std::string_view> extensions; // the usual one first
         ImportLib::ExportCaps             caps;
-        std::span<const pixels::Layout>   layouts;           // that Write takes
+        std::span<const pixels::Layout>   layouts;           // that Write takes; none: it only reads
         bool                              keepsKeys = false; // a transparent grey or colour
     };
 

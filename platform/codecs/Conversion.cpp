@@ -66,6 +66,11 @@ void Demultiply(const View& view) {
     });
 }
 
+void MendUnusedAlpha(const View& view) {
+    if (Describe(view.layout).alpha && view.bits[3] == 0 && !Kernel::IsAlphaTransparent(view))
+        Kernel::SetAlpha(view, 255);
+}
+
 void CopyAsSeen(const View& to, const Picture& from) {
     if (!from.keyColour || !Describe(to.layout).alpha) {
         Kernel::CopyPixels(to, from.view);

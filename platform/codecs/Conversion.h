@@ -18,6 +18,9 @@ int CountEntries(const pixels::View&);
 
 void Demultiply(const pixels::View&); // undoes the product of the colours with their alpha
 
+// Most programs that store a fourth byte leave it 0 and mean nothing by it: such a picture becomes opaque.
+void MendUnusedAlpha(const pixels::View&);
+
 // A target with alpha gets the transparency as it is seen, that of a key colour too.
 void CopyAsSeen(const pixels::View& to, const Picture& from);
 

@@ -100,11 +100,11 @@ bool SaveFile(const RawData& file, const CString& path) {
     return file && TCFileName(path).Save(file->GetData(), file->GetSize());
 }
 
-bool LibGif::Load(const CString& path, Bitmaps& frames, const ImportOptions& options) {
+bool LoadFrames(const Codec& codec, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions& options) {
     if (frames.empty() || !frames.front())
         return false;
     Bitmaps loaded;
-    for (Picture& picture : GetCodec().DecodeFrames(Source(path), options)) {
+    for (Picture& picture : codec.DecodeFrames(file, options)) {
         const auto bitmap = frames.front()->Clone();
         const View view   = bitmap ? CreateLike(*bitmap, picture.view) : View();
         if (!Kernel::CopyPixels(view, picture.view))

@@ -30,6 +30,9 @@ Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are dr
 // resolution, as far as its class has a place for them.
 bool LoadBitmap(const Codec&, Bytes file, Kernel::CBaseBitmap*, const ImportLib::ImportOptions&);
 
+// The list arrives with one empty bitmap, and leaves with one of that class for each frame.
+bool LoadFrames(const Codec&, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions&);
+
 bool SaveFile(const RawData&, const CString& path); // complete or not at all; null is not saved
 
 template <class Library>
@@ -78,6 +81,9 @@ private:
 // Short names for the tables below
 namespace Formats = Kernel::SupportedFormat;
 
+// The steps between 1 and 100 that users are offered for a lossy format
+inline constexpr int compressionSteps[] = {1, 5, 10, 15, 20, 25, 30, 40, 50, 60, 70, 80, 90, 100};
+
 struct LibPNG : Front<LibPNG> {
     static constexpr ImportLib::ExportCaps s_ExportCaps{
         Formats::Pal8 | Formats::Bgr32 | Formats::Bgr64,
@@ -95,7 +101,7 @@ struct LibJPEG : Front<LibJPEG> {
 
 // Of several pages, the first
 struct LibTiff : Front<LibTiff> {
-    enum Compression : int { Uncompressed = 1, Group4 = 4, Lzw = 5, PackBits = 32773 };
+    enum Compression : int { Uncompressed = 1, Group3 = 3, Group4, Lzw, Deflate = 8, PackBits = 32773 };
 
     static constexpr ImportLib::ExportCaps s_ExportCaps{
         Formats::Bgr32 | Formats::Cmyka40,
@@ -118,8 +124,9 @@ struct LibGif : Front<LibGif> {
 
     static const Codec& GetCodec();
 
-    // The list arrives with one empty bitmap, and leaves with one of that class for each frame.
-    static bool Load(const CString& path, Bitmaps& frames, const ImportOptions& = {});
+    static bool Load(const CString& path, Bitmaps& frames, const ImportOptions& options = {}) {
+        return LoadFrames(GetCodec(), Source(path), frames, options);
+    }
     using Front::Load;
 };
 
@@ -136,6 +143,34 @@ struct LibHDP : Front<LibHDP> {
     static constexpr ImportLib::ExportCaps s_ExportCaps{
         Formats::Bgr32 | Formats::Cmyka40, Formats::Grey8 | Formats::Bgr24 | Formats::Cmyk32, false, true};
 
+    static const Codec& GetCodec();
+};
+
+// JPEG 2000, in its boxes or bare; written in boxes. Compression: an index into the steps, where 0 loses
+// nothing.
+struct LibJ2K : Front<LibJ2K> {
+    static constexpr ImportLib::ExportCaps s_ExportCaps{Formats::Bgr32, Formats::Grey8 | Formats::Bgr24,
+                                                        false, true};
+
+    static const Codec& GetCodec();
+};
+
+// These four are only read.
+
+struct LibPCX : Front<LibPCX> {
+    static const Codec& GetCodec();
+};
+
+struct LibRAS : Front<LibRAS> {
+    static const Codec& GetCodec();
+};
+
+struct LibTGA : Front<LibTGA> {
+    static const Codec& GetCodec();
+};
+
+// Of a Photoshop file, the merged picture. For its paths see PhotoshopResources.h.
+struct LibPsd : Front<LibPsd> {
     static const Codec& GetCodec();
 };
 

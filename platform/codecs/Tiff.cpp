@@ -90,7 +90,7 @@ void SetDescription(TIFF* tiff, const Picture& picture, const ExportOptions& opt
         TIFFSetField(tiff, TIFFTAG_YRESOLUTION, double(picture.yResolution));
         TIFFSetField(tiff, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
     }
-    if (options.profile && options.compression != LibTiff::Group4)
+    if (options.profile && options.compression != LibTiff::Group3 && options.compression != LibTiff::Group4)
         TIFFSetField(tiff, TIFFTAG_ICCPROFILE, Clamp<DWORD>(options.profile->GetSize()),
                      options.profile->GetData());
 }
@@ -133,9 +133,9 @@ private:
 
     std::vector<BYTE> Write(const Picture& picture, const ExportOptions& options) const override {
         const int  compression = options.compression < 0 ? LibTiff::Lzw : options.compression;
-        const bool isFax       = compression == LibTiff::Group4;
-        if (!isFax && compression != LibTiff::Uncompressed && compression != LibTiff::Lzw &&
-            compression != LibTiff::PackBits)
+        const bool isFax       = compression == LibTiff::Group3 || compression == LibTiff::Group4;
+        if (!isFax && compression != LibTiff::Deflate && compression != LibTiff::Uncompressed &&
+            compression != LibTiff::Lzw && compression != LibTiff::PackBits)
             return {};
         const View view = isFax ? ToFax(picture.view) : picture.view;
 

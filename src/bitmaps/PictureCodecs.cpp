@@ -6,6 +6,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/pixelops/Dither.h"
 
 #include <atomic>
 
@@ -36,23 +37,41 @@ int ToCodecCompression(const GUID& format, int compression) {
         return 101 - resolve(1, 1, 100);
     if (format == ContainerFormat::HdPhoto)
         return resolve(0, 30, 1000);
+    if (format == ContainerFormat::Jpeg2000)
+        return resolve(0, 0, 1000);
     return compression == 1 ? LibTiff::Lzw : compression == 2 ? LibTiff::PackBits : LibTiff::Uncompressed;
+}
+
+// Where the depth cannot be had, the bitmap keeps its own.
+CPtr<CBitmap> AtDepth(const CPtr<CBitmap>& bitmap, int bitsPerPixel) {
+    if (!bitmap || bitsPerPixel == -1 || bitsPerPixel == bitmap->GetBitsPerPixel())
+        return bitmap;
+    const CPtr<CLtBitmap> changed = AsLtBitmap(bitmap);
+    if (changed)
+        changed->SetColourDepth(bitsPerPixel, nullptr, int(DitherMode::FloydSteinberg));
+    return changed;
 }
 
 class BuiltInCodecs : public IPictureCodecs {
 public:
-    CPtr<CBitmap> Load(std::span<const BYTE> file, const GUID& format) const override {
+    CPtr<CBitmap> Load(std::span<const BYTE> file, const GUID& format, int subsampling) const override {
         const Codec* codec = Codec::Recognise(file);
         if (!codec)
             codec = Codec::Find(format);
         const auto bitmap = Kernel::MakePtr<CLtBitmap>();
-        if (!codec || !TovixIMG::LoadBitmap(*codec, file, bitmap.get(), {}))
+        if (!codec || !TovixIMG::LoadBitmap(*codec, file, bitmap.get(), {.subsampling = subsampling}))
             return nullptr;
+        bitmap->SetSubSampled(subsampling > 0);
         bitmap->SetContainerFormat(codec->GetFormat().id);
         return bitmap;
     }
 
-    CPtr<Kernel::RefRawData> Save(const CBitmap& bitmap, const GUID& format, int compression) const override {
+    CPtr<Kernel::RefRawData> Save(const CBitmap& bitmap, const GUID& format, int compression,
+                                  int bitsPerPixel) const override {
+        if (bitsPerPixel != -1 && bitsPerPixel != bitmap.GetBitsPerPixel()) {
+            const CPtr<CBitmap> changed = AtDepth(bitmap.Clone(), bitsPerPixel);
+            return changed ? Save(*changed, format, compression, -1) : nullptr;
+        }
         const Codec*            codec   = Codec::Find(format);
         const TovixIMG::Picture picture = TovixIMG::PictureOf(bitmap);
         if (!codec || !codec->CanHold(picture))
@@ -92,45 +111,71 @@ CPtr<const CBitmap> ExtractPart(const CBitmap& bitmap, int part) {
 
 } // namespace
 
+const IPictureCodecs& IPictureCodecs::BuiltIn() {
+    static const BuiltInCodecs codecs;
+    return codecs;
+}
+
 const IPictureCodecs& IPictureCodecs::Current() {
-    static const BuiltInCodecs builtIn;
-    const IPictureCodecs*      codecs = registered;
-    return codecs ? *codecs : builtIn;
+    const IPictureCodecs* codecs = registered;
+    return codecs ? *codecs : BuiltIn();
 }
 
 void IPictureCodecs::Register(const IPictureCodecs* codecs) { registered = codecs; }
 
 bool AddImageProperty(IClassProperty* node, const char* name, const CBitmap& bitmap, const GUID& format,
-                      int compression) {
-    const IPictureCodecs& codecs = IPictureCodecs::Current();
-    const auto            file   = codecs.Save(bitmap, format, compression);
+                      int compression, int bitsPerPixel, const IPictureCodecs& codecs) {
+    const bool          streamed = node->GetSession()->streaming;
+    const CPtr<CBitmap> reduced =
+        streamed ? bitmap.CreateResizedClone(std::max(bitmap.Width() / 4, 1),
+                                             std::max(bitmap.Height() / 4, 1), ResampleOption::Smooth)
+                 : nullptr;
+    const CBitmap* stored = streamed ? reduced.get() : &bitmap;
+    const auto     file   = stored ? codecs.Save(*stored, format, compression, bitsPerPixel) : nullptr;
     if (!file)
         return false;
     IClassProperty* image = node->AddProperty(name);
     CP_SaveType(image, "Format", format);
     CP_SaveBlob(image, "Image", file.get(), codecs.GetExtension(format).c_str());
-    CP_SaveType(image, "bitDepth", bitmap.GetBitsPerPixel());
-    CP_SaveType(image, "Width", bitmap.Width());
-    CP_SaveType(image, "Height", bitmap.Height());
+    CP_SaveType(image, "bitDepth", bitsPerPixel);
+    CP_SaveType(image, "Width", stored->Width());
+    CP_SaveType(image, "Height", stored->Height());
+    if (streamed)
+        CP_SaveType(image, "Streamed", true);
     return true;
 }
 
-CPtr<CBitmap> GetImageProperty(const IClassProperty* node, const char* name) {
+CPtr<CBitmap> GetImageProperty(const IClassProperty* node, const char* name, int subsampling,
+                               const IPictureCodecs& codecs) {
     IClassProperty* image = node->GetChild(name);
     const auto      file  = image ? CP_LoadBlob(image, "Image") : nullptr;
     if (!file)
         return nullptr;
     GUID format;
+    int  bitsPerPixel = -1;
     CP_LoadType(image, "Format", format);
-    const CPtr<CBitmap> bitmap = IPictureCodecs::Current().Load({file->GetData(), file->GetSize()}, format);
+    CP_LoadType(image, "bitDepth", bitsPerPixel);
+    const CPtr<CBitmap> bitmap =
+        AtDepth(codecs.Load({file->GetData(), file->GetSize()}, format, subsampling), bitsPerPixel);
 
-    // A streamed picture was stored at a quarter of each side.
     bool streamed = false;
     if (bitmap && CP_LoadType(image, "Streamed", streamed) && streamed &&
         !bitmap->Resize(Clamp<int>(4.0 * bitmap->Width()), Clamp<int>(4.0 * bitmap->Height()),
                         ResampleOption::Smooth))
         return nullptr;
     return bitmap;
+}
+
+CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
+    if (const auto same = boost::dynamic_pointer_cast<CLtBitmap>(bitmap); same || !bitmap)
+        return same;
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    if (!copy->CreateFromBaseBitmap(bitmap.get()))
+        return nullptr;
+    copy->SetResolution(bitmap->GetXResolution(), bitmap->GetYResolution());
+    copy->SetContainerFormat(bitmap->GetContainerFormat());
+    copy->SetSubSampled(bitmap->IsSubSampled());
+    return copy;
 }
 
 bool CBitmap::DebugSave(const CString& path, int part) const {

@@ -6,6 +6,8 @@
 
 namespace TovixGDI {
 
+class CLtBitmap;
+
 namespace ContainerFormat = TovixIMG::ContainerFormat;
 
 // What bitmaps need of picture files. Those of platform/codecs serve until another is registered.
@@ -16,24 +18,32 @@ public:
 
     // With palette, transparency, resolution and container format. The bytes decide what they are; the
     // format is a hint, and may be null. Null: not a picture.
-    virtual Kernel::CPtr<CBitmap> Load(std::span<const BYTE> file, const GUID& format) const = 0;
+    virtual Kernel::CPtr<CBitmap> Load(std::span<const BYTE> file, const GUID& format,
+                                       int subsampling = 0) const = 0;
 
-    // At the bitmap's own depth where the format has it. Compression: on the format's scale (PNG 0 to 9,
-    // JPEG and HD Photo up to 100, TIFF none, LZW, PackBits), or 10000 for the most, 10001 the least, 10002
-    // the format's default, 10003 none. Null: the format is unknown or cannot hold it.
-    virtual Kernel::CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID& format,
-                                                  int compression) const = 0;
+    // At that depth (-1: the bitmap's own) where the format has it. Compression: on the format's scale (PNG 0
+    // to 9, JPEG and HD Photo up to 100, TIFF none, LZW, PackBits), or 10000 for the most, 10001 the least,
+    // 10002 the format's default, 10003 none. Null: the format is unknown or cannot hold it.
+    virtual Kernel::CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID& format, int compression,
+                                                  int bitsPerPixel = -1) const = 0;
 
     virtual bool        CanSubsample(const GUID& format) const    = 0; // load at a reduced size
     virtual std::string GetExtension(const GUID& format) const    = 0; // "png"; empty: unknown
     virtual GUID        GetFormat(const CString& extension) const = 0;
 
+    static const IPictureCodecs& BuiltIn();
     static const IPictureCodecs& Current();
     static void                  Register(const IPictureCodecs*); // not owned; null: the built-in ones
 };
 
-// A bitmap as a child of a property tree: a picture file and what it holds
-bool AddImageProperty(IClassProperty*, const char* name, const CBitmap&, const GUID& format, int compression);
-Kernel::CPtr<CBitmap> GetImageProperty(const IClassProperty*, const char* name);
+// A bitmap as a child of a property tree: a picture file and what it holds. A session that streams gets a
+// quarter of each side, which is enlarged again when it is read.
+bool AddImageProperty(IClassProperty*, const char* name, const CBitmap&, const GUID& format, int compression,
+                      int bitsPerPixel = -1, const IPictureCodecs& = IPictureCodecs::Current());
+Kernel::CPtr<CBitmap> GetImageProperty(const IClassProperty*, const char* name, int subsampling = 0,
+                                       const IPictureCodecs& = IPictureCodecs::Current());
+
+// The bitmap itself when it is of that class, else a copy that knows where it came from. Null: that failed.
+Kernel::CPtr<CLtBitmap> AsLtBitmap(const Kernel::CPtr<CBitmap>&);
 
 } // namespace TovixGDI

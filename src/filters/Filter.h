@@ -75,9 +75,6 @@ public:
     virtual Kernel::CPtr<CBitmap> Load(Bytes, tagImportInfo*, DefaultImportInfo*) = 0;
     virtual Kernel::CPtr<CBitmap> Load(const CString& path, tagImportInfo*, DefaultImportInfo*) = 0;
 
-    virtual std::unique_ptr<TMetaFile> LoadTMF(Bytes, tagImportInfo*);
-    virtual std::unique_ptr<TMetaFile> LoadTMF(const CString& path, tagImportInfo*);
-
     // Appends a bitmap of the box's size with the picture in its middle; of an animation one for each frame.
     virtual void GetPreview(Bytes, Previews&, const CSize& box, tagImportInfo*);
     virtual void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*);
@@ -125,6 +122,9 @@ public:
     // The export settings
     virtual bool GetProperties(IClassProperty*) const;
     virtual bool SetProperties(IClassProperty*);
+
+    // The empty bitmap for such a picture, as the published manager makes it
+    static Kernel::CPtr<CBitmap> CreateImage(const ImageInfo&, const tagImportInfo&, bool honourOptions);
 
 protected:
     // Makes a loaded bitmap what the caller asked for: in size, colours, pixel format and rotation. The

@@ -110,12 +110,12 @@ bool FromXml(IPropHandler& object, const std::string& xml) {
            object.SetProperties(session->GetFork("document", true));
 }
 
-CPtr<CBitmap> RecordingCodecs::Load(std::span<const BYTE> file, const GUID&) const {
+CPtr<CBitmap> RecordingCodecs::Load(std::span<const BYTE> file, const GUID&, int) const {
     return file.size() == 1 && file[0] < saved.size() ? saved[file[0]]->Clone() : nullptr;
 }
 
-CPtr<Kernel::RefRawData> RecordingCodecs::Save(const CBitmap& bitmap, const GUID& format,
-                                               int compression) const {
+CPtr<Kernel::RefRawData> RecordingCodecs::Save(const CBitmap& bitmap, const GUID& format, int compression,
+                                               int) const {
     if (format == refused)
         return nullptr;
     requests.emplace_back(format, compression);

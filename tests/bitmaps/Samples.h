@@ -66,8 +66,8 @@ public:
     RecordingCodecs() { Register(this); }
     ~RecordingCodecs() override { Register(nullptr); }
 
-    CPtr<CBitmap>            Load(std::span<const BYTE>, const GUID&) const override;
-    CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID& format, int compression) const override;
+    CPtr<CBitmap>            Load(std::span<const BYTE>, const GUID&, int) const override;
+    CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID& format, int compression, int) const override;
 
     bool        CanSubsample(const GUID& format) const override { return format == ContainerFormat::HdPhoto; }
     std::string GetExtension(const GUID&) const override { return "bin"; }

@@ -1,0 +1,17 @@
+#pragma once
+
+// Pictures in and out: any file as an upright bitmap in the working colours, or as a preview; any bitmap in
+// any format. The host derives one manager and publishes it.
+//
+//     struct Filters : TovixGDI::FilterManager {} filters;
+//     TovixGDI::FilterManager::SetInstance(&filters);
+//     if (const auto photo = filters.Load(u"photo.psd"))
+//         filters.Save(photo.get(), u"photo.jp2");
+
+#include "src/colour/ColourManager.h"
+#include "src/filters/FilterManager.h"
+#include "src/filters/FormatFilters.h"
+#include "src/filters/ProfileMismatchDlg.h"
+#include "src/filters/RasterExportDialog.h"
+#include "src/filters/Registration.h"
+#include "src/filters/WicFilter.h"

@@ -1,0 +1,25 @@
+#include "src/filters/FilterManager.h"
+#include "src/filters/Registration.h"
+#include "src/filters/WicFilter.h"
+
+namespace TovixGDI {
+
+// The order counts: the first filter of a GUID stays, and an unknown file is offered to each in turn.
+FilterManager::FilterManager() {
+    WICCreateStandardFilters();
+    HDPhotoRegisterFilters(this);
+    JPEGRegisterFilters(this);
+    PNGRegisterFilters(this);
+    BMPRegisterFilters(this);
+    TIFFRegisterFilters(this);
+    GIFRegisterFilters(this);
+    J2KRegisterFilters(this);
+    PSDRegisterFilters(this);
+    WICRegisterFilters(this);
+    TGARegisterFilters(this);
+    RASRegisterFilters(this);
+    PCXRegisterFilters(this);
+    OrderImportFilters();
+}
+
+} // namespace TovixGDI

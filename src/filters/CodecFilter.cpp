@@ -1,0 +1,108 @@
+#include "src/filters/CodecFilter.h"
+
+#include "platform/codecs/Libraries.h"
+#include "platform/objects/FileName.h"
+#include "src/bitmaps/LtBitmap.h"
+
+namespace TovixGDI {
+
+using Kernel::CPtr;
+using TovixIMG::Source;
+
+namespace {
+
+bool TakeInfo(ImageInfo& image, const std::optional<TovixIMG::ImportLib::Info>& found) {
+    if (found)
+        static_cast<TovixIMG::ImportLib::Info&>(image) = *found;
+    if (!image.wantsProfile)
+        image.profile = nullptr;
+    return found.has_value();
+}
+
+} // namespace
+
+CodecFilter::CodecFilter(const TovixIMG::Codec& served, const Traits& row) : codec(served), traits(row) {
+    guid       = codec.GetFormat().id;
+    mimeType   = traits.mimeType;
+    exportCaps = codec.GetFormat().caps;
+}
+
+bool CodecFilter::GetInfo(Bytes file, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
+    if (image.wantsFileSize)
+        image.fileSize = file.size();
+    return TakeInfo(image, codec.Probe(file));
+}
+
+bool CodecFilter::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
+    if (image.wantsFileSize)
+        image.fileSize = TCFileName(path).GetFileLength();
+    return TakeInfo(image, codec.Probe(Source(path)));
+}
+
+bool CodecFilter::Decode(Bytes file, CBitmap& bitmap, const ImageInfo& image, tagImportInfo* wanted) const {
+    const tagImportInfo options(wanted);
+    if (!TovixIMG::LoadBitmap(codec, file, &bitmap, options))
+        return false;
+    bitmap.SetSubSampled(options.GetHalvings() != 0);
+    return AfterDecoding(bitmap, file, image, wanted);
+}
+
+bool CodecFilter::Load(Bytes file, CBitmap& into, tagImportInfo* wanted, DefaultImportInfo*) {
+    return traits.loadsIntoBitmap && Decode(file, into, {}, wanted);
+}
+
+CPtr<CBitmap> CodecFilter::Load(Bytes file, tagImportInfo* wanted, DefaultImportInfo* settings) try {
+    ImageInfo image;
+    if (!GetInfo(file, image, wanted, settings))
+        return nullptr;
+    const CPtr<CBitmap> bitmap = CreateImage(image, tagImportInfo(wanted), false);
+    if (!bitmap || !Decode(file, *bitmap, image, wanted))
+        return nullptr;
+    if (traits.namesContainer)
+        bitmap->SetContainerFormat(codec.GetFormat().id);
+    return FinaliseImport(bitmap.get(), image, wanted);
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+CPtr<CBitmap> CodecFilter::Load(const CString& path, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    return Load(Bytes(Source(path)), wanted, settings);
+}
+
+bool CodecFilter::Save(RawData& file, const CBitmap* bitmap, const tagExportInfo* settings) {
+    if (!bitmap || !settings)
+        return false;
+    TovixIMG::Picture picture = TovixIMG::PictureOf(*bitmap);
+    ExportOptions     options = *settings;
+    BeforeEncoding(picture, options, *settings);
+    file = codec.Encode(picture, options);
+    return file != nullptr;
+}
+
+bool CodecFilter::Save(const CString& path, const CBitmap* bitmap, const tagExportInfo* settings) {
+    RawData file;
+    return Save(file, bitmap, settings) && TovixIMG::SaveFile(file, path);
+}
+
+void CodecFilter::PreviewFrames(const CString& path, Previews& previews, CSize box,
+                                const tagImportInfo* given) {
+    const Source file(path);
+    ImageInfo    image;
+    if (!GetInfo(Bytes(file), image, nullptr, nullptr))
+        return;
+    tagImportInfo wanted(given);
+    wanted.SetSubsamplingIndex(NearestSubsampleIndex(CSize(image.width, image.height), box));
+    wanted.SetPreview();
+
+    TovixIMG::Bitmaps frames{Kernel::MakePtr<CLtBitmap>()};
+    if (!TovixIMG::LoadFrames(codec, file, frames, wanted))
+        return;
+    for (const auto& frame : frames) {
+        auto& bitmap = static_cast<CLtBitmap&>(*frame);
+        bitmap.ExifRotate(image.rotation);
+        if (const CPtr<CBitmap> thumbnail = bitmap.GenerateThumbnail(box, false))
+            previews.push_back(thumbnail);
+    }
+}
+
+} // namespace TovixGDI

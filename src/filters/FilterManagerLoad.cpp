@@ -1,0 +1,246 @@
+#include "platform/objects/FileName.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
+#include "src/filters/FilterManager.h"
+
+namespace TovixGDI {
+
+using Bitmap   = FilterManager::Bitmap;
+using LtBitmap = FilterManager::LtBitmap;
+
+namespace {
+
+std::atomic<bool>                quietMode = false;
+thread_local std::optional<bool> quietLoad;
+
+// A file's load has its own flag, and leaves quiet mode off.
+class QuietLoad {
+public:
+    explicit QuietLoad(bool quiet) : outer(std::exchange(quietLoad, quiet)) {}
+    ~QuietLoad() {
+        quietLoad = outer;
+        quietMode = false;
+    }
+
+private:
+    std::optional<bool> outer;
+};
+
+// step(filter) for the first filter, if there is one, and then for the others, until one answers
+template <class Step>
+auto FirstAnswer(const FilterManager& manager, Filter* first, bool firstOnly, Step step) {
+    auto answer = first ? step(*first) : decltype(step(*first))();
+    for (const auto& filter : manager.GetFilters(Filter::ImportFilter))
+        if (!answer && !firstOnly && filter.get() != first)
+            answer = step(*filter);
+    return answer;
+}
+
+template <class Source>
+Bitmap LoadBy(Filter* filter, const Source& source, tagImportInfo* wanted, DefaultImportInfo* settings) try {
+    return filter ? filter->Load(source, wanted, settings) : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
+// The bitmap learns which format it came from.
+template <class Source>
+Bitmap LoadAs(Filter* filter, const Source& source, tagImportInfo* wanted) {
+    const Bitmap bitmap = LoadBy(filter, source, wanted, nullptr);
+    if (bitmap)
+        bitmap->SetContainerFormat(filter->GetGuid());
+    return bitmap;
+}
+
+template <class Source>
+bool Probe(const FilterManager& manager, Filter* first, bool firstOnly, const Source& source,
+           ImageInfo& image, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    return FirstAnswer(manager, first, firstOnly, [&](Filter& filter) {
+        image.format = filter.GetGuid();
+        return filter.GetInfo(source, image, wanted, settings);
+    });
+}
+
+Bitmap Announce(const FilterManager& manager, Bitmap bitmap) {
+    if (bitmap)
+        manager.Dispatch(*bitmap);
+    return bitmap;
+}
+
+tagImportInfo Subsampled(int halvings) {
+    tagImportInfo wanted;
+    wanted.SetSubsamplingIndex(halvings);
+    return wanted;
+}
+
+LtBitmap AtDepth(LtBitmap bitmap, int bitsPerPixel) {
+    if (bitmap && bitsPerPixel != -1)
+        bitmap->SetColourDepth(bitsPerPixel, nullptr, int(DitherMode::FloydSteinberg));
+    return bitmap;
+}
+
+} // namespace
+
+bool FilterManager::IsQuietMode() { return quietLoad.value_or(quietMode); }
+void FilterManager::SetQuietMode(bool quiet) { quietMode = quiet; }
+
+bool FilterManager::IsOverSizeLimit(const ImageInfo& image) {
+    const unsigned limit = GetImageSizeLimit();
+    return limit && int64_t(image.width) * image.height > limit;
+}
+
+Bitmap FilterManager::CreateImage(const ImageInfo& image, const tagImportInfo& wanted, bool honourOptions) {
+    return CreateDefaultImage(image, wanted, honourOptions);
+}
+
+Bitmap FilterManager::CreateDefaultImage(const ImageInfo& image, const tagImportInfo& wanted,
+                                         bool honourOptions) {
+    using namespace Kernel::ColourOrder;
+    if (image.colourOrder == Cmyk && (wanted.allowCmyk || !honourOptions))
+        return Kernel::MakePtr<CCMYKBitmap>();
+    if ((image.colourOrder == Grey || image.colourOrder == GreyAlpha) &&
+        (wanted.allowGreyscale || !honourOptions))
+        return Kernel::MakePtr<CMonoBitmap>();
+    return Kernel::MakePtr<CLtBitmap>(wanted.allowHBitmap);
+}
+
+bool FilterManager::CanImport(const CString& path) const {
+    return ImportFilterFromExtn(TCFileName(path).GetExt());
+}
+
+bool FilterManager::GetInfo(const CString& path, ImageInfo& image, tagImportInfo* wanted,
+                            DefaultImportInfo* settings, bool extensionOnly) const {
+    const TCFileName name(path);
+    return name.Exists() &&
+           Probe(*this, ImportFilterFromExtn(name.GetExt()), extensionOnly, path, image, wanted, settings);
+}
+
+bool FilterManager::GetInfo(Bytes file, ImageInfo& image, const GUID& format, tagImportInfo* wanted,
+                            DefaultImportInfo* settings, bool formatOnly) const {
+    Filter* const named = ImportFilterFromGuid(format);
+    return !file.empty() && Probe(*this, named, named && formatOnly, file, image, wanted, settings);
+}
+
+void FilterManager::GetPreview(Bytes file, const GUID& format, Previews& previews, CSize box,
+                               tagImportInfo* wanted) const {
+    if (Filter* const filter = ImportFilterFromGuid(format))
+        filter->GetPreview(file, previews, box, wanted);
+}
+
+void FilterManager::GetPreview(const CString& path, Previews& previews, CSize box,
+                               tagImportInfo* wanted) const {
+    const size_t  before = previews.size();
+    Filter* const named  = ImportFilterFromExtn(TCFileName(path).GetExt());
+    if (named)
+        named->GetPreview(path, previews, box, wanted);
+    if (ImageInfo image; previews.size() == before && GetInfo(path, image))
+        if (Filter* const found = ImportFilterFromGuid(image.format); found && found != named)
+            found->GetPreview(path, previews, box, wanted);
+}
+
+Bitmap FilterManager::Load(Filter* filter, Bytes file, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    return file.empty() ? nullptr : Announce(*this, LoadBy(filter, file, wanted, settings));
+}
+
+Bitmap FilterManager::Load(Filter* filter, const CString& path, tagImportInfo* wanted,
+                           DefaultImportInfo* settings) {
+    return Announce(*this, LoadBy(filter, path, wanted, settings));
+}
+
+LtBitmap FilterManager::Load(HINSTANCE module, const ResourceName& name, const char* type, int bitsPerPixel,
+                             const GUID& format, int subsampling) {
+    GUID hint = format;
+    if (const CString extension = FromUtf8(type ? type : ""); !hint && extension == u"BITMAP")
+        hint = FormatId::Bmp;
+    else if (const Filter* const filter = ImportFilterFromExtn(extension); !hint && filter)
+        hint = filter->GetGuid();
+    return Load(FindResource(module, name, type), bitsPerPixel, hint, false, subsampling);
+}
+
+LtBitmap FilterManager::Load(HINSTANCE module, int id, const char* type, int bitsPerPixel, const GUID& format,
+                             int subsampling) {
+    return Load(module, ResourceName(id), type, bitsPerPixel, format, subsampling);
+}
+
+LtBitmap FilterManager::Load(const CString& path, int bitsPerPixel, const GUID& format, bool quiet,
+                             int subsampling) {
+    return AtDepth(boost::dynamic_pointer_cast<CLtBitmap>(Load(path, format, quiet, subsampling)),
+                   bitsPerPixel);
+}
+
+LtBitmap FilterManager::Load(Bytes file, int bitsPerPixel, const GUID& format, bool formatOnly,
+                             int subsampling) {
+    return AtDepth(AsLtBitmap(Load(file, format, formatOnly, subsampling)), bitsPerPixel);
+}
+
+Bitmap FilterManager::Load(Bytes file, const CString& extension, int subsampling) {
+    if (file.empty())
+        return nullptr;
+    tagImportInfo wanted = Subsampled(subsampling);
+    const Bitmap  bitmap = Announce(*this, LoadAs(ImportFilterFromExtn(extension), file, &wanted));
+    return bitmap ? bitmap : Load(file, &wanted);
+}
+
+bool FilterManager::Load(Bytes file, CBitmap& into, const GUID& format, tagImportInfo* wanted) try {
+    return !file.empty() && FirstAnswer(*this, ImportFilterFromGuid(format), false, [&](Filter& filter) {
+        const bool loaded = filter.Load(file, into, wanted, nullptr);
+        if (loaded)
+            into.SetContainerFormat(filter.GetGuid());
+        return loaded;
+    });
+} catch (const std::bad_alloc&) {
+    return false;
+}
+
+Bitmap FilterManager::Load(Bytes file, tagImportInfo* wanted) {
+    const auto load = [&](Filter& filter) { return LoadAs(&filter, file, wanted); };
+    return file.empty() ? nullptr : Announce(*this, FirstAnswer(*this, nullptr, false, load));
+}
+
+Bitmap FilterManager::Load(Bytes file, const GUID& format, tagImportInfo* wanted) {
+    Filter* const filter = ImportFilterFromGuid(format);
+    if (!filter || file.empty())
+        return nullptr;
+    if (ImageInfo image;
+        GetImageSizeLimit() && filter->GetInfo(file, image, wanted, nullptr) && IsOverSizeLimit(image)) {
+        ReportImageSizeLimit(image.name);
+        return nullptr;
+    }
+    return Announce(*this, LoadAs(filter, file, wanted));
+}
+
+Bitmap FilterManager::Load(Bytes file, const GUID& format, bool formatOnly, int subsampling) {
+    tagImportInfo wanted = Subsampled(subsampling);
+    const Bitmap  bitmap = format ? Load(file, format, &wanted) : nullptr;
+    return bitmap || formatOnly ? bitmap : Load(file, &wanted);
+}
+
+// No filter is asked twice: it may have a question for the user.
+Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, tagImportInfo* wanted) {
+    const TCFileName name(path);
+    if (!name.Exists())
+        return nullptr;
+    const auto load = [&](Filter* filter) {
+        const QuietLoad scope(quiet);
+        return LoadAs(filter, path, wanted);
+    };
+
+    Filter *const named = ImportFilterFromGuid(format), *const byExtension =
+                                                            ImportFilterFromExtn(name.GetExt());
+    Bitmap bitmap = load(named);
+    if (!bitmap && byExtension != named)
+        bitmap = load(byExtension);
+    if (bitmap)
+        return Announce(*this, bitmap);
+    return FirstAnswer(*this, nullptr, false, [&](Filter& filter) {
+        return &filter == named || &filter == byExtension ? nullptr : load(&filter);
+    });
+}
+
+Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, int subsampling) {
+    tagImportInfo wanted = Subsampled(subsampling);
+    return Load(path, format, quiet, &wanted);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,187 @@
+#include "platform/base/Host.h"
+#include "platform/base/Verify.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/objects/FileName.h"
+#include "platform/pixels/FormatKinds.h"
+#include "src/filters/FilterManager.h"
+#include "src/filters/RasterExportDialog.h"
+#include "src/filters/Texts.h"
+
+namespace TovixGDI {
+
+using Kernel::CPtr;
+
+namespace {
+
+template <class Target>
+bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
+              const tagExportInfo* settings) {
+    const auto exported = filter ? FilterManager::CreateExportBitmap(bitmap, settings, filter) : nullptr;
+    return exported && manager.Save(filter, target, exported.get(), settings);
+}
+
+template <class Target>
+bool SaveSuiting(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
+                 int bitsPerPixel, int compression, bool isIndex) {
+    if (!filter)
+        return false;
+    tagExportInfo settings = filter->GetExportInfo();
+    return FilterManager::DefaultExportSettings(&settings, filter, bitmap, bitsPerPixel, compression,
+                                                isIndex) &&
+           SaveWith(manager, filter, target, bitmap, &settings);
+}
+
+void ChooseCompression(tagExportInfo& settings, int compression, bool isIndex) {
+    switch (compression) {
+    case CompressionPreset::Most:
+        return settings.SetToMaxCompression();
+    case CompressionPreset::Least:
+        return settings.SetToMinCompression();
+    case CompressionPreset::Default:
+        return settings.SetToDefaultCompression();
+    case CompressionPreset::Off:
+        return settings.SetToNoCompression();
+    default:
+        return settings.SetCompression(compression, isIndex);
+    }
+}
+
+void TakeSize(tagExportInfo& settings, const CBitmap& bitmap) {
+    settings.SetSize(TCUnit{double(bitmap.Width())}, TCUnit{double(bitmap.Height())});
+}
+
+} // namespace
+
+bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter* filter,
+                                          const CBitmap* bitmap, int bitsPerPixel, int compression,
+                                          bool isIndex) {
+    if (!TC_VERIFY(bitmap) || !settings || !filter)
+        return false;
+    const Filter::ExportCaps caps        = filter->GetExportCaps();
+    const bool               transparent = bitmap->IsTransparent();
+
+    ChooseCompression(*settings, compression, isIndex);
+    TakeSize(*settings, *bitmap);
+    settings->resolution  = bitmap->GetSafeXResolution();
+    settings->flags       = 0;
+    settings->dither      = DitherMode::None;
+    settings->palette     = PaletteType::Optimised;
+    settings->transparent = transparent && caps.transparentFormats;
+
+    const Kernel::ColourOrder::Type order = bitmap->GetColourOrder();
+    settings->pixelFormat                 = bitsPerPixel == -1 ? Kernel::GetImageType(*bitmap)
+                                                               : Kernel::GetTypeFromBitsPerPixel(bitsPerPixel, order);
+    if ((order == Kernel::ColourOrder::Grey || order == Kernel::ColourOrder::GreyAlpha) &&
+        !Kernel::IsMONO(caps.AllSupportedFormats())) {
+        settings->palette = transparent ? PaletteType::GreyOnly : PaletteType::Grey;
+        if (!transparent)
+            settings->pixelFormat = Kernel::SupportedFormat::Pal8;
+    } else if (!transparent && bitsPerPixel == -1) {
+        settings->pixelFormat = Kernel::NearestNonAlphaFormat(settings->pixelFormat);
+    }
+    settings->Validate(caps);
+    if (filter->GetGuid() == FormatId::FaxG4)
+        settings->palette = PaletteType::Grey;
+    return true;
+}
+
+bool FilterManager::DefaultExportSettings(tagExportInfo& settings, const GUID& format, const CBitmap* bitmap,
+                                          int bitsPerPixel, int compression, bool isIndex) const {
+    return GetExportInfo(format, settings) &&
+           DefaultExportSettings(&settings, ExportFilterFromGuid(format), bitmap, bitsPerPixel, compression,
+                                 isIndex);
+}
+
+bool FilterManager::Save(const CBitmap* bitmap, const CString& path, const GUID& format,
+                         const tagExportInfo* settings) {
+    return SaveWith(*this, ExportFilterFromGuid(format), path, bitmap, settings);
+}
+
+bool FilterManager::Save(const CBitmap* bitmap, RawData& file, const GUID& format,
+                         const tagExportInfo* settings) {
+    return SaveWith(*this, ExportFilterFromGuid(format), file, bitmap, settings);
+}
+
+bool FilterManager::Save(const CBitmap* bitmap, const CString& path, const GUID& format, int bitsPerPixel,
+                         int compression, bool isIndex) {
+    TCFileName(path).CreateFolder();
+    return SaveSuiting(*this, ExportFilterFromGuid(format), path, bitmap, bitsPerPixel, compression, isIndex);
+}
+
+bool FilterManager::Save(const CBitmap* bitmap, RawData& file, const GUID& format, int bitsPerPixel,
+                         int compression, bool isIndex) {
+    return SaveSuiting(*this, ExportFilterFromGuid(format), file, bitmap, bitsPerPixel, compression, isIndex);
+}
+
+bool FilterManager::Save(const CBitmap* bitmap, const CString& path, int bitsPerPixel, int compression,
+                         bool isIndex) {
+    return Save(bitmap, path, GetGuidFromExtn(TCFileName(path).GetExt()), bitsPerPixel, compression, isIndex);
+}
+
+bool FilterManager::Save(const Kernel::CBaseBitmap* base, RawData& file, const GUID& format, int bitsPerPixel,
+                         int compression, bool isIndex) {
+    const auto* const bitmap = dynamic_cast<const CBitmap*>(base);
+    return bitmap && Save(bitmap, file, format, bitsPerPixel, compression, isIndex);
+}
+
+bool FilterManager::Save(Filter* filter, RawData& file, const CBitmap* bitmap, const tagExportInfo* given) {
+    if (!filter || !bitmap || !given)
+        return false;
+    tagExportInfo settings = *given;
+    while (filter->Save(file, bitmap, &settings) && file) {
+        const int last = settings.compression;
+        if (settings.targetFileSize <= 0 || !filter->StepCompression() ||
+            file->GetSize() < size_t(settings.targetFileSize) || last > filter->StepCompressionEnd())
+            return true;
+        settings.SetCompression(last + filter->StepCompressionStep(), false);
+        if (settings.compression <= last)
+            return true;
+        file = nullptr;
+    }
+    return false;
+}
+
+bool FilterManager::Save(Filter* filter, const CString& path, const CBitmap* bitmap,
+                         const tagExportInfo* settings) {
+    if (!filter || !bitmap || !settings)
+        return false;
+    if (settings->targetFileSize <= 0 || !filter->StepCompression())
+        return filter->Save(path, bitmap, settings);
+    RawData file;
+    return Save(filter, file, bitmap, settings) && TovixIMG::SaveFile(file, path);
+}
+
+FilterManager::Bitmap FilterManager::ConvertBitmap(const CBitmap* bitmap, RawData& file) {
+    Filter* const filter = bitmap ? ExportFilterFromGuid(bitmap->GetContainerFormat()) : nullptr;
+    if (!filter)
+        return nullptr;
+    tagExportInfo settings = filter->GetExportInfo();
+    TakeSize(settings, *bitmap);
+    settings.resolution  = bitmap->GetSafeXResolution();
+    settings.pixelFormat = Kernel::GetImageType(*bitmap);
+    if (CRasterExportDialog(filter, &settings, nullptr).DoModal() != IDOK)
+        return nullptr;
+
+    const CPtr<const CBitmap> exported = CreateExportBitmap(bitmap, &settings, filter);
+    if (exported == bitmap)
+        return nullptr;
+    if (!exported || !filter->Save(file, exported.get(), &settings)) {
+        constexpr int exclamation = 0x30;
+        AfxMessageBox(LoadLocalisedString(FilterText::ConversionFailed), exclamation);
+        return nullptr;
+    }
+    const Bitmap converted =
+        boost::const_pointer_cast<CBitmap>(exported); // a new one, which nobody else holds
+    converted->SetContainerFormat(filter->GetGuid());
+    return converted;
+}
+
+FilterManager::Bitmap FilterManager::ResizeBitmap(const CBitmap* bitmap, CSize size, bool exact) {
+    if (!bitmap)
+        return nullptr;
+    if (!exact)
+        size = bitmap->GetThumbnailRect(size).Size();
+    return bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+}
+
+} // namespace TovixGDI

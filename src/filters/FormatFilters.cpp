@@ -1,0 +1,139 @@
+#include "src/filters/FormatFilters.h"
+
+#include "platform/base/Resources.h"
+#include "platform/base/Text.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/codecs/PhotoshopResources.h"
+#include "src/filters/FormatIds.h"
+#include "src/filters/PsdPaths.h"
+#include "src/filters/Texts.h"
+
+namespace TovixGDI {
+
+using namespace TovixIMG;
+using namespace FilterText;
+
+namespace {
+
+constexpr int pngLevels[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+
+void SetScale(tagExportInfo& settings, std::span<const int> list, int usual) {
+    settings.compressionList    = list;
+    settings.minCompression     = list.front();
+    settings.maxCompression     = list.back();
+    settings.defaultCompression = usual;
+    settings.SetToDefaultCompression();
+}
+
+// The ends have texts, the steps between them only their numbers.
+CString NameSteps(unsigned first, std::span<const int> list, unsigned last) {
+    CString names = LoadLocalisedString(first);
+    for (const int step : list.subspan(1, list.size() - 2))
+        names += Format(u",%d", step);
+    return names + u"," + LoadLocalisedString(last);
+}
+
+} // namespace
+
+FilterBMP::FilterBMP()
+    : CodecFilter(LibBMP::GetCodec(), {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true}) {}
+
+FilterGIF::FilterGIF()
+    : CodecFilter(LibGif::GetCodec(),
+                  {.subsamples = true, .namesContainer = true, .mimeType = u"image/gif"}) {}
+
+void FilterGIF::GetPreview(const CString& path, Previews& previews, const CSize& box, tagImportInfo* wanted) {
+    PreviewFrames(path, previews, box, wanted);
+}
+
+FilterPNG::FilterPNG()
+    : CodecFilter(
+          LibPNG::GetCodec(),
+          {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .mimeType = u"image/png"}) {
+    SetScale(exportInfo, pngLevels, 1);
+}
+
+CString FilterPNG::GetCompressionDescription() const { return LoadLocalisedString(PngCompression); }
+
+void FilterPNG::GetCompressionTypes(CString& list) const {
+    list += NameSteps(PngFastest, pngLevels, PngSmallest);
+}
+
+bool FilterPNG::AfterDecoding(CBitmap& bitmap, Bytes, const ImageInfo&, tagImportInfo*) const {
+    COLORREF key;
+    return bitmap.GetBitsPerPixel() != 24 || !bitmap.GetTransparencyColour(key) || bitmap.SetColourDepth(32);
+}
+
+FilterTIFF::FilterTIFF()
+    : CodecFilter(LibTiff::GetCodec(), {.subsamples = true, .shownOnOpen = true, .mimeType = u"image/tif"}) {}
+
+CString FilterTIFF::GetCompressionDescription() const { return LoadLocalisedString(TiffCompression); }
+
+void FilterTIFF::GetCompressionTypes(CString& list) const {
+    list += LoadLocalisedString(Uncompressed) + u"," + LoadLocalisedString(Lzw) + u"," +
+            LoadLocalisedString(PackBits);
+}
+
+void FilterTIFF::BeforeEncoding(Picture&, ExportOptions& options, const tagExportInfo& settings) const {
+    const int index     = settings.GetCompressionIndex();
+    options.compression = index == 1 ? LibTiff::Lzw : index == 2 ? LibTiff::PackBits : LibTiff::Uncompressed;
+    if (guid == FormatId::FaxG4) {
+        options.compression = LibTiff::Group4;
+        options.transparent = false;
+    }
+}
+
+FilterJPEG::FilterJPEG()
+    : CodecFilter(
+          LibJPEG::GetCodec(),
+          {.subsamples = true, .loadsIntoBitmap = true, .namesContainer = true, .mimeType = u"image/jpeg"}) {
+    SetScale(exportInfo, compressionSteps, 1);
+}
+
+CString FilterJPEG::GetCompressionDescription() const { return LoadLocalisedString(JpegCompression); }
+
+void FilterJPEG::GetCompressionTypes(CString& list) const {
+    list += NameSteps(HighestQuality, compressionSteps, HighestCompression);
+}
+
+bool FilterJPEG::Save(const CString& path, const CBitmap* bitmap, const tagExportInfo* settings) {
+    const bool refused = bitmap && settings && bitmap->IsCMYK() && settings->GetCompressionValue() == 0;
+    return !refused && CodecFilter::Save(path, bitmap, settings);
+}
+
+void FilterJPEG::BeforeEncoding(Picture& picture, ExportOptions& options,
+                                const tagExportInfo& settings) const {
+    const int value     = settings.GetCompressionValue();
+    options.compression = 101 - std::clamp(value < 0 ? settings.defaultCompression : value, 1, 100);
+    if (value == 0)
+        picture.xResolution = picture.yResolution = settings.resolution;
+}
+
+FilterHDPhoto::FilterHDPhoto()
+    : CodecFilter(
+          LibHDP::GetCodec(),
+          {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .namesContainer = true}) {
+    exportInfo.compression = exportInfo.defaultCompression = 30;
+}
+
+FilterJ2K::FilterJ2K() : CodecFilter(LibJ2K::GetCodec(), {.subsamples = true}) {}
+
+CString FilterJ2K::GetCompressionDescription() const { return FilterJPEG().GetCompressionDescription(); }
+void    FilterJ2K::GetCompressionTypes(CString& list) const { FilterJPEG().GetCompressionTypes(list); }
+
+FilterPCX::FilterPCX() : CodecFilter(LibPCX::GetCodec(), {.shownOnOpen = true, .loadsIntoBitmap = true}) {}
+FilterRAS::FilterRAS() : CodecFilter(LibRAS::GetCodec(), {.shownOnOpen = true, .loadsIntoBitmap = true}) {}
+FilterTGA::FilterTGA() : CodecFilter(LibTGA::GetCodec(), {.shownOnOpen = true, .loadsIntoBitmap = true}) {}
+
+FilterPSD::FilterPSD()
+    : CodecFilter(LibPsd::GetCodec(), {.subsamples = true, .shownOnOpen = true, .namesContainer = true}) {}
+
+bool FilterPSD::AfterDecoding(CBitmap&, Bytes file, const ImageInfo& image, tagImportInfo* wanted) const {
+    if (wanted) {
+        const auto path = ReadClippingPath(GetPsdResources(file), CSize(image.width, image.height));
+        wanted->SetClipArea(path ? &*path : nullptr);
+    }
+    return true;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,110 @@
+#pragma once
+
+#include "src/filters/CodecFilter.h"
+
+// The filters of the library's own codecs
+
+namespace TovixGDI {
+
+class FilterBMP : public CodecFilter {
+public:
+    FilterBMP();
+};
+
+class FilterGIF : public CodecFilter {
+public:
+    FilterGIF();
+
+    using CodecFilter::GetPreview;
+    void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*) override;
+};
+
+// Compression: 0 to 9. A transparent colour among 24 bits arrives as alpha.
+class FilterPNG : public CodecFilter {
+public:
+    FilterPNG();
+
+    CString GetCompressionDescription() const override;
+    void    GetCompressionTypes(CString&) const override;
+
+private:
+    bool AfterDecoding(CBitmap&, Bytes, const ImageInfo&, tagImportInfo*) const override;
+};
+
+// Compression, as an index: none, LZW, PackBits. Under the GUID of faxes it writes group 4.
+class FilterTIFF : public CodecFilter {
+public:
+    FilterTIFF();
+
+    CString GetCompressionDescription() const override;
+    void    GetCompressionTypes(CString&) const override;
+
+private:
+    void BeforeEncoding(TovixIMG::Picture&, ExportOptions&, const tagExportInfo&) const override;
+};
+
+// Compression: 1 is the best and 100 the smallest. 0 is 1, but inks are not saved to a file so.
+class FilterJPEG : public CodecFilter {
+public:
+    FilterJPEG();
+
+    CString GetCompressionDescription() const override;
+    void    GetCompressionTypes(CString&) const override;
+
+    using CodecFilter::Save;
+    bool Save(const CString& path, const CBitmap*, const tagExportInfo*) override;
+
+private:
+    void BeforeEncoding(TovixIMG::Picture&, ExportOptions&, const tagExportInfo&) const override;
+};
+
+// Compression: 0 loses nothing, 30 little, 100 much.
+class FilterHDPhoto : public CodecFilter {
+public:
+    FilterHDPhoto();
+
+    bool StepCompression() const override { return true; }
+    int  StepCompressionStart() const override { return 30; }
+    int  StepCompressionStep() const override { return 5; }
+    int  StepCompressionEnd() const override { return 80; }
+};
+
+// Compression: an index into the list of JPEG, where 0 loses nothing. It gives no previews of files.
+class FilterJ2K : public CodecFilter {
+public:
+    FilterJ2K();
+
+    CString GetCompressionDescription() const override;
+    void    GetCompressionTypes(CString&) const override;
+
+    using CodecFilter::GetPreview;
+    void GetPreview(const CString&, Previews&, const CSize&, tagImportInfo*) override {}
+};
+
+// These four only import.
+
+class FilterPCX : public CodecFilter {
+public:
+    FilterPCX();
+};
+
+class FilterRAS : public CodecFilter {
+public:
+    FilterRAS();
+};
+
+class FilterTGA : public CodecFilter {
+public:
+    FilterTGA();
+};
+
+// The file's clipping path becomes the clip area of the import info.
+class FilterPSD : public CodecFilter {
+public:
+    FilterPSD();
+
+private:
+    bool AfterDecoding(CBitmap&, Bytes, const ImageInfo&, tagImportInfo*) const override;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,34 @@
+#include "src/filters/ProfileMismatchDlg.h"
+
+#include "platform/base/Host.h"
+#include "platform/base/Resources.h"
+#include "platform/base/Text.h"
+#include "src/filters/Texts.h"
+
+namespace TovixGDI {
+
+TOVIX_ABSTRACT_CLASS_IMPL(CProfileMismatchDlg, nullptr, 0)
+
+CProfileMismatchDlg::CProfileMismatchDlg(CString name, CString claimed, CString working, bool offer)
+    : imageName(std::move(name)),
+      imageProfile(claimed.empty() ? LoadLocalisedString(FilterText::UnknownProfile) : std::move(claimed)),
+      workingProfile(std::move(working)), offerApplyToAll(offer) {}
+
+// The product's name becomes a fourth argument, so that nothing in it is taken for a placeholder.
+void CProfileMismatchDlg::OnInitDialog() {
+    constexpr std::u16string_view product = u"%=ProductName%";
+    CString                       text    = LoadLocalisedString(FilterText::ProfileQuestion);
+    for (size_t at; (at = text.find(product)) != text.npos;)
+        text.replace(at, product.size(), u"%4");
+
+    message           = FormatMessage(text, {imageName, imageProfile, workingProfile, Host().productName});
+    title             = LoadLocalisedString(FilterText::ProfileTitle);
+    applyToAllCaption = LoadLocalisedString(FilterText::ProfileApplyToAll);
+}
+
+int CProfileMismatchDlg::DoModal() {
+    OnInitDialog();
+    return RunDialog(this, IDD).value_or(true) ? IDOK : IDCANCEL;
+}
+
+} // namespace TovixGDI

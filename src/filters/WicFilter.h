@@ -1,0 +1,47 @@
+#pragma once
+
+#include "platform/codecs/InstalledCodecs.h"
+#include "src/filters/CodecFilter.h"
+
+class TCRegistry;
+
+namespace TovixGDI {
+
+class FilterManager;
+
+// The filter of an installed codec. Its compression is an index into its list of types.
+class CWICFilter : public CodecFilter {
+public:
+    CWICFilter(const TovixIMG::LibWIC::Description&, FilterType);
+
+    const GUID& GetCodecGuid() const { return installed.id; }
+
+    using CodecFilter::GetPreview;
+    void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*) override;
+
+private:
+    void BeforeEncoding(TovixIMG::Picture&, ExportOptions&, const tagExportInfo&) const override;
+
+    TovixIMG::LibWIC::Description installed;
+};
+
+// Keeps out the codecs for which the user's settings hold "{codec}|{container}" = false under "WIC
+// Exclusions"
+class WICValidator : public TovixIMG::LibWIC::Validator {
+public:
+    WICValidator();
+
+    bool IsValid(const GUID& container, const GUID& codec, bool mayBeExcluded) const override;
+
+private:
+    const TCRegistry& settings;
+};
+
+void WICRegisterFilters(FilterManager*);
+bool WICIsWICFilter(const Filter*);
+
+// Two filters for HD Photo that are in no list, and last as long as the library. Null: not made, or excluded.
+void    WICCreateStandardFilters();
+Filter* WICGetStandardFilter(bool forExport);
+
+} // namespace TovixGDI
