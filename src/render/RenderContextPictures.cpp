@@ -2,6 +2,7 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/FullCopy.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/render/DrawingSessions.h"
 #include "src/text/PictureName.h"
@@ -24,20 +25,7 @@ Kernel::CPtr<const CBitmap> GetBitmap(const IPictureResource* resource, bool ful
 } // namespace
 
 Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
-    if (bitmap.GetRefCount() > 0)
-        return &bitmap;
-    Kernel::CPtr<const CBitmap> copy = bitmap.Clone();
-    if (!copy)
-        throw std::bad_alloc();
-
-    // The clone of a section or of a grey bitmap comes without its alpha.
-    const pixels::View original = bitmap.GetSourceView();
-    if (!original.HasTransparency() || copy->GetSourceView().HasTransparency())
-        return copy;
-    const auto withAlpha =
-        Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
-    Kernel::CopyPixels(*withAlpha, original);
-    return withAlpha;
+    return bitmap.GetRefCount() > 0 ? &bitmap : MakeFullCopy(bitmap);
 }
 
 MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.exchange(player); }

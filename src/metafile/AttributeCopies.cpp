@@ -1,0 +1,82 @@
+#include "src/metafile/AttributeCopies.h"
+
+#include "src/bitmaps/FullCopy.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/pixelops/TransparencyAttributes.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+// Comparing pictures and brush strokes would cost more than it saves.
+bool IsSame(const CFill& a, const CFill& b) {
+    return a.GetFillType() != Fill::Bitmap && a == b && a.GetSmoothDraw() == b.GetSmoothDraw();
+}
+
+bool IsSame(const CLineStyle& a, const CLineStyle& b) {
+    if (a.IsNone() || b.IsNone())
+        return a.IsNone() == b.IsNone();
+    return !a.IsStroke() && a == b && a.GetOffset() == b.GetOffset() && a.GetTaper() == b.GetTaper();
+}
+
+bool IsSame(const CAttributeBundle& a, const CAttributeBundle& b) {
+    return IsSame(*a.GetFill(), *b.GetFill()) && IsSame(*a.GetTransparency(), *b.GetTransparency()) &&
+           IsSame(*a.GetLineStyle(), *b.GetLineStyle());
+}
+
+BYTE GetHash(const CAttributeBundle& bundle) {
+    constexpr DWORD golden = 0x9E3779B1;
+    DWORD           hash   = 0;
+    for (const DWORD part :
+         {bundle.GetFill()->GetHash(), bundle.GetTransparency()->GetHash(), bundle.GetLineStyle()->GetHash()})
+        hash = (hash ^ hash >> 15 ^ part) * golden;
+    return BYTE(hash >> 24);
+}
+
+} // namespace
+
+Kernel::CPtr<const CBitmap> AttributeCopies::GetCopy(const CBitmap& bitmap) {
+    return bitmaps.Get(bitmap, [this](const CBitmap& original) {
+        const Kernel::CPtr<const CBitmap> copy = MakeFullCopy(original);
+        document.AddBitmap(copy.get());
+        return copy;
+    });
+}
+
+Kernel::CPtr<CFill> AttributeCopies::WithOwnPicture(const CFill& fill) {
+    const auto* const picture = dynamic_cast<const CFillBitmap*>(&fill);
+    if (!picture || !picture->GetBitmapForFill())
+        return nullptr;
+    const auto copy = boost::static_pointer_cast<CFillBitmap>(fill.Clone());
+    copy->SetBitmapForFill(GetCopy(*picture->GetBitmapForFill()));
+    copy->SetImageAdjustments(nullptr); // they are only borrowed, and the document outlives them
+    return copy;
+}
+
+template <class Bundle>
+Kernel::CPtr<const Bundle> AttributeCopies::Get(const Bundle& given, Recent<Bundle>& recent) {
+    auto& row   = recent[GetHash(given)];
+    auto  found = std::ranges::find_if(row, [&](const auto& copy) { return copy && IsSame(given, *copy); });
+    if (found == row.end()) {
+        const Kernel::CPtr<const Bundle> copy = given.CloneGDI();
+        *--found                              = WithPaint(*copy, WithOwnPicture(*copy->GetFill()).get(),
+                                                          WithOwnPicture(*copy->GetTransparency()).get());
+    }
+    std::rotate(row.begin(), found, found + 1);
+    return row.front();
+}
+
+Kernel::CPtr<const CGDIPen> AttributeCopies::Get(const CGDIPen& pen) {
+    return pen.IsNone() ? CGDIPen::GetNull() : Get(pen, pens);
+}
+
+Kernel::CPtr<const CGDIBrush> AttributeCopies::Get(const CGDIBrush& brush) { return Get(brush, brushes); }
+
+std::shared_ptr<const CTransparencyAttributes> AttributeCopies::Get(const CTransparencyAttributes* given) {
+    if (given && (!keys || *keys != *given))
+        keys = std::make_shared<const CTransparencyAttributes>(*given);
+    return given ? keys : nullptr;
+}
+
+} // namespace TovixGDI

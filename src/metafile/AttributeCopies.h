@@ -1,0 +1,39 @@
+// For the recorder only
+#pragma once
+
+#include "src/metafile/Replacements.h"
+#include "src/metafile/TMetaFile.h"
+
+#include <array>
+
+namespace TovixGDI {
+
+// The copies of a host's pens and brushes that go into a document. One that is equal to a recent one is that
+// one, so a file holds it once; each picture is copied once.
+class AttributeCopies {
+public:
+    explicit AttributeCopies(TMetaFile& into) : document(into) {}
+
+    Kernel::CPtr<const CGDIPen>                    Get(const CGDIPen&);
+    Kernel::CPtr<const CGDIBrush>                  Get(const CGDIBrush&);
+    std::shared_ptr<const CTransparencyAttributes> Get(const CTransparencyAttributes*);
+
+private:
+    // Rows by hash, each with the most recently used first
+    template <class Bundle>
+    using Recent = std::array<std::array<Kernel::CPtr<const Bundle>, 4>, 256>;
+
+    template <class Bundle>
+    Kernel::CPtr<const Bundle> Get(const Bundle&, Recent<Bundle>&);
+
+    Kernel::CPtr<const CBitmap> GetCopy(const CBitmap&);
+    Kernel::CPtr<CFill>         WithOwnPicture(const CFill&); // null: it has none
+
+    TMetaFile&                                     document;
+    Recent<CGDIPen>                                pens;
+    Recent<CGDIBrush>                              brushes;
+    std::shared_ptr<const CTransparencyAttributes> keys;
+    Replacements<CBitmap>                          bitmaps;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,248 @@
+#include "src/metafile/DrawingRecords.h"
+
+#include "platform/gdi/Metafile.h"
+#include "src/bitmaps/FullCopy.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
+#include "src/metafile/RecordFields.h"
+#include "src/render/BorrowingSessions.h"
+#include "src/rendertarget/IRenderTarget.h"
+
+namespace TovixGDI {
+namespace {
+
+// What no drawing record uses of the arguments of Play
+using Paint  = const CFill*;
+using Mapper = const CColourMapper*;
+
+constexpr unsigned fromBaseline = TextAlign::Baseline | TextAlign::Left;
+
+bool SaveCurve(IClassProperty* node, const char* key, const Kernel::CPtr<const T2DPolyCurve>& curve) {
+    return curve->GetProperties(node->AddProperty(key));
+}
+
+bool LoadCurve(IClassProperty* node, const char* key, Kernel::CPtr<const T2DPolyCurve>& curve) {
+    const auto      read  = Kernel::MakePtr<T2DPolyCurve>();
+    IClassProperty* child = node->GetChild(key);
+    curve                 = read;
+    return !child || read->SetProperties(child);
+}
+
+bool SaveBitmap(IClassProperty* node, const char* key, const Kernel::CPtr<const CBitmap>& bitmap) {
+    if (!bitmap || bitmap->GetView().IsEmpty())
+        return true;
+    const auto saveAs = [&](const GUID& format) {
+        return format && AddImageProperty(node, key, *bitmap, format, CLtBitmap::DefaultCompression);
+    };
+    return saveAs(bitmap->GetContainerFormat()) ||
+           saveAs(bitmap->IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png);
+}
+
+bool LoadBitmap(IClassProperty* node, const char* key, Kernel::CPtr<const CBitmap>& bitmap) {
+    bitmap = GetImageProperty(node, key);
+    return true;
+}
+
+template <class Handle>
+bool SaveMetafile(IClassProperty* node, const char* key, const Handle& handle) {
+    if (handle)
+        CP_SaveBlob(node, key, Kernel::MakePtr<Kernel::RefRawData>(gdi::Bits(handle)).get(),
+                    std::is_same_v<Handle, HMETAFILE> ? "wmf" : "emf");
+    return true;
+}
+
+template <auto open>
+bool LoadMetafile(IClassProperty* node, const char* key, decltype(open({}))& handle) {
+    const auto bytes = CP_LoadBlob(node, key);
+    handle           = bytes ? open({bytes->GetData(), bytes->GetData() + bytes->GetSize()}) : nullptr;
+    return true;
+}
+
+template <class Record>
+void PlayEmbedded(const Record& record, CRenderContext* context, Mapper mapper) {
+    const BorrowedColourMapper mapped(context, mapper);
+    context->PlayMetaFile(MetafileHandle(record.handle), record.bounds, record.filename);
+}
+
+// For readers that know no glyphs. The last characters get the remainder.
+CDWordArray ShareOut(int total, size_t characters) {
+    CDWordArray widths;
+    for (int64_t left = int64_t(characters); left > 0; --left)
+        total -= int(widths.emplace_back(int(total / left)));
+    return widths;
+}
+
+} // namespace
+
+// ---- Shapes
+
+TOVIX_RECORD_IMPL(TMRPolyCurve, Field(&TMRPolyCurve::curve, "Curve").Stored(SaveCurve, LoadCurve))
+
+void TMRPolyCurve::Play(CRenderContext* context, Paint, Paint, Mapper) const { context->PolyCurve(*curve); }
+void TMRPolyCurve::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+                        const CGDIPen* stroking) const {
+    target->DrawPolyCurve(curve.get(), filling, stroking);
+}
+
+TOVIX_RECORD_IMPL(TMRCurve, Field(&TMRCurve::curve, "Curve"))
+
+void TMRCurve::Play(CRenderContext* context, Paint, Paint, Mapper) const { context->Curve(curve); }
+void TMRCurve::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+                    const CGDIPen* stroking) const {
+    target->DrawCurve(curve, filling, stroking);
+}
+
+TOVIX_RECORD_IMPL(TMRPolygon, ArrayField(&TMRPolygon::points, "Points"))
+
+void TMRPolygon::Play(CRenderContext* context, Paint, Paint, Mapper) const { context->Polygon(points); }
+void TMRPolygon::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+                      const CGDIPen* stroking) const {
+    target->DrawPolygon(points, filling, stroking);
+}
+
+TOVIX_RECORD_IMPL(TMRPolyline, ArrayField(&TMRPolyline::points, "Points"))
+
+void TMRPolyline::Play(CRenderContext* context, Paint, Paint, Mapper) const { context->PolyLine(points); }
+void TMRPolyline::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush*,
+                       const CGDIPen* stroking) const {
+    target->DrawPolyPolyline(points, {int(points.size())}, stroking);
+}
+
+TOVIX_RECORD_IMPL(TMRPolyPolygon, ArrayField(&TMRPolyPolygon::points, "Points"),
+                  ArrayField(&TMRPolyPolygon::counts, "Counts"))
+
+void TMRPolyPolygon::Play(CRenderContext* context, Paint, Paint, Mapper) const {
+    context->PolyPolygon(points, counts);
+}
+void TMRPolyPolygon::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+                          const CGDIPen* stroking) const {
+    if (CountsFit(points, counts))
+        target->DrawPolyPolygon(points, counts, true, filling, stroking);
+}
+
+// ---- Text
+
+TOVIX_RECORD_IMPL(TMRText, Field(&TMRText::point, "Point").Always(), Field(&TMRText::text, "Text"),
+                  Field(&TMRText::glyphs, "Glyphs").Always(), Field(&TMRText::box, "BBox").Always(),
+                  Field(&TMRText::ansi, "Ansi"), ChildField(&TMRText::font, "Font"))
+
+TMRText::TMRText(CPoint at, const CString& letters, const CWordArray* givenGlyphs,
+                 const CDWordArray* givenWidths, const CRect& covered, bool throughCodePage,
+                 const CGDIFont* givenFont)
+    : point(at), text(letters), glyphs(givenGlyphs ? *givenGlyphs : CWordArray()),
+      widths(givenWidths ? *givenWidths : CDWordArray()), box(covered), ansi(throughCodePage),
+      font(givenFont ? Kernel::MakePtr<CGDIFont>(*givenFont) : nullptr) {}
+
+std::unique_ptr<TMetafileRecord> TMRText::CloneRecord() const {
+    auto copy = std::make_unique<TMRText>(*this);
+    copy->substitute.clear();
+    return copy;
+}
+
+void TMRText::SubstituteText(const CString& from, const CString& to) {
+    if (text == from)
+        substitute = to;
+}
+
+bool TMRText::GetProperties(IClassProperty* node) const {
+    if (!RecordKind::GetProperties(node))
+        return false;
+    if (!glyphs.empty())
+        CP_SaveType(node, "GlyphWidths", widths);
+    CP_SaveType(node, "Widths", glyphs.empty() ? widths : ShareOut(SumOfAdvances(widths), text.size()));
+    return true;
+}
+
+bool TMRText::SetProperties(IClassProperty* node) {
+    if (!RecordKind::SetProperties(node))
+        return false;
+    if (glyphs.empty())
+        LoadArray(node, "Widths", widths);
+    else
+        CP_LoadType(node, "GlyphWidths", widths);
+    return true;
+}
+
+void TMRText::Play(CRenderContext* context, Paint, Paint, Mapper) const {
+    const BorrowedFont selected(context, font.get());
+    if (substitute.empty())
+        context->TextOutW(point, text, glyphs.empty() ? nullptr : &glyphs, widths, &box, fromBaseline, ansi);
+    else
+        context->TextOutW(point, substitute, fromBaseline, ansi);
+}
+
+void TMRText::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+                   const CGDIPen* stroking) const {
+    if (!substitute.empty())
+        target->DrawTextPos(point, substitute, {}, filling, stroking, font.get(), nullptr, fromBaseline,
+                            ansi);
+    else if (!text.empty())
+        target->DrawTextPos(point, text, {}, filling, stroking, font.get(),
+                            widths.empty() ? nullptr : &widths, fromBaseline, ansi);
+}
+
+// ---- Pictures
+
+TOVIX_RECORD_IMPL(TMRBitmap, Field(&TMRBitmap::bitmap, "Bitmap").Stored(SaveBitmap, LoadBitmap),
+                  Field(&TMRBitmap::filename, "Filename"), Field(&TMRBitmap::rect, "Rect").Always())
+
+TMRBitmap::TMRBitmap(const CRect& place, const CBitmap* picture, const CString& name)
+    : bitmap(picture ? MakeFullCopy(*picture) : nullptr), filename(name), rect(place) {
+    TakeReference();
+}
+
+void TMRBitmap::TakeReference() {
+    referenceRect = rect;
+    if (bitmap)
+        referenceSize = bitmap->Size();
+}
+
+bool TMRBitmap::SetProperties(IClassProperty* node) {
+    const bool read = RecordKind::SetProperties(node);
+    TakeReference();
+    return read;
+}
+
+void TMRBitmap::SubstituteBitmap(const CLtBitmap* picture) {
+    if (!picture)
+        return;
+    bitmap = MakeFullCopy(*picture);
+
+    // Heights over widths
+    const double before = double(referenceSize.cy) / referenceSize.cx,
+                 now    = double(picture->Height()) / picture->Width();
+    CSize size          = referenceRect.Size();
+    if (now > before)
+        size.cx = ToInt(size.cx * before / now);
+    else if (now < before)
+        size.cy = ToInt(size.cy * now / before);
+    rect = CRect(referenceRect.TopLeft() +
+                     CSize((referenceRect.Width() - size.cx) / 2, (referenceRect.Height() - size.cy) / 2),
+                 size);
+}
+
+void TMRBitmap::Play(CRenderContext* context, Paint, Paint, Mapper) const {
+    if (bitmap)
+        context->DrawBitmap(bitmap.get(), rect, filename);
+}
+
+void TMRBitmap::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
+                     const CGDIPen* stroking) const {
+    if (bitmap)
+        target->DrawBitmap(bitmap.get(), rect, filling, stroking, RenderTargetBitmapQuality::Type(1));
+}
+
+#define TOVIX_EMBEDDED_METAFILE_IMPL(Kind, Handle, open)                                                     \
+    TOVIX_RECORD_IMPL(                                                                                       \
+        Kind, Field<Kind, CRect>(&Kind::bounds, "Bounds").Always(),                                          \
+        Field<Kind, CString>(&Kind::filename, "Filename"),                                                   \
+        Field<Kind, Handle>(&Kind::handle, "Metafile").Stored(SaveMetafile<Handle>, LoadMetafile<open>))     \
+    void Kind::Play(CRenderContext* context, Paint, Paint, Mapper mapper) const {                            \
+        PlayEmbedded(*this, context, mapper);                                                                \
+    }                                                                                                        \
+    void Kind::Play(IRenderTarget*, Paint, Paint, Mapper, const CGDIBrush*, const CGDIPen*) const {}
+
+TOVIX_EMBEDDED_METAFILE_IMPL(TMRHMETAFILE, HMETAFILE, gdi::OpenWmf)
+TOVIX_EMBEDDED_METAFILE_IMPL(TMRHENHMETAFILE, HENHMETAFILE, gdi::OpenEmf)
+
+} // namespace TovixGDI

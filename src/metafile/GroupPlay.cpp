@@ -1,0 +1,192 @@
+// Groups: playing on both roads. Nothing here changes a record, so several threads may play one tree.
+#include "src/colour/ColourMapper.h"
+#include "src/fills/meshes/WarpMesh.h"
+#include "src/metafile/GroupRecord.h"
+#include "src/metafile/Replacements.h"
+#include "src/metafile/StateRecords.h"
+#include "src/render/BorrowingSessions.h"
+#include "src/rendertarget/IRenderTarget.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+// The pens and brushes that the children of one group are drawn with
+class WorkingAttributes {
+public:
+    WorkingAttributes(const CFill* given, const T2DLtGeneral& toParent, const CColourMapper* colours)
+        : mapper(colours) {
+        if (!given || given->IsNone())
+            return;
+        transparency = given->Clone();
+        transparency->Transform(toParent.GetInverse());
+    }
+
+    const CFill* GetTransparency() const { return transparency.get(); }
+
+    const CGDIPen*   Get(const Kernel::CPtr<const CGDIPen>& pen) { return Get(pen.get(), pens, false); }
+    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) {
+        return Get(brush.get(), brushes, true);
+    }
+
+private:
+    template <class Bundle>
+    const Bundle* Get(const Bundle* own, Replacements<Bundle>& known, bool mapsGradients) {
+        static const auto plain = Kernel::MakePtr<Bundle>();
+        if (!transparency && (!mapper || !own))
+            return own;
+        const auto make = [&](const Bundle& old) {
+            const bool maps = mapper && (mapsGradients || old.GetFill()->IsSolid());
+            return WithPaint(old, maps ? Mapped(*old.GetFill()).get() : nullptr, transparency.get());
+        };
+        return known.Get(own ? *own : *plain, make).get();
+    }
+
+    Kernel::CPtr<CFill> Mapped(const CFill& fill) const {
+        return WithColours(fill, [&](const CColour& colour) {
+            const CColour* replacement = nullptr;
+            return mapper->LookupRGBColour(colour.GetRGB(), replacement) ? replacement->Clone() : nullptr;
+        });
+    }
+
+    const CColourMapper*    mapper;
+    Kernel::CPtr<CFill>     transparency;
+    Replacements<CGDIPen>   pens;
+    Replacements<CGDIBrush> brushes;
+};
+
+void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill* transparency,
+                const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) {
+    record.Play(&context, nullptr, transparency, mapper);
+}
+
+void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* transparency,
+                const CColourMapper* mapper, const CGDIBrush* brush, const CGDIPen* pen) {
+    record.Play(&target, nullptr, transparency, mapper, brush, pen);
+}
+
+const TMetafileRecord& GetPopRecord(StackChange::Stack stack) {
+    static const TMRClipOutline        clip;
+    static const TMRReColour           reColour;
+    static const TMRPopLayer           layer;
+    static const TMRPopBlendBackground background;
+    const TMetafileRecord* const       byStack[] = {&clip, &reColour, &layer, &background};
+    return *byStack[stack];
+}
+
+} // namespace
+
+// A stored file may pop what the caller has pushed, or leave the caller with pointers into its records.
+template <class Surface>
+class TMRTransform::Playing {
+public:
+    Playing(Surface& on, const CColourMapper* colours) : surface(on), mapper(colours) {}
+    Playing(const Playing&) = delete;
+
+    ~Playing() {
+        for (; !open.empty(); open.pop_back())
+            PlayRecord(GetPopRecord(open.back()), surface, nullptr, nullptr, nullptr, nullptr);
+    }
+
+    // False: it pops what no record has pushed.
+    bool Count(StackChange change) {
+        if (change.entries >= 0) {
+            open.insert(open.end(), change.entries, change.stack);
+            depths[change.stack] += change.entries;
+            return true;
+        }
+        if (depths[change.stack] == 0)
+            return false;
+        --depths[change.stack];
+        open.erase(std::find(open.rbegin(), open.rend(), change.stack).base() - 1);
+        return true;
+    }
+
+    Surface&                   surface;
+    const CColourMapper* const mapper;
+
+private:
+    std::vector<StackChange::Stack> open;
+    size_t                          depths[StackChange::BlendBackgrounds + 1] = {};
+};
+
+void TMRTransform::Play(CRenderContext* context, const CFill*, const CFill* transparency,
+                        const CColourMapper* mapper) const {
+    Playing<CRenderContext> playing(*context, mapper);
+    PlayChildren(playing, transparency);
+}
+
+void TMRTransform::Play(IRenderTarget* target, const CFill*, const CFill* transparency,
+                        const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) const {
+    Playing<IRenderTarget> playing(*target, mapper);
+    PlayChildren(playing, transparency);
+}
+
+template <class Surface>
+void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& child,
+                             const CFill* transparency, const CGDIBrush* brush, const CGDIPen* pen) {
+    if (const auto* group = child.HasBrushPen() ? nullptr : dynamic_cast<const TMRTransform*>(&child))
+        group->PlayChildren(playing, transparency);
+    else if (playing.Count(child.GetStackChange()))
+        PlayRecord(child, playing.surface, transparency, playing.mapper, brush, pen);
+}
+
+void TMRTransform::PlayChildren(Playing<CRenderContext>& playing, const CFill* transparency) const {
+    CRenderContext&         context = playing.surface;
+    WorkingAttributes       working(transparency, transform, playing.mapper);
+    const CTransformSession placed(&context, transform);
+    const int               outerFillMode = context.GetPolyFillMode();
+    const AtScopeEnd        restore(
+               [&, unclosed = context.IsFillUnclosedCurves(), visible = context.GetLogicalClipRect()] {
+            context.SetPolyFillMode(outerFillMode);
+            context.SetFillUnclosedCurves(unclosed);
+            context.SetLogicalClipRect(visible);
+               });
+
+    for (const auto& child : children) {
+        if (context.AbortDraw())
+            return;
+        context.SetFillUnclosedCurves(child->fillUnclosedCurves);
+        context.SetPolyFillMode(child->fillMode == noFillMode ? outerFillMode : child->fillMode);
+        const BorrowedBrush                  filling(&context, working.Get(child->brush));
+        const BorrowedPen                    stroking(&context, working.Get(child->pen));
+        const BorrowedEdge                   edging(&context, working.Get(child->edge));
+        const BorrowedTransparencyAttributes keys(&context, child->transparencyAttributes.get());
+        PlayChild(playing, *child, working.GetTransparency(), nullptr, nullptr);
+    }
+}
+
+void TMRTransform::PlayChildren(Playing<IRenderTarget>& playing, const CFill* transparency) const {
+    IRenderTarget&    target = playing.surface;
+    WorkingAttributes working(transparency, transform, playing.mapper);
+    const auto        outerFillMode = target.GetPolygonFillMode();
+    target.PushWorldTransform(transform);
+    const AtScopeEnd restore([&, unclosed = target.IsFillUnclosedCurves()] {
+        target.SetPolygonFillMode(outerFillMode);
+        target.SetFillUnclosedCurves(unclosed);
+        target.PopWorldTransform();
+    });
+
+    for (const auto& child : children) {
+        target.SetFillUnclosedCurves(child->fillUnclosedCurves);
+        target.SetPolygonFillMode(child->fillMode == noFillMode ? outerFillMode
+                                  : child->fillMode == WINDING  ? RenderTargetFillMode::Winding
+                                                                : RenderTargetFillMode::Alternate);
+        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush),
+                  working.Get(child->pen));
+    }
+}
+
+void TMRMesh::PlayChildren(Playing<CRenderContext>& playing, const CFill* transparency) const {
+    const BorrowedMesh warped(&playing.surface, mesh.get());
+    if (mesh)
+        TMRTransform::PlayChildren(playing, transparency);
+}
+
+void TMRMesh::PlayChildren(Playing<IRenderTarget>& playing, const CFill* transparency) const {
+    if (mesh)
+        TMRTransform::PlayChildren(playing, transparency);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,197 @@
+#include "src/metafile/MetafileFiles.h"
+
+#include "platform/gdi/Clipboard.h"
+#include "platform/objects/CompressionArchive.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/PictureCodecs.h"
+#include "src/devices/AlphaBitmapRC.h"
+#include "src/metafile/TmfSession.h"
+#include "src/render/BorrowingSessions.h"
+
+namespace TovixGDI {
+namespace {
+
+constexpr const char *documentFork = "document", *metadataFork = "Metadata", *thumbnailName = "thumb.png";
+
+constexpr CSize thumbnailBox(240, 320);
+constexpr int   unitsPerInch = 72000;
+
+bool AddForks(const TMetaFile& document, TCCompressionArchive& archive) {
+    const auto session = TCClassPropertySession::Create();
+    session->SetMarshall(&archive);
+    const ImageMetaData::XmpMetaData* metadata = document.GetMetadata();
+    return document.GetProperties(session->GetFork(documentFork, true)) &&
+           (!metadata || metadata->GetProperties(session->GetFork(metadataFork, true))) &&
+           session->XMLSaveAllUsedForksToArchive() > 0;
+}
+
+bool AddThumbnail(const TMetaFile& document, TCCompressionArchive& archive) {
+    const auto bitmap =
+        PlayTMetaFileToBitmap(&document, thumbnailBox, Kernel::ColourOrder::Bgr, false, false);
+    const auto file =
+        bitmap ? IPictureCodecs::Current().Save(*bitmap, ContainerFormat::Png, CLtBitmap::DefaultCompression)
+               : nullptr;
+    return file && archive.AddFile(thumbnailName, file->GetData(), file->GetSize());
+}
+
+std::unique_ptr<TMetaFile> Read(CFile* file, bool onlyDocuments) try {
+    TCCompressionArchive archive;
+    if (!file || !archive.OpenArchive(file))
+        return nullptr;
+    const auto session = Kernel::MakePtr<CTmfClassPropertySession>();
+    session->SetMarshall(&archive);
+
+    // A document that is there and cannot be read must not pass for an empty one.
+    if (!session->XMLLoadAllForksFromArchive() && std::ranges::count(archive.GetFileNames(), documentFork))
+        return nullptr;
+    IClassProperty* tree     = session->GetFork(documentFork, true);
+    auto            document = std::make_unique<TMetaFile>(true);
+    if ((onlyDocuments && !tree->ContainsAttribute("Bounds")) || !document->SetProperties(tree))
+        return nullptr;
+    if (IClassProperty* fork = session->GetFork(metadataFork, false)) {
+        ImageMetaData::XmpMetaData metadata;
+        metadata.SetProperties(fork);
+        document->SetMetadata(&metadata);
+    }
+    document->SetDataSize(DWORD(file->GetLength()));
+    return document;
+} catch (const CException&) {
+    return nullptr;
+}
+
+std::unique_ptr<TMetaFile> Read(const CString& path, bool onlyDocuments) {
+    CFile file;
+    return file.Open(path, CFile::modeRead | CFile::shareDenyWrite) ? Read(&file, onlyDocuments) : nullptr;
+}
+
+Kernel::CPtr<CBitmap> AsBitmap(const std::unique_ptr<TMetaFile>& document) {
+    const std::optional<CSize> size = document ? GetPixelSize(*document) : std::nullopt;
+    return size ? PlayTMetaFileToBitmap(document.get(), *size, Kernel::ColourOrder::Bgr, true, true)
+                : nullptr;
+}
+
+} // namespace
+
+// ---- Writing
+
+bool ExportMetafile(const TMetaFile* document, CFile* file) {
+    TCCompressionArchive archive;
+    return document && file && archive.NewArchive(file) && AddForks(*document, archive) &&
+           AddThumbnail(*document, archive) && archive.CloseArchive();
+}
+
+bool ExportMetafile(const TMetaFile* document, Kernel::CPtr<Kernel::RefRawData>& bytes) {
+    CMemFile file;
+    if (!ExportMetafile(document, &file))
+        return false;
+    bytes = Kernel::MakePtr<Kernel::RefRawData>(file.Detach());
+    return true;
+}
+
+bool ExportMetafile(const TMetaFile* document, const CString& path) {
+    Kernel::CPtr<Kernel::RefRawData> bytes;
+    return ExportMetafile(document, bytes) && TCFileName(path).Save(bytes->GetData(), bytes->GetSize());
+}
+
+bool ExportMetafile(const TMetaFile* document, STGMEDIUM* medium) {
+    Kernel::CPtr<Kernel::RefRawData> bytes;
+    const HGLOBAL                    block =
+        medium && ExportMetafile(document, bytes) ? GlobalAllocCopy(bytes->GetBytes()) : nullptr;
+    if (block)
+        *medium = {.tymed = TYMED_HGLOBAL, .hGlobal = block};
+    return block != nullptr;
+}
+
+const char16_t* GetTMetafileClipboardName() { return u"Tovix Metafile"; }
+
+// ---- Reading
+
+std::unique_ptr<TMetaFile> ImportMetafile(CFile* file) { return Read(file, false); }
+std::unique_ptr<TMetaFile> ImportMetafile(const CString& path) { return Read(path, false); }
+
+std::unique_ptr<TMetaFile> ImportMetafile(std::span<const BYTE> bytes) {
+    CMemFile file(bytes.data(), bytes.size());
+    return ImportMetafile(&file);
+}
+
+std::unique_ptr<TMetaFile> ImportMetafile(HINSTANCE module, const ResourceName& name, const CString& type) {
+    return ImportMetafile(FindResource(module, name, ToUtf8(type).c_str()));
+}
+
+std::unique_ptr<ImageMetaData::XmpMetaData> TMFGetMetaData(const CString& path) {
+    const auto document = ImportMetafile(path);
+    return document && document->GetMetadata() ? document->GetMetadata()->Clone() : nullptr;
+}
+
+bool TMFSetMetaData(const CString& path, const ImageMetaData::XmpMetaData* metadata) {
+    const auto document = Read(path, true);
+    if (document)
+        document->SetMetadata(metadata);
+    return ExportMetafile(document.get(), path);
+}
+
+// ---- Bitmaps
+
+std::optional<CSize> GetPixelSize(const TMetaFile& document) {
+    const auto [least, most] = std::minmax({document.GetXDPI(), document.GetYDPI()});
+    if (least < 1 || most > unitsPerInch)
+        return {};
+    const CRect box = document.GetBBox();
+    return CSize(box.Width() / (unitsPerInch / document.GetXDPI()),
+                 box.Height() / (unitsPerInch / document.GetYDPI()));
+}
+
+Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(const CString& path) { return AsBitmap(ImportMetafile(path)); }
+Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE> bytes) {
+    return AsBitmap(ImportMetafile(bytes));
+}
+
+Kernel::CPtr<CBitmap> GetThumbnailFromMetafile(const CString& path) {
+    TCCompressionArchive archive;
+    const auto           file = archive.OpenArchive(path) ? archive.Extract(thumbnailName) : nullptr;
+    return file ? IPictureCodecs::Current().Load(file->GetBytes(), ContainerFormat::Png) : nullptr;
+}
+
+void ScaleSizeToFit(CSize& size, const CSize& box, bool enlarge) {
+    // The side that limits gets the box's length exactly, which a product with the scale may fall short of.
+    const bool    byHeight = double(box.cy) / size.cy <= double(box.cx) / size.cx;
+    const int64_t to = byHeight ? box.cy : box.cx, from = byHeight ? size.cy : size.cx;
+    if (from != 0 && (enlarge || to <= from))
+        size = {std::max(1, Clamp<int>(size.cx * to / from)), std::max(1, Clamp<int>(size.cy * to / from))};
+}
+
+Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSize& box,
+                                            Kernel::ColourOrder::Type order, bool, bool withAlpha,
+                                            const CColourMapper* mapper) {
+    if (!document)
+        return nullptr;
+    CSize size = document->GetBBox().Size();
+    ScaleSizeToFit(size, box, true);
+
+    const RC_ColourOrder model =
+        order == Kernel::ColourOrder::Cmyk ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr;
+    const std::unique_ptr<CBitmapRC> context =
+        withAlpha ? std::make_unique<CAlphaBitmapRC>(model) : std::make_unique<CBitmapRC>(model);
+    if (!context->Create(size, CBitmapRC::Depth32))
+        return nullptr;
+    {
+        const BorrowedColourMapper mapped(context.get(), mapper);
+        document->Play(context.get(), CRect(CPoint(), size));
+    }
+
+    const Kernel::CPtr<CBitmap> bitmap = context->DetachBitmap();
+    if (!bitmap)
+        return nullptr;
+    bitmap->SetResolution(document->GetXDPI(), document->GetYDPI());
+    bitmap->SetTransparent(false);
+    if (order == Kernel::ColourOrder::Grey) {
+        RGBQUAD greys[256];
+        CBitmap::GetGrayscalePalette(greys, 256);
+        bitmap->SetColourDepth(8, greys);
+    }
+    if (withAlpha)
+        bitmap->SetAlpha(static_cast<CAlphaBitmapRC&>(*context).GetAlphaBitmap());
+    return bitmap;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,119 @@
+#include "src/metafile/TMetaFile.h"
+
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/metafile/MetafileFiles.h"
+#include "src/metafile/RecordFields.h"
+#include "src/metafile/Replacements.h"
+#include "src/render/DrawingSessions.h"
+#include "src/rendertarget/IRenderTarget.h"
+
+namespace TovixGDI {
+namespace {
+
+// The other kinds of bitmap keep no pixels in a property tree.
+Kernel::CPtr<const CBitmap> MakeStorable(const CBitmap& bitmap) {
+    if (dynamic_cast<const CLtBitmap*>(&bitmap) || dynamic_cast<const CCMYKBitmap*>(&bitmap))
+        return &bitmap;
+    return Kernel::MakePtr<CLtBitmap>(bitmap, false);
+}
+
+bool SaveBitmaps(IClassProperty* node, const char* key, BitmapList list, Replacements<CBitmap>& storable) {
+    for (auto& bitmap : list)
+        if (bitmap)
+            bitmap = storable.Get(*bitmap, MakeStorable);
+    return CP_SaveList(node, key, list);
+}
+
+} // namespace
+
+TOVIX_CLASS_IMPL(TMetaFile, nullptr, 1)
+
+TMetaFile::TMetaFile(const TMetaFile& other)
+    : IPropHandler(), TCObject(), root(other.root), flag(other.flag), colourOrder(other.colourOrder),
+      dpi(other.dpi), dataSize(other.dataSize.load()) {
+    SetMetadata(other.GetMetadata());
+}
+
+std::unique_ptr<TMetaFile> TMetaFile::Clone() const {
+    Kernel::CPtr<Kernel::RefRawData> file;
+    return ExportMetafile(this, file) ? ImportMetafile(file->GetBytes()) : nullptr;
+}
+
+void TMetaFile::SetMetadata(const ImageMetaData::XmpMetaData* given) {
+    metadata = given ? given->Clone() : nullptr;
+}
+
+DWORD TMetaFile::GetDataSize() const {
+    DWORD unknown = 0;
+    if (Kernel::CPtr<Kernel::RefRawData> file; dataSize == 0 && ExportMetafile(this, file))
+        dataSize.compare_exchange_strong(unknown, DWORD(file->GetSize()));
+    return dataSize;
+}
+
+CRect TMetaFile::GetBBox() const {
+    const CRect box = root.GetBBox();
+    return box.IsRectEmpty() ? CRect(0, 0, 100000, 100000) : box;
+}
+
+// ---- Playing
+
+T2DLtGeneral TMetaFile::GetPlacement(const CRect& destination) const {
+    const CRect  box  = root.GetBBox();
+    const CPoint from = box.CenterPoint(), to = destination.CenterPoint();
+    const auto   ratio = [](double a, double b) { return b ? a / b : 1; };
+    return T2DLtTranslate(-double(from.x), -double(from.y)) +
+           T2DLtScale(ratio(destination.Width(), box.Width()), ratio(destination.Height(), box.Height())) +
+           T2DLtTranslate(to.x, to.y);
+}
+
+void TMetaFile::Play(CRenderContext* context, const CRect& destination, const CFill* fill,
+                     const CFill* transparency, const CColourMapper*) const {
+    const CTransformSession placed(context, GetPlacement(destination));
+    root.Play(context, fill, transparency, context->CurrentColourMapper());
+}
+
+void TMetaFile::Play(IRenderTarget* target, const CRect& destination, const CFill* fill,
+                     const CFill* transparency, const CColourMapper*) const {
+    target->PushWorldTransform(GetPlacement(destination));
+    const AtScopeEnd restore([&] { target->PopWorldTransform(); });
+    root.Play(target, fill, transparency, nullptr, nullptr, nullptr);
+}
+
+// ---- Properties. A picture fill is stored without its picture: those stand in a list, in the order of the
+// fills.
+
+bool TMetaFile::GetProperties(IClassProperty* node) const {
+    if (!root.GetProperties(node))
+        return false;
+    CP_SaveTypeDefault(node, "XDPI", dpi.cx);
+    CP_SaveTypeDefault(node, "YDPI", dpi.cy);
+    CP_SaveEnum(node, "ColourOrder", colourOrder, Kernel::ColourOrder::Bgr);
+    CP_SaveTypeDefault(node, "DataSize", dataSize.load());
+
+    BitmapList ofFills;
+    root.GetBitmaps(ofFills);
+    Replacements<CBitmap> storable;
+    return SaveBitmaps(node, "Bitmaps", bitmaps, storable) &&
+           SaveBitmaps(node, "StoreMap", ofFills, storable);
+}
+
+bool TMetaFile::SetProperties(IClassProperty* node) {
+    root.SetProperties(node);
+    root.SetTransform({});
+    CP_LoadTypeDefault(node, "XDPI", dpi.cx);
+    CP_LoadTypeDefault(node, "YDPI", dpi.cy);
+    CP_LoadEnum(node, "ColourOrder", colourOrder, Kernel::ColourOrder::Bgr);
+    DWORD size = 0;
+    CP_LoadType(node, "DataSize", size);
+    dataSize = size;
+
+    BitmapList ofFills;
+    LoadListWithGaps(node, "Bitmaps", bitmaps);
+    LoadListWithGaps(node, "StoreMap", ofFills);
+    BitmapPosition position = ofFills;
+    root.SetBitmaps(position);
+    return true;
+}
+
+} // namespace TovixGDI

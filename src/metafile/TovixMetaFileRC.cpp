@@ -1,0 +1,265 @@
+#include "src/metafile/TovixMetaFileRC.h"
+
+#include "src/metafile/AttributeCopies.h"
+#include "src/metafile/DrawingRecords.h"
+#include "src/metafile/StateRecords.h"
+
+namespace TovixGDI {
+
+TovixMetaFileRC::TovixMetaFileRC(bool hostFlag) : CRenderContext(RC_ColourOrder::Bgr) {
+    SetRasterDpi(96);
+    SetDrawMode(RC_DrawMode::Preview);
+    Create(std::make_unique<TovixMetaFileDevice>(*this));
+    Init(); // what it pushes is not recorded: there is no metafile yet
+
+    metafile = std::make_unique<TMetaFile>(hostFlag);
+    copies   = std::make_unique<AttributeCopies>(*metafile);
+    groups   = {&metafile->GetRecords()};
+}
+
+TovixMetaFileRC::~TovixMetaFileRC() = default;
+
+// ---- The document
+
+const TMetaFile* TovixMetaFileRC::GetMetaFile() const {
+    if (std::exchange(boundsAreStale, false))
+        for (auto group = groups.rbegin(); group != groups.rend(); ++group)
+            (*group)->CalculateBounds();
+    return metafile.get();
+}
+
+TMetaFile* TovixMetaFileRC::GetMetaFile() {
+    std::as_const(*this).GetMetaFile();
+    return metafile.get();
+}
+
+std::unique_ptr<TMetaFile> TovixMetaFileRC::DetachMetaFile() {
+    GetMetaFile();
+    groups.clear();
+    copies = nullptr;
+    return std::move(metafile);
+}
+
+void TovixMetaFileRC::SetDPI(int x, int y) {
+    if (metafile)
+        metafile->SetDPI(x, y);
+    SetRasterDpi(x);
+}
+
+void TovixMetaFileRC::SetColourOrder(Kernel::ColourOrder::Type order) {
+    if (metafile)
+        metafile->SetColourOrder(order);
+}
+
+CRect TovixMetaFileRC::GetBBox() const { return metafile ? GetMetaFile()->GetBBox() : CRect(); }
+CRect TovixMetaFileRC::GetBBox(int dpi) const { return metafile ? GetMetaFile()->GetBBox(dpi) : CRect(); }
+
+void TovixMetaFileRC::Render(CRenderer* renderer) {
+    CRenderContext::Render(renderer);
+    GetMetaFile();
+}
+
+void TovixMetaFileRC::Reset() {
+    CRenderContext::Reset();
+    regionAreas = 0;
+    if (!metafile)
+        return;
+    metafile->Reset();
+    groups.resize(1);
+}
+
+T2DLtGeneral TovixMetaFileRC::GetRasterTransform() const {
+    return T2DLtScale(GetRasterDpi() / 72000.) + GetCurrentTransform();
+}
+
+// ---- Records
+
+void TovixMetaFileRC::DoAddRecord(std::unique_ptr<TMetafileRecord> record) {
+    if (!metafile)
+        return;
+    if (record->HasBrushPen()) {
+        record->brush                  = copies->Get(*CurrentBrush());
+        record->pen                    = copies->Get(*CurrentPen());
+        record->edge                   = copies->Get(*CurrentEdge());
+        record->transparencyAttributes = copies->Get(CurrentTransparencyAttributes());
+        record->fillMode               = GetPolyFillMode();
+        record->fillUnclosedCurves     = IsFillUnclosedCurves();
+    }
+    groups.back()->AddRecord(std::move(record));
+    boundsAreStale = true;
+}
+
+template <class Record, class... Arguments>
+void TovixMetaFileRC::Add(const Arguments&... arguments) {
+    CommitClipArea();
+    DoAddRecord(std::make_unique<Record>(arguments...));
+}
+
+void TovixMetaFileRC::DoCurve(const T2DCurve& curve) {
+    if (IsValidBrushOrPen())
+        Add<TMRCurve>(curve);
+}
+
+void TovixMetaFileRC::DoPolyCurve(const T2DPolyCurve& curves) {
+    if (IsValidBrushOrPen() && !curves.IsEmpty())
+        Add<TMRPolyCurve>(curves);
+}
+
+void TovixMetaFileRC::DoPolygon(const T2DArrayPoint& points) {
+    if (IsValidBrushOrPen())
+        Add<TMRPolygon>(points);
+}
+
+void TovixMetaFileRC::DoPolyLine(const T2DArrayPoint& points) {
+    if (IsValidBrushOrPen())
+        Add<TMRPolyline>(points);
+}
+
+void TovixMetaFileRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (IsValidBrushOrPen())
+        Add<TMRPolyPolygon>(points, counts);
+}
+
+void TovixMetaFileRC::PolyPolygon(const T2DArrayPoint& points, const CArray<int>* counts) {
+    counts ? PolyPolygon(points, *counts) : Polygon(points);
+}
+
+void TovixMetaFileRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
+    Add<TMRBitmap>(rect, bitmap, name);
+}
+
+void TovixMetaFileRC::PlayMetaFileFromHandle(const MetafileHandle& file, const CRect& rect,
+                                             const CString& name, int options) {
+    PlayWithRegisteredPlayer(file, rect, name, options, nullptr);
+}
+
+bool TovixMetaFileRC::NeedVectorText(const CString&, const CWordArray* glyphs) const {
+    return (glyphs && !glyphs->empty()) || GetRCFlag(RC_Flags::VectorText);
+}
+
+void TovixMetaFileRC::ProcessTextOut(CPoint point, const CString& text, const CWordArray* glyphs,
+                                     const CDWordArray* advances, const CRect& box, bool ansi) {
+    Add<TMRText>(point, text, glyphs, advances, box, ansi, CurrentFont());
+}
+
+// ---- Groups. Clip areas that wait are in the units of the group that they were pushed in.
+
+void TovixMetaFileRC::OpenGroup(std::unique_ptr<TMRTransform> group) {
+    if (!metafile)
+        return;
+    CommitClipArea();
+    TMRTransform* const opened = group.get();
+    DoAddRecord(std::move(group));
+    groups.push_back(opened);
+}
+
+void TovixMetaFileRC::PopTransformStack() {
+    CommitClipArea();
+    if (groups.size() < 2)
+        return;
+    groups.back()->CalculateBounds();
+    groups.pop_back();
+    boundsAreStale = true;
+}
+
+void TovixMetaFileRC::PushWorldTransform(const T2DLtGeneral& transform) {
+    OpenGroup(std::make_unique<TMRTransform>(transform));
+    CRenderContext::PushWorldTransform(transform);
+}
+
+T2DLtGeneral TovixMetaFileRC::PopWorldTransform() {
+    PopTransformStack();
+    return CRenderContext::PopWorldTransform();
+}
+
+void TovixMetaFileRC::PushMesh(const T2DMesh_Net* mesh) {
+    OpenGroup(std::make_unique<TMRMesh>(mesh));
+    CRenderContext::PushMesh(mesh);
+}
+
+const T2DMesh_Net* TovixMetaFileRC::PopMesh() {
+    PopTransformStack();
+    return CRenderContext::PopMesh();
+}
+
+void TovixMetaFileRC::PushLayer(const RenderContextLayer& layer) {
+    CRenderContext::PushLayer(layer);
+    DoAddRecord(std::make_unique<TMRPushLayer>(layer, GetInverseTransform()));
+}
+
+void TovixMetaFileRC::PopLayer() {
+    DoAddRecord(std::make_unique<TMRPopLayer>());
+    CRenderContext::PopLayer();
+}
+
+void TovixMetaFileRC::PushBlendBackground(const CRect& rect) {
+    DoAddRecord(std::make_unique<TMRPushBlendBackground>(GetInverseTransform().ApplyTo(rect, false)));
+}
+
+void TovixMetaFileRC::PopBlendBackground(bool keep) {
+    DoAddRecord(std::make_unique<TMRPopBlendBackground>(keep));
+}
+
+void TovixMetaFileRC::PushReColour(const CColour* colour) {
+    Add<TMRReColour>(colour);
+    CRenderContext::PushReColour(colour);
+}
+
+const CColour* TovixMetaFileRC::PopReColour() {
+    Add<TMRReColour>();
+    return CRenderContext::PopReColour();
+}
+
+// ---- Clips
+
+void TovixMetaFileRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
+                                   const ClipParameters* parameters) {
+    if (!points || points->empty())
+        return;
+    if (!pendingClip)
+        pendingClip = std::make_unique<TMRClipOutline>();
+
+    // Counts that cannot be trusted hide everything, as on the other render contexts.
+    T2DPolyPolygon area   = !counts                       ? T2DPolyPolygon(*points)
+                            : CountsFit(*points, *counts) ? T2DPolyPolygon(*points, *counts)
+                                                          : T2DPolyPolygon();
+    const bool     closed = area.IsClosed();
+    pendingClip->outline.Add(std::move(area), closed);
+    pendingClip->fillModes.push_back(parameters ? parameters->fillMode : ALTERNATE);
+    pendingClip->feathers.push_back(parameters ? parameters->feather : 0);
+    ++pushedAreas;
+}
+
+void TovixMetaFileRC::CommitClipArea() {
+    if (pendingClip)
+        DoAddRecord(std::move(pendingClip));
+}
+
+void TovixMetaFileRC::PopClipArea() {
+    Add<TMRClipOutline>();
+    int& open = pushedAreas > 0 ? pushedAreas : regionAreas;
+    open      = std::max(open - 1, 0);
+}
+
+void TovixMetaFileRC::CleanClip() {
+    for (; regionAreas > 0; --regionAreas)
+        Add<TMRClipOutline>();
+}
+
+bool TovixMetaFileRC::SetClipRegion(const T2DOutline& outline, const CArray<int>& fillModes,
+                                    const CArray<int>& feathers) {
+    CleanClip();
+    if (!outline.items.empty()) // its record would be a pop
+        Add<TMRClipOutline>(outline, fillModes, feathers);
+    regionAreas = outline.GetSize();
+    return true;
+}
+
+void TovixMetaFileRC::SetLogicalClipRect(const CRect& rect) {
+    CommitClipArea();
+    CleanClip();
+    if (!rect.IsRectEmpty())
+        Add<TMRClipRect>(rect);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,133 @@
+#pragma once
+
+#include "src/metafile/TMetaFile.h"
+#include "src/render/RenderContext.h"
+
+namespace TovixGDI {
+
+class AttributeCopies;
+class TMRClipOutline;
+class TovixMetaFileRC;
+
+// Only keeps the state
+class TovixMetaFileDevice : public CDevice {
+public:
+    explicit TovixMetaFileDevice(TovixMetaFileRC& owner) : context(owner) {}
+
+    TovixMetaFileRC& GetRenderContext() const { return context; }
+
+private:
+    TovixMetaFileRC& context;
+};
+
+// The render context that records into an own metafile, in units of 1/72000 inch:
+//
+//     TovixMetaFileRC recorder;
+//     DrawPicture(recorder);
+//     ExportMetafile(recorder.GetMetaFile(), path);
+//
+// Shapes, text and bitmaps are recorded with their pen, brush and edge; so are world transforms, meshes, clip
+// areas, recolouring, layers and blend backgrounds. Other state is not. Windows metafiles arrive as what they
+// draw, and text given by glyphs as outlines.
+class TovixMetaFileRC : public CRenderContext {
+public:
+    explicit TovixMetaFileRC(bool hostFlag = true);
+    ~TovixMetaFileRC() override;
+
+    // With its bounds brought up to date. After detaching there is none, and nothing more is recorded.
+    TMetaFile*                 GetMetaFile();
+    const TMetaFile*           GetMetaFile() const;
+    TMetaFile*                 GetMetaFileW() { return GetMetaFile(); }
+    const TMetaFile*           GetMetaFileW() const { return GetMetaFile(); }
+    std::unique_ptr<TMetaFile> DetachMetaFile();
+
+    void SetDPI(int x, int y = 0);
+    void SetColourOrder(Kernel::ColourOrder::Type); // the document's; colours are recorded as they come
+
+    virtual CRect GetBBox() const;
+    virtual CRect GetBBox(int dpi) const;
+
+    void Render(CRenderer*) override;
+    void Reset() override; // drops all records; groups that are open go on in the root
+
+    using CRenderContext::PolyPolygon;
+    virtual void PolyPolygon(const T2DArrayPoint&, const CArray<int>* counts); // null: one polygon
+    virtual bool IsValidBrushOrPen() const { return IsValidBrush() || IsValidPen(); }
+
+    // There is nothing to do in these: attributes are attached to each record, and lines stay lines.
+    virtual void StoreCurrentAttributes() {}
+    virtual void StoreAttributes() {}
+    virtual void GenerateStrokedLine() {}
+
+    // ---- Groups
+
+    void               PushWorldTransform(const T2DLtGeneral&) override;
+    T2DLtGeneral       PopWorldTransform() override;
+    void               PushMesh(const T2DMesh_Net*) override;
+    const T2DMesh_Net* PopMesh() override;
+    virtual void       PopTransformStack();
+
+    void           PushLayer(const RenderContextLayer&) override;
+    void           PopLayer() override;
+    void           PushBlendBackground(const CRect&) override;
+    void           PopBlendBackground(bool keep) override;
+    void           PushReColour(const CColour*) override;
+    const CColour* PopReColour() override;
+
+    // ---- Clips. Areas that are pushed one after another become one record when the next is added.
+
+    void         PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
+                              const ClipParameters* = nullptr) override;
+    void         PopClipArea() override;
+    virtual void CommitClipArea();
+
+    // A region takes the place of the one before; CleanClip ends it.
+    using CRenderContext::SetClipRegion;
+    virtual bool SetClipRegion(const T2DOutline&, const CArray<int>& fillModes, const CArray<int>& feathers);
+    void         SetLogicalClipRect(const CRect&) override;
+    void         CleanClip();
+
+    // ---- What kind it is. Marks are not recorded.
+
+    double       GetDeviceCurveFlatness() const override { return 250; }
+    bool         RectVisible(const CRect&) const override { return true; }
+    T2DLtGeneral GetRasterTransform() const override;
+    bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+
+    using CRenderContext::SurfaceLine;
+    bool SurfaceRectangle(const CRect&) override { return true; }
+    bool SurfaceLine(int, int, int, int) override { return true; }
+    bool SurfacePolyPolyline(const T2DPolyPolygon&) override { return true; }
+    bool SurfaceSetPixel(int, int, COLORREF) override { return true; }
+
+protected:
+    void DoCurve(const T2DCurve&) override;
+    void DoPolyCurve(const T2DPolyCurve&) override;
+    void DoPolygon(const T2DArrayPoint&) override;
+    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    void DoPolyLine(const T2DArrayPoint&) override;
+    void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
+    void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                        const CRect&, bool ansi) override;
+
+    double GetWarpAccuracy() const override { return 10; }
+
+    void DoAddRecord(std::unique_ptr<TMetafileRecord>); // attaches the current attributes
+
+private:
+    template <class Record, class... Arguments>
+    void Add(const Arguments&...); // after the clip areas that wait
+    void OpenGroup(std::unique_ptr<TMRTransform>);
+
+    std::unique_ptr<TMetaFile>       metafile;
+    std::unique_ptr<AttributeCopies> copies;
+    std::vector<TMRTransform*>       groups; // the open ones, from the root; none while there is no metafile
+    mutable bool                     boundsAreStale = false;
+
+    std::unique_ptr<TMRClipOutline> pendingClip;
+    int                             pushedAreas = 0, regionAreas = 0; // that are open
+};
+
+} // namespace TovixGDI
