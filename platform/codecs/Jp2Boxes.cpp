@@ -14,6 +14,8 @@ namespace {
 
 constexpr size_t boxHeadSize = 8;
 
+enum ColourMethod { byNumber = 1, byProfile, byAnyProfile };
+
 // What the first box of that type holds; empty: there is none. Only streams, which come last, need long
 // sizes.
 Bytes FindBox(Bytes boxes, std::string_view type) {
@@ -27,9 +29,9 @@ Bytes FindBox(Bytes boxes, std::string_view type) {
     return {};
 }
 
-void PutBig(ByteWriter& writer, uint32_t number, int size) {
-    while (size-- > 0)
-        writer.U8(number >> 8 * size);
+void PutBox(ByteWriter& to, std::string_view type, Bytes content) {
+    to.U32(__builtin_bswap32(DWORD(boxHeadSize + content.size())));
+    to.Bytes({reinterpret_cast<const BYTE*>(type.data()), type.size()}).Bytes(content);
 }
 
 } // namespace
@@ -43,9 +45,9 @@ Jp2Description ReadJp2Header(Bytes file, Header& header) {
     ByteReader colour(FindBox(boxes, "colr"));
     const int  method = colour.U8();
     colour.Take(2);
-    if (method == 1) {
+    if (method == byNumber) {
         found.space = colour.BigU32();
-    } else if (const Bytes profile = colour.Block(colour.Left()); method <= 3 && profile.size() > 20) {
+    } else if (const Bytes profile = colour.Block(colour.Left()); method <= byAnyProfile && profile.size() > 20) {
         header.profile.assign(profile.begin(), profile.end());
         found.space = StartsWith(profile.subspan(16), "CMYK") ? found.Cmyk : found.Unknown;
     }
@@ -67,25 +69,31 @@ Jp2Description ReadJp2Header(Bytes file, Header& header) {
     return found;
 }
 
-void AddJp2Resolution(std::vector<BYTE>& file, int x, int y) {
-    const Bytes boxes = FindBox(file, "jp2h");
-    if (boxes.empty() || std::min(x, y) <= 0 || std::max(x, y) > UINT16_MAX)
+void CompleteJp2Header(std::vector<BYTE>& file, const Picture& picture, Bytes profile) {
+    const Bytes old = FindBox(file, "jp2h");
+    if (old.empty())
         return;
-    constexpr int fieldsSize = 10, power = 4, inchTimesPower = 254;
+    ByteWriter boxes, colour, fields, resolution, header;
+    if (profile.empty())
+        colour.Bytes(FindBox(old, "colr"));
+    else
+        colour.U8(byProfile).U16(0).Bytes(profile);
+    PutBox(boxes, "ihdr", FindBox(old, "ihdr"));
+    PutBox(boxes, "colr", colour.bytes);
+    if (const Bytes channels = FindBox(old, "cdef"); !channels.empty())
+        PutBox(boxes, "cdef", channels);
 
-    ByteWriter added, size;
-    for (const auto& [type, depth] : {std::pair("res ", 2), std::pair("resd", 1)}) {
-        PutBig(added, depth * boxHeadSize + fieldsSize, 4);
-        added.Bytes({reinterpret_cast<const BYTE*>(type), 4});
+    if (const auto [least, most] = std::minmax(picture.xResolution, picture.yResolution); least > 0 && most <= UINT16_MAX) {
+        constexpr int power = 4, inchTimesPower = 254;
+        for (const int number : {picture.yResolution, inchTimesPower, picture.xResolution, inchTimesPower})
+            fields.U16(__builtin_bswap16(WORD(number)));
+        PutBox(resolution, "resd", fields.U8(power).U8(power).bytes);
+        PutBox(boxes, "res ", resolution.bytes);
     }
-    for (const int number : {y, inchTimesPower, x, inchTimesPower})
-        PutBig(added, number, 2);
-    added.U8(power).U8(power);
-    PutBig(size, uint32_t(boxHeadSize + boxes.size() + added.bytes.size()), 4);
+    PutBox(header, "jp2h", boxes.bytes);
 
-    const auto start = file.begin() + (boxes.data() - file.data());
-    std::ranges::copy(size.bytes, start - boxHeadSize);
-    file.insert(start + boxes.size(), added.bytes.begin(), added.bytes.end());
+    const auto start = file.begin() + (old.data() - file.data());
+    file.insert(file.erase(start - boxHeadSize, start + old.size()), header.bytes.begin(), header.bytes.end());
 }
 
 } // namespace TovixIMG

@@ -18,6 +18,7 @@ bool IsJp2(Bytes file);
 
 Jp2Description ReadJp2Header(Bytes file, Header&); // the header gets profile and resolution
 
-void AddJp2Resolution(std::vector<BYTE>& file, int x, int y); // dots per inch
+// Gives a file that OpenJPEG wrote its resolution and profile.
+void CompleteJp2Header(std::vector<BYTE>& file, const Picture&, Bytes profile);
 
 } // namespace TovixIMG

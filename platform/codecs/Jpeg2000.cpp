@@ -187,7 +187,7 @@ private:
     bool   isSycc = false;
 };
 
-Image ToComponents(const View& view, const RawData& profile) {
+Image ToComponents(const View& view) {
     const int                         channels = CountChannels(view.layout);
     const opj_image_cmptparm_t        shape{1, 1, unsigned(view.width), unsigned(view.height), 0, 0, 8};
     std::vector<opj_image_cmptparm_t> shapes(channels, shape);
@@ -202,11 +202,6 @@ Image ToComponents(const View& view, const RawData& profile) {
         for (int y = 0; y < view.height; ++y)
             for (size_t x = 0, first = ChannelOf(i, view.layout); x < size_t(view.width); ++x)
                 *to++ = view.Row(y)[x * channels + first];
-    }
-    if (profile &&
-        (image->icc_profile_buf = static_cast<BYTE*>(malloc(profile->GetSize())))) { // the image frees it
-        image->icc_profile_len = unsigned(profile->GetSize());
-        std::memcpy(image->icc_profile_buf, profile->GetData(), profile->GetSize());
     }
     return image;
 }
@@ -241,7 +236,7 @@ private:
     }
 
     std::vector<BYTE> Write(const Picture& picture, const ExportOptions& options) const override {
-        const Image       image    = ToComponents(picture.view, options.profile);
+        const Image       image    = ToComponents(picture.view);
         opj_cparameters_t settings = ChooseSettings(picture.view, options.compression);
 
         Output       output;
@@ -251,7 +246,7 @@ private:
             !opj_start_compress(coder.get(), image.get(), stream.get()) ||
             !opj_encode(coder.get(), stream.get()) || !opj_end_compress(coder.get(), stream.get()))
             return {};
-        AddJp2Resolution(output.bytes, picture.xResolution, picture.yResolution);
+        CompleteJp2Header(output.bytes, picture, options.profile ? options.profile->GetBytes() : Bytes());
         return std::move(output.bytes);
     }
 };

@@ -61,14 +61,32 @@ bool UnpackBits(std::span<BYTE> row, Bytes packed) {
     return true;
 }
 
-// Transparent colours are stored as they look on white.
+// Transparent colours are stored as they look on white, but not by every program: one that is darker than its
+// alpha allows gives such a file away.
 template <class Sample>
-void TakeOffWhite(Sample* pixel, int width, int channels) {
-    constexpr int64_t full = Sample(~0);
-    for (int x = 0; x < width; ++x, pixel += channels)
-        if (const int64_t alpha = pixel[channels - 1]; alpha > 0 && alpha < full)
-            for (Sample& level : std::span(pixel, channels - 1))
-                level = Sample(std::max<int64_t>(full - ((full - level) * full + alpha / 2) / alpha, 0));
+void TakeOffWhite(const View& view, int channels) {
+    constexpr int64_t full = Sample(~0), slack = full / 100;
+    for (const bool checking : {true, false})
+        for (int y = 0; y < view.height; ++y) {
+            Sample* pixel = reinterpret_cast<Sample*>(view.Row(y));
+            for (int x = 0; x < view.width; ++x, pixel += channels) {
+                const int64_t alpha = pixel[channels - 1];
+                for (Sample& level : std::span(pixel, alpha > 0 && alpha < full ? channels - 1 : 0)) {
+                    if (!checking)
+                        level = Sample(std::max<int64_t>(full - ((full - level) * full + alpha / 2) / alpha, 0));
+                    else if (full - level > alpha + slack)
+                        return;
+                }
+            }
+        }
+}
+
+// They are stored with 255 for no ink.
+void InvertInks(const View& view, int channels) {
+    for (int y = 0; y < view.height; ++y)
+        for (size_t x = 0; x < size_t(view.width); ++x)
+            for (BYTE& ink : std::span(view.Row(y) + x * channels, 4))
+                ink = BYTE(~ink);
 }
 
 class PsdReader : public Reader {
@@ -138,8 +156,11 @@ public:
                     return false;
                 Place(view, y, plane, planes, compression == PackBits ? unpacked.data() : stored.data());
             }
-            Finish(view, y, planes);
         }
+        if (planes > colours)
+            IsWide(view.layout) ? TakeOffWhite<WORD>(view, planes) : TakeOffWhite<BYTE>(view, planes);
+        if (mode == Cmyk)
+            InvertInks(view, planes);
         return true;
     }
 
@@ -174,19 +195,6 @@ private:
             std::memcpy(row, from, RowBytes(view.layout, view.width));
         else
             Spread(row + channel, planes, from, view.width);
-    }
-
-    void Finish(const View& view, int y, int planes) const {
-        BYTE* const row = view.Row(y);
-        if (planes > colours && IsWide(view.layout))
-            TakeOffWhite(reinterpret_cast<WORD*>(row), view.width, planes);
-        else if (planes > colours)
-            TakeOffWhite(row, view.width, planes);
-
-        if (mode == Cmyk) // stored with 255 for no ink
-            for (size_t x = 0; x < size_t(view.width); ++x)
-                for (BYTE& ink : std::span(row + x * planes, 4))
-                    ink = BYTE(~ink);
     }
 
     ByteReader reader;

@@ -99,7 +99,7 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
     if (!source || !settings || source->Width() <= 0 || source->Height() <= 0)
         return nullptr;
     const tagExportInfo::Format format = settings->pixelFormat;
-    if (Kernel::IsCMYK(format) ? source->IsCMYK() : Kernel::GetImageType(*source) == format)
+    if (settings->Suits(*source))
         return source;
     if (!Kernel::IsCMYK(format) && !Kernel::HasPalette(format))
         return ReturnSupported(source, format, false, settings->transparent, settings->matte);

@@ -1,5 +1,6 @@
 #include "src/filters/ExportInfo.h"
 
+#include "platform/pixels/BaseBitmap.h"
 #include "platform/pixels/FormatKinds.h"
 
 #include <algorithm>
@@ -29,6 +30,13 @@ bool tagExportInfo::IsAlphaTransparent() const { return transparent && !Kernel::
 
 void tagExportInfo::Validate(const TovixIMG::ImportLib::ExportCaps& caps) {
     pixelFormat = Kernel::NearestSupportedFormat(pixelFormat, caps.AllSupportedFormats());
+}
+
+bool tagExportInfo::Suits(const Kernel::CBaseBitmap& bitmap) const {
+    if (Kernel::IsCMYK(pixelFormat))
+        return bitmap.GetColourOrder() == Kernel::ColourOrder::Cmyk;
+    const Format own = Kernel::GetImageType(bitmap);
+    return Kernel::HasPalette(pixelFormat) ? own == pixelFormat : own & pixelFormat;
 }
 
 void tagExportInfo::SetSize(const TCUnit& newWidth, const TCUnit& newHeight) {

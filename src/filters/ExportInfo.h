@@ -5,6 +5,10 @@
 #include "platform/common/Values.h"
 #include "src/pixelops/Dither.h"
 
+namespace Kernel {
+class CBaseBitmap;
+}
+
 namespace TovixGDI {
 
 using DitherType = DitherMode;
@@ -54,6 +58,7 @@ struct tagExportInfo : TovixIMG::ImportLib::ExportOptions {
     Format GetFormat() const { return pixelFormat; }
     void   SetFormat(Format value) { pixelFormat = value; }
     void   Validate(const TovixIMG::ImportLib::ExportCaps&); // the pixel format becomes the nearest of theirs
+    bool   Suits(const Kernel::CBaseBitmap&) const; // it is exported as it is
 
     void SetDither(DitherType value) { dither = value; }
     void SetPalette(PaletteType value) { palette = value; }

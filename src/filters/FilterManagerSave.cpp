@@ -16,7 +16,11 @@ namespace {
 template <class Target>
 bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
               const tagExportInfo* settings) {
-    const auto exported = filter ? FilterManager::CreateExportBitmap(bitmap, settings, filter) : nullptr;
+    if (!filter || !bitmap || !settings)
+        return false;
+    if (settings->Suits(*bitmap)) // it may be one that nobody counts
+        return manager.Save(filter, target, bitmap, settings);
+    const auto exported = FilterManager::CreateExportBitmap(bitmap, settings, filter);
     return exported && manager.Save(filter, target, exported.get(), settings);
 }
 
@@ -104,7 +108,7 @@ bool FilterManager::Save(const CBitmap* bitmap, RawData& file, const GUID& forma
 
 bool FilterManager::Save(const CBitmap* bitmap, const CString& path, const GUID& format, int bitsPerPixel,
                          int compression, bool isIndex) {
-    TCFileName(path).CreateFolder();
+    TCFileName(TCFileName(path).GetPath()).CreateFolder();
     return SaveSuiting(*this, ExportFilterFromGuid(format), path, bitmap, bitsPerPixel, compression, isIndex);
 }
 
@@ -159,12 +163,10 @@ FilterManager::Bitmap FilterManager::ConvertBitmap(const CBitmap* bitmap, RawDat
     TakeSize(settings, *bitmap);
     settings.resolution  = bitmap->GetSafeXResolution();
     settings.pixelFormat = Kernel::GetImageType(*bitmap);
-    if (CRasterExportDialog(filter, &settings, nullptr).DoModal() != IDOK)
+    if (CRasterExportDialog(filter, &settings, nullptr).DoModal() != IDOK || settings.Suits(*bitmap))
         return nullptr;
 
     const CPtr<const CBitmap> exported = CreateExportBitmap(bitmap, &settings, filter);
-    if (exported == bitmap)
-        return nullptr;
     if (!exported || !filter->Save(file, exported.get(), &settings)) {
         constexpr int exclamation = 0x30;
         AfxMessageBox(LoadLocalisedString(FilterText::ConversionFailed), exclamation);

@@ -1,6 +1,7 @@
 #include "platform/base/ByteWriter.h"
 #include "tests/codecs/HdPhotoSamples.h"
 #include "tests/codecs/Tools.h"
+#include "tests/support/Profiles.h"
 
 // What others write, read by us
 
@@ -39,6 +40,12 @@ protected:
         }
     }
 
+    // Leaves what it wrote as pillow.png too.
+    static std::string Pillow(const std::string& mode, const std::string& options = {}) {
+        return "/usr/bin/python3 -c 'import sys, PIL.Image as I; p = I.open(\"" + std::string(mode.ends_with('A') ? "rgba" : "rgb") +
+               ".png\").convert(\"" + mode + "\"); p.save(\"pillow.png\"); p.save(sys.argv[1], " + options + ")' ";
+    }
+
     const Workshop    shop;
     const std::string rgb = "convert rgb.png ", rgba = "convert rgba.png ";
     const std::string keyed = rgb + "-fill red -draw 'rectangle 3,3 9,9' -transparent red ";
@@ -55,6 +62,134 @@ TEST_F(ForeignFiles, Png) {
                      {keyed + "PNG48:", Layout::Bgr64, 1},
                      {rgba + grey, Layout::GreyA16},
                      {rgba + "-interlace PNG PNG64:", Layout::Bgr64, 1}});
+}
+
+TEST_F(ForeignFiles, Pcx) {
+    ExpectRead(LibPCX::GetCodec(), {{rgb, Layout::Bgr24},
+                                    {rgb + "-compress None ", Layout::Bgr24},
+                                    {rgba, Layout::Bgr32},
+                                    {rgb + "-colors 100 ", Layout::Pal8},
+                                    {rgb + "-colorspace Gray -type Palette ", Layout::Pal8},
+                                    {rgb + "-colors 2 -type Bilevel ", Layout::Pal1},
+                                    {Pillow("RGB"), Layout::Bgr24, 0, "pillow.png"},
+                                    {Pillow("P"), Layout::Pal8, 0, "pillow.png"},
+                                    {Pillow("L"), Layout::Pal8, 0, "pillow.png"},
+                                    {Pillow("1"), Layout::Pal1, 0, "pillow.png"}});
+    const std::string few = rgb + "-colors 4 -write few.png ppm:- | ppmtopcx -quiet ";
+    ExpectRead(LibPCX::GetCodec(), {{few + "-planes 2 > ", Layout::Pal4, 0, "few.png"},
+                                    {few + "-planes 3 > ", Layout::Pal4, 0, "few.png"},
+                                    {few + "-packed > ", Layout::Pal4, 0, "few.png"},
+                                    {rgb + "-colors 16 -write few.png ppm:- | ppmtopcx -quiet > ", Layout::Pal4, 0, "few.png"},
+                                    {rgb + "-colors 16 -write few.png ppm:- | ppmtopcx -quiet -packed > ", Layout::Pal4, 0, "few.png"}});
+}
+
+TEST_F(ForeignFiles, SunRaster) {
+    const std::string runs = " | pnmtorast -quiet -rle > ";
+    ExpectRead(LibRAS::GetCodec(), {{rgb, Layout::Bgr24},
+                                    {rgba, Layout::Bgr32},
+                                    {rgb + "-colors 100 ", Layout::Pal8},
+                                    {rgb + "-colors 2 -type Bilevel ", Layout::Pal1},
+                                    {rgb + "ppm:-" + runs, Layout::Bgr24, 0, "rgb.png"},
+                                    {rgb + "-colors 9 -write few.png ppm:-" + runs, Layout::Pal8, 0, "few.png"},
+                                    {rgb + "-monochrome pbm:-" + runs, Layout::Pal1}});
+}
+
+TEST_F(ForeignFiles, Targa) {
+    std::vector<Case> cases = {{Pillow("1"), Layout::Pal1, 0, "pillow.png"}};
+    for (const std::string packing : {"-compress None ", "-compress RLE "})
+        cases.insert(cases.end(), {{rgb + packing, Layout::Bgr24, 0, "a.tga -auto-orient"},
+                                   {rgba + packing, Layout::Bgr32, 0, "a.tga -auto-orient"},
+                                   {rgb + packing + "-depth 5 ", Layout::Bgr24, 1, "a.tga -auto-orient"},
+                                   {rgb + packing + "-colors 100 ", Layout::Pal8, 0, "a.tga -auto-orient"},
+                                   {rgb + packing + "-colorspace Gray ", Layout::Grey8, 0, "a.tga -auto-orient"}});
+    for (const std::string options : {"orientation=1", "orientation=-1, rle=True"})
+        for (const auto& [mode, layout] : {std::pair("RGB", Layout::Bgr24), {"RGBA", Layout::Bgr32}, {"P", Layout::Pal8},
+                                           {"L", Layout::Grey8}, {"LA", Layout::GreyA16}})
+            cases.push_back({Pillow(mode, options), layout, 0, "pillow.png"});
+    ExpectRead(LibTGA::GetCodec(), cases);
+}
+
+TEST(Targa, StartsFromTheRightWithAShiftedMapAndRunsAcrossRows) {
+    ByteWriter file;
+    file.U8(0).U8(1).U8(9).U16(5).U16(2).U8(24).U32(0).U16(3).U16(2).U8(8).U8(0x10);
+    file.U8(255).U16(0).U16(0).U8(255).U8(0x83).U8(5).U8(1).U8(6).U8(5);
+    constexpr DWORD blue = 0xFFFF0000, red = 0xFF0000FF;
+    EXPECT_THAT(ColoursOf(LibTGA::GetCodec().Decode(file.bytes).value().view),
+                testing::ElementsAre(blue, red, blue, blue, blue, blue));
+}
+
+TEST_F(ForeignFiles, Psd) {
+    std::vector<Case> cases;
+    for (const std::string packing : {"-compress None ", "-compress RLE "}) {
+        const std::string opaque = rgb + packing, merged = "a.psd[0]";
+        cases.insert(cases.end(), {{opaque, Layout::Bgr24, 0, merged},
+                                   {opaque + "-depth 16 ", Layout::Bgr48, 1, merged},
+                                   {opaque + "-colorspace Gray ", Layout::Grey8, 0, merged},
+                                   {opaque + "-colorspace Gray -depth 16 ", Layout::Grey16, 1, merged},
+                                   {opaque + "-colors 100 -write few.png ", Layout::Pal8, 0, "few.png"},
+                                   {opaque + "-monochrome -depth 1 ", Layout::Pal1, 0, merged},
+                                   {opaque + "-colorspace CMYK ", Layout::Cmyk32, 0, merged},
+                                   {opaque + "-colorspace CMYK -depth 16 ", Layout::Cmyk32, 1, merged},
+                                   {opaque + "+level 45%,100% -alpha set -channel A -fx '0.6+i/w/3' +channel ", Layout::Bgr32, 2, merged},
+                                   {rgba + packing, Layout::Bgr32, 0, "rgba.png"}});
+    }
+    ExpectRead(LibPsd::GetCodec(), cases);
+
+    shop.Run(rgb + "-density 300x150 -units PixelsPerInch -profile " + screenProfile + " a.psd");
+    const Info info = LibPsd::GetCodec().Probe(shop.Get("a.psd")).value();
+    EXPECT_EQ(CSize(info.xResolution, info.yResolution), CSize(300, 150));
+    EXPECT_EQ(info.profile->GetSize(), ReadFile(screenProfile).size());
+}
+
+TEST_F(ForeignFiles, Jpeg2000) {
+    const std::string pack = " && opj_compress -n 4 -i ";
+    ExpectRead(j2k, {{rgb + "JP2:", Layout::Bgr24, 0, "rgb.png"},
+                     {rgba + "JP2:", Layout::Bgr32, 0, "rgba.png"},
+                     {rgb + "J2K:", Layout::Bgr24},
+                     {rgb + "-colorspace Gray J2K:", Layout::Grey8},
+                     {rgba + "-colorspace Gray -write grey.png JP2:", Layout::GreyA16, 1, "grey.png"},
+                     {rgb + "-depth 16 J2K:", Layout::Bgr48, 1},
+                     {rgb + "-depth 12 a.ppm" + pack + "a.ppm -t 16,16 -o ", Layout::Bgr48, 1, "a.ppm"},
+                     {rgb + "-colorspace Gray -depth 4 a.pgm && tail -c 1665 a.pgm > a.raw" + pack + "a.raw -F 45,37,1,4,u -d 3,5 -o ", Layout::Grey8, 0, "a.pgm"},
+                     {rgb + "-colorspace Gray -write grey.png -evaluate AddModulus 32896 -depth 8 gray:a.raw" + pack +
+                          "a.raw -F 45,37,1,8,s -o ", Layout::Grey8, 0, "grey.png"}});
+
+    // Halved colour differences, as OpenJPEG's own program shows them
+    shop.Run(rgb + "-resize 44x36! -sampling-factor 4:2:0 -depth 8 yuv:a.raw" + pack +
+             "a.raw -F 44,36,3,8,u@1x1:2x2:2x2 -o a.j2k && opj_decompress -i a.j2k -o seen.png");
+    const Picture halved = j2k.Decode(shop.Get("a.j2k")).value();
+    EXPECT_LE(Difference(halved, {shop.See("seen.png", halved.view)}), 2);
+
+    shop.Run(rgb + "-resize 200x130! a.ppm" + pack + "a.ppm -o a.jp2");
+    for (const int level : {1, 3, 5})
+        EXPECT_EQ(j2k.Decode(shop.Get("a.jp2"), {.subsampling = level}).value().view.width, 200 >> level);
+    const View half = j2k.Decode(shop.Get("a.jp2"), {.subsampling = 1}).value().view;
+    EXPECT_LT(MeanSquaredError(half, shop.See("a.ppm -scale 50%", half)), 100);
+}
+
+TEST(Jpeg2000, OursIsReadByOthersAtTheQualityItAimsFor) {
+    const Workshop shop;
+    const Picture  photo{In(Layout::Bgr24, Photograph(201, 151)), {}, 300, 72};
+    size_t         before = SIZE_MAX;
+    for (const int index : {0, 1, 6, 9, 13}) {
+        const File file = Encoded(j2k, photo, {.compression = index});
+        shop.Put("a.jp2", file);
+        shop.Run("opj_decompress -i a.jp2 -o a.ppm");
+        const double error = MeanSquaredError(photo.view, shop.See("a.ppm", photo.view)) / 3;
+        if (index == 0)
+            EXPECT_EQ(error, 0);
+        else
+            EXPECT_NEAR(10 * std::log10(255 * 255 / error), 25 + (101 - compressionSteps[index]) / 4.0, 2) << index;
+        EXPECT_LT(file.size(), before);
+        before = file.size();
+        EXPECT_EQ(j2k.Probe(file).value().xResolution, 300);
+        EXPECT_EQ(j2k.Probe(file).value().yResolution, 72);
+    }
+    const Picture dot{Noise(Layout::Bgr32, 1, 1)};
+    const RawData profile = Kernel::MakePtr<Kernel::RefRawData>(ReadFile(screenProfile));
+    const File    tagged  = Encoded(j2k, dot, {.profile = profile});
+    EXPECT_EQ(Difference(j2k.Decode(tagged).value(), dot), 0);
+    EXPECT_TRUE(*j2k.Probe(tagged).value().profile == *profile);
 }
 
 TEST_F(ForeignFiles, Jpeg) {

@@ -1,0 +1,203 @@
+#include "platform/objects/Archive.h"
+#include "platform/objects/File.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "src/filters/Matte.h"
+#include "tests/filters/Tools.h"
+#include "tests/support/Pictures.h"
+
+namespace TovixGDI {
+namespace {
+
+using pixels::Channel;
+
+class Export : public WithFilters {
+protected:
+    tagExportInfo Suiting(const CBitmap& bitmap, const GUID& format, int bitsPerPixel = -1) const {
+        tagExportInfo settings;
+        EXPECT_TRUE(filters.DefaultExportSettings(settings, format, &bitmap, bitsPerPixel, CompressionPreset::Default, false));
+        return settings;
+    }
+
+};
+
+TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
+    const auto greys = MakePtr<CMonoBitmap>(45, 37, 16, Kernel::ColourOrder::GreyAlpha);
+    const auto deep  = MakePtr<CLtBitmap>(CSize(45, 37), 64);
+    Kernel::CopyPixels(*greys, *Fading());
+    Kernel::CopyPixels(*deep, *Fading());
+    deep->SetTransparent(true);
+
+    const auto session = TCClassPropertySession::Create();
+    filters.GetProperties(session->CreateProperty("filters"));
+    for (const bool afterReading : {false, true}) {
+        if (afterReading)
+            filters.SetProperties(session->GetFork("filters", false));
+        std::vector<Workshop::Sight>         sights;
+        std::vector<std::array<unsigned, 3>> alphas;
+        for (int number = 0; const CPtr<CBitmap>& source : std::array<CPtr<CBitmap>, 3>{Fading(), greys, deep})
+            for (const auto& [extension, half, clear] :
+                 {std::tuple("png", 128u, 0u), {"tif", 128, 0}, {"wdp", 128, 0}, {"jp2", 128, 0}, {"gif", 255, 0},
+                  {"bmp", 255, 255}, {"jpg", 255, 255}}) {
+                sights.push_back({std::to_string(number++) + "." + extension, *photo});
+                alphas.push_back({255, half, clear});
+                ASSERT_TRUE(filters.Save(source.get(), shop.Name(sights.back().name), -1, CompressionPreset::Least));
+            }
+        for (size_t i = 0; const View& seen : shop.SeeAll(sights)) {
+            SCOPED_TRACE(sights[i].name);
+            const auto colours = ColoursOf(seen);
+            ASSERT_FALSE(colours.empty());
+            for (int third = 0; third < 3; ++third)
+                EXPECT_EQ(Channel(colours[7 + 15 * third], 3), alphas[i][third]);
+            if (alphas[i++][2] == 255) {
+                EXPECT_GE(Channel(colours[40], 1), 250u); // on white
+            }
+        }
+    }
+}
+
+TEST_F(Export, APaletteLiesOnTheMatte) {
+    const auto source = BitmapOf(test::Picture(Layout::Rgb32, {0xFF102030, 0x80000000, 0x00123456}), 32);
+    tagExportInfo settings = Suiting(*source, FormatId::Gif);
+    settings.matte         = RGB(255, 0, 255);
+    const auto exported    = [&](const CBitmap& bitmap) {
+        return ColoursOf(FilterManager::CreateExportBitmap(&bitmap, &settings, nullptr)->GetSourceView());
+    };
+    EXPECT_THAT(exported(*source), testing::ElementsAre(0xFF102030, 0xFF7F007F, testing::Lt(1u << 24)));
+    settings.SetTransparent(false);
+    EXPECT_THAT(exported(*source), testing::ElementsAre(0xFF102030, 0xFF7F007F, 0xFFFF00FF));
+
+    // A key colour and a transparent entry are transparency too.
+    settings.SetFormat(Formats::Pal4);
+    for (const int depth : {24, 8}) {
+        const auto keyed = BitmapOf(test::Picture(Layout::Rgb24, {0x102030, 0x0000FF}), 24);
+        keyed->SetColourDepth(depth);
+        keyed->SetTransparentColour(RGB(255, 0, 0));
+        settings.SetTransparent(true);
+        EXPECT_THAT(exported(*keyed), testing::ElementsAre(0xFF102030, testing::Lt(1u << 24)));
+        settings.SetTransparent(false);
+        EXPECT_THAT(exported(*keyed), testing::ElementsAre(0xFF102030, 0xFFFF00FF));
+    }
+}
+
+TEST_F(Export, NoOpaquePixelTurnsTransparentInAnyPalette) {
+    const auto source = Fading(90, 60);
+    for (const PaletteType palette : {PaletteType::WebSafe, PaletteType::Optimised, PaletteType::Grey})
+        for (const auto format : {Formats::Pal1, Formats::Pal4, Formats::Pal8}) {
+            tagExportInfo settings;
+            settings.SetFormat(format);
+            settings.SetPalette(palette);
+            settings.SetDither(DitherMode::FloydSteinberg);
+            const View exported = FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
+            Show(exported, FormatA("export-palette-%d-%d", palette, format));
+            int wrong = 0;
+            for (int i = 0; const DWORD colour : ColoursOf(exported))
+                wrong += (Channel(colour, 3) == 0) != (i++ % 90 >= 60);
+            EXPECT_EQ(wrong, 0) << int(palette) << " " << format;
+            EXPECT_FALSE(FilterManager::CreateExportBitmap(photo.get(), &settings, nullptr)->IsTransparent());
+        }
+}
+
+TEST(Matte, DeepColoursKeepTheirDepth) {
+    const View view = test::Picture(Layout::Rgb64, {0xFFFF'0001'0002'0003, 0x00FF'0000'0000'0000, 0});
+    EXPECT_TRUE(ScanPartialAlpha(view));
+    FlattenOntoMatteParams params{RGB(255, 255, 255), true};
+    FlattenOntoMatte(view, params);
+    EXPECT_EQ(WordsOf(view), (Words{0xFFFF'0001'0002'0003, 0xFFFF'FE01'FE01'FE01, 0xFFFF'FF00'FF00'FF00}));
+    EXPECT_FALSE(params.foundTransparent || ScanPartialAlpha(view));
+}
+
+TEST_F(Export, InksKeepResolutionAndAlpha) {
+    const auto source = Fading();
+    source->SetResolution(300, 200);
+    tagExportInfo settings;
+    settings.SetFormat(Formats::Cmyka40);
+    const auto inks = FilterManager::CreateExportBitmap(source.get(), &settings, nullptr);
+    EXPECT_EQ(inks->GetAlphaAtPixel(20, 0), 128);
+    EXPECT_EQ(inks->GetYResolution(), 200);
+    settings.SetFormat(Formats::Cmyk32);
+    EXPECT_EQ(FilterManager::CreateExportBitmap(inks.get(), &settings, nullptr), inks);
+    EXPECT_EQ(FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetColAtPixel(40, 0), 0u);
+}
+
+TEST_F(Export, CompressionsReachTheFile) {
+    for (const auto& [name, compression, isIndex, command, says] :
+         {std::tuple("a.tif", 1, true, "tiffinfo", "LZW"), {"a.tif", 2, true, "tiffinfo", "PackBits"},
+          {"a.tif", 2, false, "tiffinfo", "Scheme: None"}, {"a.faxg4", 1, true, "tiffinfo", "Group 4"},
+          {"a.jpg", 30, false, "identify -format =%Q=", "=71="}, {"a.jpg", 7, true, "identify -format =%Q=", "=61="},
+          {"a.jpg", -5, true, "identify -format =%Q=", "=100="}, {"a.jpg", 10003, false, "identify -format =%Q=", "=100="}}) {
+        const std::string path = std::string("new/folder/") + name;
+        ASSERT_TRUE(filters.Save(photo.get(), shop.Name(path), -1, compression, isIndex));
+        EXPECT_THAT(shop.Run(command + (" " + path)), HasSubstr(says));
+    }
+}
+
+TEST_F(Export, ATargetSizeIsMetOrTheStepsEnd) {
+    const auto      large    = BitmapOf(Photograph(200, 150), 24);
+    tagExportInfo   settings = Suiting(*large, FormatId::HdPhoto);
+    const auto size     = [&] {
+        EXPECT_TRUE(filters.Save(large.get(), shop.Name("a.wdp"), FormatId::HdPhoto, &settings));
+        return int(shop.Get("a.wdp").size());
+    };
+    settings.targetFileSize = size() / 2;
+    const int met           = size();
+    EXPECT_LT(met, settings.targetFileSize);
+    settings.targetFileSize = 1;
+    const int least         = size();
+    EXPECT_LT(least, met);
+    settings.targetFileSize = 0;
+    settings.SetCompression(85, false);
+    EXPECT_EQ(size(), least);
+}
+
+TEST_F(Export, AFailedSaveLeavesTheOldFile) {
+    const std::vector<BYTE> old{1, 2, 3};
+    const CCMYKBitmap       inks(4, 4, 32);
+    const CLtBitmap         tooWide(CSize(70000, 1), 24);
+    shop.Put("a.jpg", old);
+    EXPECT_FALSE(filters.Save(&tooWide, shop.Name("a.jpg")));
+    EXPECT_FALSE(filters.Save(&inks, shop.Name("a.jpg"), -1, CompressionPreset::Off));
+    const tagExportInfo settings;
+    EXPECT_FALSE(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), shop.Name("a.jpg"), photo.get(), &settings));
+    EXPECT_EQ(shop.Get("a.jpg"), old);
+}
+
+TEST_F(Export, PicturesInsideTrees) {
+    const auto      session = TCClassPropertySession::Create();
+    IClassProperty* node    = session->CreateProperty("fork");
+    const auto      large   = BitmapOf(Photograph(401, 302), 24);
+    const CLtBitmap deep(CSize(3, 3), 48);
+    ASSERT_TRUE(FilterManager::AddImageProperty(node, "few", photo.get(), FormatId::Png, 4, 1));
+    ASSERT_TRUE(AddImageProperty(node, "deep", deep, FormatId::Png, 1));
+    session->streaming = true;
+    ASSERT_TRUE(FilterManager::AddImageProperty(node, "streamed", large.get(), FormatId::Jpeg, -1, 20));
+
+    int width = 0;
+    EXPECT_TRUE(CP_LoadType(node->GetChild("streamed"), "Width", width) && width == 100);
+    CPtr<CBitmap> read;
+    EXPECT_TRUE(FilterManager::GetImageProperty(node, "streamed", read) && read->Size() == CSize(400, 300));
+    EXPECT_TRUE(FilterManager::GetImageProperty(node, "few", read) && read->GetBitsPerPixel() == 4);
+    EXPECT_FALSE(FilterManager::GetImageProperty(node, "missing", read) || read);
+    EXPECT_EQ(GetImageProperty(node, "deep")->GetBitsPerPixel(), 48);
+}
+
+TEST_F(Export, PicturesInsideArchives) {
+    CMemFile        file;
+    CPtr<CBitmap>   none;
+    CPtr<CLtBitmap> picture = photo;
+    const auto      exchange = [&](auto mode) {
+        file.Seek(0, SEEK_SET);
+        CArchive archive(&file, mode);
+        FilterManager::SerializeImage(archive, none, FormatId::Png, -1, 1);
+        FilterManager::SerializeImage(archive, picture, FormatId::Png, -1, 1);
+        archive.Close();
+    };
+    exchange(CArchive::store);
+    EXPECT_EQ(file.GetLength(), 4 + 5 + 4 + Saved(*photo, FormatId::Png)->GetSize());
+    none = std::exchange(picture, nullptr);
+    exchange(CArchive::load);
+    EXPECT_FALSE(none);
+    EXPECT_EQ(Difference(PictureOf(*picture), PictureOf(*photo)), 0);
+}
+
+} // namespace
+} // namespace TovixGDI

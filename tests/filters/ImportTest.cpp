@@ -1,0 +1,309 @@
+#include "platform/base/ByteWriter.h"
+#include "src/colour/ColourProfile.h"
+#include "tests/filters/Tools.h"
+#include "tests/support/Profiles.h"
+
+#include <regex>
+
+namespace TovixGDI {
+namespace {
+
+class Import : public WithFilters {
+protected:
+    Import() { shop.Put("photo.png", BytesOf(Saved(*photo, FormatId::Png))); }
+
+    CPtr<CBitmap> Load(const std::string& name, tagImportInfo& wanted) {
+        return filters.Load(shop.Name(name), GUID(), true, &wanted);
+    }
+};
+
+TEST_F(Import, AnyFileIsFoundByItsBytes) {
+    using namespace FormatId;
+    int told = 0;
+    filters.AddListener([&](CBitmap&) { ++told; });
+    for (const auto& [coder, format] : {std::pair("PNG", Png), {"BMP", Bmp}, {"TIFF", Tiff}, {"JP2", Jpeg2000},
+                                        {"PSD", Psd}, {"PCX", Pcx}, {"SUN", SunRaster}, {"TGA", Targa}}) {
+        SCOPED_TRACE(coder);
+        shop.Run(std::string("convert photo.png -orient TopLeft ") + coder + ":wrong.gif");
+        told = 0;
+        for (const auto& loaded : {filters.Load(shop.Name("wrong.gif")), filters.Load(shop.Get("wrong.gif"), u"gif", 0)}) {
+            ASSERT_TRUE(loaded);
+            EXPECT_EQ(loaded->GetContainerFormat(), format);
+            EXPECT_EQ(Difference(PictureOf(*loaded), PictureOf(*photo)), 0);
+        }
+        EXPECT_EQ(told, 1); // not of a file for which all were tried
+
+        ImageInfo image;
+        EXPECT_FALSE(filters.GetInfo(shop.Name("wrong.gif"), image, nullptr, nullptr, true));
+        ASSERT_TRUE(filters.GetInfo(shop.Name("wrong.gif"), image));
+        EXPECT_EQ(image.format, format);
+        EXPECT_EQ(image.fileSize, shop.Get("wrong.gif").size());
+    }
+    EXPECT_FALSE(filters.Load(shop.Name("missing.png")));
+    EXPECT_FALSE(filters.Load(shop.Get("photo.png"), Gif, true, 0));
+}
+
+TEST_F(Import, AllOrientationsStandUpright) {
+    for (const std::string name : {"TopLeft", "TopRight", "BottomRight", "BottomLeft", "LeftTop", "RightTop",
+                                   "RightBottom", "LeftBottom"}) {
+        SCOPED_TRACE(name);
+        shop.Run("convert photo.png -density 300x100 -units PixelsPerInch -orient " + name + " a.tif");
+        const bool    swaps = name.starts_with("Left") || name.starts_with("Right");
+        tagImportInfo wanted;
+        const auto    loaded = Load("a.tif", wanted);
+        EXPECT_EQ(Difference(PictureOf(*loaded), {shop.See("a.tif -auto-orient", *loaded)}), 0);
+        EXPECT_EQ(wanted.GetOriginalSize(), swaps ? CSize(37, 45) : CSize(45, 37));
+        EXPECT_EQ(wanted.GetOriginalRes(), swaps ? CSize(100, 300) : CSize(300, 100));
+        EXPECT_EQ(loaded->GetXResolution(), wanted.GetOriginalRes().cx);
+    }
+    tagImportInfo wanted;
+    wanted.SetOverrideExifRotate(TovixIMG::Orientation::Upright);
+    EXPECT_EQ(Load("a.tif", wanted)->Size(), CSize(45, 37));
+    EXPECT_EQ(wanted.GetOriginalSize(), CSize(45, 37));
+    wanted.SetOverrideExifRotate(TovixIMG::Orientation::TurnLeft);
+    wanted.SetIgnoreExifRotate(true);
+    EXPECT_EQ(Load("a.tif", wanted)->Size(), CSize(45, 37));
+}
+
+struct WorkingSpace : IColourManager {
+    explicit WorkingSpace(const std::string& path) : profile(icm::OpenMemory(ReadFile(path))) {}
+
+    bool IsCMYKDocument() const override { return false; }
+    CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override { return nullptr; }
+    HPROFILE   GetWorkingRGBProfile() const override { return profile; }
+    HPROFILE   GetWorkingCMYKProfile() const override { return profile; }
+    HTRANSFORM GetSpace0Transform() const override { return fromSrgb; }
+
+    HPROFILE   profile;
+    HTRANSFORM fromSrgb;
+};
+
+std::vector<BYTE> Levels(const CBitmap& bitmap) {
+    const View view = In(bitmap.IsCMYK() ? Layout::Cmyk32 : Layout::Rgb24, bitmap);
+    return {view.bits, view.bits + view.pitch * view.height};
+}
+
+TEST_F(Import, ProfilesLeadIntoTheWorkingSpace) {
+    struct Case {
+        std::string making, own, working;
+        int         channels;
+    };
+    for (const auto& [making, own, working, channels] :
+         {Case{"", profileFolder + "colord/AdobeRGB1998.icc", screenProfile, 3}, // version 4
+          Case{"", profileFolder + "compatibleWithAdobeRGB1998.icc", screenProfile, 3},
+          Case{"-colorspace CMYK", pressProfile, otherPress, 4}}) {
+        SCOPED_TRACE(own);
+        shop.Run("convert photo.png " + making + " -profile " + own + " a.jpg");
+        WorkingSpace  colours(working);
+        tagImportInfo wanted;
+        wanted.SetColourManager(&colours);
+        const auto converted = Levels(*Load("a.jpg", wanted));
+        wanted.SetIgnoreICCProfile(true);
+        const auto stored = Levels(*Load("a.jpg", wanted));
+        EXPECT_TRUE(wanted.GetICCProfileName().ends_with(u" (ignored)"));
+        EXPECT_NE(converted, stored);
+        EXPECT_THAT(Transicc("-t1 -b -i " + own + " -o " + working, stored, channels, channels),
+                    testing::Pointwise(testing::DoubleNear(1), std::vector<double>(converted.begin(), converted.end())));
+
+        colours.profile = icm::OpenMemory(ReadFile(own));
+        wanted.SetIgnoreICCProfile(false);
+        EXPECT_EQ(Levels(*Load("a.jpg", wanted)), stored);
+    }
+}
+
+TEST_F(Import, APictureWithoutProfileIsSrgb) {
+    WorkingSpace  colours(wideProfile);
+    tagImportInfo wanted;
+    wanted.SetColourManager(&colours);
+    const auto byProfile = Levels(*Load("photo.png", wanted));
+    EXPECT_EQ(wanted.GetICCProfileName(), u"(none)");
+    EXPECT_NE(byProfile, Levels(*photo));
+
+    colours.fromSrgb = icm::Make(icm::Srgb(), std::exchange(colours.profile, nullptr), nullptr, LCS_GM_IMAGES,
+                                 NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+    EXPECT_EQ(Levels(*Load("photo.png", wanted)), byProfile);
+}
+
+TEST_F(Import, PixelsComeAsTheCallerAllows) {
+    struct Case {
+        std::string                         making;
+        std::function<void(tagImportInfo&)> wish;
+        Layout                              layout;
+    };
+    const auto        usual = [](tagImportInfo&) {};
+    const auto        preview = &tagImportInfo::SetPreview;
+    const std::string grey = "-colorspace Gray ", fading = "-alpha set -channel A -fx i/w +channel ",
+                      keyed = "-fill red -draw 'rectangle 3,3 9,9' -transparent red ";
+    for (const auto& [making, wish, layout] : std::vector<Case>{
+             {"PNG48:", usual, Layout::Bgr24},
+             {"PNG48:", [](tagImportInfo& wanted) { wanted.allow16Bits = true; }, Layout::Bgr48},
+             {grey + "-depth 16 TIFF:", usual, Layout::Grey8},
+             {grey + "-depth 16 TIFF:", [](tagImportInfo& wanted) { wanted.allow16Bits = true; }, Layout::Grey16},
+             {grey + fading + "PNG:", usual, Layout::GreyA16},
+             {grey + fading + "PNG:", preview, Layout::Bgr32},
+             {grey + "JPEG:", preview, Layout::Bgr24},
+             {grey + "PNG:", [](tagImportInfo& wanted) { wanted.forceAlpha = true; }, Layout::GreyA16},
+             {keyed + "GIF:", usual, Layout::Pal8},
+             {keyed + "GIF:", preview, Layout::Bgr32},
+             {keyed + "-define png:color-type=2 PNG:", usual, Layout::Bgr32}}) {
+        SCOPED_TRACE(making);
+        shop.Run("convert photo.png " + making + "file");
+        tagImportInfo wanted;
+        wish(wanted);
+        const auto loaded = Load("file", wanted);
+        ASSERT_TRUE(loaded);
+        EXPECT_EQ(int(loaded->GetIteratorType()), int(layout));
+        EXPECT_LE(Difference({loaded->GetSourceView()}, {shop.See("file", *loaded)}), 1);
+    }
+
+    shop.Run("convert photo.png -colorspace CMYK inks.jpg");
+    tagImportInfo wanted;
+    EXPECT_TRUE(dynamic_cast<CCMYKBitmap*>(Load("inks.jpg", wanted).get()));
+    EXPECT_FALSE(filters.Load(shop.Name("inks.jpg"), -1, GUID(), true, 0));
+    EXPECT_EQ(filters.Load(shop.Get("inks.jpg"), 8, GUID(), false, 0)->GetIteratorType(), Layout::Pal8);
+    wanted.SetRgbOnly(true);
+    wanted.SetSubsamplingIndex(1);
+    const auto reduced = filters.ImportFilterFromGuid(FormatId::Jpeg)->Load(shop.Name("inks.jpg"), &wanted, nullptr);
+    EXPECT_TRUE(reduced->IsBGR() && reduced->IsSubSampled());
+    EXPECT_EQ(reduced->GetContainerFormat(), FormatId::Jpeg);
+    EXPECT_EQ(reduced->Size(), CSize(22, 18));
+}
+
+TEST_F(Import, Previews) {
+    EXPECT_EQ(Filter::GetThumbnailSize({1000, 10}, {100, 100}), CSize(100, 1));
+    EXPECT_EQ(Filter::GetThumbnailSize({0, 50}, {100, 100}), CSize(0, 50));
+    EXPECT_EQ(Filter::NearestSubsampleIndex({4000, 3300}, {100, 100}), 5);
+    EXPECT_EQ(Filter::NearestSubsampleIndex({300, 300}, {100, 100}), 1);
+    EXPECT_EQ(Filter::NearestSubsampleIndex({200, 200}, {100, 100}), 0);
+
+    shop.Run("convert -size 400x200 xc:red -colorspace CMYK JPEG:inks.png; convert photo.png a.jp2; "
+             "convert -size 30x30 xc:red xc:blue xc:lime a.gif; head -c 200 photo.png > cut.png");
+    for (const auto& [name, count] : {std::pair("inks.png", 1u), {"a.gif", 3u}, {"a.jp2", 0u}, {"cut.png", 0u}}) {
+        Filter::Previews previews;
+        filters.GetPreview(shop.Name(name), previews, {20, 20});
+        ASSERT_EQ(previews.size(), count) << name;
+        if (count) {
+            EXPECT_EQ(previews[0]->Size(), CSize(20, 20));
+            EXPECT_GT(pixels::Channel(Seen(*previews[0], 10, 10), 0), 200u);
+            EXPECT_LT(pixels::Channel(Seen(*previews[0], 10, 10), 1), 60u);
+        }
+    }
+}
+
+TEST_F(Import, TheSizeLimitIsReported) {
+    struct Reporting : Filters {
+        void ReportImageSizeLimit(const CString&) override { ++reports; }
+        int  reports = 0;
+    } manager;
+    const auto file = shop.Get("photo.png");
+    FilterManager::SetImageSizeLimit(45 * 37);
+    EXPECT_TRUE(manager.Load(file, FormatId::Png, nullptr));
+    FilterManager::SetImageSizeLimit(45 * 37 - 1);
+    EXPECT_FALSE(manager.Load(file, FormatId::Png, nullptr));
+    EXPECT_EQ(manager.reports, 1);
+    ImageInfo vast;
+    vast.width = vast.height = 65536;
+    EXPECT_TRUE(FilterManager::IsOverSizeLimit(vast));
+    FilterManager::SetImageSizeLimit(0);
+}
+
+TEST_F(Import, APackedBitmapWithAPaletteAmongAModulesResources) {
+    static const Module      module;
+    static std::vector<BYTE> file;
+    shop.Run("convert photo.png -colors 16 BMP3:a.bmp");
+    file = shop.Get("a.bmp");
+    AddResource(&module, 7, "BITMAP", std::span(file).subspan(14));
+    const auto loaded = filters.Load(&module, 7, "BITMAP", 24, GUID());
+    ASSERT_TRUE(loaded);
+    EXPECT_EQ(loaded->GetBitsPerPixel(), 24);
+    EXPECT_EQ(Difference(PictureOf(*loaded), {shop.See("a.bmp", *loaded)}), 0);
+    EXPECT_FALSE(filters.Load(&module, 8, "BITMAP", -1, GUID()));
+}
+
+struct Big : ByteWriter {
+    Big& Put(int64_t value, int size) {
+        while (size-- > 0)
+            U8(value >> 8 * size);
+        return *this;
+    }
+    Big& Text(std::string_view text) {
+        Bytes({reinterpret_cast<const BYTE*>(text.data()), text.size()});
+        return *this;
+    }
+    void Resource(int id, std::string_view name, const ByteWriter& data) {
+        Text("8BIM").Put(id, 2).Put(name.size(), 1).Text(name).PadTo(2);
+        Put(data.bytes.size(), 4).Bytes(data.bytes).PadTo(2);
+    }
+    void Subpath(bool closed, int knots, double shift) {
+        Put(closed ? 0 : 3, 2).Put(knots, 2).Zeros(22);
+        for (int knot = 0; knot < knots; ++knot) {
+            Put(closed ? 2 : 5, 2);
+            for (int number = 0; number < 6; ++number)
+                Put(int((shift + std::fmod(0.137 * (knot * 6 + number) * (number + 2), 0.7)) * (1 << 24)), 4);
+        }
+    }
+};
+
+std::vector<BYTE> PsdWith(const Big& resources) {
+    Big file;
+    file.Text("8BPS").Put(1, 2).Put(0, 6).Put(1, 2).Put(100, 4).Put(200, 4).Put(8, 2).Put(1, 2).Put(0, 4);
+    file.Put(resources.bytes.size(), 4).Bytes(resources.bytes).Zeros(4 + 2 + 200 * 100);
+    return file.bytes;
+}
+
+TEST_F(Import, ThePsdClippingPathHasThePointsThatOthersSee) {
+    Big outline, other, name;
+    outline.Put(6, 2).Zeros(24);
+    outline.Subpath(true, 3, 0.1);
+    outline.Subpath(true, 4, 0.2);
+    other.Subpath(false, 2, 0.05);
+    name.Put(3, 1).Text("cut");
+    for (const bool nameFirst : {false, true}) {
+        Big resources;
+        resources.Resource(1000, "odd", Big().Text("x"));
+        if (nameFirst)
+            resources.Resource(2999, "", name);
+        resources.Resource(2000, "other", other);
+        resources.Resource(2001, "cut", outline);
+        if (!nameFirst)
+            resources.Resource(2999, "", name);
+        shop.Put("a.psd", PsdWith(resources));
+
+        tagImportInfo wanted;
+        wanted.SetSubsamplingIndex(1);
+        ASSERT_TRUE(Load("a.psd", wanted) && wanted.GetClipArea());
+        std::vector<double> ours, theirs;
+        for (const T2DDblCurve& curve : wanted.GetClipArea()->curves) {
+            EXPECT_TRUE(curve.IsClosed());
+            for (const T2DDblPoint point : curve.points)
+                ours.insert(ours.end(), {point.x, point.y});
+        }
+        std::string svg = shop.Run("identify -format '%[8BIM:1999,2998:#2]' a.psd");
+        svg.erase(0, svg.find(" d=\""));
+        const std::regex number("[0-9.]+");
+        for (std::sregex_iterator at(svg.begin(), svg.end(), number), end; at != end; ++at)
+            theirs.push_back(std::stod(at->str()));
+        EXPECT_THAT(ours, testing::Pointwise(testing::DoubleNear(0.01), theirs));
+    }
+}
+
+TEST_F(Import, OddPathRecordsSpoilNoOthers) {
+    Big path, resources;
+    path.Subpath(true, 1, 0.1);
+    path.Put(99, 2).Zeros(24);
+    path.Subpath(false, 3, 0.2);
+    resources.Resource(2000, "cut", path);
+
+    tagImportInfo wanted;
+    ASSERT_TRUE(filters.Load(PsdWith(resources), &wanted));
+    EXPECT_FALSE(wanted.GetClipArea());
+    resources.Resource(2999, "", Big().Put(3, 1).Text("cut"));
+    ASSERT_TRUE(filters.Load(PsdWith(resources), &wanted));
+    const auto& curves = wanted.GetClipArea()->curves;
+    ASSERT_EQ(curves.size(), 2u);
+    EXPECT_EQ(curves[1].points.size(), 7u);
+    EXPECT_FALSE(curves[1].IsClosed());
+}
+
+} // namespace
+} // namespace TovixGDI
