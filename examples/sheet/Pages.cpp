@@ -50,7 +50,7 @@ void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 }
 
 void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
-    [[maybe_unused]] const CRect filters = NextRow(rest, 300);
+    DrawFilters(page, NextRow(rest, 300));
 
     [[maybe_unused]] const CRect resources = NextRow(rest, 400);
 

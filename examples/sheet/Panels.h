@@ -16,5 +16,6 @@ void DrawLineEnds(CRenderContext& page, const CRect& area);
 void DrawPictureFiles(CRenderContext& page, const CRect& area);
 void DrawMetafile(CRenderContext& page, const CRect& area);
 void DrawBothRoads(CRenderContext& page, const CRect& area);
+void DrawFilters(CRenderContext& page, const CRect& area);
 
 } // namespace sheet

@@ -36,7 +36,7 @@ bool tagExportInfo::Suits(const Kernel::CBaseBitmap& bitmap) const {
     if (Kernel::IsCMYK(pixelFormat))
         return bitmap.GetColourOrder() == Kernel::ColourOrder::Cmyk;
     const Format own = Kernel::GetImageType(bitmap);
-    return Kernel::HasPalette(pixelFormat) ? own == pixelFormat : own & pixelFormat;
+    return Kernel::HasPalette(pixelFormat) ? own == pixelFormat : bool(own & pixelFormat);
 }
 
 void tagExportInfo::SetSize(const TCUnit& newWidth, const TCUnit& newHeight) {

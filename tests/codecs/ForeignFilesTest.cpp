@@ -155,7 +155,7 @@ TEST_F(ForeignFiles, Jpeg2000) {
                           "a.raw -F 45,37,1,8,s -o ", Layout::Grey8, 0, "grey.png"}});
 
     // Halved colour differences, as OpenJPEG's own program shows them
-    shop.Run(rgb + "-resize 44x36! -sampling-factor 4:2:0 -depth 8 yuv:a.raw" + pack +
+    shop.Run(rgb + "rgb:- | head -c 2376 > a.raw" + pack +
              "a.raw -F 44,36,3,8,u@1x1:2x2:2x2 -o a.j2k && opj_decompress -i a.j2k -o seen.png");
     const Picture halved = j2k.Decode(shop.Get("a.j2k")).value();
     EXPECT_LE(Difference(halved, {shop.See("seen.png", halved.view)}), 2);
