@@ -1,5 +1,5 @@
-// From file to file through the filter manager, on one thread, beside programs that do the same. Both sides are
-// measured in processor time, and a program's start is taken off.
+// From file to file through the filter manager, on one thread, beside programs that do the same. Both sides
+// are measured in processor time, and a program's start is taken off.
 
 #include "TovixGDI/Filters.h"
 #include "TovixGDI/Host.h"
@@ -53,8 +53,10 @@ void Compare(const std::string& what, Ours ours, const Peer& peer, const std::st
 }
 
 struct IntoSrgb : IColourManager {
-    bool IsCMYKDocument() const override { return false; }
-    Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override { return {}; }
+    bool                                    IsCMYKDocument() const override { return false; }
+    Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override {
+        return {};
+    }
     HPROFILE GetWorkingRGBProfile() const override { return icm::Srgb(); }
 };
 
@@ -76,11 +78,14 @@ void Measure(FilterManager& filters) {
         openJpeg{"opj_decompress", "true"};
 
     for (const std::string name : {"large.jpg", "large.png"})
-        Compare("preview of 256 from " + name, [&] {
-            Filter::Previews previews;
-            filters.GetPreview(FromUtf8(name), previews, {256, 256});
-            return !previews.empty();
-        }, vips, "vipsthumbnail -s 256 -o x.v " + name);
+        Compare(
+            "preview of 256 from " + name,
+            [&] {
+                Filter::Previews previews;
+                filters.GetPreview(FromUtf8(name), previews, {256, 256});
+                return !previews.empty();
+            },
+            vips, "vipsthumbnail -s 256 -o x.v " + name);
 
     IntoSrgb   colours;
     const auto toJpeg = [&](const CString& name, IColourManager* manager) {
@@ -88,25 +93,32 @@ void Measure(FilterManager& filters) {
         wanted.SetColourManager(manager);
         return filters.Save(filters.Load(name, GUID(), true, &wanted).get(), u"x.jpg", -1, 26);
     };
-    Compare("TIFF to JPEG", [&] { return toJpeg(u"large.tif", nullptr); }, vips, "vips copy large.tif x.jpg");
-    Compare("JPEG through its profile to JPEG", [&] { return toJpeg(u"tagged.jpg", &colours); }, vips,
-            "vips icc_transform tagged.jpg x.jpg srgb --embedded");
+    Compare(
+        "TIFF to JPEG", [&] { return toJpeg(u"large.tif", nullptr); }, vips, "vips copy large.tif x.jpg");
+    Compare(
+        "JPEG through its profile to JPEG", [&] { return toJpeg(u"tagged.jpg", &colours); }, vips,
+        "vips icc_transform tagged.jpg x.jpg srgb --embedded");
 
-    Compare("6 megapixels to a dithered GIF", [&] {
-        const auto    picture = filters.Load(u"small.tif");
-        tagExportInfo settings;
-        filters.DefaultExportSettings(settings, FormatId::Gif, picture.get(), -1, 0, true);
-        settings.SetDither(DitherMode::FloydSteinberg);
-        return filters.Save(picture.get(), u"x.gif", FormatId::Gif, &settings);
-    }, magick, "convert small.tif x.gif");
+    Compare(
+        "6 megapixels to a dithered GIF",
+        [&] {
+            const auto    picture = filters.Load(u"small.tif");
+            tagExportInfo settings;
+            filters.DefaultExportSettings(settings, FormatId::Gif, picture.get(), -1, 0, true);
+            settings.SetDither(DitherMode::FloydSteinberg);
+            return filters.Save(picture.get(), u"x.gif", FormatId::Gif, &settings);
+        },
+        magick, "convert small.tif x.gif");
 
     for (const std::string name : {"small.psd", "small.tga", "small.pcx", "small.sun"})
-        Compare("load 6 megapixels: " + name, [&] { return bool(filters.Load(FromUtf8(name))); }, magick,
-                "convert " + name + "[0] null:");
+        Compare(
+            "load 6 megapixels: " + name, [&] { return bool(filters.Load(FromUtf8(name))); }, magick,
+            "convert " + name + "[0] null:");
     for (const int level : {0, 3})
-        Compare(FormatA("load 6 megapixels of JPEG 2000 at level %d", level),
-                [&] { return bool(filters.Load(u"small.jp2", GUID(), true, level)); }, openJpeg,
-                FormatA("opj_decompress -quiet -i small.jp2 -r %d -o x.raw", level));
+        Compare(
+            FormatA("load 6 megapixels of JPEG 2000 at level %d", level),
+            [&] { return bool(filters.Load(u"small.jp2", GUID(), true, level)); }, openJpeg,
+            FormatA("opj_decompress -quiet -i small.jp2 -r %d -o x.raw", level));
 }
 
 } // namespace

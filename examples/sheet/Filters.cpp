@@ -15,7 +15,8 @@ struct Filters : FilterManager {};
 // The library only reads these four formats, so the sample writes their plainest forms itself.
 class ForeignFile {
 public:
-    explicit ForeignFile(const CLtBitmap& source) : picture(source), width(source.Width()), height(source.Height()) {}
+    explicit ForeignFile(const CLtBitmap& source)
+        : picture(source), width(source.Width()), height(source.Height()) {}
 
     std::vector<BYTE> Psd() {
         Big(4, {0x38425053, 0x10000, 0}).Big(2, {3}).Big(4, {height, width}).Big(2, {8, 3}).Big(14, {0});
@@ -90,7 +91,8 @@ CPtr<CLtBitmap> MakeVignette(const CLtBitmap& picture) {
 }
 
 // Without a caption, the name of the filter that took it
-void DrawFile(CRenderContext& page, const CRect& cell, Filters& filters, Filter::Bytes file, CString caption = {}) {
+void DrawFile(CRenderContext& page, const CRect& cell, Filters& filters, Filter::Bytes file,
+              CString caption = {}) {
     const CPtr<CBitmap> loaded = filters.Load(file, nullptr);
     Require(loaded != nullptr, "no filter took a picture");
     if (caption.empty())
@@ -103,23 +105,27 @@ void DrawFile(CRenderContext& page, const CRect& cell, Filters& filters, Filter:
 } // namespace
 
 void DrawFilters(CRenderContext& page, const CRect& area) {
-    const CRect body = DrawHeading(page, area, u"Filters", u"Recognised by their bytes; exported with a palette and a matte");
+    const CRect body    = DrawHeading(page, area, u"Filters",
+                                      u"Recognised by their bytes; exported with a palette and a matte");
     const auto  cells   = Split(body, 8, 1, 14 * pixel);
     const auto  picture = MakeLandscape(InPixels(AboveCaption(cells[0])));
 
     Filters filters;
     auto    cell = cells.begin();
-    for (const auto write : {&ForeignFile::Psd, &ForeignFile::Pcx, &ForeignFile::SunRaster, &ForeignFile::Targa})
+    for (const auto write :
+         {&ForeignFile::Psd, &ForeignFile::Pcx, &ForeignFile::SunRaster, &ForeignFile::Targa})
         DrawFile(page, *cell++, filters, (ForeignFile(*picture).*write)());
 
-    const auto drawExport = [&](const CBitmap& bitmap, const GUID& format, int depth, int index, const CString& caption) {
+    const auto drawExport = [&](const CBitmap& bitmap, const GUID& format, int depth, int index,
+                                const CString& caption) {
         Filter::tagExportInfo settings;
         Filter::RawData       file;
         filters.DefaultExportSettings(settings, format, &bitmap, depth, index, true);
         settings.matte = gold;
         settings.SetDither(DitherType::FloydSteinberg);
         Require(filters.Save(&bitmap, file, format, &settings), "could not export " + ToUtf8(caption));
-        DrawFile(page, *cell++, filters, file->GetBytes(), Format(u"%s, %.0f kB", caption, file->GetSize() / 1000.0));
+        DrawFile(page, *cell++, filters, file->GetBytes(),
+                 Format(u"%s, %.0f kB", caption, file->GetSize() / 1000.0));
     };
     const auto vignette = MakeVignette(*picture);
     drawExport(*picture, FormatId::Jpeg2000, -1, 9, u"JPEG 2000");

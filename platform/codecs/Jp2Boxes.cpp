@@ -47,7 +47,8 @@ Jp2Description ReadJp2Header(Bytes file, Header& header) {
     colour.Take(2);
     if (method == byNumber) {
         found.space = colour.BigU32();
-    } else if (const Bytes profile = colour.Block(colour.Left()); method <= byAnyProfile && profile.size() > 20) {
+    } else if (const Bytes profile = colour.Block(colour.Left());
+               method <= byAnyProfile && profile.size() > 20) {
         header.profile.assign(profile.begin(), profile.end());
         found.space = StartsWith(profile.subspan(16), "CMYK") ? found.Cmyk : found.Unknown;
     }
@@ -83,7 +84,8 @@ void CompleteJp2Header(std::vector<BYTE>& file, const Picture& picture, Bytes pr
     if (const Bytes channels = FindBox(old, "cdef"); !channels.empty())
         PutBox(boxes, "cdef", channels);
 
-    if (const auto [least, most] = std::minmax(picture.xResolution, picture.yResolution); least > 0 && most <= UINT16_MAX) {
+    if (const auto [least, most] = std::minmax(picture.xResolution, picture.yResolution);
+        least > 0 && most <= UINT16_MAX) {
         constexpr int power = 4, inchTimesPower = 254;
         for (const int number : {picture.yResolution, inchTimesPower, picture.xResolution, inchTimesPower})
             fields.U16(__builtin_bswap16(WORD(number)));
@@ -93,7 +95,8 @@ void CompleteJp2Header(std::vector<BYTE>& file, const Picture& picture, Bytes pr
     PutBox(header, "jp2h", boxes.bytes);
 
     const auto start = file.begin() + (old.data() - file.data());
-    file.insert(file.erase(start - boxHeadSize, start + old.size()), header.bytes.begin(), header.bytes.end());
+    file.insert(file.erase(start - boxHeadSize, start + old.size()), header.bytes.begin(),
+                header.bytes.end());
 }
 
 } // namespace TovixIMG

@@ -73,7 +73,8 @@ void TakeOffWhite(const View& view, int channels) {
                 const int64_t alpha = pixel[channels - 1];
                 for (Sample& level : std::span(pixel, alpha > 0 && alpha < full ? channels - 1 : 0)) {
                     if (!checking)
-                        level = Sample(std::max<int64_t>(full - ((full - level) * full + alpha / 2) / alpha, 0));
+                        level =
+                            Sample(std::max<int64_t>(full - ((full - level) * full + alpha / 2) / alpha, 0));
                     else if (full - level > alpha + slack)
                         return;
                 }

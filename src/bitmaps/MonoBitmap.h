@@ -32,7 +32,9 @@ public:
 
     void SetTransparentColour(const COLORREF& colour) override { transparentColour = colour; }
     bool GetTransparencyColour(COLORREF&) const override;
-    bool IsTransparent() const override { return transparentColour.has_value(); }
+    bool IsTransparent() const override {
+        return transparentColour || GetColourOrder() == Kernel::ColourOrder::GreyAlpha;
+    }
 
     // A mask of the transparent colour, refreshed by every call; false drops it.
     const CBitmap* GetAlpha() const override { return RefreshMask(true); }

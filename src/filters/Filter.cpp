@@ -7,6 +7,7 @@
 #include "src/filters/FormatIds.h"
 #include "src/filters/RasterExportDialog.h"
 #include "src/filters/Texts.h"
+#include "src/metafile/TMetaFile.h"
 
 #include <algorithm>
 
@@ -90,6 +91,9 @@ CString Filter::GetExtDescription() const {
     std::ranges::replace(list, u';', u',');
     return description + u" (" + list + u")";
 }
+
+std::unique_ptr<TMetaFile> Filter::LoadTMF(Bytes, tagImportInfo*) { return nullptr; }
+std::unique_ptr<TMetaFile> Filter::LoadTMF(const CString&, tagImportInfo*) { return nullptr; }
 
 bool Filter::Save(RawData&, const CBitmap*, const tagExportInfo*) { return TC_VERIFY(false); }
 bool Filter::Save(const CString&, const CBitmap*, const tagExportInfo*) { return TC_VERIFY(false); }

@@ -75,6 +75,9 @@ public:
     virtual Kernel::CPtr<CBitmap> Load(Bytes, tagImportInfo*, DefaultImportInfo*) = 0;
     virtual Kernel::CPtr<CBitmap> Load(const CString& path, tagImportInfo*, DefaultImportInfo*) = 0;
 
+    virtual std::unique_ptr<TMetaFile> LoadTMF(Bytes, tagImportInfo*);
+    virtual std::unique_ptr<TMetaFile> LoadTMF(const CString& path, tagImportInfo*);
+
     // Appends a bitmap of the box's size with the picture in its middle; of an animation one for each frame.
     virtual void GetPreview(Bytes, Previews&, const CSize& box, tagImportInfo*);
     virtual void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*);

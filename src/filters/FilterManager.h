@@ -158,6 +158,9 @@ public:
     virtual Bitmap Load(const CString& path, const GUID& format = {}, bool quiet = false,
                         int subsampling = 0);
 
+    virtual std::unique_ptr<TMetaFile> LoadTMF(Bytes, const GUID& formatOnly, tagImportInfo*);
+    virtual std::unique_ptr<TMetaFile> LoadTMF(const CString& path, const GUID& formatOnly, tagImportInfo*);
+
     // The empty bitmap that such a picture is loaded into
     virtual Bitmap CreateImage(const ImageInfo&, const tagImportInfo&, bool honourOptions);
     static Bitmap  CreateDefaultImage(const ImageInfo&, const tagImportInfo&, bool honourOptions);

@@ -3,6 +3,7 @@
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
+#include "src/metafile/TMetaFile.h"
 
 namespace TovixGDI {
 
@@ -241,6 +242,17 @@ Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, 
 Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, int subsampling) {
     tagImportInfo wanted = Subsampled(subsampling);
     return Load(path, format, quiet, &wanted);
+}
+
+std::unique_ptr<TMetaFile> FilterManager::LoadTMF(Bytes file, const GUID& format, tagImportInfo* wanted) {
+    Filter* const filter = ImportFilterFromGuid(format);
+    return filter ? filter->LoadTMF(file, wanted) : nullptr;
+}
+
+std::unique_ptr<TMetaFile> FilterManager::LoadTMF(const CString& path, const GUID& format,
+                                                  tagImportInfo* wanted) {
+    Filter* const filter = ImportFilterFromGuid(format);
+    return filter ? filter->LoadTMF(path, wanted) : nullptr;
 }
 
 } // namespace TovixGDI

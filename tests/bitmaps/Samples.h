@@ -67,7 +67,8 @@ public:
     ~RecordingCodecs() override { Register(nullptr); }
 
     CPtr<CBitmap>            Load(std::span<const BYTE>, const GUID&, int) const override;
-    CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID& format, int compression, int = -1) const override;
+    CPtr<Kernel::RefRawData> Save(const CBitmap&, const GUID& format, int compression,
+                                  int = -1) const override;
 
     bool        CanSubsample(const GUID& format) const override { return format == ContainerFormat::HdPhoto; }
     std::string GetExtension(const GUID&) const override { return "bin"; }

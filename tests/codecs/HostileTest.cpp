@@ -73,14 +73,28 @@ INSTANTIATE_TEST_SUITE_P(, HostileFiles, testing::ValuesIn(allCodecs),
 
 TEST(HostileForeignFiles, CutAndChanged) {
     const Workshop shop;
-    for (const std::string making :
-         {"-define tiff:tile-geometry=16x16 -interlace plane -compress LZW TIFF:", "-depth 12 TIFF:",
-          "-colorspace YCbCr TIFF:", "-compress JPEG TIFF:", "-monochrome -compress Group4 TIFF:",
-          "-colors 30 -compress RLE BMP3:", "-define bmp:subtype=RGB555 BMP:",
-          "-dispose previous -page +2+2 -size 4x4 xc:red -page +5+1 xc:blue GIF:",
-          "PCX:", "-colors 30 PCX:", "-monochrome PCX:", "SUN:", "-colors 30 SUN:", "ppm:- | pnmtorast -quiet -rle >",
-          "-compress RLE TGA:", "-colors 30 TGA:", "-depth 5 -compress RLE TGA:", "-alpha set -compress RLE PSD:",
-          "-colorspace CMYK -depth 16 PSD:", "-colors 30 PSD:", "-alpha set JP2:", "-depth 16 J2K:"}) {
+    for (const std::string making : {"-define tiff:tile-geometry=16x16 -interlace plane -compress LZW TIFF:",
+                                     "-depth 12 TIFF:",
+                                     "-colorspace YCbCr TIFF:",
+                                     "-compress JPEG TIFF:",
+                                     "-monochrome -compress Group4 TIFF:",
+                                     "-colors 30 -compress RLE BMP3:",
+                                     "-define bmp:subtype=RGB555 BMP:",
+                                     "-dispose previous -page +2+2 -size 4x4 xc:red -page +5+1 xc:blue GIF:",
+                                     "PCX:",
+                                     "-colors 30 PCX:",
+                                     "-monochrome PCX:",
+                                     "SUN:",
+                                     "-colors 30 SUN:",
+                                     "ppm:- | pnmtorast -quiet -rle >",
+                                     "-compress RLE TGA:",
+                                     "-colors 30 TGA:",
+                                     "-depth 5 -compress RLE TGA:",
+                                     "-alpha set -compress RLE PSD:",
+                                     "-colorspace CMYK -depth 16 PSD:",
+                                     "-colors 30 PSD:",
+                                     "-alpha set JP2:",
+                                     "-depth 16 J2K:"}) {
         SCOPED_TRACE(making);
         shop.Run("convert rose: -resize 18x12! -strip " + making + "file");
         const File file = shop.Get("file");

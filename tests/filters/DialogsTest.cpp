@@ -97,12 +97,14 @@ TEST(ProfileQuestion, NamesPictureProfileAndProduct) {
     CProfileMismatchDlg question(u"%2.jpg", u"", u"sRGB", true);
     EXPECT_EQ(question.DoModal(), IDOK);
 
-    const CString before = std::exchange(Host().productName, u"Pages");
-    const User<CProfileMismatchDlg> user([](CProfileMismatchDlg& dialog) { return !(dialog.applyToAll = true); });
+    const CString                   before = std::exchange(Host().productName, u"Pages");
+    const User<CProfileMismatchDlg> user(
+        [](CProfileMismatchDlg& dialog) { return !(dialog.applyToAll = true); });
     EXPECT_EQ(question.DoModal(), IDCANCEL);
     EXPECT_TRUE(question.applyToAll);
-    EXPECT_THAT(ToUtf8(question.message),
-                HasSubstr("Image \"%2.jpg\" claims to use colour profile \"unknown\" . If correct, Pages will"));
+    EXPECT_THAT(
+        ToUtf8(question.message),
+        HasSubstr("Image \"%2.jpg\" claims to use colour profile \"unknown\" . If correct, Pages will"));
     Host().productName = before;
 }
 

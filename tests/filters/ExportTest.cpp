@@ -14,10 +14,10 @@ class Export : public WithFilters {
 protected:
     tagExportInfo Suiting(const CBitmap& bitmap, const GUID& format, int bitsPerPixel = -1) const {
         tagExportInfo settings;
-        EXPECT_TRUE(filters.DefaultExportSettings(settings, format, &bitmap, bitsPerPixel, CompressionPreset::Default, false));
+        EXPECT_TRUE(filters.DefaultExportSettings(settings, format, &bitmap, bitsPerPixel,
+                                                  CompressionPreset::Default, false));
         return settings;
     }
-
 };
 
 TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
@@ -34,13 +34,19 @@ TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
             filters.SetProperties(session->GetFork("filters", false));
         std::vector<Workshop::Sight>         sights;
         std::vector<std::array<unsigned, 3>> alphas;
-        for (int number = 0; const CPtr<CBitmap>& source : std::array<CPtr<CBitmap>, 3>{Fading(), greys, deep})
-            for (const auto& [extension, half, clear] :
-                 {std::tuple("png", 128u, 0u), {"tif", 128, 0}, {"wdp", 128, 0}, {"jp2", 128, 0}, {"gif", 255, 0},
-                  {"bmp", 255, 255}, {"jpg", 255, 255}}) {
+        for (int                  number = 0;
+             const CPtr<CBitmap>& source : std::array<CPtr<CBitmap>, 3>{Fading(), greys, deep})
+            for (const auto& [extension, half, clear] : {std::tuple("png", 128u, 0u),
+                                                         {"tif", 128, 0},
+                                                         {"wdp", 128, 0},
+                                                         {"jp2", 128, 0},
+                                                         {"gif", 255, 0},
+                                                         {"bmp", 255, 255},
+                                                         {"jpg", 255, 255}}) {
                 sights.push_back({std::to_string(number++) + "." + extension, *photo});
                 alphas.push_back({255, half, clear});
-                ASSERT_TRUE(filters.Save(source.get(), shop.Name(sights.back().name), -1, CompressionPreset::Least));
+                ASSERT_TRUE(
+                    filters.Save(source.get(), shop.Name(sights.back().name), -1, CompressionPreset::Least));
             }
         for (size_t i = 0; const View& seen : shop.SeeAll(sights)) {
             SCOPED_TRACE(sights[i].name);
@@ -56,7 +62,7 @@ TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
 }
 
 TEST_F(Export, APaletteLiesOnTheMatte) {
-    const auto source = BitmapOf(test::Picture(Layout::Rgb32, {0xFF102030, 0x80000000, 0x00123456}), 32);
+    const auto    source   = BitmapOf(test::Picture(Layout::Rgb32, {0xFF102030, 0x80000000, 0x00123456}), 32);
     tagExportInfo settings = Suiting(*source, FormatId::Gif);
     settings.matte         = RGB(255, 0, 255);
     const auto exported    = [&](const CBitmap& bitmap) {
@@ -87,7 +93,8 @@ TEST_F(Export, NoOpaquePixelTurnsTransparentInAnyPalette) {
             settings.SetFormat(format);
             settings.SetPalette(palette);
             settings.SetDither(DitherMode::FloydSteinberg);
-            const View exported = FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
+            const View exported =
+                FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
             Show(exported, FormatA("export-palette-%d-%d", palette, format));
             int wrong = 0;
             for (int i = 0; const DWORD colour : ColoursOf(exported))
@@ -121,10 +128,14 @@ TEST_F(Export, InksKeepResolutionAndAlpha) {
 
 TEST_F(Export, CompressionsReachTheFile) {
     for (const auto& [name, compression, isIndex, command, says] :
-         {std::tuple("a.tif", 1, true, "tiffinfo", "LZW"), {"a.tif", 2, true, "tiffinfo", "PackBits"},
-          {"a.tif", 2, false, "tiffinfo", "Scheme: None"}, {"a.faxg4", 1, true, "tiffinfo", "Group 4"},
-          {"a.jpg", 30, false, "identify -format =%Q=", "=71="}, {"a.jpg", 7, true, "identify -format =%Q=", "=61="},
-          {"a.jpg", -5, true, "identify -format =%Q=", "=100="}, {"a.jpg", 10003, false, "identify -format =%Q=", "=100="}}) {
+         {std::tuple("a.tif", 1, true, "tiffinfo", "LZW"),
+          {"a.tif", 2, true, "tiffinfo", "PackBits"},
+          {"a.tif", 2, false, "tiffinfo", "Scheme: None"},
+          {"a.faxg4", 1, true, "tiffinfo", "Group 4"},
+          {"a.jpg", 30, false, "identify -format =%Q=", "=71="},
+          {"a.jpg", 7, true, "identify -format =%Q=", "=61="},
+          {"a.jpg", -5, true, "identify -format =%Q=", "=100="},
+          {"a.jpg", 10003, false, "identify -format =%Q=", "=100="}}) {
         const std::string path = std::string("new/folder/") + name;
         ASSERT_TRUE(filters.Save(photo.get(), shop.Name(path), -1, compression, isIndex));
         EXPECT_THAT(shop.Run(command + (" " + path)), HasSubstr(says));
@@ -132,9 +143,9 @@ TEST_F(Export, CompressionsReachTheFile) {
 }
 
 TEST_F(Export, ATargetSizeIsMetOrTheStepsEnd) {
-    const auto      large    = BitmapOf(Photograph(200, 150), 24);
-    tagExportInfo   settings = Suiting(*large, FormatId::HdPhoto);
-    const auto size     = [&] {
+    const auto    large    = BitmapOf(Photograph(200, 150), 24);
+    tagExportInfo settings = Suiting(*large, FormatId::HdPhoto);
+    const auto    size     = [&] {
         EXPECT_TRUE(filters.Save(large.get(), shop.Name("a.wdp"), FormatId::HdPhoto, &settings));
         return int(shop.Get("a.wdp").size());
     };
@@ -157,7 +168,8 @@ TEST_F(Export, AFailedSaveLeavesTheOldFile) {
     EXPECT_FALSE(filters.Save(&tooWide, shop.Name("a.jpg")));
     EXPECT_FALSE(filters.Save(&inks, shop.Name("a.jpg"), -1, CompressionPreset::Off));
     const tagExportInfo settings;
-    EXPECT_FALSE(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), shop.Name("a.jpg"), photo.get(), &settings));
+    EXPECT_FALSE(filters.Save(filters.ImportFilterFromGuid(FormatId::Pcx), shop.Name("a.jpg"), photo.get(),
+                              &settings));
     EXPECT_EQ(shop.Get("a.jpg"), old);
 }
 
@@ -183,7 +195,7 @@ TEST_F(Export, PicturesInsideTrees) {
 TEST_F(Export, PicturesInsideArchives) {
     CMemFile        file;
     CPtr<CBitmap>   none;
-    CPtr<CLtBitmap> picture = photo;
+    CPtr<CLtBitmap> picture  = photo;
     const auto      exchange = [&](auto mode) {
         file.Seek(0, SEEK_SET);
         CArchive archive(&file, mode);

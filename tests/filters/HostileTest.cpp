@@ -14,12 +14,13 @@ using FilterThreads = WithFilters;
 TEST_F(HostileLoads, TryEveryFilter) {
     const int64_t limit = TovixIMG::Codec::GetPixelLimit();
     TovixIMG::Codec::SetPixelLimit(1 << 16);
-    for (const std::string making : {"PNG:", "-orient RightTop TIFF:", "JPEG:", "GIF:", "BMP:", "JP2:",
-                                     "-colorspace CMYK -compress RLE PSD:", "-compress RLE TGA:", "SUN:", "PCX:"}) {
+    for (const std::string making :
+         {"PNG:", "-orient RightTop TIFF:", "JPEG:", "GIF:", "BMP:", "JP2:",
+          "-colorspace CMYK -compress RLE PSD:", "-compress RLE TGA:", "SUN:", "PCX:"}) {
         SCOPED_TRACE(making);
         shop.Run("convert rose: -resize 18x12! -strip " + making + "file");
         const auto good  = shop.Get("file");
-        const auto whole = filters.Load(good, nullptr);
+        const auto whole = filters.Load(good, GUID(), false, 0);
         int        turn  = 0;
         ForEachDamaged(good, 300, [&](const std::vector<BYTE>& bad) {
             tagImportInfo wanted;

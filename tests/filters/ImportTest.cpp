@@ -21,12 +21,19 @@ TEST_F(Import, AnyFileIsFoundByItsBytes) {
     using namespace FormatId;
     int told = 0;
     filters.AddListener([&](CBitmap&) { ++told; });
-    for (const auto& [coder, format] : {std::pair("PNG", Png), {"BMP", Bmp}, {"TIFF", Tiff}, {"JP2", Jpeg2000},
-                                        {"PSD", Psd}, {"PCX", Pcx}, {"SUN", SunRaster}, {"TGA", Targa}}) {
+    for (const auto& [coder, format] : {std::pair("PNG", Png),
+                                        {"BMP", Bmp},
+                                        {"TIFF", Tiff},
+                                        {"JP2", Jpeg2000},
+                                        {"PSD", Psd},
+                                        {"PCX", Pcx},
+                                        {"SUN", SunRaster},
+                                        {"TGA", Targa}}) {
         SCOPED_TRACE(coder);
         shop.Run(std::string("convert photo.png -orient TopLeft ") + coder + ":wrong.gif");
         told = 0;
-        for (const auto& loaded : {filters.Load(shop.Name("wrong.gif")), filters.Load(shop.Get("wrong.gif"), u"gif", 0)}) {
+        for (const auto& loaded :
+             {filters.Load(shop.Name("wrong.gif")), filters.Load(shop.Get("wrong.gif"), u"gif", 0)}) {
             ASSERT_TRUE(loaded);
             EXPECT_EQ(loaded->GetContainerFormat(), format);
             EXPECT_EQ(Difference(PictureOf(*loaded), PictureOf(*photo)), 0);
@@ -68,8 +75,10 @@ TEST_F(Import, AllOrientationsStandUpright) {
 struct WorkingSpace : IColourManager {
     explicit WorkingSpace(const std::string& path) : profile(icm::OpenMemory(ReadFile(path))) {}
 
-    bool IsCMYKDocument() const override { return false; }
-    CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override { return nullptr; }
+    bool                            IsCMYKDocument() const override { return false; }
+    CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override {
+        return nullptr;
+    }
     HPROFILE   GetWorkingRGBProfile() const override { return profile; }
     HPROFILE   GetWorkingCMYKProfile() const override { return profile; }
     HTRANSFORM GetSpace0Transform() const override { return fromSrgb; }
@@ -103,7 +112,8 @@ TEST_F(Import, ProfilesLeadIntoTheWorkingSpace) {
         EXPECT_TRUE(wanted.GetICCProfileName().ends_with(u" (ignored)"));
         EXPECT_NE(converted, stored);
         EXPECT_THAT(Transicc("-t1 -b -i " + own + " -o " + working, stored, channels, channels),
-                    testing::Pointwise(testing::DoubleNear(1), std::vector<double>(converted.begin(), converted.end())));
+                    testing::Pointwise(testing::DoubleNear(1),
+                                       std::vector<double>(converted.begin(), converted.end())));
 
         colours.profile = icm::OpenMemory(ReadFile(own));
         wanted.SetIgnoreICCProfile(false);
@@ -130,7 +140,7 @@ TEST_F(Import, PixelsComeAsTheCallerAllows) {
         std::function<void(tagImportInfo&)> wish;
         Layout                              layout;
     };
-    const auto        usual = [](tagImportInfo&) {};
+    const auto        usual   = [](tagImportInfo&) {};
     const auto        preview = &tagImportInfo::SetPreview;
     const std::string grey = "-colorspace Gray ", fading = "-alpha set -channel A -fx i/w +channel ",
                       keyed = "-fill red -draw 'rectangle 3,3 9,9' -transparent red ";
@@ -138,7 +148,8 @@ TEST_F(Import, PixelsComeAsTheCallerAllows) {
              {"PNG48:", usual, Layout::Bgr24},
              {"PNG48:", [](tagImportInfo& wanted) { wanted.allow16Bits = true; }, Layout::Bgr48},
              {grey + "-depth 16 TIFF:", usual, Layout::Grey8},
-             {grey + "-depth 16 TIFF:", [](tagImportInfo& wanted) { wanted.allow16Bits = true; }, Layout::Grey16},
+             {grey + "-depth 16 TIFF:", [](tagImportInfo& wanted) { wanted.allow16Bits = true; },
+              Layout::Grey16},
              {grey + fading + "PNG:", usual, Layout::GreyA16},
              {grey + fading + "PNG:", preview, Layout::Bgr32},
              {grey + "JPEG:", preview, Layout::Bgr24},
@@ -163,7 +174,8 @@ TEST_F(Import, PixelsComeAsTheCallerAllows) {
     EXPECT_EQ(filters.Load(shop.Get("inks.jpg"), 8, GUID(), false, 0)->GetIteratorType(), Layout::Pal8);
     wanted.SetRgbOnly(true);
     wanted.SetSubsamplingIndex(1);
-    const auto reduced = filters.ImportFilterFromGuid(FormatId::Jpeg)->Load(shop.Name("inks.jpg"), &wanted, nullptr);
+    const auto reduced =
+        filters.ImportFilterFromGuid(FormatId::Jpeg)->Load(shop.Name("inks.jpg"), &wanted, nullptr);
     EXPECT_TRUE(reduced->IsBGR() && reduced->IsSubSampled());
     EXPECT_EQ(reduced->GetContainerFormat(), FormatId::Jpeg);
     EXPECT_EQ(reduced->Size(), CSize(22, 18));
@@ -178,7 +190,8 @@ TEST_F(Import, Previews) {
 
     shop.Run("convert -size 400x200 xc:red -colorspace CMYK JPEG:inks.png; convert photo.png a.jp2; "
              "convert -size 30x30 xc:red xc:blue xc:lime a.gif; head -c 200 photo.png > cut.png");
-    for (const auto& [name, count] : {std::pair("inks.png", 1u), {"a.gif", 3u}, {"a.jp2", 0u}, {"cut.png", 0u}}) {
+    for (const auto& [name, count] :
+         {std::pair("inks.png", 1u), {"a.gif", 3u}, {"a.jp2", 0u}, {"cut.png", 0u}}) {
         Filter::Previews previews;
         filters.GetPreview(shop.Name(name), previews, {20, 20});
         ASSERT_EQ(previews.size(), count) << name;

@@ -126,13 +126,15 @@ private:
 
     bool HasSignature(Filter::Bytes) const override { return false; }
 
-    std::unique_ptr<TovixIMG::Reader> Open(Filter::Bytes file, const TovixIMG::ImportLib::ImportOptions&) const override {
+    std::unique_ptr<TovixIMG::Reader> Open(Filter::Bytes file,
+                                           const TovixIMG::ImportLib::ImportOptions&) const override {
         auto reader  = std::make_unique<DotReader>();
         reader->file = file;
         return reader;
     }
 
-    std::vector<BYTE> Write(const TovixIMG::Picture& picture, const TovixIMG::ImportLib::ExportOptions& options) const override {
+    std::vector<BYTE> Write(const TovixIMG::Picture&                  picture,
+                            const TovixIMG::ImportLib::ExportOptions& options) const override {
         return {'.', BYTE(options.compression), picture.view.bits[0]};
     }
 };
@@ -147,14 +149,17 @@ TEST(InstalledCodecs, BecomeFiltersUnlessTheUserExcludesThem) {
     {
         Filters filters;
         EXPECT_EQ(std::ranges::count_if(filters.GetFilters(Filter::ImportFilter),
-                                        [](const auto& filter) { return WICIsWICFilter(filter.get()); }), 1);
-        EXPECT_EQ(filters.ImportFilterFromIndex(filters.GetNumImportFilters() - 1)->GetGuid(), DotCodec::container);
+                                        [](const auto& filter) { return WICIsWICFilter(filter.get()); }),
+                  1);
+        EXPECT_EQ(filters.ImportFilterFromIndex(filters.GetNumImportFilters() - 1)->GetGuid(),
+                  DotCodec::container);
         EXPECT_EQ(filters.GetGuidFromExtn(u"tif"), FormatId::Tiff);
         EXPECT_EQ(WICGetStandardFilter(true)->GetGuid(), FormatId::HdPhoto);
 
         CString types;
         filters.ExportFilterFromExtn(u"dot")->GetCompressionTypes(types);
-        EXPECT_EQ(types, u"Highest compression,5%,10%,15%,20%,25%,30%,40%,50%,60%,70%,80%,90%,Highest quality");
+        EXPECT_EQ(types,
+                  u"Highest compression,5%,10%,15%,20%,25%,30%,40%,50%,60%,70%,80%,90%,Highest quality");
 
         Filter::RawData file;
         const auto      grey = BitmapOf(test::Picture(Layout::Grey8, {77}), 24);

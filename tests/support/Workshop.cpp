@@ -57,7 +57,9 @@ std::string Workshop::Run(const std::string& command) const {
     return outcome.output;
 }
 
-void Workshop::Put(const std::string& name, std::span<const BYTE> bytes) const { WriteFile(folder.Path(name), bytes); }
+void Workshop::Put(const std::string& name, std::span<const BYTE> bytes) const {
+    WriteFile(folder.Path(name), bytes);
+}
 std::vector<BYTE> Workshop::Get(const std::string& name) const { return ReadFile(folder.Path(name)); }
 
 // HD Photo goes through TIFF.

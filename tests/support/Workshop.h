@@ -15,19 +15,21 @@ int Difference(const TovixIMG::Picture&, const TovixIMG::Picture&);
 // A folder in which other programs run
 class Workshop {
 public:
-    std::string Run(const std::string& command) const; // its output; it must succeed
-    void        Put(const std::string& name, std::span<const BYTE>) const;
+    std::string       Run(const std::string& command) const; // its output; it must succeed
+    void              Put(const std::string& name, std::span<const BYTE>) const;
     std::vector<BYTE> Get(const std::string& name) const;
-    CString     Name(const std::string& name) const { return folder.Name(name); }
+    CString           Name(const std::string& name) const { return folder.Name(name); }
 
     // Files as ImageMagick sees them, in the size of a model and, if that has them, in its inks. A name may
     // be followed by operations. It is slow to start, so it is better asked for many at once.
     struct Sight {
-        std::string name;
-        pixels::View        model;
+        std::string  name;
+        pixels::View model;
     };
     std::vector<pixels::View> SeeAll(const std::vector<Sight>&) const;
-    pixels::View See(const std::string& name, const pixels::View& model) const { return SeeAll({{name, model}}).front(); }
+    pixels::View              See(const std::string& name, const pixels::View& model) const {
+                     return SeeAll({{name, model}}).front();
+    }
 
 private:
     TempFolder folder;
