@@ -65,15 +65,25 @@ auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
 // ---- Pages
 
 void CCompositeRC::Render(CRenderer* page) {
-    renderer  = page;
-    pageStart = {GetWorldTransform(), CurrentDrawMode(), GetRCFlags(), GetPolyFillMode(),
-                 IsFillUnclosedCurves()};
+    renderer   = page;
+    pageStart  = PageStart(*this);
+    pageBlends = false;
     DrawInColourSpace(*this, GetSettingsInForce(), [&] { CCoverageRC::Render(page); });
 }
 
 void CCompositeRC::RenderContents(CRenderContext* target) {
     if (renderer && TC_VERIFY(target))
         DrawInColourSpace(*target, GetSettingsInForce(), [&] { renderer->Render(target); });
+}
+
+void CCompositeRC::PushBrush(const CGDIBrush* brush) {
+    pageBlends |= brush && brush->GetBlendMode() != Fill::Normal;
+    CCoverageRC::PushBrush(brush);
+}
+
+void CCompositeRC::PushPen(const CGDIPen* pen) {
+    pageBlends |= pen && pen->GetBlendMode() != Fill::Normal;
+    CCoverageRC::PushPen(pen);
 }
 
 // ---- Clips

@@ -3,6 +3,7 @@
 #include "src/composite/CompositeDevice.h"
 #include "src/composite/CoverageRC.h"
 #include "src/devices/AlphaBitmapRC.h"
+#include "src/render/StateCopy.h"
 
 #include <functional>
 
@@ -40,6 +41,9 @@ public:
     void Render(CRenderer*) override;
     virtual void
     RenderContents(CRenderContext*); // the page of the last Render, whose renderer must still live
+
+    void PushBrush(const CGDIBrush*) override;
+    void PushPen(const CGDIPen*) override;
 
     // ---- Clips. An area without points is pushed too, and hides everything.
 
@@ -92,6 +96,8 @@ protected:
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
     void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) override;
+    void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
+                           Texture::CTextureBase*, RC_BorderFlags) override;
     void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
                                 int options) override;
 
@@ -131,15 +137,6 @@ private:
     struct Text;
     using Drawing = std::function<void(CAlphaBitmapRC&)>;
 
-    // What the renderer found when the page began, and must find again
-    struct PageStart {
-        T2DLtGeneral     world;
-        const CDrawMode* drawMode           = nullptr;
-        DWORD            flags              = 0;
-        int              fillMode           = ALTERNATE;
-        bool             fillUnclosedCurves = false;
-    };
-
     const CGDIPen* GetPenToDraw() const;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
@@ -163,13 +160,12 @@ private:
     void           DrawAsTransparent(const Shape&);
     void           DrawInside(const Shape&, const std::function<void()>&);
 
-    std::unique_ptr<CAlphaBitmapRC> MakeBlankRC(const CRect&, double dpi);
-    void                            CopyTransformsAndMeshes(CRenderContext&) const;
-    void                            CopyColourState(CRenderContext&) const;
-    Kernel::CPtr<CBitmap>           RenderToAlpha(const CRect&, double dpi, const Drawing&);
-    bool                            MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
-    void                            PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
-    Kernel::CPtr<CBitmap>           ToBlackInk(Kernel::CPtr<CBitmap>) const;
+    bool                  CreateOver(CBitmapRC&, const CRect&, double dpi);
+    bool                  Succeeded(const CBitmapRC&);
+    Kernel::CPtr<CBitmap> RenderToAlpha(const CRect&, double dpi, const Drawing&);
+    bool                  MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
+    void                  PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
+    Kernel::CPtr<CBitmap> ToBlackInk(Kernel::CPtr<CBitmap>) const;
 
     void DrawBitmapAsFill(const CBitmap&, const CRect&);
     void DrawWithTransparency(const Picture&);
@@ -181,6 +177,7 @@ private:
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;
+    bool                     pageBlends = false; // a blend mode has been pushed since
 };
 
 } // namespace TovixGDI

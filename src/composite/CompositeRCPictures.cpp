@@ -143,6 +143,24 @@ void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* genera
     }
 }
 
+void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
+                                     unsigned size, Texture::CTextureBase* texturer, RC_BorderFlags border) {
+    AddCoverage(rect);
+    const T2DPolyPolygon outline(rect);
+    const CRect          box  = ApplyWarp({outline.points, outline.counts}).GetBBox();
+    const auto           draw = [&](CAlphaBitmapRC& alpha) {
+        alpha.DrawTiledBorder(tube, rect, sides, size, texturer, border);
+    };
+
+    const Transparency ability = GetSettingsInForce().transparency;
+    if (ability == Transparency::Alpha && !IsBitmapBlending()) {
+        PlaceBitmap(RenderToAlpha(box, -1, draw), box);
+    } else if (const auto flat = GetWithFlattenedTransparency(box, -1, true)) {
+        if (ability == Transparency::None || !OverlapsCoverage(rect) || MaskByCoverage(*flat, box, -1, draw))
+            PlaceBitmap(flat, box);
+    }
+}
+
 void CCompositeRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
                                           const CString& name, int options) {
     PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
@@ -241,7 +259,7 @@ void CCompositeRC::DrawWithConversions(const Picture& picture) {
         context.SetModesFrom(*this);
         context.SetMapMode(false);
         context.SetObjectCounts(GetObjectCounts());
-        CopyColourState(context);
+        PushColourState(*this, context);
         context.DrawBitmap(&source, context.GetDeviceClipRect());
     }
     Kernel::CPtr<CBitmap> result = context.HadError() ? nullptr : context.DetachBitmap();

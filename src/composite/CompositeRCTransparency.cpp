@@ -5,6 +5,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
+#include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 
@@ -31,63 +32,34 @@ CSize CCompositeRC::GetTransparentBitmapSize(const CRect& rect, double dpi) cons
     return {PixelsBetween(pixels.left, pixels.right), PixelsBetween(pixels.top, pixels.bottom)};
 }
 
-std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeBlankRC(const CRect& rect, double dpi) {
+// False: the rectangle has no pixels, or an error.
+bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi) {
     const CSize size     = GetTransparentBitmapSize(rect, dpi);
     const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
     if (size.cx <= 0 || size.cy <= 0 || onDevice.IsRectEmpty() || AbortDraw())
-        return nullptr;
-
-    auto context = std::make_unique<CAlphaBitmapRC>(GetColourOrder());
-    if (!context->Create(size, CBitmapRC::Depth32)) {
+        return false;
+    if (!context.Create(size, CBitmapRC::Depth32)) {
         OnError(RcError::DrawingFailed);
-        return nullptr;
+        return false;
     }
-    context->SetModesFrom(*this);
-    context->SetObjectCounts(GetObjectCounts());
-    context->SetViewTransform(GetViewTransform() + T2DLtGeneral(CRect(CPoint(), size), onDevice));
-    return context;
+    context.SetModesFrom(*this);
+    context.SetObjectCounts(GetObjectCounts());
+    context.SetViewTransform(GetViewTransform() + T2DLtGeneral(CRect(CPoint(), size), onDevice));
+    return true;
 }
 
-// A mesh bends in the coordinates of the time when it was pushed, so they go in the order in which they came.
-void CCompositeRC::CopyTransformsAndMeshes(CRenderContext& to) const {
-    if (!IsMapping())
-        to.SetWorldTransform(GetViewTransform().GetInverse());
-
-    const auto& world = GetWorldStack();
-    const auto  newer = [](const MeshTransformPair& pair) { return ptrdiff_t(std::max(pair.transforms, 0)); };
-    ptrdiff_t   kept  = 0; // for the meshes that are still to come
-    for (const MeshTransformPair& pair : GetMeshStack())
-        kept += newer(pair);
-
-    auto       next       = world.end();
-    const auto pushWorlds = [&] {
-        while (next - world.begin() > kept)
-            to.PushWorldTransform((--next)->own);
-    };
-    pushWorlds();
-    for (auto pair = GetMeshStack().end(); pair != GetMeshStack().begin();) {
-        to.PushMesh((--pair)->mesh);
-        kept -= newer(*pair);
-        pushWorlds();
-    }
-}
-
-void CCompositeRC::CopyColourState(CRenderContext& to) const {
-    to.PushBrush(CurrentBrush());
-    to.PushShade(CurrentShade());
-    to.PushReColour(CurrentReColour());
-    to.PushColourAttributes(CurrentColourAttributes());
-    to.PushTransparencyAttributes(CurrentTransparencyAttributes());
-    to.PushImageAdjustments(CurrentImageAdjustments());
-    to.PushDrawMode(CurrentDrawMode());
+bool CCompositeRC::Succeeded(const CBitmapRC& context) {
+    if (context.HadError())
+        OnError(RcError::DrawingFailed);
+    return !context.HadError();
 }
 
 std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeAlphaRC(const CRect& rect, double dpi) {
-    auto context = MakeBlankRC(rect, dpi);
-    if (!context)
+    auto context = std::make_unique<CAlphaBitmapRC>(GetColourOrder());
+    if (!CreateOver(*context, rect, dpi))
         return nullptr;
-    CopyTransformsAndMeshes(*context);
-    CopyColourState(*context);
+    PushTransformsAndMeshes(*this, GetWorldStack(), *context);
+    PushColourState(*this, *context);
     context->PushPen(GetPenToDraw());
     context->PushEdge(CurrentEdge());
     if (const PaperTexture& paper = GetStacks().paperTextures.Top(); paper.fill)
@@ -96,9 +68,7 @@ std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeAlphaRC(const CRect& rect, dou
 }
 
 bool CCompositeRC::DestroyAlphaRC(std::unique_ptr<CAlphaBitmapRC> context) {
-    if (context && context->HadError())
-        OnError(RcError::DrawingFailed);
-    return context && !context->HadError();
+    return context && Succeeded(*context);
 }
 
 // What is drawn, inside the device's clip areas, with its alpha. Null as for MakeAlphaRC.
@@ -139,26 +109,26 @@ bool CCompositeRC::MaskByCoverage(CBitmap& bitmap, const CRect& rect, double dpi
 
 Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,
                                                                  bool whiteBackground) {
-    auto context = MakeBlankRC(rect, dpi);
-    if (!context)
+    // Only blend modes can tell white paper from none, and drawing on it is twice as quick.
+    CAlphaBitmapRC onNothing(GetColourOrder());
+    CBitmapRC      onPaper(GetColourOrder());
+    CBitmapRC&     context = whiteBackground && !pageBlends ? onPaper : onNothing;
+    if (!CreateOver(context, rect, dpi))
         return nullptr;
-    context->SetWorldTransform(pageStart.world);
-    context->PushDrawMode(pageStart.drawMode);
-    context->SetRCFlags(pageStart.flags | RC_Flags::Flattening);
-    context->SetPolyFillMode(pageStart.fillMode);
-    context->SetFillUnclosedCurves(pageStart.fillUnclosedCurves);
-    context->SetTruncateDrawCount(GetObjectCount()); // the present object has been counted
-    RenderContents(context.get());
+    pageStart.ApplyTo(context);
+    context.SetRCFlag(RC_Flags::Flattening, true);
+    context.SetTruncateDrawCount(GetObjectCount()); // the present object has been counted
+    RenderContents(&context);
 
     if (whiteBackground)
-        context->BlendToWhite();
-    else if (!context->SetBitmapAlpha())
-        context->OnError(RcError::NoBitmap);
-    const auto bitmap = context->DetachBitmap();
-    if (!DestroyAlphaRC(std::move(context)) || !bitmap)
+        onNothing.BlendToWhite();
+    else if (!onNothing.SetBitmapAlpha())
+        onNothing.OnError(RcError::NoBitmap);
+    const auto bitmap = context.DetachBitmap();
+    if (!Succeeded(context) || !bitmap)
         return nullptr;
     if (whiteBackground && !IsCMYK())
-        Kernel::SetAlpha(*bitmap, 255);
+        SetAlphaOpaque(*bitmap);
     return bitmap;
 }
 
@@ -175,7 +145,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) con
     return bitmap;
 }
 
-// One that was made over this rectangle by MakeBlankRC; null places nothing.
+// One that was made over this rectangle by CreateOver; null places nothing.
 void CCompositeRC::PlaceBitmap(Kernel::CPtr<CBitmap> bitmap, const CRect& rect) {
     if (bitmap && !AbortDraw() &&
         !GetCompositeDevice()->DrawBitmap(ToBlackInk(bitmap).get(),

@@ -74,7 +74,7 @@ public:
     bool CanRecolourBitmap(const CBitmap*, const CColour*) const override { return false; }
     bool DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform, const CColour*,
                     const IPictureResource* resource) override {
-        names.push_back(resource ? resource->GetFileName() : u"made");
+        names.push_back(resource ? CString(resource->GetFileName()) : u"made");
         return sheet.DrawBitmap(*bitmap, rect, transform);
     }
     void CheckBitmapWarnings(const CBitmap*, const CString&, const CRect&, const T2DLtGeneral&) override {}

@@ -1,0 +1,53 @@
+// For kinds of render context that have a part of their page drawn on another one
+#pragma once
+
+#include "src/render/RenderContext.h"
+
+namespace TovixGDI {
+
+// What a renderer found when its page began, and must find again when it draws the page once more
+struct PageStart {
+    PageStart() = default;
+    explicit PageStart(const CRenderContext&);
+
+    void RestoreModes(CRenderContext&) const;
+    void ApplyTo(CRenderContext& fresh) const; // the modes, world transform, draw mode and logical clip
+
+    T2DLtGeneral     world;
+    CRect            logicalClip;
+    const CDrawMode* drawMode           = nullptr;
+    DWORD            flags              = 0;
+    int              fillMode           = ALTERNATE;
+    bool             fillUnclosedCurves = false;
+};
+
+// The brush, and all that changes the colours of fills and pictures; borrowed
+void PushColourState(const CRenderContext& from, CRenderContext& to);
+void PopColourState(CRenderContext&);
+
+// A mesh bends in the coordinates of the time when it was pushed, so they go in the order in which they came.
+// The other's view is taken to start with ours.
+template <class WorldStack>
+void PushTransformsAndMeshes(const CRenderContext& from, const WorldStack& world, CRenderContext& to) {
+    to.SetWorldTransform(from.IsMapping() ? T2DLtGeneral() : from.GetViewTransform().GetInverse());
+
+    const auto& meshes = from.GetMeshStack();
+    const auto  newer = [](const MeshTransformPair& pair) { return ptrdiff_t(std::max(pair.transforms, 0)); };
+    ptrdiff_t   kept  = 0; // for the meshes that are still to come
+    for (const MeshTransformPair& pair : meshes)
+        kept += newer(pair);
+
+    auto       next       = world.end();
+    const auto pushWorlds = [&] {
+        while (next - world.begin() > kept)
+            to.PushWorldTransform((--next)->own);
+    };
+    pushWorlds();
+    for (auto pair = meshes.end(); pair != meshes.begin();) {
+        to.PushMesh((--pair)->mesh);
+        kept -= newer(*pair);
+        pushWorlds();
+    }
+}
+
+} // namespace TovixGDI
