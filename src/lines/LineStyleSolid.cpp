@@ -3,7 +3,9 @@
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/lines/DrawingLineVisitor.h"
 #include "src/lines/LineStyleSolidHelper.h"
+#include "src/lines/LineStyleSolidPressureHelper.h"
 #include "src/lines/PressureProfile.h"
 
 namespace TovixGDI {
@@ -35,7 +37,10 @@ Kernel::CPtr<CLineStyle> CLineStyleSolid::MakeTween(const CLineStyle& other, con
 
 void CLineStyleSolid::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
                                double resolution) const {
-    CLineStyleSolidHelper(*this, visitor, resolution).Generate(points, count, closed);
+    if (HasValidPressureProfile() && dynamic_cast<CDrawingLineVisitor*>(visitor))
+        CLineStyleSolidPressureHelper().Generate(*this, visitor, points, count, closed, resolution);
+    else
+        CLineStyleSolidHelper(*this, visitor, resolution).Generate(points, count, closed);
 }
 
 void CLineStyleSolid::SetMasked(const CLineStyle& source, DWORD mask) {

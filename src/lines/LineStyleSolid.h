@@ -4,8 +4,8 @@
 
 namespace TovixGDI {
 
-// A continuous line, single or double. A pressure profile is kept and saved, but the line is drawn at its
-// full width.
+// A continuous line, single or double. With a pressure profile it is drawn single, centred and without line
+// ends, and measured at its full width.
 class CLineStyleSolid : public CLineStyle {
     TOVIX_CLASS(CLineStyleSolid)
 public:

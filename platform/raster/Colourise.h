@@ -1,0 +1,7 @@
+#pragma once
+
+#include "platform/pixels/View.h"
+
+// Gives every pixel one hue (degrees) and one saturation (per cent); lightness and alpha stay. False: not
+// 24- or 32-bit RGB.
+bool Colourise(const pixels::View&, int hue, int saturation);
