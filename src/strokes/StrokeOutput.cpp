@@ -1,0 +1,61 @@
+#include "src/strokes/StrokeOutput.h"
+
+#include "src/fills/FillSolid.h"
+#include "src/strokes/RendererSessions.h"
+
+namespace TovixGDI {
+namespace {
+
+// In this scope a logical unit is a pixel of pictures, and nothing is counted.
+class InRasterPixels {
+public:
+    explicit InRasterPixels(IDrawingLineRenderer& renderer) : renderer(renderer) {
+        renderer.PushWorldTransform(renderer.GetRasterTransform().GetInverse());
+        renderer.SuspendDrawCount(true);
+    }
+    InRasterPixels(const InRasterPixels&) = delete;
+
+    ~InRasterPixels() {
+        renderer.SuspendDrawCount(false);
+        renderer.PopWorldTransform();
+    }
+
+private:
+    IDrawingLineRenderer& renderer;
+};
+
+} // namespace
+
+std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon> polygons, const T2DLtGeneral& transform, Texture::COptions& options, std::vector<Texture::CPolygon>& moved) {
+    options.origin = T2DDblPoint(-transform.m13, -transform.m23).Round();
+    const double dx = transform.m13 + options.origin.x, dy = transform.m23 + options.origin.y;
+    if (dx == 0 && dy == 0)
+        return polygons;
+    moved.assign(polygons.begin(), polygons.end());
+    for (Texture::CPolygon& polygon : moved)
+        polygon.Offset(dx, dy);
+    return moved;
+}
+
+void PlaceColours(IDrawingLineRenderer& renderer, const LineBitmap& colours, COutlineGenerator& outline) {
+    if (!renderer.GetDevice()) // a render target does all of it
+        return renderer.DrawBitmap(colours.bitmap.get(), &outline, colours.rect);
+
+    const CGDIPen& pen = *(renderer.CurrentPen() ? renderer.CurrentPen() : CGDIPen::GetNull());
+    colours.Fade(pen.GetFill()->GetAlpha());
+    if (renderer.AlphaDestination()) {
+        renderer.BlendBitmapAsPoly(colours.bitmap.get(), colours.rect, colours.rect);
+        return;
+    }
+
+    CFillNone clear;
+    clear.SetBlendMode(pen.GetBlendMode());
+    const Kernel::CPtr<CFill> transparency = pen.GetTransparency()->CloneWithAdjustments();
+    transparency->Transform(renderer.GetRasterTransform());
+
+    const RendererPaintSession paint(renderer, &clear, transparency.get());
+    const InRasterPixels       inPixels(renderer);
+    renderer.DrawBitmap(colours.bitmap.get(), colours.rect, {});
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "src/lines/LineBitmap.h"
+
+// From a stroke's polygons to pixels, and from those onto the page
+
+namespace TovixGDI {
+
+class COutlineGenerator;
+
+inline bool HasPixels(const CBitmap* texture) { return texture && texture->Width() > 0 && texture->Height() > 0; }
+inline bool IsInkTexture(const CBitmap& texture) { return texture.GetBitsPerPixel() == 8; }
+
+// Where a stroke crosses itself, its ink does not add up.
+inline Texture::Mode GetStrokeMode(const CBitmap& texture) {
+    return IsInkTexture(texture) ? Texture::Mode::Greatest : Texture::Mode::Over;
+}
+
+inline Texture::SourceSampler GetSampler(const IDrawingLineRenderer* renderer) {
+    return !renderer || renderer->GetDeviceSmoothDraw() ? Texture::Smooth : Texture::Nearest;
+}
+
+// The polygons, moved as the transform moves the origin. Whole pixels of that go into the options, so that they
+// are the same for every tile of a page; only for a rest are they copied into `moved`.
+std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon>, const T2DLtGeneral&, Texture::COptions&,
+                                             std::vector<Texture::CPolygon>& moved);
+
+// Colours, with the alpha, the transparency and the blend mode of the renderer's pen. They may be changed.
+void PlaceColours(IDrawingLineRenderer&, const LineBitmap&, COutlineGenerator&);
+
+} // namespace TovixGDI

@@ -1,0 +1,43 @@
+#include "src/strokes/StrokeVisitorTextured.h"
+
+#include "platform/base/Verify.h"
+#include "src/strokes/StrokeOutput.h"
+
+namespace TovixGDI {
+
+CStrokeVisitor_Textured::CStrokeVisitor_Textured(IDrawingLineRenderer* through, const CStroke& drawn, int randomSeed)
+    : CStrokeVisitor_Filled(through, drawn), seed(randomSeed) {
+    Create(through);
+}
+
+void CStrokeVisitor_Textured::Create(const IDrawingLineRenderer* through) const { sampler = GetSampler(through); }
+
+void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, const CBitmap* source, CBitmap* target) const {
+    if (!source || !target)
+        return;
+    Texture::COptions options{.sampler = sampler, .mode = GetStrokeMode(*source)};
+    std::vector<Texture::CPolygon> moved;
+    const pixels::View             texture = source->GetSourceView();
+    Texture::Draw(*target, nullptr, Translate(GetPolygons(), transform, options, moved), &texture, options);
+}
+
+void CStrokeVisitor_Textured::Output() const {
+    IDrawingLineRenderer* const through = GetRenderContext();
+    if (!TC_VERIFY(through && IsBBoxValid()))
+        return;
+    const CBitmap* const texture = GetStrokeTexture(-1);
+    if (!HasPixels(texture))
+        return;
+    const LineBitmap painted(*through, GetBBox(), IsInkTexture(*texture));
+    if (!painted)
+        return;
+    TextureSourceDest(painted.GetPlacement(), GetRecolouredStrokeTexture(-1, through), painted.bitmap.get());
+
+    COutlineGeneratorStroke outline(this, painted.rect);
+    if (painted.IsMask())
+        through->DrawBitmap(painted.bitmap.get(), &outline, painted.rect);
+    else
+        PlaceColours(*through, painted, outline);
+}
+
+} // namespace TovixGDI

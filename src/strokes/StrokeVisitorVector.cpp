@@ -1,0 +1,160 @@
+#include "src/strokes/StrokeVisitorVector.h"
+
+#include "platform/base/Verify.h"
+#include "platform/geometry/Clip.h"
+#include "platform/pixels/PixelServices.h"
+#include "src/colour/Colour.h"
+#include "src/fills/FillSolid.h"
+#include "src/strokes/RendererSessions.h"
+#include "src/strokes/StrokeVectorDesc.h"
+#include "src/strokes/Vertices.h"
+
+namespace TovixGDI {
+namespace {
+
+using Texture::CPolygon;
+using Texture::CVertex;
+
+constexpr int64_t mostSteps = 4000000;
+
+T2DDblPoint TexturePlaceOf(const CVertex& vertex) { return {vertex.u, vertex.v}; }
+
+// The side by which the stroke leaves a polygon, or enters it: from its least v to its greatest
+T2DLine GetCrossEdge(const CPolygon& polygon, bool leaving) {
+    const auto farthest = [&](double way) {
+        const auto order = [&](const CVertex& vertex) { return std::pair(way * vertex.v, leaving ? vertex.u : -vertex.u); };
+        return TexturePlaceOf(*std::ranges::max_element(polygon.v, polygon.v + polygon.n, {}, order));
+    };
+    return {farthest(-1), farthest(1)};
+}
+
+double GetUAt(const T2DLine& edge, double v) {
+    return edge.a.y == edge.b.y ? edge.a.x : Between(edge.a.x, edge.b.x, std::clamp((v - edge.a.y) / (edge.b.y - edge.a.y), 0.0, 1.0));
+}
+
+COLORREF GetItemColour(const CFill& fill, const CFillSolid* pen) {
+    const COLORREF own = fill.GetLastColour() ? fill.GetLastColour()->GetRGB() : 0;
+    if (!pen)
+        return own;
+    const COLORREF hue = pen->GetRGBColour();
+    int            red = BYTE(hue), green = BYTE(hue >> 8), blue = BYTE(hue >> 16);
+    Kernel::Recolour(BYTE(own), BYTE(own >> 8), BYTE(own >> 16), red, green, blue);
+    return RGB(red, green, blue);
+}
+
+} // namespace
+
+void CStrokeVisitor_Vector::SortPolygons(Strip& upperStrip, Strip& lowerStrip) const {
+    TC_VERIFY(!GetPolygons().empty());
+    for (const CPolygon& polygon : GetPolygons()) {
+        const bool below = polygon.v[0].v < 0.5 || (polygon.v[1].v <= 0.5 && polygon.v[2].v < 0.5);
+        if (polygon.n == 3 || polygon.n == 4)
+            (below ? lowerStrip : upperStrip).polygons.push_back(&polygon);
+    }
+}
+
+void CStrokeVisitor_Vector::Output() const {
+    IDrawingLineRenderer* const through = GetRenderContext();
+    const CStroke_Brush* const  brush   = GetStroke().GetBrush();
+    const CGDIPen* const        pen     = through ? through->CurrentPen() : nullptr;
+    Strip                       strips[2]; // lower, upper
+    SortPolygons(strips[1], strips[0]);
+    if (!brush || !pen || strips[0].polygons.empty() || strips[1].polygons.empty())
+        return;
+
+    const auto* const solid     = dynamic_cast<const CFillSolid*>(pen->GetFill());
+    const double      tolerance = GetResolution() / (10 * GetDestWidth());
+    stepsLeft                   = mostSteps;
+    for (const CStrokeVectorDesc_Item& item : brush->GetVectorDesc()->GetItems()) {
+        points.clear();
+        std::vector<int> counts;
+        for (const T2DDblCurve& curve : item.GetCurves().curves) {
+            const size_t     before = points.size();
+            T2DArrayDblPoint flat;
+            if (stepsLeft > 0)
+                curve.ExpandAdaptive(&flat, tolerance);
+            if (!flat.empty() && flat.front() != flat.back())
+                flat.push_back(flat.front()); // the line that closes it bends too
+            AddCurve(flat, strips);
+            counts.push_back(int(points.size() - before));
+        }
+        if (points.empty())
+            continue;
+
+        const CFill* const own = item.GetFill();
+        CFillSolid fill(own ? GetItemColour(*own, solid) : solid ? solid->GetRGBColour() : 0, {}, own ? own->GetAlpha() : 255);
+        const RendererPaintSession paint(*through, &fill, own ? item.GetTransparency() : pen->GetTransparency());
+        const int former = through->SetPolyFillMode(int(counts.size() == 1 ? T2DFill::Winding : T2DFill::EvenOdd));
+        through->PolyPolygon(points, counts);
+        through->SetPolyFillMode(former);
+    }
+}
+
+void CStrokeVisitor_Vector::AddCurve(const T2DArrayDblPoint& curve, Strip (&strips)[2]) const {
+    std::optional<T2DDblPoint> previous;
+    const auto                 reach = [&](T2DDblPoint point, Strip& strip, const T2DDblPoint* from) {
+        const bool found = FindContainingPolygon(strip, point, from);
+        if (found)
+            AddPoint(point, *strip.polygons[strip.index]);
+        return found;
+    };
+    for (const T2DDblPoint& point : curve) {
+        const bool above = point.y >= 0.5;
+        if (previous && above != (previous->y >= 0.5)) {
+            const T2DDblPoint middle(Between(previous->x, point.x, (0.5 - previous->y) / (point.y - previous->y)), 0.5);
+            reach(middle, strips[!above], &*previous);
+            FindContainingPolygon(strips[above], middle, nullptr);
+            previous = middle;
+        }
+        if (reach(point, strips[above], previous ? &*previous : nullptr) || previous)
+            previous = point;
+    }
+}
+
+bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoint& point, const T2DDblPoint* previous) const {
+    std::optional<bool> wentForward;
+    while (strip.index < strip.polygons.size() && --stepsLeft >= 0) {
+        const CPolygon& polygon = *strip.polygons[strip.index];
+        if (polygon.PtInPolygon_Texture(point.x, point.y) != 1)
+            return true;
+        const bool back    = point.x < GetUAt(GetCrossEdge(polygon, false), point.y);
+        const bool forward = !back && point.x > GetUAt(GetCrossEdge(polygon, true), point.y);
+        if (back == forward || wentForward == back || strip.index == (forward ? strip.polygons.size() - 1 : 0))
+            return false;
+        if (T2DDblPoint exit; previous && DetermineIntersection(*previous, point, polygon, forward, exit))
+            AddPoint(exit, polygon);
+        strip.index += forward ? 1 : -1;
+        wentForward = forward;
+    }
+    return false;
+}
+
+bool CStrokeVisitor_Vector::DetermineIntersection(const T2DDblPoint& a, const T2DDblPoint& b, const CPolygon& polygon,
+                                                  bool forward, T2DDblPoint& out) const {
+    if (!TC_VERIFY(polygon.n == 3 || polygon.n == 4))
+        return false;
+    const T2DLine edge = GetCrossEdge(polygon, forward);
+    return LinesIntersect(a, b, edge.a, edge.b, out, true, true, CLineStyle::epsilon);
+}
+
+// Through the triangle of the polygon that holds the point best: one on a border may miss both by a hair.
+void CStrokeVisitor_Vector::AddPoint(const T2DDblPoint& point, const CPolygon& polygon) const {
+    double      deepest = -0.01;
+    std::optional<T2DDblPoint> mapped;
+    for (int last = 2; last < polygon.n; ++last) {
+        const CVertex &   a = polygon.v[0], &b = polygon.v[last - 1], &c = polygon.v[last];
+        const T2DDblPoint ua = TexturePlaceOf(a), ub = TexturePlaceOf(b), uc = TexturePlaceOf(c);
+        const double      area = T2DWinding::Cross(ua, ub, uc);
+        if (area == 0)
+            continue;
+        const double ofB = T2DWinding::Cross(ua, point, uc) / area, ofC = T2DWinding::Cross(ua, ub, point) / area, ofA = 1 - ofB - ofC;
+        if (const double depth = std::min({ofA, ofB, ofC}); depth > deepest) {
+            deepest = depth;
+            mapped  = {ofA * a.x + ofB * b.x + ofC * c.x, ofA * a.y + ofB * b.y + ofC * c.y};
+        }
+    }
+    if (mapped)
+        points.push_back(mapped->Round());
+}
+
+} // namespace TovixGDI
