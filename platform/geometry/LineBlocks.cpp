@@ -23,7 +23,9 @@ struct Station {
 
 void AddBlocks(const Station& from, const Station& to, T2DDblSize normal, T2DLEPolygons& outer,
                T2DLEPolygons& inner) {
-    const auto edge = [&](const Station& at, int side) { return Along(at.centre, normal, side * at.halfWidth); };
+    const auto edge = [&](const Station& at, int side) {
+        return Along(at.centre, normal, side * at.halfWidth);
+    };
     outer.push_back({{from.centre, edge(from, 1), edge(to, 1), to.centre}, 4, from.pressure, to.pressure});
     inner.push_back({{edge(from, -1), from.centre, to.centre, edge(to, -1)}, 4, from.pressure, to.pressure});
 }
@@ -35,15 +37,17 @@ double GetSweep(T2DDblPoint centre, T2DDblPoint from, T2DDblPoint to) {
 }
 
 // Clockwise for the outer side, else the other way round
-void AddWedges(T2DDblPoint centre, T2DDblPoint from, T2DDblPoint to, double sweep, double tolerance, bool outer,
-               double pressure, T2DLEPolygons& out) {
+void AddWedges(T2DDblPoint centre, T2DDblPoint from, T2DDblPoint to, double sweep, double tolerance,
+               bool outer, double pressure, T2DLEPolygons& out) {
     const double first = centre.Distance(from), last = centre.Distance(to);
-    const int    steps = std::clamp(ToInt(std::ceil(sweep * std::sqrt(std::max(first, last) / (8 * tolerance)))), 1, mostWedges);
+    const int steps = std::clamp(ToInt(std::ceil(sweep * std::sqrt(std::max(first, last) / (8 * tolerance)))),
+                                 1, mostWedges);
     const double start = T2DVector(centre, from).AntiClockwiseAngle();
     for (int step = 1; step <= steps; ++step) {
         const double      share = double(step) / steps, angle = start + (outer ? sweep : -sweep) * share;
         const T2DDblPoint rim =
-            step == steps ? to : Along(centre, {std::cos(angle), std::sin(angle)}, Between(first, last, share));
+            step == steps ? to
+                          : Along(centre, {std::cos(angle), std::sin(angle)}, Between(first, last, share));
         out.push_back({{from, outer ? rim : centre, outer ? centre : rim}, 3, pressure, pressure});
         from = rim;
     }
@@ -80,8 +84,8 @@ void T2DLineExpander::GenerateBlocksWithPressure(const T2DArrayDblPoint& points,
             return AddBlocks(start ? beyond : end, start ? end : beyond, normal, *outer, *inner);
         for (const bool isOuter : {true, false}) {
             const T2DDblPoint side = Along(end.centre, normal, isOuter ? end.halfWidth : -end.halfWidth);
-            AddWedges(end.centre, start ? beyond.centre : side, start ? side : beyond.centre, pi / 2, tolerance,
-                      isOuter, end.pressure, isOuter ? *outer : *inner);
+            AddWedges(end.centre, start ? beyond.centre : side, start ? side : beyond.centre, pi / 2,
+                      tolerance, isOuter, end.pressure, isOuter ? *outer : *inner);
         }
     };
 
@@ -91,7 +95,9 @@ void T2DLineExpander::GenerateBlocksWithPressure(const T2DArrayDblPoint& points,
     for (size_t i = 1; i < path.size(); ++i) {
         const double     segment = path[i - 1].Distance(path[i]), end = passed + segment;
         const T2DDblSize normal((path[i].y - path[i - 1].y) / segment, (path[i - 1].x - path[i].x) / segment);
-        const auto       reach = [&](const Station& to) { AddBlocks(std::exchange(last, to), to, normal, *outer, *inner); };
+        const auto       reach = [&](const Station& to) {
+            AddBlocks(std::exchange(last, to), to, normal, *outer, *inner);
+        };
         if (i == 1)
             addCap(last, normal, true);
         for (double before = passed; next != profile.end() && next->x * length < end; ++next)
@@ -124,7 +130,7 @@ T2DLEPolygons T2DLineExpander::JoinBlocks(bool outer, const T2DLEPolygons& block
 
         const double stretch = 1 / std::cos(sweep / 2), radius = centre.Distance(from);
         if (radius * (stretch - 1) <= tolerance || (join == Mitred && stretch <= std::min(miterLimit, 1e4))) {
-            const double     turn = std::tan(sweep / 2) * (outer ? 1 : -1), ratio = centre.Distance(to) / radius;
+            const double turn = std::tan(sweep / 2) * (outer ? 1 : -1), ratio = centre.Distance(to) / radius;
             const T2DVector  normal(centre, from);
             const T2DDblSize miter(normal.x - normal.y * turn, normal.y + normal.x * turn);
             from = Along(centre, miter, 1);

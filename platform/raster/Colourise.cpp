@@ -7,7 +7,8 @@
 bool Colourise(const pixels::View& view, int hue, int saturation) {
     using pixels::Model;
     const pixels::LayoutInfo& info = Describe(view.layout);
-    if ((info.model != Model::Rgb && info.model != Model::Bgr) || (info.bitsPerPixel != 24 && info.bitsPerPixel != 32))
+    if ((info.model != Model::Rgb && info.model != Model::Bgr) ||
+        (info.bitsPerPixel != 24 && info.bitsPerPixel != 32))
         return false;
 
     // By the sum of the largest and the smallest channel, which is twice the lightness

@@ -2,9 +2,11 @@
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
+#include "src/attributes/Pen.h"
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/devices/MapSource.h"
 #include "src/fills/Fill.h"
+#include "src/strokes/BrushEdge.h"
 
 #include <algorithm>
 
@@ -29,6 +31,12 @@ Plane CopyMask(const CBitmap& mask, CPoint origin, const CRect& area) {
         std::copy_n(view.Row(y - origin.y + used.top) + (rect.left - origin.x + used.left), rect.Width(),
                     copy.At(rect.left, y));
     return copy;
+}
+
+// The same, from the top left of a shape's box on
+Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& box, const CRect& area) {
+    const T2DDblRect onDevice = toDevice.ApplyToDRect(box);
+    return CopyMask(mask, T2DDblPoint(onDevice.left, onDevice.top).Round(), area);
 }
 
 Texture::CPolygon PlacePicture(const CRect& rect, const T2DLtGeneral& toDevice, float opacity) {
@@ -90,6 +98,49 @@ public:
 };
 
 bool CBitmapDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (!state.edge || !state.edge->GetLineStyle()->IsStroke())
+        return FillPolygons(points, counts);
+    BrushEdge edge(state.edge->GetLineStyle());
+    edge.Follow(points, counts);
+    return edge.IsInk() ? FillWithInkEdge(points, counts, edge)
+                        : FillPolygons(points, counts) && BlendColourEdge(edge);
+}
+
+bool CBitmapDevice::FillWithInkEdge(const T2DArrayPoint& points, const CArray<int>& counts,
+                                    const BrushEdge& edge) {
+    const Kernel::CPtr<CBitmap> mask = TakeTransparencyMask();
+    if (!GetBitmap())
+        return false;
+    TCRect box = points.GetBBox();
+    if (!edge.EatsIn())
+        box |= edge.GetBounds();
+    CRect area = state.currentTransform.ApplyToMaxRect(box);
+    if (!ApplyClipping(area))
+        return true;
+
+    CIntensityGenerator aliased = GetGenerator();
+    aliased.SetGamma(edge.GetThreshold());
+    Rasterizer outline;
+    aliased.Rasterize(outline, area, points, counts, state.currentTransform, TagDrawQuality::Aliased);
+    const Plane covers(area);
+    outline.Render(area, covers.view.bits, covers.view.pitch);
+    edge.Apply(covers, state.currentTransform, true);
+    return BlendCovers(covers, state.currentTransform, box, false,
+                       mask ? PlaceMask(*mask, state.currentTransform, points.GetBBox(), area) : Plane());
+}
+
+bool CBitmapDevice::BlendColourEdge(const BrushEdge& edge) {
+    CRect area = state.currentTransform.ApplyToMaxRect(edge.GetBounds());
+    if (!edge || !ApplyClipping(area))
+        return true;
+    const LineBitmap colours = edge.Paint(state.currentTransform, area);
+    if (!colours)
+        return true;
+    colours.Fade(state.fill && state.fill->IsSolid() ? state.fill->GetAlpha() : 255);
+    return BlendBitmapAsPoly(colours.bitmap.get(), colours.rect, Texture::Smooth);
+}
+
+bool CBitmapDevice::FillPolygons(const T2DArrayPoint& points, const CArray<int>& counts) {
     const Kernel::CPtr<CBitmap> mask = TakeTransparencyMask();
 
     Preparation shape(*this, false);
@@ -104,10 +155,8 @@ bool CBitmapDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& 
         return true;
 
     const CRect box = mask || !IsPlainColour() ? points.GetBBox() : CRect();
-    if (mask) {
-        const T2DDblRect onDevice = state.currentTransform.ApplyToDRect(box);
-        content.mask = CopyMask(*mask, T2DDblPoint(onDevice.left, onDevice.top).Round(), content.area);
-    }
+    if (mask)
+        content.mask = PlaceMask(*mask, state.currentTransform, box, content.area);
 
     BlendRule rule;
     if (!PreparePaper(content) || !PrepareFill(content, state.currentTransform, box, rule) ||
@@ -124,7 +173,7 @@ bool CBitmapDevice::LineStylePolyPolygon(const T2DArrayPoint& points, const CArr
 bool CBitmapDevice::Polygon(const T2DArrayPoint& points) { return PolyPolygon(points, *SingleCount(points)); }
 
 bool CBitmapDevice::BlendCovers(Plane covers, const T2DLtGeneral& fillTransform, const CRect& logicalBox,
-                                bool squaredPaper) {
+                                bool squaredPaper, Plane mask) {
     Preparation shape(*this, false);
     Content&    content = shape.content;
     if (!PrepareTarget(content))
@@ -134,6 +183,7 @@ bool CBitmapDevice::BlendCovers(Plane covers, const T2DLtGeneral& fillTransform,
     if (content.area.IsRectEmpty())
         return true;
     content.covers        = std::move(covers);
+    content.mask          = std::move(mask);
     content.paper.squared = squaredPaper;
 
     BlendRule rule;

@@ -6,6 +6,7 @@ class CFont;
 
 namespace TovixGDI {
 
+class BrushEdge;
 class CBitmapDeviceBlenderThread;
 
 // The device of a bitmap render context. Each shape, picture or text becomes an entity, which is blended at
@@ -41,7 +42,11 @@ private:
     struct TextRun;
 
     bool BlendCovers(Plane covers, const T2DLtGeneral& fillTransform, const CRect& logicalBox,
-                     bool squaredPaper);
+                     bool squaredPaper, Plane mask = {});
+
+    bool FillPolygons(const T2DArrayPoint&, const CArray<int>& counts);
+    bool FillWithInkEdge(const T2DArrayPoint&, const CArray<int>& counts, const BrushEdge&);
+    bool BlendColourEdge(const BrushEdge&);
 
     void DrawTextDirect(const TextRun&, const CRect& area, bool clipped);
     bool DrawTextToBitmap(const TextRun&, const CRect& area);

@@ -77,6 +77,7 @@ public:
     void         SetRasterDpi(int) override;
     FilterType   SetResampleFilter(FilterType); // answers the previous one
     double       GetDeviceCurveFlatness() const override;
+    double GetExpandCurveFlatness() const override; // 0 for sprays: their dabs must not move with the zoom
 
     // ---- Threads
 

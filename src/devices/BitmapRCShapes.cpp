@@ -5,6 +5,7 @@
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapRC.h"
 #include "src/render/DrawingSessions.h"
+#include "src/strokes/LineStyleStroke.h"
 
 namespace TovixGDI {
 namespace {
@@ -46,14 +47,18 @@ bool CBitmapRC::IsOutOfSight(const CRect& boxOfPath) const {
                      boxOfPath.bottom + reach < sight->top || boxOfPath.top - reach > sight->bottom);
 }
 
+double CBitmapRC::GetExpandCurveFlatness() const {
+    return IsSprayed(LineStyle()) ? 0 : GetDeviceCurveFlatness();
+}
+
 // Outside this logical box, curves need not be followed closely.
 std::optional<CRect> CBitmapRC::GetCurveClip() const {
-    if (!GetMeshStack().IsEmpty())
+    if (!GetMeshStack().IsEmpty() || IsValidEdge())
         return std::nullopt;
     CRect clip = GetInverseTransform().ApplyToMaxRect(GetDeviceClipRect());
     if (IsValidPen()) {
         const CLineStyle& style = *CurrentPen()->GetLineStyle();
-        if (CurrentPen()->HasLineEnds() || !style.IsSolid())
+        if (CurrentPen()->HasLineEnds() || !style.IsSolid() || style.HasValidPressureProfile())
             return std::nullopt;
         const int reach = ToInt(std::ceil(style.GetReach() + std::abs(style.GetOffset())));
         clip.InflateRect(reach, reach);

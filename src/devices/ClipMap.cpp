@@ -4,6 +4,7 @@
 #include "src/attributes/Feather.h"
 #include "src/devices/Blend.h"
 #include "src/devices/Intensity.h"
+#include "src/strokes/BrushEdge.h"
 
 #include <algorithm>
 
@@ -47,24 +48,28 @@ ClipMap::ClipMap(std::shared_ptr<const ClipArea> top, const Conditions& conditio
     }
     const int feather = RoundHalfEven(std::max(area->parameters.feather, 0) *
                                       std::abs(conditions.viewTransform.GetScale().GetX()));
-    if (feather > 0)
-        AddFeatheredArea(feather);
+    BrushEdge edge(area->parameters.edge);
+    if (edge.IsInk())
+        edge.Follow(area->polygons.points, area->polygons.counts);
+    if (feather > 0 || edge.IsInk())
+        AddSoftArea(feather, edge);
     else
         AddSharpArea();
 }
 
-void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip) const {
+void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip, TagDrawQuality quality,
+                        double gamma) const {
     CIntensityGenerator generator;
-    generator.SetGamma(conditions.gamma);
+    generator.SetGamma(gamma);
     if (area->parameters.fillMode == WINDING)
         generator.SetPolygonFillMode(TagPolyFillMode::Winding);
     generator.Rasterize(rasterizer, clip, area->polygons.points, area->polygons.counts,
-                        conditions.viewTransform, conditions.quality);
+                        conditions.viewTransform, quality);
 }
 
 void ClipMap::AddSharpArea() {
     Rasterizer rasterizer;
-    Rasterize(rasterizer, bounds);
+    Rasterize(rasterizer, bounds, conditions.quality, conditions.gamma);
     auto own = std::make_shared<Coverage>(rasterizer);
     if (sharp) {
         auto common = std::make_shared<Coverage>();
@@ -75,7 +80,7 @@ void ClipMap::AddSharpArea() {
     bounds = Intersection(bounds, sharp->GetBounds());
 }
 
-void ClipMap::AddFeatheredArea(int feather) {
+void ClipMap::AddSoftArea(int feather, const BrushEdge& edge) {
     CRect reach = conditions.viewTransform.ApplyToMaxRect(area->polygons.GetBBox());
     reach.InflateRect(feather, feather);
     bounds = Intersection(bounds, reach);
@@ -87,9 +92,14 @@ void ClipMap::AddFeatheredArea(int feather) {
     Plane mask(withMargin);
 
     Rasterizer rasterizer;
-    Rasterize(rasterizer, mask.rect);
+    if (feather > 0)
+        Rasterize(rasterizer, mask.rect, conditions.quality, conditions.gamma);
+    else
+        Rasterize(rasterizer, mask.rect, TagDrawQuality::Aliased, edge.GetThreshold());
     rasterizer.Render(mask.rect, mask.view.bits, mask.view.pitch);
-    FeatherMask(mask, area->polygons, conditions.viewTransform, feather, CLineStyle::Join_Direct);
+    if (feather > 0)
+        FeatherMask(mask, area->polygons, conditions.viewTransform, feather, CLineStyle::Join_Direct);
+    edge.Apply(mask, conditions.viewTransform, false);
 
     if (feathered)
         for (int y = bounds.top; y < bounds.bottom; ++y)

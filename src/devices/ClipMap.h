@@ -6,6 +6,8 @@
 
 namespace TovixGDI {
 
+class BrushEdge;
+
 // What a stack of clip areas lets through, in device pixels. It is made once for all shapes under the same
 // stack, and never changes.
 class ClipMap {
@@ -35,8 +37,8 @@ public:
 
 private:
     void AddSharpArea();
-    void AddFeatheredArea(int feather);
-    void Rasterize(Rasterizer&, const CRect& clip) const;
+    void AddSoftArea(int feather, const BrushEdge&); // one or the other, or both
+    void Rasterize(Rasterizer&, const CRect& clip, TagDrawQuality, double gamma) const;
 
     std::shared_ptr<const ClipArea> area;
     Conditions                      conditions;

@@ -18,7 +18,8 @@ T2DCurve MakeWave(const CRect& area, int margin, bool sprayed) {
     CRect inner = area;
     inner.InflateRect(-(sprayed ? RoundHalfUp(margin * 2.5) : margin), -margin, -margin, -margin);
     const CPoint centre = inner.CenterPoint(), start(inner.left, centre.y), end(inner.right, centre.y);
-    const int    dx = RoundHalfUp(inner.Width() / 6.0), dy = RoundHalfUp(inner.Height() * (sprayed ? 0.9 : 1.2) / 2);
+    const int    dx     = RoundHalfUp(inner.Width() / 6.0),
+              dy        = RoundHalfUp(inner.Height() * (sprayed ? 0.9 : 1.2) / 2);
 
     T2DCurve wave;
     wave.StartCurve(start);
@@ -71,7 +72,8 @@ void CStroke_Brush::GeneratePreview() const {
         return;
     const CSize drawn(previewSize.cx * oversampling, previewSize.cy * oversampling);
     CBitmapRC   context;
-    if (!context.Create(drawn, CBitmapRC::Depth32, CRect(0, 0, drawn.cx * unitsPerPixel, drawn.cy * unitsPerPixel)))
+    if (!context.Create(drawn, CBitmapRC::Depth32,
+                        CRect(0, 0, drawn.cx * unitsPerPixel, drawn.cy * unitsPerPixel)))
         return;
     context.SetDeviceSmoothDraw(true);
     context.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);

@@ -18,7 +18,8 @@ LineBitmap::LineBitmap(const CRect& area, bool mask) : rect(area) {
     if (rect.IsRectEmpty())
         return;
     bitmap = Kernel::MakePtr<CMemoryBitmap>();
-    if (!bitmap->Create(rect.Width(), rect.Height(), mask ? 8 : 32, mask ? Kernel::ColourOrder::Grey : Kernel::ColourOrder::Bgr))
+    if (!bitmap->Create(rect.Width(), rect.Height(), mask ? 8 : 32,
+                        mask ? Kernel::ColourOrder::Grey : Kernel::ColourOrder::Bgr))
         throw std::bad_alloc();
 }
 

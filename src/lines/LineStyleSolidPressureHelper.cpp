@@ -21,7 +21,8 @@ double GetRange(const CPressureProfile& profile) { return profile.GetRangeUpper(
 } // namespace
 
 void CLineStyleSolidPressureHelper::Generate(const CLineStyle& style, CLineStyleVisitor* visitor,
-                                             const CPoint* points, int count, bool closed, double resolution) {
+                                             const CPoint* points, int count, bool closed,
+                                             double resolution) {
     outerPolygons.clear();
     innerPolygons.clear();
     bounds = {};
@@ -29,7 +30,8 @@ void CLineStyleSolidPressureHelper::Generate(const CLineStyle& style, CLineStyle
         return;
     auto* const                 drawing  = dynamic_cast<CDrawingLineVisitor*>(visitor);
     IDrawingLineRenderer* const renderer = drawing ? drawing->GetRC().get() : nullptr;
-    if (!Expand(style, renderer ? renderer->GetCurrentTransform() : T2DLtGeneral(), points, count, closed, resolution))
+    if (!Expand(style, renderer ? renderer->GetCurrentTransform() : T2DLtGeneral(), points, count, closed,
+                resolution))
         return;
 
     if (auto* const measuring = dynamic_cast<CBBoxLineVisitor*>(visitor))
@@ -52,9 +54,9 @@ bool CLineStyleSolidPressureHelper::Expand(const CLineStyle& style, const T2DLtG
     const double          halfWidth = std::abs(style.GetWidth()) / 2;
     if (metrics.GetLength() <= least || halfWidth <= least)
         return false;
-    const CPressureProfile& profile = *style.GetPressureProfile();
-    const T2DArrayDblPoint  pressures =
-        FlattenPressureCurve(*profile.GetProfile(), metrics.GetLength(), halfWidth, resolution, std::abs(GetRange(profile)));
+    const CPressureProfile& profile   = *style.GetPressureProfile();
+    const T2DArrayDblPoint  pressures = FlattenPressureCurve(
+         *profile.GetProfile(), metrics.GetLength(), halfWidth, resolution, std::abs(GetRange(profile)));
     if (!TC_VERIFY(pressures.size() > 1))
         return false;
 
@@ -68,8 +70,10 @@ bool CLineStyleSolidPressureHelper::Expand(const CLineStyle& style, const T2DLtG
     expander.SetTolerance(std::max(transform.ApplyTo(resolution) / 6, least));
 
     T2DLEPolygons outer, inner;
-    expander.GenerateBlocksWithPressure(path, closed, pressures, transform.ApplyTo(halfWidth), &outer, &inner);
-    const bool flatEnds = !closed && style.GetLineCap() != CLineStyle::Round && style.GetLineCap() != CLineStyle::Projecting;
+    expander.GenerateBlocksWithPressure(path, closed, pressures, transform.ApplyTo(halfWidth), &outer,
+                                        &inner);
+    const bool flatEnds =
+        !closed && style.GetLineCap() != CLineStyle::Round && style.GetLineCap() != CLineStyle::Projecting;
     Shade(expander.JoinBlocks(true, outer, closed), true, flatEnds, profile);
     Shade(expander.JoinBlocks(false, inner, closed), false, flatEnds, profile);
     return !outerPolygons.empty() || !innerPolygons.empty();
@@ -78,8 +82,8 @@ bool CLineStyleSolidPressureHelper::Expand(const CLineStyle& style, const T2DLtG
 // Only the line's outline is soft; all other edges are seams.
 void CLineStyleSolidPressureHelper::Shade(const T2DLEPolygons& blocks, bool outer, bool flatEnds,
                                           const CPressureProfile& profile) {
-    const double fade    = profile.GetScaleOpacity() * GetRange(profile);
-    Polygons&    shaded  = outer ? outerPolygons : innerPolygons;
+    const double fade   = profile.GetScaleOpacity() * GetRange(profile);
+    Polygons&    shaded = outer ? outerPolygons : innerPolygons;
     shaded.reserve(blocks.size());
     for (const T2DLEPolygon& block : blocks) {
         if (T2DLineExpander::EnsureConvex(block, outer) == T2DLineExpander::NoArea)
@@ -92,8 +96,13 @@ void CLineStyleSolidPressureHelper::Shade(const T2DLEPolygons& blocks, bool oute
         for (int i = 0; i < block.count; ++i) {
             const double pressure = i < 2 ? block.startPressure : block.endPressure;
             const double opacity  = std::clamp(profile.GetRangeUpper() - fade + fade * pressure, 0.0, 1.0);
-            polygon.v[i] = {1, 1, float(opacity), 1, Clamp<float>(block.points[i].x), Clamp<float>(block.points[i].y),
-                            i == (outer ? block.count - 2 : 0)};
+            polygon.v[i]          = {1,
+                                     1,
+                                     float(opacity),
+                                     1,
+                                     Clamp<float>(block.points[i].x),
+                                     Clamp<float>(block.points[i].y),
+                                     i == (outer ? block.count - 2 : 0)};
             bounds |= block.points[i];
         }
     }

@@ -7,14 +7,15 @@ struct T2DLEPolygon;
 
 namespace TovixGDI {
 
-// Draws a solid line whose width and opacity follow its pressure profile: as shaded polygons in a mask, through
-// which the pen paints.
+// Draws a solid line whose width and opacity follow its pressure profile: as shaded polygons in a mask,
+// through which the pen paints.
 class CLineStyleSolidPressureHelper : public TCObject {
 public:
     using Polygons = std::vector<Texture::CPolygon>;
 
     // A drawing visitor draws, a measuring one gets the box. Without a visitor the polygons are the result.
-    void Generate(const CLineStyle&, CLineStyleVisitor*, const CPoint*, int count, bool closed, double resolution);
+    void Generate(const CLineStyle&, CLineStyleVisitor*, const CPoint*, int count, bool closed,
+                  double resolution);
 
     // In device pixels when the line was drawn, else in its own units
     const Polygons&   GetOuterPolygons() const { return outerPolygons; }
@@ -22,7 +23,8 @@ public:
     const T2DDblRect& GetBounds() const { return bounds; }
 
 private:
-    bool Expand(const CLineStyle&, const T2DLtGeneral&, const CPoint*, int count, bool closed, double resolution);
+    bool Expand(const CLineStyle&, const T2DLtGeneral&, const CPoint*, int count, bool closed,
+                double resolution);
     void Shade(const std::vector<T2DLEPolygon>&, bool outer, bool flatEnds, const CPressureProfile&);
 
     Polygons   outerPolygons, innerPolygons;

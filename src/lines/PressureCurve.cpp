@@ -4,8 +4,8 @@
 
 namespace TovixGDI {
 
-T2DArrayDblPoint FlattenPressureCurve(const T2DDblCurve& curve, double length, double halfWidth, double resolution,
-                                      double range) {
+T2DArrayDblPoint FlattenPressureCurve(const T2DDblCurve& curve, double length, double halfWidth,
+                                      double resolution, double range) {
     constexpr double epsilon = CLineStyle::epsilon;
     if (!(std::abs(length) > epsilon && std::abs(halfWidth) > epsilon))
         return {};

@@ -175,6 +175,12 @@ void CDevice::PushClipAreasToRC(CRenderContext* context, const T2DLtGeneral& tak
         polygons.Transform(inverse);
         ClipParameters parameters = area->parameters;
         parameters.feather        = inverse.ApplyTo(parameters.feather);
+        const Kernel::CPtr<CLineStyle> edge =
+            parameters.edge->IsStroke() ? parameters.edge->Clone() : nullptr;
+        if (edge) {
+            edge->SetWidth(inverse.ApplyTo(edge->GetWidth()));
+            parameters.edge = edge.get();
+        }
         context->PushClipArea(&polygons.points, &polygons.counts, &parameters);
     }
 }

@@ -5,6 +5,7 @@
 #include "src/lines/DrawingLineVisitor.h"
 #include "src/render/DrawingLineRendererRC.h"
 #include "src/render/DrawingSessions.h"
+#include "src/strokes/LineStyleStroke.h"
 
 #include <cmath>
 
@@ -181,7 +182,7 @@ void CRenderContext::DoPolyPolyline(const T2DArrayPoint& points, const CArray<in
 
 void CRenderContext::GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
     const auto* const warp = dynamic_cast<const CWarpMesh*>(GetTopMesh());
-    if (!warp || warp->GetWarpLine()) {
+    if (!warp || (warp->GetWarpLine() && !IsPaintedIntoBitmap(*CurrentPen()->GetLineStyle()))) {
         GenerateLine(points, counts, closed);
         return;
     }
@@ -195,6 +196,10 @@ void CRenderContext::GenerateStroke(const T2DArrayPoint& points, const CArray<in
 
 // The objects of a chain have lines of their own, so the visitor is taken while it is in use.
 void CRenderContext::GenerateLine(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
+    std::optional<CEdgeSession> plain; // the edge is the shape's, not that of what its line is made of
+    if (IsValidEdge())
+        plain.emplace(this, *CGDIPen::GetNull());
+
     auto visitor = std::move(spareVisitor);
     if (!visitor)
         visitor = std::make_unique<CDrawingLineVisitor>(Kernel::MakePtr<DrawingLineRendererRC>(this));

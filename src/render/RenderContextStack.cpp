@@ -269,6 +269,12 @@ void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray
 
     ClipParameters scaled = parameters ? *parameters : ClipParameters();
     scaled.feather        = RoundHalfEven(scaled.feather * world.GetScale().GetX());
+    const Kernel::CPtr<CLineStyle> edge =
+        scaled.edge && scaled.edge->IsStroke() ? scaled.edge->Clone() : nullptr;
+    if (edge) {
+        edge->SetWidth(edge->GetWidth() * world.GetScale().GetX());
+        scaled.edge = edge.get();
+    }
     device->PushClipArea(&area, parameters ? &scaled : nullptr);
     UpdateClipArea();
 }

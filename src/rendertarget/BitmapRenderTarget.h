@@ -26,6 +26,7 @@ struct CTextureBase;
 
 namespace TovixGDI {
 
+class BrushEdge;
 class CLineStyle;
 class COutlineGenerator;
 class RecentGlyphPolygons;
@@ -272,13 +273,18 @@ private:
     bool                    PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
     template <class Curve, class Points>
-    void ExpandCurve(const Curve&, Points* out, const CGDIPen*) const;
+    void ExpandCurve(const Curve&, Points* out, const CGDIBrush*, const CGDIPen*) const;
     bool DrawsPen(const CGDIPen*) const;
     void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
                             const CGDIPen*);
 
-    bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CGDIBrush*,
-                          RenderTargetBitmapQuality::Type, std::unique_ptr<SpanSource> mask = nullptr);
+    bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
+                          const CGDIBrush*, RenderTargetBitmapQuality::Type,
+                          std::unique_ptr<SpanSource> mask = nullptr);
+
+    // Of an edge that has followed the shape; one that is of the other kind does nothing.
+    void AddInnerBrushEdgeSpanConverter(SpanPaint&, const BrushEdge&, const CRect& area) const;
+    void OutputOuterBrushEdge(const BrushEdge&, const CGDIBrush*);
 
     void FillGlyphs(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
                     const CGDIBrush&, const CGDIFont&);

@@ -1,14 +1,17 @@
 // Filling and outlining
 #include "platform/base/Verify.h"
-#include "src/fills/Transparency.h"
-#include "src/lines/DrawingLineVisitor.h"
+#include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/fills/Transparency.h"
+#include "src/lines/DrawingLineVisitor.h"
 #include "src/render/RenderContextStack.h"
-#include "platform/geometry/Scratch.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
 #include "src/rendertarget/Replaced.h"
+#include "src/rendertarget/SpanConvMask8.h"
+#include "src/strokes/BrushEdge.h"
+#include "src/strokes/LineStyleStroke.h"
 
 namespace TovixGDI {
 namespace {
@@ -71,19 +74,47 @@ void BitmapRenderTarget::OutputDevicePolyPolygon(const T2DArrayPoint& points, co
     if (HasSupressedBrush() || !brush || brush->IsNone() || !TC_VERIFY(CountsFit(points, counts)))
         return;
     RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode());
+    BrushEdge               edge(brush->GetEdge());
+    if (brush->HasEdge())
+        renderer.SetGamma(0);
     if (HasDistortions()) {
         T2DPolyPolygon bent(points, counts, true);
         DistortPolyPolygon(bent);
+        edge.Follow(bent.points, bent.counts);
         renderer.GetRasterizer().Add(bent, GetCurrentTransform());
     } else {
+        edge.Follow(points, counts);
         const CPoint* ring = points.data();
         for (const int count : counts)
             renderer.GetRasterizer().Add(std::exchange(ring, ring + count), count, GetCurrentTransform());
     }
 
-    const CRect area = renderer.GetFillBBox();
-    if (!area.IsRectEmpty())
-        renderer.Render(MakePaint(*brush, area));
+    if (const CRect area = renderer.GetFillBBox(); !area.IsRectEmpty()) {
+        SpanPaint paint = MakePaint(*brush, area);
+        AddInnerBrushEdgeSpanConverter(paint, edge, area);
+        renderer.Render(paint);
+    }
+    OutputOuterBrushEdge(edge, brush);
+}
+
+// ---- Edges
+
+void BitmapRenderTarget::AddInnerBrushEdgeSpanConverter(SpanPaint& paint, const BrushEdge& edge,
+                                                        const CRect& area) const {
+    if (!edge.EatsIn() || paint.IsEmpty())
+        return;
+    const Plane left(area);
+    for (int y = area.top; y < area.bottom; ++y)
+        std::fill_n(left.At(area.left, y), area.Width(), 255);
+    edge.Apply(left, GetCurrentTransform(), false);
+    paint.AddOpacity(std::make_unique<SpanConvMask8>(left.view, area.TopLeft()));
+}
+
+void BitmapRenderTarget::OutputOuterBrushEdge(const BrushEdge& edge, const CGDIBrush* brush) {
+    if (!edge || edge.EatsIn())
+        return;
+    if (const LineBitmap painted = edge.Paint(GetCurrentTransform(), effectiveClipRect))
+        OutputDeviceBitmap(painted.bitmap.get(), painted.rect, brush, true);
 }
 
 // ---- Polygons
@@ -141,7 +172,7 @@ void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const 
     };
     const RenderTargetDistortion* distortion =
         HasDistortions() ? distortions.back().distortion.get() : nullptr;
-    if (!distortion || distortion->IsDistortLineStyles())
+    if (!distortion || (distortion->IsDistortLineStyles() && !IsPaintedIntoBitmap(*pen->GetLineStyle())))
         return generate(points, counts);
 
     // The path has been through all of them, so the line passes through none.
@@ -164,8 +195,11 @@ double BitmapRenderTarget::GetDeviceCurveFlatness(const CGDIPen* pen) const {
 
 // What cannot show is not flattened finely.
 template <class Curve, class Points>
-void BitmapRenderTarget::ExpandCurve(const Curve& curve, Points* out, const CGDIPen* pen) const {
-    const std::optional<double> reach   = GetReach(pen);
+void BitmapRenderTarget::ExpandCurve(const Curve& curve, Points* out, const CGDIBrush* brush,
+                                     const CGDIPen* pen) const {
+    if (pen && pen->GetLineStyle()->IsStroke())
+        return curve.ExpandAdaptive(out, 1);
+    const std::optional<double> reach   = brush && brush->HasEdge() ? std::nullopt : GetReach(pen);
     const std::optional<CRect>  visible = reach ? GetVisibleArea() : std::nullopt;
     const double                finest  = 0.001;
     const double                wanted  = GetDeviceCurveFlatness(pen);
@@ -184,7 +218,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
                                       const CGDIPen* pen) {
     if (curves) {
         Scratch<T2DPolyPolygon> polygons;
-        ExpandCurve(*curves, polygons.Get(), pen);
+        ExpandCurve(*curves, polygons.Get(), brush, pen);
         DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
     }
     return Success;
@@ -192,7 +226,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
 
 void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
     Scratch<T2DArrayPoint> points;
-    ExpandCurve(curve, points.Get(), pen);
+    ExpandCurve(curve, points.Get(), brush, pen);
     DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen);
 }
 

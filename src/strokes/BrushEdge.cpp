@@ -8,8 +8,9 @@
 namespace TovixGDI {
 
 BrushEdge::BrushEdge(const CLineStyle* edge) {
-    const auto* const stroke = edge && edge->IsStroke() ? dynamic_cast<const CLineStyleStroke*>(edge) : nullptr;
-    texture                  = stroke ? stroke->GetStroke().GetTexture(-1, -1) : nullptr;
+    const auto* const stroke =
+        edge && edge->IsStroke() ? dynamic_cast<const CLineStyleStroke*>(edge) : nullptr;
+    texture = stroke ? stroke->GetStroke().GetTexture(-1, -1) : nullptr;
     if (HasPixels(texture))
         style = stroke;
 }
@@ -24,7 +25,9 @@ void BrushEdge::Follow(const T2DArrayPoint& points, const std::vector<int>& coun
     T2DPolyPolygon outline(points, counts, true);
     outline.Orient(1);
     outline.ForEachPolygon([&](std::span<const CPoint> polygon) {
-        strokers.emplace_back(&style->GetStroke(), style->GetSeed(), style->GetPressureProfile(), style->ShouldAddInner(), style->ShouldAddOuter())
+        strokers
+            .emplace_back(&style->GetStroke(), style->GetSeed(), style->GetPressureProfile(),
+                          style->ShouldAddInner(), style->ShouldAddOuter())
             .Stroke(polygon.data(), int(polygon.size()), style->GetWidth(), style, true, nullptr);
     });
 }
@@ -38,9 +41,11 @@ CRect BrushEdge::GetBounds() const {
 
 LineBitmap BrushEdge::Paint(const T2DLtGeneral& toDevice, const CRect& area) const {
     const CRect      bounds = GetBounds();
-    const LineBitmap painted(bounds.IsRectEmpty() ? CRect() : Intersection(toDevice.ApplyToMaxRect(bounds), area), IsInk());
+    const LineBitmap painted(
+        bounds.IsRectEmpty() ? CRect() : Intersection(toDevice.ApplyToMaxRect(bounds), area), IsInk());
     for (const CStroker& stroker : strokers)
-        if (painted && !Intersection(toDevice.ApplyToDRect(stroker.GetBBox()).RoundOut(), painted.rect).IsRectEmpty())
+        if (painted &&
+            !Intersection(toDevice.ApplyToDRect(stroker.GetBBox()).RoundOut(), painted.rect).IsRectEmpty())
             stroker.Output(painted.bitmap, texture, toDevice, painted.rect);
     return painted;
 }
@@ -54,7 +59,9 @@ void BrushEdge::Apply(const Plane& covers, const T2DLtGeneral& toDevice, bool ma
     for (int y = ink.rect.top; y < ink.rect.bottom; ++y) {
         BYTE* const row = covers.At(ink.rect.left, y);
         std::transform(row, row + ink.rect.Width(), ink.At(ink.rect.left, y), row,
-                       [adds](BYTE cover, BYTE level) { return adds ? std::max(cover, level) : BYTE(cover - std::min(cover, level)); });
+                       [adds](BYTE cover, BYTE level) {
+                           return adds ? std::max(cover, level) : BYTE(cover - std::min(cover, level));
+                       });
     }
 }
 

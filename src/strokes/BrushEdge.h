@@ -6,8 +6,8 @@
 
 namespace TovixGDI {
 
-// A brush stroke along the outline of a shape or a clip area. Both roads paint it here, and only combine it with
-// their shape. Ink eats into the shape or adds to it; colours are drawn over it.
+// A brush stroke along the outline of a shape or a clip area. Both roads paint it here, and only combine it
+// with their shape. Ink eats into the shape or adds to it; colours are drawn over it.
 class BrushEdge {
 public:
     explicit BrushEdge(const CLineStyle*); // borrowed

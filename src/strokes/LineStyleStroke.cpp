@@ -23,7 +23,8 @@ const fields::List<CLineStyleStroke>& CLineStyleStroke::Fields() {
 
 CLineStyleStroke::CLineStyleStroke(TCCryptoObjectManager* registry) : CLineStyleStroke(0.0, registry) {}
 
-CLineStyleStroke::CLineStyleStroke(double width, TCCryptoObjectManager* registry) : CLineStyle(width), stroke(registry) {
+CLineStyleStroke::CLineStyleStroke(double width, TCCryptoObjectManager* registry)
+    : CLineStyle(width), stroke(registry) {
     ReSeed();
 }
 
@@ -66,7 +67,8 @@ bool CLineStyleStroke::IsEqualMasked(const CLineStyle& other, DWORD mask) const 
     if (!CLineStyle::IsEqualMasked(other, mask))
         return false;
     const auto* const same = dynamic_cast<const CLineStyleStroke*>(&other);
-    return !(mask & Mask_KindData) || (same && Fields().Equal(*this, *same) && stroke.IsEqualMasked(same->stroke, mask));
+    return !(mask & Mask_KindData) ||
+           (same && Fields().Equal(*this, *same) && stroke.IsEqualMasked(same->stroke, mask));
 }
 
 void CLineStyleStroke::Serialize(CArchive& archive) {
@@ -87,7 +89,8 @@ void CLineStyleStroke::Serialize(CArchive& archive) {
 }
 
 bool CLineStyleStroke::GetProperties(IClassProperty* node) const {
-    return CLineStyle::GetProperties(node) && stroke.GetProperties(node->AddProperty(g_attStroke)) && Fields().Save(node, *this);
+    return CLineStyle::GetProperties(node) && stroke.GetProperties(node->AddProperty(g_attStroke)) &&
+           Fields().Save(node, *this);
 }
 
 bool CLineStyleStroke::SetProperties(IClassProperty* node) {

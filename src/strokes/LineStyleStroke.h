@@ -9,8 +9,8 @@ class CStrokeVisitor;
 class IDrawingLineRenderer;
 
 // A brush stroke. Unlike the other styles it gives no geometry: it draws by itself, through the renderer of a
-// CDrawingLineVisitor, and other visitors get nothing. It is always centred on its path, with straight caps and
-// without line ends. As the edge of a shape it uses only one of its halves.
+// CDrawingLineVisitor, and other visitors get nothing. It is always centred on its path, with straight caps
+// and without line ends. As the edge of a shape it uses only one of its halves.
 class CLineStyleStroke : public CLineStyle {
     TOVIX_CLASS(CLineStyleStroke)
 public:
@@ -52,10 +52,12 @@ public:
     void SetAddInner(bool value) { inner = value; }
 
     using CLineStyle::Generate;
-    void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*, double resolution) const override;
+    void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
+                  double resolution) const override;
 
     // The texture along each polygon, into a bitmap of 8 or 32 bits to whose pixels the transform leads
-    void Generate(Kernel::CPtr<CBitmap>, const T2DLtGeneral&, const T2DArrayPoint&, const std::vector<int>& counts) const;
+    void Generate(Kernel::CPtr<CBitmap>, const T2DLtGeneral&, const T2DArrayPoint&,
+                  const std::vector<int>& counts) const;
 
     using CLineStyle::GetBBox;
     TCRect GetBBox(const CPoint*, int count, bool closed) const override;
@@ -76,7 +78,8 @@ private:
     static const fields::List<CLineStyleStroke>& Fields();
 
     T2DArrayPoint                   GetDrawnPath(const CPoint*, int count, bool closed) const;
-    std::unique_ptr<CStrokeVisitor> Visit(IDrawingLineRenderer&, const T2DArrayPoint&, bool closed, double resolution) const;
+    std::unique_ptr<CStrokeVisitor> Visit(IDrawingLineRenderer&, const T2DArrayPoint&, bool closed,
+                                          double resolution) const;
 
     CStroke stroke;
     int     seed  = 0;

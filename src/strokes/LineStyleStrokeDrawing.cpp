@@ -47,7 +47,8 @@ public:
         if (!withOwnCorners)
             return;
         const CPressureProfile* const profile = style.GetPressureProfile();
-        const double swell = profile ? std::max(profile->GetRangeUpper(), std::abs(1 - profile->GetScaleWidth())) : 1;
+        const double                  swell =
+            profile ? std::max(profile->GetRangeUpper(), std::abs(1 - profile->GetScaleWidth())) : 1;
         SetWidth(std::abs(style.GetEffectiveWidth()) * std::max(swell, 1.0));
         SetMultiStyle(Multi_None);
         SetAlignCentre();
@@ -57,7 +58,8 @@ public:
 // Without a scale controller each dab's size jitter builds on the last one's.
 bool HasWanderingSize(const CStroke_SprayBrush& spray) {
     return spray.GetJitterSize() != 0 && spray.GetJitterSizeController() != Controller_Fixed &&
-           (spray.GetScaleController() == Controller_Fixed || spray.GetJitterSizeController() != Controller_Random);
+           (spray.GetScaleController() == Controller_Fixed ||
+            spray.GetJitterSizeController() != Controller_Random);
 }
 
 // How far dabs reach beyond the line. `growth`: what to expect of a size that wanders.
@@ -66,14 +68,15 @@ int GetScatter(const CLineStyleStroke& style, double growth) {
     if (!spray)
         return 0;
     const CBitmap* const texture = spray->GetTexture(-1, -1);
-    const double         aspect  = texture && texture->Height() > 0 ? double(texture->Width()) / texture->Height() : 1;
-    const double         x = std::abs(spray->GetJitterX()), y = std::abs(spray->GetJitterY());
+    const double aspect = texture && texture->Height() > 0 ? double(texture->Width()) / texture->Height() : 1;
+    const double x = std::abs(spray->GetJitterX()), y = std::abs(spray->GetJitterY());
 
     double size = (1 + std::abs(spray->GetJitterSize()) / 2) * (HasWanderingSize(*spray) ? growth : 1);
     if (const CPressureProfile* profile = style.GetPressureProfile())
         size *= std::max(std::abs(1 - profile->GetScaleWidth()), 1.0);
     const double farthest = std::hypot(aspect, 1) / 2 * size + std::hypot(x, y) * aspect;
-    return ToInt(std::ceil(std::max(std::abs(spray->GetOverlap()) + std::max(x, y), farthest - 0.5) * std::abs(style.GetWidth())));
+    return ToInt(std::ceil(std::max(std::abs(spray->GetOverlap()) + std::max(x, y), farthest - 0.5) *
+                           std::abs(style.GetWidth())));
 }
 
 constexpr double likelyGrowth = 8;
@@ -87,7 +90,8 @@ TCRect Inflated(CRect box, int margin) {
 
 bool IsPaintedIntoBitmap(const CLineStyle& style) {
     const auto* const stroke = dynamic_cast<const CLineStyleStroke*>(&style);
-    return stroke ? stroke->GetStroke().GetTexture(-1, -1) != nullptr : style.IsSolid() && style.HasValidPressureProfile();
+    return stroke ? stroke->GetStroke().GetTexture(-1, -1) != nullptr
+                  : style.IsSolid() && style.HasValidPressureProfile();
 }
 
 bool IsSprayed(const CLineStyle* style) {
@@ -113,7 +117,8 @@ T2DArrayPoint CLineStyleStroke::GetDrawnPath(const CPoint* points, int count, bo
         onwards.Normalize();
         return onwards.Project(end, GetEffectiveWidth() / 2 * pressure);
     };
-    const T2DDblCurve* const pressures = HasValidPressureProfile() ? GetPressureProfile()->GetProfile() : nullptr;
+    const T2DDblCurve* const pressures =
+        HasValidPressureProfile() ? GetPressureProfile()->GetProfile() : nullptr;
     path.insert(path.begin(), beyond(path[1], path[0], pressures ? pressures->points.front().y : 1));
     path.push_back(beyond(path.rbegin()[1], path.back(), pressures ? pressures->points.back().y : 1));
     path.Clean();
@@ -121,24 +126,30 @@ T2DArrayPoint CLineStyleStroke::GetDrawnPath(const CPoint* points, int count, bo
 }
 
 // Null: one half of a textured stroke, which is the stroker's job
-std::unique_ptr<CStrokeVisitor> CLineStyleStroke::Visit(IDrawingLineRenderer& renderer, const T2DArrayPoint& path,
-                                                        bool closed, double resolution) const {
-    const int count = int(path.size());
-    const auto walk = [&](std::unique_ptr<CStrokeVisitor> visitor, const T2DLtGeneral& transform, double flatness) {
-        CStrokeHelper(*this, transform, path.data(), count, closed, GetPressureProfile()).Generate(*visitor, flatness);
+std::unique_ptr<CStrokeVisitor> CLineStyleStroke::Visit(IDrawingLineRenderer& renderer,
+                                                        const T2DArrayPoint& path, bool closed,
+                                                        double resolution) const {
+    const int  count = int(path.size());
+    const auto walk  = [&](std::unique_ptr<CStrokeVisitor> visitor, const T2DLtGeneral& transform,
+                          double flatness) {
+        CStrokeHelper(*this, transform, path.data(), count, closed, GetPressureProfile())
+            .Generate(*visitor, flatness);
         return visitor;
     };
     if (!stroke.GetTexture(-1, -1))
-        return walk(std::make_unique<CStrokeVisitor_Vector>(&renderer, stroke), {}, std::max(resolution / 2, 1.0));
+        return walk(std::make_unique<CStrokeVisitor_Vector>(&renderer, stroke), {},
+                    std::max(resolution / 2, 1.0));
     if (GetSpray(*this)) {
         auto dabs = std::make_unique<CStrokeVisitor_Sprayed>(&renderer, stroke, seed);
-        CStrokeHelperSprayed(*this, renderer.GetRasterTransform(), path.data(), count, closed, flow, GetPressureProfile())
+        CStrokeHelperSprayed(*this, renderer.GetRasterTransform(), path.data(), count, closed, flow,
+                             GetPressureProfile())
             .Generate(*dabs, nullptr);
         return dabs;
     }
     if (IsEdge())
         return nullptr;
-    return walk(std::make_unique<CStrokeVisitor_Textured>(&renderer, stroke, seed), renderer.GetRasterTransform(), resolution);
+    return walk(std::make_unique<CStrokeVisitor_Textured>(&renderer, stroke, seed),
+                renderer.GetRasterTransform(), resolution);
 }
 
 void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
@@ -157,8 +168,9 @@ void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CL
     const CGDIPen* const              pen = renderer.CurrentPen();
     if (!pen || !dynamic_cast<const CFillSolid*>(pen->GetFill())) {
         const CLineStyleSolid line(RoundHalfUp(GetWidth()));
-        standIn.emplace(renderer, CGDIPen(GetStandInFill(pen ? pen->GetFill() : nullptr, stroke.GetTexture(-1, -1)).get(),
-                                          pen ? pen->GetTransparency() : nullptr, &line));
+        standIn.emplace(
+            renderer, CGDIPen(GetStandInFill(pen ? pen->GetFill() : nullptr, stroke.GetTexture(-1, -1)).get(),
+                              pen ? pen->GetTransparency() : nullptr, &line));
     }
 
     if (!visited) {
@@ -170,15 +182,16 @@ void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CL
     }
 }
 
-void CLineStyleStroke::Generate(Kernel::CPtr<CBitmap> bitmap, const T2DLtGeneral& transform, const T2DArrayPoint& points,
-                                const std::vector<int>& counts) const {
+void CLineStyleStroke::Generate(Kernel::CPtr<CBitmap> bitmap, const T2DLtGeneral& transform,
+                                const T2DArrayPoint& points, const std::vector<int>& counts) const {
     if (!bitmap)
         return;
     CStroker stroker(&stroke, seed, GetPressureProfile(), inner, outer);
     T2DPolyPolygon(points, counts).ForEachPolygon([&](std::span<const CPoint> polygon) {
         if (polygon.empty())
             return;
-        stroker.Stroke(polygon.data(), int(polygon.size()), GetWidth(), this, polygon.front() == polygon.back(), nullptr);
+        stroker.Stroke(polygon.data(), int(polygon.size()), GetWidth(), this,
+                       polygon.front() == polygon.back(), nullptr);
         stroker.Output(bitmap, transform);
     });
 }
@@ -211,7 +224,8 @@ TCRect CLineStyleStroke::GetBBox(const CPoint* points, int count, bool closed) c
         const T2DArrayPoint    path = GetDrawnPath(points, count, closed);
         CStrokeVisitor_Sprayed dabs(nullptr, stroke, seed);
         const CRect            nowhere;
-        CStrokeHelperSprayed(*this, {}, path.data(), int(path.size()), closed, flow, GetPressureProfile()).Generate(dabs, &nowhere);
+        CStrokeHelperSprayed(*this, {}, path.data(), int(path.size()), closed, flow, GetPressureProfile())
+            .Generate(dabs, &nowhere);
         box |= dabs.GetBBox().RoundOut();
     }
     return box;
@@ -223,6 +237,8 @@ TCRect CLineStyleStroke::GetApproxBBox(const CRect& rect, bool noEnds) const {
     return Inflated(box, GetScatter(*this, likelyGrowth));
 }
 
-double CLineStyleStroke::GetReach() const { return SolidOutline(*this, true).GetReach() + GetScatter(*this, likelyGrowth); }
+double CLineStyleStroke::GetReach() const {
+    return SolidOutline(*this, true).GetReach() + GetScatter(*this, likelyGrowth);
+}
 
 } // namespace TovixGDI

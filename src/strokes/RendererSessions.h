@@ -29,8 +29,8 @@ private:
     const CFill* const    formerFill;
 };
 
-// A brush, and a pen without a line for the renderers that fill with their pen. What is drawn meanwhile is part
-// of the line, and does not end a page that is drawn up to some object.
+// A brush, and a pen without a line for the renderers that fill with their pen. What is drawn meanwhile is
+// part of the line, and does not end a page that is drawn up to some object.
 class RendererPaintSession {
 public:
     RendererPaintSession(IDrawingLineRenderer& renderer, const CFill* fill, const CFill* transparency)

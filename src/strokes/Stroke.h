@@ -31,7 +31,9 @@ public:
 
     // Of the brush
     void     SetTexture(CBitmap*); // its only one
-    CBitmap* GetTexture(int index, int size) const { return brush ? brush->GetTexture(index, size) : nullptr; }
+    CBitmap* GetTexture(int index, int size) const {
+        return brush ? brush->GetTexture(index, size) : nullptr;
+    }
     int      GetTextureCount() const { return brush ? brush->GetTextureCount() : 0; }
     CBitmap* GetPreview() const { return brush ? brush->GetPreview() : nullptr; }
     void     SetFileName(const TCFileName&, bool proxy);

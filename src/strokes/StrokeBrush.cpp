@@ -82,7 +82,9 @@ const TCFileName& CStroke_Brush::GetFileName(bool proxy) const {
     return proxy && !proxyFileName.IsEmpty() ? proxyFileName : fileName;
 }
 
-void CStroke_Brush::SetFileName(const TCFileName& name, bool proxy) { (proxy ? proxyFileName : fileName) = name; }
+void CStroke_Brush::SetFileName(const TCFileName& name, bool proxy) {
+    (proxy ? proxyFileName : fileName) = name;
+}
 
 CBitmap* CStroke_Brush::GetPreview(CSize* size) const {
     TC_VERIFY(!size);
@@ -127,7 +129,7 @@ void CStroke_Brush::Serialize(CArchive& archive) {
     } else {
         CString name, proxyName;
         archive >> name >> proxyName;
-        fileName = name;
+        fileName      = name;
         proxyFileName = {};
     }
     SerializeShared(archive, preview);

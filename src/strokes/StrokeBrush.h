@@ -45,7 +45,7 @@ public:
 
     // ---- Identity. Copies share the bitmaps, and have no file names.
 
-    using TCCryptoObject::operator=;
+    using TCCryptoObject::              operator=;
     virtual CStroke_Brush&              operator=(const CStroke_Brush&); // and joins the other's registry
     virtual Kernel::CPtr<CStroke_Brush> CloneGDI() const;                // in no registry
     virtual bool operator==(const CStroke_Brush& other) const { return GetID() == other.GetID(); }
@@ -98,16 +98,18 @@ public:
 
     // ---- The preview: a sample stroke, 210 by 40 pixels
 
-    CBitmap* GetPreview(CSize* mustBeNull = nullptr) const; // read or drawn first; null for a brush on the network
-    void     SetPreview(const Kernel::CPtr<CLtBitmap>&);
-    void     ClearPreview() { preview = nullptr; }
-    void     ResetPreview() { ClearPreview(); }
+    CBitmap*
+    GetPreview(CSize* mustBeNull = nullptr) const; // read or drawn first; null for a brush on the network
+    void SetPreview(const Kernel::CPtr<CLtBitmap>&);
+    void ClearPreview() { preview = nullptr; }
+    void ResetPreview() { ClearPreview(); }
 
     // These need a render context, so their bodies stand in src/devices.
     void GeneratePreview() const;                // unless there is one
     void DrawPreviewToRC(CRenderContext*) const; // into its device clip rectangle
 
-    // ---- Brush files. What is missing is loaded from the proxy file name or, without one, from the file name.
+    // ---- Brush files. What is missing is loaded from the proxy file name or, without one, from the file
+    // name.
 
     const TCFileName& GetFileName(bool proxy) const;
     void              SetFileName(const TCFileName&, bool proxy);
@@ -123,7 +125,9 @@ public:
 
     // What it holds is always written; what is asked for is first loaded or drawn.
     virtual bool Save(const TCFileName&, bool withTextures, bool withPreview);
-    virtual bool Save(bool withTextures, bool withPreview) { return Save(fileName, withTextures, withPreview); }
+    virtual bool Save(bool withTextures, bool withPreview) {
+        return Save(fileName, withTextures, withPreview);
+    }
     virtual bool SaveTextures(IClassProperty*);
     virtual bool SavePreview(IClassProperty*);
 
@@ -151,7 +155,8 @@ protected:
     bool SerializeVectorDesc(TCFFStorage&, DWORD mode);
 
     static bool SerializeStream(Kernel::CPtr<CBitmap>&, TCFFStorage&, const char* name, DWORD mode);
-    static bool SerializeStream(TCFFStorage&, const char* name, DWORD mode, const std::function<void(CArchive&)>&);
+    static bool SerializeStream(TCFFStorage&, const char* name, DWORD mode,
+                                const std::function<void(CArchive&)>&);
 
     const Textures& GetTextures() const { return textures; }
     void            TakeTextures(Textures); // without mip-maps; nothing else is dropped

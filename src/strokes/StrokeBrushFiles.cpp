@@ -56,7 +56,8 @@ bool CStroke_Brush::IsNetworkName(const TCFileName& name) {
 // Documents name these files. A pipe or a device would never end, and a server would learn who is reading.
 bool CStroke_Brush::IsLocalFile(const TCFileName& name) {
     std::error_code ignored;
-    return !name.IsEmpty() && !IsNetworkName(name) && std::filesystem::is_regular_file(TCSafeAnsiFilenameRead(name), ignored);
+    return !name.IsEmpty() && !IsNetworkName(name) &&
+           std::filesystem::is_regular_file(TCSafeAnsiFilenameRead(name), ignored);
 }
 
 // ---- The container with a property tree
@@ -102,8 +103,9 @@ bool CStroke_Brush::Save(const TCFileName& name, bool withTextures, bool withPre
     session->SetMarshall(&archive);
     IClassProperty* const node = session->CreateProperty(rootKey)->AddProperty(brushKey);
     node->AddAttribute(IClassProperty::CLASS_TAG, GetOutputRuntimeClassName());
-    return GetProperties(node) && (!withTextures || SaveTextures(node)) && (!withPreview || preview || SavePreview(node)) &&
-           SaveAsXMLToArchive(*session, archive) && archive.SaveArchive(name);
+    return GetProperties(node) && (!withTextures || SaveTextures(node)) &&
+           (!withPreview || preview || SavePreview(node)) && SaveAsXMLToArchive(*session, archive) &&
+           archive.SaveArchive(name);
 }
 
 bool CStroke_Brush::SaveTextures(IClassProperty* node) {
@@ -122,10 +124,11 @@ bool CStroke_Brush::StoreProxy(const CString& sourceFolder, const CString& proxy
     source.Set(sourceFolder, name);
     proxy.Set(proxyFolder, name);
 
-    const TCFileName formerName = std::exchange(fileName, {}), formerProxy = std::exchange(proxyFileName, source);
-    Textures         held  = textures;
-    bool             saved = false;
-    const auto       restore = [&] {
+    const TCFileName formerName  = std::exchange(fileName, {}),
+                     formerProxy = std::exchange(proxyFileName, source);
+    Textures   held              = textures;
+    bool       saved             = false;
+    const auto restore           = [&] {
         textures = std::move(held);
         if (!saved) {
             fileName      = formerName;
@@ -175,7 +178,8 @@ bool CStroke_Brush::SerializeStream(TCFFStorage& storage, const char* name, DWOR
     return false;
 }
 
-bool CStroke_Brush::SerializeStream(Kernel::CPtr<CBitmap>& bitmap, TCFFStorage& storage, const char* name, DWORD mode) {
+bool CStroke_Brush::SerializeStream(Kernel::CPtr<CBitmap>& bitmap, TCFFStorage& storage, const char* name,
+                                    DWORD mode) {
     return SerializeStream(storage, name, mode, [&](CArchive& archive) { SerializeShared(archive, bitmap); });
 }
 

@@ -11,7 +11,8 @@ TOVIX_CLASS_IMPL(CStrokeBrushParams, nullptr, 10)
 const fields::List<CStrokeBrushParams>& CStrokeBrushParams::Fields() {
     using Self = CStrokeBrushParams;
     static const fields::List<Self> list{NumberField(&Self::Min, "Min", 0), NumberField(&Self::Min, "Max", 1),
-                                         NumberField(&Self::Width, "Width", 1), NumberField(&Self::Opacity, "Opacity", 1),
+                                         NumberField(&Self::Width, "Width", 1),
+                                         NumberField(&Self::Opacity, "Opacity", 1),
                                          NumberField(&Self::Max, "RangeMax", 1)};
     return list;
 }

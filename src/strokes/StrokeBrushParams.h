@@ -11,8 +11,8 @@ class CPressureProfile;
 class CStrokeBrushParams : public TCObject {
     TOVIX_CLASS(CStrokeBrushParams)
 public:
-    CStrokeBrushParams()                                             = default;
-    CStrokeBrushParams(const CStrokeBrushParams&)                    = default;
+    CStrokeBrushParams()                          = default;
+    CStrokeBrushParams(const CStrokeBrushParams&) = default;
     virtual CStrokeBrushParams& operator=(const CStrokeBrushParams&);
 
     void ApplyTo(CPressureProfile&) const; // as its range and its two scales

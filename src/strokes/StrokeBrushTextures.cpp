@@ -106,7 +106,8 @@ void CStroke_Brush::CreateMipMaps() {
 
 void CStroke_Brush::CreateMipMaps(size_t index) {
     mipMaps.resize(std::max(mipMaps.size(), index + 1));
-    mipMaps[index] = textures[index] ? std::make_unique<CStrokeTextureMipMapVector>(*textures[index]) : nullptr;
+    mipMaps[index] =
+        textures[index] ? std::make_unique<CStrokeTextureMipMapVector>(*textures[index]) : nullptr;
 }
 
 void CStroke_Brush::ProcessMipMap(const Kernel::CPtr<CBitmap>& level) const {
@@ -123,7 +124,8 @@ bool CStroke_Brush::EnsureTexturesVisible() {
         if (!picture || picture->GetBitsPerPixel() != 8 || picture->GetPaletteSize() != paletteSize)
             continue;
         const GUID& format = picture->GetContainerFormat();
-        if ((format == ContainerFormat::Bmp || format == ContainerFormat::Png) && IsBrokenPalette(picture->GetPalette())) {
+        if ((format == ContainerFormat::Bmp || format == ContainerFormat::Png) &&
+            IsBrokenPalette(picture->GetPalette())) {
             CBitmap::GetInverseGrayscalePalette(picture->GetPalette(), paletteSize);
             sound = false;
         }
@@ -133,7 +135,8 @@ bool CStroke_Brush::EnsureTexturesVisible() {
 
 bool CStroke_Brush::IsBrokenPalette(const RGBQUAD* palette) const {
     for (int i = 0; palette && i < paletteSize; ++i)
-        if (const BYTE level = i == 255 ? 255 : 255 - i; pixels::ToColour(palette[i]) != RGB(level, level, level))
+        if (const BYTE level = i == 255 ? 255 : 255 - i;
+            pixels::ToColour(palette[i]) != RGB(level, level, level))
             return false;
     return palette != nullptr;
 }
@@ -142,7 +145,8 @@ bool CStroke_Brush::HandleBlobChange(const Kernel::CPtr<Kernel::RefRawData>& blo
     const auto decodeAgain = [&](Kernel::CPtr<CBitmap>& bitmap) {
         if (!blob || !bitmap || bitmap->GetOriginalBlobAddress() != blob.get())
             return false;
-        const auto fresh = IPictureCodecs::Current().Load({blob->GetData(), blob->GetSize()}, bitmap->GetContainerFormat());
+        const auto fresh =
+            IPictureCodecs::Current().Load({blob->GetData(), blob->GetSize()}, bitmap->GetContainerFormat());
         if (!fresh)
             return false;
         fresh->SetOriginalBlobAddress(blob.get());

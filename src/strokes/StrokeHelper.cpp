@@ -12,14 +12,16 @@ constexpr double epsilon = CLineStyle::epsilon;
 
 } // namespace
 
-CStrokeHelper::CStrokeHelper(const CLineStyleStroke& line, const T2DLtGeneral& transform, const CPoint* points, int count,
-                             bool, const CPressureProfile* pressure)
-    : style(line), profile(pressure), sourceWidth(line.GetEffectiveWidth() / 2), destWidth(transform.ApplyTo(sourceWidth)) {
+CStrokeHelper::CStrokeHelper(const CLineStyleStroke& line, const T2DLtGeneral& transform,
+                             const CPoint* points, int count, bool, const CPressureProfile* pressure)
+    : style(line), profile(pressure), sourceWidth(line.GetEffectiveWidth() / 2),
+      destWidth(transform.ApplyTo(sourceWidth)) {
     for (int i = 0; points && i < count; ++i) {
         if (i > 0)
             length += T2DDblPoint(points[i - 1]).Distance(points[i]);
         const auto [x, y] = transform.ApplyTo(T2DDblPoint(points[i]));
-        if (vertices.empty() || std::abs(x - vertices.back().x) > epsilon || std::abs(y - vertices.back().y) > epsilon)
+        if (vertices.empty() || std::abs(x - vertices.back().x) > epsilon ||
+            std::abs(y - vertices.back().y) > epsilon)
             vertices.push_back({x, y, length});
     }
 }
@@ -47,12 +49,14 @@ void CStrokeHelper::StrokeStart(CStrokeVisitor& visitor) const {
 
 void CStrokeHelper::StrokeEnd(CStrokeVisitor& visitor) const {
     if (vertices.size() >= 2)
-        visitor.AddCap(style.GetLineCap(), vertices.rbegin()[1].GetPoint(), vertices.back().GetPoint(), length);
+        visitor.AddCap(style.GetLineCap(), vertices.rbegin()[1].GetPoint(), vertices.back().GetPoint(),
+                       length);
 }
 
 void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
     const CStroke_Brush* const brush = style.GetStroke().GetBrush();
-    if (!brush || brush->GetRepeatAreas().size() > CStrokeRepeatAreas::mostAreas || std::abs(sourceWidth) <= epsilon || length <= epsilon)
+    if (!brush || brush->GetRepeatAreas().size() > CStrokeRepeatAreas::mostAreas ||
+        std::abs(sourceWidth) <= epsilon || length <= epsilon)
         return;
     TextureRun texture(style.GetStroke(), length, sourceWidth, visitor.GetSeed());
 
@@ -69,7 +73,8 @@ void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
         passBendsUpTo(from.t);
         for (double position = from.t;;) {
             const double boundary = texture.HasNext() ? texture.GetNext().position : length;
-            position = std::max(position, std::min(boundary, bends.empty() ? length : bends.front().x * length));
+            position =
+                std::max(position, std::min(boundary, bends.empty() ? length : bends.front().x * length));
             if (!(position < to.t - epsilon))
                 break;
             const double before = texture.At(position);
@@ -80,8 +85,10 @@ void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
             }
             passBendsUpTo(position);
             if (position > from.t + epsilon || after != before)
-                visitor.AddPoint(PointBetween(from.GetPoint(), to.GetPoint(), (position - from.t) / (to.t - from.t)),
-                                 GetNormal(i, visitor.GetDestWidthAtParam(position / length)), position / length, before, after);
+                visitor.AddPoint(
+                    PointBetween(from.GetPoint(), to.GetPoint(), (position - from.t) / (to.t - from.t)),
+                    GetNormal(i, visitor.GetDestWidthAtParam(position / length)), position / length, before,
+                    after);
         }
         // A jump in the texture that falls on the vertex follows the join.
         if (i + 1 < vertices.size())
@@ -96,16 +103,18 @@ T2DDblSize CStrokeHelper::GetNormal(size_t segmentEnd, double halfWidth) const {
 
 void CStrokeHelper::AddJoin(CStrokeVisitor& visitor, size_t vertex, double tex) const {
     const T2DDblPoint corner = vertices[vertex].GetPoint();
-    const T2DVector   in(vertices[vertex - 1].GetPoint(), corner), out(corner, vertices[vertex + 1].GetPoint());
-    const double      t = vertices[vertex].t / length, halfWidth = visitor.GetDestWidthAtParam(t);
+    const T2DVector in(vertices[vertex - 1].GetPoint(), corner), out(corner, vertices[vertex + 1].GetPoint());
+    const double    t = vertices[vertex].t / length, halfWidth = visitor.GetDestWidthAtParam(t);
 
     const T2DDblSize inNormal = GetNormal(vertex, halfWidth), outNormal = GetNormal(vertex + 1, halfWidth);
     const T2DDblSize middle((inNormal.cx + outNormal.cx) / 2, (inNormal.cy + outNormal.cy) / 2);
     const double     stretch = middle.Length() > epsilon ? halfWidth * halfWidth / middle.SqrLength() : 1;
 
-    const bool tooLong = style.GetJoinStyle() == CLineStyle::Join_Direct && middle.Length() * style.GetMiter() < halfWidth;
+    const bool tooLong =
+        style.GetJoinStyle() == CLineStyle::Join_Direct && middle.Length() * style.GetMiter() < halfWidth;
     visitor.AddJoin(tooLong ? CLineStyle::Join_Beveled : style.GetJoinStyle(), inNormal, corner, outNormal,
-                    {middle.cx * stretch, middle.cy * stretch}, t, tex, 0, in.Mod(), out.Mod(), in.x * out.y - in.y * out.x);
+                    {middle.cx * stretch, middle.cy * stretch}, t, tex, 0, in.Mod(), out.Mod(),
+                    in.x * out.y - in.y * out.x);
 }
 
 void CStrokeHelperSprayed::Generate(CStrokeVisitor_Sprayed& visitor, const CRect* clip) const {

@@ -18,7 +18,8 @@ struct CStrokeHelper_Vertex {
 // pressure curve bends. Style and profile, which may be null, are borrowed.
 class CStrokeHelper {
 public:
-    CStrokeHelper(const CLineStyleStroke&, const T2DLtGeneral&, const CPoint*, int count, bool closed, const CPressureProfile*);
+    CStrokeHelper(const CLineStyleStroke&, const T2DLtGeneral&, const CPoint*, int count, bool closed,
+                  const CPressureProfile*);
     virtual ~CStrokeHelper() = default;
 
     void Generate(CStrokeVisitor&, double resolution) const;
@@ -28,9 +29,13 @@ public:
     double GetSourceWidth() const { return sourceWidth; }
     double GetCurveChordLength() const { return length; }
 
-    double GetNextCurvePoint(int index, double) const { return size_t(index) < vertices.size() ? vertices[index].t : 1; }
+    double GetNextCurvePoint(int index, double) const {
+        return size_t(index) < vertices.size() ? vertices[index].t : 1;
+    }
 
-    static void Interpolate(T2DDblPoint& out, const T2DDblPoint& a, const T2DDblPoint& b, double f) { out = PointBetween(a, b, f); }
+    static void Interpolate(T2DDblPoint& out, const T2DDblPoint& a, const T2DDblPoint& b, double f) {
+        out = PointBetween(a, b, f);
+    }
     static void Interpolate(T2DDblPoint& out, const T2DDblPoint& from, const T2DDblSize& step, double f) {
         out = {from.x + step.cx * f, from.y + step.cy * f};
     }
@@ -53,9 +58,10 @@ private:
 // Hands a whole path to a sprayed visitor. Style, points and profile are borrowed.
 class CStrokeHelperSprayed {
 public:
-    CStrokeHelperSprayed(const CLineStyleStroke& style, const T2DLtGeneral& transform, const CPoint* points, int count,
-                         bool closed, double flow, const CPressureProfile* profile)
-        : style(&style), transform(transform), points(points), count(count), closed(closed), flow(flow), profile(profile) {}
+    CStrokeHelperSprayed(const CLineStyleStroke& style, const T2DLtGeneral& transform, const CPoint* points,
+                         int count, bool closed, double flow, const CPressureProfile* profile)
+        : style(&style), transform(transform), points(points), count(count), closed(closed), flow(flow),
+          profile(profile) {}
     virtual ~CStrokeHelperSprayed() = default;
 
     void Generate(CStrokeVisitor_Sprayed&, const CRect* clip) const;

@@ -26,8 +26,10 @@ private:
 
 } // namespace
 
-std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon> polygons, const T2DLtGeneral& transform, Texture::COptions& options, std::vector<Texture::CPolygon>& moved) {
-    options.origin = T2DDblPoint(-transform.m13, -transform.m23).Round();
+std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon> polygons,
+                                             const T2DLtGeneral& transform, Texture::COptions& options,
+                                             std::vector<Texture::CPolygon>& moved) {
+    options.origin  = T2DDblPoint(-transform.m13, -transform.m23).Round();
     const double dx = transform.m13 + options.origin.x, dy = transform.m23 + options.origin.y;
     if (dx == 0 && dy == 0)
         return polygons;
@@ -48,12 +50,12 @@ void PlaceColours(IDrawingLineRenderer& renderer, const LineBitmap& colours, COu
         return;
     }
 
-    CFillNone clear;
-    clear.SetBlendMode(pen.GetBlendMode());
+    const auto clear = Kernel::MakePtr<CFillNone>(); // held, so that no stock fill takes its place
+    clear->SetBlendMode(pen.GetBlendMode());
     const Kernel::CPtr<CFill> transparency = pen.GetTransparency()->CloneWithAdjustments();
     transparency->Transform(renderer.GetRasterTransform());
 
-    const RendererPaintSession paint(renderer, &clear, transparency.get());
+    const RendererPaintSession paint(renderer, clear.get(), transparency.get());
     const InRasterPixels       inPixels(renderer);
     renderer.DrawBitmap(colours.bitmap.get(), colours.rect, {});
 }

@@ -8,7 +8,9 @@ namespace TovixGDI {
 
 class COutlineGenerator;
 
-inline bool HasPixels(const CBitmap* texture) { return texture && texture->Width() > 0 && texture->Height() > 0; }
+inline bool HasPixels(const CBitmap* texture) {
+    return texture && texture->Width() > 0 && texture->Height() > 0;
+}
 inline bool IsInkTexture(const CBitmap& texture) { return texture.GetBitsPerPixel() == 8; }
 
 // Where a stroke crosses itself, its ink does not add up.
@@ -20,10 +22,10 @@ inline Texture::SourceSampler GetSampler(const IDrawingLineRenderer* renderer) {
     return !renderer || renderer->GetDeviceSmoothDraw() ? Texture::Smooth : Texture::Nearest;
 }
 
-// The polygons, moved as the transform moves the origin. Whole pixels of that go into the options, so that they
-// are the same for every tile of a page; only for a rest are they copied into `moved`.
-std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon>, const T2DLtGeneral&, Texture::COptions&,
-                                             std::vector<Texture::CPolygon>& moved);
+// The polygons, moved as the transform moves the origin. Whole pixels of that go into the options, so that
+// they are the same for every tile of a page; only for a rest are they copied into `moved`.
+std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon>, const T2DLtGeneral&,
+                                             Texture::COptions&, std::vector<Texture::CPolygon>& moved);
 
 // Colours, with the alpha, the transparency and the blend mode of the renderer's pen. They may be changed.
 void PlaceColours(IDrawingLineRenderer&, const LineBitmap&, COutlineGenerator&);

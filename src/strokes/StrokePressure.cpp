@@ -17,21 +17,25 @@ bool IsNear(double a, double b, double tolerance) { return std::abs(a - b) <= to
 
 // ---- The cache
 
-StrokeDblCurveMetrics_Manager& StrokeDblCurveMetrics_Manager::operator=(const StrokeDblCurveMetrics_Manager& other) {
+StrokeDblCurveMetrics_Manager&
+StrokeDblCurveMetrics_Manager::operator=(const StrokeDblCurveMetrics_Manager& other) {
     list   = other.list;
     recent = other.recent;
     return *this;
 }
 
 bool StrokeDblCurveMetrics_Manager::Add(const StrokeDblCurveMetrics* metrics, bool reuse) {
-    recent = metrics && reuse ? Get(metrics->GetResolution(), metrics->GetScale().GetY(), epsilon, epsilon) : nullptr;
+    recent = metrics && reuse ? Get(metrics->GetResolution(), metrics->GetScale().GetY(), epsilon, epsilon)
+                              : nullptr;
     if (!metrics || recent)
         return false;
     recent = list.emplace_back(metrics).get();
     return true;
 }
 
-const StrokeDblCurveMetrics* StrokeDblCurveMetrics_Manager::Get(double resolution, double yFactor, double resolutionTolerance, double factorTolerance) const {
+const StrokeDblCurveMetrics* StrokeDblCurveMetrics_Manager::Get(double resolution, double yFactor,
+                                                                double resolutionTolerance,
+                                                                double factorTolerance) const {
     for (const auto& metrics : list)
         if (IsNear(metrics->GetResolution(), resolution, resolutionTolerance) &&
             IsNear(metrics->GetScale().GetY(), yFactor, factorTolerance))
@@ -55,15 +59,18 @@ TOVIX_CLASS_IMPL(CStroke_Pressure, nullptr, 10)
 
 const fields::List<CStroke_Pressure>& CStroke_Pressure::Fields() {
     using Self = CStroke_Pressure;
-    static const fields::List<Self> list{ObjectField(&Self::curve, "Curve").NotCompared(),
-                                         NumberField(&Self::upper, "Upper", 1).Tolerance(epsilon),
-                                         NumberField(&Self::lower, "Lower", 0).Tolerance(epsilon),
-                                         NumberField(&Self::opacityScale, "OpacityScale", 1).Tolerance(epsilon),
-                                         NumberField(&Self::widthScale, "WidthScale", 1).Tolerance(epsilon)};
+    static const fields::List<Self> list{
+        ObjectField(&Self::curve, "Curve").NotCompared(),
+        NumberField(&Self::upper, "Upper", 1).Tolerance(epsilon),
+        NumberField(&Self::lower, "Lower", 0).Tolerance(epsilon),
+        NumberField(&Self::opacityScale, "OpacityScale", 1).Tolerance(epsilon),
+        NumberField(&Self::widthScale, "WidthScale", 1).Tolerance(epsilon)};
     return list;
 }
 
-CStroke_Pressure::CStroke_Pressure(const CStroke_Pressure& other) : IPropHandler(), TCObject() { *this = other; }
+CStroke_Pressure::CStroke_Pressure(const CStroke_Pressure& other) : IPropHandler(), TCObject() {
+    *this = other;
+}
 
 CStroke_Pressure& CStroke_Pressure::operator=(const CStroke_Pressure& other) {
     if (this != &other)
@@ -75,7 +82,8 @@ CStroke_Pressure& CStroke_Pressure::operator=(const CStroke_Pressure& other) {
 bool CStroke_Pressure::operator==(const CStroke_Pressure& other) const {
     if (!curve || !other.curve)
         return !curve && !other.curve;
-    return cache == other.cache && curve->points.size() == other.curve->points.size() && Fields().Equal(*this, other);
+    return cache == other.cache && curve->points.size() == other.curve->points.size() &&
+           Fields().Equal(*this, other);
 }
 
 void CStroke_Pressure::SetPressure(const T2DDblCurve* given) {
@@ -100,7 +108,8 @@ void CStroke_Pressure::CreatePressureCache(double resolution, const T2DLtScale& 
     });
     if (known != cache->End())
         return cache->SetRecent(known->get());
-    const T2DArrayDblPoint points = FlattenPressureCurve(*curve, scale.GetX(), scale.GetY(), resolution, upper - lower);
+    const T2DArrayDblPoint points =
+        FlattenPressureCurve(*curve, scale.GetX(), scale.GetY(), resolution, upper - lower);
     cache->Add(Kernel::MakePtr<StrokeDblCurveMetrics>(&points, false, resolution, scale).get(), false);
 }
 
@@ -111,7 +120,8 @@ const StrokeDblCurveMetrics* CStroke_Pressure::GetPressureCache() const {
 
 double CStroke_Pressure::GetPressureAtParam(double t) const {
     const StrokeDblCurveMetrics* const metrics = GetPressureCache();
-    return metrics && !IsNear(upper, lower, epsilon) ? Between(lower, upper, metrics->GetPointAtParam(t).y) : upper;
+    return metrics && !IsNear(upper, lower, epsilon) ? Between(lower, upper, metrics->GetPointAtParam(t).y)
+                                                     : upper;
 }
 
 double CStroke_Pressure::GetWidthAtParam(double t) const {

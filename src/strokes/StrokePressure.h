@@ -11,8 +11,10 @@ namespace TovixGDI {
 // A pressure curve, flattened for one resolution and scale
 class StrokeDblCurveMetrics : public T2DDblCurveMetrics, public Kernel::CRefCount {
 public:
-    StrokeDblCurveMetrics(const T2DArrayDblPoint* points, bool closed, double resolution, const T2DLtScale& scale)
-        : T2DDblCurveMetrics(points ? *points : T2DArrayDblPoint(), closed), resolution(resolution), scale(scale) {}
+    StrokeDblCurveMetrics(const T2DArrayDblPoint* points, bool closed, double resolution,
+                          const T2DLtScale& scale)
+        : T2DDblCurveMetrics(points ? *points : T2DArrayDblPoint(), closed), resolution(resolution),
+          scale(scale) {}
 
     double            GetResolution() const { return resolution; }
     const T2DLtScale& GetScale() const { return scale; }
@@ -36,7 +38,8 @@ public:
     bool Remove(double resolution, double yFactor);
     void Clear();
 
-    const StrokeDblCurveMetrics* Get(double resolution, double yFactor, double resolutionTolerance, double factorTolerance) const;
+    const StrokeDblCurveMetrics* Get(double resolution, double yFactor, double resolutionTolerance,
+                                     double factorTolerance) const;
     const StrokeDblCurveMetrics* GetRecent() const { return recent; }
     void                         SetRecent(const StrokeDblCurveMetrics* metrics) { recent = metrics; }
 
@@ -72,7 +75,8 @@ public:
     void   SetOpacityScale(double value) { opacityScale = value; }
     void   SetWidthScale(double value) { widthScale = value; }
 
-    // The scale is the stroke's length and its half width. Until this is called, the pressure is the upper one.
+    // The scale is the stroke's length and its half width. Until this is called, the pressure is the upper
+    // one.
     void                         CreatePressureCache(double resolution, const T2DLtScale&) const;
     const StrokeDblCurveMetrics* GetPressureCache() const;
     TCCriticalSection&           GetCriticalSection() const { return cache->GetCriticalSection(); }

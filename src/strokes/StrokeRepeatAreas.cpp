@@ -17,7 +17,8 @@ TOVIX_CLASS_IMPL(CStrokeRepeatAreas, nullptr, 10)
 
 const fields::List<CStrokeRepeatArea>& CStrokeRepeatArea::Fields() {
     using Self = CStrokeRepeatArea;
-    static const fields::List<Self> list{NumberField(&Self::start, "Start", 0), fields::Field(&Self::divisor, "Divisor"),
+    static const fields::List<Self> list{NumberField(&Self::start, "Start", 0),
+                                         fields::Field(&Self::divisor, "Divisor"),
                                          fields::Field(&Self::repeat, "Repeat")};
     return list;
 }
@@ -62,25 +63,28 @@ bool CStrokeRepeatAreas_Expanded::Create(const CStrokeRepeatAreas& areas, CSize 
     if (areas.size() > CStrokeRepeatAreas::mostAreas || texture.cx <= 0 || texture.cy <= 0)
         return false;
 
-    const double from = areas.size() > 1 ? std::clamp(areas[1].GetStart(), 0.0, 1.0) : 0;
-    const double to   = areas.size() > 2 ? std::clamp(areas[2].GetStart(), from, 1.0) : 1;
-    const int    slices   = areas.size() > 1 ? std::max(areas[1].GetDivisor(), 0) : 0;
-    const double middle   = to - from, slice = slices ? middle / slices : middle;
+    const double from   = areas.size() > 1 ? std::clamp(areas[1].GetStart(), 0.0, 1.0) : 0;
+    const double to     = areas.size() > 2 ? std::clamp(areas[2].GetStart(), from, 1.0) : 1;
+    const int    slices = areas.size() > 1 ? std::max(areas[1].GetDivisor(), 0) : 0;
+    const double middle = to - from, slice = slices ? middle / slices : middle;
     const bool   hasStart = !IsNear(from, 0), hasEnd = !IsNear(to, 1);
 
     // The length over which the whole texture keeps its proportions
     const double natural   = double(texture.cx) / texture.cy * 2 * halfWidth;
     const double remaining = length - natural * (1 - middle);
-    const int    tiles     = slices && !IsNear(middle * natural, 0)
-                                 ? std::max(RoundHalfUp(slices * remaining / (middle * natural)), hasStart || hasEnd ? 0 : 1)
-                                 : 1;
+    const int    tiles =
+        slices && !IsNear(middle * natural, 0)
+               ? std::max(RoundHalfUp(slices * remaining / (middle * natural)), hasStart || hasEnd ? 0 : 1)
+               : 1;
     const bool   tiled     = tiles != 0 && remaining > 0;
     const bool   hasMiddle = tiled || (slices && tiles != 0);
     const double scale     = tiled ? natural : IsNear(middle, 1) ? length : length / (1 - middle);
 
     TCRandom   random(seed);
-    const auto pickSlice = [&] { return from + (slices ? RoundHalfUp(random() / 32767.0 * (slices - 1)) : 0) * slice; };
-    double     u = pickSlice(), position = scale * from;
+    const auto pickSlice = [&] {
+        return from + (slices ? RoundHalfUp(random() / 32767.0 * (slices - 1)) : 0) * slice;
+    };
+    double u = pickSlice(), position = scale * from;
     if (hasStart)
         boundaries.push_back({0, 0, 0});
     if (hasStart || hasMiddle)
@@ -98,7 +102,8 @@ bool CStrokeRepeatAreas_Expanded::Create(const CStrokeRepeatAreas& areas, CSize 
 
 bool CStrokeRepeatAreas_Expanded::operator==(const CStrokeRepeatAreas_Expanded& other) const {
     return textureSize == other.textureSize && boundaries.size() == other.boundaries.size() &&
-           randomSeed == other.randomSeed && IsNear(length, other.length) && IsNear(halfWidth, other.halfWidth);
+           randomSeed == other.randomSeed && IsNear(length, other.length) &&
+           IsNear(halfWidth, other.halfWidth);
 }
 
 } // namespace TovixGDI

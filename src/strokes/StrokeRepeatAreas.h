@@ -32,8 +32,8 @@ private:
     RepeatStyle repeat  = {};
 };
 
-// Start, middle and end. The first and the last are drawn once, in their natural proportions; the middle fills
-// the rest of a stroke. A brush with more than three draws only its caps.
+// Start, middle and end. The first and the last are drawn once, in their natural proportions; the middle
+// fills the rest of a stroke. A brush with more than three draws only its caps.
 class CStrokeRepeatAreas : public TCObject, public std::vector<CStrokeRepeatArea> {
     TOVIX_CLASS(CStrokeRepeatAreas)
 public:
@@ -59,7 +59,8 @@ public:
     static constexpr int mostTiles = 100000; // the last one is stretched over the rest
 
     // The line width is half of the stroke's.
-    CStrokeRepeatAreas_Expanded(const CStrokeRepeatAreas&, CSize texture, double chordLength, double lineWidth, int seed);
+    CStrokeRepeatAreas_Expanded(const CStrokeRepeatAreas&, CSize texture, double chordLength,
+                                double lineWidth, int seed);
 
     // False: too many areas or no texture, and there are no boundaries.
     bool Create(const CStrokeRepeatAreas&, CSize texture, double chordLength, double lineWidth, int seed);
@@ -80,6 +81,7 @@ private:
     CSize                          textureSize;
 };
 
-struct StrokeRepeatAreasExpandedWrapper : std::vector<Kernel::CPtr<const CStrokeRepeatAreas_Expanded>>, Kernel::CRefCount {};
+struct StrokeRepeatAreasExpandedWrapper : std::vector<Kernel::CPtr<const CStrokeRepeatAreas_Expanded>>,
+                                          Kernel::CRefCount {};
 
 } // namespace TovixGDI

@@ -15,7 +15,8 @@ std::vector<CSize> GetLevelSizes(CSize texture) {
 
     std::vector<CSize> sizes;
     const double       ratio = double(texture.cy) / texture.cx;
-    for (double width = texture.cx / 2.0; std::min(RoundHalfUp(width), RoundHalfUp(width * ratio)) >= leastHalved; width /= 2)
+    for (double width = texture.cx / 2.0;
+         std::min(RoundHalfUp(width), RoundHalfUp(width * ratio)) >= leastHalved; width /= 2)
         sizes.emplace_back(RoundHalfUp(width), RoundHalfUp(width * ratio));
     if (!sizes.empty())
         sizes.emplace_back(ToInt(std::ceil(lastHeight / ratio)), lastHeight);
@@ -56,7 +57,9 @@ CBitmap* CStrokeTextureMipMapVector::GetSmallest(int leastHeight) const {
     return found;
 }
 
-bool CStrokeTextureMipMapVector::GetProperties(IClassProperty* node) const { return CP_SaveList(node, levelsKey, levels); }
+bool CStrokeTextureMipMapVector::GetProperties(IClassProperty* node) const {
+    return CP_SaveList(node, levelsKey, levels);
+}
 
 bool CStrokeTextureMipMapVector::SetProperties(IClassProperty* node) {
     CP_LoadList(node, levelsKey, levels);

@@ -17,8 +17,10 @@ const fields::List<CStrokeVectorDesc_Item>& CStrokeVectorDesc_Item::Fields() {
     return list;
 }
 
-CStrokeVectorDesc_Item::CStrokeVectorDesc_Item(const T2DPolyDblCurve& shape, const CFill* colours, const CFill* levels)
-    : curves(shape), fill(colours ? colours->Clone() : nullptr), transparency(levels ? levels->Clone() : nullptr) {}
+CStrokeVectorDesc_Item::CStrokeVectorDesc_Item(const T2DPolyDblCurve& shape, const CFill* colours,
+                                               const CFill* levels)
+    : curves(shape), fill(colours ? colours->Clone() : nullptr),
+      transparency(levels ? levels->Clone() : nullptr) {}
 
 CStrokeVectorDesc_Item::CStrokeVectorDesc_Item(const CStrokeVectorDesc_Item& other)
     : CStrokeVectorDesc_Item(other.curves, other.GetFill(), other.GetTransparency()) {}

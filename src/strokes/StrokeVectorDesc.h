@@ -10,7 +10,8 @@ class CStrokeVectorDesc_Item : public TCObject {
     TOVIX_CLASS(CStrokeVectorDesc_Item)
 public:
     CStrokeVectorDesc_Item() = default;
-    CStrokeVectorDesc_Item(const T2DPolyDblCurve&, const CFill* fill, const CFill* transparency); // all are copied
+    CStrokeVectorDesc_Item(const T2DPolyDblCurve&, const CFill* fill,
+                           const CFill* transparency); // all are copied
     CStrokeVectorDesc_Item(const CStrokeVectorDesc_Item&);
 
     virtual CStrokeVectorDesc_Item& operator=(const CStrokeVectorDesc_Item&);
@@ -38,7 +39,7 @@ public:
 
     const std::vector<CStrokeVectorDesc_Item>& GetItems() const { return items; }
     std::vector<CStrokeVectorDesc_Item>&       GetItems() { return items; }
-    void                                       Add(const CStrokeVectorDesc_Item& item) { items.push_back(item); }
+    void Add(const CStrokeVectorDesc_Item& item) { items.push_back(item); }
 
     size_t Measure() const override;
 

@@ -13,7 +13,8 @@
 
 namespace TovixGDI {
 
-CStrokeVisitor::CStrokeVisitor(IDrawingLineRenderer* through, const CStroke& drawn, bool) : stroke(&drawn), renderer(through) {}
+CStrokeVisitor::CStrokeVisitor(IDrawingLineRenderer* through, const CStroke& drawn, bool)
+    : stroke(&drawn), renderer(through) {}
 
 // ---- The box
 
@@ -22,7 +23,9 @@ void CStrokeVisitor::SetBBox(const T2DDblRect& rect) {
     boxValid = true;
 }
 
-void CStrokeVisitor::ExtendBBox(const T2DDblPoint& point) { ExtendBBox(T2DDblRect(point.x, point.x, point.y, point.y)); }
+void CStrokeVisitor::ExtendBBox(const T2DDblPoint& point) {
+    ExtendBBox(T2DDblRect(point.x, point.x, point.y, point.y));
+}
 
 void CStrokeVisitor::ExtendBBox(const T2DDblRect& rect) {
     if (boxValid)
@@ -62,7 +65,8 @@ void CStrokeVisitor::SetPressure(const CPressureProfile* profile, double length)
     opacityScale = profile->GetScaleOpacity();
     if (!profile->GetProfile())
         return;
-    const T2DArrayDblPoint points = FlattenPressureCurve(*profile->GetProfile(), length, sourceWidth, resolution, std::abs(upper - lower));
+    const T2DArrayDblPoint points = FlattenPressureCurve(*profile->GetProfile(), length, sourceWidth,
+                                                         resolution, std::abs(upper - lower));
     if (!points.empty())
         pressures.emplace(points, false);
 }
@@ -72,7 +76,8 @@ double CStrokeVisitor::GetResponse(double t, double scale) const {
         return 1;
     if (std::abs(upper - lower) <= CLineStyle::epsilon)
         return upper;
-    return GetPressureResponse(std::clamp(Between(lower, upper, pressures->GetPointAtParam(t).y), 0.0, 1.0), scale);
+    return GetPressureResponse(std::clamp(Between(lower, upper, pressures->GetPointAtParam(t).y), 0.0, 1.0),
+                               scale);
 }
 
 // ---- Textures
@@ -81,7 +86,8 @@ const CBitmap* CStrokeVisitor::GetStrokeTexture(int index) const {
     return stroke->GetTexture(index, std::max(RoundHalfUp(2 * destWidth), 1));
 }
 
-const CBitmap* CStrokeVisitor::GetRecolouredStrokeTexture(int index, const IDrawingLineRenderer* through) const {
+const CBitmap* CStrokeVisitor::GetRecolouredStrokeTexture(int                         index,
+                                                          const IDrawingLineRenderer* through) const {
     const CBitmap* const texture = GetStrokeTexture(index);
     const CGDIPen* const pen     = through ? through->CurrentPen() : nullptr;
     const auto* const    fill    = pen ? dynamic_cast<const CFillSolid*>(pen->GetFill()) : nullptr;
@@ -92,7 +98,8 @@ const CBitmap* CStrokeVisitor::GetRecolouredStrokeTexture(int index, const IDraw
     const tagHslColour colour{RoundHalfUp(hue), RoundHalfUp(saturation * 100), RoundHalfUp(lightness * 100)};
     auto& [bitmap, madeFor] = recoloured[index];
     if (!bitmap || madeFor != colour) {
-        const auto copy = Kernel::MakePtr<CMemoryBitmap>(texture->Width(), texture->Height(), 32, Kernel::ColourOrder::Bgr);
+        const auto copy =
+            Kernel::MakePtr<CMemoryBitmap>(texture->Width(), texture->Height(), 32, Kernel::ColourOrder::Bgr);
         Kernel::CopyPixels(*copy, texture->GetSourceView());
         ColouriseBitmap(copy.get(), colour);
         bitmap  = copy;

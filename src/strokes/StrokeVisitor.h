@@ -10,8 +10,8 @@
 
 namespace TovixGDI {
 
-// Takes the reports of a CStrokeHelper and makes a stroke of them. They come in the order of the path: the start
-// cap, cross-sections and joins, the end cap. Then the caller asks for the Output.
+// Takes the reports of a CStrokeHelper and makes a stroke of them. They come in the order of the path: the
+// start cap, cross-sections and joins, the end cap. Then the caller asks for the Output.
 //
 // Points are in the units to which the helper's transform leads. A normal reaches from the centre line to the
 // outer edge. t runs from 0 to 1 along the path, tex along the brush's texture.
@@ -31,13 +31,15 @@ public:
     virtual int GetSeed() const { return 0; }
 
     // a and b: the first two points of the path, or the last two
-    virtual void AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b, const double& length) = 0;
+    virtual void AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b,
+                        const double& length) = 0;
 
     // miter: from the point to the tip of the corner on the outer side. The lengths are those of the two
     // segments. cross is above 0 where the outer side opens.
     virtual void AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize& inNormal, const T2DDblPoint&,
-                         const T2DDblSize& outNormal, const T2DDblSize& miter, const double& t, const double& tex,
-                         const double& reserved, const double& inLength, const double& outLength, const double& cross) = 0;
+                         const T2DDblSize& outNormal, const T2DDblSize& miter, const double& t,
+                         const double& tex, const double& reserved, const double& inLength,
+                         const double& outLength, const double& cross) = 0;
 
     // The two places in the texture differ where it jumps.
     virtual void AddPoint(const T2DDblPoint& centre, const T2DDblSize& normal, const double& t,
@@ -74,17 +76,22 @@ public:
     double GetOpacityAtParam(double t) const { return GetResponse(t, opacityScale); }
     double GetDestWidthAtParam(double t) const { return destWidth * GetNormalisedWidthAtParam(t); }
     double GetSourceWidthAtParam(double t) const { return sourceWidth * GetNormalisedWidthAtParam(t); }
-    double GetTextureAtParam(double t, double a, double b) const { return stroke->GetTextureAtParam(t, a, b); }
+    double GetTextureAtParam(double t, double a, double b) const {
+        return stroke->GetTextureAtParam(t, a, b);
+    }
 
     // For hosts that texture polygons themselves. Clipped ones end at 16 vertices.
     static bool PolyRectClipSC(const Texture::CPolygon&, const T2DDblRect&); // may it touch?
-    static bool PolyRectClipSH(Texture::CPolygon& out, const Texture::CPolygon&, const T2DDblRect&); // is any left?
+    static bool PolyRectClipSH(Texture::CPolygon& out, const Texture::CPolygon&,
+                               const T2DDblRect&); // is any left?
 
     // Their steps. The line lies at c; it keeps its low side when b < a, else its high one.
     static void PRC_GetOutcode(WORD&, const Texture::CVertex*, const T2DDblRect&);
-    static void PRC_Clip(Texture::CPolygon& out, const Texture::CPolygon&, int& count, bool horizontal, double a, double b, double c);
+    static void PRC_Clip(Texture::CPolygon& out, const Texture::CPolygon&, int& count, bool horizontal,
+                         double a, double b, double c);
     static bool PRC_Inside(const Texture::CVertex*, bool horizontal, double a, double b, double c);
-    static void PRC_Intersect(Texture::CVertex& out, const Texture::CVertex* p, const Texture::CVertex* q, bool horizontal, double c);
+    static void PRC_Intersect(Texture::CVertex& out, const Texture::CVertex* p, const Texture::CVertex* q,
+                              bool horizontal, double c);
 
 protected:
     virtual const CBitmap* GetStrokeTexture(int index) const; // the copy that suits the stroke's width

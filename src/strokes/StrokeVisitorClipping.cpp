@@ -54,7 +54,8 @@ bool CStrokeVisitor::PRC_Inside(const CVertex* vertex, bool horizontal, double a
     return TC_VERIFY(vertex) && ((horizontal ? vertex->y : vertex->x) < c) == (b < a);
 }
 
-void CStrokeVisitor::PRC_Clip(CPolygon& out, const CPolygon& polygon, int& count, bool horizontal, double a, double b, double c) {
+void CStrokeVisitor::PRC_Clip(CPolygon& out, const CPolygon& polygon, int& count, bool horizontal, double a,
+                              double b, double c) {
     const CPolygon in    = polygon; // it may be `out`
     const int      given = std::clamp(std::exchange(count, 0), 0, mostVertices);
     for (int i = 0, before = given - 1; i < given; before = i++) {
@@ -69,7 +70,8 @@ void CStrokeVisitor::PRC_Clip(CPolygon& out, const CPolygon& polygon, int& count
     }
 }
 
-void CStrokeVisitor::PRC_Intersect(CVertex& out, const CVertex* p, const CVertex* q, bool horizontal, double c) {
+void CStrokeVisitor::PRC_Intersect(CVertex& out, const CVertex* p, const CVertex* q, bool horizontal,
+                                   double c) {
     if (!TC_VERIFY(p && q))
         return;
     const auto   across = horizontal ? &CVertex::y : &CVertex::x;
@@ -77,7 +79,8 @@ void CStrokeVisitor::PRC_Intersect(CVertex& out, const CVertex* p, const CVertex
     const double share  = std::abs(span) <= CLineStyle::epsilon ? 0 : (c - p->*across) / span;
 
     CVertex mixed = *q;
-    for (const auto value : {&CVertex::u, &CVertex::v, &CVertex::opacity, &CVertex::one, &CVertex::x, &CVertex::y})
+    for (const auto value :
+         {&CVertex::u, &CVertex::v, &CVertex::opacity, &CVertex::one, &CVertex::x, &CVertex::y})
         mixed.*value = float(Between(p->*value, q->*value, share));
     mixed.*across = float(c);
     out           = mixed;

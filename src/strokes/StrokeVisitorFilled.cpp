@@ -21,17 +21,27 @@ struct CStrokeVisitor_Filled::Join {
     double      t, tex, inLength;
     bool        opensBelow; // the gap is on the lower side
 
-    double GetMiterLength() const { return std::hypot(miter.cx - inNormal.cx, miter.cy - inNormal.cy); } // along the path
+    double GetMiterLength() const {
+        return std::hypot(miter.cx - inNormal.cx, miter.cy - inNormal.cy);
+    } // along the path
 };
 
 // Every vertex is made here, so the box holds them all.
 CVertex CStrokeVisitor_Filled::MakeVertex(T2DDblPoint point, double u, double v, double t) {
     ExtendBBox(point);
-    return {float(u), float(v), Clamp<float>(GetOpacityAtParam(t)), 1, Clamp<float>(point.x), Clamp<float>(point.y), 0};
+    return {float(u),
+            float(v),
+            Clamp<float>(GetOpacityAtParam(t)),
+            1,
+            Clamp<float>(point.x),
+            Clamp<float>(point.y),
+            0};
 }
 
-CStrokeVisitor_Filled::CrossSection CStrokeVisitor_Filled::MakeCrossSection(T2DDblPoint centre, T2DDblSize normal, double t, double u) {
-    return {MakeVertex(Moved(centre, normal), u, 1, t), MakeVertex(centre, u, 0.5, t), MakeVertex(Moved(centre, normal, -1), u, 0, t)};
+CStrokeVisitor_Filled::CrossSection
+CStrokeVisitor_Filled::MakeCrossSection(T2DDblPoint centre, T2DDblSize normal, double t, double u) {
+    return {MakeVertex(Moved(centre, normal), u, 1, t), MakeVertex(centre, u, 0.5, t),
+            MakeVertex(Moved(centre, normal, -1), u, 0, t)};
 }
 
 bool CStrokeVisitor_Filled::HasOpenPair() const {
@@ -46,11 +56,11 @@ void CStrokeVisitor_Filled::OpenPair(const CrossSection& at, double t) {
 }
 
 void CStrokeVisitor_Filled::ClosePair(const CrossSection& at, bool untwist) {
-    const int last = int(polygons.size()) - 1;
+    const int last  = int(polygons.size()) - 1;
     CPolygon &above = polygons[last - 1], &below = polygons[last];
     above.v[above.n - 2] = at.upper;
     above.v[above.n - 1] = below.v[below.n - 2] = at.centre;
-    below.v[below.n - 1] = at.lower;
+    below.v[below.n - 1]                        = at.lower;
     if (untwist) {
         CatchSelfIntersectingPolygon(last - 1, true);
         CatchSelfIntersectingPolygon(last, false);
@@ -58,13 +68,15 @@ void CStrokeVisitor_Filled::ClosePair(const CrossSection& at, bool untwist) {
 }
 
 // Every cap is straight. Where the stroke has no width there, its pair are triangles.
-void CStrokeVisitor_Filled::AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b, const double&) {
+void CStrokeVisitor_Filled::AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b,
+                                   const double&) {
     const bool start = polygons.empty();
     if (a == b || (!start && !HasOpenPair()))
         return;
-    const double       t = start ? 0 : 1, halfWidth = GetDestWidthAtParam(t), scale = halfWidth / a.Distance(b);
-    const CrossSection cap     = MakeCrossSection(start ? a : b, {(b.y - a.y) * scale, (a.x - b.x) * scale}, t, t);
-    const bool         pointed = 4 * halfWidth * halfWidth <= epsilon;
+    const double t = start ? 0 : 1, halfWidth = GetDestWidthAtParam(t), scale = halfWidth / a.Distance(b);
+    const CrossSection cap =
+        MakeCrossSection(start ? a : b, {(b.y - a.y) * scale, (a.x - b.x) * scale}, t, t);
+    const bool pointed = 4 * halfWidth * halfWidth <= epsilon;
     if (start)
         OpenPair(cap, t);
     else
@@ -88,14 +100,17 @@ void CStrokeVisitor_Filled::AddPoint(const T2DDblPoint& centre, const T2DDblSize
 
 // ---- Joins
 
-void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2DDblSize& inNormal, const T2DDblPoint& point,
-                                    const T2DDblSize& outNormal, const T2DDblSize& miter, const double& t, const double& tex,
-                                    const double&, const double& inLength, const double&, const double& cross) {
+void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2DDblSize& inNormal,
+                                    const T2DDblPoint& point, const T2DDblSize& outNormal,
+                                    const T2DDblSize& miter, const double& t, const double& tex,
+                                    const double&, const double& inLength, const double&,
+                                    const double& cross) {
     const Join   join{point, inNormal, outNormal, miter, t, tex, inLength, cross < 0};
     const double cosine = GetCosine(inNormal, outNormal);
 
     // The miter of a line that turns straight back has no direction, and comes as nothing.
-    const bool reversal = cosine < reversalCosine && (join.GetMiterLength() > inLength || miter.SqrLength() <= epsilon);
+    const bool reversal =
+        cosine < reversalCosine && (join.GetMiterLength() > inLength || miter.SqrLength() <= epsilon);
     SetAntiClockWise(join.opensBelow);
     if (!HasOpenPair() || (!reversal && miter.SqrLength() <= epsilon))
         return;
@@ -115,17 +130,21 @@ void CStrokeVisitor_Filled::AddJoin_Miter(const Join& join) {
 
 // The open side takes some texture and opacity from both segments to cover its gap.
 void CStrokeVisitor_Filled::AddJoin_BevelRound(const Join& join, bool round, bool reversal) {
-    const double reach   = reversal ? 0 : join.GetMiterLength();
-    const auto   spread  = [&](double change, double length) { return reach > 0 ? reach * change / (length + reach) : 0; };
+    const double reach  = reversal ? 0 : join.GetMiterLength();
+    const auto   spread = [&](double change, double length) {
+        return reach > 0 ? reach * change / (length + reach) : 0;
+    };
     const double spreadT = spread(join.t - lastT, join.inLength);
     const double spreadU = spread(join.tex - lastCentre.u, join.point.Distance(PlaceOf(lastCentre)));
 
     const double side = join.opensBelow ? -1 : 1, openV = join.opensBelow ? 0 : 1;
     const auto   onOpenSide = [&](T2DDblSize normal, double way) {
-        return MakeVertex(Moved(join.point, normal, side), join.tex + way * spreadU, openV, join.t + way * spreadT);
+        return MakeVertex(Moved(join.point, normal, side), join.tex + way * spreadU, openV,
+                            join.t + way * spreadT);
     };
     const auto onClosedSide = [&](T2DDblSize normal) {
-        return MakeVertex(Moved(join.point, reversal ? normal : join.miter, -side), join.tex, 1 - openV, join.t);
+        return MakeVertex(Moved(join.point, reversal ? normal : join.miter, -side), join.tex, 1 - openV,
+                          join.t);
     };
     const CVertex centre = MakeVertex(join.point, join.tex, 0.5, join.t);
     const CVertex from = onOpenSide(join.inNormal, -1), to = onOpenSide(join.outNormal, 1);
@@ -141,21 +160,25 @@ void CStrokeVisitor_Filled::AddJoin_BevelRound(const Join& join, bool round, boo
     OpenPair(across(to, onClosedSide(join.outNormal)), join.t);
 }
 
-void CStrokeVisitor_Filled::AddJoin_Bevel(const CVertex& a, const CVertex& b, const CVertex& c) { polygons.push_back({{a, b, c}, 3}); }
+void CStrokeVisitor_Filled::AddJoin_Bevel(const CVertex& a, const CVertex& b, const CVertex& c) {
+    polygons.push_back({{a, b, c}, 3});
+}
 
-void CStrokeVisitor_Filled::AddJoin_Round(const Join& join, const CVertex& centre, const CVertex& from, const CVertex& to) {
-    const double side  = join.opensBelow ? -1 : 1;
-    const double first = std::atan2(side * join.inNormal.cy, side * join.inNormal.cx);
-    const double sweep = side * std::acos(std::clamp(GetCosine(join.inNormal, join.outNormal), -1.0, 1.0));
-    const int    steps = GetFanSteps(GetSourceWidthAtParam(join.t) / GetResolution(), sweep);
+void CStrokeVisitor_Filled::AddJoin_Round(const Join& join, const CVertex& centre, const CVertex& from,
+                                          const CVertex& to) {
+    const double side   = join.opensBelow ? -1 : 1;
+    const double first  = std::atan2(side * join.inNormal.cy, side * join.inNormal.cx);
+    const double sweep  = side * std::acos(std::clamp(GetCosine(join.inNormal, join.outNormal), -1.0, 1.0));
+    const int    steps  = GetFanSteps(GetSourceWidthAtParam(join.t) / GetResolution(), sweep);
     const double radius = join.inNormal.Length();
 
     CVertex last = from;
     for (int step = 1; step <= steps; ++step) {
-        const double share = double(step) / steps;
-        const CVertex rim  = step == steps ? to
-                                           : MakeVertex(Moved(join.point, GetWholeOffset(radius, first + sweep * share)),
-                                                        Between(from.u, to.u, share), from.v, join.t);
+        const double  share = double(step) / steps;
+        const CVertex rim   = step == steps
+                                  ? to
+                                  : MakeVertex(Moved(join.point, GetWholeOffset(radius, first + sweep * share)),
+                                               Between(from.u, to.u, share), from.v, join.t);
         if (PlaceOf(rim) != PlaceOf(last))
             AddJoin_Bevel(centre, std::exchange(last, rim), rim);
     }
@@ -168,12 +191,13 @@ void CStrokeVisitor_Filled::CatchSelfIntersectingPolygon(int index, bool upperSi
     CPolygon& polygon = polygons.at(index);
     if (polygon.n != 4)
         return;
-    const int      firstEdge = upperSide ? 1 : 0, lastEdge = upperSide ? 2 : 3;
-    const CVertex &firstCentre = polygon.v[1 - firstEdge], &lastCentreVertex = polygon.v[5 - lastEdge];
+    const int         firstEdge = upperSide ? 1 : 0, lastEdge = upperSide ? 2 : 3;
+    const CVertex &   firstCentre = polygon.v[1 - firstEdge], &lastCentreVertex = polygon.v[5 - lastEdge];
     const T2DDblPoint from = PlaceOf(firstCentre), edge = PlaceOf(polygon.v[firstEdge]);
 
     T2DDblPoint crossing;
-    if (!LinesIntersect(from, edge, PlaceOf(lastCentreVertex), PlaceOf(polygon.v[lastEdge]), crossing, true, true, epsilon))
+    if (!LinesIntersect(from, edge, PlaceOf(lastCentreVertex), PlaceOf(polygon.v[lastEdge]), crossing, true,
+                        true, epsilon))
         return;
     CVertex& tip = polygon.v[firstEdge];
     tip.v        = float(Between(0.5, tip.v, from.Distance(crossing) / from.Distance(edge)));
@@ -186,8 +210,9 @@ double CStrokeVisitor_Filled::GetTriangleArea(const CVertex& a, const CVertex& b
     return T2DWinding::Cross(PlaceOf(a), PlaceOf(b), PlaceOf(c));
 }
 
-bool CStrokeVisitor_Filled::LinesIntersect(const T2DDblPoint& a1, const T2DDblPoint& a2, const T2DDblPoint& b1,
-                                           const T2DDblPoint& b2, T2DDblPoint& out, bool clipA, bool clipB, double eps) {
+bool CStrokeVisitor_Filled::LinesIntersect(const T2DDblPoint& a1, const T2DDblPoint& a2,
+                                           const T2DDblPoint& b1, const T2DDblPoint& b2, T2DDblPoint& out,
+                                           bool clipA, bool clipB, double eps) {
     const auto crossing = GetCrossing(a1, a2, b1, b2, eps);
     if (!crossing)
         return false;

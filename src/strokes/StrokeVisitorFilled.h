@@ -4,19 +4,23 @@
 
 namespace TovixGDI {
 
-// Tiles a stroke with texture polygons, in two strips that meet on the centre line. An upper polygon is (centre,
-// edge, edge', centre') with v from 0.5 to 1, a lower one (edge, centre, centre', edge') with v from 0 to 0.5.
-// Joins add triangles. Until the end cap the last two polygons are an open pair, which the next report closes.
+// Tiles a stroke with texture polygons, in two strips that meet on the centre line. An upper polygon is
+// (centre, edge, edge', centre') with v from 0.5 to 1, a lower one (edge, centre, centre', edge') with v from
+// 0 to 0.5. Joins add triangles. Until the end cap the last two polygons are an open pair, which the next
+// report closes.
 class CStrokeVisitor_Filled : public CStrokeVisitor {
 public:
-    CStrokeVisitor_Filled(IDrawingLineRenderer* renderer, const CStroke& stroke, bool = false) : CStrokeVisitor(renderer, stroke) {}
+    CStrokeVisitor_Filled(IDrawingLineRenderer* renderer, const CStroke& stroke, bool = false)
+        : CStrokeVisitor(renderer, stroke) {}
 
-    void AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b, const double& length) override;
-    void AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize& inNormal, const T2DDblPoint&, const T2DDblSize& outNormal,
-                 const T2DDblSize& miter, const double& t, const double& tex, const double& reserved,
-                 const double& inLength, const double& outLength, const double& cross) override;
-    void AddPoint(const T2DDblPoint& centre, const T2DDblSize& normal, const double& t, const double& texBefore,
-                  const double& texAfter) override;
+    void AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b,
+                const double& length) override;
+    void AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize& inNormal, const T2DDblPoint&,
+                 const T2DDblSize& outNormal, const T2DDblSize& miter, const double& t, const double& tex,
+                 const double& reserved, const double& inLength, const double& outLength,
+                 const double& cross) override;
+    void AddPoint(const T2DDblPoint& centre, const T2DDblSize& normal, const double& t,
+                  const double& texBefore, const double& texAfter) override;
 
     const std::vector<Texture::CPolygon>& GetPolygons() const { return polygons; }
 
@@ -24,11 +28,12 @@ protected:
     // Where a short piece folds a polygon over itself, a triangle is left.
     void CatchSelfIntersectingPolygon(int index, bool upperSide);
 
-    static double GetTriangleArea(const Texture::CVertex&, const Texture::CVertex&, const Texture::CVertex&); // twice
+    static double GetTriangleArea(const Texture::CVertex&, const Texture::CVertex&,
+                                  const Texture::CVertex&); // twice
 
     // Of the endless lines, unless the crossing is to lie within a segment, give or take `eps`
-    static bool LinesIntersect(const T2DDblPoint& a1, const T2DDblPoint& a2, const T2DDblPoint& b1, const T2DDblPoint& b2,
-                               T2DDblPoint& out, bool clipA, bool clipB, double eps);
+    static bool LinesIntersect(const T2DDblPoint& a1, const T2DDblPoint& a2, const T2DDblPoint& b1,
+                               const T2DDblPoint& b2, T2DDblPoint& out, bool clipA, bool clipB, double eps);
 
 private:
     struct CrossSection {
@@ -46,7 +51,8 @@ private:
     void AddJoin_Miter(const Join&);
     void AddJoin_BevelRound(const Join&, bool round, bool reversal);
     void AddJoin_Bevel(const Texture::CVertex&, const Texture::CVertex&, const Texture::CVertex&);
-    void AddJoin_Round(const Join&, const Texture::CVertex& centre, const Texture::CVertex& from, const Texture::CVertex& to);
+    void AddJoin_Round(const Join&, const Texture::CVertex& centre, const Texture::CVertex& from,
+                       const Texture::CVertex& to);
 
     std::vector<Texture::CPolygon> polygons;
     Texture::CVertex               lastCentre; // where the open pair begins

@@ -23,21 +23,24 @@ void CStrokeVisitor_Outline::AddCrossSection(T2DDblPoint centre, T2DDblSize norm
     AddInnerPoint(Moved(centre, normal, -1));
 }
 
-void CStrokeVisitor_Outline::AddPoint(const T2DDblPoint& centre, const T2DDblSize& normal, const double&, const double&, const double&) {
+void CStrokeVisitor_Outline::AddPoint(const T2DDblPoint& centre, const T2DDblSize& normal, const double&,
+                                      const double&, const double&) {
     AddCrossSection(centre, normal);
 }
 
-void CStrokeVisitor_Outline::AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize&, const T2DDblPoint& point, const T2DDblSize&,
-                                     const T2DDblSize& miter, const double&, const double&, const double&, const double&,
+void CStrokeVisitor_Outline::AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize&,
+                                     const T2DDblPoint& point, const T2DDblSize&, const T2DDblSize& miter,
+                                     const double&, const double&, const double&, const double&,
                                      const double&, const double&) {
     AddCrossSection(point, miter);
 }
 
-void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDblPoint& a, const T2DDblPoint& b, const double&) {
+void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDblPoint& a,
+                                    const T2DDblPoint& b, const double&) {
     if (a == b)
         return;
-    const bool        start = outer.empty() && inner.empty();
-    const T2DDblPoint base  = start ? a : b;
+    const bool        start     = outer.empty() && inner.empty();
+    const T2DDblPoint base      = start ? a : b;
     const double      halfWidth = GetDestWidthAtParam(start ? 0 : 1), scale = halfWidth / a.Distance(b);
     const T2DDblSize  normal((b.y - a.y) * scale, (a.x - b.x) * scale);
 
@@ -51,7 +54,8 @@ void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDbl
         AddCrossSection(base, normal);
 }
 
-void CStrokeVisitor_Outline::AddRoundCap(const T2DDblPoint& base, const T2DDblSize& normal, bool start, double halfWidth) {
+void CStrokeVisitor_Outline::AddRoundCap(const T2DDblPoint& base, const T2DDblSize& normal, bool start,
+                                         double halfWidth) {
     constexpr int mostSteps = 10000;
     using std::numbers::pi;
 
@@ -60,7 +64,8 @@ void CStrokeVisitor_Outline::AddRoundCap(const T2DDblPoint& base, const T2DDblSi
     T2DDblPoint  last  = Moved(base, normal, start ? -1 : 1);
     for (int step = 1; step < steps; ++step) {
         const double      angle = first + pi * step / steps;
-        const T2DDblPoint point(base.x + std::rint(halfWidth * std::cos(angle)), base.y + std::rint(halfWidth * std::sin(angle)));
+        const T2DDblPoint point(base.x + std::rint(halfWidth * std::cos(angle)),
+                                base.y + std::rint(halfWidth * std::sin(angle)));
         if (std::exchange(last, point) != point)
             AddOuterPoint(point);
     }

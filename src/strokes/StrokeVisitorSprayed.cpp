@@ -28,8 +28,9 @@ Texture::CPolygon MakeDab(T2DDblSize halfSize, const T2DLtGeneral& toDevice, dou
     Texture::CPolygon dab{.n = 4};
     for (int i = 0; i < 4; ++i) {
         const bool right = i == 1 || i == 2, top = i >= 2;
-        dab.v[i]         = {.u = float(right), .v = float(top), .opacity = Clamp<float>(opacity), .edge = 0};
-        MoveTo(dab.v[i], toDevice.ApplyTo(T2DDblPoint(right ? halfSize.cx : -halfSize.cx, top ? -halfSize.cy : halfSize.cy)));
+        dab.v[i] = {.u = float(right), .v = float(top), .opacity = Clamp<float>(opacity), .edge = 0};
+        MoveTo(dab.v[i], toDevice.ApplyTo(T2DDblPoint(right ? halfSize.cx : -halfSize.cx,
+                                                      top ? -halfSize.cy : halfSize.cy)));
     }
     return dab;
 }
@@ -43,10 +44,13 @@ struct CStrokeVisitor_Sprayed::Run {
     double                    least = 0.1, most = 1, widthScale = 1, opacityScale = 1;
     std::optional<double>     pressure;
 
-    double Respond(double value, double scale) const { return GetPressureResponse(Between(least, most, value), scale); }
+    double Respond(double value, double scale) const {
+        return GetPressureResponse(Between(least, most, value), scale);
+    }
 };
 
-CStrokeVisitor_Sprayed::CStrokeVisitor_Sprayed(IDrawingLineRenderer* through, const CStroke& drawn, int randomSeed)
+CStrokeVisitor_Sprayed::CStrokeVisitor_Sprayed(IDrawingLineRenderer* through, const CStroke& drawn,
+                                               int randomSeed)
     : CStrokeVisitor(through, drawn), seed(randomSeed) {
     Create(through);
 }
@@ -59,22 +63,28 @@ const CBitmap* CStrokeVisitor_Sprayed::GetStrokeTexture(int index) const {
 
 // ---- Controllers
 
-void CStrokeVisitor_Sprayed::EvaluateControlledValue(int& value, StrokeBrushController controller, int minimum, int count,
-                                                     TCRandom& random, const double* pressure) const {
+void CStrokeVisitor_Sprayed::EvaluateControlledValue(int& value, StrokeBrushController controller,
+                                                     int minimum, int count, TCRandom& random,
+                                                     const double* pressure) const {
     if (count <= 0)
         return;
     if (controller == Controller_Random)
         value = random() % count;
     else if (pressure && (controller == Controller_Pressure || controller == Controller_InvertedPressure))
-        value = std::max(minimum, std::min(ToInt(std::floor(count * (controller == Controller_Pressure ? *pressure : 1 - *pressure))), count - 1));
+        value = std::max(
+            minimum, std::min(ToInt(std::floor(
+                                  count * (controller == Controller_Pressure ? *pressure : 1 - *pressure))),
+                              count - 1));
     else if (controller == Controller_Forward)
         value = SaturatedSum(value, 1) % count;
     else if (controller == Controller_Backward)
         value = value > 0 ? value - 1 : count - 1;
 }
 
-void CStrokeVisitor_Sprayed::EvaluateControlledNormalisedValue(double& value, StrokeBrushController controller, TCRandom& random,
-                                                               double step, const double* pressure) const {
+void CStrokeVisitor_Sprayed::EvaluateControlledNormalisedValue(double&               value,
+                                                               StrokeBrushController controller,
+                                                               TCRandom& random, double step,
+                                                               const double* pressure) const {
     if (controller == Controller_Random)
         value = random() / 32767.0;
     else if (pressure && (controller == Controller_Pressure || controller == Controller_InvertedPressure))
@@ -85,8 +95,10 @@ void CStrokeVisitor_Sprayed::EvaluateControlledNormalisedValue(double& value, St
         value = value - step - std::floor(value - step);
 }
 
-double CStrokeVisitor_Sprayed::Next(Quantity& quantity, StrokeBrushController controller, const Run& run) const {
-    EvaluateControlledNormalisedValue(quantity.value, controller, quantity.random, 0.1, run.pressure ? &*run.pressure : nullptr);
+double CStrokeVisitor_Sprayed::Next(Quantity& quantity, StrokeBrushController controller,
+                                    const Run& run) const {
+    EvaluateControlledNormalisedValue(quantity.value, controller, quantity.random, 0.1,
+                                      run.pressure ? &*run.pressure : nullptr);
     return quantity.value;
 }
 
@@ -94,11 +106,14 @@ double CStrokeVisitor_Sprayed::Next(Quantity& quantity, StrokeBrushController co
 
 T2DDblPoint CStrokeVisitor_Sprayed::GetCentre(const Run& run, CPoint onPath, double direction) {
     const CStroke_SprayBrush& brush = run.brush;
-    if ((brush.GetJitterXController() == Controller_Fixed && brush.GetJitterYController() == Controller_Fixed) ||
+    if ((brush.GetJitterXController() == Controller_Fixed &&
+         brush.GetJitterYController() == Controller_Fixed) ||
         (!IsSet(brush.GetJitterX()) && !IsSet(brush.GetJitterY())))
         return onPath;
-    const double along  = (2 * Next(jitterX, brush.GetJitterXController(), run) - 1) * brush.GetJitterX() * run.size.cx;
-    const double across = (2 * Next(jitterY, brush.GetJitterYController(), run) - 1) * brush.GetJitterY() * run.size.cx;
+    const double along =
+        (2 * Next(jitterX, brush.GetJitterXController(), run) - 1) * brush.GetJitterX() * run.size.cx;
+    const double across =
+        (2 * Next(jitterY, brush.GetJitterYController(), run) - 1) * brush.GetJitterY() * run.size.cx;
 
     const T2DDblSize away = T2DLtRotate::Radians(direction).ApplyTo(T2DDblSize(along, -across));
     return Moved(onPath, {std::floor(away.cx + 0.5), std::floor(away.cy + 0.5)});
@@ -112,14 +127,17 @@ void CStrokeVisitor_Sprayed::Resize(Run& run) {
         run.halfSize        = {run.size.cx / 2 * factor, run.size.cy / 2 * factor};
     }
     if (brush.GetJitterSizeController() != Controller_Fixed) {
-        jitterSize.value = (Next(jitterSize, brush.GetJitterSizeController(), run) - 0.5) * brush.GetJitterSize() + 1;
-        run.halfSize     = {run.halfSize.cx * jitterSize.value, run.halfSize.cy * jitterSize.value};
+        jitterSize.value =
+            (Next(jitterSize, brush.GetJitterSizeController(), run) - 0.5) * brush.GetJitterSize() + 1;
+        run.halfSize = {run.halfSize.cx * jitterSize.value, run.halfSize.cy * jitterSize.value};
     }
 }
 
 double CStrokeVisitor_Sprayed::GetAngle(const Run& run, double direction) {
     const CStroke_SprayBrush& brush = run.brush;
-    const double free = brush.GetRotateAngleController() == Controller_Fixed ? 0 : 2 * pi * Next(angle, brush.GetRotateAngleController(), run);
+    const double              free  = brush.GetRotateAngleController() == Controller_Fixed
+                                          ? 0
+                                          : 2 * pi * Next(angle, brush.GetRotateAngleController(), run);
 
     double total = turned + free + brush.GetRotationOffset();
     turned += free * brush.GetRotationIncrement();
@@ -127,16 +145,19 @@ double CStrokeVisitor_Sprayed::GetAngle(const Run& run, double direction) {
         total += Next(pathWeight, brush.GetRotateWithPathController(), run) * brush.GetRotateWithPath() *
                  (direction <= pi ? direction : direction - 2 * pi);
     if (IsSet(brush.GetRotationVariance()))
-        total += (2 * FromATenth(Next(angleVariance, brush.GetRotateVarianceController(), run)) - 1) * brush.GetRotationVariance();
+        total += (2 * FromATenth(Next(angleVariance, brush.GetRotateVarianceController(), run)) - 1) *
+                 brush.GetRotationVariance();
     return total;
 }
 
 double CStrokeVisitor_Sprayed::GetOpacity(const Run& run) {
     const CStroke_SprayBrush& brush   = run.brush;
     double                    opacity = std::clamp(flow, 0.0, 1.0);
-    const bool jitters = brush.GetJitterOpacityController() != Controller_Fixed && IsSet(brush.GetJitterOpacity());
+    const bool                jitters =
+        brush.GetJitterOpacityController() != Controller_Fixed && IsSet(brush.GetJitterOpacity());
     if (jitters)
-        opacity *= 1 - brush.GetJitterOpacity() * Next(jitterOpacity, brush.GetJitterOpacityController(), run);
+        opacity *=
+            1 - brush.GetJitterOpacity() * Next(jitterOpacity, brush.GetJitterOpacityController(), run);
     if (jitters || brush.GetAlphaController() != Controller_Fixed)
         opacity *= run.Respond(std::pow(Next(alpha, brush.GetAlphaController(), run), 2), run.opacityScale);
     return opacity;
@@ -150,7 +171,8 @@ double CStrokeVisitor_Sprayed::GetStep(const Run& run) {
     if (brush.GetScaleController() != Controller_Fixed)
         step *= FromATenth(scale.value);
     if (brush.GetOverlapVarianceController() != Controller_Fixed) {
-        const double reach = IsSet(brush.GetOverlapVariance()) ? std::max(1.0, brush.GetOverlapVariance() * run.size.cx) : 0;
+        const double reach =
+            IsSet(brush.GetOverlapVariance()) ? std::max(1.0, brush.GetOverlapVariance() * run.size.cx) : 0;
         const double share = FromATenth(Next(stepVariance, brush.GetOverlapVarianceController(), run));
         step += share * (stepRandom() % 200 - 100) * 0.01 * reach;
     }
@@ -184,17 +206,19 @@ void CStrokeVisitor_Sprayed::Generate(const CPoint* points, int count, const T2D
     path.Append(points, count);
     for (; distance < path.GetLength() && placed < mostDabs; ++placed) {
         if (pressureCurve)
-            run.pressure = std::clamp(pressureCurve->GetPointAtParam(distance / path.GetLength()).y, 0.0, 1.0);
+            run.pressure =
+                std::clamp(pressureCurve->GetPointAtParam(distance / path.GetLength()).y, 0.0, 1.0);
         CPoint onPath;
         double direction = 0;
         path.GetDataAtDistance(&onPath, &direction, distance);
 
         const T2DDblPoint centre = GetCentre(run, onPath, direction);
         Resize(run);
-        const T2DLtGeneral      placement = T2DLtRotate::Radians(GetAngle(run, direction)) + T2DLtTranslate(centre.x, centre.y);
-        const Texture::CPolygon dab       = MakeDab(run.halfSize, placement + transform, GetOpacity(run));
-        EvaluateControlledValue(texture, brush->GetTextureController(), 0, int(textures.size()), textureRandom,
-                                run.pressure ? &*run.pressure : nullptr);
+        const T2DLtGeneral placement =
+            T2DLtRotate::Radians(GetAngle(run, direction)) + T2DLtTranslate(centre.x, centre.y);
+        const Texture::CPolygon dab = MakeDab(run.halfSize, placement + transform, GetOpacity(run));
+        EvaluateControlledValue(texture, brush->GetTextureController(), 0, int(textures.size()),
+                                textureRandom, run.pressure ? &*run.pressure : nullptr);
         distance = std::max(0.0, distance + GetStep(run));
 
         const T2DDblRect covered = GetBox(dab);
@@ -212,10 +236,12 @@ void CStrokeVisitor_Sprayed::Generate(const CPoint* points, int count, const T2D
 
 // ---- Drawing
 
-void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CBitmap* target, Texture::Mode mode) const {
+void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CBitmap* target,
+                                               Texture::Mode mode) const {
     if (!target)
         return;
-    CRect visible = T2DLtTranslate(-transform.m13, -transform.m23).ApplyToMaxRect(CRect(CPoint(), target->GetSize()));
+    CRect visible =
+        T2DLtTranslate(-transform.m13, -transform.m23).ApplyToMaxRect(CRect(CPoint(), target->GetSize()));
 
     // Settings from a file can heap all dabs on one place, each as large as the page.
     constexpr double mostLayers = 512, freePixels = 1 << 27;

@@ -21,15 +21,18 @@ public:
 
     // A second call goes on where the first ended. The transform leads to pixels; dabs outside the clip, if
     // there is one, only count for the box.
-    void Generate(const CPoint*, int count, const T2DLtGeneral&, bool, const CPressureProfile*, const CRect* clip);
+    void Generate(const CPoint*, int count, const T2DLtGeneral&, bool, const CPressureProfile*,
+                  const CRect* clip);
 
     const std::vector<Dab>& GetPolygons() const { return dabs; }
     std::vector<Dab>&       GetPolygons() { return dabs; }
 
     void AddCap(const CLineStyle::LineCap&, const T2DDblPoint&, const T2DDblPoint&, const double&) override {}
-    void AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize&, const T2DDblPoint&, const T2DDblSize&, const T2DDblSize&,
-                 const double&, const double&, const double&, const double&, const double&, const double&) override {}
-    void AddPoint(const T2DDblPoint&, const T2DDblSize&, const double&, const double&, const double&) override {}
+    void AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize&, const T2DDblPoint&, const T2DDblSize&,
+                 const T2DDblSize&, const double&, const double&, const double&, const double&, const double&,
+                 const double&) override {}
+    void AddPoint(const T2DDblPoint&, const T2DDblSize&, const double&, const double&,
+                  const double&) override {}
     virtual void Close(const CLineStyle::JoinStyle&) {}
 
     void Output() const override;
@@ -39,10 +42,12 @@ public:
 
     const CBitmap* GetStrokeTexture(int index) const override;
 
-    // The next value under a controller: a whole one below `count`, or one from 0 to 1. Without a pressure, the
-    // controllers that need one change nothing.
-    void EvaluateControlledValue(int& value, StrokeBrushController, int minimum, int count, TCRandom&, const double* pressure) const;
-    void EvaluateControlledNormalisedValue(double& value, StrokeBrushController, TCRandom&, double step, const double* pressure) const;
+    // The next value under a controller: a whole one below `count`, or one from 0 to 1. Without a pressure,
+    // the controllers that need one change nothing.
+    void EvaluateControlledValue(int& value, StrokeBrushController, int minimum, int count, TCRandom&,
+                                 const double* pressure) const;
+    void EvaluateControlledNormalisedValue(double& value, StrokeBrushController, TCRandom&, double step,
+                                           const double* pressure) const;
 
 protected:
     void TextureSourceDest(const T2DLtGeneral&, CBitmap*, Texture::Mode = Texture::Mode::Ink) const;
@@ -56,8 +61,10 @@ private:
         TCRandom random;
     };
 
-    Quantity MakeQuantity(double start, DWORD generator) const { return {start, TCRandom(DWORD(seed) + generator)}; }
-    double   Next(Quantity&, StrokeBrushController, const Run&) const;
+    Quantity MakeQuantity(double start, DWORD generator) const {
+        return {start, TCRandom(DWORD(seed) + generator)};
+    }
+    double Next(Quantity&, StrokeBrushController, const Run&) const;
 
     T2DDblPoint GetCentre(const Run&, CPoint onPath, double direction);
     void        Resize(Run&);

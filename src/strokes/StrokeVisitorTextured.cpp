@@ -5,17 +5,21 @@
 
 namespace TovixGDI {
 
-CStrokeVisitor_Textured::CStrokeVisitor_Textured(IDrawingLineRenderer* through, const CStroke& drawn, int randomSeed)
+CStrokeVisitor_Textured::CStrokeVisitor_Textured(IDrawingLineRenderer* through, const CStroke& drawn,
+                                                 int randomSeed)
     : CStrokeVisitor_Filled(through, drawn), seed(randomSeed) {
     Create(through);
 }
 
-void CStrokeVisitor_Textured::Create(const IDrawingLineRenderer* through) const { sampler = GetSampler(through); }
+void CStrokeVisitor_Textured::Create(const IDrawingLineRenderer* through) const {
+    sampler = GetSampler(through);
+}
 
-void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, const CBitmap* source, CBitmap* target) const {
+void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, const CBitmap* source,
+                                                CBitmap* target) const {
     if (!source || !target)
         return;
-    Texture::COptions options{.sampler = sampler, .mode = GetStrokeMode(*source)};
+    Texture::COptions              options{.sampler = sampler, .mode = GetStrokeMode(*source)};
     std::vector<Texture::CPolygon> moved;
     const pixels::View             texture = source->GetSourceView();
     Texture::Draw(*target, nullptr, Translate(GetPolygons(), transform, options, moved), &texture, options);

@@ -4,8 +4,8 @@
 
 namespace TovixGDI {
 
-// Stretches the brush's first texture along and across a stroke. It works in the pixels of the renderer's raster
-// transform.
+// Stretches the brush's first texture along and across a stroke. It works in the pixels of the renderer's
+// raster transform.
 class CStrokeVisitor_Textured : public CStrokeVisitor_Filled {
 public:
     CStrokeVisitor_Textured(IDrawingLineRenderer*, const CStroke&, int seed);

@@ -22,14 +22,18 @@ T2DDblPoint TexturePlaceOf(const CVertex& vertex) { return {vertex.u, vertex.v};
 // The side by which the stroke leaves a polygon, or enters it: from its least v to its greatest
 T2DLine GetCrossEdge(const CPolygon& polygon, bool leaving) {
     const auto farthest = [&](double way) {
-        const auto order = [&](const CVertex& vertex) { return std::pair(way * vertex.v, leaving ? vertex.u : -vertex.u); };
+        const auto order = [&](const CVertex& vertex) {
+            return std::pair(way * vertex.v, leaving ? vertex.u : -vertex.u);
+        };
         return TexturePlaceOf(*std::ranges::max_element(polygon.v, polygon.v + polygon.n, {}, order));
     };
     return {farthest(-1), farthest(1)};
 }
 
 double GetUAt(const T2DLine& edge, double v) {
-    return edge.a.y == edge.b.y ? edge.a.x : Between(edge.a.x, edge.b.x, std::clamp((v - edge.a.y) / (edge.b.y - edge.a.y), 0.0, 1.0));
+    return edge.a.y == edge.b.y
+               ? edge.a.x
+               : Between(edge.a.x, edge.b.x, std::clamp((v - edge.a.y) / (edge.b.y - edge.a.y), 0.0, 1.0));
 }
 
 COLORREF GetItemColour(const CFill& fill, const CFillSolid* pen) {
@@ -82,9 +86,14 @@ void CStrokeVisitor_Vector::Output() const {
             continue;
 
         const CFill* const own = item.GetFill();
-        CFillSolid fill(own ? GetItemColour(*own, solid) : solid ? solid->GetRGBColour() : 0, {}, own ? own->GetAlpha() : 255);
-        const RendererPaintSession paint(*through, &fill, own ? item.GetTransparency() : pen->GetTransparency());
-        const int former = through->SetPolyFillMode(int(counts.size() == 1 ? T2DFill::Winding : T2DFill::EvenOdd));
+        CFillSolid         fill(own     ? GetItemColour(*own, solid)
+                                : solid ? solid->GetRGBColour()
+                                        : 0,
+                        {}, own ? own->GetAlpha() : 255);
+        const RendererPaintSession paint(*through, &fill,
+                                         own ? item.GetTransparency() : pen->GetTransparency());
+        const int                  former =
+            through->SetPolyFillMode(int(counts.size() == 1 ? T2DFill::Winding : T2DFill::EvenOdd));
         through->PolyPolygon(points, counts);
         through->SetPolyFillMode(former);
     }
@@ -101,7 +110,8 @@ void CStrokeVisitor_Vector::AddCurve(const T2DArrayDblPoint& curve, Strip (&stri
     for (const T2DDblPoint& point : curve) {
         const bool above = point.y >= 0.5;
         if (previous && above != (previous->y >= 0.5)) {
-            const T2DDblPoint middle(Between(previous->x, point.x, (0.5 - previous->y) / (point.y - previous->y)), 0.5);
+            const T2DDblPoint middle(
+                Between(previous->x, point.x, (0.5 - previous->y) / (point.y - previous->y)), 0.5);
             reach(middle, strips[!above], &*previous);
             FindContainingPolygon(strips[above], middle, nullptr);
             previous = middle;
@@ -111,7 +121,8 @@ void CStrokeVisitor_Vector::AddCurve(const T2DArrayDblPoint& curve, Strip (&stri
     }
 }
 
-bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoint& point, const T2DDblPoint* previous) const {
+bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoint& point,
+                                                  const T2DDblPoint* previous) const {
     std::optional<bool> wentForward;
     while (strip.index < strip.polygons.size() && --stepsLeft >= 0) {
         const CPolygon& polygon = *strip.polygons[strip.index];
@@ -119,7 +130,8 @@ bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoin
             return true;
         const bool back    = point.x < GetUAt(GetCrossEdge(polygon, false), point.y);
         const bool forward = !back && point.x > GetUAt(GetCrossEdge(polygon, true), point.y);
-        if (back == forward || wentForward == back || strip.index == (forward ? strip.polygons.size() - 1 : 0))
+        if (back == forward || wentForward == back ||
+            strip.index == (forward ? strip.polygons.size() - 1 : 0))
             return false;
         if (T2DDblPoint exit; previous && DetermineIntersection(*previous, point, polygon, forward, exit))
             AddPoint(exit, polygon);
@@ -129,8 +141,9 @@ bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoin
     return false;
 }
 
-bool CStrokeVisitor_Vector::DetermineIntersection(const T2DDblPoint& a, const T2DDblPoint& b, const CPolygon& polygon,
-                                                  bool forward, T2DDblPoint& out) const {
+bool CStrokeVisitor_Vector::DetermineIntersection(const T2DDblPoint& a, const T2DDblPoint& b,
+                                                  const CPolygon& polygon, bool forward,
+                                                  T2DDblPoint& out) const {
     if (!TC_VERIFY(polygon.n == 3 || polygon.n == 4))
         return false;
     const T2DLine edge = GetCrossEdge(polygon, forward);
@@ -139,7 +152,7 @@ bool CStrokeVisitor_Vector::DetermineIntersection(const T2DDblPoint& a, const T2
 
 // Through the triangle of the polygon that holds the point best: one on a border may miss both by a hair.
 void CStrokeVisitor_Vector::AddPoint(const T2DDblPoint& point, const CPolygon& polygon) const {
-    double      deepest = -0.01;
+    double                     deepest = -0.01;
     std::optional<T2DDblPoint> mapped;
     for (int last = 2; last < polygon.n; ++last) {
         const CVertex &   a = polygon.v[0], &b = polygon.v[last - 1], &c = polygon.v[last];
@@ -147,7 +160,8 @@ void CStrokeVisitor_Vector::AddPoint(const T2DDblPoint& point, const CPolygon& p
         const double      area = T2DWinding::Cross(ua, ub, uc);
         if (area == 0)
             continue;
-        const double ofB = T2DWinding::Cross(ua, point, uc) / area, ofC = T2DWinding::Cross(ua, ub, point) / area, ofA = 1 - ofB - ofC;
+        const double ofB = T2DWinding::Cross(ua, point, uc) / area,
+                     ofC = T2DWinding::Cross(ua, ub, point) / area, ofA = 1 - ofB - ofC;
         if (const double depth = std::min({ofA, ofB, ofC}); depth > deepest) {
             deepest = depth;
             mapped  = {ofA * a.x + ofB * b.x + ofC * c.x, ofA * a.y + ofB * b.y + ofC * c.y};

@@ -8,7 +8,8 @@ namespace TovixGDI {
 // piece. It works in logical units.
 class CStrokeVisitor_Vector : public CStrokeVisitor_Filled {
 public:
-    CStrokeVisitor_Vector(IDrawingLineRenderer* renderer, const CStroke& stroke) : CStrokeVisitor_Filled(renderer, stroke) {}
+    CStrokeVisitor_Vector(IDrawingLineRenderer* renderer, const CStroke& stroke)
+        : CStrokeVisitor_Filled(renderer, stroke) {}
 
     void Output() const override;
 
@@ -26,7 +27,8 @@ protected:
     // Walks along the strip to the point, which is in the unit square. Where the way from `previous` passes
     // from one polygon into the next, a point is added.
     bool FindContainingPolygon(Strip&, const T2DDblPoint&, const T2DDblPoint* previous) const;
-    bool DetermineIntersection(const T2DDblPoint& a, const T2DDblPoint& b, const Texture::CPolygon&, bool forward, T2DDblPoint& out) const;
+    bool DetermineIntersection(const T2DDblPoint& a, const T2DDblPoint& b, const Texture::CPolygon&,
+                               bool forward, T2DDblPoint& out) const;
     void AddPoint(const T2DDblPoint&, const Texture::CPolygon&) const;
 
 private:

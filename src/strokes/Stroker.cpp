@@ -12,12 +12,14 @@
 namespace TovixGDI {
 namespace {
 
-constexpr double nearby = 5; // what happens closer together happens at one station, so that there are no slivers
+constexpr double nearby =
+    5; // what happens closer together happens at one station, so that there are no slivers
 
 pixels::View Inverted(const pixels::View& ink) {
     const Plane copy(CRect(0, 0, ink.width, ink.height));
     for (int y = 0; y < ink.height; ++y)
-        std::transform(ink.Row(y), ink.Row(y) + ink.width, copy.At(0, y), [](BYTE level) { return BYTE(~level); });
+        std::transform(ink.Row(y), ink.Row(y) + ink.width, copy.At(0, y),
+                       [](BYTE level) { return BYTE(~level); });
     return copy.view;
 }
 
@@ -28,7 +30,8 @@ struct CStroker::Station {
     double u, pressure; // as the curve gives it
 };
 
-CStroker::CStroker(const CStroke* drawn, int randomSeed, const CPressureProfile* pressure, bool inner, bool outer)
+CStroker::CStroker(const CStroke* drawn, int randomSeed, const CPressureProfile* pressure, bool inner,
+                   bool outer)
     : stroke(drawn), seed(randomSeed), profile(pressure) {
     Reset(inner, outer);
     const double centre = inner == outer ? 0.5 : inner;
@@ -43,7 +46,8 @@ void CStroker::Reset(bool inner, bool outer) {
     outerHalf.blocks.clear();
 }
 
-void CStroker::Stroke(const CPoint* points, int count, double width, const CLineStyleStroke* style, bool closed, const T2DDblRect* clip) {
+void CStroker::Stroke(const CPoint* points, int count, double width, const CLineStyleStroke* style,
+                      bool closed, const T2DDblRect* clip) {
     if (style)
         Stroke(points, count, width, closed, style->GetJoinStyle(), style->GetMiter(), clip);
 }
@@ -84,14 +88,16 @@ void CStroker::AddBlocks(const T2DArrayPoint& path, double halfWidth) {
     const double length = T2DCurveMetrics(path.data(), int(path.size()), false).GetLength();
     TextureRun   texture(*stroke, length, halfWidth, seed);
 
-    const std::vector<DistanceValue> pressures = GetPressure(length, halfWidth);
+    const std::vector<DistanceValue> pressures   = GetPressure(length, halfWidth);
     const auto                       firstBeyond = [&](double position) {
-        return std::ranges::upper_bound(pressures.begin() + 1, pressures.end() - 1, position, {}, &DistanceValue::distance);
+        return std::ranges::upper_bound(pressures.begin() + 1, pressures.end() - 1, position, {},
+                                                              &DistanceValue::distance);
     };
     const auto pressureAt = [&](double position) {
-        const auto   to   = firstBeyond(position), from = to - 1;
+        const auto   to = firstBeyond(position), from = to - 1;
         const double span = to->distance - from->distance;
-        return Between(from->value, to->value, span > 0 ? std::clamp((position - from->distance) / span, 0.0, 1.0) : 1);
+        return Between(from->value, to->value,
+                       span > 0 ? std::clamp((position - from->distance) / span, 0.0, 1.0) : 1);
     };
 
     Station last{path[0], texture.At(0), pressureAt(0)};
@@ -103,11 +109,13 @@ void CStroker::AddBlocks(const T2DArrayPoint& path, double halfWidth) {
         for (bool atVertex = false; !atVertex;) {
             for (; texture.HasNext() && texture.GetNext().position <= position + nearby; texture.Pass())
                 last.u = texture.GetNext().texB;
-            const double event = std::min(texture.GetNext().position, firstBeyond(position + nearby)->distance);
-            atVertex           = !(event > position && event < end - nearby);
-            position           = atVertex ? end : event;
+            const double event =
+                std::min(texture.GetNext().position, firstBeyond(position + nearby)->distance);
+            atVertex = !(event > position && event < end - nearby);
+            position = atVertex ? end : event;
 
-            const Station next{atVertex ? path[i] : along.Project(path[i - 1], (position - start) / along.Mod()),
+            const Station next{atVertex ? path[i]
+                                        : along.Project(path[i - 1], (position - start) / along.Mod()),
                                texture.At(position), pressureAt(position)};
             AddBlockPair(std::exchange(last, next), next, normal, halfWidth);
         }
@@ -123,14 +131,20 @@ void CStroker::AddBlockPair(const Station& from, const Station& to, T2DDblSize n
         const double pressure = Between(response.GetRangeLower(), response.GetRangeUpper(), at.pressure);
         const double offset   = side * halfWidth * GetPressureResponse(pressure, response.GetScaleWidth());
         const double opacity  = side ? GetPressureResponse(pressure, response.GetScaleOpacity()) : 1;
-        return Texture::CVertex{float(at.u), float(v), Clamp<float>(opacity), 1, Clamp<float>(at.point.x + normal.cx * offset),
-                                Clamp<float>(at.point.y + normal.cy * offset), 0};
+        return Texture::CVertex{float(at.u),
+                                float(v),
+                                Clamp<float>(opacity),
+                                1,
+                                Clamp<float>(at.point.x + normal.cx * offset),
+                                Clamp<float>(at.point.y + normal.cy * offset),
+                                0};
     };
     const auto add = [&](Half& half, int firstSide) {
         const auto [first, second] = half.range;
         if (half.wanted)
             half.blocks.push_back({{vertex(from, firstSide, first), vertex(from, firstSide - 1, second),
-                                    vertex(to, firstSide - 1, second), vertex(to, firstSide, first)}, 4});
+                                    vertex(to, firstSide - 1, second), vertex(to, firstSide, first)},
+                                   4});
     };
     add(innerHalf, 1);
     add(outerHalf, 0);
@@ -147,7 +161,8 @@ T2DDblRect CStroker::GetBBox() const {
 
 // ---- Drawing
 
-void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* texture, const T2DLtGeneral& transform, const CRect& rect) const {
+void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* texture,
+                      const T2DLtGeneral& transform, const CRect& rect) const {
     if (!target || !HasPixels(texture))
         return;
     std::vector<Texture::CPolygon> polygons(innerHalf.blocks.begin(), innerHalf.blocks.end());
@@ -158,8 +173,10 @@ void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* textur
         for (Texture::CVertex& vertex : std::span(polygon.v, polygon.n))
             MoveTo(vertex, transform.ApplyTo(PlaceOf(vertex)));
 
-    const pixels::View source = innerHalf.wanted && IsInkTexture(*texture) ? Inverted(*texture) : texture->GetSourceView();
-    Texture::Draw(*target, nullptr, polygons, &source, {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft()});
+    const pixels::View source =
+        innerHalf.wanted && IsInkTexture(*texture) ? Inverted(*texture) : texture->GetSourceView();
+    Texture::Draw(*target, nullptr, polygons, &source,
+                  {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft()});
 }
 
 void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const T2DLtGeneral& transform) const {

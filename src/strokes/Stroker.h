@@ -11,8 +11,8 @@ namespace TovixGDI {
 class CLineStyleStroke;
 class IDrawingLineRenderer;
 
-// Makes a textured stroke whose two halves are held apart, so that one can be drawn alone: the edges of shapes
-// are made so. Its blocks are in logical units. Stroke and profile, which may be null, are borrowed.
+// Makes a textured stroke whose two halves are held apart, so that one can be drawn alone: the edges of
+// shapes are made so. Its blocks are in logical units. Stroke and profile, which may be null, are borrowed.
 class CStroker {
 public:
     using Blocks = std::list<Texture::CPolygon>;
@@ -30,8 +30,10 @@ public:
     void SetTextureParamOuterRange(double atCentre, double atEdge) { outerHalf.range = {atCentre, atEdge}; }
 
     // In place of the blocks it had. An empty clip gives none; it has no other effect.
-    void Stroke(const CPoint*, int count, double width, bool closed, CLineStyle::JoinStyle, double miterLimit, const T2DDblRect* clip);
-    void Stroke(const CPoint*, int count, double width, const CLineStyleStroke*, bool closed, const T2DDblRect* clip);
+    void Stroke(const CPoint*, int count, double width, bool closed, CLineStyle::JoinStyle, double miterLimit,
+                const T2DDblRect* clip);
+    void Stroke(const CPoint*, int count, double width, const CLineStyleStroke*, bool closed,
+                const T2DDblRect* clip);
 
     // Blocks outside a rectangle cost next to nothing when they are drawn, so all of them stay.
     void ClipBlocks(const T2DDblRect&) {}
@@ -41,11 +43,12 @@ public:
     const Blocks& GetOuterPolygons() const { return outerHalf.blocks; }
     T2DDblRect    GetBBox() const;
 
-    // With the inner half, ink is inverted. Bitmaps have 8 or 32 bits; the transform leads to their pixels or,
-    // with a rectangle, to those of the device on which the bitmap covers it.
+    // With the inner half, ink is inverted. Bitmaps have 8 or 32 bits; the transform leads to their pixels
+    // or, with a rectangle, to those of the device on which the bitmap covers it.
     void Output(IDrawingLineRenderer*) const;
     void Output(const Kernel::CPtr<CBitmap>&, const T2DLtGeneral&) const;
-    void Output(const Kernel::CPtr<CBitmap>&, const CBitmap* texture, const T2DLtGeneral&, const CRect&) const;
+    void Output(const Kernel::CPtr<CBitmap>&, const CBitmap* texture, const T2DLtGeneral&,
+                const CRect&) const;
 
 private:
     struct Half {

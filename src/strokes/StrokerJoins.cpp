@@ -1,4 +1,5 @@
-// The stroker's corners: where the edges of two blocks cross they are cut back, where they gape the gap is filled.
+// The stroker's corners: where the edges of two blocks cross they are cut back, where they gape the gap is
+// filled.
 #include "src/strokes/Stroker.h"
 #include "src/strokes/Vertices.h"
 
@@ -9,7 +10,9 @@ using Texture::CVertex;
 
 constexpr double hair = 0.001;
 
-bool Coincide(const CVertex& a, const CVertex& b) { return std::abs(a.x - b.x) <= hair && std::abs(a.y - b.y) <= hair; }
+bool Coincide(const CVertex& a, const CVertex& b) {
+    return std::abs(a.x - b.x) <= hair && std::abs(a.y - b.y) <= hair;
+}
 
 // The edge of one block runs from `before` to `end`, that of the next from `start` to `after`.
 struct Corner {
@@ -37,13 +40,16 @@ std::optional<Meeting> CalculateIntersection(const Corner& corner) {
     if (!crossing)
         return std::nullopt;
 
-    const bool beyond = (crossing->x - end.x) * (end.x - before.x) + (crossing->y - end.y) * (end.y - before.y) >= 0;
+    const bool beyond =
+        (crossing->x - end.x) * (end.x - before.x) + (crossing->y - end.y) * (end.y - before.y) >= 0;
     if (!beyond && crossing->Distance(end) > start.Distance(end))
         return std::nullopt;
-    return Meeting{*crossing, beyond, IsInBoxOf(*crossing, before, end, hair) || IsInBoxOf(*crossing, start, after, hair)};
+    return Meeting{*crossing, beyond,
+                   IsInBoxOf(*crossing, before, end, hair) || IsInBoxOf(*crossing, start, after, hair)};
 }
 
-CLineStyle::JoinStyle DetermineJoinStyle(CLineStyle::JoinStyle join, double miterLimit, const Corner& corner, T2DDblPoint miter) {
+CLineStyle::JoinStyle DetermineJoinStyle(CLineStyle::JoinStyle join, double miterLimit, const Corner& corner,
+                                         T2DDblPoint miter) {
     const T2DDblPoint centre = PlaceOf(corner.centre);
     const T2DVector   in(centre, PlaceOf(corner.end)), out(centre, PlaceOf(corner.start));
     const double      cosine = GetCosine({in.x, in.y}, {out.x, out.y});
@@ -60,9 +66,10 @@ CLineStyle::JoinStyle DetermineJoinStyle(CLineStyle::JoinStyle join, double mite
 CStroker::Blocks MakeFan(const Corner& corner, T2DDblPoint miter, bool round) {
     const CVertex endAsItWas = corner.end, startAsItWas = corner.start;
     const auto    cutBack = [&](CVertex& vertex, const CVertex& other) {
-        const double share = PlaceOf(other).Distance(PlaceOf(vertex)) / std::max(PlaceOf(other).Distance(miter), hair);
-        vertex.u           = float(Between(other.u, vertex.u, std::min(share, 1.0)));
-        vertex.opacity     = float(Between(other.opacity, vertex.opacity, std::min(share, 1.0)));
+        const double share =
+            PlaceOf(other).Distance(PlaceOf(vertex)) / std::max(PlaceOf(other).Distance(miter), hair);
+        vertex.u       = float(Between(other.u, vertex.u, std::min(share, 1.0)));
+        vertex.opacity = float(Between(other.opacity, vertex.opacity, std::min(share, 1.0)));
     };
     cutBack(corner.end, corner.before);
     cutBack(corner.start, corner.after);
@@ -83,12 +90,14 @@ CStroker::Blocks MakeFan(const Corner& corner, T2DDblPoint miter, bool round) {
             const T2DDblSize offset = GetWholeOffset(in.Mod(), in.AntiClockwiseAngle() + sweep * share);
             MoveTo(vertex, {centre.x + offset.cx, centre.y + offset.cy});
         } else {
-            MoveTo(vertex, step == steps ? PlaceOf(corner.start) : PointBetween(PlaceOf(corner.end), PlaceOf(corner.start), share));
+            MoveTo(vertex, step == steps ? PlaceOf(corner.start)
+                                         : PointBetween(PlaceOf(corner.end), PlaceOf(corner.start), share));
         }
-        const CVertex &from = jumps && !firstHalf ? startAsItWas : corner.end, &to = jumps && firstHalf ? endAsItWas : corner.start;
-        const double   along = jumps ? 2 * share - !firstHalf : share;
-        vertex.u             = float(Between(from.u, to.u, along));
-        vertex.opacity       = float(Between(from.opacity, to.opacity, along));
+        const CVertex &from = jumps && !firstHalf ? startAsItWas : corner.end,
+                      &to   = jumps && firstHalf ? endAsItWas : corner.start;
+        const double along  = jumps ? 2 * share - !firstHalf : share;
+        vertex.u            = float(Between(from.u, to.u, along));
+        vertex.opacity      = float(Between(from.opacity, to.opacity, along));
         return vertex;
     };
 
@@ -121,13 +130,16 @@ CStroker::Blocks JoinCorner(const Corner& corner, CLineStyle::JoinStyle join, do
 
 } // namespace
 
-void CStroker::JoinBlocks(Blocks& blocks, bool outer, CLineStyle::JoinStyle join, double miterLimit, bool closed) {
+void CStroker::JoinBlocks(Blocks& blocks, bool outer, CLineStyle::JoinStyle join, double miterLimit,
+                          bool closed) {
     if (blocks.size() < 2)
         return;
-    const int  startEdge = outer ? 1 : 0, endEdge = 3 - startEdge, startCentre = 1 - startEdge, endCentre = 3 - startCentre;
+    const int startEdge = outer ? 1 : 0, endEdge = 3 - startEdge, startCentre = 1 - startEdge,
+              endCentre = 3 - startCentre;
     const auto joinPair = [&](Texture::CPolygon& a, Texture::CPolygon& b, Blocks::iterator place) {
         if (Coincide(a.v[endCentre], b.v[startCentre]) && !Coincide(a.v[endEdge], b.v[startEdge]))
-            blocks.splice(place, JoinCorner({a.v[startEdge], a.v[endEdge], b.v[startEdge], b.v[endEdge], a.v[endCentre], place == blocks.end()},
+            blocks.splice(place, JoinCorner({a.v[startEdge], a.v[endEdge], b.v[startEdge], b.v[endEdge],
+                                             a.v[endCentre], place == blocks.end()},
                                             join, miterLimit));
     };
     auto last = blocks.begin();

@@ -12,7 +12,9 @@ class TextureRun {
 public:
     TextureRun(const CStroke& stroke, double length, double halfWidth, int seed) {
         if (const CBitmap* const texture = stroke.GetTexture(-1, -1))
-            boundaries = CStrokeRepeatAreas_Expanded(stroke.GetBrush()->GetRepeatAreas(), texture->GetSize(), length, halfWidth, seed).GetAreas();
+            boundaries = CStrokeRepeatAreas_Expanded(stroke.GetBrush()->GetRepeatAreas(), texture->GetSize(),
+                                                     length, halfWidth, seed)
+                             .GetAreas();
         if (boundaries.size() < 2)
             boundaries = {{0, 0, 0}, {length, 1, 1}};
         else if (boundaries.back().position < length)
@@ -27,8 +29,9 @@ public:
     // Between the boundary that was passed last and the next
     double At(double position) const {
         const CStrokeRepeatInfo &from = boundaries[next - 1], &to = boundaries[next];
-        const double span = to.position - from.position;
-        return Between(from.texB, to.texA, span > 0 ? std::clamp((position - from.position) / span, 0.0, 1.0) : 1);
+        const double             span = to.position - from.position;
+        return Between(from.texB, to.texA,
+                       span > 0 ? std::clamp((position - from.position) / span, 0.0, 1.0) : 1);
     }
 
 private:

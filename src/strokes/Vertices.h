@@ -38,7 +38,8 @@ inline T2DDblSize GetWholeOffset(double radius, double angle) {
 }
 
 // Of two endless lines. None: the sine of the angle between them is below `leastSine`.
-inline std::optional<T2DDblPoint> GetCrossing(T2DDblPoint a1, T2DDblPoint a2, T2DDblPoint b1, T2DDblPoint b2, double leastSine) {
+inline std::optional<T2DDblPoint> GetCrossing(T2DDblPoint a1, T2DDblPoint a2, T2DDblPoint b1, T2DDblPoint b2,
+                                              double leastSine) {
     const T2DVector a(a1, a2), b(b1, b2), between(a1, b1);
     const double    cross = a.x * b.y - a.y * b.x;
     if (!(cross * cross > leastSine * leastSine * a1.SqrDistance(a2) * b1.SqrDistance(b2)))

@@ -9,11 +9,11 @@
 #include "src/fills/Fill.h"
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertarget/SpanConvMask8.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
+#include "src/strokes/BrushEdge.h"
 #include "src/text/PictureName.h"
-
-#include <cstring>
 
 namespace TovixGDI {
 
@@ -21,25 +21,6 @@ namespace {
 
 using pixels::Layout;
 using pixels::View;
-
-// The levels of a mask of 8 bits, and full opacity around it
-class SpanConvMask8 : public SpanSource {
-public:
-    SpanConvMask8(View levels, CPoint topLeft) : mask(std::move(levels)), origin(topLeft) {}
-
-    void Generate(DWORD*, BYTE* alpha, int x, int y, int count) const override {
-        std::fill_n(alpha, count, 255);
-        const int64_t column = int64_t(x) - origin.x, row = int64_t(y) - origin.y;
-        const int64_t first = std::max<int64_t>(column, 0),
-                      end   = std::min<int64_t>(column + count, mask.width);
-        if (row >= 0 && row < mask.height && first < end)
-            std::memcpy(alpha + (first - column), mask.Row(int(row)) + first, end - first);
-    }
-
-private:
-    View   mask;
-    CPoint origin;
-};
 
 // Of the target itself a copy is drawn: its rows would be read after they are written.
 View GetPixels(const CBitmap* bitmap, const Kernel::CPtr<CBitmap>& target) {
@@ -87,7 +68,11 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
     const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
     if (!TC_VERIFY(bent != nullptr))
         return NoBitmap;
-    return RasterizeBitmap(bent.get(), device.TopLeft(), brush) ? Success : NoBitmap;
+    const View pixels = GetPixels(bent.get(), bitmap);
+    return !pixels.IsEmpty() && RasterizePicture(pixels, MoveTo(device.TopLeft()), rect, brush,
+                                                 RenderTargetBitmapQuality::Nearest)
+               ? Success
+               : NoBitmap;
 }
 
 Kernel::CPtr<CBitmap> BitmapRenderTarget::DistortBitmap(Kernel::CPtr<const CBitmap> picture, CRect world,
@@ -117,7 +102,7 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
     const T2DLtGeneral toWorld = T2DLtScale((double(world.right) - world.left) / picture.width,
                                             (double(world.bottom) - world.top) / picture.height) +
                                  MoveTo(world.TopLeft());
-    return RasterizePicture(picture, toWorld + GetCurrentTransform(), brush, quality,
+    return RasterizePicture(picture, toWorld + GetCurrentTransform(), world, brush, quality,
                             levels.IsEmpty() ? nullptr
                                              : std::make_unique<SpanConvMask8>(levels, device.TopLeft()));
 }
@@ -125,19 +110,33 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, const CGDIBrush* brush) {
     const View picture = GetPixels(source, bitmap);
     return !picture.IsEmpty() &&
-           RasterizePicture(picture, MoveTo(pixel), brush, RenderTargetBitmapQuality::Nearest);
+           RasterizePicture(picture, MoveTo(pixel),
+                            GetCurrentInverseTransform().ApplyTo(CRect(pixel, source->GetSize()), false),
+                            brush, RenderTargetBitmapQuality::Nearest);
 }
 
 // The pixels on the outline have their centres beyond the picture; its mirror image gives them its own
 // colours.
 bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGeneral& toDevice,
-                                          const CGDIBrush* brush, RenderTargetBitmapQuality::Type quality,
-                                          std::unique_ptr<SpanSource> mask) {
+                                          const CRect& world, const CGDIBrush* brush,
+                                          RenderTargetBitmapQuality::Type quality,
+                                          std::unique_ptr<SpanSource>     mask) {
     RenderTargetRasterizer& renderer = ResetRenderer(GetBlendMode(brush));
+    BrushEdge               edge(brush && !HasSupressedBrush() ? brush->GetEdge() : nullptr);
+    if (edge) {
+        T2DPolyPolygon outline(world);
+        if (HasDistortions())
+            DistortPolyPolygon(outline);
+        edge.Follow(outline.points, outline.counts);
+    }
+    if (brush && brush->HasEdge())
+        renderer.SetGamma(0);
     AddRectangle(renderer, picture.width, picture.height, toDevice);
     const FillSpanRequest request = GetFillRequest(renderer.GetFillBBox());
-    if (request.area.IsRectEmpty() || !toDevice.HasInverse())
+    if (request.area.IsRectEmpty() || !toDevice.HasInverse()) {
+        OutputOuterBrushEdge(edge, brush);
         return true;
+    }
 
     auto colours = CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::Reflect, quality,
                                                  toDevice.GetInverse(), request);
@@ -150,8 +149,10 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
 
     SpanPaint paint(std::move(colours));
     AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
+    AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
     paint.AddOpacity(std::move(mask));
     renderer.Render(paint);
+    OutputOuterBrushEdge(edge, brush);
     return true;
 }
 
