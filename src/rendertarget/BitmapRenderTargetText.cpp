@@ -18,12 +18,7 @@ namespace TovixGDI {
 CRect BitmapRenderTarget::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
                                                 const CGDIFont* font, unsigned flags, int wrapWidth,
                                                 bool ansi) {
-    if (!font)
-        return {};
-    CRect        box    = font->GetNominalBBox(text, nullptr, wrapWidth, ansi);
-    const CPoint origin = GetTextOrigin(point, box, flags);
-    box.OffsetRect(origin.x, origin.y);
-    return box;
+    return font ? GetAlignedTextBox(point, text, *font, flags, wrapWidth, ansi) : CRect();
 }
 
 // Glyphs and widths belong to the whole text, so they do not go with a part of it.

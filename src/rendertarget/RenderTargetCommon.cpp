@@ -54,19 +54,23 @@ void RenderTargetCommon::DrawRectangle(const CRect& rect, const CGDIBrush* brush
     DrawPolygon(*corners, brush, pen);
 }
 
-void RenderTargetCommon::DrawEllipse(CRect rect, const CGDIBrush* brush, const CGDIPen* pen, TCAngle start,
-                                     TCAngle sweep) {
+void AppendEllipseOrPie(T2DCurve& curve, const CRect& rect, TCAngle start, TCAngle sweep) {
     constexpr int wholeTurn = 36000;
     const bool    pie       = sweep.Get() != wholeTurn;
     const CPoint  centre    = rect.CenterPoint();
     const CSize radii(int((int64_t(rect.right) - rect.left) / 2), int((int64_t(rect.bottom) - rect.top) / 2));
 
-    T2DCurve curve;
     if (pie)
         curve.AddLine(centre);
     curve.AppendEllipse(radii, start, sweep, centre, false);
     if (pie)
         curve.AddClose();
+}
+
+void RenderTargetCommon::DrawEllipse(CRect rect, const CGDIBrush* brush, const CGDIPen* pen, TCAngle start,
+                                     TCAngle sweep) {
+    T2DCurve curve;
+    AppendEllipseOrPie(curve, rect, start, sweep);
     DrawCurve(curve, brush, pen);
 }
 

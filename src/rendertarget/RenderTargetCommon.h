@@ -4,6 +4,9 @@
 
 namespace TovixGDI {
 
+// Appends what IRenderTarget::DrawEllipse draws.
+void AppendEllipseOrPie(T2DCurve&, const CRect&, TCAngle start, TCAngle sweep);
+
 // What is the same for every render target: the attributes, and the shapes that are made of other shapes
 class RenderTargetCommon : public IRenderTarget {
 public:

@@ -31,6 +31,7 @@ using enum SampleFilter;
 struct RenderTargetClipAreaOptions {
     RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;
     int                        featherWidth = 0; // of the soft edge, which lies inside; world units
+    CRect                      bounds{};         // around the area, in world units; empty: not known
 };
 
 struct RenderTargetBlendTextureOptions {

@@ -21,6 +21,14 @@ CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align) {
     return CPoint(Clamp<int>(x), Clamp<int>(y));
 }
 
+CRect GetAlignedTextBox(CPoint point, const CString& text, const CGDIFont& font, unsigned align,
+                        int wrapWidth, bool ansi) {
+    CRect        box    = font.GetNominalBBox(text, nullptr, wrapWidth, ansi);
+    const CPoint origin = GetTextOrigin(point, box, align);
+    box.OffsetRect(origin.x, origin.y);
+    return box;
+}
+
 // Room for the dots is always left, and then three more characters give way to them.
 std::optional<TextLine> CutText(const CString& text, const CGDIFont& font, const CRect& box, unsigned align) {
     const CString dots = u"...";

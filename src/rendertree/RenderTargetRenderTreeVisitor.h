@@ -1,0 +1,68 @@
+#pragma once
+
+#include "src/rendertree/RenderTreeVisitor.h"
+
+namespace TovixGDI {
+
+// Replays a render tree onto a render target, under the target's view transform. The target's attributes and
+// world transform are replaced. Several visitors may replay one tree at once, each onto a target of its own.
+class RenderTargetRenderTreeVisitor : public RenderTreeVisitor {
+public:
+    // Nodes beside the clip, which is in the pixels of the recording, are skipped.
+    explicit RenderTargetRenderTreeVisitor(Kernel::CPtr<IRenderTarget>);
+    RenderTargetRenderTreeVisitor(Kernel::CPtr<IRenderTarget>, const CRect& clip, AbortFlag*);
+    RenderTargetRenderTreeVisitor(IRenderTarget& borrowed, const CRect& clip, AbortFlag*);
+
+    // One node within the clips and groups that it lies in: over all that is drawn before it, or alone
+    void VisitWithBelow(const TreeNode* node) { VisitUpTo(node, true); }
+    void VisitWithParents(const TreeNode* node) { VisitUpTo(node, false); }
+
+    void VisitRoot(const TreeNodeRoot*) override;
+    void VisitDeviceClipRect(const TreeNodeDeviceClipRect*) override;
+    void VisitClipAreaCurve(const TreeNodeClipAreaCurve*) override;
+    void VisitClipAreaPolygon(const TreeNodeClipAreaPolygon*) override;
+    void VisitBlendTexture(const TreeNodeBlendTexture*) override;
+    void VisitTransparencyGroup(const TreeNodeTransparencyGroup*) override;
+    void VisitDistortion(const TreeNodeDistortion*) override;
+    void VisitLayer(const TreeNodeLayer*) override;
+    void VisitText(const TreeNodeText*) override;
+    void VisitBitmap(const TreeNodeBitmap*) override;
+    void VisitTiledFrame(const TreeNodeTiledFrame*) override;
+
+    using RenderTreeVisitor::VisitPolyCurve;
+    using RenderTreeVisitor::VisitPolyPolygon;
+
+protected:
+    void VisitPolyPolygon(const TreeNodeGraphic*, const CPoint*, const int* counts, int polygons,
+                          bool closed) override;
+    void VisitPolyCurve(const TreeNodeGraphic*, const T2DPolyCurve*) override;
+    void VisitChildren(const TreeNodeGroup*) override;
+
+    void SetState(const TreeNode*);
+
+private:
+    // A target counts the transforms that are pushed within a distortion. So those of nodes are pushed and
+    // popped, relative to the space of the innermost one.
+    struct Space {
+        const T2DLtGeneral* base   = nullptr; // null: the page
+        const T2DLtGeneral* pushed = nullptr; // null: none is
+    };
+
+    void  VisitUpTo(const TreeNode*, bool withBelow);
+    void  VisitSiblings(const TreeNode* first, const TreeNode* end);
+    void  SetTransform(const T2DLtGeneral*);
+    void  PushGroup(const TreeNodeTransparencyGroup&);
+    CRect GetGroupRect(const TreeNode&) const;
+    void  AlignToPixels(T2DArrayPoint&, const CGDIPen&) const;
+
+    IRenderTarget*              target;
+    Kernel::CPtr<IRenderTarget> heldTarget;
+    CRect                       clip; // right before left: not set
+    const RenderTreeState*      state = nullptr;
+    Space                       space;
+
+    std::vector<const TreeNode*> path; // from the node that is wanted up to the one that is visited next
+    bool                         drawsBelow = false;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "platform/base/Rect.h"
+
+namespace TovixGDI {
+
+class AbortFlag;
+class IRenderTarget;
+class RenderTree;
+
+// Replays a tree into an area of a target's pixels, under the target's view transform and clip rectangles,
+// and leaves the target's state as it was. A large area of a BitmapRenderTarget is drawn in stripes on all
+// processors, straight onto its bitmap: past clip areas and groups that are open on it. The flag may be null.
+void DrawRenderTreeInArea(IRenderTarget*, const CRect& area, const RenderTree*, AbortFlag*);
+
+} // namespace TovixGDI

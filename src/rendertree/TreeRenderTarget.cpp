@@ -1,0 +1,519 @@
+#include "src/rendertree/TreeRenderTarget.h"
+
+#include "platform/base/Host.h"
+#include "platform/base/Verify.h"
+#include "platform/raster/Plane.h"
+#include "src/attributes/Modes.h"
+#include "src/render/RenderContextStack.h"
+#include "src/rendertarget/Replaced.h"
+#include "src/text/TextLayout.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+namespace {
+
+// What nobody counts may be a local, which its first holder would delete.
+template <class T>
+Kernel::CPtr<const T> Hold(const T& object) {
+    if (object.GetRefCount() > 0)
+        return &object;
+    if constexpr (requires { object.Clone(); })
+        return object.Clone();
+    else
+        return Kernel::MakePtr<T>(object);
+}
+
+template <class T>
+Kernel::CPtr<const T> Hold(const T& object, Kernel::CPtr<const T>& lastCopy) {
+    if (object.GetRefCount() > 0)
+        return &object;
+    if (!lastCopy || !(*lastCopy == object))
+        lastCopy = Hold(object);
+    return lastCopy;
+}
+
+} // namespace
+
+int TreeRenderTarget::BeginDraw() {
+    EndDraw();
+    startTick = endTick = GetTickCount();
+    tree                = Kernel::MakePtr<RenderTree>();
+    group               = tree->BeginTree();
+    lostGroups          = false;
+
+    transforms.Clear();
+    pooledTransform = nullptr;
+    pooledState     = &group->GetState();
+    deviceClipRect.SetRectEmpty();
+    pixelAligned = 0;
+    SetFillUnclosedCurves(false);
+    SetSupressBrush(false);
+    SetSupressPen(false);
+    SetIntensityGamma(pooledState->intensityGamma);
+    SetTextOutputQuality(pooledState->textQuality);
+    SetPolygonFillMode(pooledState->fillMode);
+    SetDrawTextAsVector(pooledState->drawTextAsVector);
+    return 0;
+}
+
+int TreeRenderTarget::EndDraw() {
+    if (!group)
+        return 0;
+    while (group->GetParent())
+        CloseGroupNode();
+    group = nullptr;
+    openGroups.clear();
+    blendTextures.clear();
+    distortions.clear();
+    clipRects.clear();
+    endTick = GetTickCount();
+    return 0;
+}
+
+void TreeRenderTarget::UpdateAbortFlag() {
+    if (abortFlag && timeLimit != 0 && !abortFlag->IsAborting() && GetTickCount() - startTick > timeLimit)
+        abortFlag->SetOverrun();
+}
+
+// ---- Transforms and attributes
+
+void TreeRenderTarget::SetViewTransform(const T2DLtGeneral& view) {
+    transforms.SetViewTransform(view);
+    if (group)
+        tree->SetViewTransform(view);
+}
+
+void TreeRenderTarget::SetWorldTransform(const T2DLtGeneral& world) {
+    transforms.SetTransform(world);
+    pooledTransform = nullptr;
+}
+
+void TreeRenderTarget::PushWorldTransform(const T2DLtGeneral& transform) {
+    const bool first =
+        HasDistortions() && distortions.back().pushesBefore == transforms.CountWorldTransforms();
+    transforms.Push(transform);
+    pooledTransform = nullptr;
+    if (first)
+        distortions.back().space = GetWorldTransform();
+}
+
+void TreeRenderTarget::PopWorldTransform() {
+    transforms.Pop();
+    pooledTransform = nullptr;
+}
+
+const T2DLtGeneral* TreeRenderTarget::GetPooledTransform() {
+    if (!pooledTransform)
+        pooledTransform = tree->MakeTransform(transforms.GetCombinedWorldTransforms());
+    return pooledTransform;
+}
+
+void TreeRenderTarget::SetColourTransform(const CGDIColourTransform* transform) {
+    if (tree)
+        tree->SetColourTransform(transform);
+}
+
+const CGDIColourTransform* TreeRenderTarget::GetColourTransform() const {
+    return tree ? tree->GetColourTransform() : nullptr;
+}
+
+// ---- Nodes
+
+void TreeRenderTarget::AddNode(TreeNode* node) {
+    UpdateAbortFlag();
+    const RenderTreeState state{GetIntensityGamma(), GetTextOutputQuality(), GetPolygonFillMode(),
+                                IsDrawTextAsVector(), IsPixelAligned()};
+    if (state != *pooledState)
+        pooledState = tree->MakeState(state);
+    node->SetState(pooledState);
+    node->SetTransform(GetPooledTransform());
+    group->Append(node);
+}
+
+void TreeRenderTarget::AddLeafNode(TreeNode* node, const CRect& box) {
+    if (HasDistortions())
+        EnterDistortionSpace();
+    AddNode(node);
+
+    const T2DLtGeneral&          view    = transforms.GetViewTransform();
+    const TreeNodeGraphic* const graphic = HasDistortions() ? node->AsGraphic() : nullptr;
+    CRect                        pixels  = transforms.GetCurrentTransform().ApplyToMaxRect(box);
+    group->AdjustDeviceBBox(&pixels, view, graphic ? graphic->GetLineReach(view) : 0, 1);
+    node->SetDeviceBBox(pixels);
+    group->TakeNoteOf(*node);
+}
+
+// A distortion node has one space, that of its first leaf. A leaf that is bent in another one gets a node of
+// its own, unless a group stands between.
+void TreeRenderTarget::EnterDistortionSpace() {
+    for (OpenDistortion& open : distortions) {
+        if (!open.node || (open.hasLeaves && open.node != group))
+            continue;
+        const bool          pushedSince = &open == &distortions.back()
+                                              ? transforms.CountWorldTransforms() > open.pushesBefore
+                                              : (&open)[1].pushesBefore > open.pushesBefore;
+        const T2DLtGeneral& space       = pushedSince ? open.space : open.node->GetOuterTransform();
+        if (open.hasLeaves && space.IsAlmostEqual(open.node->GetTransform(), 1e-10))
+            continue;
+        if (open.hasLeaves) {
+            CloseGroupNode();
+            open.node = tree->MakeNode<TreeNodeDistortion>(open.node->GetDistortion(),
+                                                           &open.node->GetOuterTransform());
+            AddNode(open.node);
+            group = open.node;
+        }
+        open.node->SetTransform(pushedSince ? tree->MakeTransform(space) : &space);
+        open.hasLeaves = true;
+    }
+}
+
+Kernel::CPtr<const CGDIBrush> TreeRenderTarget::HoldBrush(const CGDIBrush* brush) {
+    return Hold(brush && !HasSupressedBrush() ? *brush : *CGDIBrush::GetNull(), copiedBrush);
+}
+
+template <class Node, class... Arguments>
+void TreeRenderTarget::AddGraphicNode(const CGDIBrush* brush, const CGDIPen* pen, Arguments&&... arguments) {
+    if (!group)
+        return;
+    TreeNodeGraphic::Paint paint{HoldBrush(brush),
+                                 Hold(pen && !HasSupressedPen() ? *pen : *CGDIPen::GetNull(), copiedPen)};
+    Node* const node = tree->MakeNode<Node>(std::move(paint), std::forward<Arguments>(arguments)...);
+    AddLeafNode(node, node->GetApproxBBox());
+}
+
+// ---- Groups
+
+template <class Node, class... Arguments>
+Node* TreeRenderTarget::Open(Scope scope, Arguments&&... arguments) {
+    if (!group)
+        return nullptr;
+    Node* node = nullptr;
+    if (TC_VERIFY(openGroups.size() < mostOpenGroups)) {
+        node = tree->MakeNode<Node>(std::forward<Arguments>(arguments)...);
+        AddNode(node);
+        group = node;
+    }
+    lostGroups |= !node;
+    openGroups.push_back({scope, node != nullptr});
+    return node;
+}
+
+void TreeRenderTarget::CloseGroupNode() {
+    group->Settle();
+    group->GetParent()->TakeNoteOf(*group);
+    group = group->GetParent();
+}
+
+void TreeRenderTarget::Close(Scope scope) {
+    const auto last = std::find_if(openGroups.rbegin(), openGroups.rend(), [&](const OpenGroup& open) {
+        return open.scope == scope && !open.popped;
+    });
+    if (last == openGroups.rend())
+        return;
+    last->popped = true;
+    for (; !openGroups.empty() && openGroups.back().popped; openGroups.pop_back())
+        if (openGroups.back().hasNode)
+            CloseGroupNode();
+}
+
+void TreeRenderTarget::PushClipArea(const T2DPolyPolygon& polygon, const RenderTargetClipAreaOptions& given) {
+    RenderTargetClipAreaOptions options = given;
+    if (options.bounds.IsRectEmpty())
+        options.bounds = polygon.GetBBox();
+    Open<TreeNodeClipAreaPolygon>(Scope::ClipArea, polygon, options,
+                                  GetRasterTransform().ApplyToMaxRect(options.bounds));
+}
+
+void TreeRenderTarget::PushClipArea(const T2DPolyCurve* curve, const RenderTargetClipAreaOptions& options) {
+    const auto  held   = curve ? Hold(*curve) : Hold(T2DPolyCurve());
+    const CRect bounds = options.bounds.IsRectEmpty() ? held->GetApproxBBox() : options.bounds;
+    Open<TreeNodeClipAreaCurve>(Scope::ClipArea, held, options, GetRasterTransform().ApplyToMaxRect(bounds));
+}
+
+void TreeRenderTarget::PushClipRect(const CRect& rect) {
+    Open<TreeNodeDeviceClipRect>(Scope::ClipRect, rect);
+    if (group)
+        clipRects.push_back(rect);
+}
+
+void TreeRenderTarget::PopClipRect() {
+    Close(Scope::ClipRect);
+    if (!clipRects.empty())
+        clipRects.pop_back();
+}
+
+void TreeRenderTarget::SetDeviceClipRect(const CRect& rect) {
+    deviceClipRect = rect;
+    if (group)
+        tree->SetDeviceRect(rect);
+}
+
+bool TreeRenderTarget::IsRectInClip(const CRect& rect) const {
+    if (HasDistortions())
+        return true;
+    CRect pixels = transforms.GetCurrentTransform().ApplyToMaxRect(rect);
+    pixels.InflateRect(1, 1);
+    pixels           = Intersection(pixels, deviceClipRect);
+    const auto meets = [&](const CRect& clip) { return BoxesOverlap(clip, pixels); };
+    return clipRects.empty() ? !pixels.IsRectEmpty() : std::ranges::any_of(clipRects, meets);
+}
+
+void TreeRenderTarget::PushTransparencyGroup(const CRect&                                rect,
+                                             const RenderTargetTransparencyGroupOptions& options) {
+    CRect maskRect = options.mask ? rect : CRect();
+    if (options.mask && rect.IsRectEmpty()) { // all that is visible
+        maskRect = deviceClipRect;
+        for (const TreeNodeGroup* outer = group; outer; outer = outer->GetParent())
+            if (outer->AsClip() && outer->AsClip()->IsArea())
+                maskRect = Intersection(maskRect, outer->AsClip()->GetDeviceClipRect());
+    }
+    Open<TreeNodeTransparencyGroup>(Scope::TransparencyGroup, options, maskRect);
+}
+
+void TreeRenderTarget::PushSimpleGroup() { Open<TreeNodeSimpleGroup>(Scope::SimpleGroup); }
+
+void TreeRenderTarget::PushLayer(const CString& name, bool visible, bool secondFlag) {
+    Open<TreeNodeLayer>(Scope::Layer, name, visible, secondFlag);
+}
+
+void TreeRenderTarget::PushBlendTexture(const RenderTargetBlendTextureOptions& options) {
+    Open<TreeNodeBlendTexture>(Scope::BlendTexture, options);
+    if (group)
+        blendTextures.push_back(options);
+}
+
+void TreeRenderTarget::PopBlendTexture() {
+    Close(Scope::BlendTexture);
+    if (InBlendTexture())
+        blendTextures.pop_back();
+}
+
+const RenderTargetBlendTextureOptions& TreeRenderTarget::GetCurrentBlendTexture() const {
+    static const RenderTargetBlendTextureOptions none;
+    return InBlendTexture() ? blendTextures.back() : none;
+}
+
+void TreeRenderTarget::PushDistortion(Kernel::CPtr<const RenderTargetDistortion> distortion) {
+    if (group)
+        distortions.push_back(
+            {Open<TreeNodeDistortion>(Scope::Distortion, std::move(distortion), GetPooledTransform()),
+             transforms.CountWorldTransforms(), GetWorldTransform()});
+}
+
+void TreeRenderTarget::PopDistortion() {
+    Close(Scope::Distortion);
+    if (HasDistortions())
+        distortions.pop_back();
+}
+
+// ---- Shapes
+
+void TreeRenderTarget::DrawOutline(const T2DOutline& outline, const CGDIBrush* brush, const CGDIPen* pen) {
+    const auto fits = [](const T2DOutline::Item& item) {
+        return CountsFit(item.polygons.points, item.polygons.counts);
+    };
+    if (outline.GetSize() > 1 && std::ranges::all_of(outline.items, fits))
+        AddGraphicNode<TreeNodeOutline>(brush, pen, outline);
+    else
+        RenderTargetCommon::DrawOutline(outline, brush, pen);
+}
+
+void TreeRenderTarget::DrawPolyPolyCurve(const T2DPolyPolyCurve* shapes, const CGDIBrush* brush,
+                                         const CGDIPen* pen) {
+    if (shapes && shapes->GetSize() > 1 && !shapes->IsEmpty())
+        AddGraphicNode<TreeNodePolyPolyCurve>(brush, pen, Hold(*shapes));
+    else
+        RenderTargetCommon::DrawPolyPolyCurve(shapes, brush, pen);
+}
+
+int TreeRenderTarget::DrawPolyCurve(const T2DPolyCurve* shape, const CGDIBrush* brush, const CGDIPen* pen) {
+    if (shape && !shape->IsEmpty())
+        AddGraphicNode<TreeNodePolyCurve>(brush, pen, Hold(*shape));
+    return 0;
+}
+
+void TreeRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
+    AddGraphicNode<TreeNodeCurve>(brush, pen, curve);
+}
+
+void TreeRenderTarget::DrawEllipse(CRect rect, const CGDIBrush* brush, const CGDIPen* pen, TCAngle start,
+                                   TCAngle sweep) {
+    AddGraphicNode<TreeNodeEllipse>(brush, pen, rect, start, sweep);
+}
+
+void TreeRenderTarget::DrawRectangle(const CRect& rect, const CGDIBrush* brush, const CGDIPen* pen) {
+    AddGraphicNode<TreeNodeRectangle>(brush, pen, rect);
+}
+
+void TreeRenderTarget::DrawLine(CPoint from, CPoint to, const CGDIPen* pen) {
+    AddGraphicNode<TreeNodeLine>(nullptr, pen, from, to);
+}
+
+void TreeRenderTarget::DrawPolygon(const T2DArrayPoint& points, const CGDIBrush* brush, const CGDIPen* pen) {
+    if (points.size() == 2)
+        AddGraphicNode<TreeNodeLine>(brush, pen, points[0], points[1]);
+    else if (!points.empty())
+        AddGraphicNode<TreeNodePolygon>(brush, pen, points);
+}
+
+void TreeRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                                       const CGDIBrush* brush, const CGDIPen* pen) {
+    if (counts.empty() || !TC_VERIFY(CountsFit(points, counts)))
+        return;
+    if (counts.size() > 1)
+        AddGraphicNode<TreeNodePolyPolygon>(brush, pen, points, counts, closed);
+    else if (size_t(counts[0]) == points.size())
+        DrawPolygon(points, brush, pen);
+    else
+        DrawPolygon(T2DArrayPoint(points.data(), counts[0]), brush, pen);
+}
+
+void TreeRenderTarget::DrawPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts,
+                                        const CGDIPen* pen) {
+    DrawPolyPolygon(points, counts, false, CGDIBrush::GetNull(), pen);
+}
+
+void TreeRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const CArray<int>& counts,
+                                           bool closed, const CGDIPen* pen) {
+    DrawPolyPolygon(points, counts, closed, CGDIBrush::GetNull(), pen);
+}
+
+// ---- Pictures
+
+// Without a bitmap the box takes its label from the resource, but for frames.
+void TreeRenderTarget::AddPicture(const CBitmap* bitmap, const IPictureResource* resource, const CRect& rect,
+                                  const CFrameParams* frame, const CGDIBrush* brush,
+                                  RenderTargetBitmapQuality::Type quality) {
+    if (!group || rect.Width() == 0 || rect.Height() == 0)
+        return;
+    const auto loaded = resource ? resource->GetBitmap(true) : nullptr;
+    if (!bitmap && !loaded)
+        return DrawPictureBox(rect, resource && !frame ? resource->GetFileName() : TCFileName(), true);
+
+    const auto            held = loaded ? loaded : ShareOrCopy(*bitmap);
+    TreeNodeBitmap* const node =
+        frame ? tree->MakeNode<TreeNodeTiledFrame>(held, resource, rect, quality, HoldBrush(brush), *frame)
+              : tree->MakeNode<TreeNodeBitmap>(held, resource, rect, quality, HoldBrush(brush));
+    AddLeafNode(node, node->GetApproxBBox());
+}
+
+int TreeRenderTarget::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CGDIBrush* brush,
+                                 const CGDIPen*, RenderTargetBitmapQuality::Type quality) {
+    AddPicture(bitmap, nullptr, rect, nullptr, brush, quality);
+    return 0;
+}
+
+void TreeRenderTarget::DrawBitmapResource(const IPictureResource* resource, const CRect& rect,
+                                          const CGDIBrush* brush, RenderTargetBitmapQuality::Type quality) {
+    AddPicture(nullptr, resource, rect, nullptr, brush, quality);
+}
+
+void TreeRenderTarget::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString&,
+                                      const CFrameParams& params, const CGDIBrush* brush,
+                                      RenderTargetBitmapQuality::Type quality) {
+    AddPicture(bitmap, nullptr, rect, &params, brush, quality);
+}
+
+void TreeRenderTarget::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
+                                              const CFrameParams& params, const CGDIBrush* brush,
+                                              RenderTargetBitmapQuality::Type quality) {
+    AddPicture(nullptr, resource, rect, &params, brush, quality);
+}
+
+void TreeRenderTarget::DrawPictureBox(const CRect& rect, const CString& label, bool cross) {
+    if (!group)
+        return;
+    const T2DLtGeneral world = GetWorldTransform();
+    const double       pixel = GetDeviceToWorldTransform().ApplyTo(1.0);
+    CRect              box   = rect;
+    box.NormalizeRect();
+    box = group->ApproximateClip(box, world.GetInverse(), pixel);
+    if (box == CRect())
+        return;
+
+    if (cross) {
+        const CGDIPen pen(RGB(0, 0, 0), pixel);
+        DrawRectangle(box, CGDIBrush::GetNull(), &pen);
+        DrawLine(box.TopLeft(), box.BottomRight(), &pen);
+        DrawLine({box.right, box.top}, {box.left, box.bottom}, &pen);
+    }
+    if (label.empty())
+        return;
+    const bool upright = GetWorldToDeviceTransform().GetRotation().GetAngle().Get() % 9000 == 0;
+    const RenderTargetTransformStack before = transforms;
+    SetWorldTransform({});
+    DrawPictureLabel(world.ApplyToMaxRect(box), label, upright);
+    transforms      = before;
+    pooledTransform = nullptr;
+}
+
+void TreeRenderTarget::DrawPictureLabel(CRect box, const CString& label, bool upright) {
+    constexpr int leastPoints = 9, usualPixels = 12;
+    const int     height = std::max(int(TCUnit::GetAppUpi()) * leastPoints / 72,
+                                    std::min(GetDeviceToWorldTransform().ApplyTo(usualPixels), box.Height() / 2));
+    box.DeflateRect(height / 2, height / 2);
+    if (box.IsRectEmpty())
+        return;
+
+    const CGDIFont  font(u"Arial", -height, 1);
+    const CGDIBrush ink(RGB(0, 0, 0));
+    const CString   text = font.ApplyPathEllipsis(label, box.Width());
+    const unsigned flags = upright ? TextAlign::Left | TextAlign::Top : TextAlign::Centre | TextAlign::Middle;
+    const CPoint   at    = upright ? box.TopLeft() : box.CenterPoint();
+
+    PushClipArea(T2DPolyPolygon(box), {});
+    DrawRectangle(CalculateDrawTextBBox(at, text, {}, &font, flags, -1, false), CGDIBrush::GetStockWhite(),
+                  CGDIPen::GetNull());
+    DrawTextPos(at, text, {}, &ink, CGDIPen::GetNull(), &font, nullptr, flags, false);
+    PopClipArea();
+}
+
+// ---- Text
+
+CRect TreeRenderTarget::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
+                                              const CGDIFont* font, unsigned flags, int wrapWidth,
+                                              bool ansi) {
+    return font ? GetAlignedTextBox(point, text, *font, flags, wrapWidth, ansi) : CRect();
+}
+
+void TreeRenderTarget::DrawTextPos(CPoint point, const CString& text, const CWordArray& glyphs,
+                                   const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
+                                   const CDWordArray* widths, unsigned flags, bool ansi) {
+    if (!font || (text.empty() && glyphs.empty()))
+        return;
+    if (flags & ~(TextAlign::Baseline | TextAlign::Left))
+        point = GetTextOrigin(point, font->GetNominalBBox(text, ansi, widths), flags);
+    const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
+                           RenderTargetFillMode::Winding);
+    AddGraphicNode<TreeNodeText>(brush, pen, text, glyphs, Hold(*font, copiedFont), point,
+                                 widths ? *widths : CDWordArray(), ansi);
+}
+
+// Glyphs belong to the whole text, so they do not go with a part of it.
+void TreeRenderTarget::DrawTextBBox(const CRect& box, const CString& text, const CWordArray& glyphs,
+                                    const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
+                                    const CDWordArray*, unsigned flags, bool ansi) {
+    if (text.empty() && glyphs.empty())
+        return;
+    if (!font)
+        return DrawPictureBox(box, {}, true);
+    const auto drawLine = [&](const TextLine& line) {
+        DrawTextPos(line.at, line.text, line.text == text ? glyphs : CWordArray(), brush, pen, font, nullptr,
+                    flags & ~(TextAlign::WordWrap | TextAlign::Ellipsis), ansi);
+    };
+    if (flags & TextAlign::WordWrap) {
+        std::ranges::for_each(WrapText(text, *font, box), drawLine);
+        return;
+    }
+    const CPoint centre = box.CenterPoint();
+    drawLine({{flags & TextAlign::Right    ? box.right
+               : flags & TextAlign::Centre ? centre.x
+                                           : box.left,
+               flags & TextAlign::Bottom   ? box.bottom
+               : flags & TextAlign::Middle ? centre.y
+                                           : box.top},
+              flags & TextAlign::Ellipsis ? font->ApplyEllipsis(text, box.Width()) : text});
+}
+
+} // namespace TovixGDI
