@@ -182,7 +182,6 @@ public:
 protected:
     enum ImageType : int { UnknownImage, GreyImage, GreyAlphaImage, RgbImage, CmykImage, CmykAlphaImage };
 
-    using Source   = std::variant<Bytes, CString>; // a file, or its name
     using Rotation = TovixIMG::Orientation;
 
     // While one of these lives the memory manager leaves the resource alone; a Change holds the load lock
@@ -200,6 +199,7 @@ protected:
     };
 
     void         Init();
+    void Register(); // with the memory manager
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
@@ -212,6 +212,8 @@ protected:
     tagImportInfo MakeImportInfo(const tagImportInfo* wishes) const;
     Bitmap        Decode(const Source&, tagImportInfo&) const; // by its own filter, then by all
     void          Install(const Bitmap&, const tagImportInfo&);
+    void Install(const Bitmap&, int level);
+    bool FinishLoad(bool loaded); // makes the caches, or lets go of the pixels
 
     Bitmap GetHeld() const;
     void   Hold(Bitmap, int level);
@@ -234,31 +236,47 @@ private:
         RawData ownProfile;        // else that of the file it came from
     };
 
+    static constexpr const char16_t* cacheExtension = u"wdp";
+
+    static int  GetLowLevel();
+    static bool UnloadsFor(bool force);
+
     void   OnCreate(const tagImportInfo*);
     void   ForgetFile();
+    void   Adopt(const Bitmap&, bool stow);
     Bitmap GetPicture(bool full, bool atOwnLevel);
-    bool   LoadFromCacheFor(const tagImportInfo&);
-    bool   KeepFile();
-    bool   IsOnlyCopy() const;
-    bool   KeepOnlyCopy();
-    bool   DropPixels(bool resetLevel);
+    Bitmap GetLoaded() const;
+    CSize  GetFact(CSize&) const;
+    void   Turn(bool clockwise);
+    bool   Convert(const GUID& format, int compression, int targetSize, size_t most);
+
+    // All the rest is called under the load lock.
+
+    bool   Probe(const Source&, ImageInfo&) const;
+    bool   Probe(ImageInfo&) const;
+    void   MakeRoom(const Source&, int halvings) const;
+    Bitmap Decode(tagImportInfo&) const;
+    bool   KeepFile(const Source&, const tagImportInfo&);
     bool   Reload(const Source&, int level);
     bool   GoToLevel(int);
     bool   IsDisposable() const;
-    void   StoreCache(StoredBytes&, const Bitmap&, int compression);
-    bool   Probe(const Source&, ImageInfo&) const;
-    CSize  Turned(CSize, const ImageInfo&) const;
-    void   Turn(bool clockwise);
+    void   StoreCache(StoredBytes&, CSize, ResampleOption::Type, int compression);
 
-    FullPicture DecodeFully(tagImportInfo) const;
+    bool IsOnlyCopy() const; // embedded, with pixels and without bytes
+    bool KeepOnlyCopy();     // false: the pixels must stay
+    void ReleasePixels(int level);
+    bool DropPixels(bool resetLevel);
+
+    FullPicture Describe(const Bitmap&, bool converted) const;
     FullPicture GetFullPicture() const;
-    bool        Stow(const FullPicture&, GUID wanted, int compression, TCCloakroom*);
-    bool        TakeEncoded(const RawData&, const GUID& format, const FullPicture&, const CString& name,
-                            TCCloakroom* = nullptr);
-    bool        Convert(const RawData&, const GUID& format, const FullPicture&, const CString& unnamed);
-    bool        ConvertToHdPhoto(long targetSize);
-    void        ReadPicture(IClassProperty*);
-    void        ReadPicture(CArchive&, int version);
+    FullPicture DecodeUnconverted(bool turned) const;
+    GUID        GetStowFormat() const;
+    bool        Stow(const FullPicture&, GUID format, int compression, TCCloakroom*);
+    bool        TakeEncoded(const RawData&, const GUID& format, const FullPicture&, TCCloakroom*);
+    void        OnNewBytes(bool converted);
+
+    void SerializeFile(CArchive&);
+    void ReadBitmapObject(CArchive&, int version);
 
     // Changed under both locks, so read under either. The second is only ever held to copy the pointer.
     Bitmap             bitmap;

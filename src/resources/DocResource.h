@@ -7,11 +7,9 @@
 #include "src/resources/ResourceManager.h"
 #include "src/resources/StoredBytes.h"
 
-class TCRegistry;
+#include <variant>
 
-namespace ImageMetaData {
-class XmpMetaData;
-}
+class TCRegistry;
 
 namespace TovixGDI {
 
@@ -186,6 +184,8 @@ public:
     const char* GetFork() const override { return "resources"; }
 
 protected:
+    using Source = std::variant<Bytes, CString>; // a file, or its name
+
     virtual bool LoadResourceFromBuffer(Bytes, tagImportInfo*);
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
@@ -194,6 +194,15 @@ protected:
     void         FreeOriginal() { original.Clear(); }
     TCCloakroom* GetCloakroom() const { return manager ? manager->GetCloakroom().get() : nullptr; }
     void         SetFormat(const GUID&); // and the import filter with it
+
+    bool         EmbedVerifiedFile();    // its bytes, wherever it has moved
+
+    // The halves of CopyResourceTo, which report their failures. No bytes to write is one.
+    RawData     GetBytesToCopy(CFileException*) const;
+    static bool WriteCopy(const RawData&, const CString& destination, CFileException*);
+
+    // In RGB. Bytes need their format.
+    static Kernel::CPtr<CLtBitmap> MakePreview(const Source&, CSize, tagImportInfo, const GUID& format = {});
 
     // For const operations: loading changes nothing that the resource stands for.
     bool PerformDelayedLoad(tagImportInfo* info = nullptr) const {
@@ -215,7 +224,9 @@ protected:
     bool              streamed  = false;
 
 private:
-    void    TakeFile(const TCFileName&, bool embed);
+    void StartAnew(bool embed);
+    TCFileName CopyFileName() const; // while another thread may be following the file
+    void TakeFile(const TCFileName&, bool embed);
     void    FollowFile(const CString& found);
     bool    ReadFileAgain(bool embed);
     bool    LoadFromLink(tagImportInfo*, TCRecursiveLock&);
@@ -224,7 +235,7 @@ private:
     bool    IsOfTheLibrary() const;
     bool    MayPackLink() const;
     CString Distribute(const CString& folder) const;
-    void    WriteData(IClassProperty*) const;
+    bool WriteData(IClassProperty*) const;
     bool    Unpack(const CString& folder);
 
     Kernel::CPtr<const T2DPolyDblCurve> clipArea;

@@ -1,0 +1,219 @@
+#include "platform/base/Verify.h"
+#include "src/resources/BitmapResource.h"
+#include "src/resources/Formats.h"
+
+// BitmapResource: new bytes for the picture. They are always made from level 0, and stored before the old go.
+
+namespace TovixGDI {
+
+using Bitmap  = BitmapResource::Bitmap;
+using RawData = DocResource::RawData;
+
+// Colours that are not converted keep their file's profile.
+BitmapResource::FullPicture BitmapResource::Describe(const Bitmap& picture, bool isConverted) const {
+    ImageInfo image;
+    if (picture && !isConverted && !profile)
+        Probe(image);
+    return {picture, isConverted, image.profile};
+}
+
+BitmapResource::FullPicture BitmapResource::GetFullPicture() const {
+    if (IsOnlyCopy() || (bitmap && !delayLoad && level == 0 && !bitmap->IsSubSampled()))
+        return Describe(bitmap, converted);
+    tagImportInfo info = MakeImportInfo(nullptr);
+    return Describe(Decode(info), IsConverting(info));
+}
+
+BitmapResource::FullPicture BitmapResource::DecodeUnconverted(bool turned) const {
+    tagImportInfo info = MakeImportInfo(nullptr);
+    info.SetIgnoreICCProfile(true);
+    info.SetIgnoreExifRotate(!turned);
+    return Describe(Decode(info), false);
+}
+
+// What has been worked into the new bytes must not be applied to them again.
+void BitmapResource::OnNewBytes(bool isConverted) {
+    rotation.reset();
+    streamed        = false;
+    invertCmykJpegs = true;
+    filterSettings  = nullptr;
+    profileName.clear();
+    if (isConverted) {
+        profile       = nullptr;
+        ignoreProfile = true;
+    }
+}
+
+bool BitmapResource::TakeEncoded(const RawData& file, const GUID& itsFormat, const FullPicture& full,
+                                 TCCloakroom* cloakroom) {
+    if (!SetResourceData(file, GetFormatExtension(itsFormat), cloakroom))
+        return false;
+    SetFormat(itsFormat);
+    OnNewBytes(full.converted);
+    return true;
+}
+
+GUID BitmapResource::GetStowFormat() const {
+    return bitmap->GetContainerFormat() ? bitmap->GetContainerFormat() : FormatId::HdPhoto;
+}
+
+bool BitmapResource::Stow(const FullPicture& full, GUID target, int compression, TCCloakroom* cloakroom) {
+    target = GetHoldingFormat(*full.bitmap, target);
+    if (!TakeEncoded(EncodePicture(*full.bitmap, target, compression, full.ownProfile), target, full, cloakroom))
+        return false;
+    CacheVitalInfo(nullptr, full.bitmap.get());
+    ignoreProfile = !profile && !full.ownProfile;
+    return true;
+}
+
+bool BitmapResource::StowEmbedded(TCCloakroom* cloakroom) {
+    const Change      change(*this);
+    const FullPicture full = bitmap ? GetFullPicture() : FullPicture();
+    if (!full.bitmap || !Stow(full, GetStowFormat(), CompressionPreset::Default, cloakroom))
+        return false;
+    if (bitmap->GetContainerFormat() != format)
+        bitmap->SetContainerFormat(format);
+    return true;
+}
+
+void BitmapResource::SetAlpha(CBitmap* alpha) {
+    const Use use(*this);
+    if (!alpha || !GetLoaded())
+        return;
+    const Change change(*this);
+    const bool   stows = HasOriginal(), ignored = ignoreProfile;
+
+    // What is stowed is converted whenever it is decoded, so not now.
+    FullPicture full = stows && converted ? DecodeUnconverted(true) : GetFullPicture();
+    if (!full.bitmap || full.bitmap->Size() != alpha->Size())
+        return;
+    if (full.bitmap == bitmap)
+        full.bitmap = bitmap->Clone();
+    if (!full.bitmap || !full.bitmap->SetAlpha(alpha))
+        return;
+
+    if (stows) {
+        const GUID own = GetStowFormat();
+        if (!Stow(full, own, CompressionPreset::Default, nullptr))
+            return;
+        ignoreProfile = ignored;
+        full.bitmap->SetContainerFormat(format);
+    }
+    imageType = UnknownImage;
+    CacheVitalInfo(nullptr, full.bitmap.get());
+    converted = full.converted;
+    Install(full.bitmap, 0);
+    if (stows && IsConverting(MakeImportInfo(nullptr)))
+        ReloadLoadEmbeddedSubSampled();
+    CreateMicroCache(true);
+    CreateSubsampledCache(true);
+}
+
+// ---- Other formats
+
+// No more than `most` bytes are taken.
+bool BitmapResource::Convert(const GUID& target, int compression, int targetSize, size_t most) {
+    const Use use(*this);
+    if (!HasOriginal() && (embedded || !GetLoaded()))
+        return false;
+    const Change      change(*this);
+    const FullPicture full = GetFullPicture();
+    const RawData     file =
+        full.bitmap ? EncodePicture(*full.bitmap, target, compression, full.ownProfile, targetSize) : nullptr;
+    if (!file || file->GetSize() > most || !TakeEncoded(file, target, full, nullptr))
+        return false;
+
+    const bool isHdPhoto = target == FormatId::HdPhoto;
+    const CString unnamed = isHdPhoto ? u"AutoConvertedWDP" : u"AutoConverted";
+    UpdateFileName((fileName.IsEmpty() ? unnamed : fileName.GetName()) + u'.' +
+                   (isHdPhoto ? cacheExtension : GetFormatExtension(target)));
+    embedded = true;
+    ForgetFile();
+    ReleasePixels(-1);
+    tagImportInfo low;
+    low.SetSubsamplingIndex(GetLowLevel());
+    DelayLoad(&low);
+    Register();
+    return true;
+}
+
+namespace {
+constexpr int hdPhotoCompression = 30;
+}
+
+void BitmapResource::EnsureFitsInto(long bytes) {
+    if (const size_t size = DocResource::GetDataSize(); format == FormatId::HdPhoto && std::cmp_greater(size, bytes))
+        Convert(format, hdPhotoCompression, std::max(Clamp<int>(bytes), 1), size);
+}
+
+bool BitmapResource::EnsureSafeFormat(const GUID& target) {
+    using namespace FormatId;
+    constexpr GUID safe[] = {Bmp, Png, Jpeg, Tiff, Gif, HdPhoto};
+    return !std::ranges::count(safe, format) && Convert(target, 0, 0, SIZE_MAX);
+}
+
+bool BitmapResource::EnsureSubSampleFormat(bool force) {
+    return ((force && format != FormatId::HdPhoto) || !FilterManager::IsSubsamplingFormat(format)) &&
+           Convert(FormatId::HdPhoto, hdPhotoCompression, 0, SIZE_MAX);
+}
+
+RawData BitmapResource::GetReencodeData(const GUID& target) const {
+    const FilterManager* const filters = FilterManager::GetInstance();
+    const Filter* const        filter  = filters ? filters->ExportFilterFromGuid(target) : nullptr;
+    if (!filter || filter->IsVector())
+        return nullptr;
+    const Change      change(*this);
+    const FullPicture full = DecodeUnconverted(true);
+    return full.bitmap ? EncodePicture(*full.bitmap, target, CompressionPreset::Default, full.ownProfile) : nullptr;
+}
+
+bool BitmapResource::ConvertFormat(const GUID& target) {
+    const Change change(*this);
+    if (!DocResource::ConvertFormat(target))
+        return false;
+    OnNewBytes(false);
+    ForgetFile();
+    ReleasePixels(level);
+    return true;
+}
+
+// The resource's own rotation and profile are saved with it, and applied when it is decoded.
+RawData BitmapResource::GetStreamedCopy() const {
+    const Change      change(*this);
+    const FullPicture full = IsOnlyCopy() ? GetFullPicture() : DecodeUnconverted(!rotation);
+    if (!full.bitmap)
+        return nullptr;
+    const CSize  size    = Streamed(full.bitmap->Size());
+    const Bitmap reduced = full.bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+    return reduced ? EncodePicture(*reduced, GetHoldingFormat(*reduced, format), 0, full.ownProfile) : nullptr;
+}
+
+bool BitmapResource::ConvertResourceTo(const CString& path, const GUID& target, int compression) const {
+    const Use use(*this);
+    GetLoaded();
+    const Change         change(*this);
+    FilterManager* const filters = FilterManager::GetInstance();
+    const FullPicture    full    = GetFullPicture();
+    return filters && full.bitmap && filters->Save(full.bitmap.get(), path, target, -1, compression, false);
+}
+
+bool BitmapResource::CopyResourceTo(const CString& destination, CFileException* sourceError,
+                                    CFileException* destinationError) const {
+    const Bitmap  held = embedded && !HasOriginal() ? GetHeld() : nullptr;
+    const RawData file = held ? EncodePicture(*held, GetBestFormat(*held), 0) : GetBytesToCopy(sourceError);
+    return WriteCopy(file, destination, destinationError);
+}
+
+CString BitmapResource::GetPreferredFileExtension() const {
+    if (importFilter)
+        return importFilter->GetDefaultExtension();
+    const Bitmap held = GetHeld();
+    CString      extension = held ? GetFormatExtension(held->GetContainerFormat()) : CString();
+    if (extension.empty() && HasOriginal())
+        extension = fileName.GetExt();
+    if (extension.empty() && held)
+        extension = GetFormatExtension(GetBestFormat(*held));
+    return extension.empty() ? DocResource::GetPreferredFileExtension() : extension;
+}
+
+} // namespace TovixGDI

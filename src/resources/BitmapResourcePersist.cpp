@@ -1,0 +1,180 @@
+#include "platform/objects/Archive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "src/resources/BitmapResource.h"
+#include "src/resources/Formats.h"
+
+// BitmapResource: in archives and property trees
+
+namespace TovixGDI {
+
+using Kernel::CPtr;
+using Kernel::RefRawData;
+
+namespace {
+
+// For a picture that has no bytes of its own
+GUID ChooseFormat(const CBitmap& picture, const GUID& usual) {
+    const bool isMask = picture.GetBitsPerPixel() == 1 && picture.IsTransparent();
+    return GetHoldingFormat(picture, picture.IsCMYK() ? FormatId::Tiff : isMask ? FormatId::Gif : usual);
+}
+
+} // namespace
+
+bool BitmapResource::GetProperties(IClassProperty* node) const {
+    const Use use(*this);
+    if (!DocResource::GetProperties(node))
+        return false;
+    const TCRecursiveLock lock(loadLock);
+
+    // Pixels that are written here have rotation and colour conversion in them.
+    const bool fromPixels = IsOnlyCopy(), colourless = fromPixels && converted;
+    CP_SaveTypeDefault(node, "isInvertCmykJpegs", invertCmykJpegs, true);
+    CP_SaveTypeDefault(node, "IgnoreICCProfile", ignoreProfile || colourless);
+    CP_SaveObject(node, "ImportInfo", filterSettings);
+    CP_SaveType(node, "OriginalSize", originalSize);
+    CP_SaveTypeDefault(node, "ICCProfile", profileName);
+    CP_SaveType(node, "OriginalRes", originalRes);
+    CP_SaveTypeDefault(node, "ImageType", imageType);
+    CP_SaveTypeDefault(node, "ColourOrder", int(colourOrder), unknownOrder);
+    CP_SaveObject(node, "ICCProfile", colourless ? nullptr : profile);
+    if (rotation && !fromPixels)
+        CP_SaveType(node, "OverrideRotation", int(*rotation));
+    GetSubsampledCache(node);
+    GetMicroCache(node);
+    if (!bitmap)
+        return true;
+
+    const CSize size = node->GetSession()->streaming ? Streamed(bitmap->Size()) : bitmap->Size();
+    CP_SaveType(node, "Width", size.cx);
+    CP_SaveType(node, "Height", size.cy);
+    CP_SaveType(node, "bitDepth", bitmap->GetBitsPerPixel());
+    if (!fromPixels || node->ContainsAttribute("Data"))
+        return true;
+    const GUID    written = ChooseFormat(*bitmap, bitmap->GetContainerFormat());
+    const RawData file    = EncodePicture(*bitmap, written, 0);
+    CP_SaveType(node, "Format", written);
+    CP_SaveBlob(node, "Data", file.get(), ToUtf8(GetFormatExtension(written)).c_str());
+    return file != nullptr;
+}
+
+bool BitmapResource::SetProperties(IClassProperty* node) {
+    const Change change(*this);
+    if (!DocResource::SetProperties(node))
+        return false;
+    ReleasePixels(-1);
+    ForgetFile();
+
+    int order = unknownOrder, turn = 0;
+    CP_LoadTypeDefault(node, "isInvertCmykJpegs", invertCmykJpegs, true);
+    CP_LoadTypeDefault(node, "IgnoreICCProfile", ignoreProfile);
+    CP_LoadObject(node, "ImportInfo", filterSettings);
+    CP_LoadTypeDefault(node, "OriginalSize", originalSize);
+    CP_LoadTypeDefault(node, "ICCProfile", profileName);
+    CP_LoadTypeDefault(node, "OriginalRes", originalRes);
+    CP_LoadTypeDefault(node, "ImageType", imageType);
+    CP_LoadType(node, "ColourOrder", order);
+    if (CP_LoadObject(node, "ICCProfile", profile))
+        profile = profile->GetShared();
+    CP_LoadType(node, "OverrideRotation", turn);
+
+    colourOrder = order >= 0 && order < unknownOrder ? Order(order) : unknownOrder;
+    rotation    = turn >= int(Rotation::Upright) && turn <= int(Rotation::TurnLeft) ? std::optional(Rotation(turn))
+                                                                                    : std::nullopt;
+    for (CSize* const fact : {&originalSize, &originalRes})
+        if (fact->cx <= 0 || fact->cy <= 0)
+            *fact = {};
+
+    // Older documents have the picture's file in a child.
+    if (IClassProperty* const child = node->GetChild("bitmap");
+        embedded && !HasOriginal() && child && original.Read(child, "Image")) {
+        GUID stored;
+        CP_LoadType(child, "Format", stored);
+        CP_LoadType(child, "Streamed", streamed);
+        SetFormat(stored);
+    }
+    if (importFilter && importFilter->IsVector())
+        level = 0;
+
+    // Of a linked file that has been rewritten, nothing is known.
+    if (embedded || (ValidateLink(fileName) && fileName.GetModifiedTimeStamp().value_or(lastModified) == lastModified)) {
+        SetSubsampledCache(node);
+        SetMicroCache(node);
+    } else if (fileName.IsRegularFile()) {
+        ForgetFile();
+    }
+    Register();
+    return true;
+}
+
+bool BitmapResource::SetAnimatedGIFProperties(IClassProperty* node) {
+    const Change change(*this);
+    if (CPtr<DocResource> file; CP_LoadObject(node, "FileResource", file)) {
+        DocResource::operator=(*file);
+        ForgetFile();
+    }
+    SetFormat(FormatId::Gif);
+    if (!IsOnlyCopy())
+        ReleasePixels(importFilter && importFilter->IsVector() ? 0 : int(level));
+    return true;
+}
+
+// From version 6 on an embedded picture has a format and a file here, which is empty when its own bytes went
+// before. Until then it was a bitmap object: the picture, or in versions 4 and 5 the alpha for those bytes.
+void BitmapResource::Serialize(CArchive& archive) {
+    const Change change(*this);
+    const int    version = TCFF::SerializeSchema(archive, 0, 7);
+    DocResource::Serialize(archive);
+    if (archive.IsLoading()) {
+        ReleasePixels(-1);
+        ForgetFile();
+    }
+    if (version >= 5)
+        TCFF::Serialize(archive, invertCmykJpegs);
+
+    if (version >= 6 && embedded)
+        SerializeFile(archive);
+    else if (version < 2 || (embedded && (version != 3 || !HasOriginal())))
+        ReadBitmapObject(archive, version);
+    if (WORD unused; version == 6)
+        archive >> unused;
+    if (archive.IsLoading() && embedded)
+        DelayLoad();
+}
+
+void BitmapResource::SerializeFile(CArchive& archive) {
+    const bool encodes = archive.IsStoring() && IsOnlyCopy();
+    GUID       written = encodes ? ChooseFormat(*bitmap, FormatId::Png) : format;
+    const RawData file = encodes ? EncodePicture(*bitmap, written, 0) : Kernel::MakePtr<RefRawData>(0);
+    if (!file)
+        AfxThrowArchiveException(CArchiveException::genericException, fileName);
+    TCFF::Serialize(archive, written);
+    file->Serialize(archive);
+    if (archive.IsStoring())
+        return;
+    SetFormat(written);
+    if (!HasOriginal() && SetResourceData(file, GetFormatExtension(written)))
+        ignoreProfile = true; // they are the pixels as they were shown
+}
+
+void BitmapResource::ReadBitmapObject(CArchive& archive, int version) {
+    const Bitmap read = archive.ReadShared<CBitmap>();
+    if (version >= 3 && HasOriginal()) {
+        SetAlpha(read.get());
+    } else if (read && read->Width() > 0) {
+        CacheVitalInfo(nullptr, read.get());
+        Install(read, 0);
+        if (version >= 3) {
+            read->SetContainerFormat(FormatId::Png);
+            StowEmbedded();
+        }
+    } else if (version >= 3) {
+        embedded = false;
+    }
+}
+
+CArchive& operator>>(CArchive& archive, BitmapResource*& resource) {
+    resource = archive.ReadShared<BitmapResource>().get();
+    return archive;
+}
+
+} // namespace TovixGDI
