@@ -168,6 +168,32 @@ public:
     static bool  IsOverSizeLimit(const ImageInfo&);
     virtual void ReportImageSizeLimit(const CString& /*name*/) {} // for the host to tell its user
 
+    // Importing into a document; the bodies stand with the resources. The manager of the resources may be
+    // null, and is told of each new one. Options may be null. With a sink that takes the file there is no
+    // resource.
+
+    using Resource = Kernel::CPtr<DocResource>;
+
+    // An embedded picture may be given another name than its file's.
+    Resource Import(CGDIResourceManager*, const CString& path, bool embed, const CString& displayName = {},
+                    const FilterManagerImportOptions* = nullptr);
+    Resource Import(CGDIResourceManager*, Bytes, const GUID& format,
+                    const FilterManagerImportOptions* = nullptr);
+    Resource Import(CGDIResourceManager*, Bytes, const CString& extension,
+                    const FilterManagerImportOptions* = nullptr);
+    Resource Import(CGDIResourceManager*, HINSTANCE, const ResourceName&, const char* type,
+                    const FilterManagerImportOptions* = nullptr);
+    static Resource ImportImageProperty(CGDIResourceManager*, const IClassProperty*, const char* name,
+                                        const FilterManagerImportOptions* = nullptr);
+
+    virtual Resource     CreateDocResource(const ImageInfo&); // empty, of the fitting kind; in src/catalogue
+    const CRuntimeClass* GetResourceClass(const CString& path, const CString& extension = {});
+
+    // Turns "Ask" into an answer. In a session, which is for one thread, that may be given once for all.
+    void CheckNormalizeProfile(const ImageInfo&, FilterManagerImportOptions&);
+    void StartLoadSession(ProfileHandling::Type handling) { loadSession = handling; }
+    void EndLoadSession() { loadSession.reset(); }
+
     // Saving. A file is written completely or not at all.
 
     virtual bool Save(const CBitmap*, const CString& path, const GUID& format, const tagExportInfo*);
@@ -217,6 +243,8 @@ protected:
 
 private:
     FilterList lists[3];
+
+    std::optional<ProfileHandling::Type> loadSession;
 
     std::atomic<Filter*>            activeExport = nullptr, activeConvert = nullptr;
     std::atomic<VectorImport::Type> vectorImport = VectorImport::AsDrawing;

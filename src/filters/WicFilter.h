@@ -7,6 +7,7 @@ class TCRegistry;
 
 namespace TovixGDI {
 
+class BitmapResource;
 class FilterManager;
 
 // The filter of an installed codec. Its compression is an index into its list of types.
@@ -18,6 +19,9 @@ public:
 
     using CodecFilter::GetPreview;
     void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*) override;
+
+    // Embedded, and of no document. Null: no picture. Its body stands with the resources.
+    virtual Kernel::CPtr<BitmapResource> CreateResource(Bytes) const;
 
 private:
     void BeforeEncoding(TovixIMG::Picture&, ExportOptions&, const tagExportInfo&) const override;

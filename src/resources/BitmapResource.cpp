@@ -75,7 +75,7 @@ BitmapResource& BitmapResource::operator=(const BitmapResource& other) {
         return *this;
     const std::scoped_lock locks(loadLock, other.loadLock);
     const Use              use(*this);
-    DocResource::operator=(other);
+    DocResource::          operator=(other);
     Hold(other.bitmap, other.level);
     ignoreProfile    = other.ignoreProfile;
     invertCmykJpegs  = other.invertCmykJpegs;
@@ -287,7 +287,9 @@ CPtr<const CLtBitmap> BitmapResource::GetLtBitmap() const {
     return boost::dynamic_pointer_cast<const CLtBitmap>(GetBitmap(true));
 }
 
-CPtr<CLtBitmap> BitmapResource::GetLtBitmap() { return boost::dynamic_pointer_cast<CLtBitmap>(GetBitmap(true)); }
+CPtr<CLtBitmap> BitmapResource::GetLtBitmap() {
+    return boost::dynamic_pointer_cast<CLtBitmap>(GetBitmap(true));
+}
 
 void BitmapResource::SetDisplayBitmap(int mode, int depth) {
     const Change change(*this);

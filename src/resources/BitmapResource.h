@@ -199,7 +199,7 @@ protected:
     };
 
     void         Init();
-    void Register(); // with the memory manager
+    void         Register(); // with the memory manager
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
@@ -212,8 +212,8 @@ protected:
     tagImportInfo MakeImportInfo(const tagImportInfo* wishes) const;
     Bitmap        Decode(const Source&, tagImportInfo&) const; // by its own filter, then by all
     void          Install(const Bitmap&, const tagImportInfo&);
-    void Install(const Bitmap&, int level);
-    bool FinishLoad(bool loaded); // makes the caches, or lets go of the pixels
+    void          Install(const Bitmap&, int level);
+    bool          FinishLoad(bool loaded); // makes the caches, or lets go of the pixels
 
     Bitmap GetHeld() const;
     void   Hold(Bitmap, int level);

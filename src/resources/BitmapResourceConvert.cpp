@@ -59,7 +59,8 @@ GUID BitmapResource::GetStowFormat() const {
 
 bool BitmapResource::Stow(const FullPicture& full, GUID target, int compression, TCCloakroom* cloakroom) {
     target = GetHoldingFormat(*full.bitmap, target);
-    if (!TakeEncoded(EncodePicture(*full.bitmap, target, compression, full.ownProfile), target, full, cloakroom))
+    if (!TakeEncoded(EncodePicture(*full.bitmap, target, compression, full.ownProfile), target, full,
+                     cloakroom))
         return false;
     CacheVitalInfo(nullptr, full.bitmap.get());
     ignoreProfile = !profile && !full.ownProfile;
@@ -123,8 +124,8 @@ bool BitmapResource::Convert(const GUID& target, int compression, int targetSize
     if (!file || file->GetSize() > most || !TakeEncoded(file, target, full, nullptr))
         return false;
 
-    const bool isHdPhoto = target == FormatId::HdPhoto;
-    const CString unnamed = isHdPhoto ? u"AutoConvertedWDP" : u"AutoConverted";
+    const bool    isHdPhoto = target == FormatId::HdPhoto;
+    const CString unnamed   = isHdPhoto ? u"AutoConvertedWDP" : u"AutoConverted";
     UpdateFileName((fileName.IsEmpty() ? unnamed : fileName.GetName()) + u'.' +
                    (isHdPhoto ? cacheExtension : GetFormatExtension(target)));
     embedded = true;
@@ -142,7 +143,8 @@ constexpr int hdPhotoCompression = 30;
 }
 
 void BitmapResource::EnsureFitsInto(long bytes) {
-    if (const size_t size = DocResource::GetDataSize(); format == FormatId::HdPhoto && std::cmp_greater(size, bytes))
+    if (const size_t size = DocResource::GetDataSize();
+        format == FormatId::HdPhoto && std::cmp_greater(size, bytes))
         Convert(format, hdPhotoCompression, std::max(Clamp<int>(bytes), 1), size);
 }
 
@@ -164,7 +166,8 @@ RawData BitmapResource::GetReencodeData(const GUID& target) const {
         return nullptr;
     const Change      change(*this);
     const FullPicture full = DecodeUnconverted(true);
-    return full.bitmap ? EncodePicture(*full.bitmap, target, CompressionPreset::Default, full.ownProfile) : nullptr;
+    return full.bitmap ? EncodePicture(*full.bitmap, target, CompressionPreset::Default, full.ownProfile)
+                       : nullptr;
 }
 
 bool BitmapResource::ConvertFormat(const GUID& target) {
@@ -185,7 +188,8 @@ RawData BitmapResource::GetStreamedCopy() const {
         return nullptr;
     const CSize  size    = Streamed(full.bitmap->Size());
     const Bitmap reduced = full.bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
-    return reduced ? EncodePicture(*reduced, GetHoldingFormat(*reduced, format), 0, full.ownProfile) : nullptr;
+    return reduced ? EncodePicture(*reduced, GetHoldingFormat(*reduced, format), 0, full.ownProfile)
+                   : nullptr;
 }
 
 bool BitmapResource::ConvertResourceTo(const CString& path, const GUID& target, int compression) const {
@@ -207,7 +211,7 @@ bool BitmapResource::CopyResourceTo(const CString& destination, CFileException* 
 CString BitmapResource::GetPreferredFileExtension() const {
     if (importFilter)
         return importFilter->GetDefaultExtension();
-    const Bitmap held = GetHeld();
+    const Bitmap held      = GetHeld();
     CString      extension = held ? GetFormatExtension(held->GetContainerFormat()) : CString();
     if (extension.empty() && HasOriginal())
         extension = fileName.GetExt();

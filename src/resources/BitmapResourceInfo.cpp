@@ -15,7 +15,9 @@ bool BitmapResource::Probe(const Source& source, ImageInfo& image) const {
     if (!filters || (path && !TCFileName(*path).IsRegularFile()))
         return false;
     image.format   = format;
-    const auto ask = [&](const auto& file) { return importFilter->GetInfo(file, image, nullptr, filterSettings.get()); };
+    const auto ask = [&](const auto& file) {
+        return importFilter->GetInfo(file, image, nullptr, filterSettings.get());
+    };
     return (importFilter && std::visit(ask, source)) ||
            (path ? filters->GetInfo(*path, image) : filters->GetInfo(std::get<Bytes>(source), image));
 }
@@ -57,7 +59,9 @@ CSize BitmapResource::GetFact(CSize& fact) const {
     lock.lock();
     if (known && !fact.cx) {
         const CSize size(image.width, image.height);
-        fact = &fact == &originalRes ? CSize(image.xResolution, image.yResolution) : streamed ? Unstreamed(size) : size;
+        fact           = &fact == &originalRes ? CSize(image.xResolution, image.yResolution)
+                         : streamed            ? Unstreamed(size)
+                                               : size;
         image.rotation = rotation.value_or(image.rotation);
         if (image.GetRotSwap())
             std::swap(fact.cx, fact.cy);
@@ -99,7 +103,9 @@ bool BitmapResource::HasICCProfile() const {
 
 DocResource::Type BitmapResource::GetType() const {
     const TCRecursiveLock lock(loadLock);
-    return importFilter ? importFilter->IsVector() ? VectorType : RasterType : bitmap ? RasterType : OtherType;
+    return importFilter ? importFilter->IsVector() ? VectorType : RasterType
+           : bitmap     ? RasterType
+                        : OtherType;
 }
 
 CString BitmapResource::DescribeType() const {
@@ -119,7 +125,9 @@ CString BitmapResource::DescribeType() const {
     return Format(LoadLocalisedString(text), fileName.GetExt());
 }
 
-CString BitmapResource::DescribeExtended() const { return importFilter ? importFilter->GetDescription() : CString(); }
+CString BitmapResource::DescribeExtended() const {
+    return importFilter ? importFilter->GetDescription() : CString();
+}
 
 CString BitmapResource::DescribeColour() const {
     const Bitmap held = GetHeld();
@@ -192,7 +200,8 @@ CPtr<BitmapResource> BitmapResource::GetSystemThumbnailResource(const CString& p
 // ---- Turns
 
 void BitmapResource::Turn(bool clockwise) {
-    constexpr Rotation round[] = {Rotation::Upright, Rotation::TurnRight, Rotation::TurnHalf, Rotation::TurnLeft};
+    constexpr Rotation round[] = {Rotation::Upright, Rotation::TurnRight, Rotation::TurnHalf,
+                                  Rotation::TurnLeft};
     const Use          use(*this);
     if (const Change change(*this); !KeepOnlyCopy())
         return;

@@ -29,7 +29,8 @@ Bitmap Resized(const CBitmap& picture, CSize size, ResampleOption::Type option) 
 Bitmap DecodeCache(const StoredBytes& cache) {
     FilterManager* const filters = FilterManager::GetInstance();
     const auto           file    = cache.GetBlock();
-    const Bitmap picture = filters && file ? filters->Load(file->GetBytes(), FormatId::HdPhoto, false, 0) : nullptr;
+    const Bitmap         picture =
+        filters && file ? filters->Load(file->GetBytes(), FormatId::HdPhoto, false, 0) : nullptr;
     if (picture)
         picture->SetSubSampled(true);
     return picture;
@@ -43,7 +44,8 @@ void ReadCache(StoredBytes& cache, IClassProperty* node, const char* attribute) 
 } // namespace
 
 int BitmapResource::GetLowLevel() {
-    return std::clamp(BitmapResourceResolutionManager::GetInstance().GetLowResSubSamplingIndex(), 0, coarsestLevel);
+    return std::clamp(BitmapResourceResolutionManager::GetInstance().GetLowResSubSamplingIndex(), 0,
+                      coarsestLevel);
 }
 
 void BitmapResource::DecrementSubSampleLevelLock() {
@@ -66,8 +68,8 @@ void BitmapResource::SetSubSamplingIndex(int wanted, bool reload, bool force, bo
     }
 }
 
-// A coarser level comes from the held picture. That needs neither the file nor the memory of a decode, just when
-// memory is short.
+// A coarser level comes from the held picture. That needs neither the file nor the memory of a decode, just
+// when memory is short.
 bool BitmapResource::GoToLevel(int wanted) {
     if (!KeepOnlyCopy())
         return false;
@@ -112,8 +114,9 @@ int BitmapResource::GetNearestSubsampledIndex(const CSize& target) {
     const CSize size = GetOriginalSize();
     if (!size.cx || !size.cy || !target.cx || !target.cy)
         return -1;
-    const int64_t ratio = std::min(size.cx / std::abs(int64_t(target.cx)), size.cy / std::abs(int64_t(target.cy)));
-    int           nearest = GetLowLevel();
+    const int64_t ratio =
+        std::min(size.cx / std::abs(int64_t(target.cx)), size.cy / std::abs(int64_t(target.cy)));
+    int nearest = GetLowLevel();
     while (nearest > 0 && 1 << nearest > ratio)
         --nearest;
     return nearest;
@@ -125,7 +128,8 @@ int BitmapResource::GetImportOptimumSubsampledIndex() {
 
 // ---- Caches
 
-void BitmapResource::StoreCache(StoredBytes& cache, CSize size, ResampleOption::Type option, int compression) {
+void BitmapResource::StoreCache(StoredBytes& cache, CSize size, ResampleOption::Type option,
+                                int compression) {
     cache.Clear();
     if (!GetCloakroom() && !s_bSubsampleWithoutCloakroom)
         return;
@@ -140,16 +144,18 @@ void BitmapResource::CreateMicroCache(bool force) {
         microCache.Clear();
     if (s_bSupportMicroCache && !microCache && bitmap &&
         std::min(originalSize.cx, originalSize.cy) >= s_nMicrosampleMinimumSize)
-        StoreCache(microCache,
-                   Filter::GetThumbnailSize(originalSize, CSize(s_nMicrosampleTargetSize, s_nMicrosampleTargetSize)),
-                   ResampleOption::Nearest, compression);
+        StoreCache(
+            microCache,
+            Filter::GetThumbnailSize(originalSize, CSize(s_nMicrosampleTargetSize, s_nMicrosampleTargetSize)),
+            ResampleOption::Nearest, compression);
 }
 
 void BitmapResource::CreateSubsampledCache(bool force) {
     const Change change(*this);
     if (force)
         subsampledCache.Clear();
-    if (s_bSupportSubsampledCache && !subsampledCache && bitmap && !FilterManager::IsSubsamplingFormat(format) &&
+    if (s_bSupportSubsampledCache && !subsampledCache && bitmap &&
+        !FilterManager::IsSubsamplingFormat(format) &&
         std::max(originalSize.cx, originalSize.cy) >= s_nSubsampleMinimumSize)
         StoreCache(subsampledCache, Halved(originalSize, coarsestLevel), ResampleOption::Smooth, 0);
 }
@@ -198,7 +204,9 @@ bool BitmapResource::IsDisposable() const {
            (IsLinked() || original);
 }
 
-bool BitmapResource::UnloadsFor(bool force) { return s_bSupportMicroCache && (force || !s_bSubsampleOnFirstDispose); }
+bool BitmapResource::UnloadsFor(bool force) {
+    return s_bSupportMicroCache && (force || !s_bSubsampleOnFirstDispose);
+}
 
 bool BitmapResource::CanDispose(bool force) const {
     const std::unique_lock lock(loadLock, std::try_to_lock);

@@ -40,11 +40,13 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
     MakeRoom(source, info.GetHalvings());
 
     Bitmap picture = std::visit(
-        [&](const auto& file) { return filters->Load(importFilter, file, &info, filterSettings.get()); }, source);
+        [&](const auto& file) { return filters->Load(importFilter, file, &info, filterSettings.get()); },
+        source);
     if (picture)
         picture->SetContainerFormat(importFilter->GetGuid());
     else
-        picture = path ? filters->Load(*path, GUID(), false, &info) : filters->Load(std::get<Bytes>(source), &info);
+        picture =
+            path ? filters->Load(*path, GUID(), false, &info) : filters->Load(std::get<Bytes>(source), &info);
 
     if (picture && streamed) {
         const CSize size = Unstreamed(picture->Size());

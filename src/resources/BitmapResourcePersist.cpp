@@ -78,8 +78,9 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
     CP_LoadType(node, "OverrideRotation", turn);
 
     colourOrder = order >= 0 && order < unknownOrder ? Order(order) : unknownOrder;
-    rotation    = turn >= int(Rotation::Upright) && turn <= int(Rotation::TurnLeft) ? std::optional(Rotation(turn))
-                                                                                    : std::nullopt;
+    rotation    = turn >= int(Rotation::Upright) && turn <= int(Rotation::TurnLeft)
+                      ? std::optional(Rotation(turn))
+                      : std::nullopt;
     for (CSize* const fact : {&originalSize, &originalRes})
         if (fact->cx <= 0 || fact->cy <= 0)
             *fact = {};
@@ -96,7 +97,8 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
         level = 0;
 
     // Of a linked file that has been rewritten, nothing is known.
-    if (embedded || (ValidateLink(fileName) && fileName.GetModifiedTimeStamp().value_or(lastModified) == lastModified)) {
+    if (embedded ||
+        (ValidateLink(fileName) && fileName.GetModifiedTimeStamp().value_or(lastModified) == lastModified)) {
         SetSubsampledCache(node);
         SetMicroCache(node);
     } else if (fileName.IsRegularFile()) {
@@ -142,9 +144,9 @@ void BitmapResource::Serialize(CArchive& archive) {
 }
 
 void BitmapResource::SerializeFile(CArchive& archive) {
-    const bool encodes = archive.IsStoring() && IsOnlyCopy();
-    GUID       written = encodes ? ChooseFormat(*bitmap, FormatId::Png) : format;
-    const RawData file = encodes ? EncodePicture(*bitmap, written, 0) : Kernel::MakePtr<RefRawData>(0);
+    const bool    encodes = archive.IsStoring() && IsOnlyCopy();
+    GUID          written = encodes ? ChooseFormat(*bitmap, FormatId::Png) : format;
+    const RawData file    = encodes ? EncodePicture(*bitmap, written, 0) : Kernel::MakePtr<RefRawData>(0);
     if (!file)
         AfxThrowArchiveException(CArchiveException::genericException, fileName);
     TCFF::Serialize(archive, written);

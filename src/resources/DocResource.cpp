@@ -94,7 +94,8 @@ bool DocResource::IsEqual(const DocResource& other, TCIsEqualFlag::Type flags) c
         embedded != other.embedded || GetDataSize() != other.GetDataSize())
         return false;
     if (fileName.IsEmpty())
-        if (const RawData mine = original.GetBlock(), its = other.original.GetBlock(); mine && its && *mine != *its)
+        if (const RawData mine = original.GetBlock(), its = other.original.GetBlock();
+            mine && its && *mine != *its)
             return false;
     return AreEqual(GetClipArea(), other.GetClipArea()) && GetRuntimeClass() == other.GetRuntimeClass();
 }
@@ -130,7 +131,8 @@ CPtr<CLtBitmap> DocResource::GetSystemThumbnail(const CString& path) {
     return MakePreview(path, CSize(256, 256), tagImportInfo());
 }
 
-CPtr<CLtBitmap> DocResource::MakePreview(const Source& source, CSize size, tagImportInfo wishes, const GUID& format) {
+CPtr<CLtBitmap> DocResource::MakePreview(const Source& source, CSize size, tagImportInfo wishes,
+                                         const GUID& format) {
     const FilterManager* const filters = FilterManager::GetInstance();
     FilterManager::Previews    previews;
     wishes.allowCmyk = wishes.allowGreyscale = false;
@@ -213,7 +215,8 @@ bool DocResource::ReadFileAgain(bool embed) {
 }
 
 bool DocResource::NeedUpdate() const {
-    return IsLinked() && (fileName.GetModifiedTimeStamp().value_or(lastModified) != lastModified || !allocated);
+    return IsLinked() &&
+           (fileName.GetModifiedTimeStamp().value_or(lastModified) != lastModified || !allocated);
 }
 
 void DocResource::UpdateLastModifiedTime() {
@@ -250,7 +253,8 @@ DWORD DocResource::GetChecksum() const {
 }
 
 bool DocResource::SetResourceData(const RawData& block, const CString& name, TCCloakroom* cloakroom) {
-    return original.Store(block, name.empty() ? fileName.GetExt() : name, cloakroom ? cloakroom : GetCloakroom());
+    return original.Store(block, name.empty() ? fileName.GetExt() : name,
+                          cloakroom ? cloakroom : GetCloakroom());
 }
 
 bool DocResource::SetResourceData(Kernel::ITicket* ticket, const CString&) {

@@ -195,7 +195,7 @@ protected:
     TCCloakroom* GetCloakroom() const { return manager ? manager->GetCloakroom().get() : nullptr; }
     void         SetFormat(const GUID&); // and the import filter with it
 
-    bool         EmbedVerifiedFile();    // its bytes, wherever it has moved
+    bool EmbedVerifiedFile(); // its bytes, wherever it has moved
 
     // The halves of CopyResourceTo, which report their failures. No bytes to write is one.
     RawData     GetBytesToCopy(CFileException*) const;
@@ -224,18 +224,18 @@ protected:
     bool              streamed  = false;
 
 private:
-    void StartAnew(bool embed);
+    void       StartAnew(bool embed);
     TCFileName CopyFileName() const; // while another thread may be following the file
-    void TakeFile(const TCFileName&, bool embed);
-    void    FollowFile(const CString& found);
-    bool    ReadFileAgain(bool embed);
-    bool    LoadFromLink(tagImportInfo*, TCRecursiveLock&);
-    RawData GetTaggedFile() const;
+    void       TakeFile(const TCFileName&, bool embed);
+    void       FollowFile(const CString& found);
+    bool       ReadFileAgain(bool embed);
+    bool       LoadFromLink(tagImportInfo*, TCRecursiveLock&);
+    RawData    GetTaggedFile() const;
 
     bool    IsOfTheLibrary() const;
     bool    MayPackLink() const;
     CString Distribute(const CString& folder) const;
-    bool WriteData(IClassProperty*) const;
+    bool    WriteData(IClassProperty*) const;
     bool    Unpack(const CString& folder);
 
     Kernel::CPtr<const T2DPolyDblCurve> clipArea;

@@ -29,7 +29,8 @@ bool DocResource::SetXmpTags(const CStringArray& tags) {
         return false;
     data->SetTags(tags);
     const RawData tagged = data->IntoJpeg(file->GetBytes());
-    if (!tagged || !(embedded ? SetResourceData(tagged) : fileName.Save(tagged->GetData(), tagged->GetSize())))
+    if (!tagged ||
+        !(embedded ? SetResourceData(tagged) : fileName.Save(tagged->GetData(), tagged->GetSize())))
         return false;
     UpdateLastModifiedTime();
     return true;

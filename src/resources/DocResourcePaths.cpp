@@ -85,9 +85,10 @@ TCFileName DocResource::GetVerifiedFilePath() const {
 CString DocResource::LocateResourcePath(TCFileName& searchFolder, bool ask) const {
     const TCFileName lost = CopyFileName(), document = GetPathName(GetDocument());
     if (!document.IsEmpty())
-        for (const TCFileName& candidate : {InFolder(document.GetPath(), lost),
-                                            searchFolder.IsEmpty() ? TCFileName() : InFolder(searchFolder, lost),
-                                            GetResolvedRelativePath()})
+        for (const TCFileName& candidate :
+             {InFolder(document.GetPath(), lost),
+              searchFolder.IsEmpty() ? TCFileName() : InFolder(searchFolder, lost),
+              GetResolvedRelativePath()})
             if (candidate.IsRegularFile())
                 return candidate;
     if (TCFileName found = lost; LocateInWizardImages(found))
@@ -122,14 +123,15 @@ bool DocResource::LocateInWizardImages(TCFileName& file) {
     return false;
 }
 
-void DocResource::GetWizardImagesDirectoryList(const CString& key, CStringArray* names, CStringArray* folders) {
+void DocResource::GetWizardImagesDirectoryList(const CString& key, CStringArray* names,
+                                               CStringArray* folders) {
     TCAppRegistry& settings = TCAppRegistry::Instance();
     GetWizardImagesDirectoryList(&settings.GetRegistry(applicationSettings), key, names, folders);
     GetWizardImagesDirectoryList(&settings.GetPreviousRegistry(applicationSettings), key, names, folders);
 }
 
-void DocResource::GetWizardImagesDirectoryList(const TCRegistry* registry, const CString& key, CStringArray* names,
-                                               CStringArray* folders) {
+void DocResource::GetWizardImagesDirectoryList(const TCRegistry* registry, const CString& key,
+                                               CStringArray* names, CStringArray* folders) {
     if (!registry || !names || !folders)
         return;
     struct Entry {

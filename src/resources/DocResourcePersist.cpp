@@ -112,7 +112,9 @@ bool DocResource::IsOfTheLibrary() const {
 }
 
 // A document could link to the user's private files, and have them sent on with it.
-bool DocResource::MayPackLink() const { return !namedByDocument || !IsOfTheLibrary() || IsPictureFile(fileName); }
+bool DocResource::MayPackLink() const {
+    return !namedByDocument || !IsOfTheLibrary() || IsPictureFile(fileName);
+}
 
 // Two folders' "photo.jpg" stay two files. Empty: there is no copy.
 CString DocResource::Distribute(const CString& folder) const {
@@ -139,8 +141,9 @@ bool DocResource::WriteData(IClassProperty* node) const {
     if (unnamed)
         extension = GetFormatExtension(format);
 
-    RawData block =
-        unnamed && session.streaming && !streamed && !(hasTicket && session.cloakroom) ? GetStreamedCopy() : nullptr;
+    RawData    block   = unnamed && session.streaming && !streamed && !(hasTicket && session.cloakroom)
+                             ? GetStreamedCopy()
+                             : nullptr;
     const bool reduced = block || (streamed && original);
     try {
         if (!block)
@@ -165,7 +168,8 @@ bool DocResource::GetProperties(IClassProperty* node) const {
 
     CString name = CopyFileName(), relative;
     if (!isEmbedded) {
-        if (const CString copy = session.distributePath.empty() ? CString() : Distribute(session.distributePath);
+        if (const CString copy =
+                session.distributePath.empty() ? CString() : Distribute(session.distributePath);
             !copy.empty())
             name = copy;
         relative = session.relativePath.empty() ? GetRelativePath()
@@ -182,7 +186,8 @@ bool DocResource::GetProperties(IClassProperty* node) const {
         clipArea->GetProperties(node->AddProperty("ClipArea"));
 
     // A link whose file cannot go along stays a link.
-    const bool hasData = (embedded || (session.saveMode & (Session::PackLinked | Session::EmbedLinked))) && WriteData(node);
+    const bool hasData =
+        (embedded || (session.saveMode & (Session::PackLinked | Session::EmbedLinked))) && WriteData(node);
     if (!(session.saveMode & Session::EmbedLinked) || !hasData)
         CP_SaveTypeDefault(node, "Embedded", isEmbedded, true);
     return true;
@@ -242,7 +247,8 @@ bool DocResource::SetProperties(IClassProperty* node) {
     FreeOriginal();
     if (original.Read(node, "Data") && !original.GetTicket())
         original.MoveTo(GetCloakroom(), fileName.GetExt());
-    if (IsLinked() && HasOriginal() && !(session.loadMode == Session::UnpackLinked && Unpack(session.basePath)))
+    if (IsLinked() && HasOriginal() &&
+        !(session.loadMode == Session::UnpackLinked && Unpack(session.basePath)))
         embedded = linkedWithData = true;
 
     if (IsLinked() && !ValidateLink(fileName))

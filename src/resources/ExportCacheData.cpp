@@ -17,7 +17,9 @@ CString LoadPiece(const IClassProperty* node, const char* attribute) {
 
 } // namespace
 
-TCFileName CExportCacheData::Record::GetPath() const { return CString(folder) + CString(name) + u'.' + extension; }
+TCFileName CExportCacheData::Record::GetPath() const {
+    return CString(folder) + CString(name) + u'.' + extension;
+}
 
 CExportCacheData::Record CExportCacheData::Get() const {
     const std::lock_guard lock(mutex);

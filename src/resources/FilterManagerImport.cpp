@@ -4,7 +4,8 @@
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/ProfileMismatchDlg.h"
-#include "src/resources/DocResource.h"
+#include "src/filters/WicFilter.h"
+#include "src/resources/BitmapResource.h"
 
 // FilterManager: files become resources of a document
 
@@ -16,8 +17,9 @@ using Options  = FilterManagerImportOptions;
 namespace {
 
 CString DescribeWorkingProfile(const IColourManager* colours, Kernel::ColourOrder::Type order) {
-    const bool inks      = order == Kernel::ColourOrder::Cmyk;
-    const auto transform = colours && (inks || order == Kernel::ColourOrder::Bgr) ? colours->GetWorkingTransform(inks) : nullptr;
+    const bool inks = order == Kernel::ColourOrder::Cmyk;
+    const auto transform =
+        colours && (inks || order == Kernel::ColourOrder::Bgr) ? colours->GetWorkingTransform(inks) : nullptr;
     if (!transform)
         return {};
     return CColourProfile::GetDescription(inks ? transform->GetCMYKProfile() : transform->GetRGBProfile());
@@ -65,10 +67,11 @@ const CRuntimeClass* FilterManager::GetResourceClass(const CString& path, const 
     if (!filter || !TCFileName(path).IsRegularFile())
         return nullptr;
     ImageInfo image;
-    image.name   = path;
-    image.format = filter->GetGuid();
-    const Resource resource =
-        filter->GetInfo(path, image, nullptr, nullptr) && HasImportFilter(image.format) ? CreateDocResource(image) : nullptr;
+    image.name              = path;
+    image.format            = filter->GetGuid();
+    const Resource resource = filter->GetInfo(path, image, nullptr, nullptr) && HasImportFilter(image.format)
+                                  ? CreateDocResource(image)
+                                  : nullptr;
     return resource ? resource->GetRuntimeClass() : nullptr;
 }
 
@@ -78,7 +81,8 @@ void FilterManager::CheckNormalizeProfile(const ImageInfo& image, Options& optio
         return;
 
     const RawData profile = options.profile ? options.profile : image.profile;
-    const CString source  = profile ? CColourProfile::GetDescription(profile) : ImageInfo::GetColourSpaceName(image.colourSpace);
+    const CString source =
+        profile ? CColourProfile::GetDescription(profile) : ImageInfo::GetColourSpaceName(image.colourSpace);
     if (profile ? !CColourProfile::OpenProfile(profile) : image.colourSpace == ImageInfo::FromProfile) {
         handling = ProfileHandling::Ignore;
         return;
@@ -122,11 +126,12 @@ Resource FilterManager::Import(CGDIResourceManager* manager, const CString& path
     });
 }
 
-Resource FilterManager::Import(CGDIResourceManager* manager, Bytes file, const GUID& format, const Options* given) {
+Resource FilterManager::Import(CGDIResourceManager* manager, Bytes file, const GUID& format,
+                               const Options* given) {
     Options   options(given);
     ImageInfo image;
-    image.format       = format;
-    image.wantsProfile = options.CheckProfile();
+    image.format              = format;
+    image.wantsProfile        = options.CheckProfile();
     const Filter* const named = ImportFilterFromGuid(format);
     if (file.empty() || !((named && named->IsVector()) || GetInfo(file, image, format)))
         return nullptr;
@@ -162,6 +167,11 @@ Resource FilterManager::ImportImageProperty(CGDIResourceManager* manager, const 
     GUID format;
     CP_LoadType(child, "Format", format);
     return GetInstance()->Import(manager, file->GetBytes(), format, options);
+}
+
+Kernel::CPtr<BitmapResource> CWICFilter::CreateResource(Bytes file) const {
+    const auto resource = Kernel::MakePtr<BitmapResource>();
+    return resource->Create(file, nullptr) ? resource : nullptr;
 }
 
 } // namespace TovixGDI

@@ -63,7 +63,8 @@ bool IsPictureFile(const TCFileName& name) try {
 
     std::string head(44, '\0');
     CFile(name, CFile::modeRead).Read(head.data(), head.size());
-    if (std::ranges::count(starts, head.substr(0, 4)) || (head.starts_with("\1\0\0\0"sv) && head.ends_with(" EMF")))
+    if (std::ranges::count(starts, head.substr(0, 4)) ||
+        (head.starts_with("\1\0\0\0"sv) && head.ends_with(" EMF")))
         return true;
     const FilterManager* const filters = FilterManager::GetInstance();
     ImageInfo                  image;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/objects/FileName.h"
 #include "src/filters/FilterManager.h"
 
 // What resources ask of the published filter manager. Without one the answers are null or empty.
@@ -17,10 +18,12 @@ GUID GetHoldingFormat(const CBitmap&, const GUID& wanted);
 Filter::RawData EncodePicture(const CBitmap&, const GUID& format, int compression,
                               const Filter::RawData& profile = nullptr, int targetSize = 0);
 
-GUID GetBestFormat(const CBitmap&); // the manager's choice, if it holds the bitmap
+GUID GetBestFormat(const CBitmap&);   // the manager's choice, if it holds the bitmap
 bool CanKeepFile(const GUID& format); // may an embedded picture be the bytes of such a file?
 
-inline bool IsConverting(const tagImportInfo& info) { return info.GetColourManager() && !info.GetIgnoreICCProfile(); }
+inline bool IsConverting(const tagImportInfo& info) {
+    return info.GetColourManager() && !info.GetIgnoreICCProfile();
+}
 
 // The size of a streamed copy, and that which it is shown at
 inline CSize Streamed(CSize size) { return {std::max(size.cx / 4, 1), std::max(size.cy / 4, 1)}; }

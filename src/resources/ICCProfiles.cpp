@@ -16,7 +16,8 @@ bool ICCProfileResource::Match(const CString& otherName, const Data& other) cons
 
 // One that nobody counts must not come into the library's hands.
 Kernel::CPtr<ICCProfileResource> ICCProfileResource::GetShared() {
-    return ICCProfileLibrary::GetInstance().GetShared(GetRefCount() > 0 ? this : new ICCProfileResource(*this));
+    return ICCProfileLibrary::GetInstance().GetShared(GetRefCount() > 0 ? this
+                                                                        : new ICCProfileResource(*this));
 }
 
 bool ICCProfileResource::GetProperties(IClassProperty* node) const {

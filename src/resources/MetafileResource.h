@@ -11,7 +11,9 @@ class MetafileResource : public DocResource {
 
 public:
     explicit MetafileResource(CGDIResourceManager* owner = nullptr) : DocResource(owner) {}
-    MetafileResource(const MetafileResource& other) : MetafileResource() { MetafileResource::operator=(other); }
+    MetafileResource(const MetafileResource& other) : MetafileResource() {
+        MetafileResource::operator=(other);
+    }
 
     MetafileResource&         operator=(const DocResource&) override;
     virtual MetafileResource& operator=(const MetafileResource&);

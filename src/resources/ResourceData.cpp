@@ -9,7 +9,8 @@ namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(ResourceData, nullptr, 1)
 
-ResourceData::ResourceData(int count) : buffer(count > 0 ? new char[count] : nullptr), size(std::max(count, 0)) {}
+ResourceData::ResourceData(int count)
+    : buffer(count > 0 ? new char[count] : nullptr), size(std::max(count, 0)) {}
 
 void ResourceData::Set(char* bytes, int count, bool copy) {
     count = bytes ? std::max(count, 0) : 0;

@@ -52,9 +52,10 @@ size_t StoredBytes::GetFlushableSize() const {
 
 // Others may be reading the block, so a copy takes its place.
 void StoredBytes::Flush() {
-    const Block block = Get().block;
-    const Block copy =
-        block && block->CanDispose() ? block->CopyToDisk(MemoryManager::GetInstance().GetDisposalPath()) : nullptr;
+    const Block           block = Get().block;
+    const Block           copy  = block && block->CanDispose()
+                                      ? block->CopyToDisk(MemoryManager::GetInstance().GetDisposalPath())
+                                      : nullptr;
     const std::lock_guard lock(mutex);
     if (copy && held.block == block)
         held.block = copy;

@@ -1,0 +1,12 @@
+#pragma once
+
+// A document's linked and embedded pictures, and the import that makes them
+#include "platform/metadata/XmpMetaData.h"
+#include "platform/objects/CompressionArchive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "src/filters/FilterManager.h"
+#include "src/resources/BitmapResource.h"
+#include "src/resources/ExportCacheData.h"
+#include "src/resources/MetafileResource.h"
+#include "src/resources/ResolutionManager.h"
+#include "src/resources/ResourceData.h"
