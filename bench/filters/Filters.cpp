@@ -3,54 +3,17 @@
 
 #include "TovixGDI/Filters.h"
 #include "TovixGDI/Host.h"
-#include "bench/support/Measure.h"
+#include "bench/support/Programs.h"
 #include "platform/pixels/PixelServices.h"
 #include "tests/support/Filters.h"
 #include "tests/support/Pixels.h"
-
-#include <sys/resource.h>
-#include <unistd.h>
-
-#include <filesystem>
 
 using namespace TovixGDI;
 
 namespace {
 
-template <class Work>
-double ProcessorTime(int whose, Work work) {
-    const auto now = [&] {
-        rusage usage;
-        getrusage(whose, &usage);
-        return (usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) * 1e3 +
-               (usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e3;
-    };
-    double best = 1e300;
-    for (int run = 0; run < 3; ++run) {
-        const double start = now();
-        if (!work())
-            throw std::runtime_error("a job failed");
-        best = std::min(best, now() - start);
-    }
-    return best;
-}
-
-bool Run(const std::string& command) { return std::system((command + " >/dev/null").c_str()) == 0; }
-
-struct Peer {
-    std::string name, idle;
-
-    double Time(const std::string& command) const {
-        return ProcessorTime(RUSAGE_CHILDREN, [&] { return Run(command); }) -
-               ProcessorTime(RUSAGE_CHILDREN, [&] { return Run(idle); });
-    }
-};
-
-template <class Ours>
-void Compare(const std::string& what, Ours ours, const Peer& peer, const std::string& command) {
-    const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, 1);
-    bench::Report(what, ProcessorTime(RUSAGE_SELF, ours), peer.name, peer.Time(command));
-}
+using bench::Peer;
+using bench::Run;
 
 struct IntoSrgb : IColourManager {
     bool                                    IsCMYKDocument() const override { return false; }
@@ -124,14 +87,8 @@ void Measure(FilterManager& filters) {
 } // namespace
 
 int main() {
-    std::string folder = std::filesystem::temp_directory_path() / "filters-XXXXXX";
-    if (!mkdtemp(folder.data()) || chdir(folder.c_str()))
-        return 1;
-    setenv("VIPS_CONCURRENCY", "1", true);
-    setenv("MAGICK_THREAD_LIMIT", "1", true);
-
-    test::Filters filters;
+    const bench::WorkingFolder folder;
+    test::Filters              filters;
     MakeFiles(filters);
     Measure(filters);
-    std::filesystem::remove_all(folder);
 }

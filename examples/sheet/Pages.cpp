@@ -52,7 +52,7 @@ void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
     DrawFilters(page, NextRow(rest, 300));
 
-    [[maybe_unused]] const CRect resources = NextRow(rest, 400);
+    DrawResources(page, NextRow(rest, 400));
 
     [[maybe_unused]] const auto metafilesAndEps = Split(NextRow(rest, 560), 2, 1, gutter);
     // metafiles: [0]

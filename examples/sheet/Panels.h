@@ -17,5 +17,6 @@ void DrawPictureFiles(CRenderContext& page, const CRect& area);
 void DrawMetafile(CRenderContext& page, const CRect& area);
 void DrawBothRoads(CRenderContext& page, const CRect& area);
 void DrawFilters(CRenderContext& page, const CRect& area);
+void DrawResources(CRenderContext& page, const CRect& area);
 
 } // namespace sheet

@@ -8,6 +8,7 @@
 
 #include <exempi/xmp.h>
 #include <exempi/xmpconsts.h>
+#include <pugixml.hpp>
 
 #include <algorithm>
 #include <mutex>
@@ -23,12 +24,21 @@ constexpr const char*      keywords    = "subject";
 
 using XmpText = std::unique_ptr<std::remove_pointer_t<XmpStringPtr>, Freeing<xmp_string_free>>;
 
+// The XMP library recurses as deep as a packet nests.
+bool IsShallowXml(const std::string& packet) {
+    struct Gauge : pugi::xml_tree_walker {
+        bool for_each(pugi::xml_node&) override { return depth() < 100; }
+    } gauge;
+    pugi::xml_document document;
+    return document.load_buffer(packet.data(), packet.size()) && document.traverse(gauge);
+}
+
 // A packet as the XMP library holds it, which has one table of name spaces for all threads
 class Parsed {
 public:
     explicit Parsed(const std::string& packet) : lock(GetMutex()) {
         static const bool started = xmp_init();
-        if (started)
+        if (started && (packet.empty() || IsShallowXml(packet)))
             tree.reset(packet.empty() ? xmp_new_empty() : xmp_new(packet.data(), packet.size()));
     }
 

@@ -1,0 +1,156 @@
+// Importing, and what a picture tells of itself
+
+#include "Studio.h"
+#include "platform/metadata/Records.h"
+#include "src/colour/ColourProfile.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Profiles.h"
+
+namespace test {
+namespace {
+
+using Facts = Studio;
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+
+TEST_F(Facts, DescriptionsNeedNoDecode) {
+    PutPhoto("a.png", 60, 40);
+    Run("convert a.png -colorspace cmyk -units pixelsperinch -density 300x150 b.tif; convert a.png "
+        "-colorspace gray c.jpg;"
+        "convert c.jpg -alpha set -channel A -fx i/w d.png; convert b.tif -alpha set -channel A -fx i/w "
+        "e.tif;"
+        "exiftool -q -n -Orientation=6 b.tif");
+    const struct {
+        const char* name;
+        CString     type, colour;
+    } cases[] = {{"a.png", u"png image", u"24 bits RGB"},
+                 {"b.tif", u"tif image (CMYK)", u"32 bits CMYK"},
+                 {"c.jpg", u"jpg image (MONO)", u"8 bits MONO"},
+                 {"d.png", u"Unknown Bitmap", u"16 bits MONO"},
+                 {"e.tif", u"tif image (CMYKA)", u"40 bits CMYK"}};
+    for (const auto& [name, type, colour] : cases) {
+        SCOPED_TRACE(name);
+        const Resource picture = Import(name, false);
+        const bool     turned  = name[0] == 'b';
+        for (const bool loaded : {false, true}) {
+            EXPECT_EQ(picture->DescribeType(), type);
+            EXPECT_EQ(picture->GetOriginalSize(), turned ? CSize(40, 60) : CSize(60, 40));
+            EXPECT_EQ(picture->GetOriginalRes() == CSize(150, 300), turned);
+            EXPECT_EQ(picture->HasExifRotation(), turned);
+            EXPECT_EQ(picture->DescribeICCProfile(), u"(none)");
+            EXPECT_FALSE(picture->HasICCProfile());
+            EXPECT_EQ(picture->DescribeColour(), loaded ? colour : u"");
+            EXPECT_EQ(picture->IsAllocated(), loaded);
+            picture->GetBitmap(true);
+        }
+    }
+    EXPECT_EQ(Import("a.png", true)->DescribeSize(), u"60 x 40 pixels");
+    EXPECT_EQ(Import("b.tif", true)->GetPreview({20, 20}, true)->GetAlphaAtPixel(1, 10), 0);
+
+    const Resource thumbnail = BitmapResource::GetSystemThumbnailResource(Name("a.png"));
+    EXPECT_EQ(thumbnail->GetFileName().GetTitle(), u"a-png.wdp");
+    thumbnail->Unload();
+    EXPECT_EQ(thumbnail->GetSize(), CSize(256, 256));
+}
+
+TEST_F(Facts, ImportsKeepToTheLimitAndAskOncePerSession) {
+    struct Host : Filters {
+        void         ReportImageSizeLimit(const CString& name) override { refused.push_back(name); }
+        CStringArray refused;
+    } host;
+    PutPhoto("a.png", 60, 40);
+    Run("mv a.png misnamed.jpg; echo text > text.png");
+    FilterManager::SetImageSizeLimit(2399);
+    EXPECT_FALSE(host.Import(&document, Name("misnamed.jpg"), true));
+    FilterManager::SetImageSizeLimit(0);
+    EXPECT_THAT(host.refused, ElementsAre(Name("misnamed.jpg")));
+    EXPECT_FALSE(host.Import(&document, Name("text.png"), false));
+
+    const auto named = host.Import(&document, Name("misnamed.jpg"), true, u"Holiday.png");
+    EXPECT_EQ(CString(named->GetFileName()), u"Holiday.png");
+    EXPECT_EQ(named->GetFormat(), FormatId::Png);
+    EXPECT_EQ(host.GetResourceClass(Name("misnamed.jpg"), u"png"), &BitmapResource::classInfo);
+
+    static const Module module;
+    static const auto   file = Get("misnamed.jpg");
+    AddResource(&module, 7, "PNG", file);
+    BitmapResource builtIn;
+    EXPECT_TRUE(builtIn.Load(7, "PNG", u"logo.png", &module));
+    EXPECT_EQ(BytesOf(builtIn), BytesOf(*host.Import(nullptr, &module, 7, "PNG")));
+
+    int                        questions = 0;
+    const Setting              user(::Host().dialog, [&](std::any& model, int) {
+        std::any_cast<CProfileMismatchDlg*>(model)->applyToAll = true;
+        return ++questions < 0;
+    });
+    FilterManagerImportOptions options;
+    options.profileHandling = ProfileHandling::Ask;
+    for (const bool inSession : {true, false}) {
+        inSession ? host.StartLoadSession(ProfileHandling::Ask) : host.EndLoadSession();
+        for (int i = 0; i < 2; ++i)
+            EXPECT_FALSE(host.Import(&document, Name("misnamed.jpg"), false, {}, &options)->IsNormalized());
+        EXPECT_EQ(questions, inSession ? 1 : 3);
+    }
+}
+
+TEST_F(Facts, ExiftoolAndWeReadEachOthersKeywords) {
+    PutPhoto("a.jpg");
+    PutPhoto("a.tif");
+    Run("cp a.jpg plain.jpg; exiftool -q -XMP-dc:Title=Lake -XMP-dc:Subject=one -XMP-dc:Subject=zwölf "
+        "-IPTC:Keywords=Café "
+        "-IPTC:Keywords=sea -Make=Acme -FNumber=2.8 -GPSLatitude=51.5 -ISO=200 a.jpg a.tif;"
+        "exiftool -q -CodedCharacterSet=UTF8 -IPTC:Keywords=Café -IPTC:Keywords=sea a.tif; cp a.jpg "
+        "before.jpg");
+    for (const char* name : {"a.jpg", "a.tif"}) {
+        const Resource picture = Import(name, false);
+        EXPECT_THAT(picture->GetIptcKeywordTags(), ElementsAre(u"Café", u"sea"));
+        EXPECT_THAT(picture->GetExifTags(),
+                    IsSupersetOf({u"Exif.Image.Make\tAcme", u"Exif.Photo.FNumber\t2.80",
+                                  u"Exif.GPSInfo.GPSLatitude\t51.00", u"Exif.Photo.ISOSpeedRatings\t200"}));
+        EXPECT_EQ(picture->CanEditXmpTags(), name[2] == 'j');
+    }
+
+    const Resource linked = Import("a.jpg", false), embedded = Import("plain.jpg", true);
+    EXPECT_THAT(linked->GetXmpTags(), ElementsAre(u"one", u"zwölf"));
+    for (const Resource& picture : {linked, embedded}) {
+        EXPECT_TRUE(picture->SetXmpTags({u"Grüße <&>", u"two"}));
+        EXPECT_FALSE(picture->SetXmpTags({CString(70000, u'x')}));
+    }
+    Put("b.jpg", BytesOf(*Reopened(embedded)));
+    EXPECT_EQ(Run("exiftool -q -s3 -Subject -Title -Make a.jpg b.jpg"),
+              "Grüße <&>, two\nLake\nAcme\nGrüße <&>, two\n");
+    Run("compare -metric AE a.jpg before.jpg null: && compare -metric AE b.jpg before.jpg null:");
+}
+
+TEST_F(Facts, HostileMetadataGivesWhatCanBeRead) {
+    PutPhoto("a.jpg", 8, 8);
+    Run("exiftool -q -XMP-dc:Subject=one -IPTC:Keywords=sea -FNumber=2.8 -GPSLatitude=51.5 -api "
+        "Compact=NoPadding a.jpg");
+    ForEachDamaged(Get("a.jpg"), 1500, [](const std::vector<BYTE>& file) {
+        ImageMetaData::ReadExifRecords(file);
+        ImageMetaData::ReadIptcKeywords(file);
+        if (const auto data = ImageMetaData::XmpMetaData::FromJpeg(file)) {
+            data->SetTags({u"new"});
+            if (const auto tagged = data->IntoJpeg(file)) {
+                EXPECT_THAT(ImageMetaData::XmpMetaData::FromJpeg(tagged->GetBytes())->GetTags(),
+                            ElementsAre(u"new"));
+            }
+        }
+    });
+
+    std::string deep;
+    for (int i = 0; i < 200000; ++i)
+        deep += i < 100000 ? "<a>" : "</a>";
+    for (const std::string& packet :
+         {deep, std::string("<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>")}) {
+        const auto      session = Session::Create();
+        IClassProperty* node    = session->CreateProperty(nullptr);
+        CP_SaveType(node, "Packet", FromUtf8(packet));
+        ImageMetaData::XmpMetaData data;
+        data.SetProperties(node);
+        EXPECT_TRUE(data.GetTags().empty());
+    }
+}
+
+} // namespace
+} // namespace test

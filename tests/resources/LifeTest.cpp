@@ -1,0 +1,346 @@
+// An embedded picture's bytes are never lost.
+
+#include "Studio.h"
+#include "platform/codecs/Codec.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Profiles.h"
+
+#include <sys/resource.h>
+
+#include <csignal>
+
+namespace test {
+namespace {
+
+using Life = Studio;
+
+struct NoDecodes {
+    NoDecodes() { TovixIMG::Codec::SetPixelLimit(1); }
+    ~NoDecodes() { TovixIMG::Codec::SetPixelLimit(limit); }
+
+    int64_t limit = TovixIMG::Codec::GetPixelLimit();
+};
+
+TEST_F(Life, APictureSurvivesDisposalAFailedDecodeSavingAndOpening) {
+    const Setting unloads(BitmapResource::s_bSupportMicroCache, true);
+    PutPhoto("photo.png", 400, 300);
+    Run("convert photo.png -quality 100 a.jpg; convert photo.png -colorspace gray grey.jpg;"
+        "convert photo.png -alpha set -channel A -fx i/w b.png; convert photo.png -colorspace cmyk c.tif");
+
+    for (const bool withCloakroom : {false, true})
+        for (const std::string name : {"a.jpg", "grey.jpg", "b.png", "c.tif", "attached"}) {
+            SCOPED_TRACE(name + (withCloakroom ? " in a cloakroom" : ""));
+            document.SetCloakroom(withCloakroom ? new TCCloakroom(Name("")) : nullptr);
+            const bool     attached = name == "attached";
+            const Resource picture  = attached ? MakePtr<BitmapResource>(&document) : Import(name, true);
+            ASSERT_TRUE(picture);
+            if (attached) {
+                picture->Attach(Photo(400, 300).get(), false);
+                EXPECT_FALSE(picture->CanDispose(true));
+                picture->Unload();
+            }
+            const std::vector<BYTE> file  = attached ? BytesOf(*picture) : Get(name);
+            const auto              first = Draw(*picture);
+            EXPECT_GT(Distance(first, Draw(BitmapResource())), 100);
+
+            ASSERT_TRUE(picture->CanDispose(true));
+            picture->Dispose(true);
+            EXPECT_EQ(picture->Measure(), 0u);
+            {
+                const NoDecodes refusing;
+                EXPECT_FALSE(picture->GetBitmap(true));
+                EXPECT_EQ(picture->GetSize(), CSize(1, 1));
+                Save({picture});
+            }
+            Put("wanted", file);
+            Run("unzip -p doc.zip 'data/1.*' | cmp - wanted");
+
+            const Resource opened = Open().at(0);
+            EXPECT_FALSE(opened->IsAllocated());
+            EXPECT_EQ(opened->GetOriginalSize(), CSize(400, 300));
+            EXPECT_EQ(opened->Measure() == 0, withCloakroom || file.size() < 65536);
+            EXPECT_EQ(Distance(Draw(*opened), first), 0);
+
+            const auto archived =
+                Unarchive<BitmapResource>(Archived([&](CArchive& out) { out.WriteObject(opened.get()); }));
+            EXPECT_TRUE(archived->IsAllocated());
+            EXPECT_EQ(BytesOf(*archived), file);
+            EXPECT_EQ(Distance(Draw(*archived), first), 0);
+        }
+}
+
+TEST_F(Life, PixelsWithoutBytesAreWrittenInAFormatThatHoldsThem) {
+    const auto faded = Photo(40, 30, 32), unwritable = Photo(40, 30);
+    faded->SetAlphaToValue(100);
+    faded->SetTransparent(true);
+    faded->SetContainerFormat(FormatId::Jpeg);
+    unwritable->SetContainerFormat(FormatId::Psd);
+    const auto inks = MakePtr<CCMYKBitmap>(40, 30, 32);
+    Kernel::CopyPixels(*inks, Noise(pixels::Layout::Cmyk32, 40, 30));
+    inks->SetContainerFormat(FormatId::Png);
+
+    for (const CPtr<CBitmap>& bitmap : std::initializer_list<CPtr<CBitmap>>{faded, unwritable, inks}) {
+        const auto picture = MakePtr<BitmapResource>();
+        picture->Attach(bitmap.get(), false);
+        EXPECT_EQ(Distance(Reopened(picture)->GetBitmap(true), bitmap), 0);
+        EXPECT_EQ(Distance(Unarchive<BitmapResource>(Archived([&](CArchive& out) {
+                               out.WriteObject(picture.get());
+                           }))->GetBitmap(true),
+                           bitmap),
+                  0);
+
+        picture->SetSubSamplingIndex(2, true, false, false);
+        picture->SetSubSamplingIndex(0, true, false, false);
+        EXPECT_EQ(picture->GetFormat(), bitmap == inks ? FormatId::Tiff : FormatId::Png);
+        EXPECT_EQ(Distance(picture->GetBitmap(true), bitmap), 0);
+    }
+}
+
+TEST_F(Life, WithoutFiltersTheOnlyCopyStays) {
+    BitmapResource picture;
+    picture.Attach(Photo(40, 30).get(), false);
+    FilterManager::SetInstance(nullptr);
+    picture.Unload();
+    picture.ExifRotateLeft();
+    picture.SetSubSamplingIndex(3, true, true, false);
+    EXPECT_EQ(Distance(picture.GetBitmap(true), Photo(40, 30)), 0);
+}
+
+TEST_F(Life, AnEmbeddedPictureOutlastsItsFile) {
+    PutPhoto("a.png");
+    const auto     file    = Get("a.png");
+    const Resource picture = Import("a.png", true);
+    for (const char* harm : {"echo damaged > a.png", "rm a.png"}) {
+        Run(harm);
+        EXPECT_FALSE(picture->UpdateLinked());
+        EXPECT_FALSE(picture->DocResource::ConvertToEmbedded());
+        EXPECT_EQ(BytesOf(*picture), file);
+        EXPECT_EQ(picture->GetSize(), CSize(320, 240));
+    }
+    EXPECT_FALSE(picture->ConvertToEmbedded());
+    EXPECT_TRUE(picture->ValidateLink(false));
+    EXPECT_FALSE(picture->ValidateLink(true));
+    EXPECT_TRUE(picture->CopyResourceTo(Name("new/copy.png")));
+    EXPECT_EQ(Get("new/copy.png"), file);
+}
+
+TEST_F(Life, AFullDiskLeavesTheBytesInMemoryAndTheOldDocument) {
+    PutPhoto("a.bmp");
+    const Resource picture = Import("a.bmp", true);
+    Save({picture});
+    const auto saved = Get("doc.zip");
+    document.SetCloakroom(new TCCloakroom(Name("")));
+
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{1000, before.rlim_max};
+    const auto   handler = std::signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    {
+        const Setting quiet(Host().log, [](std::string_view) {});
+        picture->AttachToManager(&document);
+    }
+    picture->Dispose(true);
+    TCCompressionArchive zip;
+    zip.NewArchive();
+    zip.AddFile("data/1.png", *picture->GetResourceData());
+    const bool written = zip.SaveArchive(Name("doc.zip"));
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, handler);
+
+    EXPECT_FALSE(written);
+    EXPECT_EQ(Get("doc.zip"), saved);
+    EXPECT_FALSE(picture->GetResourceData()->IsFlushed());
+    picture->Dispose(true);
+    EXPECT_TRUE(picture->GetResourceData()->IsFlushed());
+    EXPECT_EQ(BytesOf(*picture), Get("a.bmp"));
+}
+
+TEST_F(Life, ALostTicketAsksTheUser) {
+    struct Lost : Kernel::ITicket {
+        CPtr<Kernel::RefRawData> GetData() const override { return nullptr; }
+        size_t                   GetSize() const override { return 9; }
+        CString                  GetName() const override { return {}; }
+    };
+    DocResource resource(&document);
+    resource.SetResourceData(new Lost);
+    Document other;
+    resource.AttachToManager(&other);
+    EXPECT_TRUE(resource.HasOriginal());
+
+    std::vector<int> answers{IDCANCEL, IDOK};
+    const Setting    user(Host().ask, [&](const CString&, int, unsigned id) {
+        EXPECT_EQ(id, 561u);
+        const int answer = answers.at(answers.size() - 1);
+        answers.pop_back();
+        return answer;
+    });
+    const auto       session = Session::Create();
+    EXPECT_TRUE(resource.GetProperties(session->CreateProperty("a")));
+    EXPECT_EQ(session->enums["BackupFile"], 1);
+    EXPECT_THROW(resource.GetProperties(session->CreateProperty("b")), CArchiveException);
+    session->enums["AutoSaveStatus"] = 1;
+    EXPECT_TRUE(resource.GetProperties(session->CreateProperty("c")));
+    resource.SetManager(nullptr);
+}
+
+TEST_F(Life, PicturesShareOneProfileAndMayEachHaveAFork) {
+    PutPhoto("a.png");
+    PutPhoto("b.jpg");
+    FilterManagerImportOptions options;
+    Resources                  pictures;
+    for (const char* name : {"a.png", "b.jpg"}) {
+        options.profile = Kernel::RefRawData::Load(FromUtf8(wideProfile));
+        pictures.push_back(Import(name, true, options));
+    }
+    Save(pictures, [](Session& session) { session.discreteResources = true; });
+    EXPECT_EQ(Run("unzip -Z1 doc.zip | grep -c icc; unzip -Z1 doc.zip | grep -cx '[0-9]'"), "1\n2\n");
+    Run("unzip -p doc.zip '*.icc' | cmp - " + wideProfile);
+    for (const Resource& opened : Open())
+        EXPECT_TRUE(opened->HasICCProfile());
+
+    auto& library = ICCProfileLibrary::GetInstance();
+    EXPECT_EQ(library.MakeByFilename(FromUtf8(wideProfile)), library.Make(options.profile));
+    EXPECT_FALSE(library.MakeByFilename(Name("a.png")));
+    EXPECT_FALSE(Import("a.png", true)->HasICCProfile());
+}
+
+TEST_F(Life, AStreamedCopyIsAQuarterOnceAndShownAtFullSize) {
+    PutPhoto("a.png", 400, 3);
+    const auto picture =
+        boost::static_pointer_cast<BitmapResource>(filters.Import(&document, Get("a.png"), GUID()));
+    picture->SetSubSamplingIndex(2, true, false, false);
+    picture->ExifRotateRight();
+    const auto streams = [](Session& session) { session.streaming = true; };
+    for (const Resource& opened :
+         {Reopened(picture, streams), Reopened(Reopened(Reopened(picture, streams), streams))}) {
+        EXPECT_TRUE(opened->GetStreamed());
+        EXPECT_EQ(filters.Load(BytesOf(*opened), nullptr)->Size(), CSize(100, 1));
+        EXPECT_EQ(opened->GetSize(), CSize(4, 400));
+        EXPECT_EQ(opened->GetOriginalSize(), CSize(4, 400));
+    }
+}
+
+// The layout of each version, written out
+std::vector<BYTE> OlderArchive(int base, int own, const std::vector<BYTE>& file, const CBitmap* object) {
+    return Archived([&](CArchive& out) {
+        TCFF::SerializeSchema(out, 0, own);
+        TCFF::SerializeSchema(out, 0, base);
+        out << true << CString(u"C:\\pics\\old.png");
+        if (base > 0)
+            out << true;
+        if (base == 6)
+            out << false;
+        const auto data = MakePtr<ResourceData>((char*)file.data(), int(file.size()), true);
+        if (base > 1) {
+            out << CTime(1000000);
+            out.WriteObject(data.get());
+        }
+        if (base > 3)
+            out << CString(u"old.png");
+        if (base > 4) {
+            out << DWORD(77);
+            T2DPolyDblCurve().Serialize(out);
+        }
+        if (own >= 5)
+            out << true;
+        if (own == 6) {
+            out.Write(&FormatId::Png, sizeof(GUID));
+            FilterManager::Bitmap image = object ? object->Clone() : nullptr;
+            FilterManager::SerializeImage(out, image, FormatId::Png, -1, 0);
+            out << WORD(0);
+        } else if (own != 3 || file.empty()) {
+            out.WriteObject(object);
+        }
+        out << DWORD(0xE0F);
+    });
+}
+
+void ReadOlder(const std::vector<BYTE>& bytes, BitmapResource& picture) {
+    CMemFile file(bytes.data(), bytes.size());
+    CArchive in(&file, CArchive::load);
+    picture.Serialize(in);
+    if (DWORD end; in >> end, end != 0xE0F)
+        AfxThrowArchiveException(CArchiveException::badIndex);
+}
+
+TEST_F(Life, OlderArchivesLoad) {
+    PutPhoto("a.png", 24, 16);
+    const auto photo = Photo(24, 16);
+    photo->SetContainerFormat(FormatId::Png);
+    const struct {
+        int  base, own;
+        bool hasFile;
+    } cases[] = {{0, 0, false}, {1, 1, false}, {2, 2, false}, {3, 3, true}, {3, 3, false},
+                 {4, 4, true},  {5, 5, false}, {6, 6, true},  {7, 6, false}};
+    for (const auto [base, own, hasFile] : cases) {
+        SCOPED_TRACE(FormatA("%d %d %d", base, own, hasFile));
+        BitmapResource picture;
+        ReadOlder(OlderArchive(base, own, hasFile ? Get("a.png") : std::vector<BYTE>(),
+                               hasFile ? nullptr : photo.get()),
+                  picture);
+        EXPECT_EQ(Distance(picture.GetBitmap(true), photo), 0);
+        EXPECT_EQ(picture.GetFileName().GetTitle(), u"old.png");
+        EXPECT_EQ(picture.GetClipArea() != nullptr, base > 4);
+    }
+
+    CLtBitmap alpha(24, 16, 8, Kernel::ColourOrder::Grey);
+    std::fill_n(alpha.GetBits(), alpha.GetTotalBytes(), 60);
+    BitmapResource faded;
+    ReadOlder(OlderArchive(5, 5, Get("a.png"), &alpha), faded);
+    faded.Unload();
+    EXPECT_EQ(faded.GetBitmap(true)->GetAlphaAtPixel(3, 3), 60);
+}
+
+TEST_F(Life, HostileArchivesAndTreesEndInAnAnswerOrAnException) {
+    const Setting quiet(Host().log, [](std::string_view) {});
+    PutPhoto("a.png", 6, 4);
+    const Resource picture = Import("a.png", true);
+    picture->ExifRotateRight();
+    const auto use = [](const Resource& read) {
+        if (read) {
+            read->GetOriginalSize();
+            read->SetSubSamplingIndex(1, true, true, false);
+            read->DescribeType();
+            Draw(*read, {8, 8});
+        }
+    };
+
+    ForEachDamaged(Archived([&](CArchive& out) { out.WriteObject(picture.get()); }), 400,
+                   [&](const auto& bytes) {
+                       try {
+                           use(Unarchive<BitmapResource>(bytes));
+                       } catch (const CException&) {
+                       }
+                   });
+    ForEachDamaged(OlderArchive(5, 5, Get("a.png"), nullptr), 300, [&](const auto& bytes) {
+        try {
+            BitmapResource read;
+            ReadOlder(bytes, read);
+        } catch (const CException&) {
+        }
+    });
+
+    const auto session    = Session::Create();
+    session->saveDefaults = true;
+    session->CreateProperty(nullptr)->AddAttribute("_class", "BitmapResource");
+    picture->GetProperties(session->GetFork(nullptr, false));
+    const std::string xml = session->WriteProperties(nullptr);
+    ASSERT_EQ(FromXml(xml)->GetSize(), CSize(4, 6));
+    ForEachDamaged({reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, 600, [&](const auto& bytes) {
+        use(FromXml({bytes.begin(), bytes.end()}));
+    });
+    use(FromXml(
+        R"(<a _class="BitmapResource" OriginalSize="2147483647 2147483647" OverrideRotation="-9" Streamed="1" ColourOrder="99" )" +
+        xml.substr(xml.find("Data="), xml.find('"', xml.find("Data=") + 6) + 1 - xml.find("Data=")) + "/>"));
+
+    Save({picture});
+    ForEachDamaged(Get("doc.zip"), 200, [&](const auto& bytes) {
+        Put("bad.zip", bytes);
+        std::ranges::for_each(Open({}, "bad.zip"), use);
+    });
+}
+
+} // namespace
+} // namespace test
