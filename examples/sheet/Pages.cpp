@@ -41,7 +41,7 @@ void DrawFirstPage(CRenderContext& page, CRect rest) {
 void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
     [[maybe_unused]] const CRect meshes = NextRow(rest, 880);
 
-    [[maybe_unused]] const CRect strokes = NextRow(rest, 880);
+    DrawStrokes(page, NextRow(rest, 880));
 
     [[maybe_unused]] const auto wireFrameAndTubes = Split(rest, 2, 1, gutter);
     // wire frame: [0]

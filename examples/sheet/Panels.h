@@ -12,6 +12,7 @@ void DrawColourCharts(CRenderContext& page, const CRect& area);
 void DrawFills(CRenderContext& page, const CRect& area);
 void DrawBlendModes(CRenderContext& page, const CRect& area);
 void DrawLines(CRenderContext& page, const CRect& area);
+void DrawStrokes(CRenderContext& page, const CRect& area);
 void DrawLineEnds(CRenderContext& page, const CRect& area);
 void DrawPictureFiles(CRenderContext& page, const CRect& area);
 void DrawMetafile(CRenderContext& page, const CRect& area);
