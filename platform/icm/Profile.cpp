@@ -1,6 +1,7 @@
 #include "platform/icm/Profile.h"
 
 #include "platform/base/Freeing.h"
+#include "platform/icm/OlderProfiles.h"
 
 #include <lcms2.h>
 
@@ -16,6 +17,7 @@ namespace {
 
 // Places in a profile's header
 constexpr size_t sizeAt     = 0;
+constexpr size_t versionAt  = 8;
 constexpr size_t classAt    = 12;
 constexpr size_t spaceAt    = 16;
 constexpr size_t dateAt     = 24;
@@ -53,8 +55,23 @@ bool EngineAccepts(std::span<const BYTE> bytes) {
     return handle && cmsCloseProfile(handle);
 }
 
-std::vector<BYTE> MakeSrgbBytes() {
+// The engine chooses a tag's stored type when the tag is written, so those whose types are newer are written again.
+void MakeOlder(cmsHPROFILE profile) {
+    cmsSetProfileVersion(profile, 2.1);
+    for (const cmsTagSignature tag : {cmsSigProfileDescriptionTag, cmsSigCopyrightTag}) {
+        const std::unique_ptr<cmsMLU, Freeing<cmsMLUfree>> text(
+            cmsMLUdup(static_cast<const cmsMLU*>(cmsReadTag(profile, tag))));
+        cmsWriteTag(profile, tag, text.get());
+    }
+    const std::unique_ptr<cmsToneCurve, Freeing<cmsFreeToneCurve>> curve(
+        cmsDupToneCurve(static_cast<const cmsToneCurve*>(cmsReadTag(profile, cmsSigRedTRCTag))));
+    cmsWriteTag(profile, cmsSigRedTRCTag, curve.get()); // green and blue share it
+}
+
+std::vector<BYTE> MakeSrgbBytes(bool older = false) {
     const std::unique_ptr<void, Freeing<cmsCloseProfile>> handle(cmsCreate_sRGBProfile());
+    if (handle && older)
+        MakeOlder(handle.get());
 
     cmsUInt32Number size = 0;
     if (!handle || !cmsSaveProfileToMem(handle.get(), nullptr, &size))
@@ -85,6 +102,13 @@ HPROFILE Srgb() {
     static const HPROFILE srgb = OpenMemory(MakeSrgbBytes());
     return srgb;
 }
+
+HPROFILE SrgbOfVersion2() {
+    static const HPROFILE srgb = OpenMemory(MakeSrgbBytes(true));
+    return srgb;
+}
+
+int Version(const HPROFILE& profile) { return profile ? profile->bytes[versionAt] : 0; }
 
 HPROFILE DefaultCmyk() { return Open(u"default_cmyk.icc"); }
 

@@ -1,0 +1,159 @@
+#include "platform/fonts/Embedding.h"
+
+#include "platform/fonts/FontEngine.h"
+#include "platform/objects/FileName.h"
+
+#include <fontconfig/fontconfig.h>
+#include <hb-subset.h>
+
+#include <map>
+#include <mutex>
+
+namespace fonts {
+namespace {
+
+using Blob = std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>>;
+
+constexpr hb_tag_t cffTag = HB_TAG('C', 'F', 'F', ' ');
+
+// Bits of FontFace::embedding
+constexpr int usageBits = 0xF, restricted = 2, noSubsets = 0x100, bitmapsOnly = 0x200;
+
+hb_face_t* SourceOf(const FontFace& face) { return hb_font_get_face(face.engine->font.get()); }
+
+std::string_view BytesOf(const Blob& blob) {
+    unsigned    size  = 0;
+    const char* bytes = hb_blob_get_data(blob.get(), &size);
+    return {bytes, size};
+}
+
+// Takes an index of a compact font off the front, and answers one of its entries; empty: there is none.
+std::string_view TakeIndex(std::string_view& rest, size_t wanted) {
+    const std::string_view index  = std::exchange(rest, {});
+    const auto             number = [&](size_t at, size_t width) {
+        size_t value = 0;
+        for (size_t i = at; i < at + width; ++i)
+            value = value << 8 | (i < index.size() ? BYTE(index[i]) : 0);
+        return value;
+    };
+    const size_t count = number(0, 2), width = std::min<size_t>(number(2, 1), 4);
+    const auto   start = [&](size_t entry) {
+        return std::min(index.size(), 2 + (count + 1) * width + number(3 + entry * width, width));
+    };
+    rest = index.substr(count ? start(count) : std::min<size_t>(2, index.size()));
+    return wanted < count ? index.substr(start(wanted), start(wanted + 1) - start(wanted)) : std::string_view();
+}
+
+// A font of numbered glyphs starts its dictionary with registry, ordering and supplement. Only in the ordering
+// "Identity" are those numbers the glyphs' own.
+Program ClassifyCff(std::string_view cff) {
+    constexpr int standardStrings = 391;
+    cff.remove_prefix(cff.size() > 2 ? std::min<size_t>(BYTE(cff[2]), cff.size()) : cff.size());
+    TakeIndex(cff, 0);
+    const std::string_view dictionary = TakeIndex(cff, 0);
+
+    size_t           at   = 0;
+    const auto       next = [&] { return at < dictionary.size() ? int(BYTE(dictionary[at++])) : 0; };
+    std::vector<int> operands;
+    int              first = next();
+    for (; first == 28 || first == 29 || first >= 32; first = next()) {
+        uint32_t value = 0;
+        for (int i = first == 28 ? 2 : first == 29 ? 4 : first > 246 ? 1 : 0; i > 0; --i)
+            value = value << 8 | next();
+        operands.push_back(first < 32 ? int(value) : first < 247 ? first - 139 : (first - 247) * 256 + 108 + value);
+    }
+    if (first != 12 || next() != 30)
+        return Program::NamedCff;
+    return operands.size() == 3 && operands[1] >= standardStrings &&
+                   TakeIndex(cff, operands[1] - standardStrings) == "Identity"
+               ? Program::NumberedCff
+               : Program::Unfit;
+}
+
+Program Classify(const FontFace& face) {
+    const bool namedInstance = face.index >> 16 != 0;
+    if (!face.engine || namedInstance || (face.embedding & usageBits) == restricted ||
+        (face.embedding & bitmapsOnly))
+        return Program::Unfit;
+    const Blob cff(hb_face_reference_table(SourceOf(face), cffTag));
+    const Blob quadratic(hb_face_reference_table(SourceOf(face), HB_TAG('g', 'l', 'y', 'f')));
+
+    const uint32_t trial[] = {face.Glyph('a')};
+    if ((BytesOf(cff).empty() && BytesOf(quadratic).empty()) || Subset(face, trial).empty())
+        return Program::Unfit;
+    return BytesOf(cff).empty() ? Program::TrueType : ClassifyCff(BytesOf(cff));
+}
+
+using Type1Fonts = std::map<CString, CString>; // outline files by name
+
+Type1Fonts ListType1Fonts() {
+    const std::unique_ptr<FcConfig, Freeing<FcConfigDestroy>> config(FcInitLoadConfigAndFonts());
+    const FcFontSet* const all = config ? FcConfigGetFonts(config.get(), FcSetSystem) : nullptr;
+    Type1Fonts             found;
+    for (int i = 0; all && i < all->nfont; ++i) {
+        const auto text = [&](const char* property) {
+            FcChar8* value = nullptr;
+            FcPatternGetString(all->fonts[i], property, 0, &value);
+            return FromUtf8(value ? reinterpret_cast<const char*>(value) : "");
+        };
+        if (text(FC_FONTFORMAT) == u"Type 1" && !text(FC_POSTSCRIPT_NAME).empty())
+            found.emplace(text(FC_POSTSCRIPT_NAME), text(FC_FILE));
+    }
+    return found;
+}
+
+} // namespace
+
+Program GetProgram(const FontFace::Ptr& face) {
+    static std::mutex                       mutex;
+    static std::map<FontFace::Ptr, Program> known;
+
+    const std::lock_guard lock(mutex);
+    const auto            found = known.find(face);
+    return found != known.end() ? found->second : known.emplace(face, Classify(*face)).first->second;
+}
+
+uint32_t CountGlyphs(const FontFace& face) { return face.engine ? hb_face_get_glyph_count(SourceOf(face)) : 0; }
+bool     MayBeSubset(const FontFace& face) { return !(face.embedding & noSubsets); }
+
+std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs) {
+    const std::unique_ptr<hb_subset_input_t, Freeing<hb_subset_input_destroy>> input(
+        hb_subset_input_create_or_fail());
+    if (!input || CountGlyphs(face) == 0)
+        return {};
+    hb_set_t* const wanted = hb_subset_input_glyph_set(input.get());
+    for (const uint32_t glyph : glyphs)
+        hb_set_add(wanted, glyph);
+    if (glyphs.empty())
+        hb_set_add_range(wanted, 0, CountGlyphs(face) - 1);
+    hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
+    for (const char* table : {"GSUB", "GPOS", "GDEF", "MATH"})
+        hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(table, 4));
+
+    const std::unique_ptr<hb_face_t, Freeing<hb_face_destroy>> subset(
+        hb_subset_or_fail(SourceOf(face), input.get()));
+    if (!subset)
+        return {};
+    Blob program(hb_face_reference_table(subset.get(), cffTag));
+    if (BytesOf(program).empty())
+        program.reset(hb_face_reference_blob(subset.get()));
+    return {BytesOf(program).begin(), BytesOf(program).end()};
+}
+
+bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
+    static const Type1Fonts installed = ListType1Fonts();
+    const auto              found     = installed.find(name);
+    if (found == installed.end())
+        return false;
+    outlines = found->second;
+    metrics.clear();
+    for (const char16_t* extension : {u"afm", u"pfm"}) {
+        TCFileName beside(outlines);
+        beside.SetExt(extension);
+        if (beside.Exists())
+            metrics = beside;
+    }
+    return true;
+}
+
+} // namespace fonts

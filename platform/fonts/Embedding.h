@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/fonts/FontFace.h"
+
+#include <span>
+
+// Faces as they go into other files
+
+namespace fonts {
+
+enum class Program {
+    Unfit,    // its maker forbids it, or a subset would not show what we draw
+    TrueType, // a whole font file
+    NamedCff, // the bare table, whose glyphs have names
+    NumberedCff
+};
+
+Program  GetProgram(const FontFace::Ptr&); // tries it out, once for a face
+uint32_t CountGlyphs(const FontFace&);
+bool     MayBeSubset(const FontFace&);
+
+// These glyphs under their old numbers; of none, all. Empty: it failed.
+std::vector<BYTE> Subset(const FontFace&, std::span<const uint32_t> glyphs);
+
+// Of an installed Type 1 font, by its PostScript name. Nothing here draws those. The metrics may be missing.
+bool FindType1Files(const CString& name, CString& metrics, CString& outlines);
+
+} // namespace fonts

@@ -1,0 +1,256 @@
+#include "platform/pdf/Content.h"
+
+#include "platform/pdf/Parts.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace pdf {
+
+Content::Content(Document& owner) : document(owner), out(owner) {}
+
+Syntax& Content::Use(Kind kind, Ref object) {
+    resources.emplace(kind, object);
+    out.text += {'/', kind};
+    out.text += std::to_string(object.number);
+    return out;
+}
+
+void Content::EndText() {
+    if (std::exchange(inText, false))
+        out << "ET\n";
+}
+
+void Content::Save() {
+    EndText();
+    saved.push_back(state);
+    out << "q\n";
+}
+
+void Content::Restore() {
+    if (saved.empty())
+        return;
+    EndText();
+    Paint(false, false);
+    state = std::move(saved.back());
+    saved.pop_back();
+    out << "Q\n";
+}
+
+void Content::Concat(const T2DLtGeneral& map) {
+    EndText();
+    out << map << "cm\n";
+}
+
+void Content::SetFill(const Colour& colour) { SetColour(colour, false); }
+void Content::SetStroke(const Colour& colour) { SetColour(colour, true); }
+
+void Content::SetColour(const Colour& colour, bool stroke) {
+    constexpr const char* operators[][2] = {{"g\n", "G\n"}, {"rg\n", "RG\n"}, {"k\n", "K\n"}, {"scn\n", "SCN\n"}};
+    Colour&               now            = stroke ? state.stroke : state.fill;
+    if (colour == now)
+        return;
+    if (colour.space == Colour::Rgb) {
+        document.parts->NeedRgb();
+        usesRgb = true;
+    }
+    if (colour.space == Colour::Spot && colour.spot != now.spot)
+        Use(Spaces, colour.spot) << (stroke ? "CS" : "cs");
+    for (const double level : colour.Levels())
+        out << level;
+    out << operators[colour.space][stroke];
+    now = colour;
+}
+
+void Content::SetLine(const Line& line) {
+    Line& now = state.line;
+    if (line.width != now.width)
+        out << std::abs(line.width) << "w\n";
+    if (line.join != now.join)
+        out << int(line.join) << "j\n";
+    if (line.miterLimit != now.miterLimit)
+        out << std::max(line.miterLimit, 1.0) << "M\n";
+    if (line.cap != now.cap)
+        out << int(line.cap) << "J\n";
+    if (line.dashes != now.dashes) {
+        std::vector<double> dashes = line.dashes;
+        for (double& dash : dashes)
+            dash = std::max(dash, 0.0);
+        if (std::accumulate(dashes.begin(), dashes.end(), 0.0) < 0.001) // a pattern without length is an error
+            dashes.clear();
+        out << dashes << "0 d\n";
+    }
+    now = line;
+}
+
+void Content::ApplyEffects() {
+    if (state.wanted == state.written)
+        return;
+    Use(States, document.parts->GetState(state.wanted)) << "gs\n";
+    state.written = state.wanted;
+}
+
+void Content::Put(Point point) { out.Fixed(point.x, 3).Fixed(point.y, 3); }
+
+void Content::BeginPath() {
+    if (inPath)
+        return;
+    EndText();
+    ApplyEffects();
+    inPath = true;
+}
+
+void Content::MoveTo(Point point) {
+    BeginPath();
+    Put(point);
+    out.text += " m\n";
+}
+
+void Content::LineTo(Point point) {
+    if (!inPath)
+        return MoveTo(point);
+    Put(point);
+    out.text += " l\n";
+}
+
+void Content::CurveTo(Point first, Point second, Point end) {
+    if (!inPath)
+        MoveTo(first);
+    for (const Point point : {first, second, end})
+        Put(point);
+    out.text += " c\n";
+}
+
+void Content::Rectangle(Point from, Point opposite) {
+    BeginPath();
+    Put(from);
+    Put({opposite.x - from.x, opposite.y - from.y});
+    out.text += " re\n";
+}
+
+void Content::ClosePath() {
+    if (inPath)
+        out << "h\n";
+}
+
+void Content::Paint(bool fill, bool stroke, bool evenOdd) {
+    if (!std::exchange(inPath, false))
+        return;
+    if (fill)
+        out << (stroke ? evenOdd ? "B*\n" : "B\n" : evenOdd ? "f*\n" : "f\n");
+    else
+        out << (stroke ? "S\n" : "n\n");
+}
+
+void Content::Clip(bool evenOdd) {
+    if (!inPath)
+        Rectangle({}, {});
+    out << (evenOdd ? "W*" : "W");
+    Paint(false, false);
+}
+
+void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
+    if (first.space != last.space || first.space == Colour::Spot)
+        document.Fail(ValueError, "A shading needs two process colours of one kind");
+    if (first.space == Colour::Rgb) {
+        document.parts->NeedRgb();
+        usesRgb = true;
+    }
+    Syntax shading(document);
+    shading << "<</ShadingType 2/ColorSpace" << GetSpaceName(first.space) << "/Coords"
+            << std::vector{from.x, from.y, to.x, to.y} << "/Extend[true true]/Function"
+            << document.parts->MakeRamp(first, last) << ">>";
+    EndText();
+    ApplyEffects();
+    Use(Shadings, document.parts->file.Put(shading)) << "sh\n";
+}
+
+void Content::Draw(const Picture& picture, const T2DLtGeneral& map) {
+    if (map.GetDeterminant() == 0)
+        return;
+    usesRgb = usesRgb || document.parts->hasRgbImages;
+    EndText();
+    ApplyEffects();
+    Save();
+    Concat(picture.isTemplate ? T2DLtScale(1 / picture.width, 1 / picture.height) + map : map);
+    Use(Pictures, picture.object) << "Do\n";
+    Restore();
+}
+
+// The font is set at size 1, so text space is measured in ems and the matrix carries all the rest.
+void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool fill, bool stroke) {
+    const double       emX = run.size.x * run.size.face->unitsPerEm, emY = run.size.y * run.size.face->unitsPerEm;
+    const T2DLtGeneral matrix = T2DLtScale(emX, -emY) + map;
+    if (run.glyphs.empty() || matrix.GetDeterminant() == 0)
+        return;
+    ApplyEffects();
+    if (!std::exchange(inText, true))
+        out << "BT\n";
+    if (!font.object)
+        font.object = document.parts->file.Reserve();
+    if (std::exchange(state.font, font.object) != font.object)
+        Use(Fonts, font.object) << "1 Tf\n";
+    if (const int mode = fill ? stroke ? 2 : 0 : stroke ? 1 : 3; std::exchange(state.textMode, mode) != mode)
+        out << mode << "Tr\n";
+
+    std::string codes;
+    const auto  endString = [&]() -> Syntax& { return codes.empty() ? out : out << Literal{std::exchange(codes, {})}; };
+    double      pen = 0, rise = 0; // as a reader has them; the pen in thousandths of an em
+    out << matrix << "Tm[";
+    for (size_t i = 0; i < run.glyphs.size(); ++i) {
+        const fonts::GlyphPlace& glyph = run.glyphs[i];
+        if (std::exchange(rise, glyph.y) != glyph.y)
+            endString() << "]TJ" << -rise / emY << "Ts[";
+        if (const int step = RoundHalfUp(glyph.x / emX * 1000 - pen); step != 0) {
+            endString().Fixed(-int64_t(step), 0);
+            pen += step;
+        }
+        pen += font.Append(codes, run, i);
+    }
+    endString() << (rise != 0 ? "]TJ 0 Ts\n" : "]TJ\n");
+}
+
+void Content::BeginLayer(int layer) {
+    const Ref object = document.parts->Find<Layer>(layer).object;
+    EndText();
+    out << "/OC";
+    Use(Layers, object) << "BDC\n";
+    ++layers;
+}
+
+void Content::EndLayer() {
+    if (layers == 0)
+        return;
+    EndText();
+    out << "EMC\n";
+    --layers;
+}
+
+Bytes Content::Finish() {
+    EndText();
+    Paint(false, false);
+    while (!saved.empty())
+        Restore();
+    while (layers > 0)
+        EndLayer();
+    return out.GetBytes();
+}
+
+Syntax Content::GetResources(const Syntax& moreColourSpaces) const {
+    constexpr std::pair<Kind, const char*> kinds[] = {{Fonts, "/Font"},         {Pictures, "/XObject"},
+                                                      {States, "/ExtGState"},   {Spaces, "/ColorSpace"},
+                                                      {Shadings, "/Shading"},   {Layers, "/Properties"}};
+    Syntax all(document);
+    all << "/Resources<<";
+    for (const auto& [kind, key] : kinds) {
+        Syntax entries = kind == Spaces ? moreColourSpaces : Syntax(document);
+        for (const auto& [itsKind, object] : resources)
+            if (itsKind == kind)
+                entries << Name{char(kind) + std::to_string(object.number)} << object;
+        if (!entries.text.empty())
+            all << key << "<<" << entries << ">>";
+    }
+    return all << ">>";
+}
+
+} // namespace pdf

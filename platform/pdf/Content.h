@@ -1,0 +1,127 @@
+#pragma once
+
+#include "platform/fonts/ShapeText.h"
+#include "platform/pdf/Objects.h"
+
+#include <array>
+#include <set>
+
+namespace pdf {
+
+struct Font;
+
+struct Colour {
+    enum Space { Grey, Rgb, Cmyk, Spot } space = Grey;
+
+    std::array<double, 4> levels = {}; // 0 to 1; of a spot colour, the tint
+    Ref                   spot;        // from Document::MakeSpotColour
+
+    std::span<const double> Levels() const { return {levels.data(), space == Rgb ? 3u : space == Cmyk ? 4u : 1u}; }
+    bool                    operator==(const Colour&) const = default;
+};
+
+struct Line {
+    enum Join { Mitred, RoundJoin, Bevelled };
+    enum Cap { Butt, RoundCap, Square };
+
+    double              width = 1, miterLimit = 10;
+    Join                join = Mitred;
+    Cap                 cap  = Butt;
+    std::vector<double> dashes;
+};
+
+// How paint meets what lies beneath
+struct Effects {
+    bool             overprint   = false;
+    BYTE             fillOpacity = 255, strokeOpacity = 255;
+    std::string_view blendMode = "Normal"; // of lasting storage
+
+    auto operator<=>(const Effects&) const = default;
+};
+
+// An image or a template that is in the file
+struct Picture {
+    Ref    object;
+    double width = 0, height = 0; // pixels of an image, points of a template
+    bool   isTemplate = false;
+};
+
+// In thousandths of a point, y up
+struct Point {
+    int64_t x = 0, y = 0;
+};
+
+struct TextRun {
+    const fonts::FontSize&             size;
+    std::span<const fonts::GlyphPlace> glyphs;
+    std::u16string_view                text;            // what a reader copies
+    bool                               byGlyph = false; // the glyphs were not chosen from the text
+};
+
+// The operators of a page or a template. It writes only the state that has changed.
+class Content {
+public:
+    explicit Content(Document&);
+
+    void Save();
+    void Restore(); // without a save: nothing
+    void Concat(const T2DLtGeneral&);
+
+    void     SetFill(const Colour&);
+    void     SetStroke(const Colour&);
+    void     SetLine(const Line&);
+    Effects& GetEffects() { return state.wanted; } // changes count from the next object on
+
+    // A path; no state may change between its start and the call that ends it.
+    void MoveTo(Point);
+    void LineTo(Point);
+    void CurveTo(Point, Point, Point);
+    void Rectangle(Point from, Point opposite); // first along x
+    void ClosePath();
+    void Paint(bool fill, bool stroke, bool evenOdd = false);
+    void Clip(bool evenOdd = false); // without a path, nothing stays visible
+
+    // Fills the clip; beyond both ends their colours go on. Those are of one space, and no spot colours.
+    void Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last);
+
+    void Draw(const Picture&, const T2DLtGeneral& unitSquareToPage); // the top row lies at y = 1
+
+    // The map leads from the run's logical units, y down from the start of its baseline, to the page.
+    void Show(Font&, const TextRun&, const T2DLtGeneral&, bool fill = true, bool stroke = false);
+
+    void BeginLayer(int layer);
+    void EndLayer(); // outside a layer: nothing
+
+    // Closes what is open
+    Bytes  Finish();
+    Syntax GetResources(const Syntax& moreColourSpaces) const;
+    bool   UsesRgb() const { return usesRgb; }
+
+private:
+    enum Kind : char { Fonts = 'F', Pictures = 'X', States = 'G', Spaces = 'C', Shadings = 'S', Layers = 'L' };
+
+    struct State {
+        Colour  fill, stroke;
+        Line    line;
+        Effects wanted, written;
+        Ref     font;
+        int     textMode = 0;
+    };
+
+    Syntax& Use(Kind, Ref); // writes its name
+    void    Put(Point);
+    void    SetColour(const Colour&, bool stroke);
+    void    ApplyEffects();
+    void    BeginPath();
+    void    EndText();
+
+    Document&                      document;
+    Syntax                         out;
+    State                          state;
+    std::vector<State>             saved;
+    std::set<std::pair<Kind, Ref>> resources;
+    int                            layers = 0;
+    bool                           inPath = false, inText = false, usesRgb = false;
+};
+
+} // namespace pdf

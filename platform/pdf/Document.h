@@ -1,0 +1,110 @@
+#pragma once
+
+#include "platform/base/Errors.h"
+#include "platform/codecs/Picture.h"
+#include "platform/pdf/Content.h"
+
+namespace pdf {
+
+enum ErrorType { IoError = 2, ScopeError = 3, ValueError = 9, NonfatalError = 11 };
+
+// Thrown for every type but NonfatalError, unless the handler has thrown something of its own
+struct Error : CException {
+    using CException::CException;
+};
+
+using ErrorHandler = void (*)(Document*, int type, const char* message);
+
+struct ImageOptions {
+    enum Compression { Zip, Jpeg, Fax, Original };
+    enum Mask { NoMask, OneBit, Soft, Fitting };
+
+    // Jpeg yields to Zip where that is smaller, but for inks. Fax is for black and white, and Zip for anything
+    // else. Original is Zip where the original cannot be taken.
+    Compression compression = Zip;
+    int         quality     = 85;
+
+    Mask  mask = NoMask; // one bit hides where alpha is 0; Fitting is the least that holds the alpha and is allowed
+    Ref   spot;          // a grey picture in this ink: black is all of it
+    Bytes original;      // a JPEG or PNG file of these pixels, taken as it is when it is no larger
+};
+
+// Where a link or bookmark leads. What is missing of the view stays as the reader has it.
+struct Destination {
+    int                page = 1; // counted from 1; it must exist when the document is closed
+    std::optional<int> left, top;
+};
+
+// A PDF file on its way to the disk: only the open page is held in memory. Lengths are points, y up. Narrow texts
+// are UTF-8, and HostCalls.h lists the parameters and option lists. One thread at a time.
+//
+// What the chosen version or PDF/X level forbids is an error. An error in drawing or writing fails the document:
+// Close reports that again, and the file is never made. An error in an argument leaves the document sound.
+class Document {
+public:
+    explicit Document(ErrorHandler = nullptr);
+    Document(const Document&)            = delete;
+    Document& operator=(const Document&) = delete;
+    ~Document(); // an open document leaves no file
+
+    void SetParameter(std::string_view key, std::string_view value);
+    void SetValue(std::string_view key, double);
+    void SetInfo(std::string_view key, const CString&);
+
+    // Bytes under a name, which is taken before a file's wherever one is read
+    void CreateVirtualFile(const CString& name, Bytes);
+    bool DeleteVirtualFile(const CString& name);
+
+    bool Open(const CString& path, std::string_view options = {}); // false: the file cannot be created
+    void Close(); // the file appears; parameters and handles are forgotten
+
+    void     BeginPage(double width, double height, std::string_view options = {});
+    void     EndPage(std::string_view options = {});
+    bool     IsInPage() const;
+    Content& GetPage();
+
+    // Handles; -1: it cannot be had, or is not allowed here. Layers of one name and visibility are one.
+    int LoadIccProfile(const CString& name, std::string_view options = {});
+    int DefineLayer(const CString& name, bool visible);
+    Ref MakeSpotColour(const CString& name, const Colour& alternateInks);
+
+    // Glyphs takes any text, and is always embedded. The other two name an installed font, and take what
+    // CanShow allows; under PDF/X they are Glyphs too. Null: the face cannot be embedded.
+    enum class Encoding { Glyphs, Western, BuiltIn };
+    Font*       FindFont(const fonts::FontFace::Ptr&, Encoding);
+    static bool CanShow(Encoding, std::u16string_view text);
+
+    std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&); // none: no pixels, or no encoder
+
+    // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or fills it.
+    int LoadFormFont(const CString& name);
+    int KeepImage(const TovixIMG::Picture&, const ImageOptions&);
+    int LoadImage(const CString& file, ImageOptions::Mask);
+    int MakeTemplate(int image, CSize size, CSize box, bool keepProportions);
+    int CreateAction(std::string_view type, std::string_view options);
+
+    // On the open page, whatever its transform
+    void AddLink(const Box&, const Destination&);
+    void AddWebLink(const Box&, const CString& address);
+    void AddLaunchLink(const Box&, const CString& file);
+    void AddNote(const Box&, const CString& contents, const CString& title, const CString& icon, bool open);
+    void AddMedia(const Box&, std::string_view type, std::string_view options);
+    void AddField(const Box&, const CString& name, std::string_view type, std::string_view options);
+
+    void AddFieldGroup(const CString& name, std::string_view options);
+    int  AddBookmark(const CString& title, int parent, const Destination&, bool open); // the top's parent is 0
+
+    [[noreturn]] void Fail(ErrorType, const std::string& message);   // and the document with it
+    [[noreturn]] void Refuse(ErrorType, const std::string& message); // only this call
+    void              Warn(const std::string& message);
+
+    struct Parts;
+
+private:
+    friend class Content;
+
+    ErrorHandler           handler;
+    std::unique_ptr<Parts> parts;
+};
+
+} // namespace pdf

@@ -1,0 +1,336 @@
+#include "platform/pdf/Parts.h"
+
+#include <algorithm>
+
+namespace pdf {
+namespace {
+
+enum class Kind { Push, Tick, Radio, List, Combo, Entry, Signature };
+
+// Bits of a field's flags
+constexpr int readOnly = 1, required = 2, multiline = 1 << 12, alwaysOneOn = 1 << 14, radio = 1 << 15,
+              pushButton = 1 << 16, combo = 1 << 17;
+
+struct Type {
+    std::string_view word;
+    Kind             kind;
+    const char*      name;
+    int              flags = 0;
+
+    bool IsSwitch() const { return kind == Kind::Tick || kind == Kind::Radio; }
+};
+
+constexpr Type types[] = {{"pushbutton", Kind::Push, "/Btn", pushButton},
+                          {"checkbox", Kind::Tick, "/Btn"},
+                          {"radiobutton", Kind::Radio, "/Btn", radio | alwaysOneOn},
+                          {"listbox", Kind::List, "/Ch"},
+                          {"combobox", Kind::Combo, "/Ch", combo},
+                          {"textfield", Kind::Entry, "/Tx"},
+                          {"signature", Kind::Signature, "/Sig"}};
+
+const Type& FindType(Document& document, std::string_view word) {
+    const Type* const type = std::ranges::find(types, word, &Type::word);
+    if (type == std::end(types))
+        document.Refuse(ValueError, FormatA("Unknown type of field '%s'", word));
+    return *type;
+}
+
+CString GetLastName(const CString& name) { return name.substr(name.rfind('.') + 1); }
+
+// Before anything is made of it
+void CheckName(Document::Parts& parts, const CString& name) {
+    constexpr int deepest = 16;
+    bool sound = !name.empty() && name[0] != '.' && name.back() != '.' && name.find(u"..") == name.npos &&
+                 std::ranges::count(name, '.') < deepest && !parts.fieldNames.contains(name) && !parts.groups.contains(name);
+    for (size_t dot = name.find('.'); sound && dot != name.npos; dot = name.find('.', dot + 1)) {
+        const auto group = parts.groups.find(name.substr(0, dot));
+        sound            = !parts.fieldNames.contains(name.substr(0, dot)) &&
+                (group == parts.groups.end() || group->second.type.empty() || dot == name.rfind('.'));
+    }
+    if (!sound)
+        parts.document.Refuse(ValueError, FormatA("'%s' is taken, or no name for a field", name));
+}
+
+// What fields and groups both have
+Syntax DescribeField(Document::Parts& parts, const CString& name, const Type* type, const Options& options) {
+    const bool lines   = type && type->kind == Kind::Entry && options.GetBool("multiline");
+    Syntax     entries = parts.New() << "/T" << Text{GetLastName(name)};
+    if (type)
+        entries << "/FT" << type->name << "/Ff"
+                << (type->flags | (options.GetBool("readonly") ? readOnly : 0) | (options.GetBool("required") ? required : 0) |
+                    (lines ? multiline : 0));
+    if (options.Has("tooltip"))
+        entries << "/TU" << Text{options.GetText("tooltip")};
+    return entries;
+}
+
+Point At(double x, double y) { return {std::llround(x * 1000), std::llround(y * 1000)}; }
+
+// A field as it looks until a reader draws it anew
+class Widget {
+public:
+    Widget(Document::Parts& owner, const Type& itsType, const Box& box, const Options& list)
+        : parts(owner), type(itsType), options(list), width(box.Width()), height(box.Height()) {
+        if (const std::optional handle = options.GetWhole("font"))
+            font = parts.Find<FormFont>(*handle);
+        if (const std::optional handle = options.GetWhole("icon"))
+            icon = parts.Find<Picture>(*handle);
+        if (!font.face) {
+            LOGFONTW plain;
+            std::ranges::copy(std::u16string_view(u"Helvetica"), plain.lfFaceName);
+            font.face = fonts::FontFace::Match(plain);
+            if (!parts.plainFont)
+                parts.plainFont = parts.file.Put(parts.New() << "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>");
+            font.object = parts.plainFont;
+        }
+    }
+
+    // All entries but the appearances
+    Syntax Describe() const {
+        Syntax text = parts.New() << Name{FormatA("F%d", font.object.number)} << std::max(options.GetNumber("fontsize", 0), 0.0) << "Tf";
+        for (const double level : ink.Levels())
+            text << level;
+        text << (ink.space == Colour::Rgb ? "rg" : ink.space == Colour::Cmyk ? "k" : "g");
+
+        Syntax entries = parts.New() << "/Subtype/Widget/F 4/DA" << Literal{text.text} << "/BS<</W" << border << ">>/MK<<";
+        for (const auto& [key, colour] : {std::pair{"/BG", &paper}, {"/BC", &frame}})
+            if (*colour)
+                entries << key << std::vector((*colour)->Levels().begin(), (*colour)->Levels().end());
+        if (type.kind == Kind::Push && options.Has("caption"))
+            entries << "/CA" << Text{options.GetText("caption")};
+        if (icon.isTemplate)
+            entries << "/I" << icon.object << (options.Has("caption") ? "/TP 6" : "/TP 1");
+        return entries << ">>";
+    }
+
+    Ref Draw(bool on) const {
+        Content content(parts.document);
+        if (paper) {
+            content.SetFill(*paper);
+            Outline(content, 0);
+            content.Paint(true, false);
+        }
+        if (frame && border > 0) {
+            content.SetStroke(*frame);
+            content.SetLine({border});
+            Outline(content, border / 2);
+            content.Paint(false, true);
+        }
+        const double margin = std::min({border, width / 2, height / 2});
+        content.Rectangle(At(margin, margin), At(width - margin, height - margin));
+        content.Clip();
+        if (icon.object)
+            content.Draw(icon, Fit(icon, {margin, margin, width - margin, height - margin}, true));
+        if (on)
+            Mark(content);
+        else if (!type.IsSwitch())
+            Write(content);
+        return parts.PutTemplate(content, width, height);
+    }
+
+private:
+    void Outline(Content& content, double inset) const {
+        if (type.kind != Kind::Radio)
+            return content.Rectangle(At(inset, inset), At(width - inset, height - inset));
+        constexpr double handle = 0.5523; // of a quarter circle's cubic
+        const double     radius = std::min(width, height) / 2 - inset;
+        const auto       on     = [&](double x, double y) { return At(width / 2 + x * radius, height / 2 + y * radius); };
+        content.MoveTo(on(1, 0));
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+            content.CurveTo(on(x - y * handle, y + x * handle), on(x * handle - y, y * handle + x), on(-y, x));
+        content.ClosePath();
+    }
+
+    void Mark(Content& content) const {
+        const double side = std::min(width, height);
+        if (type.kind == Kind::Radio) {
+            content.SetFill(ink);
+            Outline(content, side / 4);
+        } else {
+            content.SetStroke(ink);
+            content.SetLine({.width = side / 8, .join = Line::RoundJoin, .cap = Line::RoundCap});
+            for (const auto& [x, y] : {std::pair{-0.27, 0.0}, {-0.08, -0.22}, {0.28, 0.24}})
+                content.LineTo(At(width / 2 + x * side, height / 2 + y * side));
+        }
+        content.Paint(type.kind == Kind::Radio, type.kind != Kind::Radio);
+    }
+
+    // Broken at line ends, and at blanks where the box is full
+    static CStringArray Wrap(const fonts::FontSize& size, const CString& text, double room) {
+        CStringArray lines(1);
+        for (size_t start = 0, end; start < text.size(); start = end + 1) {
+            end                  = std::min(text.find_first_of(u" \r\n", start), text.size());
+            const CString word   = text.substr(start, end - start);
+            const CString longer = lines.back().empty() ? word : lines.back() + u' ' + word;
+            if (lines.back().empty() || Measure(fonts::ShapeText(size, longer)) <= room)
+                lines.back() = longer;
+            else
+                lines.push_back(word);
+            if (end < text.size() && text[end] != ' ' && text.compare(end, 2, u"\r\n") != 0)
+                lines.emplace_back();
+        }
+        return lines;
+    }
+
+    static double Measure(const std::vector<fonts::GlyphPlace>& glyphs) {
+        return glyphs.empty() ? 0 : glyphs.back().x + glyphs.back().advance;
+    }
+
+    // By glyphs, so that it shows in any script
+    void Write(Content& content) const {
+        const fonts::FontFace& face   = *font.face;
+        const CString          value  = options.GetText(type.kind == Kind::Push ? "caption" : "value");
+        const bool             column = type.kind == Kind::List || (type.kind == Kind::Entry && options.GetBool("multiline"));
+        const double           margin = border + 2, cell = double(face.ascent + face.descent) / face.unitsPerEm;
+        double                 points = options.GetNumber("fontsize", 0);
+        if (points <= 0)
+            points = column ? 12 : std::clamp((height - 2 * border) / cell, 1.0, 12.0);
+        Font* const glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
+        if (!glyphs || type.kind == Kind::Signature)
+            return;
+
+        fonts::FontSize size{LOGFONTW()};
+        size.face = font.face;
+        size.x = size.y = points / face.unitsPerEm;
+        size.slant = size.bolden = 0;
+        const CStringArray lines = type.kind == Kind::List ? options.GetTexts("items")
+                                   : column                ? Wrap(size, value, width - 2 * margin)
+                                                           : CStringArray{value};
+        double top = column ? height - border - 1 : (height + cell * points) / 2;
+        for (const CString& line : lines) {
+            if (top <= 0)
+                break;
+            if (type.kind == Kind::List && line == value) {
+                content.SetFill({Colour::Grey, {0.8}});
+                content.Rectangle(At(0, top), At(width, top - cell * points));
+                content.Paint(true, false);
+            }
+            const auto   places = fonts::ShapeText(size, line);
+            const double left   = type.kind == Kind::Push ? (width - Measure(places)) / 2 : margin;
+            content.SetFill(ink);
+            content.Show(*glyphs, {size, places, line}, {1, 0, left, 0, -1, top - face.ascent * size.y});
+            top -= cell * points;
+        }
+    }
+
+    Document::Parts& parts;
+    const Type&      type;
+    const Options&   options;
+    double           width, height;
+    FormFont         font;
+    Picture          icon;
+
+    const std::optional<Colour> paper = options.GetColour("fillcolour"), frame = options.GetColour("bordercolour");
+    const Colour                ink    = options.GetColour("textcolour").value_or(Colour());
+    const double                border = std::max(options.GetNumber("linewidth", 1), 0.0);
+};
+
+} // namespace
+
+// Groups that were not made are implied by the name.
+FieldGroup* Document::Parts::GetFieldParent(const CString& name) {
+    const size_t dot = name.rfind('.');
+    if (dot == name.npos)
+        return nullptr;
+    const CString above = name.substr(0, dot);
+    if (!groups.contains(above))
+        document.AddFieldGroup(above, {});
+    return &groups[above];
+}
+
+void Document::AddFieldGroup(const CString& name, std::string_view list) {
+    const Options     options(*this, GroupList, list);
+    const std::string word = options.GetKeyword("type");
+    const Type* const type = word.empty() || word == "mixed" ? nullptr : &FindType(*this, word);
+    if (parts->LeavesOut("fields"))
+        return;
+    CheckName(*parts, name);
+
+    FieldGroup* const parent = parts->GetFieldParent(name);
+    if (parent && !parent->type.empty())
+        Refuse(ValueError, FormatA("Group '%s' lies in a group of buttons", name));
+    const bool buttons  = type && type->IsSwitch();
+    FieldGroup& group   = parts->groups[name];
+    group = {parts->file.Reserve(), parent ? parent->object : Ref(), buttons ? word : "",
+             DescribeField(*parts, name, buttons ? type : nullptr, options).text, options.GetText("value")};
+    (parent ? parent->kids : parts->topFields).push_back(group.object);
+}
+
+void Document::AddField(const Box& where, const CString& name, std::string_view word, std::string_view list) {
+    const Options options(*this, FieldList, list);
+    const Type&   type = FindType(*this, word);
+    const Box     box  = where.Normalized();
+    parts->GetPage();
+    if (parts->LeavesOut("fields"))
+        return;
+    CheckName(*parts, name);
+    const Widget       widget(*parts, type, box, options);
+    const Ref          action = parts->GetAction(options, "activate");
+    const CStringArray items  = options.GetTexts("items");
+    FieldGroup* const  parent = parts->GetFieldParent(name);
+    const bool         isKid  = parent && !parent->type.empty(); // the group is the field, and this one of its widgets
+    if (isKid && parent->type != word)
+        Refuse(ValueError, FormatA("Field '%s' is not of its group's type", name));
+
+    Syntax        entries = widget.Describe() << (isKid ? parts->New() : DescribeField(*parts, name, &type, options));
+    const CString value   = options.GetText("value");
+    if (type.IsSwitch()) {
+        CString state = options.GetText("onstate");
+        if (state.empty() || state == u"Off")
+            state = isKid && GetLastName(name) != u"Off" ? GetLastName(name) : u"Yes";
+        const bool asked = !value.empty() && value != u"Off" && value != u"false";
+        if (isKid && asked && parent->value.empty())
+            parent->value = state;
+        const Syntax now = parts->New() << Name{(isKid ? parent->value == state : asked) ? ToUtf8(state) : "Off"};
+        entries << "/AS" << now << "/AP<</N<<" << Name{ToUtf8(state)} << widget.Draw(true);
+        entries << "/Off" << widget.Draw(false) << ">>>>";
+        if (!isKid)
+            entries << "/V" << now << "/DV" << now;
+    } else {
+        entries << "/AP<</N" << widget.Draw(false) << ">>";
+        if (!value.empty() && type.kind != Kind::Push && type.kind != Kind::Signature)
+            entries << "/V" << Text{value} << "/DV" << Text{value};
+    }
+    if (type.kind == Kind::List || type.kind == Kind::Combo) {
+        entries << "/Opt[";
+        for (const CString& item : items)
+            entries << Text{item};
+        entries << "]";
+    }
+    if (const int most = options.GetWhole("maxlength").value_or(0); most > 0 && type.kind == Kind::Entry)
+        entries << "/MaxLen" << most;
+    if (action)
+        entries << "/A" << action;
+    if (parent)
+        entries << "/Parent" << parent->object;
+
+    const Ref object = parts->file.Reserve();
+    parts->Annotate(box, entries, true, object);
+    parts->fieldNames.insert(name);
+    (parent ? parent->kids : parts->topFields).push_back(object);
+}
+
+Syntax Document::Parts::FinishFields() {
+    if (topFields.empty())
+        return New();
+    for (const auto& [name, group] : groups) {
+        Syntax entries = New() << "<<" << group.entries << "/Kids" << group.kids;
+        if (group.parent)
+            entries << "/Parent" << group.parent;
+        for (const char* key : {"/V", "/DV"})
+            if (!group.type.empty())
+                entries << key << Name{group.value.empty() ? "Off" : ToUtf8(group.value)};
+        file.Put(entries << ">>", group.object);
+    }
+
+    Syntax     form = New() << "/AcroForm<</Fields" << topFields << "/DR<</Font<<";
+    const auto list = [&](Ref font) { form << Name{FormatA("F%d", font.number)} << font; };
+    if (plainFont)
+        list(plainFont);
+    for (const auto& handle : handles)
+        if (const FormFont* font = std::get_if<FormFont>(&handle))
+            list(font->object);
+    return form << ">>>>>>";
+}
+
+} // namespace pdf

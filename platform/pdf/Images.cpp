@@ -1,0 +1,414 @@
+#include "platform/pdf/Parts.h"
+
+#include "platform/codecs/Directory.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/pixels/PixelRows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+
+namespace pdf {
+namespace {
+
+using pixels::Layout;
+
+// Rows without padding, in the form of the file
+struct Samples {
+    int               width = 0, height = 0, channels = 1, bits = 8;
+    std::vector<BYTE> bytes;
+    std::string       palette; // of red, green and blue, or of greys
+    bool              greyPalette = false;
+
+    Samples() = default;
+    Samples(int columns, int rows, int colours, int depth = 8)
+        : width(columns), height(rows), channels(colours), bits(depth), bytes(Pitch() * rows) {}
+
+    size_t      Pitch() const { return (size_t(width) * channels * bits + 7) / 8; }
+    BYTE*       Row(int y) { return bytes.data() + y * Pitch(); }
+    const BYTE* Row(int y) const { return bytes.data() + y * Pitch(); }
+};
+
+// An image as the file takes it, but for its size and mask
+struct Encoded {
+    Stream      stream;
+    int         channels = 1, bits = 8;
+    std::string palette;
+    bool        greyPalette = false, inverted = false;
+
+    bool IsGrey() const { return channels == 1 && (palette.empty() || greyPalette); }
+    bool IsRgb() const { return !IsGrey() && channels != 4; }
+};
+
+void ReadInks(const pixels::View& view, int y, BYTE* inks, BYTE* alpha) {
+    const int step = Describe(view.layout).bitsPerPixel / 8;
+    for (int x = 0; x < view.width; ++x)
+        memcpy(inks + 4 * size_t(x), view.Row(y) + size_t(x) * step, 4);
+    for (int x = 0; alpha && x < view.width; ++x)
+        alpha[x] = !view.HasTransparency() ? 255 : view.alpha ? view.AlphaRow(y)[x] : view.Row(y)[size_t(x) * step + 4];
+}
+
+void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* colours, BYTE* alpha) {
+    pixels::Colour32 run[pixels::runLength];
+    for (int x = 0, count; x < picture.view.width; x += count) {
+        count = std::min(pixels::runLength, picture.view.width - x);
+        pixels::ReadAsSeen(picture.view, x, y, count, run);
+        BYTE* const to = colours + size_t(x) * channels;
+        for (int i = 0; i < count; ++i)
+            if (channels == 1)
+                to[i] = BYTE(run[i]);
+            else
+                to[3 * i] = BYTE(run[i]), to[3 * i + 1] = BYTE(run[i] >> 8), to[3 * i + 2] = BYTE(run[i] >> 16);
+        for (int i = 0; alpha && i < count; ++i)
+            alpha[x + i] = picture.keyColour == (run[i] & 0xFFFFFF) ? 0 : BYTE(run[i] >> 24);
+    }
+}
+
+// Colours, and alpha when it is wanted
+std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, bool withAlpha) {
+    const pixels::View& view = picture.view;
+    Samples colours(view.width, view.height, IsInk(view.layout) ? 4 : Describe(view.layout).model == pixels::Model::Grey ? 1 : 3);
+    Samples alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
+    ParallelRows(view.height, view.width, [&](int top, int bottom) {
+        for (int y = top; y < bottom; ++y)
+            if (colours.channels == 4)
+                ReadInks(view, y, colours.Row(y), withAlpha ? alpha.Row(y) : nullptr);
+            else
+                ReadColours(picture, y, colours.channels, colours.Row(y), withAlpha ? alpha.Row(y) : nullptr);
+    });
+    return {std::move(colours), std::move(alpha)};
+}
+
+// One byte a pixel becomes table[byte], in so many bits.
+Samples Repack(const Samples& from, int bits, const std::array<BYTE, 256>& table) {
+    Samples to(from.width, from.height, 1, bits);
+    ParallelRows(from.height, from.width, [&](int top, int bottom) {
+        for (int y = top; y < bottom; ++y) {
+            const BYTE* const source = from.Row(y);
+            BYTE* const       target = to.Row(y);
+            for (size_t x = 0; x < size_t(from.width); ++x)
+                target[x * bits / 8] |= BYTE(table[source[x]] << (8 - bits - x * bits % 8));
+        }
+    });
+    return to;
+}
+
+// The colours of a picture that has few, and a byte for each pixel
+struct Indexed {
+    std::vector<uint32_t> colours;
+    Samples               indexes;
+
+    bool IsGrey() const {
+        return std::ranges::all_of(colours, [](uint32_t colour) { return colour == (colour & 255) * 0x010101; });
+    }
+    bool FitsGreysOf(int bits) const {
+        return IsGrey() && std::ranges::all_of(colours, [&](uint32_t colour) { return (colour & 255) % (255 / ((1 << bits) - 1)) == 0; });
+    }
+    Samples AsGreys(int bits) const {
+        std::array<BYTE, 256> levels{};
+        std::ranges::transform(colours, levels.begin(), [&](uint32_t colour) { return BYTE(colour) >> (8 - bits); });
+        return Repack(indexes, bits, levels);
+    }
+};
+
+// None: there are more than 256.
+std::optional<Indexed> Index(const Samples& samples) {
+    constexpr uint32_t vacant = ~0u, slots = 1024;
+    if (samples.channels == 4)
+        return {};
+    std::array<uint32_t, slots> keys;
+    std::array<BYTE, slots>     numbers;
+    keys.fill(vacant);
+
+    Indexed found;
+    found.indexes.width  = samples.width;
+    found.indexes.height = samples.height;
+    uint32_t last = vacant, slot = 0;
+    for (int y = 0; y < samples.height; ++y) {
+        found.indexes.bytes.resize(size_t(y + 1) * samples.width); // a photograph ends in its first rows
+        const BYTE* from = samples.Row(y);
+        BYTE* const to   = found.indexes.Row(y);
+        for (int x = 0; x < samples.width; ++x, from += samples.channels) {
+            const uint32_t colour = samples.channels == 1 ? from[0] * 0x010101 : RGB(from[0], from[1], from[2]);
+            if (std::exchange(last, colour) != colour) {
+                for (slot = colour * 0x9E3779B1u >> 22; keys[slot] != colour && keys[slot] != vacant;)
+                    slot = (slot + 1) % slots;
+                if (keys[slot] == vacant) {
+                    if (found.colours.size() == 256)
+                        return {};
+                    keys[slot]    = colour;
+                    numbers[slot] = BYTE(found.colours.size());
+                    found.colours.push_back(colour);
+                }
+            }
+            to[x] = numbers[slot];
+        }
+    }
+    return found;
+}
+
+Samples AtLeastDepth(const Indexed& indexed) {
+    const size_t count = indexed.colours.size();
+    const int    bits  = count <= 2 ? 1 : count <= 4 ? 2 : count <= 16 ? 4 : 8;
+    if (indexed.FitsGreysOf(bits))
+        return indexed.AsGreys(bits);
+
+    std::array<BYTE, 256> same;
+    std::iota(same.begin(), same.end(), 0);
+    Samples samples     = Repack(indexed.indexes, bits, same);
+    samples.greyPalette = indexed.IsGrey();
+    for (const uint32_t colour : indexed.colours)
+        for (int channel = 0; channel < (samples.greyPalette ? 1 : 3); ++channel)
+            samples.palette += char(colour >> 8 * channel);
+    return samples;
+}
+
+// PNG's filter of type 4: each byte less the nearest of its left, upper and upper left neighbours to their plane
+void Predict(BYTE* __restrict to, const BYTE* row, const BYTE* above, size_t size, size_t step) {
+    *to++ = 4;
+    for (size_t i = 0; i < step; ++i)
+        to[i] = BYTE(row[i] - above[i]);
+    for (size_t i = step; i < size; ++i) {
+        const int16_t left = row[i - step], up = above[i], corner = above[i - step];
+        const auto    distance = [](int16_t value) { return std::max<int16_t>(value, int16_t(-value)); };
+        const int16_t toLeft = distance(int16_t(up - corner)), toUp = distance(int16_t(left - corner));
+        const int16_t toCorner = distance(int16_t(left + up - 2 * corner));
+        const int16_t other    = toUp <= toCorner ? up : corner;
+        to[i]                  = BYTE(row[i] - (toLeft <= std::min(toUp, toCorner) ? left : other));
+    }
+}
+
+std::string DescribePredictor(int channels, int bits, int width) {
+    return FormatA("/DecodeParms<</Predictor 15/Colors %d/BitsPerComponent %d/Columns %d>>", channels, bits, width);
+}
+
+Ref PutSamples(ObjectFile& file, std::string entries, Samples samples, std::optional<Stream> rival = {}) {
+    if (samples.bits < 8 || !samples.palette.empty() || file.level == 0)
+        return file.Pack({std::move(entries), std::move(samples.bytes)}, {}, std::move(rival));
+
+    const size_t            pitch = samples.Pitch();
+    std::vector<BYTE>       rows((pitch + 1) * samples.height);
+    const std::vector<BYTE> zeros(pitch);
+    ParallelRows(samples.height, samples.width, [&](int top, int bottom) {
+        for (int y = top; y < bottom; ++y)
+            Predict(&rows[y * (pitch + 1)], samples.Row(y), y > 0 ? samples.Row(y - 1) : zeros.data(), pitch, samples.channels);
+    });
+    samples.bytes = {};
+    return file.Pack({std::move(entries), std::move(rows)}, DescribePredictor(samples.channels, 8, samples.width), std::move(rival));
+}
+
+uint32_t ReadBigEndian(Bytes bytes) {
+    uint32_t number = 0;
+    for (const BYTE byte : bytes)
+        number = number << 8 | byte;
+    return number;
+}
+
+// Readers know the three kinds of Huffman frames, at 8 bits.
+std::optional<Encoded> PassJpeg(Bytes file) {
+    constexpr BYTE baseline = 0xC0, progressive = 0xC2, scan = 0xDA, makersNote = 0xEE;
+    Encoded        jpeg{{"/Filter/DCTDecode"}, 0};
+    bool           marked = false;
+    for (size_t at = 2; at + 10 <= file.size() && file[at] == 0xFF && file[at + 1] != scan;) {
+        const BYTE marker = file[at + 1];
+        if (marker >= baseline && marker <= progressive && file[at + 4] == 8)
+            jpeg.channels = file[at + 9];
+        marked = marked || (marker == makersNote && memcmp(&file[at + 4], "Adobe", 5) == 0);
+        at += marker == 0xFF ? 1 : 2 + ReadBigEndian(file.subspan(at + 2, 2));
+    }
+    if (jpeg.channels != 1 && jpeg.channels != 3 && jpeg.channels != 4)
+        return {};
+    jpeg.inverted = marked && jpeg.channels == 4;
+    jpeg.stream.bytes.assign(file.begin(), file.end());
+    return jpeg;
+}
+
+// The joined data chunks are a Flate stream with a predictor.
+std::optional<Encoded> PassPng(Bytes file, int width) {
+    constexpr size_t signatureSize = 8, frameSize = 12, headerSize = 13;
+    constexpr BYTE   grey = 0, rgb = 2, indexed = 3;
+    Encoded          png{{}, 0};
+    std::string      palette;
+    BYTE             kind = grey;
+    for (Bytes rest = file.subspan(std::min(signatureSize, file.size())); rest.size() >= frameSize;) {
+        const size_t           size = ReadBigEndian(rest.first(4));
+        const std::string_view type(reinterpret_cast<const char*>(&rest[4]), 4);
+        if (size > rest.size() - frameSize)
+            return {};
+        const Bytes data = rest.subspan(8, size);
+        rest             = rest.subspan(frameSize + size);
+        if (type == "IHDR" && size == headerSize && data[8] <= 8 && data[12] == 0) {
+            kind         = data[9];
+            png.bits     = data[8];
+            png.channels = kind == rgb ? 3 : kind == grey || kind == indexed ? 1 : 0;
+        } else if (type == "PLTE") {
+            palette.assign(data.begin(), data.end());
+        } else if (type == "IDAT") {
+            png.stream.bytes.insert(png.stream.bytes.end(), data.begin(), data.end());
+        } else if (type == "IEND") {
+            break;
+        }
+    }
+    if (png.channels == 0 || png.stream.bytes.empty() || (kind == indexed && palette.size() < 3))
+        return {};
+    if (kind == indexed) {
+        png.palette = palette;
+        png.palette.resize(std::min(palette.size() / 3, size_t(1) << png.bits) * 3);
+    }
+    png.stream.entries = "/Filter/FlateDecode" + DescribePredictor(png.channels, png.bits, width);
+    return png;
+}
+
+std::optional<Encoded> PassOn(Bytes file, const pixels::View& view) {
+    const TovixIMG::Codec* const codec = TovixIMG::Codec::Recognise(file);
+    const auto                   info  = codec ? codec->Probe(file) : std::nullopt;
+    if (!info || info->width != view.width || info->height != view.height)
+        return {};
+    return codec == &TovixIMG::LibJPEG::GetCodec()  ? PassJpeg(file)
+           : codec == &TovixIMG::LibPNG::GetCodec() ? PassPng(file, view.width)
+                                                    : std::nullopt;
+}
+
+Kernel::CPtr<Kernel::RefRawData> Encode(const TovixIMG::Codec& codec, Samples& samples, int compression) {
+    const Layout layout = samples.channels == 4 ? Layout::Cmyk32 : samples.channels == 3 ? Layout::Rgb24 : Layout::Grey8;
+    return codec.Encode({{layout, samples.width, samples.height, samples.bytes.data(), ptrdiff_t(samples.Pitch())}},
+                        {.compression = compression, .transparent = false});
+}
+
+std::optional<Encoded> MakeJpeg(Samples& samples, int quality) {
+    const auto file = Encode(TovixIMG::LibJPEG::GetCodec(), samples, std::clamp(quality, 1, 100));
+    return file ? PassJpeg({file->GetData(), file->GetSize()}) : std::nullopt;
+}
+
+std::optional<Encoded> MakeFax(Samples greys) {
+    constexpr WORD stripOffsets = 273, stripSizes = 279;
+    const auto     tiff = Encode(TovixIMG::LibTiff::GetCodec(), greys, TovixIMG::LibTiff::Group4);
+    if (!tiff)
+        return {};
+    const TovixIMG::Directory tags({tiff->GetData(), tiff->GetSize()});
+    const size_t start = tags.GetWhole(stripOffsets).value_or(0), size = tags.GetWhole(stripSizes).value_or(0);
+    if (size == 0 || start + size > tiff->GetSize())
+        return {};
+    return Encoded{{FormatA("/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns %d/Rows %d>>", greys.width, greys.height),
+                    {tiff->GetData() + start, tiff->GetData() + start + size}},
+                   1,
+                   1};
+}
+
+// The image's entry for it; none where all is opaque
+Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, ImageOptions::Mask kind) {
+    if (kind == ImageOptions::Fitting) {
+        const bool graded = std::ranges::any_of(alpha.bytes, [](BYTE level) { return level % 255 != 0; });
+        kind              = graded && parts.GetVersion() >= 14 ? ImageOptions::Soft : ImageOptions::OneBit;
+    }
+    if (std::ranges::all_of(alpha.bytes, [](BYTE level) { return level == 255; }))
+        return parts.New();
+    if (kind == ImageOptions::OneBit)
+        return parts.New() << "/Mask" << PutSamples(parts.file, sized + "/ImageMask true/BitsPerComponent 1", Repack(alpha, 1, {1}));
+    parts.NeedTransparency();
+    return parts.New() << "/SMask" << PutSamples(parts.file, sized + "/ColorSpace/DeviceGray/BitsPerComponent 8", std::move(alpha));
+}
+
+Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spot) {
+    Syntax entries = parts.New() << "/BitsPerComponent" << image.bits << "/ColorSpace";
+    if (spot)
+        entries << spot;
+    else if (image.palette.empty())
+        entries << GetSpaceName(image.channels == 4 ? Colour::Cmyk : image.channels == 3 ? Colour::Rgb : Colour::Grey);
+    else
+        entries << "[/Indexed" << GetSpaceName(image.greyPalette ? Colour::Grey : Colour::Rgb)
+                << int(image.palette.size() / (image.greyPalette ? 1 : 3)) - 1 << Literal{image.palette} << "]";
+    if (spot || image.inverted)
+        entries << (spot ? "/Decode[1 0]" : "/Decode[1 0 1 0 1 0 1 0]");
+    return entries << image.stream.entries;
+}
+
+} // namespace
+
+std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
+    const pixels::View& view = picture.view;
+    if (view.IsEmpty())
+        return {};
+    auto [samples, alpha]         = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency());
+    std::optional<Indexed> indexed = Index(samples);
+    const bool             grey   = indexed && indexed->IsGrey();
+    if (grey && samples.channels != 1)
+        samples = indexed->AsGreys(8);
+    if (options.spot && !grey)
+        Refuse(ValueError, "Only a grey picture can be given an ink");
+
+    // What is there already, or can only be had by encoding; Zip is tried against it in the queue.
+    std::optional<Encoded> rival;
+    const bool fax  = !options.spot && options.compression == ImageOptions::Fax && indexed && indexed->FitsGreysOf(1);
+    const bool jpeg = !options.spot && options.compression == ImageOptions::Jpeg;
+    if ((fax || jpeg) && !(rival = fax ? MakeFax(samples) : MakeJpeg(samples, options.quality)))
+        return {};
+    bool settled = fax || (jpeg && samples.channels == 4);
+    if (std::optional<Encoded> original = PassOn(options.original, view);
+        original && (original->channels == 4) == (samples.channels == 4) &&
+        (original->IsGrey() || !grey || !(options.spot || parts->IsX())) &&
+        (!rival || original->stream.bytes.size() <= rival->stream.bytes.size())) {
+        rival   = std::move(original);
+        settled = settled || options.compression == ImageOptions::Original;
+    }
+    if (indexed && !options.spot)
+        samples = AtLeastDepth(*indexed);
+    indexed.reset();
+
+    const Encoded zip{{}, samples.channels, samples.bits, samples.palette, samples.greyPalette};
+    if (zip.IsRgb() || (rival && rival->IsRgb())) {
+        parts->NeedRgb();
+        parts->hasRgbImages = true;
+    }
+    std::string entries = FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height);
+    entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
+
+    std::optional<Stream> other;
+    if (rival)
+        other = {entries + DescribeColours(*parts, *rival, options.spot).text, std::move(rival->stream.bytes)};
+    const Ref object = settled ? parts->file.PutAsItIs(std::move(*other))
+                               : PutSamples(parts->file, entries + DescribeColours(*parts, zip, options.spot).text,
+                                            std::move(samples), std::move(other));
+    return Picture{object, double(view.width), double(view.height)};
+}
+
+int Document::KeepImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
+    if (parts->LeavesOut("fields or media to show this picture in"))
+        return -1;
+    const std::optional<Picture> image = AddImage(picture, options);
+    return image ? parts->Keep(*image) : -1;
+}
+
+int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
+    const auto                   file    = parts->Read(name);
+    const Bytes                  bytes   = file ? Bytes(file->GetData(), file->GetSize()) : Bytes();
+    const TovixIMG::Codec* const codec   = TovixIMG::Codec::Recognise(bytes);
+    const auto                   picture = codec ? codec->Decode(bytes) : std::nullopt;
+    return picture ? KeepImage(*picture, {.compression = ImageOptions::Original, .mask = mask, .original = bytes}) : -1;
+}
+
+Ref Document::Parts::PutTemplate(Content& content, double width, double height) {
+    const Bytes bytes = content.Finish();
+    return file.Pack(New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height} << content.GetResources(New()), bytes);
+}
+
+T2DLtGeneral Fit(const Picture& picture, const Box& box, bool keepProportions) {
+    double width = box.Width(), height = box.Height();
+    if (keepProportions) {
+        const double scale = std::min(width / picture.width, height / picture.height);
+        width              = picture.width * scale;
+        height             = picture.height * scale;
+    }
+    return {width, 0, box.left + (box.Width() - width) / 2, 0, height, box.bottom + (box.Height() - height) / 2};
+}
+
+int Document::MakeTemplate(int image, CSize size, CSize box, bool keepProportions) {
+    const Picture picture = parts->Find<Picture>(image);
+    if (size.cx <= 0 || size.cy <= 0)
+        return -1;
+    Content content(*this);
+    content.Draw(picture, Fit(picture, {0, 0, double(box.cx), double(box.cy)}, keepProportions));
+    return parts->Keep(Picture{parts->PutTemplate(content, size.cx, size.cy), double(size.cx), double(size.cy), true});
+}
+
+} // namespace pdf
