@@ -129,12 +129,15 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
             Refuse(ScopeError, FormatA("Parameter '%s' must be set before the document begins", key));
         return key == name;
     };
-    if ((key == "compatibility" || key == "pdfx") && !parts->file.IsEmpty())
-        Refuse(ScopeError, FormatA("Parameter '%s' must be set before anything is put into the document", key));
-    if (early("compatibility")) {
-        parts->version = Look(*this, versions, value).since;
-    } else if (early("pdfx")) {
-        parts->pdfx = Look(*this, levels, value).name;
+    const auto setLevel = [&](auto& level, auto wanted) { // what is in the file was checked against the old one
+        if (level != wanted && !parts->file.IsEmpty())
+            Refuse(ScopeError, FormatA("Parameter '%s' must be set before anything is put into the document", key));
+        level = wanted;
+    };
+    if (key == "compatibility") {
+        setLevel(parts->version, Look(*this, versions, value).since);
+    } else if (key == "pdfx") {
+        setLevel(parts->pdfx, Look(*this, levels, value).name);
     } else if (early("userpassword")) {
         finishing.userPassword = value;
     } else if (early("masterpassword")) {

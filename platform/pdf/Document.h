@@ -78,7 +78,6 @@ public:
 
     // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or fills it.
     int LoadFormFont(const CString& name);
-    int KeepImage(const TovixIMG::Picture&, const ImageOptions&);
     int LoadImage(const CString& file, ImageOptions::Mask);
     int MakeTemplate(int image, CSize size, CSize box, bool keepProportions);
     int CreateAction(std::string_view type, std::string_view options);

@@ -22,8 +22,8 @@
 //   subsetminsize    and so is one of fewer KB
 //   TrimBox/llx      and so on, with BleedBox, CropBox, lly, urx and ury: of the open page
 //
-// An option list is `key=value key value ...`. A value with blanks stands in braces, which may nest; \{, \} and \\
-// are those characters. A switch is true or false, a colour {gray g}, {rgb r g b}, {cmyk c m y k} or none, and N a
+// An option list is `key=value key value ...`. A value with blanks stands in braces, which may nest. A backslash
+// takes the meaning from a brace or backslash after it. A switch is true or false, a colour {gray g}, {rgb r g b}, {cmyk c m y k} or none, and N a
 // handle. An unknown key is a warning.
 //   document      linearize, tempdirname, openmode (none, bookmarks, thumbnails, fullscreen, layers),
 //                 action {open N close N}

@@ -372,19 +372,15 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     return Picture{object, double(view.width), double(view.height)};
 }
 
-int Document::KeepImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
-    if (parts->LeavesOut("fields or media to show this picture in"))
-        return -1;
-    const std::optional<Picture> image = AddImage(picture, options);
-    return image ? parts->Keep(*image) : -1;
-}
-
 int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
+    if (parts->LeavesOut("fields or media to show a picture in"))
+        return -1;
     const auto                   file    = parts->Read(name);
     const Bytes                  bytes   = file ? Bytes(file->GetData(), file->GetSize()) : Bytes();
     const TovixIMG::Codec* const codec   = TovixIMG::Codec::Recognise(bytes);
     const auto                   picture = codec ? codec->Decode(bytes) : std::nullopt;
-    return picture ? KeepImage(*picture, {.compression = ImageOptions::Original, .mask = mask, .original = bytes}) : -1;
+    const auto image = picture ? AddImage(*picture, {.compression = ImageOptions::Original, .mask = mask, .original = bytes}) : std::nullopt;
+    return image ? parts->Keep(*image) : -1;
 }
 
 Ref Document::Parts::PutTemplate(Content& content, double width, double height) {

@@ -1,0 +1,228 @@
+// The PDF device: documents, pages, profiles, layers and errors
+
+#include "src/pdf/PDFDevice.h"
+
+#include "platform/base/Resources.h"
+#include "platform/base/Verify.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
+#include "src/colour/ColourManager.h"
+
+namespace TovixGDI {
+namespace {
+
+using ColourSpace = CompositeSettings::ColourSpace;
+
+constexpr size_t   longestMessage = 511;
+constexpr unsigned failureText    = 562;
+
+// Printing conditions that go by name, and the profiles that stand for them
+constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
+    {"CGATS TR 001", u"USWebCoatedSWOP.icc"},    {"FOGRA27", u"CoatedFOGRA27.icc"},
+    {"FOGRA28", u"WebCoatedFOGRA28.icc"},        {"FOGRA29", u"UncoatedFOGRA29.icc"},
+    {"FOGRA39", u"CoatedFOGRA39.icc"},           {"JC200103", u"JapanColor2001Coated.icc"},
+    {"JC200104", u"JapanColor2001Uncoated.icc"}, {"JCN2002", u"JapanColor2002Newspaper.icc"}};
+
+bool IsOfInks(ColourSpace space) { return space == ColourSpace::Cmyk || space == ColourSpace::Spot; }
+
+} // namespace
+
+// ---- Errors
+
+CPDFException::CPDFException(const char* message) : CException(std::string(message ? message : "").substr(0, longestMessage)) {}
+
+bool CPDFException::GetErrorMessage(char16_t* buffer, unsigned size, unsigned* helpContext) const {
+    if (helpContext)
+        *helpContext = 0;
+    if (buffer && size > 0)
+        buffer[Format(LoadLocalisedString(failureText), what()).copy(buffer, size - 1)] = 0;
+    return true;
+}
+
+void PdfErrorHandler(PDF_s*, int type, const char* message) {
+    if (TCAssertFailed(message ? message : "", "TovixGDI", __FILE__, __LINE__))
+        __builtin_trap();
+    if (type != pdf::NonfatalError)
+        throw CPDFException(message);
+}
+
+// ---- The device
+
+CPDFDevice::CPDFDevice(const CRect& rect, PDF_s* host, bool cmyk)
+    : document(host), page(rect), trimBox(rect), bleedBox(rect), isCmyk(cmyk), brush(CGDIBrush::GetNull()),
+      pen(CGDIPen::GetNull()) {
+    CDevice::SetSmoothDraw(true);
+}
+
+CPDFDevice::CPDFDevice(const PDFSettings* settings) : CPDFDevice({}, nullptr, settings && IsOfInks(settings->colourSpace)) {
+    ownDocument = std::make_unique<pdf::Document>(PdfErrorHandler);
+    document    = ownDocument.get();
+    SetPDFSettings(settings);
+    if (settings) // now, since profiles and actions may come before the document opens
+        settings->SetVersion(this);
+}
+
+CPDFDevice::~CPDFDevice() = default;
+
+const PDFSettings* CPDFDevice::GetPDFSettings() const {
+    return dynamic_cast<const PDFSettings*>(CCompositeDevice::GetPDFSettings());
+}
+
+const PDFSettings& CPDFDevice::GetSettings() const {
+    static const PDFSettings defaults;
+    const PDFSettings* const given = GetPDFSettings();
+    return given ? *given : defaults;
+}
+
+pdf::Document& CPDFDevice::GetDocument() const {
+    if (!document)
+        throw CPDFException("The device has no document");
+    return *document;
+}
+
+void CPDFDevice::Reset() {
+    while (!clips.empty())
+        PopClipArea();
+    if (document && document->IsInPage())
+        GetContent().GetEffects() = {};
+    SetSmoothDraw(true);
+}
+
+// ---- The document
+
+bool CPDFDevice::Open(const CString& fileName, const CStringA& options) {
+    if (std::exchange(wasClosed, false)) // the handles were those of the document before
+        formTemplates = actions = posterImages = posterTemplates = {};
+    return GetDocument().Open(fileName, options);
+}
+
+void CPDFDevice::Close() {
+    for (const auto& [name, bitmap] : std::exchange(virtualBitmaps, {}))
+        GetDocument().DeleteVirtualFile(name);
+    wasClosed  = true;
+    rgbProfile = cmykProfile = -1;
+    GetDocument().Close();
+}
+
+void CPDFDevice::SetPDFParameter(const char* key, const char* value) { PDF_set_parameter(&GetDocument(), key, value); }
+void CPDFDevice::SetPDFParameter(const char* key, const CString& value) { SetPDFParameter(key, ToUtf8(value).c_str()); }
+void CPDFDevice::SetPDFInfo(const char* key, const char* value) { PDF_set_info(&GetDocument(), key, value); }
+void CPDFDevice::SetPDFInfo(const char* key, const CString& value) { SetPDFInfo(key, ToUtf8(value).c_str()); }
+void CPDFDevice::SetPDFValue(const char* key, double value) { PDF_set_value(&GetDocument(), key, value); }
+
+void CPDFDevice::CreateVirtualFile(const CString& name, const void* bytes, size_t size) {
+    PDF_create_pvf(&GetDocument(), ToUtf8(name).c_str(), 0, bytes, size, "copy=true");
+}
+
+// ---- Profiles
+
+int CPDFDevice::LoadIccProfile(const char* name, const char* options) {
+    return PDF_load_iccprofile(&GetDocument(), name, 0, options);
+}
+
+int CPDFDevice::LoadDestinationProfile(const CGDIColourTransform* transform) {
+    return transform ? GetDocument().LoadIccProfile(transform->GetDestinationFilename()) : -1;
+}
+
+void CPDFDevice::LoadOutputIntent(const CString& profile) {
+    const auto load = [&](const std::string& name) { return LoadIccProfile(name.c_str(), "usage=outputintent") != -1; };
+    for (const auto& [name, file] : registeredIntents)
+        if (profile == file && load(name))
+            return;
+    TC_VERIFY(load(ToUtf8(profile)) || load(registeredIntents[0].first));
+}
+
+void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfiles) {
+    const PDFSettings& settings = GetSettings();
+    const ColourSpace  space    = GetSettingsInForce().colourSpace;
+    const auto         ask      = [&](bool cmyk, const CString& profile = {}) {
+        return manager ? manager->GetWorkingTransform(cmyk, profile) : nullptr;
+    };
+    CString intent = settings.IsPDFX() ? settings.outputIntent : CString();
+    if (const auto inks = settings.IsPDFX() && intent.empty() ? ask(true) : nullptr)
+        intent = inks->GetDestinationFilename();
+
+    const auto cmyk = space != ColourSpace::Rgb ? ask(true, settings.transformToOutputIntent ? intent : CString()) : nullptr;
+    const auto rgb  = !IsOfInks(space) ? ask(false) : nullptr;
+    SetColourTransform((IsOfInks(space) ? cmyk : rgb).get());
+
+    if (loadProfiles && settings.IsPDFX()) {
+        LoadOutputIntent(intent);
+    } else if (loadProfiles && settings.includeColourProfiles) {
+        cmykProfile = LoadDestinationProfile(cmyk.get());
+        rgbProfile  = LoadDestinationProfile(rgb.get());
+    }
+}
+
+// ---- Pages
+
+void CPDFDevice::BeginPage(const CRect& rect) {
+    SetCurrentPageSize(rect);
+    GetDocument().BeginPage(ConvertToPdf(rect.Width()), ConvertToPdf(rect.Height()),
+                            (cmykProfile >= 0 ? FormatA(" defaultcmyk=%d", cmykProfile) : "") +
+                                (rgbProfile >= 0 ? FormatA(" defaultrgb=%d", rgbProfile) : ""));
+    OnBeginPage();
+}
+
+bool CPDFDevice::OnBeginPage() {
+    pageLayers.clear();
+    return true;
+}
+
+void CPDFDevice::EndPage(const char* options) {
+    PDF_end_page_ext(&GetDocument(), options);
+    while (!clips.empty())
+        PopClipArea();
+}
+
+void CPDFDevice::SetTrimBox(const CRect& rect) { SetInfoBox("TrimBox", trimBox = rect.IsRectEmpty() ? page : rect); }
+void CPDFDevice::SetBleedBox(const CRect& rect) { SetInfoBox("BleedBox", bleedBox = rect.IsRectEmpty() ? trimBox : rect); }
+
+void CPDFDevice::SetInfoBox(const CStringA& box, const CRect& rect) {
+    const T2DDblRect sides = ConvertToPdf(rect);
+    for (const auto& [side, value] : {std::pair{"/llx", sides.left}, {"/lly", sides.bottom}, {"/urx", sides.right}, {"/ury", sides.top}})
+        GetDocument().SetValue(box + side, value);
+}
+
+void CPDFDevice::PDFScale(double x, double y) { GetContent().Concat(scale = T2DLtScale(x, y)); }
+void CPDFDevice::PDFTranslate(double x, double y) { GetContent().Concat(translation = T2DLtTranslate(x, y)); }
+
+T2DDblPoint CPDFDevice::ConvertToPdf(const CPoint& point, const CRect& onPage) const {
+    return {ConvertToPdf(point.x), ConvertToPdf(double(onPage.bottom) - point.y)};
+}
+
+T2DDblRect CPDFDevice::ConvertToPdf(const CRect& rect) const {
+    const T2DDblPoint first = ConvertToPdf(rect.TopLeft()), second = ConvertToPdf(rect.BottomRight());
+    return {first.x, second.x, first.y, second.y};
+}
+
+// ---- Layers
+
+int CPDFDevice::Find(const Handles& handles, const CString& name) {
+    const auto found = handles.find(name);
+    return found != handles.end() ? found->second : -1;
+}
+
+int CPDFDevice::DefineLayer(const CString& name, bool visible, bool) {
+    const int handle = GetViewerVersion() >= 6 && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
+    if (handle >= 0)
+        pageLayers.emplace(name, handle);
+    return handle;
+}
+
+bool CPDFDevice::BeginLayer(const CString& name, bool visible, bool other) {
+    const int handle = DefineLayer(name, visible, other);
+    if (handle >= 0)
+        GetContent().BeginLayer(handle);
+    return handle >= 0;
+}
+
+bool CPDFDevice::EndLayer() {
+    if (document && document->IsInPage())
+        GetContent().EndLayer();
+    return true;
+}
+
+int CPDFDevice::GetLayerHandle(const CString& name) const { return Find(pageLayers, name); }
+
+} // namespace TovixGDI

@@ -1,0 +1,296 @@
+#pragma once
+
+#include "platform/objects/FileName.h"
+#include "platform/pdf/HostCalls.h"
+#include "src/composite/CompositeDevice.h"
+#include "src/pdf/PDFSettings.h"
+#include "src/rendertree/output/RenderTreeDevice.h"
+
+#include <map>
+
+struct TEXTMETRICW;
+
+namespace TovixGDI {
+
+class CAttributeBundle;
+class CLtBitmap;
+
+// Thrown by value, out of any call of a PDF device or of what draws on it
+class CPDFException : public CException {
+public:
+    explicit CPDFException(const char* message);
+
+    const char* GetBaseErrorMessage() const { return what(); }
+    bool        GetErrorMessage(char16_t* buffer, unsigned size, unsigned* helpContext = nullptr) const; // for users
+};
+
+// For PDF_new2. It logs the message, and throws a CPDFException for every type but 11.
+void PdfErrorHandler(PDF_s*, int type, const char* message);
+
+// Writes a PDF file. Device units are thousandths of a point, y down: (x, y) lies x from the left of the paper and
+// the page's bottom less y above its lower edge. platform/pdf/HostCalls.h has the parameters and option lists.
+//
+//     CPDFDevice device(&settings);
+//     settings.OnPreOpen(&device);
+//     if (device.Open(path, settings.GetOpenOptions())) {
+//         settings.OnPostOpen(&device, summary);
+//         ... pages, through a PDFRenderTreeVisitor or a CPdfRC over device.GetHandle() ...
+//         device.Close();
+//     }
+//
+// The file appears in Close. After an error in drawing, Close throws too, and an older file of that name stays.
+class CPDFDevice : public CCompositeDevice {
+public:
+    explicit CPDFDevice(const PDFSettings*);                // with a document of its own
+    CPDFDevice(const CRect& page, PDF_s* host, bool cmyk); // on the host's, which must outlive it
+    ~CPDFDevice() override;
+
+    CPDFDevice& operator=(const CPDFDevice&) = delete;
+
+    PDF_s*             GetHandle() const { return document; }
+    const PDFSettings* GetPDFSettings() const; // null also for settings of another class
+
+    void Reset(); // pops what has been pushed; paint is opaque and plain again
+
+    // ---- The document
+
+    bool Open(const CString& fileName, const CStringA& options = {}); // false: it cannot be created
+    void Close();
+
+    void SetPDFParameter(const char* key, const char* value);
+    void SetPDFParameter(const char* key, const CString& value);
+    void SetPDFInfo(const char* key, const char* value);
+    void SetPDFInfo(const char* key, const CString& value);
+    void SetPDFValue(const char* key, double);
+    void CreateVirtualFile(const CString& name, const void*, size_t); // copied
+
+    // Takes the colour transform; with the flag also the output intent, which PDF/X cannot do without, or the
+    // default profiles. The manager may be null.
+    void SetColourManager(const IColourManager*, bool loadProfiles);
+    int  LoadIccProfile(const char* name, const char* options); // -1: none
+
+    void SetIsCMYK(bool cmyk) { isCmyk = cmyk; }
+    bool IsCMYK() const override { return isCmyk; }
+
+    virtual bool IsRetainSpotColours() const { return GetSettingsInForce().retainSpotColour; }
+
+    // ---- Pages
+
+    void         BeginPage(const CRect&);
+    virtual bool OnBeginPage();
+    void         EndPage(const char* options = nullptr);
+
+    void         SetCurrentPageSize(const CRect& rect) { page = trimBox = bleedBox = rect; } // writes nothing
+    void         SetTrimBox(const CRect&);  // empty: the page
+    void         SetBleedBox(const CRect&); // empty: the trim box
+    const CRect& GetCurrentPageSize() const { return page; }
+    const CRect& GetTrimBox() const { return trimBox; }
+    const CRect& GetBleedBox() const { return bleedBox; }
+
+    // Drawing takes them in points, y up. Links, notes and fields take the last of each on their device units.
+    void PDFScale(double x, double y);
+    void PDFTranslate(double x, double y);
+
+    double       ConvertToPdf(double length) const { return length / 1000; }
+    T2DDblSize   ConvertToPdf(const CSize& size) const { return {ConvertToPdf(size.cx), ConvertToPdf(size.cy)}; }
+    T2DDblPoint  ConvertToPdf(const CPoint& point) const { return ConvertToPdf(point, page); }
+    T2DDblPoint  ConvertToPdf(const CPoint&, const CRect& onPage) const;
+    T2DDblRect   ConvertToPdf(const CRect&) const;
+    T2DLtGeneral GetLtToPdf() const { return {0.001, 0, 0, 0, -0.001, ConvertToPdf(page.bottom)}; }
+
+    // From PDF 1.5 on; -1 and false below that, and without a name
+    int  DefineLayer(const CString& name, bool visible, bool) override;
+    bool BeginLayer(const CString& name, bool visible, bool) override;
+    bool EndLayer() override;
+    int  GetLayerHandle(const CString& name) const; // of those on this page
+
+    // ---- Paint and shapes
+
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed, bool text) const;
+
+    bool CanSetBrushAndPen(const CGDIBrush*, const CGDIPen*, bool closed, bool text) const override;
+    bool IsSupportedExtendedFill(const CGDIBrush*) const override; // straight from one opaque colour to another
+    void SetBrushAndPen(const CGDIBrush*, const CGDIPen*) override;
+    void SetBrush(const CGDIBrush*);
+    void SetPen(const CGDIPen*);
+
+    const CGDIBrush* GetBrush() const { return brush; }
+
+    void SetCurrentColour(const char* which, const CColour*, bool text); // "fill" or "stroke"
+
+    using CCompositeDevice::PolyPolygon;
+    bool PolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
+    bool PolyCurve(const T2DPolyCurve&) override;
+
+    void PushClip(const CClip*) override;
+    void PopClip() override { PopClipArea(); }
+    void PushClipArea(const T2DPolyPolygon*, const ClipParameters*) override;
+    void PushClipArea(const CPoint*, const int* counts, int polygons) override;
+    void PushClipCurveArea(const T2DPolyCurve&, const ClipParameters*) override;
+    void PopClipArea() override;
+    void SetFrameClipRegion(const CRect&) {}
+
+    using CDevice::SetClipArea;
+    virtual void SetClipArea(T2DPolyPolygon*); // a clip cannot be replaced in PDF: this only logs
+
+    // ---- Pictures. A brush of one colour recolours with that colour as an ink.
+
+    DeviceBitmapAction::Type GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) const;
+
+    bool  CanRecolourBitmap(const CBitmap*, const CColour*) const override;
+    bool  DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*, const IPictureResource*) override;
+    bool  DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*, const IPictureResource*);
+    void  CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;
+    CSize ResampleSize(const CBitmap*, const CRect&, const T2DLtGeneral&, const PDFImageSettings*) const;
+
+    // ---- Text
+
+    using CCompositeDevice::IsFontSupported;
+    bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const override;
+    bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances, const CRect&,
+                        bool ansi) override;
+
+    // One style of a family
+    struct CFontInfo {
+        LOGFONTW   font;
+        CString    name;
+        int        isType1 = 0;
+        TCFileName file;
+    };
+
+    // Type 1 fonts can be found, but no text is ever set in one, so the document need not hear of them.
+    bool GetPostscriptFontFiles(const CString& fontName, CString& metricsFile, CString& outlineFile) const;
+    void AddToUPRFile(const CFontInfo&) const {}
+
+    static CString GetAttributesString(const TEXTMETRICW&); // "Bold, Italic"
+
+    // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. A target is
+    // measured on its page's rectangle, or else on the trim box.
+
+    void AddLocalLink(CRect, int pageNumber);
+    void AddAnchorLink(CRect, CPoint target, int pageNumber, const CRect* targetPage);
+    void AddWebLink(CRect, CString url);
+    void AddLaunchLink(CRect, CString file);
+    void AddNote(CPoint, CSize points, const CString& contents, const CString& title, const CString& iconName, bool open);
+
+    int AddBookMark(CString text, int parent, int pageNumber, bool open);
+    int AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open, const CRect* targetPage);
+    int AddPageBookMark(CString text, int parent, int pageNumber, bool open, CRect pageRect); // becomes the page size
+
+    // ---- Fields and media, placed on the trim box. These do not throw: what fails is logged and left out, and its
+    // handle is -1.
+
+    void FormButton(CString name, CRect rect, CString options) { AddField(name, rect, "pushbutton", options); }
+    void FormCheckBox(CString name, CRect rect, CString options) { AddField(name, rect, "checkbox", options); }
+    void FormRadioButton(CString name, CRect rect, CString options) { AddField(name, rect, "radiobutton", options); }
+    void FormListBox(CString name, CRect rect, CString options) { AddField(name, rect, "listbox", options); }
+    void FormComboBox(CString name, CRect rect, CString options) { AddField(name, rect, "combobox", options); }
+    void FormTextField(CString name, CRect rect, CString options) { AddField(name, rect, "textfield", options); }
+    void FormSignature(CString name, CRect rect, CString options) { AddField(name, rect, "signature", options); }
+    void FormGroupBox(CString name, CRect, CString options);
+
+    void MovieAnnotation(CString, CRect rect, CString options) { AddMedia(rect, "Movie", options); }
+    void ScreenAnnotation(CString, CRect rect, CString options) { AddMedia(rect, "Screen", options); }
+    void RichMediaAnnotation(CString, CRect rect, CString options) { AddMedia(rect, "RichMedia", options); }
+
+    int FormLoadFont(CString fontName);
+    int FormAction(CString type, CString options); // one for each "scriptname"
+
+    int CreateFormImageTemplate(CString fileName, CRect);
+    int CreateFormImageTemplate(CLtBitmap*, CRect);
+    int CreateAnnotationPosterImage(CString fileName, CRect);
+    int CreateAnnotationPosterTemplate(CString fileName, CRect);
+
+    // Those made before, by their file's name
+    int FormImageTemplate(CString name, CRect) const { return Find(formTemplates, name); }
+    int AnnotationPosterImage(CString name, CRect) const { return Find(posterImages, name); }
+    int AnnotationPosterTemplate(CString name, CRect) const { return Find(posterTemplates, name); }
+
+    static CString GetVirtualFileName(const CLtBitmap*); // under which its template is found
+
+    // The value after "key=", up to a blank or, in braces, to the first closing one; empty: there is none
+    static CString ParseOption(CString key, CString options);
+
+private:
+    using Handles = std::map<CString, int>;
+
+    struct Image;
+
+    static int Find(const Handles&, const CString&);
+
+    const PDFSettings& GetSettings() const; // or the defaults
+    pdf::Document&     GetDocument() const; // throws without one
+    pdf::Content&      GetContent() const { return GetDocument().GetPage(); }
+    int                GetViewerVersion() const { return PDFSettings::GetAcrobatVersion(GetSettingsInForce().pdfVersion); }
+    pdf::Point         ToPage(CPoint point) const { return {point.x, int64_t(page.bottom) - point.y}; }
+
+    void SetInfoBox(const CStringA& box, const CRect&);
+    void LoadOutputIntent(const CString& profile);
+    int  LoadDestinationProfile(const CGDIColourTransform*);
+
+    DevicePenBrushAction::Type GetBrushAction(const CGDIBrush&, bool text) const;
+    DevicePenBrushAction::Type GetPenAction(const CGDIPen&, bool closed, bool text) const;
+    DevicePenBrushAction::Type GetFillAction(const CFill&, bool text, bool asBrush) const;
+    DevicePenBrushAction::Type GetTransparencyAction(const CFill&) const;
+    DevicePenBrushAction::Type GetBrushPenAction(const CGDIBrush&, const CGDIPen&, bool text) const;
+
+    bool IsSupportedBlendMode(int) const;
+    bool IsSupportedExtendedFill(const CFill&) const;
+    bool WantOverprint(const CColour*, bool text) const;
+    bool WantFill(bool closed) const;
+
+    pdf::Colour ToProcessColour(const CColour&, bool cmyk) const;
+    pdf::Ref    MakeSpotColour(const CColour*);
+
+    bool ApplyPathState(bool closed, bool text = false);
+    void ApplyPaint(const CAttributeBundle&, bool stroke);
+    void ApplyBlendMode(int);
+    void ApplyLineStyle();
+    void OutputPolygons(const CPoint*, const int* counts, int polygons, bool closed, const T2DLtGeneral&);
+    void OutputCurves(const T2DPolyCurve&, const T2DLtGeneral&);
+    void OutputPath(std::span<const CPoint>, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral&);
+    void FillAndOrStroke(bool closed, const std::function<void()>& outputPath);
+    void ExtendedFill();
+    void PushState(const T2DPolyPolygon* softArea, const ClipParameters*, const std::function<void()>& outputPath);
+    bool IsSoft(const ClipParameters*) const;
+
+    Kernel::CPtr<const CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
+    bool                        DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
+    bool                        DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
+    bool                        DrawPlainBitmap(const CBitmap&, Image);
+    bool                        PlaceImage(const TovixIMG::Picture&, const Image&);
+
+    const fonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
+    pdf::Font*             GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
+    bool                   NeedEmbeding(const CString& fontName) const;
+
+    pdf::Box    MapBox(const CRect&, const CRect& onPage) const;
+    CPoint      MapPoint(CPoint point) const { return (scale + translation).ApplyTo(point); }
+    int         AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
+    void        AddField(const CString& name, const CRect&, const char* type, const CString& options);
+    void        AddMedia(const CRect&, const char* type, const CString& options);
+    int         Attempt(const std::function<int(pdf::Document&)>&);
+    int         Remember(Handles&, const CString& name, const std::function<int(pdf::Document&)>&);
+
+    std::unique_ptr<pdf::Document> ownDocument;
+    pdf::Document*                 document;
+
+    CRect          page, trimBox, bleedBox;
+    T2DLtScale     scale;
+    T2DLtTranslate translation{0, 0};
+    bool           isCmyk     = false;
+    bool           wasClosed  = false;
+    int            rgbProfile = -1, cmykProfile = -1;
+
+    const CGDIBrush*    brush;
+    const CGDIPen*      pen;
+    std::vector<bool>   clips; // of each that is pushed: is it soft, and kept by CDevice?
+    std::vector<CPoint> mapped;
+
+    mutable std::optional<std::pair<LOGFONTW, fonts::FontSize>> lastFont;
+
+    Handles                                                     pageLayers, formTemplates, actions, posterImages, posterTemplates;
+    std::map<CString, Kernel::CPtr<const Kernel::CRefCount>> virtualBitmaps; // held, so that their names stay theirs
+};
+
+} // namespace TovixGDI

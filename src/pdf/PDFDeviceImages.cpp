@@ -1,0 +1,223 @@
+// The PDF device: pictures
+
+#include "src/pdf/PDFDevice.h"
+
+#include "platform/base/Resources.h"
+#include "platform/base/Verify.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/pixels/PixelRows.h"
+#include "src/attributes/Pen.h"
+#include "src/bitmaps/BitmapStripper.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertree/output/OutputColours.h"
+
+namespace TovixGDI {
+namespace {
+
+using Transparency = CompositeSettings::Transparency;
+
+constexpr double   unitsPerInch  = 72000;
+constexpr unsigned coarseText = 457, failureText = 458;
+
+T2DDblSize GetInches(const CRect& rect, const T2DLtGeneral& transform) {
+    const T2DLtScale scale = transform.GetScale();
+    return {std::abs(rect.Width() * scale.GetX()) / unitsPerInch, std::abs(rect.Height() * scale.GetY()) / unitsPerInch};
+}
+
+// From the square that PDF draws an image in, whose top row lies at y = 1
+T2DLtGeneral FromUnitSquare(const CRect& rect) {
+    return {double(rect.right) - rect.left, 0, double(rect.left), 0, double(rect.top) - rect.bottom, double(rect.bottom)};
+}
+
+pdf::ImageOptions ToOptions(const PDFImageSettings& settings) {
+    TC_VERIFY(settings.compression >= PDFImageSettings::Zip && settings.compression <= PDFImageSettings::Ccitt);
+    return {settings.compression == PDFImageSettings::Jpeg    ? pdf::ImageOptions::Jpeg
+            : settings.compression == PDFImageSettings::Ccitt ? pdf::ImageOptions::Fax
+                                                              : pdf::ImageOptions::Zip,
+            101 - std::clamp(settings.quality, 1, 100)}; // the settings count how much may be lost
+}
+
+// The file that the bitmap was decoded from, where that shows just the same; else null
+Kernel::CPtr<Kernel::RefRawData> GetOriginal(const CBitmap&, const IPictureResource*, bool) {
+    return nullptr; // RESOURCE
+}
+
+// Key colours and planes become alpha in the pixel, which the stripper reads.
+Kernel::CPtr<const CBitmap> WithAlphaInPixels(const CBitmap& bitmap) {
+    const TovixIMG::Picture picture = TovixIMG::PictureOf(bitmap);
+    if (Describe(picture.view.layout).alpha || IsInk(picture.view.layout))
+        return ShareOrCopy(bitmap);
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), 32, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top))
+        return nullptr;
+    const pixels::View to = copy->GetView();
+    pixels::ColourPass<pixels::Colour32>(
+        to, picture.view, CommonArea(to, picture.view),
+        [&](pixels::Colour32* colours, int count, int, int) {
+            for (pixels::Colour32& colour : std::span(colours, count))
+                colour = picture.keyColour == (colour & 0xFFFFFF) ? *picture.keyColour : colour;
+        },
+        pixels::ReadAsSeen<pixels::Colour32>);
+    copy->SetTransparent(true);
+    return copy;
+}
+
+} // namespace
+
+// A picture on its way
+struct CPDFDevice::Image {
+    T2DLtGeneral            place; // from the unit square to the device
+    pdf::ImageOptions       options;
+    const IPictureResource* resource;
+};
+
+DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap* bitmap, const CRect&, const CGDIBrush* given) const {
+    using namespace DeviceBitmapAction;
+    const CompositeSettings& settings = GetSettingsInForce();
+    const CGDIBrush&         paint    = given ? *given : *CGDIBrush::GetNull();
+    const CFill&             fill     = *paint.GetFill();
+    if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() || paint.IsTransparent() ||
+        (fill.IsNone() && fill.GetShade() != 0) ||
+        (fill.IsSolid() ? !CanRecolourBitmap(bitmap, fill.GetLastColour()) : settings.IsPDFX() && bitmap->GetBitsPerPixel() < 24))
+        return Raster;
+    if (const BT_Type alpha = GetTransparencyType(bitmap);
+        alpha != BT_None && settings.transparency != Transparency::Alpha && (alpha == BT_Graded || settings.transparency != Transparency::Mask))
+        return Raster;
+    return FitsColourSpace(*bitmap, settings.colourSpace) ? Native : Convert;
+}
+
+bool CPDFDevice::CanRecolourBitmap(const CBitmap* bitmap, const CColour* colour) const {
+    return GetSettingsInForce().retainSpotColour && (colour ? colour->IsSpotColour() : bitmap && bitmap->IsMono());
+}
+
+void CPDFDevice::CheckBitmapWarnings(const CBitmap* bitmap, const CString& name, const CRect& rect, const T2DLtGeneral& transform) {
+    const T2DDblSize inches = GetInches(rect, transform);
+    if (!bitmap || name.empty() || inches.cx == 0 || inches.cy == 0)
+        return;
+    const int least = GetSettings().imageResWarning;
+    if (const int dpi = RoundHalfUp(std::min(bitmap->Width() / inches.cx, bitmap->Height() / inches.cy)); dpi < least)
+        OutputWarning(Format(LoadLocalisedString(coarseText), TCFileName(name).GetTitle(), dpi, least));
+}
+
+CSize CPDFDevice::ResampleSize(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform,
+                               const PDFImageSettings* settings) const {
+    const CSize own = bitmap ? bitmap->Size() : CSize();
+    if (!settings || !settings->downsample || settings->resolution < 1)
+        return own;
+    const auto       pixels = [&](double inches) { return std::max(ToInt(std::ceil(inches * settings->resolution - 1e-9)), 1); };
+    const T2DDblSize inches = GetInches(rect, transform);
+    const CSize      wanted(pixels(inches.cx), pixels(inches.cy));
+    return wanted.cx <= own.cx && wanted.cy <= own.cy ? wanted : own;
+}
+
+Kernel::CPtr<const CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size) const {
+    if (size == bitmap.Size())
+        return nullptr;
+    if (bitmap.IsMono() && (!bitmap.IsTransparent() || bitmap.GetBitsPerPixel() > 8))
+        return bitmap.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+
+    BitmapRenderTarget target;
+    target.SetBackdropMode(EBackdropMode::Type(4));
+    if (!TC_VERIFY(target.Create(size, bitmap.IsCMYK() ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
+                                 BitmapRenderBlendFormat::Type(1)) == BitmapRenderTarget::Success))
+        return nullptr;
+    const CRect whole({}, bitmap.Size());
+    target.SetViewTransform(T2DLtGeneral(CRect({}, size), whole));
+    target.DrawBitmap(&bitmap, whole, CGDIBrush::GetNull(), CGDIPen::GetNull(), RenderTargetBitmapQuality::Lanczos);
+    const Kernel::CPtr<CBitmap> resized = target.Detach(nullptr);
+    if (resized)
+        resized->SetTransparent(bitmap.IsTransparent());
+    return resized;
+}
+
+bool CPDFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform, const CColour* recolour,
+                            const IPictureResource* resource) {
+    if (!recolour)
+        return DrawBitmap(bitmap, rect, transform, CGDIBrush::GetNull(), resource);
+    const CGDIBrush ink(recolour, 255);
+    return DrawBitmap(bitmap, rect, transform, &ink, resource);
+}
+
+bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLtGeneral& transform, const CGDIBrush* paint,
+                            const IPictureResource* resource) {
+    if (!given || given->GetView().IsEmpty())
+        return false;
+    paint = paint ? paint : CGDIBrush::GetNull();
+    const PDFImageSettings* const settings = GetPDFImageSettings(given);
+    const auto                    resized  = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
+    const CBitmap&                bitmap   = resized ? *resized : *given;
+    const Image                   image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
+
+    GetContent().GetEffects() = {};
+    ApplyBlendMode(paint->GetBlendMode());
+    if (paint->GetFill()->IsSolid())
+        return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
+    if (GetSettingsInForce().transparency == Transparency::Strip && bitmap.IsTransparent() && !transform.IsRotateOrShear())
+        return DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false));
+    return DrawPlainBitmap(bitmap, image);
+}
+
+bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const CColour* colour) {
+    const Kernel::CPtr<CBitmap> grey = bitmap.IsMono() ? nullptr : MakeGreyCopy(bitmap);
+    if (!Check(grey || bitmap.IsMono(), failureText))
+        return false;
+    GetContent().GetEffects().overprint = WantOverprint(colour, false);
+    image.options.spot                  = MakeSpotColour(colour);
+    return DrawPlainBitmap(grey ? *grey : bitmap, image);
+}
+
+bool CPDFDevice::DrawStrippedBitmap(const CBitmap& bitmap, Image image, const CRect& onDevice) {
+    const int64_t height = std::abs(int64_t(onDevice.Height())), inch = int64_t(unitsPerInch);
+    if (height == 0)
+        return true;
+    const int     stripSize = GetSettingsInForce().maskStripSize;
+    const int64_t rows = stripSize > 0 ? bitmap.Height() * inch / height / std::max<int64_t>(inch / stripSize, 1) : 1;
+
+    CBitmapStripper stripper;
+    stripper.SetStripSize(int(std::clamp<int64_t>(rows, 1, std::max(bitmap.Width(), bitmap.Height()))));
+    stripper.SetTransparencyThreshold(1);
+    Kernel::CRectList strips;
+    const auto        source = WithAlphaInPixels(bitmap);
+    if (!source || !stripper.GetStrips(strips, source))
+        return false;
+
+    const T2DLtGeneral fromPixels = FromUnitSquare(CRect({}, bitmap.Size())).GetInverse() + image.place;
+    const pixels::View whole      = source->GetView();
+    return std::ranges::all_of(strips, [&](const CRect& strip) {
+        pixels::View part = whole;
+        part.bits         = whole.Row(strip.top) + RowBytes(whole.layout, strip.left);
+        part.width        = strip.Width();
+        part.height       = strip.Height();
+        part.alpha        = whole.alpha ? whole.AlphaRow(strip.top) + strip.left : nullptr;
+        image.place       = FromUnitSquare(strip) + fromPixels;
+        return PlaceImage({part}, image);
+    });
+}
+
+bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
+    const Transparency method  = GetSettingsInForce().transparency;
+    const bool         masks   = method == Transparency::Alpha || method == Transparency::Mask;
+    const int          opacity = masks ? GetFlatOpacity(&bitmap) : -1;
+    if (opacity == 0)
+        return true;
+    if (opacity == 255 || (opacity > 0 && method == Transparency::Alpha))
+        GetContent().GetEffects().fillOpacity = BYTE(opacity);
+    else if (masks && bitmap.IsTransparent())
+        image.options.mask = method == Transparency::Alpha && GetTransparencyType(&bitmap) == BT_Graded ? pdf::ImageOptions::Soft
+                                                                                                         : pdf::ImageOptions::OneBit;
+
+    const auto original = GetOriginal(bitmap, image.resource, GetSettingsInForce().IsPDFX());
+    if (original)
+        image.options.original = {original->GetData(), original->GetSize()};
+    return PlaceImage(TovixIMG::PictureOf(bitmap), image);
+}
+
+bool CPDFDevice::PlaceImage(const TovixIMG::Picture& picture, const Image& image) {
+    const std::optional<pdf::Picture> written = GetDocument().AddImage(picture, image.options);
+    if (written)
+        GetContent().Draw(*written, image.place + GetLtToPdf());
+    return written.has_value();
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,376 @@
+// The PDF device: what it can paint, colours, lines, paths, shadings and clips
+
+#include "src/pdf/PDFDevice.h"
+
+#include "platform/base/Resources.h"
+#include "platform/base/Verify.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Clip.h"
+#include "src/attributes/Pen.h"
+#include "src/colour/Colour.h"
+#include "src/fills/gradients/FillLinear.h"
+#include "src/lines/LineStyleChain.h"
+#include "src/lines/LineStyleDashed.h"
+
+#include <numeric>
+
+namespace TovixGDI {
+namespace {
+
+using namespace DevicePenBrushAction;
+
+constexpr std::string_view blendModes[] = {"Normal",    "Darken",    "Multiply",   "ColorBurn", "Lighten", "Screen",
+                                           "ColorDodge", "Overlay",  "SoftLight",  "HardLight", "Difference",
+                                           "Exclusion", "Hue",       "Saturation", "Color",     "Luminosity"};
+
+constexpr size_t   mostDashes     = 8;
+constexpr unsigned manyDashesText = 453;
+constexpr double   clipFlatness   = 10;
+
+pdf::Colour ToInks(DWORD kymc) {
+    return {pdf::Colour::Cmyk, {CyanOf(kymc) / 255.0, MagentaOf(kymc) / 255.0, YellowOf(kymc) / 255.0, BlackOf(kymc) / 255.0}};
+}
+
+// Does a level or upright line lead straight on through the middle point?
+bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
+    const auto between = [](int a, int b, int c) { return (a < b && b < c) || (a > b && b > c); };
+    return (before.x == point.x && point.x == after.x && between(before.y, point.y, after.y)) ||
+           (before.y == point.y && point.y == after.y && between(before.x, point.x, after.x));
+}
+
+bool IsRectangle(std::span<const CPoint> p) {
+    return p.size() == 5 && p[0].x == p[3].x && p[1].x == p[2].x && p[0].y == p[1].y && p[2].y == p[3].y;
+}
+
+} // namespace
+
+// ---- What it can paint
+
+bool CPDFDevice::CanSetBrushAndPen(const CGDIBrush* inside, const CGDIPen* outline, bool closed, bool text) const {
+    return GetPenBrushAction(inside, outline, closed, text) == Native;
+}
+
+Type CPDFDevice::GetPenBrushAction(const CGDIBrush* inside, const CGDIPen* outline, bool closed, bool text) const {
+    if (GetPaperTexture())
+        return Raster;
+    inside  = inside ? inside : CGDIBrush::GetNull();
+    outline = outline ? outline : CGDIPen::GetNull();
+    return GetBrushAction(*inside, text) | GetPenAction(*outline, closed, text) | GetBrushPenAction(*inside, *outline, text);
+}
+
+Type CPDFDevice::GetBrushAction(const CGDIBrush& inside, bool text) const {
+    if (inside.IsNone())
+        return Native;
+    return inside.HasEdge() ? Raster : GetFillAction(*inside.GetFill(), text, true) | GetTransparencyAction(*inside.GetTransparency());
+}
+
+Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) const {
+    if (outline.IsNone())
+        return Native;
+    const CLineStyle& style  = *outline.GetLineStyle();
+    Type              action = GetFillAction(*outline.GetFill(), text, false) | GetTransparencyAction(*outline.GetTransparency());
+    if (style.HasValidPressureProfile())
+        return Raster;
+    if (!style.IsSolid()) {
+        if (style.IsStroke() || style.IsKindOf(CLineStyleChain::GetThisClass()))
+            return Raster;
+        if (!style.IsKindOf(CLineStyleDashed::GetThisClass()) && !GetSettingsInForce().noExtLineStyles)
+            action |= LineAsPolygons;
+    }
+    const auto differs = [](double value, double from) { return std::abs(value - from) > CLineStyle::epsilon; };
+    if (!differs(style.GetWidth(), 0) || !style.IsMultiStyleNone() || differs(style.GetInnerWidthScalar(), 0.5) ||
+        differs(style.GetOuterWidthScalar(), 0.5) || differs(style.GetOffset(), 0))
+        action |= LineAsPolygons;
+    if (!closed && outline.HasLineEnds())
+        action |= style.IsInternalEnds() ? EndsAsPolygons | LineAsPolygons : EndsAsPolygons;
+    return action;
+}
+
+Type CPDFDevice::GetFillAction(const CFill& fill, bool text, bool asBrush) const {
+    const bool gradient = fill.GetType() == Fill::Gradient;
+    if (fill.GetType() == Fill::Other || !IsSupportedBlendMode(fill.GetBlendMode()) || (gradient && !asBrush) ||
+        (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
+        return Raster;
+    if (gradient && (text || !IsSupportedExtendedFill(fill)))
+        return GetSettingsInForce().renderAsBitmap ? Raster : Native | Bands;
+    return Native;
+}
+
+Type CPDFDevice::GetTransparencyAction(const CFill& transparency) const {
+    return transparency.IsNone() || (CanAlphaTransparency() && transparency.IsSolid()) ? Native : Raster;
+}
+
+Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outline, bool text) const {
+    if (outline.IsNone() || inside.IsNone())
+        return Native;
+    return outline.GetBlendMode() != inside.GetBlendMode() || outline.IsDrawnBeforeFill() || IsSupportedExtendedFill(&inside) ||
+                   WantOverprint(outline.GetFill()->GetLastColour(), text) != WantOverprint(inside.GetFill()->GetLastColour(), text)
+               ? Apart
+               : Native;
+}
+
+bool CPDFDevice::IsSupportedBlendMode(int mode) const {
+    return mode == Fill::Normal || (GetViewerVersion() >= 5 && size_t(mode) < std::size(blendModes));
+}
+
+bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
+    return inside && IsSupportedExtendedFill(*inside->GetFill());
+}
+
+bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
+    const auto* const linear = fill.GetType() == Fill::Gradient ? dynamic_cast<const CFillLinear*>(&fill) : nullptr;
+    if (!linear || linear->GetRepeat() || GetViewerVersion() < 5)
+        return false;
+    const ColourIntPairs& stops = linear->GetColourIntPairs();
+    return stops.size() == 2 && stops[0].IsStraight() && stops[0].GetColourOrBlack().GetAlpha() == CColour::opaque &&
+           stops[1].GetColourOrBlack().GetAlpha() == CColour::opaque;
+}
+
+// ---- Colours
+
+void CPDFDevice::SetBrushAndPen(const CGDIBrush* inside, const CGDIPen* outline) {
+    SetBrush(inside);
+    SetPen(outline);
+}
+
+void CPDFDevice::SetBrush(const CGDIBrush* inside) { brush = inside ? inside : CGDIBrush::GetNull(); }
+void CPDFDevice::SetPen(const CGDIPen* outline) { pen = outline ? outline : CGDIPen::GetNull(); }
+
+bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
+    const PDFSettings& settings = GetSettings();
+    if (!settings.overprintBlack && !(text && settings.overprintBlackText))
+        return false;
+    const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour);
+    if (!onDevice)
+        return IsRetainSpotColours();
+    return (onDevice->IsCMYKPreferred() || (IsRetainSpotColours() && onDevice->IsSpotColour())) &&
+           BlackOf(onDevice->GetUntintedKYMC()) == 255;
+}
+
+pdf::Colour CPDFDevice::ToProcessColour(const CColour& colour, bool cmyk) const {
+    if (cmyk)
+        return ToInks(colour.GetKYMC());
+    const DWORD rgb = colour.GetRGB();
+    if (GetSettingsInForce().colourSpace == CompositeSettings::ColourSpace::Grayscale && colour.IsGray())
+        return {pdf::Colour::Grey, {RedOf(rgb) / 255.0}};
+    return {pdf::Colour::Rgb, {RedOf(rgb) / 255.0, GreenOf(rgb) / 255.0, BlueOf(rgb) / 255.0}};
+}
+
+pdf::Ref CPDFDevice::MakeSpotColour(const CColour* colour) {
+    return GetDocument().MakeSpotColour(!colour || colour->IsRegistration() ? u"All" : colour->GetName(),
+                                        ToInks(colour ? colour->GetUntintedKYMC() : ~DWORD(0)));
+}
+
+void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool text) {
+    pdf::Content& content          = GetContent();
+    content.GetEffects().overprint = WantOverprint(colour, text);
+
+    pdf::Colour paint; // black, for a fill without a colour
+    if (const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour); onDevice && IsRetainSpotColours() && onDevice->IsSpotColour())
+        paint = {pdf::Colour::Spot, {std::clamp(100 - onDevice->GetTint(), 0, 100) / 100.0}, MakeSpotColour(onDevice.get())};
+    else if (onDevice)
+        paint = ToProcessColour(*onDevice, onDevice->IsCMYKPreferred());
+    which && std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
+}
+
+// ---- The state of a path
+
+void CPDFDevice::ApplyBlendMode(int mode) {
+    GetContent().GetEffects().blendMode = blendModes[size_t(mode) < std::size(blendModes) ? mode : Fill::Normal];
+}
+
+// Opacity and blend mode
+void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
+    const CFill& transparency = *paint.GetTransparency();
+    int          opacity      = transparency.IsSolid() && transparency.GetLastColour() ? transparency.GetLastColour()->GetIntensity() : 255;
+    if (const int alpha = paint.GetFill()->GetAlpha(); alpha != 255)
+        opacity = (alpha * opacity * 257 + 256) / 65536;
+    pdf::Effects& effects = GetContent().GetEffects();
+    if (opacity == 255 || TC_VERIFY(CanAlphaTransparency()))
+        (stroke ? effects.strokeOpacity : effects.fillOpacity) = BYTE(opacity);
+    ApplyBlendMode(paint.GetBlendMode());
+}
+
+void CPDFDevice::ApplyLineStyle() {
+    const CLineStyle& style = *pen->GetLineStyle();
+    pdf::Line         line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * GetMeanScale(GetCurrentTransform()))};
+    if (style.GetJoinStyle() == CLineStyle::Join_Direct && style.GetMiter() >= 1)
+        line.miterLimit = std::min(style.GetMiter(), 1e4);
+    else
+        line.join = style.GetJoinStyle() == CLineStyle::Join_Rounded ? pdf::Line::RoundJoin : pdf::Line::Bevelled;
+    if (style.GetLineCap() != CLineStyle::Flat)
+        line.cap = style.GetLineCap() == CLineStyle::Extended ? pdf::Line::Square : pdf::Line::RoundCap;
+
+    if (style.IsKindOf(CLineStyleDashed::GetThisClass())) {
+        const CWordArray& segments = static_cast<const CLineStyleDashed&>(style).GetSegmentSpacing();
+        for (size_t i = 0; !segments.empty() && i < std::clamp<size_t>(segments.size(), 2, mostDashes); ++i)
+            line.dashes.push_back(segments[std::min(i, segments.size() - 1)] * line.width / 100);
+        if (segments.size() > mostDashes)
+            OutputWarning(Format(LoadLocalisedString(manyDashesText), segments.size(), mostDashes));
+    }
+    GetContent().SetLine(line);
+}
+
+bool CPDFDevice::WantFill(bool closed) const { return !brush->IsNone() && (closed || IsFillUnclosedCurves()); }
+
+// False: there is nothing to draw.
+bool CPDFDevice::ApplyPathState(bool closed, bool text) {
+    if (!pen->IsNone()) {
+        SetCurrentColour("stroke", pen->GetFill()->GetLastColour(), text);
+        ApplyLineStyle();
+        ApplyPaint(*pen, true);
+    }
+    if (WantFill(closed)) {
+        if (text || !IsSupportedExtendedFill(brush))
+            SetCurrentColour("fill", brush->GetFill()->GetLastColour(), text);
+        ApplyPaint(*brush, false);
+    }
+    return !pen->IsNone() || WantFill(closed);
+}
+
+// ---- Paths
+
+// Without kinds, a polygon
+void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral& map) {
+    if (points.empty())
+        return;
+    if (map != T2DLtGeneral()) {
+        mapped.assign(points.begin(), points.end());
+        map.ApplyTo(mapped.data(), int(mapped.size()));
+        points = mapped;
+    }
+    pdf::Content& content  = GetContent();
+    const bool    repeated = closed && points.back() == points.front();
+    if (repeated && kinds.empty() && IsRectangle(points))
+        return content.Rectangle(ToPage(points[0]), ToPage(points[2]));
+
+    content.MoveTo(ToPage(points[0]));
+    for (size_t i = 1; i < points.size(); ++i) {
+        const bool last = i + 1 == points.size();
+        if (T2DNodeKind::StartsCubic(kinds, i, points.size())) {
+            content.CurveTo(ToPage(points[i]), ToPage(points[i + 1]), ToPage(points[i + 2]));
+            i += 2;
+        } else if (last ? !repeated
+                        : points[i] != points[i - 1] && (T2DNodeKind::StartsCubic(kinds, i + 1, points.size()) ||
+                                                         !LiesOnTheWay(points[i - 1], points[i], points[i + 1]))) {
+            content.LineTo(ToPage(points[i]));
+        }
+    }
+    if (closed)
+        content.ClosePath();
+}
+
+void CPDFDevice::OutputPolygons(const CPoint* points, const int* counts, int polygons, bool closed, const T2DLtGeneral& map) {
+    for (int i = 0; points && counts && i < polygons && counts[i] >= 0; points += counts[i++])
+        OutputPath({points, size_t(counts[i])}, {}, closed, map);
+}
+
+void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map) {
+    for (const T2DCurve& curve : path.curves)
+        OutputPath(curve.points, curve.kinds, curve.IsClosed(), map);
+}
+
+void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outputPath) {
+    pdf::Content& content = GetContent();
+    const bool    evenOdd = GetPolyFillMode() == ALTERNATE, shaded = WantFill(closed) && IsSupportedExtendedFill(brush);
+    if (shaded) {
+        content.Save();
+        content.GetEffects().overprint = false;
+        outputPath();
+        content.Clip(evenOdd);
+        ExtendedFill();
+        content.Restore();
+    }
+    if (!shaded || !pen->IsNone()) {
+        outputPath();
+        content.Paint(WantFill(closed) && !shaded, !pen->IsNone(), evenOdd);
+    }
+}
+
+bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
+    if (counts && polygons > 0 && std::accumulate(counts, counts + polygons, int64_t(0)) > 0 && ApplyPathState(closed))
+        FillAndOrStroke(closed, [&] { OutputPolygons(points, counts, polygons, closed, GetCurrentTransform()); });
+    return true;
+}
+
+bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
+    if (!path.IsEmpty() && ApplyPathState(path.IsClosed()))
+        FillAndOrStroke(path.IsClosed(), [&] { OutputCurves(path, GetCurrentTransform()); });
+    return true;
+}
+
+// The first colour chooses the model.
+void CPDFDevice::ExtendedFill() {
+    const auto&           fill  = static_cast<const CFillLinear&>(*brush->GetFill());
+    const ColourIntPairs& stops = fill.GetColourIntPairs();
+    const auto first = ProcessDeviceColour(&stops[0].GetColourOrBlack()), last = ProcessDeviceColour(&stops[1].GetColourOrBlack());
+    pdf::Colour from = ToProcessColour(*first, first->IsCMYKPreferred()), to = ToProcessColour(*last, first->IsCMYKPreferred());
+    if (from.space != to.space) // a spot colour among greys
+        for (pdf::Colour* colour : {&from, &to})
+            if (const double grey = colour->levels[0]; colour->space == pdf::Colour::Grey)
+                *colour = {pdf::Colour::Rgb, {grey, grey, grey}};
+
+    const T2DLtGeneral toPage = GetCurrentTransform() + GetLtToPdf();
+    const T2DDblPoint  start = toPage.ApplyTo(fill.GetStart()), end = toPage.ApplyTo(fill.GetEnd());
+    constexpr double   shortest = 0.01; // points; an axis without length paints nothing
+    const double       length   = start.Distance(end);
+    if (length < shortest)
+        return GetContent().Shade({0, 0}, {1, 0}, to, to);
+    const double near = double(stops[0].GetValue()) / GradientEnd, far = double(stops[1].GetValue()) / GradientEnd;
+    GetContent().Shade(PointBetween(start, end, near), PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
+}
+
+// ---- Clips
+
+bool CPDFDevice::IsSoft(const ClipParameters* parameters) const {
+    return HasFeatheredClipArea() || (parameters && parameters->feather > 0);
+}
+
+// A soft area clips what is drawn before that arrives.
+void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters* parameters, const std::function<void()>& outputPath) {
+    pdf::Content& content = GetContent();
+    clips.push_back(softArea != nullptr);
+    content.Save();
+    if (softArea)
+        return CDevice::PushClipArea(softArea, parameters);
+    outputPath();
+    content.Clip(parameters ? parameters->fillMode != WINDING : GetPolyFillMode() == ALTERNATE);
+}
+
+void CPDFDevice::PushClipArea(const CPoint* points, const int* counts, int polygons) {
+    PushState(nullptr, nullptr, [&] { OutputPolygons(points, counts, polygons, true, {}); });
+}
+
+void CPDFDevice::PushClipArea(const T2DPolyPolygon* given, const ClipParameters* parameters) {
+    const T2DPolyPolygon  nothing;
+    const T2DPolyPolygon& area = given ? *given : nothing;
+    PushState(IsSoft(parameters) ? &area : nullptr, parameters,
+              [&] { OutputPolygons(area.points.data(), area.counts.data(), int(area.counts.size()), true, {}); });
+}
+
+void CPDFDevice::PushClipCurveArea(const T2DPolyCurve& path, const ClipParameters* parameters) {
+    T2DPolyPolygon flat;
+    if (IsSoft(parameters))
+        path.ExpandAdaptive(&flat, clipFlatness);
+    PushState(IsSoft(parameters) ? &flat : nullptr, parameters, [&] { OutputCurves(path, {}); });
+}
+
+void CPDFDevice::PushClip(const CClip* clip) {
+    const CRect& rect = (clip ? clip : CClip::GetNull())->GetClipRegion();
+    PushState(nullptr, nullptr, [&] { GetContent().Rectangle(ToPage(rect.TopLeft()), ToPage(rect.BottomRight())); });
+}
+
+// It also runs while an error unwinds, and after the host has ended the page.
+void CPDFDevice::PopClipArea() {
+    if (clips.empty())
+        return;
+    if (clips.back())
+        CDevice::PopClipArea();
+    clips.pop_back();
+    if (document->IsInPage())
+        GetContent().Restore();
+}
+
+void CPDFDevice::SetClipArea(T2DPolyPolygon*) { TC_VERIFY(!"a PDF device takes clips only by pushing"); }
+
+} // namespace TovixGDI

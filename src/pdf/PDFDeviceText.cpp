@@ -1,0 +1,116 @@
+// The PDF device: fonts and text
+
+#include "src/pdf/PDFDevice.h"
+
+#include "platform/base/Resources.h"
+#include "platform/common/Registry.h"
+#include "platform/fonts/Embedding.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
+#include "src/text/Font.h"
+#include "src/text/TextLayout.h"
+
+namespace TovixGDI {
+namespace {
+
+using Encoding = pdf::Document::Encoding;
+
+constexpr unsigned noFontText = 451, noStyleText = 452;
+constexpr BYTE     symbolCharSet = 2;
+
+// Full names of fonts that every reader has
+CStringArray LoadExcludedFonts() {
+    constexpr const char*   section  = "PDF Settings\\ExcludedFonts";
+    TCRegistry&             registry = TCAppRegistry::Instance().GetRegistry(0);
+    const TCRegistry::Batch batch(registry);
+    CStringArray            names;
+    if (registry.GetValueNameList(section, &names, nullptr))
+        return names;
+    for (const char* name : {"Arial", "Arial Bold", "Arial Italic", "Arial Bold Italic", "Times New Roman", "Times New Roman Bold",
+                             "Times New Roman Italic", "Times New Roman Bold Italic", "Symbol", "Webdings"}) {
+        registry.Set(section, name, CString());
+        names.push_back(FromUtf8(name));
+    }
+    return names;
+}
+
+} // namespace
+
+CString CPDFDevice::GetAttributesString(const TEXTMETRICW& metrics) {
+    const bool bold = metrics.tmWeight >= FW_BOLD;
+    return bold ? metrics.tmItalic ? u"Bold, Italic" : u"Bold" : metrics.tmItalic ? u"Italic" : u"";
+}
+
+bool CPDFDevice::GetPostscriptFontFiles(const CString& fontName, CString& metricsFile, CString& outlineFile) const {
+    return fonts::FindType1Files(fontName, metricsFile, outlineFile);
+}
+
+const fonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
+    if (!lastFont || lastFont->first != font)
+        lastFont.emplace(font, fonts::FontSize(font));
+    const fonts::FontSize& size = lastFont->second;
+    if (size.face->engine && size.slant == 0 && size.bolden == 0)
+        return &size;
+
+    if (GetSettings().fontWarnings && !size.face->engine) {
+        OutputWarning(Format(LoadLocalisedString(noFontText), CString(font.lfFaceName, std::ranges::find(font.lfFaceName, 0))));
+    } else if (GetSettings().fontWarnings) {
+        TEXTMETRICW style{};
+        style.tmWeight = size.bolden != 0 ? FW_BOLD : size.face->weight;
+        style.tmItalic = size.slant != 0 || size.face->italic;
+        OutputWarning(Format(LoadLocalisedString(noStyleText), size.face->family, GetAttributesString(style)));
+    }
+    return nullptr;
+}
+
+bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
+    const PDFSettings& settings = GetSettings();
+    if (!settings.embedFonts || !settings.excludeCommonFonts)
+        return settings.embedFonts;
+    static const CStringArray excluded = LoadExcludedFonts();
+    return std::ranges::none_of(excluded, [&](const CString& name) { return CompareNoCase(name, fontName) == 0; });
+}
+
+// Glyph numbers mean nothing without their font, so what only they can show is embedded.
+pdf::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CString& text, bool byGlyph) const {
+    const Encoding named = face->symbol ? Encoding::BuiltIn : Encoding::Western;
+    const bool     embed = byGlyph || NeedEmbeding(face->fullName) || !pdf::Document::CanShow(named, text);
+    return GetDocument().FindFont(face, embed ? Encoding::Glyphs : named);
+}
+
+bool CPDFDevice::IsFontSupported(const CGDIFont* font, const CString&, const CWordArray*) const {
+    if (!font || font->lfEscapement != 0 || font->lfOrientation != 0 || font->lfWidth < 0)
+        return false;
+    const fonts::FontSize* const size = FindFontInfo(*font);
+    return size && GetDocument().FindFont(size->face, Encoding::Glyphs);
+}
+
+bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWordArray* glyphs, const CDWordArray* advances,
+                                const CRect&, bool) {
+    const CGDIFont& font    = GetFont() ? *GetFont() : *CGDIFont::GetNull();
+    const bool      byGlyph = glyphs && !glyphs->empty();
+    const CString   text    = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
+    if ((text.empty() && !byGlyph) || !ApplyPathState(true, true))
+        return true;
+    const fonts::FontSize* const size = FindFontInfo(font);
+    if (!size)
+        return false;
+    const auto       places = fonts::ShapeText(*size, text, fonts::AllOf(glyphs), fonts::AllOf(advances));
+    pdf::Font* const face   = GetFontId(size->face, text, byGlyph || places.size() != text.size());
+    if (!face)
+        return false;
+
+    T2DLtGeneral toPage = T2DLtTranslate(origin.x, origin.y) + GetCurrentTransform() + GetLtToPdf();
+    if (font.lfEscapement != 0)
+        toPage.AddRight(T2DLtRotate(size->turn));
+    const bool told = !byGlyph || text.size() == glyphs->size(); // what the glyphs stand for
+    GetContent().Show(*face, {*size, places, told ? std::u16string_view(text) : u"", byGlyph}, toPage, !brush->IsNone(), !pen->IsNone());
+
+    for (const T2DArrayPoint& bar : GetTextBars(origin, whole, font, advances && !advances->empty() ? advances : nullptr, false)) {
+        OutputPath(bar, {}, true, GetCurrentTransform());
+        GetContent().Paint(!brush->IsNone(), !pen->IsNone());
+    }
+    return true;
+}
+
+} // namespace TovixGDI
