@@ -7,6 +7,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/pixels/PixelRows.h"
 #include "src/attributes/Pen.h"
+#include "src/attributes/Pictures.h"
 #include "src/bitmaps/BitmapStripper.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
@@ -118,9 +119,9 @@ Kernel::CPtr<const CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSiz
         return bitmap.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
 
     BitmapRenderTarget target;
-    target.SetBackdropMode(EBackdropMode::Type(4));
+    target.SetBackdropMode(EBackdropMode::Copy);
     if (!TC_VERIFY(target.Create(size, bitmap.IsCMYK() ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                                 BitmapRenderBlendFormat::Type(1)) == BitmapRenderTarget::Success))
+                                 BitmapRenderBlendFormat::Alpha) == BitmapRenderTarget::Success))
         return nullptr;
     const CRect whole({}, bitmap.Size());
     target.SetViewTransform(T2DLtGeneral(CRect({}, size), whole));

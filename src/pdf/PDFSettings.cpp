@@ -4,6 +4,7 @@
 #include "platform/base/Verify.h"
 #include "platform/objects/FileName.h"
 #include "src/pdf/PDFDevice.h"
+#include "src/winmetafile/SummaryInformation.h"
 
 namespace TovixGDI {
 namespace {
@@ -165,7 +166,10 @@ CStringA PDFSettings::GetOpenOptions() const {
 void PDFSettings::OnPostOpen(CPDFDevice* device, const CSummaryInformation* summary) const {
     if (!TC_VERIFY(device))
         return;
-    std::ignore = summary; // SUMMARY
+    if (summary)
+        for (const auto& [key, text] : {std::pair{"Keywords", &summary->keywords}, {"Subject", &summary->subject}, {"Title", &summary->title}, {"Creator", &summary->appName}, {"Author", &summary->author}})
+            if (!text->empty())
+                device->SetPDFInfo(key, *text);
     device->SetPDFInfo("Trapped", "True");
     device->SetPDFValue("compress", 9);
     device->SetPDFParameter("warning", "false");

@@ -1,13 +1,11 @@
 #include "src/pdf/PdfRC.h"
 
 #include "platform/base/Verify.h"
-#include "platform/gdi/DC.h"
+#include "platform/gdi/DeviceContext.h"
 
 namespace TovixGDI {
 
-CPdfRC::CPdfRC(RC_ColourOrder order) : CCompositeRC(order), memoryDC(std::make_unique<CDC>()) {
-    memoryDC->CreateCompatibleDC(nullptr);
-}
+CPdfRC::CPdfRC(RC_ColourOrder order) : CCompositeRC(order), memoryDC(std::make_unique<CDC>()) {}
 
 CPdfRC::~CPdfRC() = default;
 

@@ -1,0 +1,181 @@
+// Shapes, text and pictures through the PDF device, beside cairo's PDF surface
+
+#include "TovixGDI/Pdf.h"
+#include "bench/support/BareLcms.h"
+#include "bench/support/Measure.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/text/Font.h"
+
+#include <cairo-pdf.h>
+
+#include <sys/resource.h>
+
+using namespace TovixGDI;
+
+namespace {
+
+constexpr CRect paper(0, 0, 595'000, 842'000);
+const CString   path = TCFileName::GetNewTempFileName(u"pdf");
+
+struct Job {
+    std::string                                 name;
+    int                                         pages;
+    std::function<void(CPDFDevice&, int page)>  ours;
+    std::function<void(cairo_t*, int page)>     theirs;
+
+    void WriteOurs() const {
+        PDFSettings settings;
+        settings.embedFonts         = true;
+        settings.excludeCommonFonts = false;
+        CPDFDevice device(&settings);
+        settings.OnPreOpen(&device);
+        device.Open(path);
+        settings.OnPostOpen(&device, nullptr);
+        for (int page = 0; page < pages; ++page) {
+            device.BeginPage(paper);
+            ours(device, page);
+            device.EndPage();
+        }
+        device.Close();
+    }
+
+    void WriteTheirs() const {
+        cairo_surface_t* const surface = cairo_pdf_surface_create(ToUtf8(path).c_str(), 595, 842);
+        cairo_t* const         cairo   = cairo_create(surface);
+        for (int page = 0; page < pages; ++page) {
+            theirs(cairo, page);
+            cairo_show_page(cairo);
+        }
+        cairo_destroy(cairo);
+        cairo_surface_destroy(surface);
+    }
+
+    void Compare() const {
+        const auto write = [&](auto member) {
+            const double time = bench::Time([&] { TCFileName(path).DeleteFile(), (this->*member)(); });
+            return std::pair(time, TCFileName(path).GetFileLength() / 1024);
+        };
+        const auto own = write(&Job::WriteOurs), other = write(&Job::WriteTheirs);
+        bench::Report(FormatA("%s (%d KB, cairo's %d)", name, own.second, other.second), own.first, "cairo", other.first);
+    }
+};
+
+// Of ten points: every other one is three cubics.
+template <class Draw>
+void ForEachShape(int page, Draw draw) {
+    std::minstd_rand random(page + 1);
+    T2DArrayPoint    points;
+    points.resize(10);
+    for (int i = 0; i < 2500; ++i) {
+        const CPoint corner(int(random() % 550'000), int(random() % 800'000));
+        for (CPoint& point : points)
+            point = corner + CSize(int(random() % 40'000), int(random() % 40'000));
+        draw(points, i % 2 == 1, COLORREF(random() & 0xFFFFFF));
+    }
+}
+
+Job MakeShapes(int pages) {
+    return {"50,000 polygons and curves", pages,
+            [](CPDFDevice& device, int page) {
+                T2DPolyCurve curves;
+                T2DCurve&    curve = curves.curves.emplace_back();
+                ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
+                    const CGDIBrush brush(colour);
+                    const int       count = int(p.size());
+                    device.SetBrushAndPen(&brush, nullptr);
+                    if (!curved)
+                        return device.PolyPolygon(p.data(), &count, 1, true);
+                    curve.StartCurve(p[0]);
+                    for (int i = 1; i < count; i += 3)
+                        curve.AddCubic(p[i], p[i + 1], p[i + 2]);
+                    curve.SetIsClosed(true);
+                    return device.PolyCurve(curves);
+                });
+            },
+            [](cairo_t* cairo, int page) {
+                ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
+                    cairo_set_source_rgb(cairo, BYTE(colour) / 255.0, BYTE(colour >> 8) / 255.0, BYTE(colour >> 16) / 255.0);
+                    cairo_move_to(cairo, p[0].x / 1e3, p[0].y / 1e3);
+                    for (size_t i = 1; i < p.size(); i += curved ? 3 : 1)
+                        if (curved)
+                            cairo_curve_to(cairo, p[i].x / 1e3, p[i].y / 1e3, p[i + 1].x / 1e3, p[i + 1].y / 1e3, p[i + 2].x / 1e3, p[i + 2].y / 1e3);
+                        else
+                            cairo_line_to(cairo, p[i].x / 1e3, p[i].y / 1e3);
+                    cairo_close_path(cairo);
+                    cairo_fill(cairo);
+                });
+            }};
+}
+
+template <class Draw>
+void ForEachLine(int page, Draw draw) {
+    constexpr const char* words[] = {"the", "printer", "shop", "accepts", "files", "with", "inks", "and", "spot", "colours", "real", "text",
+                                     "bleed", "Layers", "links", "forms", "for", "screen", "of", "quickly", "jumping", "zebra"};
+    std::minstd_rand random(page + 1);
+    for (int i = 0; i < 400; ++i) {
+        std::string line;
+        while (line.size() < 24)
+            line += (line.empty() ? "" : " ") + std::string(words[random() % std::size(words)]);
+        draw(CPoint(20 + i / 100 * 140, 20 + i % 100 * 8), line);
+    }
+}
+
+Job MakeText() {
+    return {"8,000 lines of text", 20,
+            [font = CGDIFont(u"DejaVu Sans", -7000)](CPDFDevice& device, int page) {
+                device.SetFont(&font);
+                device.SetBrushAndPen(CGDIBrush::GetStockBlack(), nullptr);
+                ForEachLine(page, [&](CPoint at, const std::string& line) {
+                    device.ProcessTextOut({at.x * 1000, at.y * 1000}, FromUtf8(line), nullptr, nullptr, {}, false);
+                });
+            },
+            [](cairo_t* cairo, int page) {
+                cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+                cairo_set_font_size(cairo, 7);
+                ForEachLine(page, [&](CPoint at, const std::string& line) {
+                    cairo_move_to(cairo, at.x, at.y);
+                    cairo_show_text(cairo, line.c_str());
+                });
+            }};
+}
+
+Job MakePictures() {
+    const auto photo = Kernel::MakePtr<CLtBitmap>(1600, 1200, 32, Kernel::ColourOrder::Bgr);
+    bench::FillLikePhotograph(photo->GetView());
+    photo->SetTransparent(false);
+    return {"six photographs of 1600 x 1200", 6,
+            [=](CPDFDevice& device, int) { device.DrawBitmap(photo.get(), {0, 0, 400'000, 300'000}, {}, CGDIBrush::GetNull(), nullptr); },
+            [=](cairo_t* cairo, int) {
+                const pixels::View     view    = photo->GetView();
+                cairo_surface_t* const picture = cairo_image_surface_create_for_data(view.Row(view.pitch < 0 ? 1199 : 0), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
+                cairo_identity_matrix(cairo);
+                cairo_scale(cairo, 0.25, 0.25);
+                cairo_set_source_surface(cairo, picture, 0, 0);
+                cairo_paint(cairo);
+                cairo_surface_destroy(picture);
+            }};
+}
+
+long GetPeakMegabytes() {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+}
+
+} // namespace
+
+int main() {
+    for (const int pages : {20, 2000}) { // first, while the peak is theirs
+        MakeShapes(pages).WriteOurs();
+        std::printf("most memory in use after %d pages of shapes: %ld MB\n", pages, GetPeakMegabytes());
+    }
+    MakeShapes(20).Compare();
+    MakeText().Compare();
+    const Job pictures = MakePictures();
+    pictures.Compare();
+    const auto write = [&] { TCFileName(path).DeleteFile(), pictures.WriteOurs(); };
+    bench::Report("the photographs on 8 threads", bench::Time(write, 8), "on one", bench::Time(write));
+    TCFileName(path).DeleteFile();
+}

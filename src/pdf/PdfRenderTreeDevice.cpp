@@ -1,0 +1,86 @@
+#include "src/pdf/PdfRenderTreeDevice.h"
+
+#include "src/attributes/Pictures.h"
+#include "src/pdf/PDFDevice.h"
+
+#include <numeric>
+
+namespace TovixGDI {
+
+const RenderTreeDeviceSettings* PdfRenderTreeDevice::GetSettings() const { return pdf->CCompositeDevice::GetPDFSettings(); }
+
+CRect PdfRenderTreeDevice::GetBleedBox() { return pdf->GetBleedBox(); }
+
+bool PdfRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text, const CWordArray& glyphs, const T2DLtGeneral&) const {
+    return !(GetSettings() && GetSettings()->convertTextToOutlines) && pdf->IsFontSupported(font, text, &glyphs);
+}
+
+DevicePenBrushAction::Type PdfRenderTreeDevice::GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen, bool closed, bool text) {
+    return pdf->GetPenBrushAction(brush, pen, closed, text);
+}
+
+DeviceBitmapAction::Type PdfRenderTreeDevice::GetBitmapAction(const CBitmap* bitmap, const CRect& rect, const CGDIBrush* brush) {
+    return pdf->GetBitmapAction(bitmap, rect, brush);
+}
+
+void PdfRenderTreeDevice::SetWorldTransform(const T2DLtGeneral& transform) { pdf->SetCurrentTransform(transform); }
+void PdfRenderTreeDevice::SetBrush(const CGDIBrush* brush) { pdf->SetBrush(brush); }
+void PdfRenderTreeDevice::SetPen(const CGDIPen* pen) { pdf->SetPen(pen); }
+
+void PdfRenderTreeDevice::SetPolyFillMode(RenderTargetFillMode::Type mode) {
+    pdf->SetPolyFillMode(mode == RenderTargetFillMode::Winding ? WINDING : ALTERNATE);
+}
+
+void PdfRenderTreeDevice::SetColourManager(const IColourManager* manager) {
+    RenderTreeDevice::SetColourManager(manager);
+    pdf->SetColourManager(manager, true);
+}
+
+void PdfRenderTreeDevice::SetDrawMode(const CDrawMode* mode) {
+    RenderTreeDevice::SetDrawMode(mode);
+    pdf->SetDrawMode(mode);
+}
+
+bool PdfRenderTreeDevice::MayClip() const { return !(GetSettings() && GetSettings()->noPolygonClipping); }
+
+bool PdfRenderTreeDevice::PushPolyPolygonClip(const CPoint* points, const int* counts, int polygons) {
+    if (!MayClip())
+        return false;
+    T2DArrayPoint mapped(points, std::accumulate(counts, counts + polygons, 0));
+    mapped.Transform(pdf->GetCurrentTransform());
+    pdf->PushClipArea(mapped.data(), counts, polygons);
+    return true;
+}
+
+bool PdfRenderTreeDevice::PushPolyCurveClip(const T2DPolyCurve* curve) {
+    if (!MayClip() || !curve)
+        return false;
+    T2DPolyCurve mapped = *curve;
+    mapped.Transform(pdf->GetCurrentTransform());
+    pdf->PushClipCurveArea(mapped, nullptr);
+    return true;
+}
+
+bool PdfRenderTreeDevice::PopClip() {
+    pdf->PopClipArea();
+    return true;
+}
+
+bool PdfRenderTreeDevice::DrawTextW(const CGDIFont* font, const CPoint& origin, const CString& text, const CWordArray& glyphs,
+                                    const CDWordArray& widths, bool ansi) {
+    pdf->SetFont(font);
+    return pdf->ProcessTextOut(origin, text, &glyphs, widths.empty() ? nullptr : &widths, {}, ansi);
+}
+
+bool PdfRenderTreeDevice::DrawPolyCurve(const T2DPolyCurve* curve) { return curve && pdf->PolyCurve(*curve); }
+
+bool PdfRenderTreeDevice::DrawPolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
+    return pdf->PolyPolygon(points, counts, polygons, closed);
+}
+
+bool PdfRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const IPictureResource* resource) {
+    pdf->CheckBitmapWarnings(bitmap, resource ? resource->GetFileName() : TCFileName(), rect, pdf->GetCurrentTransform());
+    return pdf->DrawBitmap(bitmap, rect, pdf->GetCurrentTransform(), pdf->GetBrush(), resource);
+}
+
+} // namespace TovixGDI

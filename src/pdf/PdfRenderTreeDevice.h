@@ -1,0 +1,46 @@
+#pragma once
+
+#include "src/rendertree/output/RenderTreeDevice.h"
+
+namespace TovixGDI {
+
+class CPDFDevice;
+
+// Hands what a visitor sends to a PDF device, which it borrows
+class PdfRenderTreeDevice : public RenderTreeDevice {
+public:
+    explicit PdfRenderTreeDevice(CPDFDevice* device) : pdf(device) {}
+
+    const RenderTreeDeviceSettings* GetSettings() const override;
+    CRect                           GetBleedBox() override;
+
+    bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs, const T2DLtGeneral&) const override;
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed, bool text) override;
+    DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
+
+    void SetWorldTransform(const T2DLtGeneral&) override;
+    void SetPolyFillMode(RenderTargetFillMode::Type) override;
+    void SetBrush(const CGDIBrush*) override;
+    void SetPen(const CGDIPen*) override;
+    void SetColourManager(const IColourManager*) override; // and loads the profiles
+    void SetDrawMode(const CDrawMode*) override;
+
+    using RenderTreeDevice::PushPolyPolygonClip;
+    bool PushPolyPolygonClip(const CPoint*, const int* counts, int polygons) override;
+    bool PushPolyCurveClip(const T2DPolyCurve*) override;
+    bool PopClip() override;
+
+    using RenderTreeDevice::DrawPolyPolygon;
+    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray& glyphs, const CDWordArray& widths,
+                   bool ansi) override;
+    bool DrawPolyCurve(const T2DPolyCurve*) override;
+    bool DrawPolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
+    bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;
+
+private:
+    bool MayClip() const;
+
+    CPDFDevice* pdf;
+};
+
+} // namespace TovixGDI

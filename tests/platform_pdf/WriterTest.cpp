@@ -1,0 +1,394 @@
+#include "platform/codecs/Libraries.h"
+#include "platform/icm/OlderProfiles.h"
+#include "platform/pdf/HostCalls.h"
+#include "tests/support/Damage.h"
+#include "tests/support/PdfReading.h"
+#include "tests/support/Pictures.h"
+#include "tests/support/Profiles.h"
+
+#include <gmock/gmock.h>
+#include <tbb/global_control.h>
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace {
+
+using namespace test;
+using namespace pdf;
+using pixels::Layout;
+using testing::AllOf;
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+std::vector<std::string> warnings;
+
+struct Writer : testing::Test, PdfOnDisk {
+    Document file{[](Document*, int type, const char* message) {
+        if (type == NonfatalError)
+            warnings.push_back(message);
+    }};
+
+    Writer() { warnings.clear(); }
+
+    Content& Begin(std::string_view options = {}) {
+        EXPECT_TRUE(file.Open(FromUtf8(path), options));
+        file.BeginPage(200, 100);
+        return file.GetPage();
+    }
+
+    void End(const std::string& password = {}) {
+        file.Close();
+        ExpectSound(password);
+    }
+
+    void Square(const Colour& colour) {
+        file.GetPage().SetFill(colour);
+        file.GetPage().Rectangle({0, 0}, {50'000, 50'000});
+        file.GetPage().Paint(true, false);
+    }
+
+    void Place(const pixels::View& view, const ImageOptions& options = {}) {
+        file.GetPage().Draw(file.AddImage({view}, options).value(), T2DLtScale(200, 100));
+    }
+
+    size_t CountFiles() const {
+        return std::distance(std::filesystem::directory_iterator(folder.Path()), std::filesystem::directory_iterator());
+    }
+};
+
+// colour(x, y) as bytes, the lowest first
+template <class Function>
+pixels::View Paint(Layout layout, Function colour, CSize size = {67, 40}) {
+    const pixels::View view = TovixIMG::NewPixels({layout, size.cx, size.cy});
+    const size_t       step = RowBytes(layout, 1);
+    for (int y = 0; y < view.height; ++y)
+        for (int x = 0; x < view.width; ++x) {
+            const uint64_t word = colour(x, y);
+            memcpy(view.Row(y) + x * step, &word, step);
+        }
+    return view;
+}
+
+pixels::View Grain(CSize size = {67, 40}) {
+    std::minstd_rand random;
+    return Paint(Layout::Rgb24, [&](int x, int y) { return RGB(BYTE(3 * x), BYTE(5 * y), 100 + random() % 32); }, size);
+}
+
+TEST_F(Writer, PicturesComeBackWithoutLossAtTheLeastDepth) {
+    const auto chequers = [](int x, int y) { return (x / 3 + y / 5) % 2 * 0xFFFFFF; };
+    const struct {
+        pixels::View              view;
+        ImageOptions::Compression compression;
+        const char*               listed; // colours, channels, bits, encoding
+    } cases[] = {
+        {Grain(), ImageOptions::Zip, "rgb 3 8 image"},
+        {Grain(), ImageOptions::Fax, "rgb 3 8 image"},
+        {Paint(Layout::Bgr24, [](int x, int y) { return RGB(x, y % 3, 9); }), ImageOptions::Zip, "index 1 8 image"},
+        {Paint(Layout::Bgr24, [](int x, int) { return RGB(x % 11 * 20, 0, 9); }), ImageOptions::Jpeg, "index 1 4 image"},
+        {Paint(Layout::Rgb24, [](int x, int y) { return (x + y) * 0x020202; }), ImageOptions::Zip, "gray 1 8 image"},
+        {Paint(Layout::Grey8, [](int x, int) { return x % 3 * 50; }), ImageOptions::Zip, "index 1 2 image"},
+        {Paint(Layout::Rgb24, chequers), ImageOptions::Zip, "gray 1 1 image"},
+        {Paint(Layout::Rgb24, chequers), ImageOptions::Fax, "gray 1 1 ccitt"}};
+    for (const auto& [view, compression, listed] : cases) {
+        Begin();
+        Place(view, {compression});
+        End();
+        EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr(listed));
+        Ask("pdfimages -png %s " + folder.Path("image"));
+        const auto back = LoadPng(folder.Path("image-000.png"));
+        int        wrong = 0;
+        for (int y = 0; y < view.height; ++y)
+            for (int x = 0; x < view.width; ++x)
+                wrong += ColourAt(*back, x, y) != ColourAt(view, x, y);
+        EXPECT_EQ(wrong, 0) << listed;
+    }
+}
+
+TEST_F(Writer, AnOriginalGoesInAsItIsUnlessItIsLarger) {
+    const pixels::View view = Grain();
+    const auto         jpeg = TovixIMG::LibJPEG::GetCodec().Encode({view});
+    const auto         png  = TovixIMG::LibPNG::GetCodec().Encode({view}, {.compression = 0});
+    Begin();
+    Place(view, {.original = jpeg->GetBytes()});
+    Place(view, {.compression = ImageOptions::Jpeg, .quality = 10, .original = jpeg->GetBytes()});
+    Place(Grain({66, 40}), {.original = jpeg->GetBytes()}); // of another picture
+    Place(view, {.compression = ImageOptions::Original, .original = png->GetBytes()});
+    End();
+    Ask("pdfimages -j -png %s " + folder.Path("i"));
+    EXPECT_TRUE(std::ranges::equal(ReadFile(folder.Path("i-000.jpg")), jpeg->GetBytes()));
+    EXPECT_LT(ReadFile(folder.Path("i-001.jpg")).size(), jpeg->GetSize());
+    EXPECT_EQ(LoadPng(folder.Path("i-002.png"))->Width(), 66);
+    EXPECT_EQ(ColourAt(*LoadPng(folder.Path("i-003.png")), 60, 30), ColourAt(view, 60, 30));
+    EXPECT_GT(ReadFile(path).size(), 67u * 40 * 3 + 4000); // the uncompressed one is there
+}
+
+TEST_F(Writer, ThreadsGiveTheSameBytes) {
+    const auto write = [&](size_t threads) {
+        const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);
+        file.SetInfo("CreationDate", u"D:20200101");
+        Begin();
+        for (const auto compression : {ImageOptions::Zip, ImageOptions::Jpeg, ImageOptions::Zip})
+            Place(Grain({500, 300}), {compression});
+        file.Close();
+        return ReadFile(path);
+    };
+    EXPECT_EQ(write(1), write(4));
+}
+
+TEST_F(Writer, AFailedDocumentLeavesTheOldFileAlone) {
+    const std::vector<BYTE>                 old{'o', 'l', 'd'};
+    const std::function<void(Content&)> failures[] = {
+        [](Content& page) { page.Concat(T2DLtScale(NAN)); },
+        [](Content& page) { page.SetLine({INFINITY}); },
+        [&](Content&) { file.AddLink({0, 0, 9, 9}, {2}), file.Close(); }};
+    WriteFile(path, old);
+    for (const auto& fail : failures) {
+        Content& page = Begin();
+        EXPECT_THROW(fail(page), Error);
+        EXPECT_THROW(file.Close(), Error);
+        EXPECT_EQ(ReadFile(path), old);
+        EXPECT_EQ(CountFiles(), 1u);
+    }
+    {
+        Document forgotten;
+        forgotten.Open(FromUtf8(path));
+        forgotten.BeginPage(9, 9);
+        forgotten.EndPage();
+    }
+    EXPECT_EQ(ReadFile(path), old);
+    EXPECT_FALSE(file.Open(folder.Name("nowhere/a.pdf")));
+    Begin();
+    End();
+}
+
+TEST_F(Writer, AFullDiskIsAnError) {
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const auto onSignal = signal(SIGXFSZ, SIG_IGN);
+    for (const char* options : {"", "linearize"}) {
+        const rlimit small{20'000, before.rlim_max};
+        Begin(options);
+        setrlimit(RLIMIT_FSIZE, &small);
+        EXPECT_THROW((Place(Grain({500, 300})), file.Close()), Error);
+        setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_THROW(file.Close(), Error);
+        EXPECT_EQ(CountFiles(), 0u);
+
+        ASSERT_TRUE(file.Open(u"/dev/full", options));
+        file.BeginPage(9, 9);
+        EXPECT_THROW(file.Close(), Error);
+    }
+    signal(SIGXFSZ, onSignal);
+}
+
+TEST_F(Writer, PasswordsHoldWithTheBestCipherOfEachVersion) {
+    for (const auto& [version, revision] : {std::pair{"1.3", "R = 2"}, {"1.5", "R = 3"}, {"1.7", "R = 6"}})
+        for (const bool master : {false, true}) {
+            file.SetParameter("compatibility", version);
+            file.SetParameter("userpassword", "sésame");
+            if (master) {
+                file.SetParameter("masterpassword", "boss");
+                file.SetParameter("permissions", version[2] == '5' ? " nocopy" : "noannots nocopy noprint nomodify");
+            }
+            file.SetInfo("Title", u"Hidden words");
+            Begin(master ? "linearize=true" : "");
+            End("sésame");
+            const std::vector<BYTE> bytes = ReadFile(path);
+            EXPECT_THAT(std::string(bytes.begin(), bytes.end()), AllOf(Not(HasSubstr("Hidden")), testing::StartsWith(FormatA("%%PDF-%s", version))));
+            EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Incorrect password"));
+            EXPECT_THAT(Ask("qpdf --show-encryption --password=sésame %s"), HasSubstr(revision));
+            EXPECT_THAT(Ask("pdfinfo -upw sésame %s"), HasSubstr(!master              ? "print:yes copy:yes change:yes addNotes:yes"
+                                                                 : version[2] == '5' ? "print:yes copy:no change:yes addNotes:yes"
+                                                                                     : "print:no copy:no change:no addNotes:no"));
+            if (master) {
+                EXPECT_THAT(Ask("qpdf --check-linearization --password=boss %s"), HasSubstr("no linearization errors"));
+            }
+        }
+}
+
+TEST_F(Writer, LevelsRefuseWhatTheyForbid) {
+    const auto rgb      = [&] { Square({Colour::Rgb, {1, 0, 0}}); };
+    const auto rgbImage = [&] { Place(Grain()); };
+    const auto ramp     = [&] { file.GetPage().Shade({0, 0}, {1, 0}, {Colour::Rgb}, {Colour::Rgb}); };
+    const auto opacity  = [&] { file.GetPage().GetEffects().fillOpacity = 9, Square({}); };
+    const auto blend    = [&] { file.GetPage().GetEffects().blendMode = "Multiply", Square({}); };
+    const auto softMask = [&] { Place(Paint(Layout::GreyA16, [](int x, int) { return x << 8; }), {.mask = ImageOptions::Soft}); };
+    const std::tuple<const char*, const char*, std::function<void()>> cases[] = {
+        {"pdfx", "PDF/X-1a:2001", rgb},    {"pdfx", "PDF/X-1:2001", rgbImage}, {"pdfx", "PDF/X-1a:2001", ramp},
+        {"pdfx", "PDF/X-3:2002", opacity}, {"pdfx", "PDF/X-3:2002", softMask}, {"compatibility", "1.3", opacity},
+        {"compatibility", "1.3", blend}};
+    for (const auto& [key, level, draw] : cases) {
+        file.SetParameter(key, level);
+        file.LoadIccProfile(u"FOGRA39", "usage=outputintent");
+        Begin();
+        EXPECT_THROW(draw(), Error) << level;
+        EXPECT_THROW(file.Close(), Error);
+        EXPECT_EQ(CountFiles(), 0u);
+    }
+
+    file.SetParameter("pdfx", "PDF/X-3:2002");
+    file.SetParameter("userpassword", "a");
+    EXPECT_THROW(file.Open(FromUtf8(path)), Error);
+    file.SetParameter("userpassword", "");
+    Begin();
+    EXPECT_THROW(file.SetParameter("pdfx", "PDF/X-1a:2001"), Error);
+    EXPECT_EQ(file.DefineLayer(u"a", true), -1);
+    EXPECT_THROW(file.EndPage("transition=fade"), Error);
+    EXPECT_THROW(file.Close(), Error); // no output intent
+    EXPECT_EQ(CountFiles(), 0u);
+}
+
+TEST_F(Writer, PdfXHasWhatItNeedsAndLeavesOutWhatActs) {
+    file.SetParameter("pdfx", "PDF/X-3:2002");
+    EXPECT_EQ(file.LoadIccProfile(u"sRGB.icc", "usage=outputintent"), -1);
+    EXPECT_NE(file.LoadIccProfile(u"default_cmyk.icc", "usage=outputintent"), -1);
+    Begin(FormatA("action {open %d}", file.CreateAction("JavaScript", "script=1")));
+    Square({Colour::Rgb, {0.2, 0.4, 0.6}});
+    file.AddNote({10, 10, 30, 30}, u"inside", {}, {}, false);
+    file.AddNote({180, 10, 199, 30}, u"outside", {}, {}, false);
+    file.AddWebLink({180, 50, 199, 70}, u"http://example.org");
+    file.AddField({180, 50, 199, 70}, u"a", "textfield", "");
+    file.SetValue("TrimBox/urx", 150);
+    file.SetValue("BleedBox/urx", 160);
+    file.SetValue("BleedBox/llx", -9);
+    file.EndPage("transparency=DeviceRGB");
+    file.BeginPage(50, 50);
+    End();
+
+    EXPECT_EQ(warnings.size(), 4u);
+    const std::string source = Source();
+    EXPECT_THAT(source, AllOf(HasSubstr("%PDF-1.3"), HasSubstr("/GTS_PDFXVersion (PDF/X-3:2002)"), HasSubstr("/Trapped /False"),
+                              HasSubstr("/ModDate"), HasSubstr("/ID ["), HasSubstr("/DestOutputProfile"), HasSubstr("(outside)"),
+                              HasSubstr("/BleedBox [ 0 0 160 100 ]")));
+    for (const char* banned : {"(inside)", "/URI", "/JavaScript", "/AcroForm", "/Group"})
+        EXPECT_THAT(source, Not(HasSubstr(banned)));
+    EXPECT_EQ(CountOf(source, "/TrimBox"), 2);
+    EXPECT_EQ(CountOf(source, "/DefaultRGB"), 1);
+    EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Title: Überall.pdf"));
+    EXPECT_NEAR(ColourAt(*Poppler(), 25, 75) >> 16, 153, 1);
+
+    // None of the types that came with version 4
+    for (const auto& [tag, type] : {std::pair{icm::Signature("gTRC"), "curv"}, {icm::Signature("desc"), "desc"}, {icm::Signature("cprt"), "text"}})
+        EXPECT_EQ(memcmp(icm::Tag(icm::SrgbOfVersion2(), tag).data(), type, 4), 0) << type;
+}
+
+TEST_F(Writer, AnyCharactersStayInsideTheirStrings) {
+    const CString odd = u"a) /Evil {b} \\ (\r#Ω";
+    Content&      page = Begin();
+    page.BeginLayer(file.DefineLayer(odd, true));
+    page.Save(); // both are left open
+    Square({Colour::Spot, {1}, file.MakeSpotColour(odd + CString(200, u'é') + u'\0', {Colour::Cmyk, {0, 1}})});
+    file.AddNote({0, 0, 20, 20}, u"x) /Evil {b} \\", odd, odd, true);
+    file.AddWebLink({0, 0, 20, 20}, u"http://example.org/Ω (1)");
+    file.AddLaunchLink({0, 0, 20, 20}, odd);
+    const int top = file.AddBookmark(u"Κεφάλαιο", 0, {2}, false);
+    file.AddBookmark(u"under", top, {1, 5, 60}, true);
+    file.AddBookmark(u"last", 0, {1}, true);
+    EXPECT_THROW(file.AddBookmark(u"lost", 7, {1}, true), Error);
+    file.SetInfo("a) b", odd);
+    file.EndPage();
+    file.BeginPage(9, 9);
+    End();
+
+    const std::string json = Ask("qpdf --json %s");
+    EXPECT_THAT(json, AllOf(HasSubstr(R"("u:x) /Evil {b} \\")"), HasSubstr(R"("/Name": "u:a) /Evil {b} \\ (\r#Ω")"), Not(HasSubstr("\"/Evil\""))));
+    EXPECT_THAT(Ask("qpdf --json --json-key=outlines %s"),
+                ContainsRegex("\"destpageposfrom1\": 2, \"kids\": .*/XYZ\", 5, 60.*\"under\".*\"open\": false, \"title\": \"Κεφάλαιο\".*\"last\""));
+    EXPECT_THAT(Ask("pdfinfo -url %s"), HasSubstr("http://example.org/%CE%A9%20(1)"));
+}
+
+TEST_F(Writer, FieldsReadBackAndShow) {
+    file.CreateVirtualFile(u"icon", TovixIMG::LibPNG::GetCodec().Encode({Paint(Layout::Rgb24, [](int, int) { return RGB(0, 0, 255); })})->GetBytes());
+    const int icon = file.MakeTemplate(file.LoadImage(u"icon", ImageOptions::Fitting), {20, 20}, {20, 20}, false);
+    const int send = file.CreateAction("SubmitForm", "url=http://example.org/send");
+    file.CreateAction("JavaScript", "scriptname=library script={function f() { return \"\\}\"; }}");
+    Begin();
+    const int         font = file.LoadFormFont(u"Liberation Serif Bold");
+    const std::string look = " bordercolour={gray 0} fillcolour {rgb 1 1 0}";
+    file.AddField({5, 75, 95, 95}, u"person.Όνομα", "textfield", FormatA("\xEF\xBB\xBF" "value = {Ωμέγα €} font %d maxlength=20 required", font) + look);
+    file.AddField({5, 35, 95, 70}, u"person.notes", "textfield", "multiline true fontsize 9 value={one two three four five six seven}" + look);
+    file.AddField({100, 75, 120, 95}, u"agreed", "checkbox", "value=on" + look);
+    file.AddFieldGroup(u"size", "type=radiobutton value=large");
+    file.AddField({125, 75, 145, 95}, u"size.small", "radiobutton", look);
+    file.AddField({150, 75, 170, 95}, u"size.large", "radiobutton", look);
+    file.AddField({100, 30, 150, 70}, u"list", "listbox", "items {a {b c} d} value {b c} fontsize=9" + look);
+    file.AddField({5, 5, 60, 25}, u"combo", "combobox", FormatA("items {x y} value y font=%d", file.LoadFormFont(u"Nimbus Roman")) + look);
+    file.AddField({65, 5, 120, 25}, u"send", "pushbutton", FormatA("caption=Send action {activate %d} shiny=yes", send) + look);
+    file.AddField({125, 5, 145, 25}, u"pictured", "pushbutton", FormatA("icon=%d", icon));
+    file.AddField({150, 5, 195, 25}, u"signed", "signature", look);
+    for (const auto& [name, type, options] : {std::tuple{u"agreed", "textfield", ""}, {u"agreed.x", "textfield", ""}, {u"size.x", "checkbox", ""},
+                                              {u"a", "slider", ""}, {u"a", "textfield", "font=0"}, {u"a", "textfield", "fontsize=nan"},
+                                              {u"a", "textfield", "value={a"}, {u"a", "textfield", "fillcolour={rgb 1 1}"}})
+        EXPECT_THROW(file.AddField({0, 0, 9, 9}, name, type, options), Error) << type << options;
+    EXPECT_EQ(file.LoadFormFont(u"No Such Font"), -1);
+    End();
+
+    EXPECT_THAT(warnings, testing::ElementsAre("Unknown option 'shiny'"));
+    const std::string form = Ask("qpdf --json --json-key=acroform %s");
+    EXPECT_EQ(CountOf(form, "\"fullname\""), 10);
+    EXPECT_THAT(form, AllOf(ContainsRegex("\"person.Όνομα\"[^}]*\"value\": \"u:Ωμέγα €\""), ContainsRegex("\"size\"[^}]*\"isradiobutton\": true[^}]*\"value\": \"/large\""),
+                            ContainsRegex("\"agreed\"[^}]*\"value\": \"/Yes\""), HasSubstr("[ \"a\", \"b c\", \"d\" ]")));
+    EXPECT_THAT(Ask("pdfinfo -js %s"), HasSubstr("function f() { return \"}\"; }"));
+    EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr(" LiberationSerif-Bold TrueType Custom yes no"), HasSubstr(" NimbusRoman-Regular Type 1C Custom yes no")));
+    EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Ωμέγα €"));
+    for (const auto& page : {Ghostscript(path, 216), Poppler(216)}) {
+        Show(*page, "pdf-fields");
+        EXPECT_EQ(ColourAt(*page, 135 * 3, 15 * 3), RGB(255, 255, 0));
+        EXPECT_EQ(ColourAt(*page, 160 * 3, 15 * 3), 0u);
+        EXPECT_EQ(ColourAt(*page, 135 * 3, 85 * 3), RGB(0, 0, 255));
+    }
+}
+
+TEST_F(Writer, MediaCarryTheirFilesAndPosters) {
+    const BYTE film[] = "moving pictures";
+    WriteFile(folder.Path("film.mp4"), film);
+    file.CreateVirtualFile(u"poster", TovixIMG::LibJPEG::GetCodec().Encode({Grain()})->GetBytes());
+    const std::string options = FormatA("file={%s} mimetype=video/mp4 title=Film poster=%d", folder.Path("film.mp4"), file.LoadImage(u"poster", ImageOptions::Fitting));
+    Begin("openmode=fullscreen");
+    for (const char* type : {"Movie", "Screen", "RichMedia"})
+        file.AddMedia({0, 0, 200, 100}, type, options);
+    EXPECT_THROW(file.AddMedia({0, 0, 9, 9}, "Screen", "file=/dev/zero"), Error);
+    file.EndPage(FormatA("transition=fade duration=2.5 action {close %d}", file.CreateAction("GoTo", "destination {page 1 top 9}")));
+    End();
+    const std::string source = Source();
+    EXPECT_EQ(CountOf(source, "moving pictures"), 2);
+    EXPECT_THAT(source, AllOf(HasSubstr("/Subtype /Movie"), HasSubstr("/CT (video/mp4)"), HasSubstr("/Subtype /Video"), HasSubstr("/Dur 2.5"),
+                              HasSubstr("/S /Fade"), HasSubstr("/PageMode /FullScreen"), HasSubstr("/XYZ null 9 null")));
+    EXPECT_NE(ColourAt(*Poppler(), 100, 50), 0xFFFFFFu);
+}
+
+TEST_F(Writer, HostileListsPicturesAndProfiles) {
+    const auto attempt = [](auto call) {
+        try {
+            call();
+        } catch (const Error&) {
+        }
+    };
+    Begin();
+    const std::string_view list = "value={a \\{ b} items {c {d e}} font 0 icon=0 fontsize=9 multiline fillcolour={cmyk 0 0 1 0} action {activate 1}";
+    file.LoadFormFont(u"Liberation Sans");
+    file.CreateAction("ResetForm", "");
+    int number = 0;
+    for (const std::string& good : {std::string(list), std::string(list).erase(list.find("icon"), 7)})
+        ForEachDamaged({reinterpret_cast<const BYTE*>(good.data()), good.size()}, 300, [&](const std::vector<BYTE>& bytes) {
+            ++number;
+            attempt([&] { file.AddField({0, 0, 50, 20}, Format(u"f%d", number), number % 2 ? "listbox" : "textfield", std::string(bytes.begin(), bytes.end())); });
+        });
+    EXPECT_THROW(file.AddField({}, u"deep", "listbox", "items " + std::string(17, '{') + std::string(17, '}')), Error);
+
+    const pixels::View view = Grain({9, 5});
+    for (const auto* codec : {&TovixIMG::LibPNG::GetCodec(), &TovixIMG::LibJPEG::GetCodec()})
+        ForEachDamaged(codec->Encode({view})->GetBytes(), 200, [&](const std::vector<BYTE>& bytes) {
+            EXPECT_TRUE(file.AddImage({view}, {.original = bytes}));
+        });
+    ForEachDamaged(icm::Bytes(icm::Srgb()), 100, [&](const std::vector<BYTE>& bytes) {
+        file.CreateVirtualFile(u"profile", bytes);
+        file.LoadIccProfile(u"profile");
+    });
+    file.Close();
+    EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Pages: 1"));
+}
+
+} // namespace

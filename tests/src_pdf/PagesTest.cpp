@@ -1,0 +1,349 @@
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/ColourManager.h"
+#include "src/colour/RGBColour.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/fills/FillSolid.h"
+#include "src/fills/gradients/FillLinear.h"
+#include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleSolid.h"
+#include "src/render/DrawingSessions.h"
+#include "src/winmetafile/SummaryInformation.h"
+#include "tests/src_pdf/Publication.h"
+#include "tests/support/Pictures.h"
+
+namespace {
+
+using namespace test;
+using Kernel::MakePtr;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using Transparency = PDFSettings::Transparency;
+using ColourSpace  = PDFSettings::ColourSpace;
+
+struct Pages : Publication {
+    // Both roads
+    void ExpectAsDrawnDirectly(MixedPage& page, const std::string& name, int levels = 24) {
+        const auto direct = page.DrawInContext();
+        Publish(page);
+        Show(*Look(), "pdf-" + name);
+        EXPECT_LE(WrongPixels(*Look(), *direct, levels), 0.05) << name;
+        // TREE
+    }
+};
+
+TEST_F(Pages, LookAsInABitmapUnderEverySetting) {
+    MixedPage page = MixedPage::Make();
+    for (const auto& [version, transparency] : {std::pair{PDFSettings::Pdf17, Transparency::Alpha}, {PDFSettings::Pdf13, Transparency::Mask},
+                                                {PDFSettings::Pdf14, Transparency::Strip}, {PDFSettings::PdfX3, Transparency::None}}) {
+        settings.pdfVersion   = version;
+        settings.transparency = transparency;
+        ExpectAsDrawnDirectly(page, FormatA("mixed-%d", transparency));
+    }
+}
+
+TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
+    MixedPage page;
+    const auto line = [&](int y, const CLineStyle& style) {
+        const CFillSolid black;
+        page.items.push_back({.polygons = T2DArrayPoint(std::array{CPoint(30'000, y), CPoint(170'000, y)}.data(), 2), .pen = MakePtr<CGDIPen>(&black, &style)});
+    };
+    CLineStyleSolid capped(16'000);
+    for (const auto cap : {CLineStyle::Flat, CLineStyle::Extended, CLineStyle::Projecting}) {
+        capped.SetLineCap(cap);
+        line(130'000 + 10'000 * (cap + (cap > 0)), capped);
+    }
+    line(195'000, CLineStyleDashed(8000, 200, 100));
+
+    // A rectangle that runs against the triangle around it is a hole, and one that runs with it is none.
+    const CPoint corners[] = {{100, 10}, {190, 110}, {10, 110}, {100, 10}, {90, 70}, {60, 70}, {60, 100}, {90, 100}, {90, 70},
+                              {110, 70}, {140, 70},  {140, 100}, {110, 100}, {110, 70}};
+    T2DArrayPoint points(corners, 14);
+    points.Transform(T2DLtScale(1000));
+    page.items.push_back({.polygons = T2DPolyPolygon(points, {4, 5, 5}), .brush = CGDIBrush::CreateSolidBrush(RGB(0, 120, 0)), .winding = true});
+
+    CFillLinear ramp;
+    ramp.Clear();
+    ramp.Add(CRGBColour(RGB(255, 0, 0)), 2000);
+    ramp.Add(CRGBColour(RGB(0, 0, 255)), 8000);
+    ramp.SetDefaultControls(Points(200, 10, 390, 60));
+    page.AddBox({200, 10, 390, 60}, 0).brush = MakePtr<CGDIBrush>(&ramp, nullptr);
+    page.AddBox({200, 100, 390, 150}, RGB(200, 120, 40));
+    for (int mode = Fill::Normal; mode <= Fill::Exclusion; ++mode) {
+        CFillSolid fill(RGB(60, 160, 220), {}, mode == Fill::Normal ? 128 : 255);
+        fill.SetBlendMode(Fill::BlendMode(mode));
+        page.AddBox({205 + 15 * mode, 110, 217 + 15 * mode, 140}, 0).brush = MakePtr<CGDIBrush>(&fill, nullptr);
+    }
+    ExpectAsDrawnDirectly(page, "vectors", 4);
+    EXPECT_EQ(ColourAt(*Look(), 75, 85), 0xFFFFFFu);
+    EXPECT_EQ(ColourAt(*Look(), 125, 85), RGB(0, 120, 0));
+    EXPECT_EQ(ColourAt(*Look(), 230, 30), RGB(255, 0, 0));
+    EXPECT_THAT(Source(), AllOf(Not(HasSubstr("/Subtype /Image")), HasSubstr(" re"), HasSubstr(" sh")));
+}
+
+TEST_F(Pages, TheDeviceSaysWhatItCannotPaint) {
+    using namespace DevicePenBrushAction;
+    const CFillSolid black;
+    CFillSolid       multiplied, erasing;
+    multiplied.SetBlendMode(Fill::Multiply);
+    erasing.SetBlendMode(Fill::Erase);
+    CFillLinear straight, threefold, repeated;
+    threefold.Add(CRGBColour(0), 5000);
+    repeated.SetRepeat(true);
+    const CLineStyleSolid plain(1000);
+    CLineStyleSolid       inner(1000), arrow(1000);
+    inner.SetAlignInner();
+    arrow.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+
+    const struct {
+        int               version;
+        const CFill *     inside, *outline;
+        const CLineStyle* style;
+        Type              action;
+    } cases[] = {{2, &black, &black, &plain, Native},
+                 {2, &multiplied, &black, &plain, Native | Apart},
+                 {0, &multiplied, &black, nullptr, Native | Raster},
+                 {5, &multiplied, &black, nullptr, Native | Raster},
+                 {2, &erasing, &black, nullptr, Native | Raster},
+                 {1, &straight, &black, &plain, Native | Apart},
+                 {0, &straight, &black, nullptr, Native | Bands},
+                 {2, &threefold, &black, nullptr, Native | Bands},
+                 {2, &repeated, &black, nullptr, Native | Bands},
+                 {2, &black, &straight, &plain, Native | Raster},
+                 {2, &black, &black, &inner, Native | LineAsPolygons},
+                 {2, &black, &black, &arrow, Native | EndsAsPolygons}};
+    for (const auto& item : cases) {
+        settings.pdfVersion = item.version;
+        const CGDIBrush brush(item.inside, nullptr);
+        const CGDIPen   pen(item.outline, item.style);
+        EXPECT_EQ(CPDFDevice(&settings).GetPenBrushAction(&brush, &pen, false, false), item.action) << &item - cases;
+    }
+}
+
+Kernel::CPtr<CBitmap> Filled(Kernel::CPtr<CBitmap> bitmap, int depth, Kernel::ColourOrder::Type order, uint64_t word) {
+    bitmap->CreateNoFill(16, 16, depth, order, Kernel::BitmapOrigin::Top);
+    for (int i = 0; i < 256; ++i)
+        memcpy(bitmap->GetView().Row(i / 16) + i % 16 * depth / 8, &word, depth / 8);
+    return bitmap;
+}
+
+TEST_F(Pages, PlatesShowInksOverprintRegistrationAndLayersExactly) {
+    settings.colourSpace      = ColourSpace::Cmyk;
+    settings.retainSpotColour = settings.overprintBlackText = true;
+    for (PDFImageSettings& image : settings.images)
+        image = {PDFImageSettings::Jpeg, 1};
+    CCMYKColour gold(MakeKymc(0, 40, 200, 10), u"Gold Ω"), tint = gold;
+    gold.SetIsSpotColour(true);
+    tint.SetIsSpotColour(true);
+    tint.SetTint(40);
+    const CCMYKColour         black(MakeKymc(0, 0, 0, 255)), nearlyBlack(MakeKymc(0, 0, 0, 254));
+    const CRegistrationColour everywhere;
+
+    Publish([&](CRenderContext& context) {
+        int        column = 0;
+        const auto next   = [&] { return ++column, Points(column * 30 - 30, 0, column * 30, 30); };
+        const auto fill   = [&](const CColour& colour, const CRect& rect) {
+            const CBrushSession brush(&context, CGDIBrush(&colour));
+            context.Rectangle(rect);
+        };
+        fill(gold, Points(0, 0, 400, 30));
+        fill(black, next());
+        {
+            const CBrushSession brush(&context, CGDIBrush(&black));
+            const CFontSession  font(&context, CGDIFont(u"DejaVu Sans", -30'000));
+            context.TextOutW(CPoint(next().left, 23'000), u"█");
+        }
+        settings.overprintBlack = true;
+        fill(nearlyBlack, next());
+        fill(black, next());
+        context.DrawBitmap(Filled(MakePtr<CCMYKBitmap>(), 32, Kernel::ColourOrder::Cmyk, 0x0A3C78C8).get(), next());
+        context.PushReColour(&gold);
+        context.DrawBitmap(Filled(MakePtr<CMonoBitmap>(), 8, Kernel::ColourOrder::Grey, 64).get(), next());
+        context.PopReColour();
+        fill(tint, next());
+        fill(everywhere, next());
+        for (const bool visible : {false, true}) {
+            context.BeginLayer(u"Marks", visible, true);
+            fill(everywhere, next());
+            context.EndLayer();
+        }
+    });
+    EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr("cmyk 4 8 jpeg"));
+    Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s");
+
+    const std::pair<const char*, std::vector<int>> plates[] = {{"Gold*", {0, 255, 0, 255, 0, 191, 153, 255, 255, 255}},
+                                                               {"Black?", {255, 255, 254, 255, 10, 0, 0, 255, 0, 255}},
+                                                               {"Cyan?", {0, 0, 0, 0, 200, 0, 0, 255, 0, 255}}};
+    for (const auto& [name, wanted] : plates) {
+        test::Run(FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
+        const auto       plate = LoadPng(folder.Path("plate.png"));
+        std::vector<int> inks;
+        for (size_t column = 0; column < wanted.size(); ++column)
+            inks.push_back(255 - BYTE(ColourAt(*plate, int(column) * 30 + 10, 15)));
+        EXPECT_EQ(inks, wanted) << name;
+    }
+}
+
+TEST_F(Pages, ColourSpacesHoldNothingElse) {
+    MixedPage page        = MixedPage::Make();
+    settings.transAreaDpi = 72;
+    settings.colourSpace  = ColourSpace::Grayscale;
+    Publish(page);
+    EXPECT_THAT(Source(), AllOf(Not(HasSubstr("/DeviceRGB")), Not(HasSubstr(" rg ")), Not(HasSubstr("/DeviceCMYK"))));
+
+    settings.colourSpace  = ColourSpace::Cmyk;
+    settings.pdfVersion   = PDFSettings::PdfX1a;
+    settings.transparency = Transparency::Mask;
+    Publish(page); // the writer would refuse anything else
+    EXPECT_THAT(Source(), AllOf(HasSubstr("(CGATS TR 001)"), HasSubstr("/GTS_PDFXConformance (PDF/X-1a:2001)"), Not(HasSubstr("/DeviceRGB"))));
+    EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("Identity-H yes yes"));
+
+    std::filesystem::remove(path);
+    settings.colourSpace = ColourSpace::Rgb;
+    EXPECT_THROW(Publish(page), CPDFException);
+    try {
+        device->Close();
+    } catch (const CPDFException& failure) {
+        char16_t message[27];
+        failure.GetErrorMessage(message, std::size(message));
+        EXPECT_EQ(CString(message), u"Failed to create PDF:\n\nThe");
+    }
+    EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
+    const auto place = [&](const CBitmap& bitmap, const T2DLtGeneral& transform = {}) {
+        Open();
+        device->BeginPage(Points(0, 0, 160, 120));
+        EXPECT_TRUE(device->DrawBitmap(&bitmap, Points(0, 0, 160, 120), transform, CGDIBrush::GetNull(), nullptr));
+        Close();
+        return Ask("pdfimages -list %s");
+    };
+    const auto photo = MixedPage::MakePicture(24), veil = MixedPage::MakePicture(32), keyed = MixedPage::MakePicture(8);
+    for (int y = 0; y < 60; ++y)
+        memset(keyed->GetView().Row(y), 7, 80);
+    keyed->SetTransparentColour(PALETTEINDEX(7));
+    ASSERT_TRUE(keyed->IsTransparent());
+
+    EXPECT_THAT(place(*veil), HasSubstr("smask 160 120 gray 1 8"));
+    EXPECT_THAT(place(*keyed), HasSubstr(" mask 160 120 - 1 1"));
+    EXPECT_EQ(ColourAt(*Poppler(), 40, 30), 0xFFFFFFu);
+    const auto flat = Filled(MakePtr<CLtBitmap>(), 32, Kernel::ColourOrder::Bgr, 0x80000000);
+    flat->SetTransparent(true);
+    EXPECT_THAT(place(*flat), Not(HasSubstr("mask")));
+    EXPECT_NEAR(BYTE(ColourAt(*Poppler(), 40, 30)), 127, 1);
+
+    settings.transparency = Transparency::Strip;
+    EXPECT_THAT(place(*keyed), AllOf(HasSubstr("1 1 image"), Not(HasSubstr("mask"))));
+    EXPECT_EQ(ColourAt(*Poppler(), 40, 30), 0xFFFFFFu);
+    EXPECT_NEAR(BYTE(ColourAt(*Poppler(), 120, 30)), BYTE(ColourAt(*keyed, 120, 30)), 2);
+
+    settings.images[PDFSettings::Colour] = {PDFImageSettings::Zip, 9, true, 18};
+    EXPECT_THAT(place(*photo), AllOf(HasSubstr("image 40 30 rgb"), Not(HasSubstr("mask"))));
+    for (const CPoint point : {CPoint(1, 1), CPoint(100, 80), CPoint(158, 118)})
+        EXPECT_NEAR(BYTE(ColourAt(*Poppler(), point.x, point.y)), BYTE(ColourAt(*photo, point.x, point.y)), 4);
+    EXPECT_THAT(place(*photo, T2DLtScale(5)), HasSubstr("image 160 120 rgb"));
+
+    device->CheckBitmapWarnings(photo.get(), u"/photos/sea.jpg", Points(0, 0, 160, 60), {});
+    device->CheckBitmapWarnings(photo.get(), u"fine.jpg", Points(0, 0, 16, 12), {});
+    EXPECT_THAT(device->GetOutputWarnings(), testing::ElementsAre(testing::ResultOf(ToUtf8, testing::StartsWith("Image \"sea.jpg\" effective resolution is 72 DPI, which is below 200 DPI.\r\n"))));
+}
+
+TEST_F(Pages, ProfilesComeFromTheColourManager) {
+    struct Manager : IColourManager {
+        CString inks;
+        bool    IsCMYKDocument() const override { return true; }
+        Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk, const CString& profile) const override {
+            const auto transform = MakePtr<CGDIColourTransform>();
+            transform->SetDestinationProfile(!profile.empty() ? profile : cmyk ? inks : u"sRGB.icc", cmyk);
+            return transform;
+        }
+    } manager;
+    const auto publish = [&](const CString& inks) {
+        manager.inks = inks;
+        device       = std::make_unique<CPDFDevice>(&settings);
+        device->SetColourManager(&manager, true);
+        settings.OnPreOpen(device.get());
+        device->Open(FromUtf8(path));
+        device->BeginPage(MixedPage::paper);
+        Close();
+        return Source();
+    };
+    settings.colourSpace           = ColourSpace::Native;
+    settings.includeColourProfiles = true;
+    EXPECT_THAT(publish(u"default_cmyk.icc"), AllOf(HasSubstr("/DefaultRGB"), HasSubstr("/DefaultCMYK"), Not(HasSubstr("/OutputIntents"))));
+    settings.pdfVersion = PDFSettings::PdfX1;
+    EXPECT_THAT(publish(u"default_cmyk.icc"), AllOf(HasSubstr("/DestOutputProfile"), Not(HasSubstr("/DefaultCMYK"))));
+    EXPECT_THAT(publish(u"CoatedFOGRA39.icc"), HasSubstr("/OutputConditionIdentifier (FOGRA39)"));
+    settings.outputIntent = u"missing.icc";
+    EXPECT_THAT(publish(u"default_cmyk.icc"), HasSubstr("(CGATS TR 001)"));
+}
+
+TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
+    settings.openPageWidth = settings.optimiseForWeb = true;
+    Open();
+    CSummaryInformation summary(u"Host");
+    summary.author = u"Ἀριάδνη";
+    settings.OnPostOpen(device.get(), &summary);
+    device->BeginPage(MixedPage::paper);
+    device->SetTrimBox(Points(10, 20, 390, 270));
+    device->SetBleedBox({});
+    device->AddLocalLink(Points(1, 2, 3, 4), 2);
+    device->AddAnchorLink(Points(5, 6, 7, 8), {30'500, 70'000}, 1, nullptr);
+    device->AddWebLink(Points(0, 0, 9, 9), u"http://example.org/\\");
+    device->AddNote({50'000, 60'000}, {30, 20}, u"c", u"t", u"help", false);
+    device->AddBookMark(u"point", 0, 1, {-5000, 100'000}, true, nullptr);
+
+    const auto  picture = MixedPage::MakePicture(32);
+    const CRect box(0, 0, 50'999, 20'500);
+    const int   icon = device->CreateFormImageTemplate(picture.get(), box);
+    EXPECT_EQ(device->FormImageTemplate(CPDFDevice::GetVirtualFileName(picture.get()), {}), icon);
+    EXPECT_EQ(device->CreateFormImageTemplate(u"missing.png", box), -1);
+    EXPECT_EQ(device->FormImageTemplate(u"missing.png", box), -1);
+    const int script = device->FormAction(u"JavaScript", u"scriptname = {open it} script={" + settings.GetSlideshowOpenJS() + u"}");
+    EXPECT_EQ(device->FormAction(u"JavaScript", u"script=other scriptname={ open it}"), script);
+    EXPECT_NE(device->FormAction(u"ResetForm", {}), device->FormAction(u"ResetForm", {}));
+    device->FormButton(u"b", Points(100, 100, 150, 120), Format(u"icon=%d action {activate %d}", icon, script));
+    device->FormTextField(u"left out", box, u"value={");
+    device->EndPage();
+    device->BeginPage(MixedPage::paper);
+    device->AddPageBookMark(u"page", 0, 2, true, Points(0, 0, 100, 200));
+    EXPECT_THROW(device->AddLocalLink({}, 0), CPDFException);
+    Close();
+
+    const std::string source = Source();
+    for (const char* wanted : {"/TrimBox [ 10 30 390 280 ]", "/BleedBox [ 10 30 390 280 ]", "/Rect [ 1 296 3 298 ]", "/XYZ 30 201 null",
+                               "(http://example.org/)", "/Rect [ 50 220 80 240 ]", "/Name /Help", "/XYZ 0 170 null", "/XYZ 0 200 null",
+                               "/Rect [ 100 150 150 170 ]", "/BBox [ 0 0 50 20 ]", "/SMask", "app.fs.loop = false;", "/FitH null"})
+        EXPECT_THAT(source, HasSubstr(wanted));
+    EXPECT_THAT(source, Not(HasSubstr("left out")));
+    EXPECT_THAT(Ask("pdfinfo %s"), AllOf(HasSubstr("Author: Ἀριάδνη"), HasSubstr("Creator: Host"), HasSubstr("Optimized: yes")));
+}
+
+TEST_F(Pages, AContextCallsBackAndStartsAfresh) {
+    Open();
+    device->BeginPage(MixedPage::paper);
+    CPdfRC context;
+    ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle())); // without settings
+    EXPECT_EQ(context.GetRasterTransform().ApplyTo(CPoint(72'000, 0)).x, 300);
+    int calls = 0;
+    context.SetObjectCallback([](void* count) { ++*static_cast<int*>(count); }, &calls);
+    context.Abort();
+    EXPECT_TRUE(context.AbortDraw());
+    EXPECT_EQ(calls, 0);
+
+    context.GetPDFDevice()->PushClipArea(nullptr, nullptr); // hides everything
+    context.Reset();
+    CLineStyleDashed dashes(9000);
+    dashes.SetSegmentSpacing(CWordArray(10, 500));
+    const CPenSession pen(&context, CGDIPen(nullptr, &dashes));
+    context.LineTo(0, 20'000, 100'000, 20'000);
+    EXPECT_GT(calls, 0);
+    EXPECT_EQ(context.GetPDFDevice()->GetOutputWarnings().size(), 1u);
+    Close();
+    EXPECT_EQ(ColourAt(*Poppler(), 20, 20), 0u);
+}
+
+} // namespace
