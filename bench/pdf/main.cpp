@@ -20,10 +20,10 @@ constexpr CRect paper(0, 0, 595'000, 842'000);
 const CString   path = TCFileName::GetNewTempFileName(u"pdf");
 
 struct Job {
-    std::string                                 name;
-    int                                         pages;
-    std::function<void(CPDFDevice&, int page)>  ours;
-    std::function<void(cairo_t*, int page)>     theirs;
+    std::string                                name;
+    int                                        pages;
+    std::function<void(CPDFDevice&, int page)> ours;
+    std::function<void(cairo_t*, int page)>    theirs;
 
     void WriteOurs() const {
         PDFSettings settings;
@@ -58,7 +58,8 @@ struct Job {
             return std::pair(time, TCFileName(path).GetFileLength() / 1024);
         };
         const auto own = write(&Job::WriteOurs), other = write(&Job::WriteTheirs);
-        bench::Report(FormatA("%s (%d KB, cairo's %d)", name, own.second, other.second), own.first, "cairo", other.first);
+        bench::Report(FormatA("%s (%d KB, cairo's %d)", name, own.second, other.second), own.first, "cairo",
+                      other.first);
     }
 };
 
@@ -96,11 +97,13 @@ Job MakeShapes(int pages) {
             },
             [](cairo_t* cairo, int page) {
                 ForEachShape(page, [&](const T2DArrayPoint& p, bool curved, COLORREF colour) {
-                    cairo_set_source_rgb(cairo, BYTE(colour) / 255.0, BYTE(colour >> 8) / 255.0, BYTE(colour >> 16) / 255.0);
+                    cairo_set_source_rgb(cairo, BYTE(colour) / 255.0, BYTE(colour >> 8) / 255.0,
+                                         BYTE(colour >> 16) / 255.0);
                     cairo_move_to(cairo, p[0].x / 1e3, p[0].y / 1e3);
                     for (size_t i = 1; i < p.size(); i += curved ? 3 : 1)
                         if (curved)
-                            cairo_curve_to(cairo, p[i].x / 1e3, p[i].y / 1e3, p[i + 1].x / 1e3, p[i + 1].y / 1e3, p[i + 2].x / 1e3, p[i + 2].y / 1e3);
+                            cairo_curve_to(cairo, p[i].x / 1e3, p[i].y / 1e3, p[i + 1].x / 1e3,
+                                           p[i + 1].y / 1e3, p[i + 2].x / 1e3, p[i + 2].y / 1e3);
                         else
                             cairo_line_to(cairo, p[i].x / 1e3, p[i].y / 1e3);
                     cairo_close_path(cairo);
@@ -111,9 +114,11 @@ Job MakeShapes(int pages) {
 
 template <class Draw>
 void ForEachLine(int page, Draw draw) {
-    constexpr const char* words[] = {"the", "printer", "shop", "accepts", "files", "with", "inks", "and", "spot", "colours", "real", "text",
-                                     "bleed", "Layers", "links", "forms", "for", "screen", "of", "quickly", "jumping", "zebra"};
-    std::minstd_rand random(page + 1);
+    constexpr const char* words[] = {"the",   "printer", "shop",    "accepts", "files", "with",
+                                     "inks",  "and",     "spot",    "colours", "real",  "text",
+                                     "bleed", "Layers",  "links",   "forms",   "for",   "screen",
+                                     "of",    "quickly", "jumping", "zebra"};
+    std::minstd_rand      random(page + 1);
     for (int i = 0; i < 400; ++i) {
         std::string line;
         while (line.size() < 24)
@@ -128,11 +133,13 @@ Job MakeText() {
                 device.SetFont(&font);
                 device.SetBrushAndPen(CGDIBrush::GetStockBlack(), nullptr);
                 ForEachLine(page, [&](CPoint at, const std::string& line) {
-                    device.ProcessTextOut({at.x * 1000, at.y * 1000}, FromUtf8(line), nullptr, nullptr, {}, false);
+                    device.ProcessTextOut({at.x * 1000, at.y * 1000}, FromUtf8(line), nullptr, nullptr, {},
+                                          false);
                 });
             },
             [](cairo_t* cairo, int page) {
-                cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+                cairo_select_font_face(cairo, "DejaVu Sans", CAIRO_FONT_SLANT_NORMAL,
+                                       CAIRO_FONT_WEIGHT_NORMAL);
                 cairo_set_font_size(cairo, 7);
                 ForEachLine(page, [&](CPoint at, const std::string& line) {
                     cairo_move_to(cairo, at.x, at.y);
@@ -146,10 +153,13 @@ Job MakePictures() {
     bench::FillLikePhotograph(photo->GetView());
     photo->SetTransparent(false);
     return {"six photographs of 1600 x 1200", 6,
-            [=](CPDFDevice& device, int) { device.DrawBitmap(photo.get(), {0, 0, 400'000, 300'000}, {}, CGDIBrush::GetNull(), nullptr); },
+            [=](CPDFDevice& device, int) {
+                device.DrawBitmap(photo.get(), {0, 0, 400'000, 300'000}, {}, CGDIBrush::GetNull(), nullptr);
+            },
             [=](cairo_t* cairo, int) {
                 const pixels::View     view    = photo->GetView();
-                cairo_surface_t* const picture = cairo_image_surface_create_for_data(view.Row(view.pitch < 0 ? 1199 : 0), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
+                cairo_surface_t* const picture = cairo_image_surface_create_for_data(
+                    view.Row(view.pitch < 0 ? 1199 : 0), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
                 cairo_identity_matrix(cairo);
                 cairo_scale(cairo, 0.25, 0.25);
                 cairo_set_source_surface(cairo, picture, 0, 0);

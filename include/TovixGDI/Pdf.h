@@ -1,5 +1,6 @@
-// PDF files, for the press or for the screen. A page goes there through a CPdfRC, or as a render tree through a
-// PDFRenderTreeVisitor; PDFDevice.h shows the calls around both, and HostCalls.h lists parameters and options.
+// PDF files, for the press or for the screen. A page goes there through a CPdfRC, or as a render tree through
+// a PDFRenderTreeVisitor; PDFDevice.h shows the calls around both, and HostCalls.h lists parameters and
+// options.
 #pragma once
 
 #include "platform/pdf/HostCalls.h"

@@ -41,11 +41,12 @@ std::string_view TakeIndex(std::string_view& rest, size_t wanted) {
         return std::min(index.size(), 2 + (count + 1) * width + number(3 + entry * width, width));
     };
     rest = index.substr(count ? start(count) : std::min<size_t>(2, index.size()));
-    return wanted < count ? index.substr(start(wanted), start(wanted + 1) - start(wanted)) : std::string_view();
+    return wanted < count ? index.substr(start(wanted), start(wanted + 1) - start(wanted))
+                          : std::string_view();
 }
 
-// A font of numbered glyphs starts its dictionary with registry, ordering and supplement. Only in the ordering
-// "Identity" are those numbers the glyphs' own.
+// A font of numbered glyphs starts its dictionary with registry, ordering and supplement. Only in the
+// ordering "Identity" are those numbers the glyphs' own.
 Program ClassifyCff(std::string_view cff) {
     constexpr int standardStrings = 391;
     cff.remove_prefix(cff.size() > 2 ? std::min<size_t>(BYTE(cff[2]), cff.size()) : cff.size());
@@ -60,7 +61,9 @@ Program ClassifyCff(std::string_view cff) {
         uint32_t value = 0;
         for (int i = first == 28 ? 2 : first == 29 ? 4 : first > 246 ? 1 : 0; i > 0; --i)
             value = value << 8 | next();
-        operands.push_back(first < 32 ? int(value) : first < 247 ? first - 139 : (first - 247) * 256 + 108 + value);
+        operands.push_back(first < 32    ? int(value)
+                           : first < 247 ? first - 139
+                                         : (first - 247) * 256 + 108 + value);
     }
     if (first != 12 || next() != 30)
         return Program::NamedCff;
@@ -113,8 +116,10 @@ Program GetProgram(const FontFace::Ptr& face) {
     return found != known.end() ? found->second : known.emplace(face, Classify(*face)).first->second;
 }
 
-uint32_t CountGlyphs(const FontFace& face) { return face.engine ? hb_face_get_glyph_count(SourceOf(face)) : 0; }
-bool     MayBeSubset(const FontFace& face) { return !(face.embedding & noSubsets); }
+uint32_t CountGlyphs(const FontFace& face) {
+    return face.engine ? hb_face_get_glyph_count(SourceOf(face)) : 0;
+}
+bool MayBeSubset(const FontFace& face) { return !(face.embedding & noSubsets); }
 
 std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs) {
     const std::unique_ptr<hb_subset_input_t, Freeing<hb_subset_input_destroy>> input(
@@ -128,7 +133,8 @@ std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs)
         hb_set_add_range(wanted, 0, CountGlyphs(face) - 1);
     hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_RETAIN_GIDS | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
     for (const char* table : {"GSUB", "GPOS", "GDEF", "MATH"})
-        hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG), hb_tag_from_string(table, 4));
+        hb_set_add(hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG),
+                   hb_tag_from_string(table, 4));
 
     const std::unique_ptr<hb_face_t, Freeing<hb_face_destroy>> subset(
         hb_subset_or_fail(SourceOf(face), input.get()));

@@ -55,7 +55,8 @@ bool EngineAccepts(std::span<const BYTE> bytes) {
     return handle && cmsCloseProfile(handle);
 }
 
-// The engine chooses a tag's stored type when the tag is written, so those whose types are newer are written again.
+// The engine chooses a tag's stored type when the tag is written, so those whose types are newer are written
+// again.
 void MakeOlder(cmsHPROFILE profile) {
     cmsSetProfileVersion(profile, 2.1);
     for (const cmsTagSignature tag : {cmsSigProfileDescriptionTag, cmsSigCopyrightTag}) {

@@ -29,7 +29,8 @@ Ref Embed(Document::Parts& parts, const CString& name) {
     const auto bytes = parts.Read(name);
     if (!bytes)
         parts.document.Refuse(IoError, FormatA("Cannot read '%s'", name));
-    const Ref stream = parts.file.PutAsItIs({"/Type/EmbeddedFile", {bytes->GetData(), bytes->GetData() + bytes->GetSize()}});
+    const Ref stream =
+        parts.file.PutAsItIs({"/Type/EmbeddedFile", {bytes->GetData(), bytes->GetData() + bytes->GetSize()}});
     return parts.file.Put(NameFile(parts, TCFileName(name).GetTitle()) << "/EF<</F" << stream << ">>>>");
 }
 
@@ -61,7 +62,9 @@ int Document::CreateAction(std::string_view kind, std::string_view list) {
         const auto    side  = [&](const char* key) {
             return place.Has(key) ? std::optional(ToInt(place.GetNumber(key, 0))) : std::nullopt;
         };
-        action << "<</S/GoTo/D" << parts->MakeDestination({place.GetWhole("page").value_or(1), side("left"), side("top")}) << ">>";
+        action << "<</S/GoTo/D"
+               << parts->MakeDestination({place.GetWhole("page").value_or(1), side("left"), side("top")})
+               << ">>";
     } else if (type == u"uri") {
         action << MakeWebAction(*parts, required("url"));
     } else if (type == u"submitform") {
@@ -75,7 +78,8 @@ int Document::CreateAction(std::string_view kind, std::string_view list) {
     } else {
         Refuse(ValueError, FormatA("Unknown type of action '%s'", kind));
     }
-    return parts->Keep(Action{action.text, type == u"javascript" ? options.GetText("scriptname") : CString()});
+    return parts->Keep(
+        Action{action.text, type == u"javascript" ? options.GetText("scriptname") : CString()});
 }
 
 Ref Document::Parts::GetAction(const Options& list, const char* trigger) {
@@ -91,7 +95,9 @@ Ref Document::Parts::GetAction(const Options& list, const char* trigger) {
 void Document::Parts::Annotate(const Box& box, const Syntax& entries, bool acts, Ref reserved) {
     Page& open = GetPage();
     open.annotations.push_back(
-        {box.Normalized(), (New() << "<</Type/Annot/Rect" << box.Normalized() << "/P" << open.object << entries << ">>").text, acts, reserved});
+        {box.Normalized(),
+         (New() << "<</Type/Annot/Rect" << box.Normalized() << "/P" << open.object << entries << ">>").text,
+         acts, reserved});
 }
 
 // Only now are the page's boxes known.
@@ -108,24 +114,30 @@ Syntax Document::Parts::FinishAnnotations(Page& ended) {
 
 void Document::AddLink(const Box& box, const Destination& place) {
     parts->GetPage();
-    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/Dest" << parts->MakeDestination(place), false);
+    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/Dest" << parts->MakeDestination(place),
+                    false);
 }
 
 void Document::AddWebLink(const Box& box, const CString& address) {
-    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/A" << MakeWebAction(*parts, address), true);
+    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/A" << MakeWebAction(*parts, address),
+                    true);
 }
 
 void Document::AddLaunchLink(const Box& box, const CString& file) {
-    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/A" << MakeLaunchAction(*parts, file), true);
+    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/A" << MakeLaunchAction(*parts, file),
+                    true);
 }
 
-void Document::AddNote(const Box& box, const CString& contents, const CString& title, const CString& icon, bool open) {
+void Document::AddNote(const Box& box, const CString& contents, const CString& title, const CString& icon,
+                       bool open) {
     std::string name = icon.empty() ? "Note" : ToUtf8(icon);
     for (const char* known : {"Comment", "Help", "Insert", "Key", "NewParagraph", "Note", "Paragraph"})
         if (CompareNoCase(icon, FromUtf8(known)) == 0)
             name = known;
-    parts->Annotate(box, parts->New() << "/Subtype/Text/C[1 1 0]/Name" << Name{name} << "/Open" << (open ? "true" : "false")
-                                      << "/Contents" << Text{contents} << "/T" << Text{title},
+    parts->Annotate(box,
+                    parts->New() << "/Subtype/Text/C[1 1 0]/Name" << Name{name} << "/Open"
+                                 << (open ? "true" : "false") << "/Contents" << Text{contents} << "/T"
+                                 << Text{title},
                     false);
 }
 
@@ -158,21 +170,25 @@ void Document::AddMedia(const Box& where, std::string_view type, std::string_vie
     const CString mimeType = options.GetText("mimetype");
     if (type == "Movie") { // readers play it from beside the document
         entries << "/Movie<</F";
-        parts->virtualFiles.contains(name) ? entries << Embed(*parts, name) : entries << NameFile(*parts, name) << ">>";
+        parts->virtualFiles.contains(name) ? entries << Embed(*parts, name)
+                                           : entries << NameFile(*parts, name) << ">>";
         if (poster.object && !poster.isTemplate)
             entries << "/Poster" << poster.object;
         entries << ">>";
     } else if (type == "Screen") {
-        entries << "/A<</S/Rendition/OP 0/AN" << self << "/R<</S/MR/C<</S/MCD/P<</TF(TEMPACCESS)>>/D" << Embed(*parts, name);
+        entries << "/A<</S/Rendition/OP 0/AN" << self << "/R<</S/MR/C<</S/MCD/P<</TF(TEMPACCESS)>>/D"
+                << Embed(*parts, name);
         if (!mimeType.empty())
             entries << "/CT" << Literal{ToUtf8(mimeType)};
         entries << ">>>>>>";
     } else {
-        const char* const kind = mimeType.starts_with(u"video") ? "/Video" : mimeType.starts_with(u"audio") ? "/Sound" : "/Flash";
+        const char* const kind  = mimeType.starts_with(u"video")   ? "/Video"
+                                  : mimeType.starts_with(u"audio") ? "/Sound"
+                                                                   : "/Flash";
         const Ref         asset = Embed(*parts, name);
         entries << "/RichMediaContent<</Assets<</Names[" << Text{TCFileName(name).GetTitle()} << asset
-                << "]>>/Configurations[<</Subtype" << kind << "/Instances[<</Subtype" << kind << "/Asset" << asset
-                << ">>]>>]>>/RichMediaSettings<</Activation<</Condition/XA>>>>";
+                << "]>>/Configurations[<</Subtype" << kind << "/Instances[<</Subtype" << kind << "/Asset"
+                << asset << ">>]>>]>>/RichMediaSettings<</Activation<</Condition/XA>>>>";
         parts->extensions = "/Extensions<</ADBE<</BaseVersion/1.7/ExtensionLevel 3>>>>";
     }
     parts->Annotate(box, entries, true, self);
@@ -182,7 +198,8 @@ int Document::AddBookmark(const CString& title, int parent, const Destination& p
     std::vector<Bookmark>& all = parts->bookmarks;
     if (size_t(parent) >= all.size())
         Refuse(ValueError, FormatA("There is no bookmark %d", parent));
-    all.push_back({(parts->New() << "/Title" << Text{title} << "/Dest" << parts->MakeDestination(place)).text, open, parent});
+    all.push_back({(parts->New() << "/Title" << Text{title} << "/Dest" << parts->MakeDestination(place)).text,
+                   open, parent});
     all[parent].children.push_back(int(all.size()) - 1);
     return int(all.size()) - 1;
 }
@@ -210,8 +227,8 @@ Syntax Document::Parts::FinishBookmarks() {
         }
         Syntax entries = New() << "<<" << own;
         if (!children.empty())
-            entries << "/First" << objects[children.front()] << "/Last" << objects[children.back()] << "/Count"
-                    << (open ? shown[i] : -shown[i]);
+            entries << "/First" << objects[children.front()] << "/Last" << objects[children.back()]
+                    << "/Count" << (open ? shown[i] : -shown[i]);
         file.Put(entries << ">>", objects[i]);
     }
     return New() << "/Outlines" << objects[0];

@@ -46,8 +46,9 @@ void Content::SetFill(const Colour& colour) { SetColour(colour, false); }
 void Content::SetStroke(const Colour& colour) { SetColour(colour, true); }
 
 void Content::SetColour(const Colour& colour, bool stroke) {
-    constexpr const char* operators[][2] = {{"g\n", "G\n"}, {"rg\n", "RG\n"}, {"k\n", "K\n"}, {"scn\n", "SCN\n"}};
-    Colour&               now            = stroke ? state.stroke : state.fill;
+    constexpr const char* operators[][2] = {
+        {"g\n", "G\n"}, {"rg\n", "RG\n"}, {"k\n", "K\n"}, {"scn\n", "SCN\n"}};
+    Colour& now = stroke ? state.stroke : state.fill;
     if (colour == now)
         return;
     if (colour.space == Colour::Rgb) {
@@ -76,7 +77,8 @@ void Content::SetLine(const Line& line) {
         std::vector<double> dashes = line.dashes;
         for (double& dash : dashes)
             dash = std::max(dash, 0.0);
-        if (std::accumulate(dashes.begin(), dashes.end(), 0.0) < 0.001) // a pattern without length is an error
+        if (std::accumulate(dashes.begin(), dashes.end(), 0.0) <
+            0.001) // a pattern without length is an error
             dashes.clear();
         out << dashes << "0 d\n";
     }
@@ -177,15 +179,39 @@ void Content::Draw(const Picture& picture, const T2DLtGeneral& map) {
     Restore();
 }
 
+// By a step from the run before where that is exact enough: steps repeat, and so pack better than places.
+void Content::MoveText(const T2DLtGeneral& matrix) {
+    constexpr double tolerance = 0.002; // points
+    const auto linear = [](const T2DLtGeneral& map) { return std::tie(map.m11, map.m12, map.m21, map.m22); };
+    const T2DDblPoint place(matrix.m13, matrix.m23);
+    if (lineMatrix && linear(*lineMatrix) == linear(matrix)) {
+        const T2DDblSize exact =
+            matrix.GetInverse().ApplyTo(T2DDblSize(place.x - linePlace.x, place.y - linePlace.y));
+        const T2DLtTranslate step(std::round(exact.cx * 1e5) / 1e5, std::round(exact.cy * 1e5) / 1e5);
+        if (exact.Length() < 1000 &&
+            (step + *lineMatrix).ApplyTo(T2DDblPoint()).Distance(place) < tolerance) {
+            out.Real(step.GetX(), 5).Real(step.GetY(), 5) << "Td";
+            lineMatrix->AddRight(step);
+            linePlace = place;
+            return;
+        }
+    }
+    out << matrix << "Tm";
+    lineMatrix = matrix;
+    linePlace  = place;
+}
+
 // The font is set at size 1, so text space is measured in ems and the matrix carries all the rest.
 void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool fill, bool stroke) {
-    const double       emX = run.size.x * run.size.face->unitsPerEm, emY = run.size.y * run.size.face->unitsPerEm;
+    const double emX = run.size.x * run.size.face->unitsPerEm, emY = run.size.y * run.size.face->unitsPerEm;
     const T2DLtGeneral matrix = T2DLtScale(emX, -emY) + map;
     if (run.glyphs.empty() || matrix.GetDeterminant() == 0)
         return;
     ApplyEffects();
-    if (!std::exchange(inText, true))
+    if (!std::exchange(inText, true)) {
         out << "BT\n";
+        lineMatrix.reset();
+    }
     if (!font.object)
         font.object = document.parts->file.Reserve();
     if (std::exchange(state.font, font.object) != font.object)
@@ -194,9 +220,12 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
         out << mode << "Tr\n";
 
     std::string codes;
-    const auto  endString = [&]() -> Syntax& { return codes.empty() ? out : out << Literal{std::exchange(codes, {})}; };
-    double      pen = 0, rise = 0; // as a reader has them; the pen in thousandths of an em
-    out << matrix << "Tm[";
+    const auto  endString = [&]() -> Syntax& {
+        return codes.empty() ? out : out << Literal{std::exchange(codes, {})};
+    };
+    double pen = 0, rise = 0; // as a reader has them; the pen in thousandths of an em
+    MoveText(matrix);
+    out << "[";
     for (size_t i = 0; i < run.glyphs.size(); ++i) {
         const fonts::GlyphPlace& glyph = run.glyphs[i];
         if (std::exchange(rise, glyph.y) != glyph.y)
@@ -237,10 +266,10 @@ Bytes Content::Finish() {
 }
 
 Syntax Content::GetResources(const Syntax& moreColourSpaces) const {
-    constexpr std::pair<Kind, const char*> kinds[] = {{Fonts, "/Font"},         {Pictures, "/XObject"},
-                                                      {States, "/ExtGState"},   {Spaces, "/ColorSpace"},
-                                                      {Shadings, "/Shading"},   {Layers, "/Properties"}};
-    Syntax all(document);
+    constexpr std::pair<Kind, const char*> kinds[] = {{Fonts, "/Font"},       {Pictures, "/XObject"},
+                                                      {States, "/ExtGState"}, {Spaces, "/ColorSpace"},
+                                                      {Shadings, "/Shading"}, {Layers, "/Properties"}};
+    Syntax                                 all(document);
     all << "/Resources<<";
     for (const auto& [kind, key] : kinds) {
         Syntax entries = kind == Spaces ? moreColourSpaces : Syntax(document);

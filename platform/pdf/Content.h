@@ -16,8 +16,10 @@ struct Colour {
     std::array<double, 4> levels = {}; // 0 to 1; of a spot colour, the tint
     Ref                   spot;        // from Document::MakeSpotColour
 
-    std::span<const double> Levels() const { return {levels.data(), space == Rgb ? 3u : space == Cmyk ? 4u : 1u}; }
-    bool                    operator==(const Colour&) const = default;
+    std::span<const double> Levels() const {
+        return {levels.data(), space == Rgb ? 3u : space == Cmyk ? 4u : 1u};
+    }
+    bool operator==(const Colour&) const = default;
 };
 
 struct Line {
@@ -98,7 +100,14 @@ public:
     bool   UsesRgb() const { return usesRgb; }
 
 private:
-    enum Kind : char { Fonts = 'F', Pictures = 'X', States = 'G', Spaces = 'C', Shadings = 'S', Layers = 'L' };
+    enum Kind : char {
+        Fonts    = 'F',
+        Pictures = 'X',
+        States   = 'G',
+        Spaces   = 'C',
+        Shadings = 'S',
+        Layers   = 'L'
+    };
 
     struct State {
         Colour  fill, stroke;
@@ -113,6 +122,7 @@ private:
     void    SetColour(const Colour&, bool stroke);
     void    ApplyEffects();
     void    BeginPath();
+    void    MoveText(const T2DLtGeneral&);
     void    EndText();
 
     Document&                      document;
@@ -122,6 +132,9 @@ private:
     std::set<std::pair<Kind, Ref>> resources;
     int                            layers = 0;
     bool                           inPath = false, inText = false, usesRgb = false;
+
+    std::optional<T2DLtGeneral> lineMatrix; // of the last run in this text object, as a reader has it
+    T2DDblPoint                 linePlace;  // where that run was meant to be
 };
 
 } // namespace pdf

@@ -15,30 +15,33 @@ struct Keyword {
     int              since = 13;
 };
 
-constexpr Keyword versions[] = {{"1.3", "", 13}, {"1.4", "", 14}, {"1.5", "", 15}, {"1.6", "", 16}, {"1.7", "", 17}};
-constexpr Keyword levels[]   = {{"none", ""},
-                                {"PDF/X-1:2001", "PDF/X-1:2001"},
-                                {"PDF/X-1a:2001", "PDF/X-1a:2001"},
-                                {"PDF/X-3:2002", "PDF/X-3:2002"}};
-constexpr Keyword views[]    = {{"retain", ""}, {"fitpage", "/Fit"}, {"fitwidth", "/FitH null"}};
-constexpr Keyword modes[]    = {{"", ""},
-                                {"none", "/UseNone"},
-                                {"bookmarks", "/UseOutlines"},
-                                {"thumbnails", "/UseThumbs"},
-                                {"fullscreen", "/FullScreen"},
-                                {"layers", "/UseOC", 15}};
-constexpr Keyword transitions[] = {{"replace", "/R"},         {"split", "/Split"},       {"blinds", "/Blinds"},
-                                   {"box", "/Box"},           {"wipe", "/Wipe"},         {"dissolve", "/Dissolve"},
-                                   {"glitter", "/Glitter"},   {"fly", "/Fly", 15},       {"push", "/Push", 15},
-                                   {"cover", "/Cover", 15},   {"uncover", "/Uncover", 15}, {"fade", "/Fade", 15}};
-constexpr Keyword groupSpaces[] = {{"devicegray", "/DeviceGray"}, {"devicergb", "/DeviceRGB"}, {"devicecmyk", "/DeviceCMYK"}};
+constexpr Keyword versions[] = {
+    {"1.3", "", 13}, {"1.4", "", 14}, {"1.5", "", 15}, {"1.6", "", 16}, {"1.7", "", 17}};
+constexpr Keyword levels[]      = {{"none", ""},
+                                   {"PDF/X-1:2001", "PDF/X-1:2001"},
+                                   {"PDF/X-1a:2001", "PDF/X-1a:2001"},
+                                   {"PDF/X-3:2002", "PDF/X-3:2002"}};
+constexpr Keyword views[]       = {{"retain", ""}, {"fitpage", "/Fit"}, {"fitwidth", "/FitH null"}};
+constexpr Keyword modes[]       = {{"", ""},
+                                   {"none", "/UseNone"},
+                                   {"bookmarks", "/UseOutlines"},
+                                   {"thumbnails", "/UseThumbs"},
+                                   {"fullscreen", "/FullScreen"},
+                                   {"layers", "/UseOC", 15}};
+constexpr Keyword transitions[] = {
+    {"replace", "/R"},     {"split", "/Split"},       {"blinds", "/Blinds"},       {"box", "/Box"},
+    {"wipe", "/Wipe"},     {"dissolve", "/Dissolve"}, {"glitter", "/Glitter"},     {"fly", "/Fly", 15},
+    {"push", "/Push", 15}, {"cover", "/Cover", 15},   {"uncover", "/Uncover", 15}, {"fade", "/Fade", 15}};
+constexpr Keyword groupSpaces[] = {
+    {"devicegray", "/DeviceGray"}, {"devicergb", "/DeviceRGB"}, {"devicecmyk", "/DeviceCMYK"}};
 
 // Printing conditions that a name is enough for
 constexpr std::u16string_view registeredIntents[] = {u"CGATS TR 001", u"FOGRA27",  u"FOGRA28",  u"FOGRA29",
                                                      u"FOGRA39",      u"JC200103", u"JC200104", u"JCN2002"};
 
 // Those that steer nothing here: errors are always reported, and fonts are found by the font layer.
-constexpr std::string_view idleParameters[] = {"warning", "fontwarning", "iccwarning", "FontPFM", "FontOutline"};
+constexpr std::string_view idleParameters[] = {"warning", "fontwarning", "iccwarning", "FontPFM",
+                                               "FontOutline"};
 
 const Keyword& Look(Document& document, std::span<const Keyword> table, std::string_view word) {
     const auto found = std::ranges::find(table, word, &Keyword::word);
@@ -48,7 +51,8 @@ const Keyword& Look(Document& document, std::span<const Keyword> table, std::str
 }
 
 std::string Describe(const CFileException& failure) {
-    return FormatA(failure.m_cause == CFileException::diskFull ? "The disk is full: '%s'" : "Cannot write '%s'",
+    return FormatA(failure.m_cause == CFileException::diskFull ? "The disk is full: '%s'"
+                                                               : "Cannot write '%s'",
                    failure.m_strFileName);
 }
 
@@ -56,13 +60,13 @@ CString GetDate() {
     const time_t now = time(nullptr);
     tm           date;
     gmtime_r(&now, &date);
-    return Format(u"D:%04d%02d%02d%02d%02d%02dZ", date.tm_year + 1900, date.tm_mon + 1, date.tm_mday, date.tm_hour,
-                  date.tm_min, date.tm_sec);
+    return Format(u"D:%04d%02d%02d%02d%02d%02dZ", date.tm_year + 1900, date.tm_mon + 1, date.tm_mday,
+                  date.tm_hour, date.tm_min, date.tm_sec);
 }
 
 Box Within(const Box& box, const Box& outer) {
-    const Box cut{std::max(box.left, outer.left), std::max(box.bottom, outer.bottom), std::min(box.right, outer.right),
-                  std::min(box.top, outer.top)};
+    const Box cut{std::max(box.left, outer.left), std::max(box.bottom, outer.bottom),
+                  std::min(box.right, outer.right), std::min(box.top, outer.top)};
     return cut.Width() > 0 && cut.Height() > 0 ? cut : outer;
 }
 
@@ -70,8 +74,8 @@ Box Within(const Box& box, const Box& outer) {
 void NestBoxes(Page& page) {
     const Box trim = page.boxes["TrimBox"] = Within(page.boxes["TrimBox"], page.media);
     for (auto& [name, box] : page.boxes)
-        box = Within({std::min(box.left, trim.left), std::min(box.bottom, trim.bottom), std::max(box.right, trim.right),
-                      std::max(box.top, trim.top)},
+        box = Within({std::min(box.left, trim.left), std::min(box.bottom, trim.bottom),
+                      std::max(box.right, trim.right), std::max(box.top, trim.top)},
                      page.media);
 }
 
@@ -113,7 +117,8 @@ void Document::Parts::NeedRgb() {
 
 void Document::Parts::NeedTransparency() {
     if (GetVersion() < 14)
-        document.Fail(ValueError, (IsX() ? pdfx : "PDF 1.3") + " allows no opacity, blend modes or soft masks");
+        document.Fail(ValueError,
+                      (IsX() ? pdfx : "PDF 1.3") + " allows no opacity, blend modes or soft masks");
 }
 
 bool Document::Parts::LeavesOut(const char* what) {
@@ -129,9 +134,11 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
             Refuse(ScopeError, FormatA("Parameter '%s' must be set before the document begins", key));
         return key == name;
     };
-    const auto setLevel = [&](auto& level, auto wanted) { // what is in the file was checked against the old one
+    const auto setLevel = [&](auto& level,
+                              auto  wanted) { // what is in the file was checked against the old one
         if (level != wanted && !parts->file.IsEmpty())
-            Refuse(ScopeError, FormatA("Parameter '%s' must be set before anything is put into the document", key));
+            Refuse(ScopeError,
+                   FormatA("Parameter '%s' must be set before anything is put into the document", key));
         level = wanted;
     };
     if (key == "compatibility") {
@@ -145,8 +152,10 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
     } else if (early("permissions")) {
         const CStringArray words = Tokenize(FromUtf8(value), u" ");
         size_t             known = 0;
-        for (const auto& [word, flag] : {std::pair{u"noprint", &finishing.noPrint}, {u"nomodify", &finishing.noModify},
-                                         {u"nocopy", &finishing.noCopy}, {u"noannots", &finishing.noAnnotations}}) {
+        for (const auto& [word, flag] : {std::pair{u"noprint", &finishing.noPrint},
+                                         {u"nomodify", &finishing.noModify},
+                                         {u"nocopy", &finishing.noCopy},
+                                         {u"noannots", &finishing.noAnnotations}}) {
             *flag = std::ranges::count(words, word) > 0;
             known += std::ranges::count(words, word);
         }
@@ -162,16 +171,16 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
 }
 
 void Document::SetValue(std::string_view key, double value) {
-    constexpr int                                          efforts[] = {0, 1, 1, 2, 3, 4, 5, 6, 6, 6};
+    constexpr int                                        efforts[] = {0, 1, 1, 2, 3, 4, 5, 6, 6, 6};
     constexpr std::pair<std::string_view, double Box::*> sides[]   = {
-        {"llx", &Box::left}, {"lly", &Box::bottom}, {"urx", &Box::right}, {"ury", &Box::top}};
+          {"llx", &Box::left}, {"lly", &Box::bottom}, {"urx", &Box::right}, {"ury", &Box::top}};
     if (!std::isfinite(value))
         Refuse(ValueError, FormatA("Value '%s' is not finite", key));
 
     for (const char* box : {"TrimBox", "BleedBox", "CropBox"})
         for (const auto& [name, side] : sides)
             if (key == FormatA("%s/%s", box, name)) {
-                Page& page                                               = parts->GetPage();
+                Page& page                                                  = parts->GetPage();
                 page.boxes.try_emplace(box, page.media).first->second.*side = value;
                 return;
             }
@@ -203,8 +212,9 @@ Kernel::CPtr<Kernel::RefRawData> Document::Parts::Read(const CString& name) {
     if (const auto found = virtualFiles.find(name); found != virtualFiles.end())
         return found->second;
     std::error_code ignored;
-    return std::filesystem::is_regular_file(TCSafeAnsiFilenameRead(name), ignored) ? Kernel::RefRawData::Load(name)
-                                                                                   : nullptr;
+    return std::filesystem::is_regular_file(TCSafeAnsiFilenameRead(name), ignored)
+               ? Kernel::RefRawData::Load(name)
+               : nullptr;
 }
 
 bool Document::Open(const CString& path, std::string_view list) {
@@ -298,7 +308,8 @@ void Document::Close() {
     } renewal{*this};
 
     if (!parts->output || parts->failed)
-        Refuse(ScopeError, parts->failed ? "The document has failed, and no file was made" : "No document is open");
+        Refuse(ScopeError,
+               parts->failed ? "The document has failed, and no file was made" : "No document is open");
     if (parts->page)
         EndPage();
     if (parts->pageCount == 0)
@@ -311,11 +322,13 @@ void Document::Close() {
     std::vector<Ref> pages;
     for (const auto& [number, object] : parts->pageObjects)
         pages.push_back(object);
-    parts->file.Put(parts->New() << "<</Type/Pages/Count" << parts->pageCount << "/Kids" << pages << ">>", parts->pageTree);
+    parts->file.Put(parts->New() << "<</Type/Pages/Count" << parts->pageCount << "/Kids" << pages << ">>",
+                    parts->pageTree);
     parts->FinishFonts();
 
     Syntax catalogue = parts->New() << "<</Type/Catalog/Pages" << parts->pageTree << parts->outputIntent;
-    catalogue << parts->FinishBookmarks() << parts->FinishFields() << parts->FinishHandles() << parts->extensions;
+    catalogue << parts->FinishBookmarks() << parts->FinishFields() << parts->FinishHandles()
+              << parts->extensions;
     if (!parts->openMode.empty())
         catalogue << "/PageMode" << parts->openMode;
     const Syntax view = parts->New() << "[" << pages[0] << parts->openView << "]";
@@ -356,10 +369,12 @@ Ref Document::Parts::GetPageObject(int number) {
 
 void Document::Parts::ApplyPageOptions(Page& target, std::string_view list) {
     const Options options(document, PageList, list);
-    for (const auto& [key, profile] : {std::pair{"defaultrgb", &target.defaultRgb}, {"defaultcmyk", &target.defaultCmyk}})
+    for (const auto& [key, profile] :
+         {std::pair{"defaultrgb", &target.defaultRgb}, {"defaultcmyk", &target.defaultCmyk}})
         if (const std::optional handle = options.GetWhole(key)) {
             const Profile& found = Find<Profile>(*handle);
-            if (!found.object || found.inks != (profile == &target.defaultCmyk) || pdfx.starts_with("PDF/X-1"))
+            if (!found.object || found.inks != (profile == &target.defaultCmyk) ||
+                pdfx.starts_with("PDF/X-1"))
                 document.Refuse(ValueError, FormatA("That profile cannot be the '%s' of this page", key));
             *profile = found.object;
         }
@@ -412,7 +427,8 @@ void Document::EndPage(std::string_view options) {
     if (parts->IsX())
         NestBoxes(page);
     if (parts->IsX() && page.content.UsesRgb() && !page.defaultRgb)
-        page.defaultRgb = parts->srgb = parts->srgb ? parts->srgb : parts->PutProfile(icm::Bytes(icm::SrgbOfVersion2()), 3);
+        page.defaultRgb = parts->srgb =
+            parts->srgb ? parts->srgb : parts->PutProfile(icm::Bytes(icm::SrgbOfVersion2()), 3);
 
     Syntax spaces = parts->New();
     if (page.defaultRgb)
@@ -444,45 +460,58 @@ Ref Document::Parts::GetState(const Effects& effects) {
 }
 
 Syntax Document::Parts::MakeRamp(const Colour& first, const Colour& last) {
-    const auto levelsOf = [](const Colour& colour) { return std::vector(colour.Levels().begin(), colour.Levels().end()); };
-    return New() << "<</FunctionType 2/Domain[0 1]/N 1/C0" << levelsOf(first) << "/C1" << levelsOf(last) << ">>";
+    const auto levelsOf = [](const Colour& colour) {
+        return std::vector(colour.Levels().begin(), colour.Levels().end());
+    };
+    return New() << "<</FunctionType 2/Domain[0 1]/N 1/C0" << levelsOf(first) << "/C1" << levelsOf(last)
+                 << ">>";
 }
 
 Ref Document::MakeSpotColour(const CString& name, const Colour& alternateInks) {
     const Colour inks{Colour::Cmyk, alternateInks.levels};
     const auto [cyan, magenta, yellow, black] = inks.levels;
-    const std::string ink = !name.empty() ? ToUtf8(name) // those without one must not share a plate
-                                          : FormatA("C%.0f M%.0f Y%.0f K%.0f", cyan * 100, magenta * 100, yellow * 100, black * 100);
-    const Syntax space = parts->New() << "[/Separation" << Name{ink} << "/DeviceCMYK" << parts->MakeRamp({Colour::Cmyk}, inks) << "]";
-    Ref&         object = parts->spots[space.text];
+    const std::string ink   = !name.empty() ? ToUtf8(name) // those without one must not share a plate
+                                            : FormatA("C%.0f M%.0f Y%.0f K%.0f", cyan * 100, magenta * 100,
+                                                      yellow * 100, black * 100);
+    const Syntax      space = parts->New() << "[/Separation" << Name{ink} << "/DeviceCMYK"
+                                      << parts->MakeRamp({Colour::Cmyk}, inks) << "]";
+    Ref& object = parts->spots[space.text];
     return object ? object : object = parts->file.Put(space);
 }
 
-Ref Document::Parts::PutProfile(Bytes bytes, int channels) { return file.Pack(New() << "/N" << channels, bytes); }
+Ref Document::Parts::PutProfile(Bytes bytes, int channels) {
+    return file.Pack(New() << "/N" << channels, bytes);
+}
 
 int Document::LoadIccProfile(const CString& name, std::string_view list) {
     const bool intent = Options(*this, ProfileList, list).GetKeyword("usage") == "outputintent";
-    Syntax     entries = parts->New() << "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/OutputConditionIdentifier";
+    Syntax     entries =
+        parts->New() << "/OutputIntents[<</Type/OutputIntent/S/GTS_PDFX/OutputConditionIdentifier";
     if (intent && std::ranges::count(registeredIntents, name) > 0) {
-        parts->outputIntent = (entries << Text{name} << "/RegistryName(http://www.color.org)/Info" << Text{name} << ">>]").text;
+        parts->outputIntent =
+            (entries << Text{name} << "/RegistryName(http://www.color.org)/Info" << Text{name} << ">>]").text;
         return parts->Keep(Profile{{}, true});
     }
 
     const auto bytes = parts->virtualFiles.contains(name) ? parts->Read(name) : nullptr;
-    HPROFILE profile = bytes ? icm::OpenMemory({bytes->GetData(), bytes->GetData() + bytes->GetSize()}) : icm::Open(name);
+    HPROFILE   profile =
+        bytes ? icm::OpenMemory({bytes->GetData(), bytes->GetData() + bytes->GetSize()}) : icm::Open(name);
     if (parts->GetVersion() < 15 && icm::HaveSameBytes(profile, icm::Srgb()))
         profile = icm::SrgbOfVersion2();
 
-    const bool inks = icm::Space(profile) == icm::Signature("CMYK"), printer = icm::Class(profile) == icm::Signature("prtr");
-    if ((!inks && icm::Space(profile) != icm::Signature("RGB ")) || icm::Class(profile) == icm::Signature("link") ||
+    const bool inks    = icm::Space(profile) == icm::Signature("CMYK"),
+               printer = icm::Class(profile) == icm::Signature("prtr");
+    if ((!inks && icm::Space(profile) != icm::Signature("RGB ")) ||
+        icm::Class(profile) == icm::Signature("link") ||
         icm::Version(profile) > (parts->GetVersion() < 15 ? 2 : 4) || (intent && !(inks && printer)))
         return -1;
     Ref& object = parts->profiles[{icm::Bytes(profile).begin(), icm::Bytes(profile).end()}];
     if (!object)
         object = parts->PutProfile(icm::Bytes(profile), inks ? 4 : 3);
     if (intent)
-        parts->outputIntent =
-            (entries << "(Custom)/Info" << Text{TCFileName(name).GetName()} << "/DestOutputProfile" << object << ">>]").text;
+        parts->outputIntent = (entries << "(Custom)/Info" << Text{TCFileName(name).GetName()}
+                                       << "/DestOutputProfile" << object << ">>]")
+                                  .text;
     return parts->Keep(Profile{object, inks});
 }
 
@@ -491,7 +520,8 @@ int Document::DefineLayer(const CString& name, bool visible) {
         return -1;
     const auto [known, isNew] = parts->layers.try_emplace({name, visible});
     if (isNew)
-        known->second = parts->Keep(Layer{parts->file.Put(parts->New() << "<</Type/OCG/Name" << Text{name} << ">>"), visible});
+        known->second = parts->Keep(
+            Layer{parts->file.Put(parts->New() << "<</Type/OCG/Name" << Text{name} << ">>"), visible});
     return known->second;
 }
 

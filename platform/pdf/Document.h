@@ -19,14 +19,15 @@ struct ImageOptions {
     enum Compression { Zip, Jpeg, Fax, Original };
     enum Mask { NoMask, OneBit, Soft, Fitting };
 
-    // Jpeg yields to Zip where that is smaller, but for inks. Fax is for black and white, and Zip for anything
-    // else. Original is Zip where the original cannot be taken.
+    // Jpeg yields to Zip where that is smaller, but for inks. Fax is for black and white, and Zip for
+    // anything else. Original is Zip where the original cannot be taken.
     Compression compression = Zip;
     int         quality     = 85;
 
-    Mask  mask = NoMask; // one bit hides where alpha is 0; Fitting is the least that holds the alpha and is allowed
-    Ref   spot;          // a grey picture in this ink: black is all of it
-    Bytes original;      // a JPEG or PNG file of these pixels, taken as it is when it is no larger
+    Mask mask =
+        NoMask; // one bit hides where alpha is 0; Fitting is the least that holds the alpha and is allowed
+    Ref   spot; // a grey picture in this ink: black is all of it
+    Bytes original; // a JPEG or PNG file of these pixels, taken as it is when it is no larger
 };
 
 // Where a link or bookmark leads. What is missing of the view stays as the reader has it.
@@ -35,11 +36,12 @@ struct Destination {
     std::optional<int> left, top;
 };
 
-// A PDF file on its way to the disk: only the open page is held in memory. Lengths are points, y up. Narrow texts
-// are UTF-8, and HostCalls.h lists the parameters and option lists. One thread at a time.
+// A PDF file on its way to the disk: only the open page is held in memory. Lengths are points, y up. Narrow
+// texts are UTF-8, and HostCalls.h lists the parameters and option lists. One thread at a time.
 //
-// What the chosen version or PDF/X level forbids is an error. An error in drawing or writing fails the document:
-// Close reports that again, and the file is never made. An error in an argument leaves the document sound.
+// What the chosen version or PDF/X level forbids is an error. An error in drawing or writing fails the
+// document: Close reports that again, and the file is never made. An error in an argument leaves the document
+// sound.
 class Document {
 public:
     explicit Document(ErrorHandler = nullptr);
@@ -74,9 +76,11 @@ public:
     Font*       FindFont(const fonts::FontFace::Ptr&, Encoding);
     static bool CanShow(Encoding, std::u16string_view text);
 
-    std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&); // none: no pixels, or no encoder
+    std::optional<Picture> AddImage(const TovixIMG::Picture&,
+                                    const ImageOptions&); // none: no pixels, or no encoder
 
-    // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or fills it.
+    // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or
+    // fills it.
     int LoadFormFont(const CString& name);
     int LoadImage(const CString& file, ImageOptions::Mask);
     int MakeTemplate(int image, CSize size, CSize box, bool keepProportions);
@@ -91,7 +95,7 @@ public:
     void AddField(const Box&, const CString& name, std::string_view type, std::string_view options);
 
     void AddFieldGroup(const CString& name, std::string_view options);
-    int  AddBookmark(const CString& title, int parent, const Destination&, bool open); // the top's parent is 0
+    int AddBookmark(const CString& title, int parent, const Destination&, bool open); // the top's parent is 0
 
     [[noreturn]] void Fail(ErrorType, const std::string& message);   // and the document with it
     [[noreturn]] void Refuse(ErrorType, const std::string& message); // only this call

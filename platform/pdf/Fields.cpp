@@ -41,7 +41,8 @@ CString GetLastName(const CString& name) { return name.substr(name.rfind('.') + 
 void CheckName(Document::Parts& parts, const CString& name) {
     constexpr int deepest = 16;
     bool sound = !name.empty() && name[0] != '.' && name.back() != '.' && name.find(u"..") == name.npos &&
-                 std::ranges::count(name, '.') < deepest && !parts.fieldNames.contains(name) && !parts.groups.contains(name);
+                 std::ranges::count(name, '.') < deepest && !parts.fieldNames.contains(name) &&
+                 !parts.groups.contains(name);
     for (size_t dot = name.find('.'); sound && dot != name.npos; dot = name.find('.', dot + 1)) {
         const auto group = parts.groups.find(name.substr(0, dot));
         sound            = !parts.fieldNames.contains(name.substr(0, dot)) &&
@@ -57,8 +58,8 @@ Syntax DescribeField(Document::Parts& parts, const CString& name, const Type* ty
     Syntax     entries = parts.New() << "/T" << Text{GetLastName(name)};
     if (type)
         entries << "/FT" << type->name << "/Ff"
-                << (type->flags | (options.GetBool("readonly") ? readOnly : 0) | (options.GetBool("required") ? required : 0) |
-                    (lines ? multiline : 0));
+                << (type->flags | (options.GetBool("readonly") ? readOnly : 0) |
+                    (options.GetBool("required") ? required : 0) | (lines ? multiline : 0));
     if (options.Has("tooltip"))
         entries << "/TU" << Text{options.GetText("tooltip")};
     return entries;
@@ -80,19 +81,23 @@ public:
             std::ranges::copy(std::u16string_view(u"Helvetica"), plain.lfFaceName);
             font.face = fonts::FontFace::Match(plain);
             if (!parts.plainFont)
-                parts.plainFont = parts.file.Put(parts.New() << "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>");
+                parts.plainFont = parts.file.Put(
+                    parts.New()
+                    << "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>");
             font.object = parts.plainFont;
         }
     }
 
     // All entries but the appearances
     Syntax Describe() const {
-        Syntax text = parts.New() << Name{FormatA("F%d", font.object.number)} << std::max(options.GetNumber("fontsize", 0), 0.0) << "Tf";
+        Syntax text = parts.New() << Name{FormatA("F%d", font.object.number)}
+                                  << std::max(options.GetNumber("fontsize", 0), 0.0) << "Tf";
         for (const double level : ink.Levels())
             text << level;
         text << (ink.space == Colour::Rgb ? "rg" : ink.space == Colour::Cmyk ? "k" : "g");
 
-        Syntax entries = parts.New() << "/Subtype/Widget/F 4/DA" << Literal{text.text} << "/BS<</W" << border << ">>/MK<<";
+        Syntax entries = parts.New() << "/Subtype/Widget/F 4/DA" << Literal{text.text} << "/BS<</W" << border
+                                     << ">>/MK<<";
         for (const auto& [key, colour] : {std::pair{"/BG", &paper}, {"/BC", &frame}})
             if (*colour)
                 entries << key << std::vector((*colour)->Levels().begin(), (*colour)->Levels().end());
@@ -134,10 +139,13 @@ private:
             return content.Rectangle(At(inset, inset), At(width - inset, height - inset));
         constexpr double handle = 0.5523; // of a quarter circle's cubic
         const double     radius = std::min(width, height) / 2 - inset;
-        const auto       on     = [&](double x, double y) { return At(width / 2 + x * radius, height / 2 + y * radius); };
+        const auto       on     = [&](double x, double y) {
+            return At(width / 2 + x * radius, height / 2 + y * radius);
+        };
         content.MoveTo(on(1, 0));
         for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
-            content.CurveTo(on(x - y * handle, y + x * handle), on(x * handle - y, y * handle + x), on(-y, x));
+            content.CurveTo(on(x - y * handle, y + x * handle), on(x * handle - y, y * handle + x),
+                            on(-y, x));
         content.ClosePath();
     }
 
@@ -178,11 +186,12 @@ private:
 
     // By glyphs, so that it shows in any script
     void Write(Content& content) const {
-        const fonts::FontFace& face   = *font.face;
-        const CString          value  = options.GetText(type.kind == Kind::Push ? "caption" : "value");
-        const bool             column = type.kind == Kind::List || (type.kind == Kind::Entry && options.GetBool("multiline"));
-        const double           margin = border + 2, cell = double(face.ascent + face.descent) / face.unitsPerEm;
-        double                 points = options.GetNumber("fontsize", 0);
+        const fonts::FontFace& face  = *font.face;
+        const CString          value = options.GetText(type.kind == Kind::Push ? "caption" : "value");
+        const bool             column =
+            type.kind == Kind::List || (type.kind == Kind::Entry && options.GetBool("multiline"));
+        const double margin = border + 2, cell = double(face.ascent + face.descent) / face.unitsPerEm;
+        double       points = options.GetNumber("fontsize", 0);
         if (points <= 0)
             points = column ? 12 : std::clamp((height - 2 * border) / cell, 1.0, 12.0);
         Font* const glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
@@ -196,7 +205,7 @@ private:
         const CStringArray lines = type.kind == Kind::List ? options.GetTexts("items")
                                    : column                ? Wrap(size, value, width - 2 * margin)
                                                            : CStringArray{value};
-        double top = column ? height - border - 1 : (height + cell * points) / 2;
+        double             top   = column ? height - border - 1 : (height + cell * points) / 2;
         for (const CString& line : lines) {
             if (top <= 0)
                 break;
@@ -220,9 +229,10 @@ private:
     FormFont         font;
     Picture          icon;
 
-    const std::optional<Colour> paper = options.GetColour("fillcolour"), frame = options.GetColour("bordercolour");
-    const Colour                ink    = options.GetColour("textcolour").value_or(Colour());
-    const double                border = std::max(options.GetNumber("linewidth", 1), 0.0);
+    const std::optional<Colour> paper = options.GetColour("fillcolour"),
+                                frame = options.GetColour("bordercolour");
+    const Colour ink                  = options.GetColour("textcolour").value_or(Colour());
+    const double border               = std::max(options.GetNumber("linewidth", 1), 0.0);
 };
 
 } // namespace
@@ -249,10 +259,10 @@ void Document::AddFieldGroup(const CString& name, std::string_view list) {
     FieldGroup* const parent = parts->GetFieldParent(name);
     if (parent && !parent->type.empty())
         Refuse(ValueError, FormatA("Group '%s' lies in a group of buttons", name));
-    const bool buttons  = type && type->IsSwitch();
+    const bool  buttons = type && type->IsSwitch();
     FieldGroup& group   = parts->groups[name];
-    group = {parts->file.Reserve(), parent ? parent->object : Ref(), buttons ? word : "",
-             DescribeField(*parts, name, buttons ? type : nullptr, options).text, options.GetText("value")};
+    group               = {parts->file.Reserve(), parent ? parent->object : Ref(), buttons ? word : "",
+                           DescribeField(*parts, name, buttons ? type : nullptr, options).text, options.GetText("value")};
     (parent ? parent->kids : parts->topFields).push_back(group.object);
 }
 
@@ -268,12 +278,13 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
     const Ref          action = parts->GetAction(options, "activate");
     const CStringArray items  = options.GetTexts("items");
     FieldGroup* const  parent = parts->GetFieldParent(name);
-    const bool         isKid  = parent && !parent->type.empty(); // the group is the field, and this one of its widgets
+    const bool isKid = parent && !parent->type.empty(); // the group is the field, and this one of its widgets
     if (isKid && parent->type != word)
         Refuse(ValueError, FormatA("Field '%s' is not of its group's type", name));
 
-    Syntax        entries = widget.Describe() << (isKid ? parts->New() : DescribeField(*parts, name, &type, options));
-    const CString value   = options.GetText("value");
+    Syntax entries = widget.Describe()
+                     << (isKid ? parts->New() : DescribeField(*parts, name, &type, options));
+    const CString value = options.GetText("value");
     if (type.IsSwitch()) {
         CString state = options.GetText("onstate");
         if (state.empty() || state == u"Off")
@@ -281,7 +292,8 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
         const bool asked = !value.empty() && value != u"Off" && value != u"false";
         if (isKid && asked && parent->value.empty())
             parent->value = state;
-        const Syntax now = parts->New() << Name{(isKid ? parent->value == state : asked) ? ToUtf8(state) : "Off"};
+        const Syntax now = parts->New()
+                           << Name{(isKid ? parent->value == state : asked) ? ToUtf8(state) : "Off"};
         entries << "/AS" << now << "/AP<</N<<" << Name{ToUtf8(state)} << widget.Draw(true);
         entries << "/Off" << widget.Draw(false) << ">>>>";
         if (!isKid)

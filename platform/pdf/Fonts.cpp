@@ -39,7 +39,7 @@ int GetCode(Encoding encoding, char16_t unit) {
 
 // As it is written, so that we know where a reader's pen stands
 float GetWidth(const FontFace& face, uint32_t glyph) {
-    return float(std::round(face.Advance(glyph) * 10000.0 / face.unitsPerEm) / 10);
+    return float(std::round(face.Advance(glyph) * 1e5 / face.unitsPerEm) / 100);
 }
 
 // What the glyph stands for, when it is alone in its cluster
@@ -61,42 +61,50 @@ std::string GetFontName(const FontFace& face) {
 Ref PutDescriptor(Document::Parts& parts, const FontFace& face, const std::string& name, bool symbolic,
                   const Syntax& program) {
     constexpr int fixedPitch = 1, symbols = 4, latin = 32, italic = 64;
-    const auto    scaled = [&](int units) { return RoundHalfUp(units * 1000.0 / face.unitsPerEm); };
+    const auto    scaled  = [&](int units) { return RoundHalfUp(units * 1000.0 / face.unitsPerEm); };
     const int     capital = face.Glyph('H') ? face.Box(face.Glyph('H')).bottom : face.ascent;
     Syntax        entries = parts.New() << "<</Type/FontDescriptor/FontName" << Name{name};
-    entries << "/Flags" << ((symbolic ? symbols : latin) | (face.fixed ? fixedPitch : 0) | (face.italic ? italic : 0))
-            << "/FontBBox" << std::vector{scaled(face.box.left), scaled(face.box.top), scaled(face.box.right), scaled(face.box.bottom)}
+    entries << "/Flags"
+            << ((symbolic ? symbols : latin) | (face.fixed ? fixedPitch : 0) | (face.italic ? italic : 0))
+            << "/FontBBox"
+            << std::vector{scaled(face.box.left), scaled(face.box.top), scaled(face.box.right),
+                           scaled(face.box.bottom)}
             << "/ItalicAngle" << (face.italic ? -12 : 0) << "/Ascent" << scaled(face.ascent) << "/Descent"
             << -scaled(face.descent) << "/CapHeight" << scaled(capital) << "/StemV" << face.weight / 5;
     return parts.file.Put(entries << program << ">>");
 }
 
 // The descriptor's entry for it
-Syntax PutProgram(Document::Parts& parts, const FontFace::Ptr& face, const std::vector<BYTE>& bytes, const char* cffKind) {
+Syntax PutProgram(Document::Parts& parts, const FontFace::Ptr& face, const std::vector<BYTE>& bytes,
+                  const char* cffKind) {
     if (fonts::GetProgram(face) == fonts::Program::TrueType)
-        return parts.New() << "/FontFile2" << parts.file.Pack(parts.New() << "/Length1" << int(bytes.size()), bytes);
+        return parts.New() << "/FontFile2"
+                           << parts.file.Pack(parts.New() << "/Length1" << int(bytes.size()), bytes);
     return parts.New() << "/FontFile3" << parts.file.Pack(parts.New() << "/Subtype" << cffKind, bytes);
 }
 
 // A font of one byte a character
-Syntax DescribeSimple(Document::Parts& parts, const FontFace::Ptr& face, const CString& characters, bool symbolic,
-                      const Syntax& program) {
+Syntax DescribeSimple(Document::Parts& parts, const FontFace::Ptr& face, const CString& characters,
+                      bool symbolic, const Syntax& program) {
     const std::string name    = GetFontName(*face);
     Syntax            entries = parts.New() << "<</Type/Font/Subtype";
-    entries << (fonts::GetProgram(face) == fonts::Program::TrueType ? "/TrueType" : "/Type1") << "/BaseFont" << Name{name}
-            << "/FirstChar" << firstCode << "/LastChar" << lastCode << "/Widths[";
+    entries << (fonts::GetProgram(face) == fonts::Program::TrueType ? "/TrueType" : "/Type1") << "/BaseFont"
+            << Name{name} << "/FirstChar" << firstCode << "/LastChar" << lastCode << "/Widths[";
     for (int code = firstCode; code <= lastCode; ++code)
-        entries.Real(GetWidth(*face, face->Glyph(symbolic ? code : characters[code])), 1);
+        entries.Real(GetWidth(*face, face->Glyph(symbolic ? code : characters[code])), 2);
     return entries << "]/FontDescriptor" << PutDescriptor(parts, *face, name, symbolic, program);
 }
 
 // Glyphs that came without a sure text get the character that the face maps to them.
 void CompleteTexts(Font& font) {
-    const auto lacksText = [](const Font::Glyph& glyph) { return glyph.rank == Font::Unknown || glyph.rank == Font::Hinted; };
+    const auto lacksText = [](const Font::Glyph& glyph) {
+        return glyph.rank == Font::Unknown || glyph.rank == Font::Hinted;
+    };
     if (std::none_of(font.glyphs.begin() + 1, font.glyphs.end(), lacksText))
         return;
     for (char32_t character = firstCode; character < 0xFFFE; ++character)
-        if (const uint32_t glyph = font.face->Glyph(character); glyph && glyph < font.glyphs.size() && lacksText(font.glyphs[glyph])) {
+        if (const uint32_t glyph = font.face->Glyph(character);
+            glyph && glyph < font.glyphs.size() && lacksText(font.glyphs[glyph])) {
             font.texts[glyph]       = {char16_t(character)};
             font.glyphs[glyph].rank = Font::Certain;
         }
@@ -106,7 +114,8 @@ Ref PutTexts(Document::Parts& parts, const Font& font) {
     constexpr size_t mostInBlock = 100, longestText = 64;
     Syntax           map = parts.New();
     map << "/CIDInit/ProcSet findresource begin 12 dict begin begincmap\n"
-           "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def/CMapName/Adobe-Identity-UCS def/CMapType 2 def\n"
+           "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def/CMapName/Adobe-Identity-UCS "
+           "def/CMapType 2 def\n"
            "1 begincodespacerange<0000><FFFF>endcodespacerange\n";
     size_t done = 0;
     for (const auto& [glyph, text] : font.texts) {
@@ -129,11 +138,12 @@ void PutEmbedded(Document::Parts& parts, Font& font) {
             continue;
         if (used.empty() || used.back() + 1 != glyph)
             widths << (used.empty() ? "" : "]") << int(glyph) << "[";
-        widths.Real(font.glyphs[glyph].width, 1);
+        widths.Real(font.glyphs[glyph].width, 2);
         used.push_back(glyph);
     }
 
-    const bool whole = !parts.subsets || !fonts::MayBeSubset(face) || used.size() * 100.0 > parts.subsetLimit * font.glyphs.size() ||
+    const bool whole = !parts.subsets || !fonts::MayBeSubset(face) ||
+                       used.size() * 100.0 > parts.subsetLimit * font.glyphs.size() ||
                        TCFileName(face.file).GetFileLength() < parts.leastSubset * 1024;
     std::string name = GetFontName(face);
     if (!whole) { // six capitals that tell this subset from others
@@ -146,23 +156,26 @@ void PutEmbedded(Document::Parts& parts, Font& font) {
     if (bytes.empty())
         parts.document.Fail(ValueError, FormatA("Font '%s' cannot be embedded", face.fullName));
 
-    const bool trueType   = fonts::GetProgram(font.face) == fonts::Program::TrueType;
-    const Ref  descriptor = PutDescriptor(parts, face, name, true, PutProgram(parts, font.face, bytes, "/CIDFontType0C"));
-    const Ref  glyphs     = parts.file.Put(
-        parts.New() << "<</Type/Font/Subtype" << (trueType ? "/CIDFontType2/CIDToGIDMap/Identity" : "/CIDFontType0")
-                    << "/BaseFont" << Name{name} << "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
+    const bool trueType = fonts::GetProgram(font.face) == fonts::Program::TrueType;
+    const Ref  descriptor =
+        PutDescriptor(parts, face, name, true, PutProgram(parts, font.face, bytes, "/CIDFontType0C"));
+    const Ref glyphs = parts.file.Put(
+        parts.New() << "<</Type/Font/Subtype"
+                    << (trueType ? "/CIDFontType2/CIDToGIDMap/Identity" : "/CIDFontType0") << "/BaseFont"
+                    << Name{name} << "/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"
                     << "/FontDescriptor" << descriptor << "/W[" << widths << "]]>>");
     CompleteTexts(font);
-    parts.file.Put(parts.New() << "<</Type/Font/Subtype/Type0/Encoding/Identity-H/BaseFont" << Name{name} << "/DescendantFonts["
-                               << glyphs << "]/ToUnicode" << PutTexts(parts, font) << ">>",
+    parts.file.Put(parts.New() << "<</Type/Font/Subtype/Type0/Encoding/Identity-H/BaseFont" << Name{name}
+                               << "/DescendantFonts[" << glyphs << "]/ToUnicode" << PutTexts(parts, font)
+                               << ">>",
                    font.object);
 }
 
 // By its full name, or as a family with the usual words for a style behind it. Null: it is not installed.
 FontFace::Ptr FindFace(const CString& name) {
     for (CString family = Trim(name); !family.empty();) {
-        const CString style = MakeLower(name.substr(std::min(name.size(), family.size())));
-        const bool    bold = style.find(u"bold") != style.npos;
+        const CString style  = MakeLower(name.substr(std::min(name.size(), family.size())));
+        const bool    bold   = style.find(u"bold") != style.npos;
         const bool    italic = style.find(u"italic") != style.npos || style.find(u"oblique") != style.npos;
         const auto    faces  = FontFace::Family(family);
         const auto    misfit = [&](const FontFace::Ptr& face) {
@@ -181,11 +194,13 @@ FontFace::Ptr FindFace(const CString& name) {
 double Font::Append(std::string& codes, const TextRun& run, size_t index) {
     const fonts::GlyphPlace& place = run.glyphs[index];
     if (encoding != Encoding::Glyphs) {
-        const int code = std::max(size_t(place.unit) < run.text.size() ? GetCode(encoding, run.text[place.unit]) : 0, firstCode);
+        const int code = std::max(
+            size_t(place.unit) < run.text.size() ? GetCode(encoding, run.text[place.unit]) : 0, firstCode);
         codes += char(code);
         Glyph& glyph = glyphs[code];
         if (glyph.rank == Unused)
-            glyph = {Certain, GetWidth(*face, face->Glyph(encoding == Encoding::Western ? GetWestern()[code] : code))};
+            glyph = {Certain,
+                     GetWidth(*face, face->Glyph(encoding == Encoding::Western ? GetWestern()[code] : code))};
         return glyph.width;
     }
 
@@ -210,7 +225,8 @@ double Font::Append(std::string& codes, const TextRun& run, size_t index) {
 }
 
 bool Document::CanShow(Encoding encoding, std::u16string_view text) {
-    return encoding == Encoding::Glyphs || std::ranges::all_of(text, [&](char16_t unit) { return GetCode(encoding, unit) >= 0; });
+    return encoding == Encoding::Glyphs ||
+           std::ranges::all_of(text, [&](char16_t unit) { return GetCode(encoding, unit) >= 0; });
 }
 
 Font* Document::FindFont(const FontFace::Ptr& face, Encoding encoding) {
@@ -230,7 +246,8 @@ void Document::Parts::FinishFonts() {
             PutEmbedded(*this, font);
         } else if (font.object) {
             const bool symbolic = font.encoding == Encoding::BuiltIn;
-            file.Put(DescribeSimple(*this, font.face, GetWestern(), symbolic, New()) << (symbolic ? ">>" : "/Encoding/WinAnsiEncoding>>"),
+            file.Put(DescribeSimple(*this, font.face, GetWestern(), symbolic, New())
+                         << (symbolic ? ">>" : "/Encoding/WinAnsiEncoding>>"),
                      font.object);
         }
 }
@@ -238,14 +255,17 @@ void Document::Parts::FinishFonts() {
 int Document::LoadFormFont(const CString& name) {
     // Where ISO 8859-15 leaves the Western code page
     constexpr std::tuple<int, char16_t, const char*> differences[] = {
-        {0xA4, 0x20AC, "/Euro"},  {0xA6, 0x160, "/Scaron"}, {0xA8, 0x161, "/scaron"}, {0xB4, 0x17D, "/Zcaron"},
-        {0xB8, 0x17E, "/zcaron"}, {0xBC, 0x152, "/OE"},     {0xBD, 0x153, "/oe"},     {0xBE, 0x178, "/Ydieresis"}};
+        {0xA4, 0x20AC, "/Euro"},  {0xA6, 0x160, "/Scaron"},   {0xA8, 0x161, "/scaron"},
+        {0xB4, 0x17D, "/Zcaron"}, {0xB8, 0x17E, "/zcaron"},   {0xBC, 0x152, "/OE"},
+        {0xBD, 0x153, "/oe"},     {0xBE, 0x178, "/Ydieresis"}};
 
     const FontFace::Ptr face = FindFace(name);
-    if (!face || fonts::GetProgram(face) == fonts::Program::Unfit || fonts::GetProgram(face) == fonts::Program::NumberedCff)
+    if (!face || fonts::GetProgram(face) == fonts::Program::Unfit ||
+        fonts::GetProgram(face) == fonts::Program::NumberedCff)
         return -1;
     for (size_t handle = 0; handle < parts->handles.size(); ++handle)
-        if (const FormFont* known = std::get_if<FormFont>(&parts->handles[handle]); known && known->face == face)
+        if (const FormFont* known = std::get_if<FormFont>(&parts->handles[handle]);
+            known && known->face == face)
             return int(handle);
     const std::vector<BYTE> bytes = fonts::Subset(*face, {});
     if (bytes.empty())
@@ -257,7 +277,8 @@ int Document::LoadFormFont(const CString& name) {
         characters[code] = character;
         encoding << code << glyphName;
     }
-    Syntax font = DescribeSimple(*parts, face, characters, face->symbol, PutProgram(*parts, face, bytes, "/Type1C"));
+    Syntax font =
+        DescribeSimple(*parts, face, characters, face->symbol, PutProgram(*parts, face, bytes, "/Type1C"));
     if (!face->symbol)
         font << encoding << "]>>";
     return parts->Keep(FormFont{parts->file.Put(font << ">>"), face});

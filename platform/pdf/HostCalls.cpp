@@ -41,7 +41,9 @@ void PDF_set_parameter(PDF_s* document, const char* key, const char* value) {
     document->SetParameter(OrEmpty(key), OrEmpty(value));
 }
 
-void PDF_set_value(PDF_s* document, const char* key, double value) { document->SetValue(OrEmpty(key), value); }
+void PDF_set_value(PDF_s* document, const char* key, double value) {
+    document->SetValue(OrEmpty(key), value);
+}
 
 void PDF_set_info(PDF_s* document, const char* key, const char* value) {
     document->SetInfo(OrEmpty(key), ReadText(value, 0));
@@ -55,7 +57,8 @@ int PDF_create_action(PDF_s* document, const char* type, const char* options) {
     return document->CreateAction(OrEmpty(type), OrEmpty(options));
 }
 
-void PDF_create_pvf(PDF_s* document, const char* name, int length, const void* bytes, size_t size, const char* options) {
+void PDF_create_pvf(PDF_s* document, const char* name, int length, const void* bytes, size_t size,
+                    const char* options) {
     const pdf::Options checked(*document, pdf::FileList, OrEmpty(options));
     document->CreateVirtualFile(ReadText(name, length), {static_cast<const BYTE*>(bytes), bytes ? size : 0});
 }

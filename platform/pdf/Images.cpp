@@ -45,7 +45,9 @@ void ReadInks(const pixels::View& view, int y, BYTE* inks, BYTE* alpha) {
     for (int x = 0; x < view.width; ++x)
         memcpy(inks + 4 * size_t(x), view.Row(y) + size_t(x) * step, 4);
     for (int x = 0; alpha && x < view.width; ++x)
-        alpha[x] = !view.HasTransparency() ? 255 : view.alpha ? view.AlphaRow(y)[x] : view.Row(y)[size_t(x) * step + 4];
+        alpha[x] = !view.HasTransparency() ? 255
+                   : view.alpha            ? view.AlphaRow(y)[x]
+                                           : view.Row(y)[size_t(x) * step + 4];
 }
 
 void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* colours, BYTE* alpha) {
@@ -58,7 +60,8 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
             if (channels == 1)
                 to[i] = BYTE(run[i]);
             else
-                to[3 * i] = BYTE(run[i]), to[3 * i + 1] = BYTE(run[i] >> 8), to[3 * i + 2] = BYTE(run[i] >> 16);
+                to[3 * i] = BYTE(run[i]), to[3 * i + 1] = BYTE(run[i] >> 8),
+                       to[3 * i + 2] = BYTE(run[i] >> 16);
         for (int i = 0; alpha && i < count; ++i)
             alpha[x + i] = picture.keyColour == (run[i] & 0xFFFFFF) ? 0 : BYTE(run[i] >> 24);
     }
@@ -67,8 +70,11 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
 // Colours, and alpha when it is wanted
 std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, bool withAlpha) {
     const pixels::View& view = picture.view;
-    Samples colours(view.width, view.height, IsInk(view.layout) ? 4 : Describe(view.layout).model == pixels::Model::Grey ? 1 : 3);
-    Samples alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
+    Samples             colours(view.width, view.height,
+                    IsInk(view.layout)                                   ? 4
+                                : Describe(view.layout).model == pixels::Model::Grey ? 1
+                                                                                     : 3);
+    Samples             alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
             if (colours.channels == 4)
@@ -99,14 +105,18 @@ struct Indexed {
     Samples               indexes;
 
     bool IsGrey() const {
-        return std::ranges::all_of(colours, [](uint32_t colour) { return colour == (colour & 255) * 0x010101; });
+        return std::ranges::all_of(colours,
+                                   [](uint32_t colour) { return colour == (colour & 255) * 0x010101; });
     }
     bool FitsGreysOf(int bits) const {
-        return IsGrey() && std::ranges::all_of(colours, [&](uint32_t colour) { return (colour & 255) % (255 / ((1 << bits) - 1)) == 0; });
+        return IsGrey() && std::ranges::all_of(colours, [&](uint32_t colour) {
+                   return (colour & 255) % (255 / ((1 << bits) - 1)) == 0;
+               });
     }
     Samples AsGreys(int bits) const {
         std::array<BYTE, 256> levels{};
-        std::ranges::transform(colours, levels.begin(), [&](uint32_t colour) { return BYTE(colour) >> (8 - bits); });
+        std::ranges::transform(colours, levels.begin(),
+                               [&](uint32_t colour) { return BYTE(colour) >> (8 - bits); });
         return Repack(indexes, bits, levels);
     }
 };
@@ -129,7 +139,8 @@ std::optional<Indexed> Index(const Samples& samples) {
         const BYTE* from = samples.Row(y);
         BYTE* const to   = found.indexes.Row(y);
         for (int x = 0; x < samples.width; ++x, from += samples.channels) {
-            const uint32_t colour = samples.channels == 1 ? from[0] * 0x010101 : RGB(from[0], from[1], from[2]);
+            const uint32_t colour =
+                samples.channels == 1 ? from[0] * 0x010101 : RGB(from[0], from[1], from[2]);
             if (std::exchange(last, colour) != colour) {
                 for (slot = colour * 0x9E3779B1u >> 22; keys[slot] != colour && keys[slot] != vacant;)
                     slot = (slot + 1) % slots;
@@ -163,7 +174,8 @@ Samples AtLeastDepth(const Indexed& indexed) {
     return samples;
 }
 
-// PNG's filter of type 4: each byte less the nearest of its left, upper and upper left neighbours to their plane
+// PNG's filter of type 4: each byte less the nearest of its left, upper and upper left neighbours to their
+// plane
 void Predict(BYTE* __restrict to, const BYTE* row, const BYTE* above, size_t size, size_t step) {
     *to++ = 4;
     for (size_t i = 0; i < step; ++i)
@@ -179,7 +191,8 @@ void Predict(BYTE* __restrict to, const BYTE* row, const BYTE* above, size_t siz
 }
 
 std::string DescribePredictor(int channels, int bits, int width) {
-    return FormatA("/DecodeParms<</Predictor 15/Colors %d/BitsPerComponent %d/Columns %d>>", channels, bits, width);
+    return FormatA("/DecodeParms<</Predictor 15/Colors %d/BitsPerComponent %d/Columns %d>>", channels, bits,
+                   width);
 }
 
 Ref PutSamples(ObjectFile& file, std::string entries, Samples samples, std::optional<Stream> rival = {}) {
@@ -191,10 +204,16 @@ Ref PutSamples(ObjectFile& file, std::string entries, Samples samples, std::opti
     const std::vector<BYTE> zeros(pitch);
     ParallelRows(samples.height, samples.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
-            Predict(&rows[y * (pitch + 1)], samples.Row(y), y > 0 ? samples.Row(y - 1) : zeros.data(), pitch, samples.channels);
+            Predict(&rows[y * (pitch + 1)], samples.Row(y), y > 0 ? samples.Row(y - 1) : zeros.data(), pitch,
+                    samples.channels);
     });
     samples.bytes = {};
-    return file.Pack({std::move(entries), std::move(rows)}, DescribePredictor(samples.channels, 8, samples.width), std::move(rival));
+
+    // In grain a longer search finds nothing more, and takes three times as long.
+    const bool grainy = size_t(std::ranges::count(rows, 0)) < rows.size() / 2;
+    return file.Pack({std::move(entries), std::move(rows)},
+                     DescribePredictor(samples.channels, 8, samples.width), std::move(rival),
+                     grainy ? 1 : file.level);
 }
 
 uint32_t ReadBigEndian(Bytes bytes) {
@@ -270,9 +289,12 @@ std::optional<Encoded> PassOn(Bytes file, const pixels::View& view) {
 }
 
 Kernel::CPtr<Kernel::RefRawData> Encode(const TovixIMG::Codec& codec, Samples& samples, int compression) {
-    const Layout layout = samples.channels == 4 ? Layout::Cmyk32 : samples.channels == 3 ? Layout::Rgb24 : Layout::Grey8;
-    return codec.Encode({{layout, samples.width, samples.height, samples.bytes.data(), ptrdiff_t(samples.Pitch())}},
-                        {.compression = compression, .transparent = false});
+    const Layout layout = samples.channels == 4   ? Layout::Cmyk32
+                          : samples.channels == 3 ? Layout::Rgb24
+                                                  : Layout::Grey8;
+    return codec.Encode(
+        {{layout, samples.width, samples.height, samples.bytes.data(), ptrdiff_t(samples.Pitch())}},
+        {.compression = compression, .transparent = false});
 }
 
 std::optional<Encoded> MakeJpeg(Samples& samples, int quality) {
@@ -286,13 +308,15 @@ std::optional<Encoded> MakeFax(Samples greys) {
     if (!tiff)
         return {};
     const TovixIMG::Directory tags({tiff->GetData(), tiff->GetSize()});
-    const size_t start = tags.GetWhole(stripOffsets).value_or(0), size = tags.GetWhole(stripSizes).value_or(0);
+    const size_t              start = tags.GetWhole(stripOffsets).value_or(0),
+                 size               = tags.GetWhole(stripSizes).value_or(0);
     if (size == 0 || start + size > tiff->GetSize())
         return {};
-    return Encoded{{FormatA("/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns %d/Rows %d>>", greys.width, greys.height),
-                    {tiff->GetData() + start, tiff->GetData() + start + size}},
-                   1,
-                   1};
+    return Encoded{
+        {FormatA("/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns %d/Rows %d>>", greys.width, greys.height),
+         {tiff->GetData() + start, tiff->GetData() + start + size}},
+        1,
+        1};
 }
 
 // The image's entry for it; none where all is opaque
@@ -304,9 +328,13 @@ Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, 
     if (std::ranges::all_of(alpha.bytes, [](BYTE level) { return level == 255; }))
         return parts.New();
     if (kind == ImageOptions::OneBit)
-        return parts.New() << "/Mask" << PutSamples(parts.file, sized + "/ImageMask true/BitsPerComponent 1", Repack(alpha, 1, {1}));
+        return parts.New() << "/Mask"
+                           << PutSamples(parts.file, sized + "/ImageMask true/BitsPerComponent 1",
+                                         Repack(alpha, 1, {1}));
     parts.NeedTransparency();
-    return parts.New() << "/SMask" << PutSamples(parts.file, sized + "/ColorSpace/DeviceGray/BitsPerComponent 8", std::move(alpha));
+    return parts.New() << "/SMask"
+                       << PutSamples(parts.file, sized + "/ColorSpace/DeviceGray/BitsPerComponent 8",
+                                     std::move(alpha));
 }
 
 Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spot) {
@@ -314,10 +342,13 @@ Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spot) {
     if (spot)
         entries << spot;
     else if (image.palette.empty())
-        entries << GetSpaceName(image.channels == 4 ? Colour::Cmyk : image.channels == 3 ? Colour::Rgb : Colour::Grey);
+        entries << GetSpaceName(image.channels == 4   ? Colour::Cmyk
+                                : image.channels == 3 ? Colour::Rgb
+                                                      : Colour::Grey);
     else
         entries << "[/Indexed" << GetSpaceName(image.greyPalette ? Colour::Grey : Colour::Rgb)
-                << int(image.palette.size() / (image.greyPalette ? 1 : 3)) - 1 << Literal{image.palette} << "]";
+                << int(image.palette.size() / (image.greyPalette ? 1 : 3)) - 1 << Literal{image.palette}
+                << "]";
     if (spot || image.inverted)
         entries << (spot ? "/Decode[1 0]" : "/Decode[1 0 1 0 1 0 1 0]");
     return entries << image.stream.entries;
@@ -329,9 +360,9 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     const pixels::View& view = picture.view;
     if (view.IsEmpty())
         return {};
-    auto [samples, alpha]         = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency());
+    auto [samples, alpha] = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency());
     std::optional<Indexed> indexed = Index(samples);
-    const bool             grey   = indexed && indexed->IsGrey();
+    const bool             grey    = indexed && indexed->IsGrey();
     if (grey && samples.channels != 1)
         samples = indexed->AsGreys(8);
     if (options.spot && !grey)
@@ -339,7 +370,8 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
 
     // What is there already, or can only be had by encoding; Zip is tried against it in the queue.
     std::optional<Encoded> rival;
-    const bool fax  = !options.spot && options.compression == ImageOptions::Fax && indexed && indexed->FitsGreysOf(1);
+    const bool             fax =
+        !options.spot && options.compression == ImageOptions::Fax && indexed && indexed->FitsGreysOf(1);
     const bool jpeg = !options.spot && options.compression == ImageOptions::Jpeg;
     if ((fax || jpeg) && !(rival = fax ? MakeFax(samples) : MakeJpeg(samples, options.quality)))
         return {};
@@ -365,10 +397,12 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
 
     std::optional<Stream> other;
     if (rival)
-        other = {entries + DescribeColours(*parts, *rival, options.spot).text, std::move(rival->stream.bytes)};
-    const Ref object = settled ? parts->file.PutAsItIs(std::move(*other))
-                               : PutSamples(parts->file, entries + DescribeColours(*parts, zip, options.spot).text,
-                                            std::move(samples), std::move(other));
+        other = {entries + DescribeColours(*parts, *rival, options.spot).text,
+                 std::move(rival->stream.bytes)};
+    const Ref object =
+        settled ? parts->file.PutAsItIs(std::move(*other))
+                : PutSamples(parts->file, entries + DescribeColours(*parts, zip, options.spot).text,
+                             std::move(samples), std::move(other));
     return Picture{object, double(view.width), double(view.height)};
 }
 
@@ -379,13 +413,17 @@ int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
     const Bytes                  bytes   = file ? Bytes(file->GetData(), file->GetSize()) : Bytes();
     const TovixIMG::Codec* const codec   = TovixIMG::Codec::Recognise(bytes);
     const auto                   picture = codec ? codec->Decode(bytes) : std::nullopt;
-    const auto image = picture ? AddImage(*picture, {.compression = ImageOptions::Original, .mask = mask, .original = bytes}) : std::nullopt;
+    const auto                   image =
+        picture ? AddImage(*picture, {.compression = ImageOptions::Original, .mask = mask, .original = bytes})
+                                  : std::nullopt;
     return image ? parts->Keep(*image) : -1;
 }
 
 Ref Document::Parts::PutTemplate(Content& content, double width, double height) {
     const Bytes bytes = content.Finish();
-    return file.Pack(New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height} << content.GetResources(New()), bytes);
+    return file.Pack(New() << "/Type/XObject/Subtype/Form/BBox" << Box{0, 0, width, height}
+                           << content.GetResources(New()),
+                     bytes);
 }
 
 T2DLtGeneral Fit(const Picture& picture, const Box& box, bool keepProportions) {
@@ -395,7 +433,8 @@ T2DLtGeneral Fit(const Picture& picture, const Box& box, bool keepProportions) {
         width              = picture.width * scale;
         height             = picture.height * scale;
     }
-    return {width, 0, box.left + (box.Width() - width) / 2, 0, height, box.bottom + (box.Height() - height) / 2};
+    return {width, 0,      box.left + (box.Width() - width) / 2,
+            0,     height, box.bottom + (box.Height() - height) / 2};
 }
 
 int Document::MakeTemplate(int image, CSize size, CSize box, bool keepProportions) {
@@ -404,7 +443,8 @@ int Document::MakeTemplate(int image, CSize size, CSize box, bool keepProportion
         return -1;
     Content content(*this);
     content.Draw(picture, Fit(picture, {0, 0, double(box.cx), double(box.cy)}, keepProportions));
-    return parts->Keep(Picture{parts->PutTemplate(content, size.cx, size.cy), double(size.cx), double(size.cy), true});
+    return parts->Keep(
+        Picture{parts->PutTemplate(content, size.cx, size.cy), double(size.cx), double(size.cy), true});
 }
 
 } // namespace pdf

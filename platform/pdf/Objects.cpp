@@ -12,7 +12,9 @@ namespace {
 
 constexpr char hexDigits[] = "0123456789ABCDEF";
 
-bool IsDelimiter(char letter) { return std::string_view(" \n()<>[]{}/%").find(letter) != std::string_view::npos; }
+bool IsDelimiter(char letter) {
+    return std::string_view(" \n()<>[]{}/%").find(letter) != std::string_view::npos;
+}
 
 } // namespace
 
@@ -56,14 +58,16 @@ Syntax& Syntax::Real(double number, int decimals) {
 Syntax& Syntax::operator<<(Ref object) { return *this << object.number << "0 R"; }
 
 Syntax& Syntax::operator<<(Name name) {
-    constexpr size_t longest = 127; // that readers take; a longer one keeps its start, and stays apart from others
-    std::string      letters(name.utf8);
+    constexpr size_t longest =
+        127; // that readers take; a longer one keeps its start, and stays apart from others
+    std::string letters(name.utf8);
     std::erase(letters, '\0');
     if (letters.size() > longest) {
         size_t kept = longest - 8;
         while (kept > 0 && (letters[kept] & 0xC0) == 0x80)
             --kept;
-        letters = letters.substr(0, kept) + FormatA("%08X", TCCRC32::DataCRC32(letters.data(), letters.size()));
+        letters =
+            letters.substr(0, kept) + FormatA("%08X", TCCRC32::DataCRC32(letters.data(), letters.size()));
     }
     text += '/';
     for (const BYTE letter : letters)
@@ -75,7 +79,9 @@ Syntax& Syntax::operator<<(Name name) {
 }
 
 Syntax& Syntax::operator<<(Text words) {
-    const auto isPlain = [](char16_t unit) { return (unit >= ' ' && unit < 0x7F) || unit == '\n' || unit == '\r'; };
+    const auto isPlain = [](char16_t unit) {
+        return (unit >= ' ' && unit < 0x7F) || unit == '\n' || unit == '\r';
+    };
     if (std::ranges::all_of(words.units, isPlain))
         return *this << Literal{ToUtf8(words.units)};
     return *this << Hex{u"\uFEFF" + CString(words.units)};
@@ -107,13 +113,14 @@ Syntax& Syntax::operator<<(const Box& box) {
 
 Syntax& Syntax::operator<<(const T2DLtGeneral& map) {
     for (const double factor : {map.m11, map.m21, map.m12, map.m22})
-        Real(factor, std::abs(factor) < 1 ? 8 : 5);
+        Real(factor, std::abs(factor) < 1 ? 8 : 6);
     return *this << map.m13 << map.m23;
 }
 
 void ObjectFile::Open(std::function<void(Bytes)> output, std::string_view version) {
     sink = std::move(output);
-    Write(FormatA("%%PDF-%s\n%%", version) + "\xE2\xE3\xCF\xD3\n"); // high bytes tell programs that it is no text
+    Write(FormatA("%%PDF-%s\n%%", version) +
+          "\xE2\xE3\xCF\xD3\n"); // high bytes tell programs that it is no text
 }
 
 Ref ObjectFile::Reserve() {
@@ -124,10 +131,11 @@ Ref ObjectFile::Reserve() {
 Ref ObjectFile::Put(const Syntax& body, Ref reserved) { return Queue({reserved, {body.text}}); }
 Ref ObjectFile::PutAsItIs(Stream stream) { return Queue({{}, std::move(stream), true}); }
 
-Ref ObjectFile::Pack(Stream stream, std::string packed, std::optional<Stream> rival) {
+Ref ObjectFile::Pack(Stream stream, std::string packed, std::optional<Stream> rival, int mostLevel) {
     if (level == 0 && rival)
         return PutAsItIs(std::move(*rival));
-    return Queue({{}, std::move(stream), true, level, std::move(packed), std::move(rival)});
+    return Queue(
+        {{}, std::move(stream), true, std::min(level, mostLevel), std::move(packed), std::move(rival)});
 }
 
 Ref ObjectFile::Queue(Waiting object) {
@@ -176,7 +184,9 @@ void ObjectFile::Flush() {
 // Nothing: empties the buffer.
 void ObjectFile::Write(std::string_view bytes) {
     constexpr size_t bufferSize = 64 << 10;
-    const auto       send = [&](std::string_view all) { sink({reinterpret_cast<const BYTE*>(all.data()), all.size()}); };
+    const auto       send       = [&](std::string_view all) {
+        sink({reinterpret_cast<const BYTE*>(all.data()), all.size()});
+    };
     position += bytes.size();
     if (bytes.empty() || buffer.size() + bytes.size() > bufferSize)
         send(std::exchange(buffer, {}));
@@ -204,8 +214,8 @@ void ObjectFile::Close(std::string_view trailerEntries, std::string_view identit
 
     const std::hash<std::string_view> hash;
     const std::string                 id = FormatA("<%016X%016X>", hash(table), hash(identity));
-    Write(FormatA("trailer\n<</Size %d%s/ID[%s%s]>>\nstartxref\n%d\n%%%%EOF\n", offsets.size(), trailerEntries, id, id,
-                  start));
+    Write(FormatA("trailer\n<</Size %d%s/ID[%s%s]>>\nstartxref\n%d\n%%%%EOF\n", offsets.size(),
+                  trailerEntries, id, id, start));
     Write({});
 }
 

@@ -46,8 +46,8 @@ struct Hex {
     std::u16string_view units;
 };
 
-// Tokens, parted where they would run together. Bare texts go in as they stand; all that comes from outside goes
-// through one of the four above. A number that is not finite fails the document.
+// Tokens, parted where they would run together. Bare texts go in as they stand; all that comes from outside
+// goes through one of the four above. A number that is not finite fails the document.
 class Syntax {
 public:
     explicit Syntax(Document& owner) : document(&owner) {}
@@ -99,12 +99,14 @@ public:
     void Close(std::string_view trailerEntries, std::string_view identity); // the second tells it from others
     bool IsEmpty() const { return offsets.size() == 1; }
 
-    Ref  Reserve();
-    Ref  Put(const Syntax&, Ref reserved = {});
-    Ref  PutAsItIs(Stream);
+    Ref Reserve();
+    Ref Put(const Syntax&, Ref reserved = {});
+    Ref PutAsItIs(Stream);
     // The entries of `packed` are added when it is compressed. A rival is taken unless the result is smaller.
-    Ref  Pack(Stream, std::string packed = {}, std::optional<Stream> rival = {});
-    Ref  Pack(const Syntax& entries, Bytes bytes) { return Pack({entries.text, {bytes.begin(), bytes.end()}}); }
+    Ref Pack(Stream, std::string packed = {}, std::optional<Stream> rival = {}, int mostLevel = INT32_MAX);
+    Ref Pack(const Syntax& entries, Bytes bytes) {
+        return Pack({entries.text, {bytes.begin(), bytes.end()}});
+    }
 
 private:
     struct Waiting {

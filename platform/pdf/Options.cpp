@@ -68,10 +68,13 @@ constexpr Key keys[] = {
 
 constexpr std::string_view blanks = " \t\r\n";
 
-void SkipBlanks(std::string_view& rest) { rest.remove_prefix(std::min(rest.find_first_not_of(blanks), rest.size())); }
+void SkipBlanks(std::string_view& rest) {
+    rest.remove_prefix(std::min(rest.find_first_not_of(blanks), rest.size()));
+}
 
 bool IsEscape(std::string_view text, size_t at) {
-    return text[at] == '\\' && at + 1 < text.size() && std::string_view("{}\\").find(text[at + 1]) != text.npos;
+    return text[at] == '\\' && at + 1 < text.size() &&
+           std::string_view("{}\\").find(text[at + 1]) != text.npos;
 }
 
 // A word, or what stands between a pair of braces
@@ -82,7 +85,8 @@ std::string_view Take(Document& document, std::string_view& rest, bool isKey = f
     size_t     at     = 0;
     int        depth  = 0;
     for (; at < rest.size(); ++at) {
-        if (depth == 0 && (braced ? at > 0 : blanks.find(rest[at]) != rest.npos || (isKey && rest[at] == '=')))
+        if (depth == 0 &&
+            (braced ? at > 0 : blanks.find(rest[at]) != rest.npos || (isKey && rest[at] == '=')))
             break;
         if (depth == 0 && isKey && rest[at] == '{')
             break;
@@ -94,7 +98,8 @@ std::string_view Take(Document& document, std::string_view& rest, bool isKey = f
             break;
     }
     if (depth != 0 || (isKey && at == 0))
-        document.Refuse(ValueError, "An option list lacks a key, or its braces do not match or nest too deep");
+        document.Refuse(ValueError,
+                        "An option list lacks a key, or its braces do not match or nest too deep");
     const std::string_view taken = braced ? rest.substr(1, at - 2) : rest.substr(0, at);
     rest.remove_prefix(at);
     SkipBlanks(rest);
@@ -115,7 +120,8 @@ std::optional<Number> ToNumber(std::string_view written) {
     const std::string word = ToKeyword(written);
     Number            number;
     const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
-    return error == std::errc() && !*end && std::abs(double(number)) < 1e9 ? std::optional(number) : std::nullopt;
+    return error == std::errc() && !*end && std::abs(double(number)) < 1e9 ? std::optional(number)
+                                                                           : std::nullopt;
 }
 
 // "none" is a colour too: false means that it is no such text.
@@ -131,7 +137,9 @@ bool ToColour(Document& document, std::string_view written, std::optional<Colour
     return written.empty();
 }
 
-bool IsSwitch(std::string_view written) { return ToKeyword(written) == "true" || ToKeyword(written) == "false"; }
+bool IsSwitch(std::string_view written) {
+    return ToKeyword(written) == "true" || ToKeyword(written) == "false";
+}
 
 } // namespace
 
@@ -141,9 +149,10 @@ Options::Options(Document& owner, List list, std::string_view rest) : document(o
     for (SkipBlanks(rest); !rest.empty();) {
         const std::string name = ToKeyword(Take(document, rest, true));
         const Key* const  key  = std::ranges::find(keys, name, &Key::name);
-        const bool        known = key != std::end(keys) && (key->lists & list), assigned = rest.starts_with('=');
+        const bool known = key != std::end(keys) && (key->lists & list), assigned = rest.starts_with('=');
         rest.remove_prefix(assigned);
-        if (known && key->kind == Kind::Switch && !assigned && !IsSwitch(rest.substr(0, rest.find_first_of(blanks)))) {
+        if (known && key->kind == Kind::Switch && !assigned &&
+            !IsSwitch(rest.substr(0, rest.find_first_of(blanks)))) {
             values[name] = "true";
             continue;
         }
@@ -153,7 +162,8 @@ Options::Options(Document& owner, List list, std::string_view rest) : document(o
             continue;
         }
         std::optional<Colour> colour;
-        if ((key->kind == Kind::Switch && !IsSwitch(value)) || (key->kind == Kind::Real && !ToNumber<double>(value)) ||
+        if ((key->kind == Kind::Switch && !IsSwitch(value)) ||
+            (key->kind == Kind::Real && !ToNumber<double>(value)) ||
             (key->kind == Kind::Whole && !ToNumber<int>(value)) ||
             (key->kind == Kind::Paint && !ToColour(document, value, colour)))
             document.Refuse(ValueError, "Option '" + name + "' has a bad value");

@@ -71,7 +71,7 @@ struct Page {
 
 struct Bookmark {
     std::string      entries;
-    bool             open = true;
+    bool             open   = true;
     int              parent = 0;
     std::vector<int> children;
 };
@@ -79,14 +79,15 @@ struct Bookmark {
 // A node of the tree of fields that has others below it
 struct FieldGroup {
     Ref              object, parent;
-    std::string      type;    // the kind of button whose widgets are its kids; empty: its kids are fields
+    std::string      type; // the kind of button whose widgets are its kids; empty: its kids are fields
     std::string      entries;
     CString          value;
     std::vector<Ref> kids;
 };
 
-const char* GetSpaceName(Colour::Space); // "/DeviceRGB"
-T2DLtGeneral Fit(const Picture&, const Box&, bool keepProportions); // its unit square into the middle of the box
+const char*  GetSpaceName(Colour::Space); // "/DeviceRGB"
+T2DLtGeneral Fit(const Picture&, const Box&,
+                 bool keepProportions); // its unit square into the middle of the box
 
 struct Document::Parts {
     explicit Parts(Document& owner) : document(owner) {}
@@ -113,18 +114,19 @@ struct Document::Parts {
         return std::get<Kind>(handles[handle]);
     }
 
-    Page&                            GetPage();
-    Ref                              GetPageObject(int number);
-    Ref                              GetState(const Effects&);
-    Ref                              PutProfile(Bytes, int channels);
-    Syntax                           MakeRamp(const Colour& first, const Colour& last);
-    Syntax                           MakeDestination(const Destination&);
-    Ref                              PutTemplate(Content&, double width, double height);
-    Ref                              GetAction(const Options& list, const char* trigger); // none: not named, or left out
-    Kernel::CPtr<Kernel::RefRawData> Read(const CString& name); // null: there is no such virtual or regular file
-    void                             ApplyPageOptions(Page&, std::string_view);
-    void                             Annotate(const Box&, const Syntax& entries, bool acts, Ref reserved = {});
-    FieldGroup*                      GetFieldParent(const CString& name);
+    Page&  GetPage();
+    Ref    GetPageObject(int number);
+    Ref    GetState(const Effects&);
+    Ref    PutProfile(Bytes, int channels);
+    Syntax MakeRamp(const Colour& first, const Colour& last);
+    Syntax MakeDestination(const Destination&);
+    Ref    PutTemplate(Content&, double width, double height);
+    Ref    GetAction(const Options& list, const char* trigger); // none: not named, or left out
+    Kernel::CPtr<Kernel::RefRawData>
+                Read(const CString& name); // null: there is no such virtual or regular file
+    void        ApplyPageOptions(Page&, std::string_view);
+    void        Annotate(const Box&, const Syntax& entries, bool acts, Ref reserved = {});
+    FieldGroup* GetFieldParent(const CString& name);
 
     // At the end; those that answer give entries of the catalogue or the page
     void   FinishFonts();
@@ -136,12 +138,12 @@ struct Document::Parts {
 
     Document& document;
 
-    int                            version = 17; // in tenths
-    std::string                    pdfx;
-    Finishing                      finishing;
-    bool                           subsets = true;
-    double                         subsetLimit = 100, leastSubset = 0; // per cent of the glyphs; KB of the file
-    std::string                    openView;
+    int         version = 17; // in tenths
+    std::string pdfx;
+    Finishing   finishing;
+    bool        subsets     = true;
+    double      subsetLimit = 100, leastSubset = 0; // per cent of the glyphs; KB of the file
+    std::string openView;
     std::map<std::string, CString> info;
 
     std::map<CString, Kernel::CPtr<Kernel::RefRawData>> virtualFiles;
@@ -159,13 +161,13 @@ struct Document::Parts {
 
     std::deque<std::variant<Profile, Layer, FormFont, Action, Picture>> handles;
 
-    std::map<Effects, Ref>                                    states;
-    std::map<std::vector<BYTE>, Ref> profiles;
-    std::map<std::pair<CString, bool>, int> layers;
-    std::map<std::string, Ref>                                spots;
+    std::map<Effects, Ref>                                       states;
+    std::map<std::vector<BYTE>, Ref>                             profiles;
+    std::map<std::pair<CString, bool>, int>                      layers;
+    std::map<std::string, Ref>                                   spots;
     std::map<std::pair<const fonts::FontFace*, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
-    std::deque<Font>                                          fonts;
-    bool                                                      hasRgbImages = false;
+    std::deque<Font>                                             fonts;
+    bool                                                         hasRgbImages = false;
 
     std::vector<Bookmark>         bookmarks{1}; // the first is the root
     std::map<CString, FieldGroup> groups;

@@ -29,7 +29,8 @@ bool IsOfInks(ColourSpace space) { return space == ColourSpace::Cmyk || space ==
 
 // ---- Errors
 
-CPDFException::CPDFException(const char* message) : CException(std::string(message ? message : "").substr(0, longestMessage)) {}
+CPDFException::CPDFException(const char* message)
+    : CException(std::string(message ? message : "").substr(0, longestMessage)) {}
 
 bool CPDFException::GetErrorMessage(char16_t* buffer, unsigned size, unsigned* helpContext) const {
     if (helpContext)
@@ -54,7 +55,8 @@ CPDFDevice::CPDFDevice(const CRect& rect, PDF_s* host, bool cmyk)
     CDevice::SetSmoothDraw(true);
 }
 
-CPDFDevice::CPDFDevice(const PDFSettings* settings) : CPDFDevice({}, nullptr, settings && IsOfInks(settings->colourSpace)) {
+CPDFDevice::CPDFDevice(const PDFSettings* settings)
+    : CPDFDevice({}, nullptr, settings && IsOfInks(settings->colourSpace)) {
     ownDocument = std::make_unique<pdf::Document>(PdfErrorHandler);
     document    = ownDocument.get();
     SetPDFSettings(settings);
@@ -104,8 +106,12 @@ void CPDFDevice::Close() {
     GetDocument().Close();
 }
 
-void CPDFDevice::SetPDFParameter(const char* key, const char* value) { PDF_set_parameter(&GetDocument(), key, value); }
-void CPDFDevice::SetPDFParameter(const char* key, const CString& value) { SetPDFParameter(key, ToUtf8(value).c_str()); }
+void CPDFDevice::SetPDFParameter(const char* key, const char* value) {
+    PDF_set_parameter(&GetDocument(), key, value);
+}
+void CPDFDevice::SetPDFParameter(const char* key, const CString& value) {
+    SetPDFParameter(key, ToUtf8(value).c_str());
+}
 void CPDFDevice::SetPDFInfo(const char* key, const char* value) { PDF_set_info(&GetDocument(), key, value); }
 void CPDFDevice::SetPDFInfo(const char* key, const CString& value) { SetPDFInfo(key, ToUtf8(value).c_str()); }
 void CPDFDevice::SetPDFValue(const char* key, double value) { PDF_set_value(&GetDocument(), key, value); }
@@ -125,7 +131,9 @@ int CPDFDevice::LoadDestinationProfile(const CGDIColourTransform* transform) {
 }
 
 void CPDFDevice::LoadOutputIntent(const CString& profile) {
-    const auto load = [&](const std::string& name) { return LoadIccProfile(name.c_str(), "usage=outputintent") != -1; };
+    const auto load = [&](const std::string& name) {
+        return LoadIccProfile(name.c_str(), "usage=outputintent") != -1;
+    };
     for (const auto& [name, file] : registeredIntents)
         if (profile == file && load(name))
             return;
@@ -142,7 +150,9 @@ void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfil
     if (const auto inks = settings.IsPDFX() && intent.empty() ? ask(true) : nullptr)
         intent = inks->GetDestinationFilename();
 
-    const auto cmyk = space != ColourSpace::Rgb ? ask(true, settings.transformToOutputIntent ? intent : CString()) : nullptr;
+    const auto cmyk = space != ColourSpace::Rgb
+                          ? ask(true, settings.transformToOutputIntent ? intent : CString())
+                          : nullptr;
     const auto rgb  = !IsOfInks(space) ? ask(false) : nullptr;
     SetColourTransform((IsOfInks(space) ? cmyk : rgb).get());
 
@@ -175,12 +185,17 @@ void CPDFDevice::EndPage(const char* options) {
         PopClipArea();
 }
 
-void CPDFDevice::SetTrimBox(const CRect& rect) { SetInfoBox("TrimBox", trimBox = rect.IsRectEmpty() ? page : rect); }
-void CPDFDevice::SetBleedBox(const CRect& rect) { SetInfoBox("BleedBox", bleedBox = rect.IsRectEmpty() ? trimBox : rect); }
+void CPDFDevice::SetTrimBox(const CRect& rect) {
+    SetInfoBox("TrimBox", trimBox = rect.IsRectEmpty() ? page : rect);
+}
+void CPDFDevice::SetBleedBox(const CRect& rect) {
+    SetInfoBox("BleedBox", bleedBox = rect.IsRectEmpty() ? trimBox : rect);
+}
 
 void CPDFDevice::SetInfoBox(const CStringA& box, const CRect& rect) {
     const T2DDblRect sides = ConvertToPdf(rect);
-    for (const auto& [side, value] : {std::pair{"/llx", sides.left}, {"/lly", sides.bottom}, {"/urx", sides.right}, {"/ury", sides.top}})
+    for (const auto& [side, value] :
+         {std::pair{"/llx", sides.left}, {"/lly", sides.bottom}, {"/urx", sides.right}, {"/ury", sides.top}})
         GetDocument().SetValue(box + side, value);
 }
 
@@ -204,7 +219,8 @@ int CPDFDevice::Find(const Handles& handles, const CString& name) {
 }
 
 int CPDFDevice::DefineLayer(const CString& name, bool visible, bool) {
-    const int handle = GetViewerVersion() >= 6 && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
+    const int handle =
+        GetViewerVersion() >= 6 && !name.empty() ? GetDocument().DefineLayer(name, visible) : -1;
     if (handle >= 0)
         pageLayers.emplace(name, handle);
     return handle;

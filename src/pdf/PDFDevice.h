@@ -21,14 +21,15 @@ public:
     explicit CPDFException(const char* message);
 
     const char* GetBaseErrorMessage() const { return what(); }
-    bool        GetErrorMessage(char16_t* buffer, unsigned size, unsigned* helpContext = nullptr) const; // for users
+    bool GetErrorMessage(char16_t* buffer, unsigned size, unsigned* helpContext = nullptr) const; // for users
 };
 
 // For PDF_new2. It logs the message, and throws a CPDFException for every type but 11.
 void PdfErrorHandler(PDF_s*, int type, const char* message);
 
-// Writes a PDF file. Device units are thousandths of a point, y down: (x, y) lies x from the left of the paper and
-// the page's bottom less y above its lower edge. platform/pdf/HostCalls.h has the parameters and option lists.
+// Writes a PDF file. Device units are thousandths of a point, y down: (x, y) lies x from the left of the
+// paper and the page's bottom less y above its lower edge. platform/pdf/HostCalls.h has the parameters and
+// option lists.
 //
 //     CPDFDevice device(&settings);
 //     settings.OnPreOpen(&device);
@@ -38,10 +39,11 @@ void PdfErrorHandler(PDF_s*, int type, const char* message);
 //         device.Close();
 //     }
 //
-// The file appears in Close. After an error in drawing, Close throws too, and an older file of that name stays.
+// The file appears in Close. After an error in drawing, Close throws too, and an older file of that name
+// stays.
 class CPDFDevice : public CCompositeDevice {
 public:
-    explicit CPDFDevice(const PDFSettings*);                // with a document of its own
+    explicit CPDFDevice(const PDFSettings*);               // with a document of its own
     CPDFDevice(const CRect& page, PDF_s* host, bool cmyk); // on the host's, which must outlive it
     ~CPDFDevice() override;
 
@@ -87,12 +89,15 @@ public:
     const CRect& GetTrimBox() const { return trimBox; }
     const CRect& GetBleedBox() const { return bleedBox; }
 
-    // Drawing takes them in points, y up. Links, notes and fields take the last of each on their device units.
+    // Drawing takes them in points, y up. Links, notes and fields take the last of each on their device
+    // units.
     void PDFScale(double x, double y);
     void PDFTranslate(double x, double y);
 
-    double       ConvertToPdf(double length) const { return length / 1000; }
-    T2DDblSize   ConvertToPdf(const CSize& size) const { return {ConvertToPdf(size.cx), ConvertToPdf(size.cy)}; }
+    double     ConvertToPdf(double length) const { return length / 1000; }
+    T2DDblSize ConvertToPdf(const CSize& size) const {
+        return {ConvertToPdf(size.cx), ConvertToPdf(size.cy)};
+    }
     T2DDblPoint  ConvertToPdf(const CPoint& point) const { return ConvertToPdf(point, page); }
     T2DDblPoint  ConvertToPdf(const CPoint&, const CRect& onPage) const;
     T2DDblRect   ConvertToPdf(const CRect&) const;
@@ -106,10 +111,12 @@ public:
 
     // ---- Paint and shapes
 
-    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed, bool text) const;
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
+                                                 bool text) const;
 
     bool CanSetBrushAndPen(const CGDIBrush*, const CGDIPen*, bool closed, bool text) const override;
-    bool IsSupportedExtendedFill(const CGDIBrush*) const override; // straight from one opaque colour to another
+    bool
+    IsSupportedExtendedFill(const CGDIBrush*) const override; // straight from one opaque colour to another
     void SetBrushAndPen(const CGDIBrush*, const CGDIPen*) override;
     void SetBrush(const CGDIBrush*);
     void SetPen(const CGDIPen*);
@@ -137,18 +144,20 @@ public:
 
     DeviceBitmapAction::Type GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) const;
 
-    bool  CanRecolourBitmap(const CBitmap*, const CColour*) const override;
-    bool  DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*, const IPictureResource*) override;
-    bool  DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*, const IPictureResource*);
-    void  CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;
+    bool CanRecolourBitmap(const CBitmap*, const CColour*) const override;
+    bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*,
+                    const IPictureResource*) override;
+    bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*,
+                    const IPictureResource*);
+    void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;
     CSize ResampleSize(const CBitmap*, const CRect&, const T2DLtGeneral&, const PDFImageSettings*) const;
 
     // ---- Text
 
     using CCompositeDevice::IsFontSupported;
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const override;
-    bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances, const CRect&,
-                        bool ansi) override;
+    bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                        const CRect&, bool ansi) override;
 
     // One style of a family
     struct CFontInfo {
@@ -171,22 +180,37 @@ public:
     void AddAnchorLink(CRect, CPoint target, int pageNumber, const CRect* targetPage);
     void AddWebLink(CRect, CString url);
     void AddLaunchLink(CRect, CString file);
-    void AddNote(CPoint, CSize points, const CString& contents, const CString& title, const CString& iconName, bool open);
+    void AddNote(CPoint, CSize points, const CString& contents, const CString& title, const CString& iconName,
+                 bool open);
 
     int AddBookMark(CString text, int parent, int pageNumber, bool open);
-    int AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open, const CRect* targetPage);
-    int AddPageBookMark(CString text, int parent, int pageNumber, bool open, CRect pageRect); // becomes the page size
+    int AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open,
+                    const CRect* targetPage);
+    int AddPageBookMark(CString text, int parent, int pageNumber, bool open,
+                        CRect pageRect); // becomes the page size
 
-    // ---- Fields and media, placed on the trim box. These do not throw: what fails is logged and left out, and its
-    // handle is -1.
+    // ---- Fields and media, placed on the trim box. These do not throw: what fails is logged and left out,
+    // and its handle is -1.
 
-    void FormButton(CString name, CRect rect, CString options) { AddField(name, rect, "pushbutton", options); }
-    void FormCheckBox(CString name, CRect rect, CString options) { AddField(name, rect, "checkbox", options); }
-    void FormRadioButton(CString name, CRect rect, CString options) { AddField(name, rect, "radiobutton", options); }
+    void FormButton(CString name, CRect rect, CString options) {
+        AddField(name, rect, "pushbutton", options);
+    }
+    void FormCheckBox(CString name, CRect rect, CString options) {
+        AddField(name, rect, "checkbox", options);
+    }
+    void FormRadioButton(CString name, CRect rect, CString options) {
+        AddField(name, rect, "radiobutton", options);
+    }
     void FormListBox(CString name, CRect rect, CString options) { AddField(name, rect, "listbox", options); }
-    void FormComboBox(CString name, CRect rect, CString options) { AddField(name, rect, "combobox", options); }
-    void FormTextField(CString name, CRect rect, CString options) { AddField(name, rect, "textfield", options); }
-    void FormSignature(CString name, CRect rect, CString options) { AddField(name, rect, "signature", options); }
+    void FormComboBox(CString name, CRect rect, CString options) {
+        AddField(name, rect, "combobox", options);
+    }
+    void FormTextField(CString name, CRect rect, CString options) {
+        AddField(name, rect, "textfield", options);
+    }
+    void FormSignature(CString name, CRect rect, CString options) {
+        AddField(name, rect, "signature", options);
+    }
     void FormGroupBox(CString name, CRect, CString options);
 
     void MovieAnnotation(CString, CRect rect, CString options) { AddMedia(rect, "Movie", options); }
@@ -221,8 +245,8 @@ private:
     const PDFSettings& GetSettings() const; // or the defaults
     pdf::Document&     GetDocument() const; // throws without one
     pdf::Content&      GetContent() const { return GetDocument().GetPage(); }
-    int                GetViewerVersion() const { return PDFSettings::GetAcrobatVersion(GetSettingsInForce().pdfVersion); }
-    pdf::Point         ToPage(CPoint point) const { return {point.x, int64_t(page.bottom) - point.y}; }
+    int GetViewerVersion() const { return PDFSettings::GetAcrobatVersion(GetSettingsInForce().pdfVersion); }
+    pdf::Point ToPage(CPoint point) const { return {point.x, int64_t(page.bottom) - point.y}; }
 
     void SetInfoBox(const CStringA& box, const CRect&);
     void LoadOutputIntent(const CString& profile);
@@ -251,7 +275,8 @@ private:
     void OutputPath(std::span<const CPoint>, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral&);
     void FillAndOrStroke(bool closed, const std::function<void()>& outputPath);
     void ExtendedFill();
-    void PushState(const T2DPolyPolygon* softArea, const ClipParameters*, const std::function<void()>& outputPath);
+    void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
+                   const std::function<void()>& outputPath);
     bool IsSoft(const ClipParameters*) const;
 
     Kernel::CPtr<const CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
@@ -264,13 +289,13 @@ private:
     pdf::Font*             GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
     bool                   NeedEmbeding(const CString& fontName) const;
 
-    pdf::Box    MapBox(const CRect&, const CRect& onPage) const;
-    CPoint      MapPoint(CPoint point) const { return (scale + translation).ApplyTo(point); }
-    int         AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
-    void        AddField(const CString& name, const CRect&, const char* type, const CString& options);
-    void        AddMedia(const CRect&, const char* type, const CString& options);
-    int         Attempt(const std::function<int(pdf::Document&)>&);
-    int         Remember(Handles&, const CString& name, const std::function<int(pdf::Document&)>&);
+    pdf::Box MapBox(const CRect&, const CRect& onPage) const;
+    CPoint   MapPoint(CPoint point) const { return (scale + translation).ApplyTo(point); }
+    int      AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
+    void     AddField(const CString& name, const CRect&, const char* type, const CString& options);
+    void     AddMedia(const CRect&, const char* type, const CString& options);
+    int      Attempt(const std::function<int(pdf::Document&)>&);
+    int      Remember(Handles&, const CString& name, const std::function<int(pdf::Document&)>&);
 
     std::unique_ptr<pdf::Document> ownDocument;
     pdf::Document*                 document;
@@ -289,8 +314,9 @@ private:
 
     mutable std::optional<std::pair<LOGFONTW, fonts::FontSize>> lastFont;
 
-    Handles                                                     pageLayers, formTemplates, actions, posterImages, posterTemplates;
-    std::map<CString, Kernel::CPtr<const Kernel::CRefCount>> virtualBitmaps; // held, so that their names stay theirs
+    Handles pageLayers, formTemplates, actions, posterImages, posterTemplates;
+    std::map<CString, Kernel::CPtr<const Kernel::CRefCount>>
+        virtualBitmaps; // held, so that their names stay theirs
 };
 
 } // namespace TovixGDI

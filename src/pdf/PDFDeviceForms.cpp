@@ -10,7 +10,9 @@ namespace TovixGDI {
 
 CString CPDFDevice::ParseOption(CString key, CString options) {
     constexpr std::u16string_view blanks = u" \t\r\n\v\f";
-    const auto skip = [&](size_t from) { return std::min(options.find_first_not_of(blanks, from), options.size()); };
+    const auto                    skip   = [&](size_t from) {
+        return std::min(options.find_first_not_of(blanks, from), options.size());
+    };
     for (size_t at = 0; !key.empty() && (at = options.find(key, at)) != options.npos;) {
         at = skip(at + key.size());
         if (options[at] != '=')
@@ -32,7 +34,8 @@ int CPDFDevice::Attempt(const std::function<int(pdf::Document&)>& call) {
     }
 }
 
-int CPDFDevice::Remember(Handles& handles, const CString& name, const std::function<int(pdf::Document&)>& make) {
+int CPDFDevice::Remember(Handles& handles, const CString& name,
+                         const std::function<int(pdf::Document&)>& make) {
     const int handle = Attempt(make);
     if (handle != -1)
         handles[name] = handle;
@@ -40,7 +43,9 @@ int CPDFDevice::Remember(Handles& handles, const CString& name, const std::funct
 }
 
 void CPDFDevice::AddField(const CString& name, const CRect& rect, const char* type, const CString& options) {
-    Attempt([&](pdf::Document& file) { return file.AddField(MapBox(rect, trimBox), name, type, ToUtf8(options)), 0; });
+    Attempt([&](pdf::Document& file) {
+        return file.AddField(MapBox(rect, trimBox), name, type, ToUtf8(options)), 0;
+    });
 }
 
 void CPDFDevice::FormGroupBox(CString name, CRect, CString options) {
@@ -48,7 +53,8 @@ void CPDFDevice::FormGroupBox(CString name, CRect, CString options) {
 }
 
 void CPDFDevice::AddMedia(const CRect& rect, const char* type, const CString& options) {
-    Attempt([&](pdf::Document& file) { return file.AddMedia(MapBox(rect, trimBox), type, ToUtf8(options)), 0; });
+    Attempt(
+        [&](pdf::Document& file) { return file.AddMedia(MapBox(rect, trimBox), type, ToUtf8(options)), 0; });
 }
 
 int CPDFDevice::FormLoadFont(CString fontName) {
@@ -56,14 +62,18 @@ int CPDFDevice::FormLoadFont(CString fontName) {
 }
 
 int CPDFDevice::FormAction(CString type, CString options) {
-    const auto    make   = [&](pdf::Document& file) { return file.CreateAction(ToUtf8(type), ToUtf8(options)); };
+    const auto make = [&](pdf::Document& file) { return file.CreateAction(ToUtf8(type), ToUtf8(options)); };
     const CString script = ParseOption(u"scriptname", options);
-    return script.empty() ? Attempt(make) : actions.contains(script) ? actions[script] : Remember(actions, script, make);
+    return script.empty()             ? Attempt(make)
+           : actions.contains(script) ? actions[script]
+                                      : Remember(actions, script, make);
 }
 
 // ---- Pictures
 
-static CSize InPoints(const CRect& rect) { return {RoundHalfUp(rect.Width() / 1000.0), RoundHalfUp(rect.Height() / 1000.0)}; }
+static CSize InPoints(const CRect& rect) {
+    return {RoundHalfUp(rect.Width() / 1000.0), RoundHalfUp(rect.Height() / 1000.0)};
+}
 
 int CPDFDevice::CreateFormImageTemplate(CString fileName, CRect rect) {
     using enum CompositeSettings::Transparency;
@@ -72,24 +82,31 @@ int CPDFDevice::CreateFormImageTemplate(CString fileName, CRect rect) {
         const int image = file.LoadImage(fileName, method == Alpha  ? pdf::ImageOptions::Fitting
                                                    : method == Mask ? pdf::ImageOptions::OneBit
                                                                     : pdf::ImageOptions::NoMask);
-        return image == -1 ? -1 : file.MakeTemplate(image, {rect.Width() / 1000, rect.Height() / 1000}, InPoints(rect), true);
+        return image == -1 ? -1
+                           : file.MakeTemplate(image, {rect.Width() / 1000, rect.Height() / 1000},
+                                               InPoints(rect), true);
     });
 }
 
-CString CPDFDevice::GetVirtualFileName(const CLtBitmap* bitmap) { return Format(u"0x%08X", reinterpret_cast<uintptr_t>(bitmap)); }
+CString CPDFDevice::GetVirtualFileName(const CLtBitmap* bitmap) {
+    return Format(u"0x%08X", reinterpret_cast<uintptr_t>(bitmap));
+}
 
 int CPDFDevice::CreateFormImageTemplate(CLtBitmap* bitmap, CRect rect) {
     TovixIMG::RawData png;
     if (!document || !TovixIMG::LibPNG::Save(bitmap, png))
         return -1;
-    const CString name   = GetVirtualFileName(bitmap);
-    virtualBitmaps[name] = bitmap->GetRefCount() > 0 ? bitmap : nullptr; // one that nobody counts is not ours to hold
+    const CString name = GetVirtualFileName(bitmap);
+    virtualBitmaps[name] =
+        bitmap->GetRefCount() > 0 ? bitmap : nullptr; // one that nobody counts is not ours to hold
     CreateVirtualFile(name, png->GetData(), png->GetSize());
     return CreateFormImageTemplate(name, rect);
 }
 
 int CPDFDevice::CreateAnnotationPosterImage(CString fileName, CRect) {
-    return Remember(posterImages, fileName, [&](pdf::Document& file) { return file.LoadImage(fileName, pdf::ImageOptions::Fitting); });
+    return Remember(posterImages, fileName, [&](pdf::Document& file) {
+        return file.LoadImage(fileName, pdf::ImageOptions::Fitting);
+    });
 }
 
 int CPDFDevice::CreateAnnotationPosterTemplate(CString fileName, CRect rect) {

@@ -12,27 +12,35 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/output/OutputColours.h"
+#include "src/resources/BitmapResource.h"
 
 namespace TovixGDI {
 namespace {
 
 using Transparency = CompositeSettings::Transparency;
 
-constexpr double   unitsPerInch  = 72000;
+constexpr double   unitsPerInch = 72000;
 constexpr unsigned coarseText = 457, failureText = 458;
 
 T2DDblSize GetInches(const CRect& rect, const T2DLtGeneral& transform) {
     const T2DLtScale scale = transform.GetScale();
-    return {std::abs(rect.Width() * scale.GetX()) / unitsPerInch, std::abs(rect.Height() * scale.GetY()) / unitsPerInch};
+    return {std::abs(rect.Width() * scale.GetX()) / unitsPerInch,
+            std::abs(rect.Height() * scale.GetY()) / unitsPerInch};
 }
 
 // From the square that PDF draws an image in, whose top row lies at y = 1
 T2DLtGeneral FromUnitSquare(const CRect& rect) {
-    return {double(rect.right) - rect.left, 0, double(rect.left), 0, double(rect.top) - rect.bottom, double(rect.bottom)};
+    return {double(rect.right) - rect.left,
+            0,
+            double(rect.left),
+            0,
+            double(rect.top) - rect.bottom,
+            double(rect.bottom)};
 }
 
 pdf::ImageOptions ToOptions(const PDFImageSettings& settings) {
-    TC_VERIFY(settings.compression >= PDFImageSettings::Zip && settings.compression <= PDFImageSettings::Ccitt);
+    TC_VERIFY(settings.compression >= PDFImageSettings::Zip &&
+              settings.compression <= PDFImageSettings::Ccitt);
     return {settings.compression == PDFImageSettings::Jpeg    ? pdf::ImageOptions::Jpeg
             : settings.compression == PDFImageSettings::Ccitt ? pdf::ImageOptions::Fax
                                                               : pdf::ImageOptions::Zip,
@@ -40,8 +48,19 @@ pdf::ImageOptions ToOptions(const PDFImageSettings& settings) {
 }
 
 // The file that the bitmap was decoded from, where that shows just the same; else null
-Kernel::CPtr<Kernel::RefRawData> GetOriginal(const CBitmap&, const IPictureResource*, bool) {
-    return nullptr; // RESOURCE
+Kernel::CPtr<Kernel::RefRawData> GetOriginal(const CBitmap& bitmap, const IPictureResource* picture,
+                                             bool pdfX) {
+    const auto* const resource = dynamic_cast<const BitmapResource*>(picture);
+    const GUID&       format   = bitmap.GetContainerFormat();
+    ImageInfo         info;
+    const bool        usable = resource && resource->HasOriginal() && !bitmap.IsTransparent() &&
+                        (format == TovixIMG::LibPNG::GetCodec().GetFormat().id ||
+                         (format == TovixIMG::LibJPEG::GetCodec().GetFormat().id && !pdfX)) &&
+                        !resource->IsNormalized() && !resource->HasICCProfile() &&
+                        resource->ShowsFileUnchanged() && resource->GetBitmap(true) == &bitmap &&
+                        resource->GetImageInfo(info) && info.bitsPerPixel == bitmap.GetBitsPerPixel() &&
+                        info.bitsPerChannel == Describe(bitmap.GetView().layout).bitsPerChannel;
+    return usable ? resource->GetResourceData() : nullptr;
 }
 
 // Key colours and planes become alpha in the pixel, which the stripper reads.
@@ -50,7 +69,8 @@ Kernel::CPtr<const CBitmap> WithAlphaInPixels(const CBitmap& bitmap) {
     if (Describe(picture.view.layout).alpha || IsInk(picture.view.layout))
         return ShareOrCopy(bitmap);
     const auto copy = Kernel::MakePtr<CLtBitmap>();
-    if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), 32, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top))
+    if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), 32, Kernel::ColourOrder::Bgr,
+                            Kernel::BitmapOrigin::Top))
         return nullptr;
     const pixels::View to = copy->GetView();
     pixels::ColourPass<pixels::Colour32>(
@@ -73,31 +93,37 @@ struct CPDFDevice::Image {
     const IPictureResource* resource;
 };
 
-DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap* bitmap, const CRect&, const CGDIBrush* given) const {
+DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, const CRect&,
+                                                     const CGDIBrush* given) const {
     using namespace DeviceBitmapAction;
     const CompositeSettings& settings = GetSettingsInForce();
     const CGDIBrush&         paint    = given ? *given : *CGDIBrush::GetNull();
     const CFill&             fill     = *paint.GetFill();
     if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() || paint.IsTransparent() ||
         (fill.IsNone() && fill.GetShade() != 0) ||
-        (fill.IsSolid() ? !CanRecolourBitmap(bitmap, fill.GetLastColour()) : settings.IsPDFX() && bitmap->GetBitsPerPixel() < 24))
+        (fill.IsSolid() ? !CanRecolourBitmap(bitmap, fill.GetLastColour())
+                        : settings.IsPDFX() && bitmap->GetBitsPerPixel() < 24))
         return Raster;
     if (const BT_Type alpha = GetTransparencyType(bitmap);
-        alpha != BT_None && settings.transparency != Transparency::Alpha && (alpha == BT_Graded || settings.transparency != Transparency::Mask))
+        alpha != BT_None && settings.transparency != Transparency::Alpha &&
+        (alpha == BT_Graded || settings.transparency != Transparency::Mask))
         return Raster;
     return FitsColourSpace(*bitmap, settings.colourSpace) ? Native : Convert;
 }
 
 bool CPDFDevice::CanRecolourBitmap(const CBitmap* bitmap, const CColour* colour) const {
-    return GetSettingsInForce().retainSpotColour && (colour ? colour->IsSpotColour() : bitmap && bitmap->IsMono());
+    return GetSettingsInForce().retainSpotColour &&
+           (colour ? colour->IsSpotColour() : bitmap && bitmap->IsMono());
 }
 
-void CPDFDevice::CheckBitmapWarnings(const CBitmap* bitmap, const CString& name, const CRect& rect, const T2DLtGeneral& transform) {
+void CPDFDevice::CheckBitmapWarnings(const CBitmap* bitmap, const CString& name, const CRect& rect,
+                                     const T2DLtGeneral& transform) {
     const T2DDblSize inches = GetInches(rect, transform);
     if (!bitmap || name.empty() || inches.cx == 0 || inches.cy == 0)
         return;
     const int least = GetSettings().imageResWarning;
-    if (const int dpi = RoundHalfUp(std::min(bitmap->Width() / inches.cx, bitmap->Height() / inches.cy)); dpi < least)
+    if (const int dpi = RoundHalfUp(std::min(bitmap->Width() / inches.cx, bitmap->Height() / inches.cy));
+        dpi < least)
         OutputWarning(Format(LoadLocalisedString(coarseText), TCFileName(name).GetTitle(), dpi, least));
 }
 
@@ -106,7 +132,9 @@ CSize CPDFDevice::ResampleSize(const CBitmap* bitmap, const CRect& rect, const T
     const CSize own = bitmap ? bitmap->Size() : CSize();
     if (!settings || !settings->downsample || settings->resolution < 1)
         return own;
-    const auto       pixels = [&](double inches) { return std::max(ToInt(std::ceil(inches * settings->resolution - 1e-9)), 1); };
+    const auto pixels = [&](double inches) {
+        return std::max(ToInt(std::ceil(inches * settings->resolution - 1e-9)), 1);
+    };
     const T2DDblSize inches = GetInches(rect, transform);
     const CSize      wanted(pixels(inches.cx), pixels(inches.cy));
     return wanted.cx <= own.cx && wanted.cy <= own.cy ? wanted : own;
@@ -120,41 +148,44 @@ Kernel::CPtr<const CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSiz
 
     BitmapRenderTarget target;
     target.SetBackdropMode(EBackdropMode::Copy);
-    if (!TC_VERIFY(target.Create(size, bitmap.IsCMYK() ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                                 BitmapRenderBlendFormat::Alpha) == BitmapRenderTarget::Success))
+    if (!TC_VERIFY(target.Create(
+                       size, bitmap.IsCMYK() ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
+                       BitmapRenderBlendFormat::Alpha) == BitmapRenderTarget::Success))
         return nullptr;
     const CRect whole({}, bitmap.Size());
     target.SetViewTransform(T2DLtGeneral(CRect({}, size), whole));
-    target.DrawBitmap(&bitmap, whole, CGDIBrush::GetNull(), CGDIPen::GetNull(), RenderTargetBitmapQuality::Lanczos);
+    target.DrawBitmap(&bitmap, whole, CGDIBrush::GetNull(), CGDIPen::GetNull(),
+                      RenderTargetBitmapQuality::Lanczos);
     const Kernel::CPtr<CBitmap> resized = target.Detach(nullptr);
     if (resized)
         resized->SetTransparent(bitmap.IsTransparent());
     return resized;
 }
 
-bool CPDFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform, const CColour* recolour,
-                            const IPictureResource* resource) {
+bool CPDFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& transform,
+                            const CColour* recolour, const IPictureResource* resource) {
     if (!recolour)
         return DrawBitmap(bitmap, rect, transform, CGDIBrush::GetNull(), resource);
     const CGDIBrush ink(recolour, 255);
     return DrawBitmap(bitmap, rect, transform, &ink, resource);
 }
 
-bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLtGeneral& transform, const CGDIBrush* paint,
-                            const IPictureResource* resource) {
+bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLtGeneral& transform,
+                            const CGDIBrush* paint, const IPictureResource* resource) {
     if (!given || given->GetView().IsEmpty())
         return false;
-    paint = paint ? paint : CGDIBrush::GetNull();
+    paint                                  = paint ? paint : CGDIBrush::GetNull();
     const PDFImageSettings* const settings = GetPDFImageSettings(given);
-    const auto                    resized  = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
-    const CBitmap&                bitmap   = resized ? *resized : *given;
-    const Image                   image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
+    const auto     resized = ResizeBitmap(*given, ResampleSize(given, rect, transform, settings));
+    const CBitmap& bitmap  = resized ? *resized : *given;
+    const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
 
     GetContent().GetEffects() = {};
     ApplyBlendMode(paint->GetBlendMode());
     if (paint->GetFill()->IsSolid())
         return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
-    if (GetSettingsInForce().transparency == Transparency::Strip && bitmap.IsTransparent() && !transform.IsRotateOrShear())
+    if (GetSettingsInForce().transparency == Transparency::Strip && bitmap.IsTransparent() &&
+        !transform.IsRotateOrShear())
         return DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false));
     return DrawPlainBitmap(bitmap, image);
 }
@@ -173,7 +204,8 @@ bool CPDFDevice::DrawStrippedBitmap(const CBitmap& bitmap, Image image, const CR
     if (height == 0)
         return true;
     const int     stripSize = GetSettingsInForce().maskStripSize;
-    const int64_t rows = stripSize > 0 ? bitmap.Height() * inch / height / std::max<int64_t>(inch / stripSize, 1) : 1;
+    const int64_t rows =
+        stripSize > 0 ? bitmap.Height() * inch / height / std::max<int64_t>(inch / stripSize, 1) : 1;
 
     CBitmapStripper stripper;
     stripper.SetStripSize(int(std::clamp<int64_t>(rows, 1, std::max(bitmap.Width(), bitmap.Height()))));
@@ -205,8 +237,9 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
     if (opacity == 255 || (opacity > 0 && method == Transparency::Alpha))
         GetContent().GetEffects().fillOpacity = BYTE(opacity);
     else if (masks && bitmap.IsTransparent())
-        image.options.mask = method == Transparency::Alpha && GetTransparencyType(&bitmap) == BT_Graded ? pdf::ImageOptions::Soft
-                                                                                                         : pdf::ImageOptions::OneBit;
+        image.options.mask = method == Transparency::Alpha && GetTransparencyType(&bitmap) == BT_Graded
+                                 ? pdf::ImageOptions::Soft
+                                 : pdf::ImageOptions::OneBit;
 
     const auto original = GetOriginal(bitmap, image.resource, GetSettingsInForce().IsPDFX());
     if (original)

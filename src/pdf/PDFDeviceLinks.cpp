@@ -5,15 +5,20 @@
 namespace TovixGDI {
 
 pdf::Box CPDFDevice::MapBox(const CRect& rect, const CRect& onPage) const {
-    const T2DDblPoint first = ConvertToPdf(MapPoint(rect.TopLeft()), onPage), second = ConvertToPdf(MapPoint(rect.BottomRight()), onPage);
+    const T2DDblPoint first  = ConvertToPdf(MapPoint(rect.TopLeft()), onPage),
+                      second = ConvertToPdf(MapPoint(rect.BottomRight()), onPage);
     return {first.x, second.y, second.x, first.y};
 }
 
-void CPDFDevice::AddLocalLink(CRect rect, int pageNumber) { GetDocument().AddLink(MapBox(rect, page), {pageNumber}); }
+void CPDFDevice::AddLocalLink(CRect rect, int pageNumber) {
+    GetDocument().AddLink(MapBox(rect, page), {pageNumber});
+}
 
 void CPDFDevice::AddAnchorLink(CRect rect, CPoint target, int pageNumber, const CRect* targetPage) {
-    const CRect onPage = targetPage && !targetPage->IsRectEmpty() ? (scale + translation).ApplyTo(*targetPage, false) : trimBox;
-    const T2DDblPoint place = ConvertToPdf(MapPoint(target), onPage);
+    const CRect       onPage = targetPage && !targetPage->IsRectEmpty()
+                                   ? (scale + translation).ApplyTo(*targetPage, false)
+                                   : trimBox;
+    const T2DDblPoint place  = ConvertToPdf(MapPoint(target), onPage);
     GetDocument().AddLink(MapBox(rect, page), {pageNumber, ToInt(place.x), ToInt(place.y + 1)});
 }
 
@@ -23,13 +28,16 @@ void CPDFDevice::AddWebLink(CRect rect, CString url) {
     GetDocument().AddWebLink(MapBox(rect, page), url);
 }
 
-void CPDFDevice::AddLaunchLink(CRect rect, CString file) { GetDocument().AddLaunchLink(MapBox(rect, page), file); }
+void CPDFDevice::AddLaunchLink(CRect rect, CString file) {
+    GetDocument().AddLaunchLink(MapBox(rect, page), file);
+}
 
-void CPDFDevice::AddNote(CPoint position, CSize points, const CString& contents, const CString& title, const CString& iconName,
-                         bool open) {
+void CPDFDevice::AddNote(CPoint position, CSize points, const CString& contents, const CString& title,
+                         const CString& iconName, bool open) {
     const T2DDblSize  size   = scale.ApplyTo(T2DDblSize(points));
     const T2DDblPoint corner = ConvertToPdf(MapPoint(position));
-    GetDocument().AddNote({corner.x, corner.y - size.cy, corner.x + size.cx, corner.y}, contents, title, iconName, open);
+    GetDocument().AddNote({corner.x, corner.y - size.cy, corner.x + size.cx, corner.y}, contents, title,
+                          iconName, open);
 }
 
 int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, bool open) {
@@ -37,10 +45,12 @@ int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, bool open)
 }
 
 int CPDFDevice::AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint place, bool open) {
-    return GetDocument().AddBookmark(text, parent, {pageNumber, std::max(ToInt(place.x), 0), std::max(ToInt(place.y), 0)}, open);
+    return GetDocument().AddBookmark(
+        text, parent, {pageNumber, std::max(ToInt(place.x), 0), std::max(ToInt(place.y), 0)}, open);
 }
 
-int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open, const CRect* targetPage) {
+int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open,
+                            const CRect* targetPage) {
     const CRect& onPage = targetPage && !targetPage->IsRectEmpty() ? *targetPage : trimBox;
     return AddBookMarkAt(text, parent, pageNumber, ConvertToPdf(MapPoint(target), onPage), open);
 }

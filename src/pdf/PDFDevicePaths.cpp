@@ -19,16 +19,17 @@ namespace {
 
 using namespace DevicePenBrushAction;
 
-constexpr std::string_view blendModes[] = {"Normal",    "Darken",    "Multiply",   "ColorBurn", "Lighten", "Screen",
-                                           "ColorDodge", "Overlay",  "SoftLight",  "HardLight", "Difference",
-                                           "Exclusion", "Hue",       "Saturation", "Color",     "Luminosity"};
+constexpr std::string_view blendModes[] = {
+    "Normal",    "Darken",    "Multiply",   "ColorBurn", "Lighten", "Screen",     "ColorDodge", "Overlay",
+    "SoftLight", "HardLight", "Difference", "Exclusion", "Hue",     "Saturation", "Color",      "Luminosity"};
 
 constexpr size_t   mostDashes     = 8;
 constexpr unsigned manyDashesText = 453;
 constexpr double   clipFlatness   = 10;
 
 pdf::Colour ToInks(DWORD kymc) {
-    return {pdf::Colour::Cmyk, {CyanOf(kymc) / 255.0, MagentaOf(kymc) / 255.0, YellowOf(kymc) / 255.0, BlackOf(kymc) / 255.0}};
+    return {pdf::Colour::Cmyk,
+            {CyanOf(kymc) / 255.0, MagentaOf(kymc) / 255.0, YellowOf(kymc) / 255.0, BlackOf(kymc) / 255.0}};
 }
 
 // Does a level or upright line lead straight on through the middle point?
@@ -46,29 +47,35 @@ bool IsRectangle(std::span<const CPoint> p) {
 
 // ---- What it can paint
 
-bool CPDFDevice::CanSetBrushAndPen(const CGDIBrush* inside, const CGDIPen* outline, bool closed, bool text) const {
+bool CPDFDevice::CanSetBrushAndPen(const CGDIBrush* inside, const CGDIPen* outline, bool closed,
+                                   bool text) const {
     return GetPenBrushAction(inside, outline, closed, text) == Native;
 }
 
-Type CPDFDevice::GetPenBrushAction(const CGDIBrush* inside, const CGDIPen* outline, bool closed, bool text) const {
+Type CPDFDevice::GetPenBrushAction(const CGDIBrush* inside, const CGDIPen* outline, bool closed,
+                                   bool text) const {
     if (GetPaperTexture())
         return Raster;
     inside  = inside ? inside : CGDIBrush::GetNull();
     outline = outline ? outline : CGDIPen::GetNull();
-    return GetBrushAction(*inside, text) | GetPenAction(*outline, closed, text) | GetBrushPenAction(*inside, *outline, text);
+    return GetBrushAction(*inside, text) | GetPenAction(*outline, closed, text) |
+           GetBrushPenAction(*inside, *outline, text);
 }
 
 Type CPDFDevice::GetBrushAction(const CGDIBrush& inside, bool text) const {
     if (inside.IsNone())
         return Native;
-    return inside.HasEdge() ? Raster : GetFillAction(*inside.GetFill(), text, true) | GetTransparencyAction(*inside.GetTransparency());
+    return inside.HasEdge() ? Raster
+                            : GetFillAction(*inside.GetFill(), text, true) |
+                                  GetTransparencyAction(*inside.GetTransparency());
 }
 
 Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) const {
     if (outline.IsNone())
         return Native;
-    const CLineStyle& style  = *outline.GetLineStyle();
-    Type              action = GetFillAction(*outline.GetFill(), text, false) | GetTransparencyAction(*outline.GetTransparency());
+    const CLineStyle& style = *outline.GetLineStyle();
+    Type              action =
+        GetFillAction(*outline.GetFill(), text, false) | GetTransparencyAction(*outline.GetTransparency());
     if (style.HasValidPressureProfile())
         return Raster;
     if (!style.IsSolid()) {
@@ -77,9 +84,12 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
         if (!style.IsKindOf(CLineStyleDashed::GetThisClass()) && !GetSettingsInForce().noExtLineStyles)
             action |= LineAsPolygons;
     }
-    const auto differs = [](double value, double from) { return std::abs(value - from) > CLineStyle::epsilon; };
-    if (!differs(style.GetWidth(), 0) || !style.IsMultiStyleNone() || differs(style.GetInnerWidthScalar(), 0.5) ||
-        differs(style.GetOuterWidthScalar(), 0.5) || differs(style.GetOffset(), 0))
+    const auto differs = [](double value, double from) {
+        return std::abs(value - from) > CLineStyle::epsilon;
+    };
+    if (!differs(style.GetWidth(), 0) || !style.IsMultiStyleNone() ||
+        differs(style.GetInnerWidthScalar(), 0.5) || differs(style.GetOuterWidthScalar(), 0.5) ||
+        differs(style.GetOffset(), 0))
         action |= LineAsPolygons;
     if (!closed && outline.HasLineEnds())
         action |= style.IsInternalEnds() ? EndsAsPolygons | LineAsPolygons : EndsAsPolygons;
@@ -88,8 +98,8 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
 
 Type CPDFDevice::GetFillAction(const CFill& fill, bool text, bool asBrush) const {
     const bool gradient = fill.GetType() == Fill::Gradient;
-    if (fill.GetType() == Fill::Other || !IsSupportedBlendMode(fill.GetBlendMode()) || (gradient && !asBrush) ||
-        (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
+    if (fill.GetType() == Fill::Other || !IsSupportedBlendMode(fill.GetBlendMode()) ||
+        (gradient && !asBrush) || (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
         return Raster;
     if (gradient && (text || !IsSupportedExtendedFill(fill)))
         return GetSettingsInForce().renderAsBitmap ? Raster : Native | Bands;
@@ -103,8 +113,10 @@ Type CPDFDevice::GetTransparencyAction(const CFill& transparency) const {
 Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outline, bool text) const {
     if (outline.IsNone() || inside.IsNone())
         return Native;
-    return outline.GetBlendMode() != inside.GetBlendMode() || outline.IsDrawnBeforeFill() || IsSupportedExtendedFill(&inside) ||
-                   WantOverprint(outline.GetFill()->GetLastColour(), text) != WantOverprint(inside.GetFill()->GetLastColour(), text)
+    return outline.GetBlendMode() != inside.GetBlendMode() || outline.IsDrawnBeforeFill() ||
+                   IsSupportedExtendedFill(&inside) ||
+                   WantOverprint(outline.GetFill()->GetLastColour(), text) !=
+                       WantOverprint(inside.GetFill()->GetLastColour(), text)
                ? Apart
                : Native;
 }
@@ -118,11 +130,13 @@ bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
 }
 
 bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
-    const auto* const linear = fill.GetType() == Fill::Gradient ? dynamic_cast<const CFillLinear*>(&fill) : nullptr;
+    const auto* const linear =
+        fill.GetType() == Fill::Gradient ? dynamic_cast<const CFillLinear*>(&fill) : nullptr;
     if (!linear || linear->GetRepeat() || GetViewerVersion() < 5)
         return false;
     const ColourIntPairs& stops = linear->GetColourIntPairs();
-    return stops.size() == 2 && stops[0].IsStraight() && stops[0].GetColourOrBlack().GetAlpha() == CColour::opaque &&
+    return stops.size() == 2 && stops[0].IsStraight() &&
+           stops[0].GetColourOrBlack().GetAlpha() == CColour::opaque &&
            stops[1].GetColourOrBlack().GetAlpha() == CColour::opaque;
 }
 
@@ -166,23 +180,29 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
     content.GetEffects().overprint = WantOverprint(colour, text);
 
     pdf::Colour paint; // black, for a fill without a colour
-    if (const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour); onDevice && IsRetainSpotColours() && onDevice->IsSpotColour())
-        paint = {pdf::Colour::Spot, {std::clamp(100 - onDevice->GetTint(), 0, 100) / 100.0}, MakeSpotColour(onDevice.get())};
+    if (const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour);
+        onDevice && IsRetainSpotColours() && onDevice->IsSpotColour())
+        paint = {pdf::Colour::Spot,
+                 {std::clamp(100 - onDevice->GetTint(), 0, 100) / 100.0},
+                 MakeSpotColour(onDevice.get())};
     else if (onDevice)
         paint = ToProcessColour(*onDevice, onDevice->IsCMYKPreferred());
-    which && std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
+    which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
 }
 
 // ---- The state of a path
 
 void CPDFDevice::ApplyBlendMode(int mode) {
-    GetContent().GetEffects().blendMode = blendModes[size_t(mode) < std::size(blendModes) ? mode : Fill::Normal];
+    GetContent().GetEffects().blendMode =
+        blendModes[size_t(mode) < std::size(blendModes) ? mode : Fill::Normal];
 }
 
 // Opacity and blend mode
 void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
     const CFill& transparency = *paint.GetTransparency();
-    int          opacity      = transparency.IsSolid() && transparency.GetLastColour() ? transparency.GetLastColour()->GetIntensity() : 255;
+    int          opacity      = transparency.IsSolid() && transparency.GetLastColour()
+                                    ? transparency.GetLastColour()->GetIntensity()
+                                    : 255;
     if (const int alpha = paint.GetFill()->GetAlpha(); alpha != 255)
         opacity = (alpha * opacity * 257 + 256) / 65536;
     pdf::Effects& effects = GetContent().GetEffects();
@@ -193,11 +213,12 @@ void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
 
 void CPDFDevice::ApplyLineStyle() {
     const CLineStyle& style = *pen->GetLineStyle();
-    pdf::Line         line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * GetMeanScale(GetCurrentTransform()))};
+    pdf::Line line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * GetMeanScale(GetCurrentTransform()))};
     if (style.GetJoinStyle() == CLineStyle::Join_Direct && style.GetMiter() >= 1)
         line.miterLimit = std::min(style.GetMiter(), 1e4);
     else
-        line.join = style.GetJoinStyle() == CLineStyle::Join_Rounded ? pdf::Line::RoundJoin : pdf::Line::Bevelled;
+        line.join =
+            style.GetJoinStyle() == CLineStyle::Join_Rounded ? pdf::Line::RoundJoin : pdf::Line::Bevelled;
     if (style.GetLineCap() != CLineStyle::Flat)
         line.cap = style.GetLineCap() == CLineStyle::Extended ? pdf::Line::Square : pdf::Line::RoundCap;
 
@@ -211,7 +232,9 @@ void CPDFDevice::ApplyLineStyle() {
     GetContent().SetLine(line);
 }
 
-bool CPDFDevice::WantFill(bool closed) const { return !brush->IsNone() && (closed || IsFillUnclosedCurves()); }
+bool CPDFDevice::WantFill(bool closed) const {
+    return !brush->IsNone() && (closed || IsFillUnclosedCurves());
+}
 
 // False: there is nothing to draw.
 bool CPDFDevice::ApplyPathState(bool closed, bool text) {
@@ -231,7 +254,8 @@ bool CPDFDevice::ApplyPathState(bool closed, bool text) {
 // ---- Paths
 
 // Without kinds, a polygon
-void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral& map) {
+void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed,
+                            const T2DLtGeneral& map) {
     if (points.empty())
         return;
     if (map != T2DLtGeneral()) {
@@ -251,8 +275,9 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
             content.CurveTo(ToPage(points[i]), ToPage(points[i + 1]), ToPage(points[i + 2]));
             i += 2;
         } else if (last ? !repeated
-                        : points[i] != points[i - 1] && (T2DNodeKind::StartsCubic(kinds, i + 1, points.size()) ||
-                                                         !LiesOnTheWay(points[i - 1], points[i], points[i + 1]))) {
+                        : points[i] != points[i - 1] &&
+                              (T2DNodeKind::StartsCubic(kinds, i + 1, points.size()) ||
+                               !LiesOnTheWay(points[i - 1], points[i], points[i + 1]))) {
             content.LineTo(ToPage(points[i]));
         }
     }
@@ -260,7 +285,8 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
         content.ClosePath();
 }
 
-void CPDFDevice::OutputPolygons(const CPoint* points, const int* counts, int polygons, bool closed, const T2DLtGeneral& map) {
+void CPDFDevice::OutputPolygons(const CPoint* points, const int* counts, int polygons, bool closed,
+                                const T2DLtGeneral& map) {
     for (int i = 0; points && counts && i < polygons && counts[i] >= 0; points += counts[i++])
         OutputPath({points, size_t(counts[i])}, {}, closed, map);
 }
@@ -272,7 +298,8 @@ void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map)
 
 void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outputPath) {
     pdf::Content& content = GetContent();
-    const bool    evenOdd = GetPolyFillMode() == ALTERNATE, shaded = WantFill(closed) && IsSupportedExtendedFill(brush);
+    const bool    evenOdd = GetPolyFillMode() == ALTERNATE,
+               shaded     = WantFill(closed) && IsSupportedExtendedFill(brush);
     if (shaded) {
         content.Save();
         content.GetEffects().overprint = false;
@@ -288,8 +315,10 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outpu
 }
 
 bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
-    if (counts && polygons > 0 && std::accumulate(counts, counts + polygons, int64_t(0)) > 0 && ApplyPathState(closed))
-        FillAndOrStroke(closed, [&] { OutputPolygons(points, counts, polygons, closed, GetCurrentTransform()); });
+    if (counts && polygons > 0 && std::accumulate(counts, counts + polygons, int64_t(0)) > 0 &&
+        ApplyPathState(closed))
+        FillAndOrStroke(closed,
+                        [&] { OutputPolygons(points, counts, polygons, closed, GetCurrentTransform()); });
     return true;
 }
 
@@ -303,8 +332,10 @@ bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
 void CPDFDevice::ExtendedFill() {
     const auto&           fill  = static_cast<const CFillLinear&>(*brush->GetFill());
     const ColourIntPairs& stops = fill.GetColourIntPairs();
-    const auto first = ProcessDeviceColour(&stops[0].GetColourOrBlack()), last = ProcessDeviceColour(&stops[1].GetColourOrBlack());
-    pdf::Colour from = ToProcessColour(*first, first->IsCMYKPreferred()), to = ToProcessColour(*last, first->IsCMYKPreferred());
+    const auto            first = ProcessDeviceColour(&stops[0].GetColourOrBlack()),
+               last             = ProcessDeviceColour(&stops[1].GetColourOrBlack());
+    pdf::Colour from            = ToProcessColour(*first, first->IsCMYKPreferred()),
+                to              = ToProcessColour(*last, first->IsCMYKPreferred());
     if (from.space != to.space) // a spot colour among greys
         for (pdf::Colour* colour : {&from, &to})
             if (const double grey = colour->levels[0]; colour->space == pdf::Colour::Grey)
@@ -316,8 +347,10 @@ void CPDFDevice::ExtendedFill() {
     const double       length   = start.Distance(end);
     if (length < shortest)
         return GetContent().Shade({0, 0}, {1, 0}, to, to);
-    const double near = double(stops[0].GetValue()) / GradientEnd, far = double(stops[1].GetValue()) / GradientEnd;
-    GetContent().Shade(PointBetween(start, end, near), PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
+    const double near = double(stops[0].GetValue()) / GradientEnd,
+                 far  = double(stops[1].GetValue()) / GradientEnd;
+    GetContent().Shade(PointBetween(start, end, near),
+                       PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
 }
 
 // ---- Clips
@@ -327,7 +360,8 @@ bool CPDFDevice::IsSoft(const ClipParameters* parameters) const {
 }
 
 // A soft area clips what is drawn before that arrives.
-void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters* parameters, const std::function<void()>& outputPath) {
+void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters* parameters,
+                           const std::function<void()>& outputPath) {
     pdf::Content& content = GetContent();
     clips.push_back(softArea != nullptr);
     content.Save();
@@ -344,8 +378,9 @@ void CPDFDevice::PushClipArea(const CPoint* points, const int* counts, int polyg
 void CPDFDevice::PushClipArea(const T2DPolyPolygon* given, const ClipParameters* parameters) {
     const T2DPolyPolygon  nothing;
     const T2DPolyPolygon& area = given ? *given : nothing;
-    PushState(IsSoft(parameters) ? &area : nullptr, parameters,
-              [&] { OutputPolygons(area.points.data(), area.counts.data(), int(area.counts.size()), true, {}); });
+    PushState(IsSoft(parameters) ? &area : nullptr, parameters, [&] {
+        OutputPolygons(area.points.data(), area.counts.data(), int(area.counts.size()), true, {});
+    });
 }
 
 void CPDFDevice::PushClipCurveArea(const T2DPolyCurve& path, const ClipParameters* parameters) {
@@ -357,7 +392,8 @@ void CPDFDevice::PushClipCurveArea(const T2DPolyCurve& path, const ClipParameter
 
 void CPDFDevice::PushClip(const CClip* clip) {
     const CRect& rect = (clip ? clip : CClip::GetNull())->GetClipRegion();
-    PushState(nullptr, nullptr, [&] { GetContent().Rectangle(ToPage(rect.TopLeft()), ToPage(rect.BottomRight())); });
+    PushState(nullptr, nullptr,
+              [&] { GetContent().Rectangle(ToPage(rect.TopLeft()), ToPage(rect.BottomRight())); });
 }
 
 // It also runs while an error unwinds, and after the host has ended the page.

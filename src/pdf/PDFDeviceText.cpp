@@ -26,8 +26,9 @@ CStringArray LoadExcludedFonts() {
     CStringArray            names;
     if (registry.GetValueNameList(section, &names, nullptr))
         return names;
-    for (const char* name : {"Arial", "Arial Bold", "Arial Italic", "Arial Bold Italic", "Times New Roman", "Times New Roman Bold",
-                             "Times New Roman Italic", "Times New Roman Bold Italic", "Symbol", "Webdings"}) {
+    for (const char* name : {"Arial", "Arial Bold", "Arial Italic", "Arial Bold Italic", "Times New Roman",
+                             "Times New Roman Bold", "Times New Roman Italic", "Times New Roman Bold Italic",
+                             "Symbol", "Webdings"}) {
         registry.Set(section, name, CString());
         names.push_back(FromUtf8(name));
     }
@@ -41,7 +42,8 @@ CString CPDFDevice::GetAttributesString(const TEXTMETRICW& metrics) {
     return bold ? metrics.tmItalic ? u"Bold, Italic" : u"Bold" : metrics.tmItalic ? u"Italic" : u"";
 }
 
-bool CPDFDevice::GetPostscriptFontFiles(const CString& fontName, CString& metricsFile, CString& outlineFile) const {
+bool CPDFDevice::GetPostscriptFontFiles(const CString& fontName, CString& metricsFile,
+                                        CString& outlineFile) const {
     return fonts::FindType1Files(fontName, metricsFile, outlineFile);
 }
 
@@ -53,12 +55,14 @@ const fonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
         return &size;
 
     if (GetSettings().fontWarnings && !size.face->engine) {
-        OutputWarning(Format(LoadLocalisedString(noFontText), CString(font.lfFaceName, std::ranges::find(font.lfFaceName, 0))));
+        OutputWarning(Format(LoadLocalisedString(noFontText),
+                             CString(font.lfFaceName, std::ranges::find(font.lfFaceName, 0))));
     } else if (GetSettings().fontWarnings) {
         TEXTMETRICW style{};
         style.tmWeight = size.bolden != 0 ? FW_BOLD : size.face->weight;
         style.tmItalic = size.slant != 0 || size.face->italic;
-        OutputWarning(Format(LoadLocalisedString(noStyleText), size.face->family, GetAttributesString(style)));
+        OutputWarning(
+            Format(LoadLocalisedString(noStyleText), size.face->family, GetAttributesString(style)));
     }
     return nullptr;
 }
@@ -68,7 +72,8 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
     if (!settings.embedFonts || !settings.excludeCommonFonts)
         return settings.embedFonts;
     static const CStringArray excluded = LoadExcludedFonts();
-    return std::ranges::none_of(excluded, [&](const CString& name) { return CompareNoCase(name, fontName) == 0; });
+    return std::ranges::none_of(excluded,
+                                [&](const CString& name) { return CompareNoCase(name, fontName) == 0; });
 }
 
 // Glyph numbers mean nothing without their font, so what only they can show is embedded.
@@ -85,8 +90,8 @@ bool CPDFDevice::IsFontSupported(const CGDIFont* font, const CString&, const CWo
     return size && GetDocument().FindFont(size->face, Encoding::Glyphs);
 }
 
-bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWordArray* glyphs, const CDWordArray* advances,
-                                const CRect&, bool) {
+bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWordArray* glyphs,
+                                const CDWordArray* advances, const CRect&, bool) {
     const CGDIFont& font    = GetFont() ? *GetFont() : *CGDIFont::GetNull();
     const bool      byGlyph = glyphs && !glyphs->empty();
     const CString   text    = byGlyph || font.lfCharSet == symbolCharSet ? whole : TrimRight(whole);
@@ -104,9 +109,11 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
     if (font.lfEscapement != 0)
         toPage.AddRight(T2DLtRotate(size->turn));
     const bool told = !byGlyph || text.size() == glyphs->size(); // what the glyphs stand for
-    GetContent().Show(*face, {*size, places, told ? std::u16string_view(text) : u"", byGlyph}, toPage, !brush->IsNone(), !pen->IsNone());
+    GetContent().Show(*face, {*size, places, told ? std::u16string_view(text) : u"", byGlyph}, toPage,
+                      !brush->IsNone(), !pen->IsNone());
 
-    for (const T2DArrayPoint& bar : GetTextBars(origin, whole, font, advances && !advances->empty() ? advances : nullptr, false)) {
+    for (const T2DArrayPoint& bar :
+         GetTextBars(origin, whole, font, advances && !advances->empty() ? advances : nullptr, false)) {
         OutputPath(bar, {}, true, GetCurrentTransform());
         GetContent().Paint(!brush->IsNone(), !pen->IsNone());
     }

@@ -16,11 +16,13 @@ constexpr unsigned firstVersionText = 7171, openScriptText = 7166, closeScriptTe
 TOVIX_CLASS_IMPL(PDFSettings, nullptr, 0)
 
 const PDFSettings::OpenModeDetails PDFSettings::m_OpenModeDetails[] = {
-    {"", 7148}, {"none", 7161}, {"bookmarks", 7162}, {"thumbnails", 7163}, {"fullscreen", 7164}, {"layers", 7165}};
+    {"", 7148},           {"none", 7161},       {"bookmarks", 7162},
+    {"thumbnails", 7163}, {"fullscreen", 7164}, {"layers", 7165}};
 
 const PDFSettings::TransitionDetails PDFSettings::m_TransitionDetails[] = {
-    {"", 7148},        {"replace", 7154}, {"blinds", 7149}, {"box", 7150},   {"wipe", 7151},    {"dissolve", 7152},
-    {"glitter", 7153}, {"fly", 7155},     {"push", 7156},   {"cover", 7157}, {"uncover", 7158}, {"fade", 7159}};
+    {"", 7148},     {"replace", 7154},  {"blinds", 7149},  {"box", 7150},
+    {"wipe", 7151}, {"dissolve", 7152}, {"glitter", 7153}, {"fly", 7155},
+    {"push", 7156}, {"cover", 7157},    {"uncover", 7158}, {"fade", 7159}};
 
 PDFSettings::PDFSettings(bool forWeb) : PDFSettings({}, {}, 0, forWeb) {}
 
@@ -30,9 +32,9 @@ PDFSettings::PDFSettings(const CString& section, TCUnit::UnitId display, int app
 }
 
 void PDFSettings::Init() {
-    constexpr int screenDpi = 96;
+    constexpr int      screenDpi = 96;
     CompositeSettings::operator=({});
-    PDFOptions::operator=({});
+    PDFOptions::       operator=({});
     images[Mono].resolution = 1200;
     fontWarnings            = true;
     imageResWarning         = webOutput ? 72 : 200;
@@ -50,22 +52,25 @@ void PDFSettings::Init() {
 
 PDFSettings& PDFSettings::operator=(const PDFSettings& other) {
     const auto rest = [](auto& s) {
-        return std::tie(s.password, s.masterPassword, s.fontWarnings, s.imageResWarning, s.webOutput, s.registrySection,
-                        s.profileName, s.appUnit, s.displayUnit, s.hostTexts, s.hostNumbers, s.hostValues, s.hostPairs,
-                        s.slideshowOpenScript, s.slideshowCloseScript);
+        return std::tie(s.password, s.masterPassword, s.fontWarnings, s.imageResWarning, s.webOutput,
+                        s.registrySection, s.profileName, s.appUnit, s.displayUnit, s.hostTexts,
+                        s.hostNumbers, s.hostValues, s.hostPairs, s.slideshowOpenScript,
+                        s.slideshowCloseScript);
     };
     CompositeSettings::operator=(other);
-    PDFOptions::operator=(other);
+    PDFOptions::       operator=(other);
     rest(*this) = rest(other);
     return *this;
 }
 
 bool PDFSettings::operator==(const PDFSettings& other) const {
     const auto rest = [](const PDFSettings& s) {
-        return std::tie(s.password, s.masterPassword, s.registrySection, s.profileName, s.appUnit, s.displayUnit.kind,
-                        s.displayUnit.scale, s.hostTexts[1], s.hostTexts[2], s.slideshowOpenScript, s.slideshowCloseScript);
+        return std::tie(s.password, s.masterPassword, s.registrySection, s.profileName, s.appUnit,
+                        s.displayUnit.kind, s.displayUnit.scale, s.hostTexts[1], s.hostTexts[2],
+                        s.slideshowOpenScript, s.slideshowCloseScript);
     };
-    return this == &other || (CompositeSettings::operator==(other) && PDFOptions::operator==(other) && rest(*this) == rest(other));
+    return this == &other || (CompositeSettings::operator==(other) && PDFOptions::operator==(other) &&
+                              rest(*this) == rest(other));
 }
 
 void PDFSettings::ValidateSettings() {
@@ -96,10 +101,14 @@ auto PDFSettings::AdjustOpenModeForVersion(OpenMode mode) const -> OpenMode {
 }
 
 auto PDFSettings::AdjustTransitionForVersion(Transition kind) const -> Transition {
-    return kind >= Transition::Fly && kind <= Transition::Fade && GetAcrobatVersion() < 6 ? Transition::Default : kind;
+    return kind >= Transition::Fly && kind <= Transition::Fade && GetAcrobatVersion() < 6
+               ? Transition::Default
+               : kind;
 }
 
-static const auto& GetDetails(const auto& table, auto value) { return table[size_t(value) < std::size(table) ? size_t(value) : 0]; }
+static const auto& GetDetails(const auto& table, auto value) {
+    return table[size_t(value) < std::size(table) ? size_t(value) : 0];
+}
 
 CStringA PDFSettings::GetOpenModeAsString(OpenMode mode) const {
     return GetDetails(m_OpenModeDetails, AdjustOpenModeForVersion(mode)).keyword;
@@ -121,7 +130,9 @@ const CString& PDFSettings::GetSlideshowOpenJS() {
     return slideshowOpenScript = Format(LoadLocalisedString(openScriptText), loop ? "true" : "false");
 }
 
-const CString& PDFSettings::GetSlideshowCloseJS() { return slideshowCloseScript = LoadLocalisedString(closeScriptText); }
+const CString& PDFSettings::GetSlideshowCloseJS() {
+    return slideshowCloseScript = LoadLocalisedString(closeScriptText);
+}
 
 void PDFSettings::PreparePrintInfo(CDocPrintInfoBase* info) const {
     if (!TC_VERIFY(info))
@@ -140,7 +151,8 @@ void PDFSettings::PreparePrintInfo(CDocPrintInfoBase* info) const {
 void PDFSettings::SetVersion(CPDFDevice* device) const {
     constexpr const char* versions[] = {"1.3", "1.4", "1.5"};
     constexpr const char* levels[]   = {"PDF/X-1:2001", "PDF/X-1a:2001", "PDF/X-3:2002"};
-    device->SetPDFParameter("compatibility", size_t(pdfVersion) < std::size(versions) ? versions[pdfVersion] : "1.7");
+    device->SetPDFParameter("compatibility",
+                            size_t(pdfVersion) < std::size(versions) ? versions[pdfVersion] : "1.7");
     device->SetPDFParameter("pdfx", IsPDFX() ? levels[pdfVersion - PdfX1] : "none");
 }
 
@@ -154,20 +166,27 @@ void PDFSettings::OnPreOpen(CPDFDevice* device) const {
         device->SetPDFParameter("userpassword", password);
     if (requireMasterPassword && !masterPassword.empty()) {
         device->SetPDFParameter("masterpassword", masterPassword);
-        device->SetPDFParameter("permissions", Format(u"%s%s%s%s", noAnnotations ? "noannots" : "", noCopy ? " nocopy" : "",
-                                                      noPrint ? " noprint" : "", noModify ? " nomodify" : ""));
+        device->SetPDFParameter("permissions",
+                                Format(u"%s%s%s%s", noAnnotations ? "noannots" : "", noCopy ? " nocopy" : "",
+                                       noPrint ? " noprint" : "", noModify ? " nomodify" : ""));
     }
 }
 
 CStringA PDFSettings::GetOpenOptions() const {
-    return optimiseForWeb ? FormatA("linearize=true tempdirname={%s}", TCSafeAnsiFilenameRead(TCFileName::GetTempPathName(true))) : "";
+    return optimiseForWeb ? FormatA("linearize=true tempdirname={%s}",
+                                    TCSafeAnsiFilenameRead(TCFileName::GetTempPathName(true)))
+                          : "";
 }
 
 void PDFSettings::OnPostOpen(CPDFDevice* device, const CSummaryInformation* summary) const {
     if (!TC_VERIFY(device))
         return;
     if (summary)
-        for (const auto& [key, text] : {std::pair{"Keywords", &summary->keywords}, {"Subject", &summary->subject}, {"Title", &summary->title}, {"Creator", &summary->appName}, {"Author", &summary->author}})
+        for (const auto& [key, text] : {std::pair{"Keywords", &summary->keywords},
+                                        {"Subject", &summary->subject},
+                                        {"Title", &summary->title},
+                                        {"Creator", &summary->appName},
+                                        {"Author", &summary->author}})
             if (!text->empty())
                 device->SetPDFInfo(key, *text);
     device->SetPDFInfo("Trapped", "True");

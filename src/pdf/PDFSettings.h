@@ -13,7 +13,20 @@ class CSummaryInformation;
 // library only keeps.
 struct PDFOptions {
     enum class OpenMode : int { Default, None, Bookmarks, Thumbnails, FullScreen, Layers };
-    enum class Transition : int { Default, Replace, Blinds, Box, Wipe, Dissolve, Glitter, Fly, Push, Cover, Uncover, Fade };
+    enum class Transition : int {
+        Default,
+        Replace,
+        Blinds,
+        Box,
+        Wipe,
+        Dissolve,
+        Glitter,
+        Fly,
+        Push,
+        Cover,
+        Uncover,
+        Fade
+    };
     enum class OutputType : int { Pdf, Jpeg, Png, RgbTiff, CmykTiff };
 
     // Text by glyphs, text beyond the Western code page and all text of PDF/X is embedded whatever these say.
@@ -24,8 +37,8 @@ struct PDFOptions {
 
     bool overprintBlack = false, overprintBlackText = false;
 
-    // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today. PDF/X has
-    // no passwords, and permissions need a master password.
+    // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today.
+    // PDF/X has no passwords, and permissions need a master password.
     bool requirePassword = false, requireMasterPassword = false;
     bool noPrint = false, noModify = false, noCopy = false, noAnnotations = false;
 
@@ -35,10 +48,10 @@ struct PDFOptions {
     bool    transformToOutputIntent = false, includeColourProfiles = false;
 
     // For PreparePrintInfo
-    bool         bleedOn = false;
-    int          bleed   = 0; // application units
-    bool         jobInformation = false, shadeBar = false, colourBar = false, regMarks = false, regMarksNeg = false;
-    int          regMarkStyle   = 4;
+    bool bleedOn        = false;
+    int  bleed          = 0; // application units
+    bool jobInformation = false, shadeBar = false, colourBar = false, regMarks = false, regMarksNeg = false;
+    int  regMarkStyle           = 4;
     PI_CropStyle cropMarksStyle = PI_CropNone;
 
     // For the host
@@ -79,7 +92,8 @@ public:
     PDFSettings(const PDFSettings& other) : PDFSettings() { *this = other; }
     PDFSettings& operator=(const PDFSettings&); // all but the host's three names for profiles
 
-    // Leaves out the web flag, the two warnings, the host's three names, its first text, its numbers and lists
+    // Leaves out the web flag, the two warnings, the host's three names, its first text, its numbers and
+    // lists
     bool operator==(const PDFSettings&) const;
 
     CString password, masterPassword; // plain here; stored only as ProtectForUser gives them
@@ -184,13 +198,15 @@ struct Kernel::EnumTraits<TovixGDI::PDFSettings::ImageType> {
 
 template <>
 struct Kernel::EnumTraits<TovixGDI::PDFOptions::OpenMode> {
-    static constexpr const char* c_names[] = {"Default", "None", "Bookmarks", "Thumbnails", "FullScreen", "Layers", ""};
+    static constexpr const char* c_names[] = {"Default",    "None",   "Bookmarks", "Thumbnails",
+                                              "FullScreen", "Layers", ""};
 };
 
 template <>
 struct Kernel::EnumTraits<TovixGDI::PDFOptions::Transition> {
-    static constexpr const char* c_names[] = {"Default", "Replace", "Blinds", "Box",     "Wipe", "Dissolve", "Glitter",
-                                              "Fly",     "Push",    "Cover",  "Uncover", "Fade", ""};
+    static constexpr const char* c_names[] = {"Default",  "Replace", "Blinds", "Box",  "Wipe",
+                                              "Dissolve", "Glitter", "Fly",    "Push", "Cover",
+                                              "Uncover",  "Fade",    ""};
 };
 
 template <>

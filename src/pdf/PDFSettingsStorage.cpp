@@ -26,9 +26,8 @@ struct Converted {
 
 // visit(key, field, default, always written), in the order of the tree
 void ForEachProperty(auto& s, Converted& stored, auto visit) {
-    const auto field = [&]<class T>(const std::string& key, T& value, std::remove_const_t<T> fallback = {}, bool always = false) {
-        visit(key.c_str(), value, fallback, always);
-    };
+    const auto field = [&]<class T>(const std::string& key, T& value, std::remove_const_t<T> fallback = {},
+                                    bool always = false) { visit(key.c_str(), value, fallback, always); };
     field("EmbedFonts", s.embedFonts, true);
     field("ExcludeCommonFonts", s.excludeCommonFonts);
     field("SubsetFonts", s.subsetFonts, true);
@@ -104,7 +103,8 @@ void ForEachProperty(auto& s, Converted& stored, auto visit) {
 
 // visit(name, field, what an absent value stands for), in the order of writing
 void ForEachStoredValue(auto& s, auto visit) {
-    const auto value = [&]<class T>(const std::string& name, T& field, std::optional<std::remove_const_t<T>> absent = T()) {
+    const auto value = [&]<class T>(const std::string& name, T& field,
+                                    std::optional<std::remove_const_t<T>> absent = T()) {
         visit(name.c_str(), field, absent);
     };
     value("PdfVersion", s.pdfVersion, kept);
@@ -179,7 +179,9 @@ Transparency GetUsualTransparency(const PDFSettings& settings) {
     return settings.IsAlphaTransparencyAllowed() ? Transparency::Alpha : Transparency::Mask;
 }
 
-bool IsPlainName(const CString& name) { return name.find_first_of(u"/\\:") == name.npos && name.find(u'\0') == name.npos; }
+bool IsPlainName(const CString& name) {
+    return name.find_first_of(u"/\\:") == name.npos && name.find(u'\0') == name.npos;
+}
 
 } // namespace
 
@@ -211,9 +213,10 @@ void PDFSettings::MendStoredValues() {
 bool PDFSettings::GetProperties(IClassProperty* node) const {
     Converted stored{PdfVersion(pdfVersion), ProtectForUser(password), ProtectForUser(masterPassword),
                      profileName == customProfileName ? CString(customMark) : profileName};
-    ForEachProperty(*this, stored, [&](const char* key, const auto& value, const auto& fallback, bool always) {
-        always ? CP_SaveType(node, key, value) : CP_SaveTypeDefault(node, key, value, fallback);
-    });
+    ForEachProperty(
+        *this, stored, [&](const char* key, const auto& value, const auto& fallback, bool always) {
+            always ? CP_SaveType(node, key, value) : CP_SaveTypeDefault(node, key, value, fallback);
+        });
     return true;
 }
 
@@ -313,10 +316,10 @@ bool PDFSettings::LoadSettings(const CString& path) {
 // ---- Archives
 
 void PDFSettings::Serialize(CArchive& archive) {
-    constexpr DWORD magic  = 987654323;
-    const int       schema = TCFF::SerializeSchema(archive, 0, 11);
-    const auto      bools  = [&](auto&... fields) { (TCFF::SerializeAsBool(archive, fields), ...); };
-    const auto      dwords = [&](auto&... fields) { (TCFF::SerializeAsDWord(archive, fields), ...); };
+    constexpr DWORD magic      = 987654323;
+    const int       schema     = TCFF::SerializeSchema(archive, 0, 11);
+    const auto      bools      = [&](auto&... fields) { (TCFF::SerializeAsBool(archive, fields), ...); };
+    const auto      dwords     = [&](auto&... fields) { (TCFF::SerializeAsDWord(archive, fields), ...); };
     const auto      dropBoolIf = [&](bool present) {
         if (bool dropped = false; present)
             bools(dropped);
@@ -328,8 +331,8 @@ void PDFSettings::Serialize(CArchive& archive) {
 
     auto& [colour, grey, mono] = images;
     dropBoolIf(schema < 7);
-    bools(colour.downsample, embedFonts, excludeCommonFonts, subsetFonts, convertTextToOutlines, overprintBlack,
-          overprintBlackText, includeBookmarks, includeHyperlinks, includePageHints);
+    bools(colour.downsample, embedFonts, excludeCommonFonts, subsetFonts, convertTextToOutlines,
+          overprintBlack, overprintBlackText, includeBookmarks, includeHyperlinks, includePageHints);
     dropBoolIf(schema < 6);
     dropBoolIf(schema < 6);
     bools(previewInViewer, openPageFull, openPageWidth, imposePages, renderAsBitmap);

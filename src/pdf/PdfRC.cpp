@@ -10,7 +10,8 @@ CPdfRC::CPdfRC(RC_ColourOrder order) : CCompositeRC(order), memoryDC(std::make_u
 CPdfRC::~CPdfRC() = default;
 
 bool CPdfRC::Create(const CRect& page, PDF_s* handle) {
-    return TC_VERIFY(handle && Create(std::make_unique<CPDFDevice>(page, handle, GetColourOrder() == RC_ColourOrder::Cmyk)));
+    return TC_VERIFY(handle && Create(std::make_unique<CPDFDevice>(
+                                   page, handle, GetColourOrder() == RC_ColourOrder::Cmyk)));
 }
 
 bool CPdfRC::Create(std::unique_ptr<CDevice> device) {
@@ -37,7 +38,9 @@ void CPdfRC::SetPDFSettings(const CompositeSettings* settings) {
         Device().SetPDFSettings(settings);
 }
 
-const PDFSettings* CPdfRC::GetPDFSettings() const { return dynamic_cast<const PDFSettings*>(CCompositeRC::GetPDFSettings()); }
+const PDFSettings* CPdfRC::GetPDFSettings() const {
+    return dynamic_cast<const PDFSettings*>(CCompositeRC::GetPDFSettings());
+}
 
 T2DLtGeneral CPdfRC::GetRasterTransform() const {
     return T2DLtScale(GetSettingsInForce().GetRasterDpi() / GetDeviceDpi()) + GetCurrentTransform();

@@ -5,8 +5,8 @@
 
 namespace TovixGDI {
 
-// Draws one page of a document that the host has opened. The host also begins and ends the page, and catches the
-// CPDFException that any call may throw.
+// Draws one page of a document that the host has opened. The host also begins and ends the page, and catches
+// the CPDFException that any call may throw.
 //
 //     PDF_begin_page_ext(handle, 595, 842, "");
 //     CPdfRC context;
@@ -45,28 +45,48 @@ public:
 
     void PDFScale(double x, double y) { Device().PDFScale(x, y); }
     void PDFTranslate(double x, double y) { Device().PDFTranslate(x, y); }
-    void CreateVirtualFile(const CString& name, const void* bytes, size_t size) { Device().CreateVirtualFile(name, bytes, size); }
+    void CreateVirtualFile(const CString& name, const void* bytes, size_t size) {
+        Device().CreateVirtualFile(name, bytes, size);
+    }
 
     void FormButton(CString name, CRect rect, CString list) { Device().FormButton(name, rect, list); }
     void FormCheckBox(CString name, CRect rect, CString list) { Device().FormCheckBox(name, rect, list); }
-    void FormRadioButton(CString name, CRect rect, CString list) { Device().FormRadioButton(name, rect, list); }
+    void FormRadioButton(CString name, CRect rect, CString list) {
+        Device().FormRadioButton(name, rect, list);
+    }
     void FormListBox(CString name, CRect rect, CString list) { Device().FormListBox(name, rect, list); }
     void FormComboBox(CString name, CRect rect, CString list) { Device().FormComboBox(name, rect, list); }
     void FormTextField(CString name, CRect rect, CString list) { Device().FormTextField(name, rect, list); }
     void FormSignature(CString name, CRect rect, CString list) { Device().FormSignature(name, rect, list); }
     void FormGroupBox(CString name, CRect rect, CString list) { Device().FormGroupBox(name, rect, list); }
-    void MovieAnnotation(CString name, CRect rect, CString list) { Device().MovieAnnotation(name, rect, list); }
-    void ScreenAnnotation(CString name, CRect rect, CString list) { Device().ScreenAnnotation(name, rect, list); }
-    void RichMediaAnnotation(CString name, CRect rect, CString list) { Device().RichMediaAnnotation(name, rect, list); }
+    void MovieAnnotation(CString name, CRect rect, CString list) {
+        Device().MovieAnnotation(name, rect, list);
+    }
+    void ScreenAnnotation(CString name, CRect rect, CString list) {
+        Device().ScreenAnnotation(name, rect, list);
+    }
+    void RichMediaAnnotation(CString name, CRect rect, CString list) {
+        Device().RichMediaAnnotation(name, rect, list);
+    }
 
     int FormLoadFont(CString name) { return Device().FormLoadFont(name); }
     int FormAction(CString type, CString list) { return Device().FormAction(type, list); }
-    int CreateFormImageTemplate(CLtBitmap* bitmap, CRect rect) { return Device().CreateFormImageTemplate(bitmap, rect); }
-    int CreateFormImageTemplate(CString name, CRect rect) { return Device().CreateFormImageTemplate(name, rect); }
+    int CreateFormImageTemplate(CLtBitmap* bitmap, CRect rect) {
+        return Device().CreateFormImageTemplate(bitmap, rect);
+    }
+    int CreateFormImageTemplate(CString name, CRect rect) {
+        return Device().CreateFormImageTemplate(name, rect);
+    }
     int FormImageTemplate(CString name, CRect rect) { return Device().FormImageTemplate(name, rect); }
-    int CreateAnnotationPosterTemplate(CString name, CRect rect) { return Device().CreateAnnotationPosterTemplate(name, rect); }
-    int AnnotationPosterTemplate(CString name, CRect rect) { return Device().AnnotationPosterTemplate(name, rect); }
-    int CreateAnnotationPosterImage(CString name, CRect rect) { return Device().CreateAnnotationPosterImage(name, rect); }
+    int CreateAnnotationPosterTemplate(CString name, CRect rect) {
+        return Device().CreateAnnotationPosterTemplate(name, rect);
+    }
+    int AnnotationPosterTemplate(CString name, CRect rect) {
+        return Device().AnnotationPosterTemplate(name, rect);
+    }
+    int CreateAnnotationPosterImage(CString name, CRect rect) {
+        return Device().CreateAnnotationPosterImage(name, rect);
+    }
     int AnnotationPosterImage(CString name, CRect rect) { return Device().AnnotationPosterImage(name, rect); }
 
 private:

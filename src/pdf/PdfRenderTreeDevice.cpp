@@ -7,23 +7,31 @@
 
 namespace TovixGDI {
 
-const RenderTreeDeviceSettings* PdfRenderTreeDevice::GetSettings() const { return pdf->CCompositeDevice::GetPDFSettings(); }
+const RenderTreeDeviceSettings* PdfRenderTreeDevice::GetSettings() const {
+    return pdf->CCompositeDevice::GetPDFSettings();
+}
 
 CRect PdfRenderTreeDevice::GetBleedBox() { return pdf->GetBleedBox(); }
 
-bool PdfRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text, const CWordArray& glyphs, const T2DLtGeneral&) const {
-    return !(GetSettings() && GetSettings()->convertTextToOutlines) && pdf->IsFontSupported(font, text, &glyphs);
+bool PdfRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text, const CWordArray& glyphs,
+                                       const T2DLtGeneral&) const {
+    return !(GetSettings() && GetSettings()->convertTextToOutlines) &&
+           pdf->IsFontSupported(font, text, &glyphs);
 }
 
-DevicePenBrushAction::Type PdfRenderTreeDevice::GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen, bool closed, bool text) {
+DevicePenBrushAction::Type PdfRenderTreeDevice::GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen,
+                                                                  bool closed, bool text) {
     return pdf->GetPenBrushAction(brush, pen, closed, text);
 }
 
-DeviceBitmapAction::Type PdfRenderTreeDevice::GetBitmapAction(const CBitmap* bitmap, const CRect& rect, const CGDIBrush* brush) {
+DeviceBitmapAction::Type PdfRenderTreeDevice::GetBitmapAction(const CBitmap* bitmap, const CRect& rect,
+                                                              const CGDIBrush* brush) {
     return pdf->GetBitmapAction(bitmap, rect, brush);
 }
 
-void PdfRenderTreeDevice::SetWorldTransform(const T2DLtGeneral& transform) { pdf->SetCurrentTransform(transform); }
+void PdfRenderTreeDevice::SetWorldTransform(const T2DLtGeneral& transform) {
+    pdf->SetCurrentTransform(transform);
+}
 void PdfRenderTreeDevice::SetBrush(const CGDIBrush* brush) { pdf->SetBrush(brush); }
 void PdfRenderTreeDevice::SetPen(const CGDIPen* pen) { pdf->SetPen(pen); }
 
@@ -66,20 +74,23 @@ bool PdfRenderTreeDevice::PopClip() {
     return true;
 }
 
-bool PdfRenderTreeDevice::DrawTextW(const CGDIFont* font, const CPoint& origin, const CString& text, const CWordArray& glyphs,
-                                    const CDWordArray& widths, bool ansi) {
+bool PdfRenderTreeDevice::DrawTextW(const CGDIFont* font, const CPoint& origin, const CString& text,
+                                    const CWordArray& glyphs, const CDWordArray& widths, bool ansi) {
     pdf->SetFont(font);
     return pdf->ProcessTextOut(origin, text, &glyphs, widths.empty() ? nullptr : &widths, {}, ansi);
 }
 
 bool PdfRenderTreeDevice::DrawPolyCurve(const T2DPolyCurve* curve) { return curve && pdf->PolyCurve(*curve); }
 
-bool PdfRenderTreeDevice::DrawPolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
+bool PdfRenderTreeDevice::DrawPolyPolygon(const CPoint* points, const int* counts, int polygons,
+                                          bool closed) {
     return pdf->PolyPolygon(points, counts, polygons, closed);
 }
 
-bool PdfRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const IPictureResource* resource) {
-    pdf->CheckBitmapWarnings(bitmap, resource ? resource->GetFileName() : TCFileName(), rect, pdf->GetCurrentTransform());
+bool PdfRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect,
+                                     const IPictureResource* resource) {
+    pdf->CheckBitmapWarnings(bitmap, resource ? resource->GetFileName() : TCFileName(), rect,
+                             pdf->GetCurrentTransform());
     return pdf->DrawBitmap(bitmap, rect, pdf->GetCurrentTransform(), pdf->GetBrush(), resource);
 }
 

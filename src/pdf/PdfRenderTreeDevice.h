@@ -14,8 +14,10 @@ public:
     const RenderTreeDeviceSettings* GetSettings() const override;
     CRect                           GetBleedBox() override;
 
-    bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs, const T2DLtGeneral&) const override;
-    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed, bool text) override;
+    bool                       SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
+                                            const T2DLtGeneral&) const override;
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
+                                                 bool text) override;
     DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
 
     void SetWorldTransform(const T2DLtGeneral&) override;
@@ -31,8 +33,8 @@ public:
     bool PopClip() override;
 
     using RenderTreeDevice::DrawPolyPolygon;
-    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray& glyphs, const CDWordArray& widths,
-                   bool ansi) override;
+    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray& glyphs,
+                   const CDWordArray& widths, bool ansi) override;
     bool DrawPolyCurve(const T2DPolyCurve*) override;
     bool DrawPolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;

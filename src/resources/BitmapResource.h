@@ -110,7 +110,8 @@ public:
     size_t            GetDataSize() const override;
     CString           GetPreferredFileExtension() const override;
     bool              HasExifRotation() const;
-    virtual bool      HasICCProfile() const;
+    bool ShowsFileUnchanged() const; // neither turned nor converted, as any other program would show it
+    virtual bool HasICCProfile() const;
 
     Type    GetType() const override;
     CString DescribeType() const override;

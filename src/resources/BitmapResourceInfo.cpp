@@ -93,6 +93,13 @@ bool BitmapResource::HasExifRotation() const {
     return GetImageInfo(image) && image.rotation > Rotation::Upright;
 }
 
+bool BitmapResource::ShowsFileUnchanged() const {
+    if (HasExifRotation())
+        return false;
+    const TCRecursiveLock lock(loadLock);
+    return rotation.value_or(Rotation::Upright) == Rotation::Upright && invertCmykJpegs && !converted;
+}
+
 bool BitmapResource::HasICCProfile() const {
     const auto hasBytes = [](const RawData& data) { return data && data->GetSize(); };
     ImageInfo  image;

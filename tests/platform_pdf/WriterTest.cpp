@@ -54,7 +54,8 @@ struct Writer : testing::Test, PdfOnDisk {
     }
 
     size_t CountFiles() const {
-        return std::distance(std::filesystem::directory_iterator(folder.Path()), std::filesystem::directory_iterator());
+        return std::distance(std::filesystem::directory_iterator(folder.Path()),
+                             std::filesystem::directory_iterator());
     }
 };
 
@@ -73,7 +74,9 @@ pixels::View Paint(Layout layout, Function colour, CSize size = {67, 40}) {
 
 pixels::View Grain(CSize size = {67, 40}) {
     std::minstd_rand random;
-    return Paint(Layout::Rgb24, [&](int x, int y) { return RGB(BYTE(3 * x), BYTE(5 * y), 100 + random() % 32); }, size);
+    return Paint(
+        Layout::Rgb24, [&](int x, int y) { return RGB(BYTE(3 * x), BYTE(5 * y), 100 + random() % 32); },
+        size);
 }
 
 TEST_F(Writer, PicturesComeBackWithoutLossAtTheLeastDepth) {
@@ -85,9 +88,12 @@ TEST_F(Writer, PicturesComeBackWithoutLossAtTheLeastDepth) {
     } cases[] = {
         {Grain(), ImageOptions::Zip, "rgb 3 8 image"},
         {Grain(), ImageOptions::Fax, "rgb 3 8 image"},
-        {Paint(Layout::Bgr24, [](int x, int y) { return RGB(x, y % 3, 9); }), ImageOptions::Zip, "index 1 8 image"},
-        {Paint(Layout::Bgr24, [](int x, int) { return RGB(x % 11 * 20, 0, 9); }), ImageOptions::Jpeg, "index 1 4 image"},
-        {Paint(Layout::Rgb24, [](int x, int y) { return (x + y) * 0x020202; }), ImageOptions::Zip, "gray 1 8 image"},
+        {Paint(Layout::Bgr24, [](int x, int y) { return RGB(x, y % 3, 9); }), ImageOptions::Zip,
+         "index 1 8 image"},
+        {Paint(Layout::Bgr24, [](int x, int) { return RGB(x % 11 * 20, 0, 9); }), ImageOptions::Jpeg,
+         "index 1 4 image"},
+        {Paint(Layout::Rgb24, [](int x, int y) { return (x + y) * 0x020202; }), ImageOptions::Zip,
+         "gray 1 8 image"},
         {Paint(Layout::Grey8, [](int x, int) { return x % 3 * 50; }), ImageOptions::Zip, "index 1 2 image"},
         {Paint(Layout::Rgb24, chequers), ImageOptions::Zip, "gray 1 1 image"},
         {Paint(Layout::Rgb24, chequers), ImageOptions::Fax, "gray 1 1 ccitt"}};
@@ -97,7 +103,7 @@ TEST_F(Writer, PicturesComeBackWithoutLossAtTheLeastDepth) {
         End();
         EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr(listed));
         Ask("pdfimages -png %s " + folder.Path("image"));
-        const auto back = LoadPng(folder.Path("image-000.png"));
+        const auto back  = LoadPng(folder.Path("image-000.png"));
         int        wrong = 0;
         for (int y = 0; y < view.height; ++y)
             for (int x = 0; x < view.width; ++x)
@@ -138,11 +144,12 @@ TEST_F(Writer, ThreadsGiveTheSameBytes) {
 }
 
 TEST_F(Writer, AFailedDocumentLeavesTheOldFileAlone) {
-    const std::vector<BYTE>                 old{'o', 'l', 'd'};
-    const std::function<void(Content&)> failures[] = {
-        [](Content& page) { page.Concat(T2DLtScale(NAN)); },
-        [](Content& page) { page.SetLine({INFINITY}); },
-        [&](Content&) { file.AddLink({0, 0, 9, 9}, {2}), file.Close(); }};
+    const std::vector<BYTE>             old{'o', 'l', 'd'};
+    const std::function<void(Content&)> failures[] = {[](Content& page) { page.Concat(T2DLtScale(NAN)); },
+                                                      [](Content& page) { page.SetLine({INFINITY}); },
+                                                      [&](Content&) {
+                                                          file.AddLink({0, 0, 9, 9}, {2}), file.Close();
+                                                      }};
     WriteFile(path, old);
     for (const auto& fail : failures) {
         Content& page = Begin();
@@ -190,20 +197,26 @@ TEST_F(Writer, PasswordsHoldWithTheBestCipherOfEachVersion) {
             file.SetParameter("userpassword", "sésame");
             if (master) {
                 file.SetParameter("masterpassword", "boss");
-                file.SetParameter("permissions", version[2] == '5' ? " nocopy" : "noannots nocopy noprint nomodify");
+                file.SetParameter("permissions",
+                                  version[2] == '5' ? " nocopy" : "noannots nocopy noprint nomodify");
             }
             file.SetInfo("Title", u"Hidden words");
             Begin(master ? "linearize=true" : "");
-            End("sésame");
+            const std::string typed =
+                version[2] == '7' ? "sésame" : "s\xE9same"; // older ciphers take no UTF-8
+            End(typed);
             const std::vector<BYTE> bytes = ReadFile(path);
-            EXPECT_THAT(std::string(bytes.begin(), bytes.end()), AllOf(Not(HasSubstr("Hidden")), testing::StartsWith(FormatA("%%PDF-%s", version))));
+            EXPECT_THAT(std::string(bytes.begin(), bytes.end()),
+                        AllOf(Not(HasSubstr("Hidden")), testing::StartsWith(FormatA("%%PDF-%s", version))));
             EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Incorrect password"));
             EXPECT_THAT(Ask("qpdf --show-encryption --password=sésame %s"), HasSubstr(revision));
-            EXPECT_THAT(Ask("pdfinfo -upw sésame %s"), HasSubstr(!master              ? "print:yes copy:yes change:yes addNotes:yes"
-                                                                 : version[2] == '5' ? "print:yes copy:no change:yes addNotes:yes"
-                                                                                     : "print:no copy:no change:no addNotes:no"));
+            EXPECT_THAT(Ask("pdfinfo -upw " + typed + " %s"),
+                        HasSubstr(!master             ? "print:yes copy:yes change:yes addNotes:yes"
+                                  : version[2] == '5' ? "print:yes copy:no change:yes addNotes:yes"
+                                                      : "print:no copy:no change:no addNotes:no"));
             if (master) {
-                EXPECT_THAT(Ask("qpdf --check-linearization --password=boss %s"), HasSubstr("no linearization errors"));
+                EXPECT_THAT(Ask("qpdf --check-linearization --password=boss %s"),
+                            HasSubstr("no linearization errors"));
             }
         }
 }
@@ -214,10 +227,13 @@ TEST_F(Writer, LevelsRefuseWhatTheyForbid) {
     const auto ramp     = [&] { file.GetPage().Shade({0, 0}, {1, 0}, {Colour::Rgb}, {Colour::Rgb}); };
     const auto opacity  = [&] { file.GetPage().GetEffects().fillOpacity = 9, Square({}); };
     const auto blend    = [&] { file.GetPage().GetEffects().blendMode = "Multiply", Square({}); };
-    const auto softMask = [&] { Place(Paint(Layout::GreyA16, [](int x, int) { return x << 8; }), {.mask = ImageOptions::Soft}); };
+    const auto softMask = [&] {
+        Place(Paint(Layout::GreyA16, [](int x, int) { return x << 8; }), {.mask = ImageOptions::Soft});
+    };
     const std::tuple<const char*, const char*, std::function<void()>> cases[] = {
-        {"pdfx", "PDF/X-1a:2001", rgb},    {"pdfx", "PDF/X-1:2001", rgbImage}, {"pdfx", "PDF/X-1a:2001", ramp},
-        {"pdfx", "PDF/X-3:2002", opacity}, {"pdfx", "PDF/X-3:2002", softMask}, {"compatibility", "1.3", opacity},
+        {"pdfx", "PDF/X-1a:2001", rgb},     {"pdfx", "PDF/X-1:2001", rgbImage},
+        {"pdfx", "PDF/X-1a:2001", ramp},    {"pdfx", "PDF/X-3:2002", opacity},
+        {"pdfx", "PDF/X-3:2002", softMask}, {"compatibility", "1.3", opacity},
         {"compatibility", "1.3", blend}};
     for (const auto& [key, level, draw] : cases) {
         file.SetParameter(key, level);
@@ -259,27 +275,35 @@ TEST_F(Writer, PdfXHasWhatItNeedsAndLeavesOutWhatActs) {
 
     EXPECT_EQ(warnings.size(), 4u);
     const std::string source = Source();
-    EXPECT_THAT(source, AllOf(HasSubstr("%PDF-1.3"), HasSubstr("/GTS_PDFXVersion (PDF/X-3:2002)"), HasSubstr("/Trapped /False"),
-                              HasSubstr("/ModDate"), HasSubstr("/ID ["), HasSubstr("/DestOutputProfile"), HasSubstr("(outside)"),
+    EXPECT_THAT(source, AllOf(HasSubstr("%PDF-1.3"), HasSubstr("/GTS_PDFXVersion (PDF/X-3:2002)"),
+                              HasSubstr("/Trapped /False"), HasSubstr("/ModDate"), HasSubstr("/ID ["),
+                              HasSubstr("/DestOutputProfile"), HasSubstr("(outside)"),
                               HasSubstr("/BleedBox [ 0 0 160 100 ]")));
     for (const char* banned : {"(inside)", "/URI", "/JavaScript", "/AcroForm", "/Group"})
         EXPECT_THAT(source, Not(HasSubstr(banned)));
     EXPECT_EQ(CountOf(source, "/TrimBox"), 2);
     EXPECT_EQ(CountOf(source, "/DefaultRGB"), 1);
     EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Title: Überall.pdf"));
-    EXPECT_NEAR(ColourAt(*Poppler(), 25, 75) >> 16, 153, 1);
+
+    const BYTE levels[] = {51, 102, 153};
+    WriteFile(folder.Path("older.icc"), icm::Bytes(icm::SrgbOfVersion2()));
+    EXPECT_THAT(Transicc("-i " + folder.Path("older.icc") + " -o " + screenProfile, levels, 3, 3),
+                testing::Pointwise(testing::DoubleNear(1), {51, 102, 153}));
 
     // None of the types that came with version 4
-    for (const auto& [tag, type] : {std::pair{icm::Signature("gTRC"), "curv"}, {icm::Signature("desc"), "desc"}, {icm::Signature("cprt"), "text"}})
+    for (const auto& [tag, type] : {std::pair{icm::Signature("gTRC"), "curv"},
+                                    {icm::Signature("desc"), "desc"},
+                                    {icm::Signature("cprt"), "text"}})
         EXPECT_EQ(memcmp(icm::Tag(icm::SrgbOfVersion2(), tag).data(), type, 4), 0) << type;
 }
 
 TEST_F(Writer, AnyCharactersStayInsideTheirStrings) {
-    const CString odd = u"a) /Evil {b} \\ (\r#Ω";
+    const CString odd  = u"a) /Evil {b} \\ (\r#Ω";
     Content&      page = Begin();
     page.BeginLayer(file.DefineLayer(odd, true));
     page.Save(); // both are left open
-    Square({Colour::Spot, {1}, file.MakeSpotColour(odd + CString(200, u'é') + u'\0', {Colour::Cmyk, {0, 1}})});
+    Square(
+        {Colour::Spot, {1}, file.MakeSpotColour(odd + CString(200, u'é') + u'\0', {Colour::Cmyk, {0, 1}})});
     file.AddNote({0, 0, 20, 20}, u"x) /Evil {b} \\", odd, odd, true);
     file.AddWebLink({0, 0, 20, 20}, u"http://example.org/Ω (1)");
     file.AddLaunchLink({0, 0, 20, 20}, odd);
@@ -293,34 +317,52 @@ TEST_F(Writer, AnyCharactersStayInsideTheirStrings) {
     End();
 
     const std::string json = Ask("qpdf --json %s");
-    EXPECT_THAT(json, AllOf(HasSubstr(R"("u:x) /Evil {b} \\")"), HasSubstr(R"("/Name": "u:a) /Evil {b} \\ (\r#Ω")"), Not(HasSubstr("\"/Evil\""))));
+    EXPECT_THAT(json, AllOf(HasSubstr(R"("u:x) /Evil {b} \\")"),
+                            HasSubstr(R"("/Name": "u:a) /Evil {b} \\ (\r#Ω")"), Not(HasSubstr("\"/Evil\""))));
     EXPECT_THAT(Ask("qpdf --json --json-key=outlines %s"),
-                ContainsRegex("\"destpageposfrom1\": 2, \"kids\": .*/XYZ\", 5, 60.*\"under\".*\"open\": false, \"title\": \"Κεφάλαιο\".*\"last\""));
+                ContainsRegex("\"destpageposfrom1\": 2, \"kids\": .*/XYZ\", 5, 60.*\"under\".*\"open\": "
+                              "false, \"title\": \"Κεφάλαιο\".*\"last\""));
     EXPECT_THAT(Ask("pdfinfo -url %s"), HasSubstr("http://example.org/%CE%A9%20(1)"));
 }
 
 TEST_F(Writer, FieldsReadBackAndShow) {
-    file.CreateVirtualFile(u"icon", TovixIMG::LibPNG::GetCodec().Encode({Paint(Layout::Rgb24, [](int, int) { return RGB(0, 0, 255); })})->GetBytes());
-    const int icon = file.MakeTemplate(file.LoadImage(u"icon", ImageOptions::Fitting), {20, 20}, {20, 20}, false);
+    file.CreateVirtualFile(u"icon",
+                           TovixIMG::LibPNG::GetCodec()
+                               .Encode({Paint(Layout::Rgb24, [](int, int) { return RGB(0, 0, 255); })})
+                               ->GetBytes());
+    const int icon =
+        file.MakeTemplate(file.LoadImage(u"icon", ImageOptions::Fitting), {20, 20}, {20, 20}, false);
     const int send = file.CreateAction("SubmitForm", "url=http://example.org/send");
     file.CreateAction("JavaScript", "scriptname=library script={function f() { return \"\\}\"; }}");
     Begin();
     const int         font = file.LoadFormFont(u"Liberation Serif Bold");
     const std::string look = " bordercolour={gray 0} fillcolour {rgb 1 1 0}";
-    file.AddField({5, 75, 95, 95}, u"person.Όνομα", "textfield", FormatA("\xEF\xBB\xBF" "value = {Ωμέγα €} font %d maxlength=20 required", font) + look);
-    file.AddField({5, 35, 95, 70}, u"person.notes", "textfield", "multiline true fontsize 9 value={one two three four five six seven}" + look);
+    file.AddField({5, 75, 95, 95}, u"person.Όνομα", "textfield",
+                  FormatA("\xEF\xBB\xBF"
+                          "value = {Ωμέγα €} font %d maxlength=20 required",
+                          font) +
+                      look);
+    file.AddField({5, 35, 95, 70}, u"person.notes", "textfield",
+                  "multiline true fontsize 9 value={one two three four five six seven}" + look);
     file.AddField({100, 75, 120, 95}, u"agreed", "checkbox", "value=on" + look);
     file.AddFieldGroup(u"size", "type=radiobutton value=large");
     file.AddField({125, 75, 145, 95}, u"size.small", "radiobutton", look);
     file.AddField({150, 75, 170, 95}, u"size.large", "radiobutton", look);
     file.AddField({100, 30, 150, 70}, u"list", "listbox", "items {a {b c} d} value {b c} fontsize=9" + look);
-    file.AddField({5, 5, 60, 25}, u"combo", "combobox", FormatA("items {x y} value y font=%d", file.LoadFormFont(u"Nimbus Roman")) + look);
-    file.AddField({65, 5, 120, 25}, u"send", "pushbutton", FormatA("caption=Send action {activate %d} shiny=yes", send) + look);
+    file.AddField({5, 5, 60, 25}, u"combo", "combobox",
+                  FormatA("items {x y} value y font=%d", file.LoadFormFont(u"Nimbus Roman")) + look);
+    file.AddField({65, 5, 120, 25}, u"send", "pushbutton",
+                  FormatA("caption=Send action {activate %d} shiny=yes", send) + look);
     file.AddField({125, 5, 145, 25}, u"pictured", "pushbutton", FormatA("icon=%d", icon));
     file.AddField({150, 5, 195, 25}, u"signed", "signature", look);
-    for (const auto& [name, type, options] : {std::tuple{u"agreed", "textfield", ""}, {u"agreed.x", "textfield", ""}, {u"size.x", "checkbox", ""},
-                                              {u"a", "slider", ""}, {u"a", "textfield", "font=0"}, {u"a", "textfield", "fontsize=nan"},
-                                              {u"a", "textfield", "value={a"}, {u"a", "textfield", "fillcolour={rgb 1 1}"}})
+    for (const auto& [name, type, options] : {std::tuple{u"agreed", "textfield", ""},
+                                              {u"agreed.x", "textfield", ""},
+                                              {u"size.x", "checkbox", ""},
+                                              {u"a", "slider", ""},
+                                              {u"a", "textfield", "font=0"},
+                                              {u"a", "textfield", "fontsize=nan"},
+                                              {u"a", "textfield", "value={a"},
+                                              {u"a", "textfield", "fillcolour={rgb 1 1}"}})
         EXPECT_THROW(file.AddField({0, 0, 9, 9}, name, type, options), Error) << type << options;
     EXPECT_EQ(file.LoadFormFont(u"No Such Font"), -1);
     End();
@@ -328,10 +370,14 @@ TEST_F(Writer, FieldsReadBackAndShow) {
     EXPECT_THAT(warnings, testing::ElementsAre("Unknown option 'shiny'"));
     const std::string form = Ask("qpdf --json --json-key=acroform %s");
     EXPECT_EQ(CountOf(form, "\"fullname\""), 10);
-    EXPECT_THAT(form, AllOf(ContainsRegex("\"person.Όνομα\"[^}]*\"value\": \"u:Ωμέγα €\""), ContainsRegex("\"size\"[^}]*\"isradiobutton\": true[^}]*\"value\": \"/large\""),
-                            ContainsRegex("\"agreed\"[^}]*\"value\": \"/Yes\""), HasSubstr("[ \"a\", \"b c\", \"d\" ]")));
+    EXPECT_THAT(form, AllOf(ContainsRegex("\"person.Όνομα\"[^}]*\"value\": \"u:Ωμέγα €\""),
+                            ContainsRegex("\"size\"[^}]*\"isradiobutton\": true[^}]*\"value\": \"/large\""),
+                            ContainsRegex("\"agreed\"[^}]*\"value\": \"/Yes\""),
+                            HasSubstr("[ \"a\", \"b c\", \"d\" ]")));
     EXPECT_THAT(Ask("pdfinfo -js %s"), HasSubstr("function f() { return \"}\"; }"));
-    EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr(" LiberationSerif-Bold TrueType Custom yes no"), HasSubstr(" NimbusRoman-Regular Type 1C Custom yes no")));
+    EXPECT_THAT(Source(), AllOf(HasSubstr("/BaseFont /LiberationSerif-Bold /Encoding << /BaseEncoding "
+                                          "/WinAnsiEncoding /Differences [ 164 /Euro"),
+                                HasSubstr("/Subtype /Type1C")));
     EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Ωμέγα €"));
     for (const auto& page : {Ghostscript(path, 216), Poppler(216)}) {
         Show(*page, "pdf-fields");
@@ -345,17 +391,21 @@ TEST_F(Writer, MediaCarryTheirFilesAndPosters) {
     const BYTE film[] = "moving pictures";
     WriteFile(folder.Path("film.mp4"), film);
     file.CreateVirtualFile(u"poster", TovixIMG::LibJPEG::GetCodec().Encode({Grain()})->GetBytes());
-    const std::string options = FormatA("file={%s} mimetype=video/mp4 title=Film poster=%d", folder.Path("film.mp4"), file.LoadImage(u"poster", ImageOptions::Fitting));
+    const std::string options =
+        FormatA("file={%s} mimetype=video/mp4 title=Film poster=%d", folder.Path("film.mp4"),
+                file.LoadImage(u"poster", ImageOptions::Fitting));
     Begin("openmode=fullscreen");
     for (const char* type : {"Movie", "Screen", "RichMedia"})
         file.AddMedia({0, 0, 200, 100}, type, options);
     EXPECT_THROW(file.AddMedia({0, 0, 9, 9}, "Screen", "file=/dev/zero"), Error);
-    file.EndPage(FormatA("transition=fade duration=2.5 action {close %d}", file.CreateAction("GoTo", "destination {page 1 top 9}")));
+    file.EndPage(FormatA("transition=fade duration=2.5 action {close %d}",
+                         file.CreateAction("GoTo", "destination {page 1 top 9}")));
     End();
     const std::string source = Source();
     EXPECT_EQ(CountOf(source, "moving pictures"), 2);
-    EXPECT_THAT(source, AllOf(HasSubstr("/Subtype /Movie"), HasSubstr("/CT (video/mp4)"), HasSubstr("/Subtype /Video"), HasSubstr("/Dur 2.5"),
-                              HasSubstr("/S /Fade"), HasSubstr("/PageMode /FullScreen"), HasSubstr("/XYZ null 9 null")));
+    EXPECT_THAT(source, AllOf(HasSubstr("/Subtype /Movie"), HasSubstr("/CT (video/mp4)"),
+                              HasSubstr("/Subtype /Video"), HasSubstr("/Dur 2.5"), HasSubstr("/S /Fade"),
+                              HasSubstr("/PageMode /FullScreen"), HasSubstr("/XYZ null 9 null")));
     EXPECT_NE(ColourAt(*Poppler(), 100, 50), 0xFFFFFFu);
 }
 
@@ -367,16 +417,23 @@ TEST_F(Writer, HostileListsPicturesAndProfiles) {
         }
     };
     Begin();
-    const std::string_view list = "value={a \\{ b} items {c {d e}} font 0 icon=0 fontsize=9 multiline fillcolour={cmyk 0 0 1 0} action {activate 1}";
+    const std::string_view list = "value={a \\{ b} items {c {d e}} font 0 icon=0 fontsize=9 multiline "
+                                  "fillcolour={cmyk 0 0 1 0} action {activate 1}";
     file.LoadFormFont(u"Liberation Sans");
     file.CreateAction("ResetForm", "");
     int number = 0;
     for (const std::string& good : {std::string(list), std::string(list).erase(list.find("icon"), 7)})
-        ForEachDamaged({reinterpret_cast<const BYTE*>(good.data()), good.size()}, 300, [&](const std::vector<BYTE>& bytes) {
-            ++number;
-            attempt([&] { file.AddField({0, 0, 50, 20}, Format(u"f%d", number), number % 2 ? "listbox" : "textfield", std::string(bytes.begin(), bytes.end())); });
-        });
-    EXPECT_THROW(file.AddField({}, u"deep", "listbox", "items " + std::string(17, '{') + std::string(17, '}')), Error);
+        ForEachDamaged({reinterpret_cast<const BYTE*>(good.data()), good.size()}, 300,
+                       [&](const std::vector<BYTE>& bytes) {
+                           ++number;
+                           attempt([&] {
+                               file.AddField({0, 0, 50, 20}, Format(u"f%d", number),
+                                             number % 2 ? "listbox" : "textfield",
+                                             std::string(bytes.begin(), bytes.end()));
+                           });
+                       });
+    EXPECT_THROW(
+        file.AddField({}, u"deep", "listbox", "items " + std::string(17, '{') + std::string(17, '}')), Error);
 
     const pixels::View view = Grain({9, 5});
     for (const auto* codec : {&TovixIMG::LibPNG::GetCodec(), &TovixIMG::LibJPEG::GetCodec()})

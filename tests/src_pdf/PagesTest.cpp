@@ -9,8 +9,10 @@
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
+#include "src/resources/BitmapResource.h"
 #include "src/winmetafile/SummaryInformation.h"
 #include "tests/src_pdf/Publication.h"
+#include "tests/support/Filters.h"
 #include "tests/support/Pictures.h"
 
 namespace {
@@ -30,14 +32,15 @@ struct Pages : Publication {
         Publish(page);
         Show(*Look(), "pdf-" + name);
         EXPECT_LE(WrongPixels(*Look(), *direct, levels), 0.05) << name;
-        // TREE
     }
 };
 
 TEST_F(Pages, LookAsInABitmapUnderEverySetting) {
     MixedPage page = MixedPage::Make();
-    for (const auto& [version, transparency] : {std::pair{PDFSettings::Pdf17, Transparency::Alpha}, {PDFSettings::Pdf13, Transparency::Mask},
-                                                {PDFSettings::Pdf14, Transparency::Strip}, {PDFSettings::PdfX3, Transparency::None}}) {
+    for (const auto& [version, transparency] : {std::pair{PDFSettings::Pdf17, Transparency::Alpha},
+                                                {PDFSettings::Pdf13, Transparency::Mask},
+                                                {PDFSettings::Pdf14, Transparency::Strip},
+                                                {PDFSettings::PdfX3, Transparency::None}}) {
         settings.pdfVersion   = version;
         settings.transparency = transparency;
         ExpectAsDrawnDirectly(page, FormatA("mixed-%d", transparency));
@@ -45,10 +48,12 @@ TEST_F(Pages, LookAsInABitmapUnderEverySetting) {
 }
 
 TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
-    MixedPage page;
+    MixedPage  page;
     const auto line = [&](int y, const CLineStyle& style) {
         const CFillSolid black;
-        page.items.push_back({.polygons = T2DArrayPoint(std::array{CPoint(30'000, y), CPoint(170'000, y)}.data(), 2), .pen = MakePtr<CGDIPen>(&black, &style)});
+        page.items.push_back(
+            {.polygons = T2DArrayPoint(std::array{CPoint(30'000, y), CPoint(170'000, y)}.data(), 2),
+             .pen      = MakePtr<CGDIPen>(&black, &style)});
     };
     CLineStyleSolid capped(16'000);
     for (const auto cap : {CLineStyle::Flat, CLineStyle::Extended, CLineStyle::Projecting}) {
@@ -58,29 +63,37 @@ TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
     line(195'000, CLineStyleDashed(8000, 200, 100));
 
     // A rectangle that runs against the triangle around it is a hole, and one that runs with it is none.
-    const CPoint corners[] = {{100, 10}, {190, 110}, {10, 110}, {100, 10}, {90, 70}, {60, 70}, {60, 100}, {90, 100}, {90, 70},
-                              {110, 70}, {140, 70},  {140, 100}, {110, 100}, {110, 70}};
+    const CPoint  corners[] = {{100, 10}, {190, 110}, {10, 110}, {100, 10}, {90, 70},   {60, 70},   {60, 100},
+                               {90, 100}, {90, 70},   {110, 70}, {140, 70}, {140, 100}, {110, 100}, {110, 70}};
     T2DArrayPoint points(corners, 14);
     points.Transform(T2DLtScale(1000));
-    page.items.push_back({.polygons = T2DPolyPolygon(points, {4, 5, 5}), .brush = CGDIBrush::CreateSolidBrush(RGB(0, 120, 0)), .winding = true});
+    page.items.push_back({.polygons = T2DPolyPolygon(points, {4, 5, 5}),
+                          .brush    = CGDIBrush::CreateSolidBrush(RGB(0, 120, 0)),
+                          .winding  = true});
 
     CFillLinear ramp;
     ramp.Clear();
     ramp.Add(CRGBColour(RGB(255, 0, 0)), 2000);
-    ramp.Add(CRGBColour(RGB(0, 0, 255)), 8000);
+    ramp.Add(CRGBColour(RGB(0, 0, 255)), GradientEnd);
     ramp.SetDefaultControls(Points(200, 10, 390, 60));
     page.AddBox({200, 10, 390, 60}, 0).brush = MakePtr<CGDIBrush>(&ramp, nullptr);
     page.AddBox({200, 100, 390, 150}, RGB(200, 120, 40));
     for (int mode = Fill::Normal; mode <= Fill::Exclusion; ++mode) {
         CFillSolid fill(RGB(60, 160, 220), {}, mode == Fill::Normal ? 128 : 255);
         fill.SetBlendMode(Fill::BlendMode(mode));
-        page.AddBox({205 + 15 * mode, 110, 217 + 15 * mode, 140}, 0).brush = MakePtr<CGDIBrush>(&fill, nullptr);
+        page.AddBox({205 + 15 * mode, 110, 217 + 15 * mode, 140}, 0).brush =
+            MakePtr<CGDIBrush>(&fill, nullptr);
     }
     ExpectAsDrawnDirectly(page, "vectors", 4);
     EXPECT_EQ(ColourAt(*Look(), 75, 85), 0xFFFFFFu);
     EXPECT_EQ(ColourAt(*Look(), 125, 85), RGB(0, 120, 0));
     EXPECT_EQ(ColourAt(*Look(), 230, 30), RGB(255, 0, 0));
     EXPECT_THAT(Source(), AllOf(Not(HasSubstr("/Subtype /Image")), HasSubstr(" re"), HasSubstr(" sh")));
+
+    ramp.GetColourIntPairs().back().SetValue(8000);
+    page.AddBox({200, 10, 390, 60}, 0).brush = MakePtr<CGDIBrush>(&ramp, nullptr);
+    Publish(page);
+    EXPECT_EQ(ColourAt(*Look(), 355, 30), RGB(0, 0, 255));
 }
 
 TEST_F(Pages, TheDeviceSaysWhatItCannotPaint) {
@@ -118,11 +131,13 @@ TEST_F(Pages, TheDeviceSaysWhatItCannotPaint) {
         settings.pdfVersion = item.version;
         const CGDIBrush brush(item.inside, nullptr);
         const CGDIPen   pen(item.outline, item.style);
-        EXPECT_EQ(CPDFDevice(&settings).GetPenBrushAction(&brush, &pen, false, false), item.action) << &item - cases;
+        EXPECT_EQ(CPDFDevice(&settings).GetPenBrushAction(&brush, &pen, false, false), item.action)
+            << &item - cases;
     }
 }
 
-Kernel::CPtr<CBitmap> Filled(Kernel::CPtr<CBitmap> bitmap, int depth, Kernel::ColourOrder::Type order, uint64_t word) {
+Kernel::CPtr<CBitmap> Filled(Kernel::CPtr<CBitmap> bitmap, int depth, Kernel::ColourOrder::Type order,
+                             uint64_t word) {
     bitmap->CreateNoFill(16, 16, depth, order, Kernel::BitmapOrigin::Top);
     for (int i = 0; i < 256; ++i)
         memcpy(bitmap->GetView().Row(i / 16) + i % 16 * depth / 8, &word, depth / 8);
@@ -158,7 +173,8 @@ TEST_F(Pages, PlatesShowInksOverprintRegistrationAndLayersExactly) {
         settings.overprintBlack = true;
         fill(nearlyBlack, next());
         fill(black, next());
-        context.DrawBitmap(Filled(MakePtr<CCMYKBitmap>(), 32, Kernel::ColourOrder::Cmyk, 0x0A3C78C8).get(), next());
+        context.DrawBitmap(Filled(MakePtr<CCMYKBitmap>(), 32, Kernel::ColourOrder::Cmyk, 0x0A3C78C8).get(),
+                           next());
         context.PushReColour(&gold);
         context.DrawBitmap(Filled(MakePtr<CMonoBitmap>(), 8, Kernel::ColourOrder::Grey, 64).get(), next());
         context.PopReColour();
@@ -173,11 +189,13 @@ TEST_F(Pages, PlatesShowInksOverprintRegistrationAndLayersExactly) {
     EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr("cmyk 4 8 jpeg"));
     Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s");
 
-    const std::pair<const char*, std::vector<int>> plates[] = {{"Gold*", {0, 255, 0, 255, 0, 191, 153, 255, 255, 255}},
-                                                               {"Black?", {255, 255, 254, 255, 10, 0, 0, 255, 0, 255}},
-                                                               {"Cyan?", {0, 0, 0, 0, 200, 0, 0, 255, 0, 255}}};
+    const std::pair<const char*, std::vector<int>> plates[] = {
+        {"Gold*", {0, 255, 0, 255, 0, 191, 153, 255, 255, 255}},
+        {"Black?", {255, 255, 254, 255, 10, 0, 0, 255, 0, 255}},
+        {"Cyan?", {0, 0, 0, 0, 200, 0, 0, 255, 0, 255}}};
     for (const auto& [name, wanted] : plates) {
-        test::Run(FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
+        test::Run(
+            FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
         const auto       plate = LoadPng(folder.Path("plate.png"));
         std::vector<int> inks;
         for (size_t column = 0; column < wanted.size(); ++column)
@@ -191,13 +209,16 @@ TEST_F(Pages, ColourSpacesHoldNothingElse) {
     settings.transAreaDpi = 72;
     settings.colourSpace  = ColourSpace::Grayscale;
     Publish(page);
-    EXPECT_THAT(Source(), AllOf(Not(HasSubstr("/DeviceRGB")), Not(HasSubstr(" rg ")), Not(HasSubstr("/DeviceCMYK"))));
+    EXPECT_THAT(Source(),
+                AllOf(Not(HasSubstr("/DeviceRGB")), Not(HasSubstr(" rg ")), Not(HasSubstr("/DeviceCMYK"))));
 
     settings.colourSpace  = ColourSpace::Cmyk;
     settings.pdfVersion   = PDFSettings::PdfX1a;
     settings.transparency = Transparency::Mask;
     Publish(page); // the writer would refuse anything else
-    EXPECT_THAT(Source(), AllOf(HasSubstr("(CGATS TR 001)"), HasSubstr("/GTS_PDFXConformance (PDF/X-1a:2001)"), Not(HasSubstr("/DeviceRGB"))));
+    EXPECT_THAT(Source(),
+                AllOf(HasSubstr("(CGATS TR 001)"), HasSubstr("/GTS_PDFXConformance (PDF/X-1a:2001)"),
+                      Not(HasSubstr("/DeviceRGB"))));
     EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("Identity-H yes yes"));
 
     std::filesystem::remove(path);
@@ -217,11 +238,13 @@ TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
     const auto place = [&](const CBitmap& bitmap, const T2DLtGeneral& transform = {}) {
         Open();
         device->BeginPage(Points(0, 0, 160, 120));
-        EXPECT_TRUE(device->DrawBitmap(&bitmap, Points(0, 0, 160, 120), transform, CGDIBrush::GetNull(), nullptr));
+        EXPECT_TRUE(
+            device->DrawBitmap(&bitmap, Points(0, 0, 160, 120), transform, CGDIBrush::GetNull(), nullptr));
         Close();
         return Ask("pdfimages -list %s");
     };
-    const auto photo = MixedPage::MakePicture(24), veil = MixedPage::MakePicture(32), keyed = MixedPage::MakePicture(8);
+    const auto photo = MixedPage::MakePicture(24), veil = MixedPage::MakePicture(32),
+               keyed = MixedPage::MakePicture(8);
     for (int y = 0; y < 60; ++y)
         memset(keyed->GetView().Row(y), 7, 80);
     keyed->SetTransparentColour(PALETTEINDEX(7));
@@ -243,19 +266,48 @@ TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
     settings.images[PDFSettings::Colour] = {PDFImageSettings::Zip, 9, true, 18};
     EXPECT_THAT(place(*photo), AllOf(HasSubstr("image 40 30 rgb"), Not(HasSubstr("mask"))));
     for (const CPoint point : {CPoint(1, 1), CPoint(100, 80), CPoint(158, 118)})
-        EXPECT_NEAR(BYTE(ColourAt(*Poppler(), point.x, point.y)), BYTE(ColourAt(*photo, point.x, point.y)), 4);
+        EXPECT_NEAR(BYTE(ColourAt(*Poppler(), point.x, point.y)), BYTE(ColourAt(*photo, point.x, point.y)),
+                    4);
     EXPECT_THAT(place(*photo, T2DLtScale(5)), HasSubstr("image 160 120 rgb"));
 
     device->CheckBitmapWarnings(photo.get(), u"/photos/sea.jpg", Points(0, 0, 160, 60), {});
     device->CheckBitmapWarnings(photo.get(), u"fine.jpg", Points(0, 0, 16, 12), {});
-    EXPECT_THAT(device->GetOutputWarnings(), testing::ElementsAre(testing::ResultOf(ToUtf8, testing::StartsWith("Image \"sea.jpg\" effective resolution is 72 DPI, which is below 200 DPI.\r\n"))));
+    EXPECT_THAT(
+        device->GetOutputWarnings(),
+        testing::ElementsAre(testing::ResultOf(
+            ToUtf8, testing::StartsWith(
+                        "Image \"sea.jpg\" effective resolution is 72 DPI, which is below 200 DPI.\r\n"))));
+}
+
+TEST_F(Pages, AResourcesJpegIsPassedOnWhileItShowsTheSame) {
+    const Filters filters;
+    test::Run("convert -size 160x120 -seed 1 plasma: -quality 50 " + folder.Path("photo.jpg"));
+    const auto resource = MakePtr<BitmapResource>();
+    ASSERT_TRUE(resource->Create(TCFileName(folder.Name("photo.jpg")), true, nullptr));
+    const auto isPassedOn = [&] {
+        Publish([&](CRenderContext& context) {
+            context.DrawBitmapResource(resource.get(), Points(0, 0, 160, 120));
+        });
+        Ask("pdfimages -j %s " + folder.Path("i"));
+        return test::Run(FormatA("cd %s && cmp photo.jpg i-000.jpg && rm i-000.jpg", folder.Path())).status ==
+               0;
+    };
+    resource->SetIgnoreICCProfile(true);
+    EXPECT_TRUE(isPassedOn());
+    settings.pdfVersion = PDFSettings::PdfX3;
+    EXPECT_FALSE(isPassedOn());
+    settings.pdfVersion = PDFSettings::Pdf15;
+    resource->ExifRotateLeft();
+    resource->ExifRotateLeft();
+    EXPECT_FALSE(isPassedOn());
 }
 
 TEST_F(Pages, ProfilesComeFromTheColourManager) {
     struct Manager : IColourManager {
-        CString inks;
-        bool    IsCMYKDocument() const override { return true; }
-        Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk, const CString& profile) const override {
+        CString                                 inks;
+        bool                                    IsCMYKDocument() const override { return true; }
+        Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool           cmyk,
+                                                                    const CString& profile) const override {
             const auto transform = MakePtr<CGDIColourTransform>();
             transform->SetDestinationProfile(!profile.empty() ? profile : cmyk ? inks : u"sRGB.icc", cmyk);
             return transform;
@@ -273,9 +325,11 @@ TEST_F(Pages, ProfilesComeFromTheColourManager) {
     };
     settings.colourSpace           = ColourSpace::Native;
     settings.includeColourProfiles = true;
-    EXPECT_THAT(publish(u"default_cmyk.icc"), AllOf(HasSubstr("/DefaultRGB"), HasSubstr("/DefaultCMYK"), Not(HasSubstr("/OutputIntents"))));
+    EXPECT_THAT(publish(u"default_cmyk.icc"),
+                AllOf(HasSubstr("/DefaultRGB"), HasSubstr("/DefaultCMYK"), Not(HasSubstr("/OutputIntents"))));
     settings.pdfVersion = PDFSettings::PdfX1;
-    EXPECT_THAT(publish(u"default_cmyk.icc"), AllOf(HasSubstr("/DestOutputProfile"), Not(HasSubstr("/DefaultCMYK"))));
+    EXPECT_THAT(publish(u"default_cmyk.icc"),
+                AllOf(HasSubstr("/DestOutputProfile"), Not(HasSubstr("/DefaultCMYK"))));
     EXPECT_THAT(publish(u"CoatedFOGRA39.icc"), HasSubstr("/OutputConditionIdentifier (FOGRA39)"));
     settings.outputIntent = u"missing.icc";
     EXPECT_THAT(publish(u"default_cmyk.icc"), HasSubstr("(CGATS TR 001)"));
@@ -302,10 +356,12 @@ TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
     EXPECT_EQ(device->FormImageTemplate(CPDFDevice::GetVirtualFileName(picture.get()), {}), icon);
     EXPECT_EQ(device->CreateFormImageTemplate(u"missing.png", box), -1);
     EXPECT_EQ(device->FormImageTemplate(u"missing.png", box), -1);
-    const int script = device->FormAction(u"JavaScript", u"scriptname = {open it} script={" + settings.GetSlideshowOpenJS() + u"}");
+    const int script = device->FormAction(u"JavaScript", u"scriptname = {open it} script={" +
+                                                             settings.GetSlideshowOpenJS() + u"}");
     EXPECT_EQ(device->FormAction(u"JavaScript", u"script=other scriptname={ open it}"), script);
     EXPECT_NE(device->FormAction(u"ResetForm", {}), device->FormAction(u"ResetForm", {}));
-    device->FormButton(u"b", Points(100, 100, 150, 120), Format(u"icon=%d action {activate %d}", icon, script));
+    device->FormButton(u"b", Points(100, 100, 150, 120),
+                       Format(u"icon=%d action {activate %d}", icon, script));
     device->FormTextField(u"left out", box, u"value={");
     device->EndPage();
     device->BeginPage(MixedPage::paper);
@@ -314,12 +370,15 @@ TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
     Close();
 
     const std::string source = Source();
-    for (const char* wanted : {"/TrimBox [ 10 30 390 280 ]", "/BleedBox [ 10 30 390 280 ]", "/Rect [ 1 296 3 298 ]", "/XYZ 30 201 null",
-                               "(http://example.org/)", "/Rect [ 50 220 80 240 ]", "/Name /Help", "/XYZ 0 170 null", "/XYZ 0 200 null",
-                               "/Rect [ 100 150 150 170 ]", "/BBox [ 0 0 50 20 ]", "/SMask", "app.fs.loop = false;", "/FitH null"})
+    for (const char* wanted :
+         {"/TrimBox [ 10 30 390 280 ]", "/BleedBox [ 10 30 390 280 ]", "/Rect [ 1 296 3 298 ]",
+          "/XYZ 30 201 null", "(http://example.org/)", "/Rect [ 50 220 80 240 ]", "/Name /Help",
+          "/XYZ 0 170 null", "/XYZ 0 200 null", "/Rect [ 100 150 150 170 ]", "/BBox [ 0 0 50 20 ]", "/SMask",
+          "app.fs.loop = false;", "/FitH null"})
         EXPECT_THAT(source, HasSubstr(wanted));
     EXPECT_THAT(source, Not(HasSubstr("left out")));
-    EXPECT_THAT(Ask("pdfinfo %s"), AllOf(HasSubstr("Author: Ἀριάδνη"), HasSubstr("Creator: Host"), HasSubstr("Optimized: yes")));
+    EXPECT_THAT(Ask("pdfinfo %s"),
+                AllOf(HasSubstr("Author: Ἀριάδνη"), HasSubstr("Creator: Host"), HasSubstr("Optimized: yes")));
 }
 
 TEST_F(Pages, AContextCallsBackAndStartsAfresh) {

@@ -67,6 +67,8 @@ struct Publication : testing::Test, PdfOnDisk {
     }
 };
 
-inline CRect Points(int left, int top, int right, int bottom) { return {left * 1000, top * 1000, right * 1000, bottom * 1000}; }
+inline CRect Points(int left, int top, int right, int bottom) {
+    return {left * 1000, top * 1000, right * 1000, bottom * 1000};
+}
 
 } // namespace test

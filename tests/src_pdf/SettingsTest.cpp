@@ -16,15 +16,45 @@ struct Settings : Publication {
     // Nothing that all forms keep is as in a new object.
     static PDFSettings Unusual() {
         PDFSettings s;
-        for (bool* flag : {&s.embedFonts, &s.excludeCommonFonts, &s.subsetFonts, &s.convertTextToOutlines, &s.overprintBlack, &s.overprintBlackText,
-                           &s.retainSpotColour, &s.includeBookmarks, &s.includeHyperlinks, &s.includePageHints, &s.optimiseForWeb, &s.previewInViewer,
-                           &s.showWarnings, &s.openPageFull, &s.openPageWidth, &s.pageAsBitmap, &s.imposePages, &s.renderAsBitmap,
-                           &s.includeNonPrintingLayers, &s.hiddenLayersVisible, &s.loop, &s.exitSlideshow, &s.bleedOn, &s.jobInformation, &s.shadeBar,
-                           &s.colourBar, &s.regMarks, &s.regMarksNeg, &s.impose, &s.bleedWarnings, &s.aspectRatioWarnings, &s.blackBack})
+        for (bool* flag : {&s.embedFonts,
+                           &s.excludeCommonFonts,
+                           &s.subsetFonts,
+                           &s.convertTextToOutlines,
+                           &s.overprintBlack,
+                           &s.overprintBlackText,
+                           &s.retainSpotColour,
+                           &s.includeBookmarks,
+                           &s.includeHyperlinks,
+                           &s.includePageHints,
+                           &s.optimiseForWeb,
+                           &s.previewInViewer,
+                           &s.showWarnings,
+                           &s.openPageFull,
+                           &s.openPageWidth,
+                           &s.pageAsBitmap,
+                           &s.imposePages,
+                           &s.renderAsBitmap,
+                           &s.includeNonPrintingLayers,
+                           &s.hiddenLayersVisible,
+                           &s.loop,
+                           &s.exitSlideshow,
+                           &s.bleedOn,
+                           &s.jobInformation,
+                           &s.shadeBar,
+                           &s.colourBar,
+                           &s.regMarks,
+                           &s.regMarksNeg,
+                           &s.impose,
+                           &s.bleedWarnings,
+                           &s.aspectRatioWarnings,
+                           &s.blackBack})
             *flag = !*flag;
-        for (int* number : {&s.maskStripSize, &s.transAreaDpi, &s.bleed, &s.regMarkStyle, &s.resolution, &s.pdfVersion})
+        for (int* number :
+             {&s.maskStripSize, &s.transAreaDpi, &s.bleed, &s.regMarkStyle, &s.resolution, &s.pdfVersion})
             *number += 1;
-        s.images         = {{{PDFImageSettings::Jpeg, 20, true, 150}, {PDFImageSettings::Jpeg, 30, true, 160}, {PDFImageSettings::Ccitt, 9, true, 600}}};
+        s.images         = {{{PDFImageSettings::Jpeg, 20, true, 150},
+                             {PDFImageSettings::Jpeg, 30, true, 160},
+                             {PDFImageSettings::Ccitt, 9, true, 600}}};
         s.colourSpace    = PDFSettings::ColourSpace::Spot;
         s.transparency   = Transparency::Strip;
         s.openMode       = PDFSettings::OpenMode::Layers;
@@ -36,15 +66,17 @@ struct Settings : Publication {
     }
 
     static void AddWhatArchivesLack(PDFSettings& s) {
-        s.noExtLineStyles = s.expandCurves = s.noPolygonClipping = s.transformToOutputIntent = s.includeColourProfiles = true;
-        s.subsetLimit  = 40;
-        s.scalePercent = 33.25;
-        s.outputIntent = u"Ωpress.icc";
-        s.images[PDFSettings::Mono].quality = 3;
+        s.noExtLineStyles = s.expandCurves = s.noPolygonClipping = s.transformToOutputIntent =
+            s.includeColourProfiles                              = true;
+        s.subsetLimit                                            = 40;
+        s.scalePercent                                           = 33.25;
+        s.outputIntent                                           = u"Ωpress.icc";
+        s.images[PDFSettings::Mono].quality                      = 3;
     }
 
     static void AddSecrets(PDFSettings& s) {
-        s.requirePassword = s.requireMasterPassword = s.noPrint = s.noModify = s.noCopy = s.noAnnotations = true;
+        s.requirePassword = s.requireMasterPassword = s.noPrint = s.noModify = s.noCopy = s.noAnnotations =
+            true;
         s.password       = u"sesame";
         s.masterPassword = u"overlord";
     }
@@ -77,8 +109,10 @@ TEST_F(Settings, EachFormGivesBackWhatItKeeps) {
     ASSERT_TRUE(wanted.SaveSettings(FromUtf8(path)));
     EXPECT_TRUE(settings.LoadSettings(FromUtf8(path)));
     EXPECT_TRUE(settings == wanted);
-    EXPECT_THAT(Ask("unzip -p %s"), testing::AllOf(HasSubstr("PDFVersion=\"PDF 1.7\""), HasSubstr("Profile=\"#custom#\""), HasSubstr("Password=\"{s}"),
-                                                   Not(HasSubstr("sesame")), Not(HasSubstr("overlord"))));
+    EXPECT_THAT(Ask("unzip -p %s"),
+                testing::AllOf(HasSubstr("PDFVersion=\"PDF 1.7\""), HasSubstr("Profile=\"#custom#\""),
+                               HasSubstr("Password=\"{s}"), Not(HasSubstr("sesame")),
+                               Not(HasSubstr("overlord"))));
     EXPECT_FALSE(wanted.SaveSettings(folder.Name("nowhere/a")));
     EXPECT_FALSE(wanted.LoadSettings(folder.Name("nothing")));
 
@@ -93,19 +127,28 @@ TEST_F(Settings, EachFormGivesBackWhatItKeeps) {
 
 TEST_F(Settings, TreesAndTheStoreHaveDefaultsOfTheirOwn) {
     settings.profileName = u"mine";
-    Read(settings, R"(<document MonoCompressionType="Jpeg" Password="older" Transition="Unknown" TransAreaDPI="0"/>)");
-    EXPECT_EQ(std::tie(settings.pdfVersion, settings.embedFonts, settings.resolution, settings.duration, settings.transAreaDpi), std::tuple(5, true, 0, 0, 300));
+    Read(settings,
+         R"(<document MonoCompressionType="Jpeg" Password="older" Transition="Unknown" TransAreaDPI="0"/>)");
+    EXPECT_EQ(std::tie(settings.pdfVersion, settings.embedFonts, settings.resolution, settings.duration,
+                       settings.transAreaDpi),
+              std::tuple(5, true, 0, 0, 300));
     EXPECT_EQ(settings.images[PDFSettings::Mono].compression, PDFImageSettings::Zip);
     EXPECT_EQ(settings.transition, PDFSettings::Transition::Default);
     EXPECT_EQ(settings.password, u"older");
     EXPECT_EQ(settings.profileName, u"mine");
 
     PDFSettings web(u"PDF", {}, 0, true);
-    for (const auto& [name, value] : {std::pair{"PdfVersion", 4}, {"TransparencyCapability", 7}, {"CompressionType 1", 2}, {"OpenMode", 99}, {"DownSample Dpi 0", -3}})
+    for (const auto& [name, value] : {std::pair{"PdfVersion", 4},
+                                      {"TransparencyCapability", 7},
+                                      {"CompressionType 1", 2},
+                                      {"OpenMode", 99},
+                                      {"DownSample Dpi 0", -3}})
         registry.Set("PDF", name, value);
     registry.Set("PDF", "Duration", CString());
     web.LoadSettings();
-    EXPECT_EQ(std::tie(web.duration, web.resolution, web.images[0].resolution, web.optimiseForWeb, web.bleedWarnings), std::tuple(5, 96, 96, true, false));
+    EXPECT_EQ(std::tie(web.duration, web.resolution, web.images[0].resolution, web.optimiseForWeb,
+                       web.bleedWarnings),
+              std::tuple(5, 96, 96, true, false));
     EXPECT_EQ(web.transparency, Transparency::Mask);
     EXPECT_EQ(web.images[PDFSettings::Grey].compression, PDFImageSettings::Zip);
     EXPECT_EQ(web.openMode, PDFSettings::OpenMode::Default);
@@ -116,7 +159,8 @@ TEST_F(Settings, TheProfileUsedLastIsLoadedFromItsFolderOnly) {
     registry.Set("Directories", "PublishPDFProfilesDir", folder.Name("profiles"));
     for (const char* name : {"profiles/Press.ppp", "Outside.ppp"})
         Unusual().SaveSettings(folder.Name(name));
-    for (const auto& [name, loaded] : {std::pair{u"Press", true}, {u"../Outside", false}, {u"..\\Outside", false}}) {
+    for (const auto& [name, loaded] :
+         {std::pair{u"Press", true}, {u"../Outside", false}, {u"..\\Outside", false}}) {
         PDFSettings own(u"PDF", {}, 0, false);
         own.profileExtension = u"ppp";
         registry.Set("PDF", "LastUsed", name);
@@ -126,10 +170,16 @@ TEST_F(Settings, TheProfileUsedLastIsLoadedFromItsFolderOnly) {
 }
 
 TEST_F(Settings, AnArchiveOfSchema5IsRead) {
-    CMemFile file;
-    CArchive out(&file, CArchive::store);
-    const auto bools = [&](int count) { for (; count > 0; --count) out << false; };
-    const auto dwords = [&](std::initializer_list<DWORD> values) { for (const DWORD value : values) out << value; };
+    CMemFile   file;
+    CArchive   out(&file, CArchive::store);
+    const auto bools = [&](int count) {
+        for (; count > 0; --count)
+            out << false;
+    };
+    const auto dwords = [&](std::initializer_list<DWORD> values) {
+        for (const DWORD value : values)
+            out << value;
+    };
     TCFF::SerializeSchema(out, 0, 5);
     dwords({987654323}), bools(1 + 10 + 2 + 5), dwords({1}), bools(1), out << CString();
     dwords({2, 25, 150, 5000, 200}), bools(2), dwords({9000}), bools(5), dwords({4, 1}), bools(2);
@@ -142,7 +192,8 @@ TEST_F(Settings, AnArchiveOfSchema5IsRead) {
     EXPECT_TRUE(settings.LoadSettings(FromUtf8(path)));
     EXPECT_EQ(settings.images[0], (PDFImageSettings{PDFImageSettings::Jpeg, 25, false, 150}));
     EXPECT_EQ(settings.transparency, Transparency::Mask);
-    EXPECT_EQ(std::tie(settings.bleed, settings.password, settings.imageResWarning, settings.pageAsBitmap), std::tuple(9000, u"plain", 123, true));
+    EXPECT_EQ(std::tie(settings.bleed, settings.password, settings.imageResWarning, settings.pageAsBitmap),
+              std::tuple(9000, u"plain", 123, true));
 }
 
 TEST_F(Settings, OlderVersionsLoseNewerModes) {
@@ -181,7 +232,8 @@ TEST_F(Settings, HostileProfilesLeaveValuesThatTablesHave) {
             WriteFile(path, bytes);
             PDFSettings read;
             read.LoadSettings(FromUtf8(path));
-            EXPECT_TRUE(unsigned(read.pdfVersion) <= 6 && unsigned(read.transparency) <= 3 && unsigned(read.colourSpace) <= 4 && read.transAreaDpi > 0);
+            EXPECT_TRUE(unsigned(read.pdfVersion) <= 6 && unsigned(read.transparency) <= 3 &&
+                        unsigned(read.colourSpace) <= 4 && read.transAreaDpi > 0);
         });
 }
 

@@ -33,7 +33,9 @@ struct PdfOnDisk {
     }
 
     // Every object, with the pages' operators uncompressed
-    std::string Source() const { return Ask("qpdf --qdf --no-original-object-ids %s - | tr -cd '[:print:]\\n'"); }
+    std::string Source() const {
+        return Ask("qpdf --qdf --no-original-object-ids %s - | tr -cd '[:print:]\\n'");
+    }
 
     Kernel::CPtr<TovixGDI::CLtBitmap> Poppler(int dpi = 72) const {
         EXPECT_EQ(Ask(FormatA("pdftoppm -singlefile -png -r %d %%s %s", dpi, folder.Path("page"))), "");
