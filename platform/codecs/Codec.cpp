@@ -105,16 +105,7 @@ std::optional<Info> Codec::Probe(Bytes file) const try {
     Header header;
     if (!ReadHeader(*Open(file, {}), header))
         return {};
-    const Picture plan = PlanImport(ShapeOf(header), {}, 0);
-
-    Info info;
-    info.width          = header.width;
-    info.height         = header.height;
-    info.xResolution    = plan.xResolution;
-    info.yResolution    = plan.yResolution;
-    info.bitsPerPixel   = Describe(plan.view.layout).bitsPerPixel;
-    info.bitsPerChannel = Describe(plan.view.layout).bitsPerChannel;
-    info.colourOrder    = GetColourOrder(plan.view.layout);
+    Info info = DescribePicture(PlanImport(ShapeOf(header), {}, 0));
     if (header.orientation > Orientation::Upright && header.orientation <= Orientation::TurnLeft)
         info.rotation = header.orientation;
     if (!header.profile.empty())

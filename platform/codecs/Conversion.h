@@ -24,6 +24,8 @@ void MendUnusedAlpha(const pixels::View&);
 // A target with alpha gets the transparency as it is seen, that of a key colour too.
 void CopyAsSeen(const pixels::View& to, const Picture& from);
 
+ImportLib::Info DescribePicture(const Picture&); // its size, resolution and kind of pixels
+
 // What the options make of a picture, without pixels. Its size is that of the full picture, halved so often.
 Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions&, int halvings);
 

@@ -1,3 +1,4 @@
+#include "platform/base/Numbers.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/Reader.h"
@@ -181,23 +182,80 @@ int Append(GifFileType* gif, const GifByteType* bytes, int count) {
     return static_cast<Output*>(gif->UserData)->Write(bytes, count) ? count : 0;
 }
 
-bool WriteHeader(GifFileType* gif, const View& view, bool interlace) {
-    const int                 bits = std::max(int(std::bit_width(unsigned(CountEntries(view) - 1))), 1);
-    std::vector<GifColorType> colours(1 << bits);
-    std::ranges::transform(view.palette, colours.begin(), [](RGBQUAD entry) {
-        return GifColorType{entry.rgbRed, entry.rgbGreen, entry.rgbBlue};
-    });
-    const ColorMapObject map{1 << bits, bits, false, colours.data()};
+// As many entries as the next power of two
+struct ColourMap {
+    explicit ColourMap(const View& view)
+        : bits(std::max(int(std::bit_width(unsigned(CountEntries(view) - 1))), 1)), colours(1 << bits) {
+        std::ranges::transform(view.palette, colours.begin(), [](RGBQUAD entry) {
+            return GifColorType{entry.rgbRed, entry.rgbGreen, entry.rgbBlue};
+        });
+    }
 
-    const GraphicsControlBlock control{DISPOSAL_UNSPECIFIED, false, 0, view.transparentIndex};
+    bool operator==(const ColourMap& other) const {
+        return bits == other.bits &&
+               !std::memcmp(colours.data(), other.colours.data(), sizeof(GifColorType) << bits);
+    }
+
+    int                       bits;
+    std::vector<GifColorType> colours;
+    const ColorMapObject      map{1 << bits, bits, false, colours.data()};
+};
+
+bool WriteRepeats(GifFileType* gif, int repeats) {
+    constexpr std::string_view application = "NETSCAPE2.0";
+    const WORD                 count       = Clamp<WORD>(repeats);
+    const GifByteType          block[]     = {1, BYTE(count), BYTE(count >> 8)};
+    return EGifPutExtensionLeader(gif, APPLICATION_EXT_FUNC_CODE) &&
+           EGifPutExtensionBlock(gif, application.size(), application.data()) &&
+           EGifPutExtensionBlock(gif, sizeof block, block) && EGifPutExtensionTrailer(gif);
+}
+
+bool WriteFrame(GifFileType* gif, const Frame& frame, const ColourMap& global, bool interlace) {
+    const View&                view = frame.view;
+    const ColourMap            own(view);
+    const GraphicsControlBlock control{frame.disposal & 3, false, Clamp<WORD>((frame.delay + 5.0) / 10),
+                                       view.transparentIndex};
     GifByteType                block[4];
     EGifGCBToExtension(&control, block);
+    const bool needsControl = view.transparentIndex >= 0 || control.DelayTime || control.DisposalMode;
 
-    EGifSetGifVersion(gif, true);
-    return EGifPutScreenDesc(gif, view.width, view.height, 8, std::max(view.transparentIndex, 0), &map) &&
-           (view.transparentIndex < 0 ||
-            EGifPutExtension(gif, GRAPHICS_EXT_FUNC_CODE, sizeof block, block)) &&
-           EGifPutImageDesc(gif, 0, 0, view.width, view.height, interlace, nullptr);
+    std::vector<BYTE> row(view.width); // giflib writes into what it is given
+    return (!needsControl || EGifPutExtension(gif, GRAPHICS_EXT_FUNC_CODE, sizeof block, block)) &&
+           EGifPutImageDesc(gif, frame.left, frame.top, view.width, view.height, interlace,
+                            own == global ? nullptr : &own.map) &&
+           ForStoredRows(view.height, interlace, [&](int y) {
+               std::copy_n(view.Row(y), view.width, row.begin());
+               return EGifPutLine(gif, row.data(), view.width) == GIF_OK;
+           });
+}
+
+// There is a frame, and all have 8 bits.
+std::vector<BYTE> WriteFrames(std::span<const Frame> frames, std::optional<int> repeats, bool interlace) {
+    CSize screen;
+    for (const Frame& frame : frames) {
+        if (std::min(frame.left, frame.top) < 0 || frame.left > 0xFFFF - frame.view.width ||
+            frame.top > 0xFFFF - frame.view.height)
+            return {};
+        screen = CSize(std::max(screen.cx, frame.left + frame.view.width),
+                       std::max(screen.cy, frame.top + frame.view.height));
+    }
+    Output     output;
+    const auto close = [](GifFileType* gif) { EGifCloseFile(gif, nullptr); };
+    std::unique_ptr<GifFileType, decltype(close)> gif(EGifOpen(&output, Append, nullptr), close);
+    if (!gif)
+        return {};
+    EGifSetGifVersion(gif.get(), true);
+
+    const View&     first = frames.front().view;
+    const ColourMap global(first);
+    const bool      written = EGifPutScreenDesc(gif.get(), screen.cx, screen.cy, 8,
+                                                std::max(first.transparentIndex, 0), &global.map) &&
+                         (!repeats || WriteRepeats(gif.get(), *repeats)) &&
+                         std::ranges::all_of(frames, [&](const Frame& frame) {
+                             return WriteFrame(gif.get(), frame, global, interlace);
+                         });
+    gif.reset(); // writes the trailer
+    return written && !output.failed ? std::move(output.bytes) : std::vector<BYTE>();
 }
 
 class GifCodec : public Codec {
@@ -220,22 +278,7 @@ private:
     }
 
     std::vector<BYTE> Write(const Picture& picture, const ImportLib::ExportOptions& options) const override {
-        const View& view = picture.view;
-        if (std::max(view.width, view.height) > 0xFFFF)
-            return {};
-        Output     output;
-        const auto close = [](GifFileType* gif) { EGifCloseFile(gif, nullptr); };
-        std::unique_ptr<GifFileType, decltype(close)> gif(EGifOpen(&output, Append, nullptr), close);
-
-        std::vector<BYTE> row(view.width); // giflib writes into what it is given
-        const auto        writeRow = [&](int y) {
-            std::copy_n(view.Row(y), view.width, row.begin());
-            return EGifPutLine(gif.get(), row.data(), view.width) == GIF_OK;
-        };
-        const bool written = gif && WriteHeader(gif.get(), view, options.interlace) &&
-                             ForStoredRows(view.height, options.interlace, writeRow);
-        gif.reset(); // writes the trailer
-        return written && !output.failed ? std::move(output.bytes) : std::vector<BYTE>();
+        return WriteFrames(std::array{Frame{picture}}, {}, options.interlace);
     }
 };
 
@@ -244,6 +287,17 @@ private:
 const Codec& LibGif::GetCodec() {
     static const GifCodec codec;
     return codec;
+}
+
+RawData LibGif::EncodeFrames(std::span<const Frame> given, std::optional<int> repeats, bool interlace) try {
+    std::vector<Frame> frames(given.begin(), given.end());
+    for (Picture& picture : frames)
+        if (picture.view.IsEmpty() || (picture = Export(picture, GetCodec().GetFormat(), {})).view.IsEmpty())
+            return nullptr;
+    std::vector<BYTE> file = frames.empty() ? std::vector<BYTE>() : WriteFrames(frames, repeats, interlace);
+    return file.empty() ? nullptr : Kernel::MakePtr<Kernel::RefRawData>(std::move(file));
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }
 
 } // namespace TovixIMG

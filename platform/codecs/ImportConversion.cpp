@@ -88,6 +88,17 @@ Picture Opaque(Picture picture) {
 
 } // namespace
 
+ImportLib::Info DescribePicture(const Picture& picture) {
+    const View& view = picture.view;
+    return {.width          = view.width,
+            .height         = view.height,
+            .xResolution    = picture.xResolution,
+            .yResolution    = picture.yResolution,
+            .bitsPerPixel   = Describe(view.layout).bitsPerPixel,
+            .bitsPerChannel = Describe(view.layout).bitsPerChannel,
+            .colourOrder    = GetColourOrder(view.layout)};
+}
+
 Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions& options, int halvings) {
     Picture plan = options.makeOpaque ? Opaque(stored) : stored;
     View&   view = plan.view;

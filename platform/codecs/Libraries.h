@@ -128,6 +128,10 @@ struct LibGif : Front<LibGif> {
         return LoadFrames(GetCodec(), Source(path), frames, options);
     }
     using Front::Load;
+
+    // The first frame's palette is the file's. Repeats after the first showing: 0 means for ever. Null: no
+    // frames, or one lies beyond 65535.
+    static RawData EncodeFrames(std::span<const Frame>, std::optional<int> repeats, bool interlace);
 };
 
 // Also reads packed bitmaps, which lack the file's header.

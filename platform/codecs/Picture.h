@@ -19,6 +19,16 @@ struct Picture {
     bool HasTransparency() const { return keyColour || view.HasTransparency(); }
 };
 
+// A picture in its place in an animation
+struct Frame : Picture {
+    // What becomes of its area before the next one is drawn. The numbers are those of GIF.
+    enum Disposal : int { Unspecified, Stays, ToBackground, ToPrevious };
+
+    int      left = 0, top = 0;
+    int      delay    = 0; // milliseconds
+    Disposal disposal = Unspecified;
+};
+
 // Gives memory for a view that has none yet. An answer in another layout or palette is converted into; an
 // empty one refuses.
 using Allocator = std::function<pixels::View(const pixels::View& shape)>;

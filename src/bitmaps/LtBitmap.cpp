@@ -26,6 +26,14 @@ constexpr int      RowAlignment = 4;
 constexpr COLORREF White        = 0xFFFFFF;
 constexpr auto     TopFirst     = Kernel::BitmapOrigin::Top;
 
+// Answers the schema.
+int SerializeRecordStart(CArchive& archive) {
+    const int schema = TCFF::SerializeSchema(archive, 0, 2);
+    DWORD     unused = 0;
+    TCFF::Serialize(archive, unused);
+    return schema;
+}
+
 } // namespace
 
 CLtBitmap::CLtBitmap(bool allowHandle) : allowHBitmap(allowHandle) {
@@ -304,28 +312,29 @@ bool CLtBitmap::CheckOriginalRequired() const {
 }
 
 // A schema, a word without meaning, and a counted picture file. Schema 1 has a format number after it.
-void CLtBitmap::Serialize(CArchive& archive) {
-    const int schema = TCFF::SerializeSchema(archive, 0, 2);
-    DWORD     unused = 0;
-    TCFF::Serialize(archive, unused);
+ArchivedPicture ReadArchivedPicture(CArchive& archive) {
+    const int       schema = SerializeRecordStart(archive);
+    ArchivedPicture stored{std::vector<BYTE>(archive.ReadCount(1))};
+    archive.ReadAll(stored.file.data(), stored.file.size());
+    if (schema == 1)
+        archive >> stored.formatNumber.emplace();
+    return stored;
+}
 
-    if (archive.IsStoring()) {
-        const GUID format = IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png;
-        const auto file   = IsValid() ? IPictureCodecs::Current().Save(*this, format, DefaultCompression)
-                                      : Kernel::MakePtr<Kernel::RefRawData>(0);
-        if (!file)
+void CLtBitmap::Serialize(CArchive& archive) {
+    if (!archive.IsStoring()) {
+        const ArchivedPicture stored = ReadArchivedPicture(archive);
+        if (!stored.file.empty() && !Load(stored.file, stored.formatNumber ? GUID() : ContainerFormat::Png))
             AfxThrowArchiveException(CArchiveException::genericException);
-        archive << DWORD(file->GetSize());
-        archive.Write(file->GetData(), file->GetSize());
         return;
     }
-
-    std::vector<BYTE> file(archive.ReadCount(1));
-    archive.ReadAll(file.data(), file.size());
-    if (schema == 1)
-        archive >> unused;
-    if (!file.empty() && !Load(file, schema == 1 ? GUID() : ContainerFormat::Png))
+    const GUID format = IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png;
+    const auto file   = IsValid() ? IPictureCodecs::Current().Save(*this, format, DefaultCompression)
+                                  : Kernel::MakePtr<Kernel::RefRawData>(0);
+    if (!file)
         AfxThrowArchiveException(CArchiveException::genericException);
+    SerializeRecordStart(archive);
+    file->Serialize(archive);
 }
 
 // A picture that its own format cannot take is not lost: it goes into one that can.

@@ -43,6 +43,14 @@ bool AddImageProperty(IClassProperty*, const char* name, const CBitmap&, const G
 Kernel::CPtr<CBitmap> GetImageProperty(const IClassProperty*, const char* name, int subsampling = 0,
                                        const IPictureCodecs& = IPictureCodecs::Current());
 
+// A CLtBitmap's record in an archive. The oldest has the older filters' number for its format.
+struct ArchivedPicture {
+    std::vector<BYTE>  file; // empty: no picture
+    std::optional<int> formatNumber;
+};
+
+ArchivedPicture ReadArchivedPicture(CArchive&);
+
 // The bitmap itself when it is of that class, else a copy that knows where it came from. Null: that failed.
 Kernel::CPtr<CLtBitmap> AsLtBitmap(const Kernel::CPtr<CBitmap>&);
 

@@ -1,6 +1,7 @@
 #include "src/filters/FilterManager.h"
 #include "src/filters/Registration.h"
 #include "src/filters/WicFilter.h"
+#include "src/oldfilters/LeadFilter.h"
 
 namespace TovixGDI {
 
@@ -16,6 +17,7 @@ FilterManager::FilterManager() {
     J2KRegisterFilters(this);
     PSDRegisterFilters(this);
     WICRegisterFilters(this);
+    LTRegisterFilters(this);
     TGARegisterFilters(this);
     RASRegisterFilters(this);
     PCXRegisterFilters(this);

@@ -17,13 +17,10 @@ bool FlattenRun(std::span<Colour> colours, Colour matte, bool fillClear) {
     bool               left = false;
     for (Colour& colour : colours) {
         const unsigned alpha = Channel(colour, 3);
-        const auto     mix   = [&](int i) {
-            return (Channel(colour, i) * alpha + Channel(matte, i) * (full - alpha)) / full;
-        };
         if (alpha == 0 && !fillClear)
             left = true;
         else if (alpha != full)
-            colour = Pack<Colour>(mix(0), mix(1), mix(2), full);
+            colour = MixWithMatte(colour, matte);
     }
     return left;
 }

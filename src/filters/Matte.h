@@ -1,10 +1,22 @@
 #pragma once
 
-#include "platform/pixels/View.h"
+#include "platform/pixels/ColourRows.h"
 
 // Palettes have no half-transparent pixels, so these are laid onto a colour first.
 
 namespace TovixGDI {
+
+// Opaque; fractions are dropped.
+template <class Colour>
+constexpr Colour MixWithMatte(Colour colour, Colour matte) {
+    using pixels::Channel;
+    constexpr unsigned full  = pixels::fullChannel<Colour>;
+    const unsigned     alpha = Channel(colour, 3);
+    const auto         mix   = [&](int i) {
+        return (Channel(colour, i) * alpha + Channel(matte, i) * (full - alpha)) / full;
+    };
+    return pixels::Pack<Colour>(mix(0), mix(1), mix(2), full);
+}
 
 bool ScanPartialAlpha(const pixels::View&); // is any pixel neither clear nor opaque?
 

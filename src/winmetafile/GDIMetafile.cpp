@@ -55,9 +55,6 @@ std::unique_ptr<CGDIMetafile> CGDIMetafile::ImportDocFile(const CString& path) {
     return summary.DetachThumbNail();
 }
 
-// The library has no older filters yet. Their room takes this body over.
-std::unique_ptr<CGDIMetafile> CGDIMetafile::ImportAll(const CString&) { return nullptr; }
-
 std::unique_ptr<CGDIMetafile> CGDIMetafile::Clone() const { return Refuse<std::nullptr_t>(); }
 
 int     CGDIMetafile::GetDataSize() const { return Refuse<int>(); }

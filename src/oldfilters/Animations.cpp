@@ -1,0 +1,78 @@
+#include "platform/base/Host.h"
+#include "platform/base/Resources.h"
+#include "src/oldfilters/LeadFileFilter.h"
+#include "src/oldfilters/Reduction.h"
+
+namespace TovixGDI {
+
+namespace {
+
+constexpr unsigned aviFailedText = 522, uncompressedText = 20230;
+constexpr int      aviFrameRate = 10, okCancelExclamation = 0x31;
+
+} // namespace
+
+int CFilterLeadTools::ExportAnimation(const CString& path, LeadBitmapList* frames, TCProgress* progress,
+                                      CExportOptions* options) {
+    return GetFilterId() == Lead::Gif   ? ExportAsAnimatedGIF(path, frames, progress, options)
+           : GetFilterId() == Lead::Avi ? ExportAsAVI(path, frames, progress, options)
+                                        : 0;
+}
+
+int CFilterLeadTools::ExportAsAnimatedGIF(const CString& path, LeadBitmapList* frames, TCProgress*,
+                                          CExportOptions* given) {
+    CExportOptions options = given ? *given : CExportOptions();
+    options.bitDepth       = std::min(options.bitDepth, 8);
+    if (!frames || frames->empty() || !ConvertBitmapList(*frames, options))
+        return 0;
+    if (given) {
+        given->width  = frames->back().view.width;
+        given->height = frames->back().view.height;
+    }
+
+    // The file counts the repeats after the first showing, and 0 means for ever.
+    std::optional<int> repeats;
+    if (options.loopCount == CExportOptions::forEver || options.loopCount > 1)
+        repeats = std::max(options.loopCount - 1, 0);
+    return TovixIMG::SaveFile(TovixIMG::LibGif::EncodeFrames(*frames, repeats, options.interlaced), path);
+}
+
+int CFilterLeadTools::ExportAsAVI(const CString& path, LeadBitmapList* frames, TCProgress*,
+                                  CExportOptions* options) {
+    Reduction plan;
+    if (options && options->useMatteColour)
+        plan.matte = options->matteColour;
+    if (!frames || frames->empty() || !Reduce(*frames, plan))
+        return 0;
+
+    do {
+        std::unique_ptr<Lead::AviFile> file;
+        int                            frameSize;
+        bool                           cancelled;
+        const auto write = [&](const LeadBitmap& frame) { return file->Write(frame.view); };
+        if (CreateAVIStream(path, frames->front(), true, aviFrameRate, file, frameSize, cancelled)
+                ? std::ranges::all_of(*frames, write) && file->Close()
+                : cancelled)
+            return 1;
+    } while (AfxMessageBox(LoadLocalisedString(aviFailedText), okCancelExclamation, aviFailedText) == IDOK);
+    return 0;
+}
+
+int CFilterLeadTools::CreateAVIStream(const CString& path, const LeadBitmap& firstFrame,
+                                      bool chooseCompressor, int frameRate,
+                                      std::unique_ptr<Lead::AviFile>& file, int& frameSize, bool& cancelled) {
+    AviCompressorDialog question{{LoadLocalisedString(uncompressedText)}};
+    cancelled = chooseCompressor && !RunDialog(&question, question.IDD).value_or(true);
+
+    file = std::make_unique<Lead::AviFile>();
+    if (cancelled || !file->Open(path, firstFrame.view, frameRate))
+        file = nullptr;
+    frameSize = file ? int(file->GetFrameSize()) : 0;
+    return file != nullptr;
+}
+
+int CFilterLeadTools::SetAVIFrameFormat(const Lead::AviFile& file, const LeadBitmap& frame, int) {
+    return file.Fits(frame.view);
+}
+
+} // namespace TovixGDI

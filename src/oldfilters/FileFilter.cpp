@@ -1,0 +1,118 @@
+#include "src/oldfilters/FileFilter.h"
+
+#include "platform/base/Host.h"
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "src/oldfilters/BridgeFilters.h"
+#include "src/oldfilters/LeadFileFilter.h"
+#include "src/winmetafile/Metafile.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace TovixGDI {
+
+using namespace FileFilterResult;
+
+namespace {
+
+std::atomic<unsigned> sharedCommand = 0;
+
+enum FormatCode { Placeable, PlainMetafile, Enhanced, Dib, LastWritten };
+
+// Always seven. Empty ones count, and blanks part nothing: the options key may hold them.
+CStringArray SplitFields(const CString& descriptor) {
+    CStringArray fields(1);
+    for (const char16_t letter : descriptor)
+        if (letter == u',')
+            fields.emplace_back();
+        else
+            fields.back() += letter;
+    fields.resize(7);
+    std::ranges::transform(fields, fields.begin(), Trim);
+    return fields;
+}
+
+template <class Kind>
+std::unique_ptr<CFileFilter> Make() {
+    return std::make_unique<Kind>();
+}
+
+constexpr std::pair<char16_t, std::unique_ptr<CFileFilter> (*)()> kinds[] = {
+    {u'-', Make<CFileFilterGdi>},     {u'I', Make<CFileFilterInso>},    {u'D', Make<CFileFilterCAD>},
+    {u'+', Make<CFileFilterHDPhoto>}, {u'H', Make<CFileFilterHDPhoto>}, {u'J', Make<CFileFilterJPEG>},
+    {u'P', Make<CFileFilterPNG>},     {u'B', Make<CFileFilterPSP>},     {u'2', Make<CFileFilterJ2K>},
+    {u'L', Make<CFilterLeadTools>}};
+
+int Unsupported() {
+    TC_VERIFY(false);
+    return NotStarted;
+}
+
+} // namespace
+
+std::unique_ptr<CFileFilter> CFileFilter::NewFilter(const CString& name, const CString& descriptor) {
+    for (const char16_t wanted = Trim(descriptor)[0]; const auto& [letter, make] : kinds)
+        if (letter == wanted) {
+            std::unique_ptr<CFileFilter> filter = make();
+            filter->Init(name, descriptor);
+            return filter;
+        }
+    return nullptr;
+}
+
+void CFileFilter::Init(const CString& shownName, const CString& descriptor) {
+    const CStringArray fields = SplitFields(descriptor);
+    name                      = shownName;
+    kind                      = fields[0][0];
+    module                    = fields[1];
+    extensions                = Tokenize(fields[2], u"; ");
+    filterId                  = std::clamp(TCParseStringList(fields[3]).GetNextLong(), 0, 10000);
+    formatCode                = std::clamp(TCParseStringList(fields[4]).GetNextLong(), 0, 100);
+    type                      = fields[5][0];
+    optionsKey                = fields[6];
+}
+
+int CFileFilter::FileImport(const CString&, Imported&, TCProgress*, const int*) { return Unsupported(); }
+int CFileFilter::FileExport(const CString&, LeadBitmap&, TCProgress*, const CExportOptions*) {
+    return Unsupported();
+}
+
+int CFileFilter::FileExport(const CString&, const CGDIMetafile*, TCProgress*, const CExportOptions*) {
+    return Unsupported();
+}
+
+void CFileFilter::SetCmdId(unsigned id) { sharedCommand = id; }
+
+void CFileFilter::SetCallback(std::function<void(int)> function, int from, int to) {
+    callback     = std::move(function);
+    callbackFrom = from;
+    callbackTo   = to;
+}
+
+void CFileFilter::SendCommand(unsigned id, int position, int range) {
+    if (id && Host().command)
+        Host().command(id, position, range);
+}
+
+void CFileFilter::SendProgress(int position, int range) { SendCommand(sharedCommand, position, range); }
+
+int CFileFilterGdi::FileImport(const CString& path, Imported& picture, TCProgress*, const int*) {
+    Imported read;
+    if (GetFormatCode() == Dib)
+        read = CGDIMetafile::ImportDIBitmap(path);
+    else if (GetFormatCode() <= Enhanced && !(read = CGDIMetafile::ImportMetafile(path)))
+        read = CGDIMetafile::ImportEnhMetafile(path);
+    if (!read)
+        return Failed;
+    picture = std::move(read);
+    return Done;
+}
+
+int CFileFilterGdi::FileExport(const CString& path, const CGDIMetafile* picture, TCProgress*,
+                               const CExportOptions*) {
+    const int option = GetFormatCode() == Placeable ? CMetafile::WithPlaceableHeader : 0;
+    return picture && GetFormatCode() <= LastWritten && picture->ToDisk(path, option) ? Done : Failed;
+}
+
+} // namespace TovixGDI

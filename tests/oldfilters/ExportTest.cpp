@@ -1,0 +1,194 @@
+#include "tests/oldfilters/Tools.h"
+#include "tests/support/Pictures.h"
+
+namespace TovixGDI {
+namespace {
+
+using namespace FileFilterResult;
+using pixels::Channel;
+
+class OlderExport : public WithFileFilters {
+protected:
+    int Export(int format, const std::string& name, const CLtBitmap& bitmap) {
+        LeadBitmap handle = HandleOf(bitmap);
+        options.filterId  = format;
+        const int result  = LeadKind(format)->FileExport(shop.Name(name), handle, nullptr, &options);
+        EXPECT_TRUE(handle.view.IsEmpty());
+        return result;
+    }
+
+    LeadBitmapList Frames() const {
+        LeadBitmapList frames;
+        for (int i = 0; i < 3; ++i) {
+            const auto  bitmap = Fading();
+            const CRect corner(0, 0, 9, 9 + i);
+            Kernel::ClearImage(*bitmap, 0xFF0000FF | i * 0x7000, &corner);
+            frames.push_back(HandleOf(*bitmap));
+        }
+        return frames;
+    }
+
+    CExportOptions options;
+};
+
+TEST_F(OlderExport, ATransparentGifHasTheKeyFirstAndTheMatteBehind) {
+    const auto source   = Fading();
+    const auto before   = WordsOf(*source);
+    options.transparent = options.useMatteColour = options.interlaced = options.optimisedPalette = 1;
+    options.matteColour = RGB(255, 0, 0);
+    options.numColours  = 16;
+    ASSERT_EQ(Export(Lead::Gif, "a.gif", *source), Done);
+    EXPECT_EQ(WordsOf(*source), before);
+
+    const std::string facts = shop.Run("gifsicle -I --cinfo a.gif");
+    for (const char* fact : {"global color table [16]", " 0: #7F007F", "interlaced transparent 0"})
+        EXPECT_THAT(facts, HasSubstr(fact));
+    const auto seen = ColoursOf(shop.See("a.gif", *source));
+    for (size_t i = 0; i < seen.size(); ++i)
+        ASSERT_EQ(Channel(seen[i], 3), i % 45 < 30 ? 255u : 0u) << i;
+    EXPECT_GT(Channel(seen[20], 0), Channel(seen[5], 0) + 60);
+}
+
+TEST_F(OlderExport, FormatsAndCompressionsAreAsAsked) {
+    struct Case {
+        int         format, depth, compression, cmyk;
+        std::string command, says;
+    };
+    options.resolution = 150;
+    options.quality    = 60;
+    for (const Case& row : std::vector<Case>{
+             {Lead::Tiff, 24, 0, 0, "tiffinfo", "Scheme: None"},
+             {Lead::Tiff, 4, 1, 0, "tiffinfo", "Bits/Sample: 4\n  Compression Scheme: LZW"},
+             {Lead::Tiff, 24, 2, 1, "tiffinfo", "PackBits\n  Photometric Interpretation: separated"},
+             {Lead::Tiff, 1, 0, 0, "tiffinfo", "Resolution: 150, 150"},
+             {Lead::Bmp, 8, 1, 0, "file", "45 x 37 x 8"},
+             {Lead::Jpeg, 24, 0, 0, "identify -format =%Q=", "=61="},
+             {Lead::Jpeg, 8, 0, 0, "identify", "JPEG 45x37"},
+             {Lead::Jp2, 24, 0, 0, "identify", "JP2 45x37"},
+             {Lead::Png, 32, 0, 0, "file", "RGBA"}}) {
+        options.bitDepth    = row.depth;
+        options.compression = row.compression;
+        options.cmyk        = row.cmyk;
+        ASSERT_EQ(Export(row.format, "file", *Fading()), Done) << row.says;
+        EXPECT_THAT(shop.Run(row.command + " file"), HasSubstr(row.says));
+    }
+    const auto old = shop.Get("file");
+    for (const int unwritten : {int(Lead::FlashPix), int(Lead::Psd), int(Lead::Gem), 51})
+        EXPECT_EQ(Export(unwritten, "file", *photo), Failed);
+    EXPECT_EQ(shop.Get("file"), old);
+}
+
+TEST_F(OlderExport, TwentyFourBitsKeepAlphaOrLieOnWhite) {
+    options.bitDepth = 24;
+    ASSERT_EQ(Export(Lead::Png, "white.png", *Fading()), Done);
+    EXPECT_EQ(ColoursOf(shop.See("white.png", *photo))[40], 0xFFFFFFFF);
+    options.transparent = options.useMatteColour = 1;
+    ASSERT_EQ(Export(Lead::Png, "clear.png", *Fading()), Done);
+    EXPECT_EQ(Difference(PictureOf(*Fading()), {shop.See("clear.png", *photo)}), 0);
+}
+
+TEST_F(OlderExport, InksWithAlphaAnswerWhatTheSaveSaid) {
+    CLtBitmapFile carrier;
+    carrier.SetBitmap(new CCMYKBitmap(5, 5, 40));
+    options.bitDepth    = 40;
+    options.transparent = 1;
+    EXPECT_EQ(LeadKind(Lead::Tiff)->FileExport(shop.Name("a.tif"), &carrier, nullptr, &options), Done);
+    EXPECT_THAT(shop.Run("tiffinfo a.tif"), HasSubstr("Samples/Pixel: 5"));
+    EXPECT_EQ(LeadKind(Lead::Tiff)->FileExport(shop.Name("missing/a.tif"), &carrier, nullptr, &options),
+              Failed);
+    EXPECT_EQ(LeadKind(Lead::Png)->FileExport(shop.Name("a.png"), &carrier, nullptr, &options), Failed);
+}
+
+TEST_F(OlderExport, ABitmapIsConvertedInPlace) {
+    const auto bitmap   = Fading();
+    options.transparent = 1;
+    options.dither      = 2;
+    ASSERT_EQ(CFilterLeadTools::ConvertBitmap(*bitmap, options), 1);
+    Show(bitmap->GetSourceView(), "older-fixed-palette");
+    COLORREF key = 0;
+    EXPECT_TRUE(bitmap->GetTransparencyColour(key) && key == 0x7F007F);
+    EXPECT_EQ(bitmap->GetBitsPerPixel(), 8);
+    EXPECT_EQ(Channel(Seen(*bitmap, 40, 3), 3), 0u);
+
+    // Half transparent pixels become every other one.
+    LeadBitmap handle          = HandleOf(*Fading());
+    options.transparencyDither = 1;
+    ASSERT_EQ(CFilterLeadTools::ConvertBitmap(handle, options), 1);
+    EXPECT_NEAR(std::ranges::count(WordsOf(handle.view), 0u), 15 * 37 * 1.5, 30);
+}
+
+TEST_F(OlderExport, HandlesAndTheirFiles) {
+    LeadBitmap handle = HandleOf(*photo);
+    ASSERT_TRUE(LTSaveImage(handle, shop.Name("new/a.bmp"), Lead::Bmp, 4, 0));
+    EXPECT_EQ(handle.view.layout, Layout::Bgr24);
+    EXPECT_EQ(LTLoadImage(shop.Name("new/a.bmp"), -1, GUID())->GetBitsPerPixel(), 4);
+    EXPECT_FALSE(LTLoadImage(shop.Name("new/a.bmp"), -1, FormatId::Jpeg));
+    const auto deep = LTLoadImage(shop.Name("new/a.bmp"), 32, GUID());
+    EXPECT_TRUE(deep->GetBitsPerPixel() == 32 && !deep->IsTransparent() && deep->GetBits()[3] == 255);
+
+    handle.left      = 10;
+    handle.keyColour = Seen(*photo, 0, 0) & 0xFFFFFF;
+    const auto frame = boost::dynamic_pointer_cast<CAnimFrame>(LTCreateBitmapFromHandle(handle));
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(frame->GetPlacement(), CRect(10, 0, 55, 37));
+    EXPECT_EQ(Channel(Seen(*frame, 0, 0), 3), 0u);
+    EXPECT_EQ(HandleOf(*frame).left, 10);
+}
+
+TEST_F(OlderExport, AnAnimatedGif) {
+    for (const auto& [loops, optimised, says] :
+         {std::tuple(3, 1, "loop count 2"), {-1, 0, "loop forever"}, {1, 1, "background 0\n  + image #0"}}) {
+        LeadBitmapList frames    = Frames();
+        frames[1].left           = 7;
+        frames[1].top            = 4;
+        frames[1].delay          = 250;
+        frames[1].disposal       = LeadBitmap::ToBackground;
+        options.filterId         = Lead::Gif;
+        options.loopCount        = loops;
+        options.bitDepth         = optimised ? 8 : 4;
+        options.optimisedPalette = optimised;
+        ASSERT_TRUE(LeadKind(Lead::Gif)->ExportAnimation(shop.Name("a.gif"), &frames, nullptr, &options));
+        EXPECT_EQ(CSize(options.width, options.height), CSize(45, 37));
+
+        const std::string facts = shop.Run("gifsicle -I a.gif");
+        for (const char* fact :
+             {"3 images", "logical screen 52x41", "#1 45x37 at 7,4", "disposal background delay 0.25s",
+              optimised ? "transparent 0" : "transparent 15", says})
+            EXPECT_THAT(facts, HasSubstr(fact));
+        EXPECT_THAT(facts, testing::Not(HasSubstr("local color table")));
+        EXPECT_EQ(Difference(frames[2], {shop.See("a.gif[2] +repage", *photo)}), 0);
+    }
+    LeadBitmapList frames = Frames();
+    EXPECT_FALSE(
+        CFilterLeadTools::ExportAsAnimatedGIF(shop.Name("missing/a.gif"), &frames, nullptr, &options));
+}
+
+TEST_F(OlderExport, AnAviFile) {
+    const auto     filter = LeadKind(Lead::Avi);
+    LeadBitmapList frames = Frames();
+    ASSERT_TRUE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
+    EXPECT_EQ(shop.Run("exiftool -s3 -FrameCount -FrameRate -ImageSize -BitDepth a.avi"),
+              "3\n10\n45x37\n24\n");
+    const auto old = shop.Get("a.avi");
+
+    // A frame of another size fails, until the user has taken it out.
+    int asked = 0;
+    frames.push_back(HandleOf(CLtBitmap(CSize(37, 45), 24)));
+    EXPECT_FALSE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
+    EXPECT_EQ(shop.Get("a.avi"), old);
+    {
+        const User<AviCompressorDialog> cancelling([](AviCompressorDialog&) { return false; });
+        EXPECT_TRUE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
+        EXPECT_EQ(shop.Get("a.avi"), old);
+    }
+    Host().ask = [&](const CString&, int, unsigned) {
+        frames.resize(2);
+        return ++asked == 1 ? IDOK : IDCANCEL;
+    };
+    EXPECT_TRUE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
+    Host().ask = nullptr;
+    EXPECT_EQ(shop.Run("exiftool -s3 -FrameCount a.avi"), "2\n");
+}
+
+} // namespace
+} // namespace TovixGDI

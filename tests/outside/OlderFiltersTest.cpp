@@ -1,0 +1,22 @@
+#include "tests/oldfilters/Tools.h"
+#include "tests/support/Pictures.h"
+
+namespace TovixGDI {
+namespace {
+
+using OlderFilters = WithFileFilters;
+
+TEST_F(OlderFilters, AVideoPlayerGetsTheFramesBack) {
+    LeadBitmapList    frames;
+    std::vector<BYTE> expected;
+    for (unsigned seed = 1; seed <= 3; ++seed) {
+        const View& view = frames.emplace_back(LeadBitmap{{Noise(Layout::Bgr24, 45, 37, seed)}}).view;
+        expected.insert(expected.end(), view.bits, view.bits + view.pitch * view.height);
+    }
+    ASSERT_TRUE(CFilterLeadTools::ExportAsAVI(shop.Name("a.avi"), &frames, nullptr, nullptr));
+    shop.Run("ffmpeg -nostdin -v error -i a.avi -f rawvideo -pix_fmt bgr24 frames");
+    EXPECT_EQ(shop.Get("frames"), expected);
+}
+
+} // namespace
+} // namespace TovixGDI
