@@ -11,7 +11,7 @@
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/gradients/FillSquare.h"
 #include "src/fills/gradients/GradientFill.h"
-#include "src/fills/meshes/WarpMesh.h"
+#include "src/fills/meshes/FillDiscreteMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/FillFractal.h"
 #include "src/fills/pictures/FilterParams.h"

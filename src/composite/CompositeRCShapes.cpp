@@ -238,7 +238,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
 
     // Bands are bent with the shape only where the fill is to be. They are cut to it even-odd.
     std::optional<UnwarpedSession> unwarped;
-    T2DPolyPolygon                 area(points, counts);
+    T2DPolyPolygon                 area(points, counts, IsMeshApplied());
     if (IsMeshApplied() && !BitmapDrawRequiresWarping()) {
         ApplyMeshStack(&area.points, &area.counts);
         unwarped.emplace(*this);

@@ -16,6 +16,7 @@ enum class Name : unsigned {
     ThreeColour = 546,
     FourColour  = 547,
     Bitmap      = 548,
+    Mesh        = 552,
     Tween       = 553,
     Radial      = 555
 };

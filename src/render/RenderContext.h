@@ -410,7 +410,13 @@ private:
     void DrawPolygons(const T2DPolyPolygon&, bool closed);
 
     void ProcessWarpedPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
-    void DrawWarpedBitmap(const CBitmap&, const T2DPolyPolygon& shape, const CFill* transparency);
+    void DrawWarpedBitmap(const CBitmap&, const CRect&, const T2DPolyPolygon& shape,
+                          const CFill* transparency);
+
+    struct PictureWarp;
+    std::vector<PictureWarp> PlanPictureWarps(CRect source, CRect target) const;
+    Kernel::CPtr<CBitmap>    WarpPicture(const CBitmap&, CRect, const std::vector<PictureWarp>&) const;
+
     template <class Visitor>
     void ForEachWarpMesh(Visitor) const;
 

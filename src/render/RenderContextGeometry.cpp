@@ -186,7 +186,7 @@ void CRenderContext::GenerateStroke(const T2DArrayPoint& points, const CArray<in
         GenerateLine(points, counts, closed);
         return;
     }
-    T2DPolyPolygon warped(points, counts);
+    T2DPolyPolygon warped(points, counts, closed);
     ApplyMeshStack(&warped.points, &warped.counts);
     if (warped.IsEmpty())
         return;

@@ -1,11 +1,13 @@
 // Shapes and pictures under the mesh stack
 #include "platform/base/Verify.h"
-#include "platform/pixels/PixelServices.h"
-#include "src/bitmaps/CMYKBitmap.h"
-#include "src/bitmaps/MemoryBitmapAlpha.h"
+#include "platform/raster/Plane.h"
+#include "src/bitmaps/Bitmap.h"
 #include "src/fills/FillSolid.h"
+#include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/pixelops/Lanes.h"
+#include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
 
@@ -20,68 +22,147 @@ bool Touch(const CRect& a, const CRect& b) {
     return a.left <= b.right && b.left <= a.right && a.top <= b.bottom && b.top <= a.bottom;
 }
 
-// The picture of a picture fill, if it can be warped as it is
-Kernel::CPtr<const CBitmap> GetTrueColourBitmap(const CFill* fill) {
-    const auto* pictureFill = dynamic_cast<const CFillBitmap*>(fill);
-    const auto  bitmap      = pictureFill ? pictureFill->GetBitmapForFill() : nullptr;
-    return bitmap && bitmap->GetBitsPerPixel() >= 24 ? bitmap : nullptr;
+// The picture of a fill that shows just that picture, upright over the box
+Kernel::CPtr<const CBitmap> GetPlainPicture(const CDevice& device, const CRect& box) {
+    const auto* fill   = dynamic_cast<const CFillBitmap*>(device.GetFill());
+    const auto  bitmap = fill ? fill->GetBitmapForFill() : nullptr;
+    const auto* keys   = device.GetTransparencyAttributes();
+    return bitmap && bitmap->GetBitsPerPixel() >= 24 && fill->ShowsPlainlyOver(box) &&
+                   !(keys && keys->IsTransparent())
+               ? bitmap
+               : nullptr;
 }
 
-bool PaintOpacities(CBitmap& bitmap, const CFill& transparency, const T2DLtGeneral& toPixels) {
-    const auto plane = Kernel::MakePtr<CMemoryBitmap>();
-    if (!plane->Create(bitmap.Width(), bitmap.Height(), 8, Kernel::ColourOrder::Bgr,
-                       Kernel::BitmapOrigin::Top) ||
-        !transparency.Draw_LPF(plane.get(), toPixels, nullptr))
-        return false;
-    return bitmap.IsCMYK() ? bitmap.SetAlpha(plane.get()) : Kernel::SetAlphaBits(bitmap, *plane);
+// A rectangle grown to whole pixels: those of the device, if it is upright there. Pictures over such
+// rectangles are not blurred by a shift, and the same in every tile.
+CRect GrowToPixels(const CRect& rect, const T2DLtGeneral& toPixels) {
+    const T2DLtGeneral grid = toPixels.IsRotateOrShear() ? toPixels.GetScale() : toPixels;
+    if (rect.IsRectEmpty() || !grid.HasInverse())
+        return rect;
+    CRect grown = grid.GetInverse().ApplyToDRect(grid.ApplyToMaxRect(rect)).Round();
+    grown.UnionRect(grown, rect);
+    return grown;
 }
 
-// A device's fill and transparency over some of its pixels; null when they cannot be had
-Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& pixels,
-                            const T2DLtGeneral& scale) {
-    Kernel::CPtr<CBitmap> bitmap;
-    if (cmyk)
-        bitmap = Kernel::MakePtr<CCMYKBitmap>();
-    else
-        bitmap = Kernel::MakePtr<CMemoryBitmapAlpha>();
-    const auto order = cmyk ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr;
-    if (!bitmap->Create(pixels.Width(), pixels.Height(), 32, order, Kernel::BitmapOrigin::Top))
-        return nullptr;
+// A fill's colours with the opacities of a transparency
+class FadedSource : public SpanSource {
+public:
+    FadedSource(const SpanSource& fill, bool fillHasAlpha, const SpanSource* transparency)
+        : colours(fill), hasAlpha(fillHasAlpha), opacities(transparency) {}
 
-    const T2DLtGeneral toPixels = scale + T2DLtTranslate(-double(pixels.left), -double(pixels.top));
-    if (IsPainted(device.GetFill()) && !device.GetFill()->Draw_LPF(bitmap.get(), toPixels, nullptr))
+    void Generate(DWORD* out, BYTE* alpha, int x, int y, int count) const override {
+        colours.Generate(out, alpha, x, y, count);
+        ForEachPiece(out, alpha, x, count, [&](DWORD* words, BYTE* plane, int left, int n) {
+            BYTE levels[spanPiece];
+            if (opacities)
+                opacities->Generate(nullptr, levels, left, y, n);
+            for (int i = 0; i < n; ++i) {
+                BYTE& level = plane ? plane[i] : reinterpret_cast<BYTE*>(words + i)[3];
+                level       = BYTE(lanes::Div255((hasAlpha ? level : 255) * (opacities ? levels[i] : 255)));
+            }
+        });
+    }
+
+private:
+    const SpanSource& colours;
+    bool              hasAlpha;
+    const SpanSource* opacities;
+};
+
+// A device's fill and transparency over a logical rectangle; null when they cannot be had. What the device
+// does to colours is left for the drawing of the bent picture.
+Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect, const CRect& shapeBox,
+                            const T2DLtGeneral& toPixels) {
+    const CRect        area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
+    const SpanFormat   format = cmyk ? SpanFormat::Cmyk : SpanFormat::Bgra;
+    const auto* const  keys   = device.GetTransparencyAttributes();
+    const FillDrawing  drawing{.transform              = {area, rect},
+                               .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
+                               .smooth                 = device.GetSmoothDraw(),
+                               .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
+    const CFill *const fill = device.GetFill(), *const transparency = device.GetTransparency();
+
+    const auto colours   = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
+    const auto opacities = IsPainted(transparency)
+                               ? transparency->Prepare({drawing.transform}, SpanFormat::Opacity, area)
+                               : nullptr;
+    const auto map       = CreateSpanMap(format, area.Size(), true);
+    if (!map || !colours || (IsPainted(transparency) && !opacities))
         return nullptr;
-    if (IsPainted(device.GetTransparency()) && !PaintOpacities(*bitmap, *device.GetTransparency(), toPixels))
-        return nullptr;
-    return bitmap;
+    const FadedSource faded(*colours, colours->IsBlank() || fill->HasAlphaChannel(drawing), opacities.get());
+    return DrawSpans(*map, faded, {format, area}) ? map : nullptr;
 }
+
+// For a picture that has its shade and adjustments in it
+class UnadjustedSession : Session {
+public:
+    explicit UnadjustedSession(CRenderContextStack& context) : context(context) {
+        context.PushShade(0);
+        context.PushImageAdjustments(nullptr);
+    }
+
+    ~UnadjustedSession() {
+        context.PopImageAdjustments();
+        context.PopShade();
+    }
+
+private:
+    CRenderContextStack& context;
+};
 
 } // namespace
 
-// visit(mesh, toMesh, fromMesh) from the top of the stack down to the first entry that is no warp, while it
-// answers true. toMesh: the world transforms that were pushed while the mesh was on top; fromMesh: the
-// inverse of each of them, in the same order.
+// visit(mesh, toMesh) from the top of the stack down to the first entry that is no warp, while it answers
+// true. toMesh: all the world transforms that were pushed since the mesh.
 template <class Visitor>
 void CRenderContext::ForEachWarpMesh(Visitor visit) const {
-    auto world = GetWorldStack().begin();
+    auto         world = GetWorldStack().begin();
+    T2DLtGeneral toMesh;
     for (const MeshTransformPair& pair : GetMeshStack()) {
         const auto* mesh = dynamic_cast<const CWarpMesh*>(pair.mesh);
         if (!mesh)
             return;
-        T2DLtGeneral toMesh, fromMesh;
-        for (int i = 0; i < pair.transforms && world != GetWorldStack().end(); ++i, ++world) {
+        for (int i = 0; i < pair.transforms && world != GetWorldStack().end(); ++i, ++world)
             toMesh += world->own;
-            fromMesh += world->own.GetInverse();
-        }
-        if (!visit(*mesh, toMesh, fromMesh))
+        if (!visit(*mesh, toMesh))
             return;
     }
+}
+
+// The way of a picture through one mesh
+struct CRenderContext::PictureWarp {
+    const CWarpMesh* mesh;
+    T2DLtGeneral     toMesh;
+    CRect            from, to; // what is needed of the picture before and after
+};
+
+// The innermost first. Each is cut to what the one before brings, and to what the one after needs.
+std::vector<CRenderContext::PictureWarp> CRenderContext::PlanPictureWarps(CRect source, CRect target) const {
+    std::vector<PictureWarp> warps;
+    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
+        if (!forceWarpFill && !mesh.GetWarpFill())
+            return true;
+        if (!warps.empty()) {
+            source          = warps.back().mesh->GetDestBBox(source, warps.back().toMesh.GetInverse());
+            const int slack = std::max(source.Width(), source.Height()) / 8; // those bounds go by few points
+            source.InflateRect(slack, slack);
+        }
+        warps.push_back({&mesh, toMesh, source, {}});
+        return true;
+    });
+    for (auto warp = warps.rbegin(); warp != warps.rend(); ++warp) {
+        warp->to = target;
+        target =
+            Intersection(warp->from, warp->mesh->GetSourceArea(target, warp->toMesh, GetRasterTransform()));
+        warp->from = target = GrowToPixels(target, GetRasterTransform());
+    }
+    return warps;
 }
 
 void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) const {
     if (!IsMeshApplied() || !TC_VERIFY(points))
         return;
-    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh, const T2DLtGeneral&) {
+    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
         points->Transform(toMesh);
         if (points->empty() || !Touch(points->GetBBox(), mesh.GetSrcBBox())) {
             points->clear();
@@ -97,19 +178,22 @@ void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) 
 
 Kernel::CPtr<CBitmap> CRenderContext::ApplyMeshStack(const CBitmap* bitmap, const CRect& source,
                                                      const CRect& target) {
-    Kernel::CPtr<CBitmap> warped;
     if (!IsMeshApplied() || !TC_VERIFY(bitmap))
-        return warped;
-    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh, const T2DLtGeneral& fromMesh) {
-        if (!forceWarpFill && !mesh.GetWarpFill())
-            return true;
-        const CBitmap* current = warped ? warped.get() : bitmap;
-        const bool     opaque  = !current->GetAlpha() && !current->HasAlphaChannel();
-        CRect          landed  = target;
-        warped = mesh.ApplyTo(current, source, landed, GetRasterTransform() + fromMesh, toMesh, nullptr,
-                              opaque, nullptr);
-        return warped != nullptr;
-    });
+        return nullptr;
+    CRect upright = source;
+    upright.NormalizeRect();
+    return WarpPicture(*bitmap, source, PlanPictureWarps(upright, target));
+}
+
+Kernel::CPtr<CBitmap> CRenderContext::WarpPicture(const CBitmap& bitmap, CRect rect,
+                                                  const std::vector<PictureWarp>& warps) const {
+    Kernel::CPtr<CBitmap> warped;
+    for (const PictureWarp& warp : warps) {
+        warped = warp.mesh->ApplyToRect(warped ? warped.get() : &bitmap, std::exchange(rect, warp.to),
+                                        warp.to, warp.toMesh, GetRasterTransform());
+        if (!warped)
+            break;
+    }
     return warped;
 }
 
@@ -119,7 +203,7 @@ bool CRenderContext::BitmapDrawRequiresWarping() const {
     if (!IsMeshApplied())
         return false;
     bool required = forceWarpFill;
-    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral&, const T2DLtGeneral&) {
+    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral&) {
         required = required || mesh.GetWarpFill();
         return !required;
     });
@@ -130,9 +214,9 @@ CRect CRenderContext::GetMeshStackTransformedArea(const CRect& area, bool warped
     CRect result = area;
     if (area.IsRectEmpty())
         return result;
-    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral&, const T2DLtGeneral& fromMesh) {
+    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
         const CRect other  = warped ? mesh.GetSrcBBox() : mesh.GetDestBBox(true);
-        const CRect mapped = (GetCurrentTransform() + fromMesh).ApplyTo(other, false);
+        const CRect mapped = (toMesh.GetInverse() + GetCurrentTransform()).ApplyTo(other, false);
         result             = warped ? mesh.GetDestBBox(true) : mesh.GetSrcBBox();
         if (offset)
             *offset = CPoint() + (mapped.TopLeft() - result.TopLeft());
@@ -143,12 +227,15 @@ CRect CRenderContext::GetMeshStackTransformedArea(const CRect& area, bool warped
 
 T2DPolyPolygon CRenderContext::ProcessClipArea(const T2DArrayPoint* points, const CArray<int>* counts) {
     T2DPolyPolygon area = CRenderContextSurface::ProcessClipArea(points, counts);
+    if (!IsMeshApplied())
+        return area;
+    area = T2DPolyPolygon(area.points, area.counts, true);
     ApplyMeshStack(&area.points, &area.counts);
     return area;
 }
 
 void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
-    T2DPolyPolygon warped(points, counts);
+    T2DPolyPolygon warped(points, counts, true);
     ApplyMeshStack(&warped.points, &warped.counts);
     if (warped.IsEmpty())
         return;
@@ -160,42 +247,43 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
-    const CRect        source = points.GetBBox();
-    const T2DLtGeneral scale  = GetCurrentTransform().GetScale();
-    const CRect        pixels = scale.ApplyTo(source, false);
-    if (pixels.IsRectEmpty())
+    const CRect box    = points.GetBBox();
+    CRect       target = warped.GetBBox();
+    if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty())
+        target = Intersection(target, GetInverseTransform().ApplyToMaxRect(clip));
+    target           = GrowToPixels(target, GetRasterTransform());
+    const auto warps = PlanPictureWarps(box, target);
+    if (warps.empty() || warps.front().from.IsRectEmpty())
         return;
 
-    if (const auto picture = GetTrueColourBitmap(device.GetFill());
-        picture && !Varies(device.GetTransparency())) {
-        const auto bent = ApplyMeshStack(picture.get(), source, warped.GetBBox());
-        if (!bent)
-            return;
-        // The bent picture is upright on the device.
-        const T2DLtGeneral rotation = GetCurrentTransform().GetRotation();
-        warped.Transform(rotation);
-        const CTransformSession upright(this, rotation.GetInverse());
-        DrawWarpedBitmap(*bent, warped, device.GetTransparency());
+    if (const auto picture = GetPlainPicture(device, box); picture && !Varies(device.GetTransparency())) {
+        if (const auto bent = WarpPicture(*picture, box, warps))
+            DrawWarpedBitmap(*bent, target, warped, device.GetTransparency());
         return;
     }
 
-    const auto painted = Paint(device, IsCMYK(), pixels, scale);
-    const auto bent    = painted ? ApplyMeshStack(painted.get(), source, warped.GetBBox()) : nullptr;
-    if (bent)
-        DrawWarpedBitmap(*bent, warped, nullptr);
+    const auto painted = Paint(device, IsCMYK(), warps.front().from, box, GetRasterTransform());
+    if (const auto bent = painted ? WarpPicture(*painted, warps.front().from, warps) : nullptr)
+        DrawWarpedBitmap(*bent, target, warped, nullptr);
     else
         OnError(RcError::DrawingFailed);
 }
 
 // A picture takes blend mode and transparency from the brush, but this one may stand for the pen's paint, and
 // may have the transparency in it already.
-void CRenderContext::DrawWarpedBitmap(const CBitmap& bitmap, const T2DPolyPolygon& shape,
+void CRenderContext::DrawWarpedBitmap(const CBitmap& bitmap, const CRect& rect, const T2DPolyPolygon& shape,
                                       const CFill* transparency) {
-    const auto noFill = Kernel::MakePtr<CFillNone>();
-    if (const CFill* fill = GetDevice()->GetFill())
+    const CFill* const fill   = GetDevice()->GetFill();
+    const auto         noFill = Kernel::MakePtr<CFillNone>();
+    if (fill)
         noFill->SetBlendMode(fill->GetBlendMode());
-    const CBrushSession brush(this, noFill.get(), transparency);
-    DoDrawBitmapInPath(bitmap, shape.GetBBox(), shape.points, &shape.counts);
+
+    // A fill that is neither the brush's nor the pen's stands for a picture, which the brush may recolour.
+    const CFill* const      ofBrush   = CurrentBrush()->GetFill();
+    const bool              isPicture = fill != ofBrush && fill != CurrentPen()->GetFill();
+    const CBrushSession     brush(this, isPicture ? ofBrush : noFill.get(), transparency);
+    const UnadjustedSession unadjusted(*this);
+    DoDrawBitmapInPath(bitmap, rect, shape.points, &shape.counts);
 }
 
 } // namespace TovixGDI

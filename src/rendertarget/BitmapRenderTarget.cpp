@@ -8,6 +8,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/fills/Fill.h"
 #include "src/text/GlyphPolygons.h"
 
 #include <cstring>
@@ -228,6 +229,23 @@ const RenderTargetBlendTextureOptions& BitmapRenderTarget::GetCurrentBlendTextur
     return InBlendTexture() ? blendTextures.back() : none;
 }
 
+void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& transform,
+                                         const CRect& area) const {
+    if (!InBlendTexture() || paint.IsEmpty())
+        return;
+    const RenderTargetBlendTextureOptions& texture = GetCurrentBlendTexture();
+    const CFill* const                     fill    = texture.fill.get();
+    const BYTE strength = fill && fill->GetFillType() == Fill::Bitmap ? BYTE(fill->GetShade()) : 255;
+    if (strength == 0)
+        return;
+    if (fill && !fill->IsNone())
+        paint.AddOpacity(
+            CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area, GetColourTransform()}));
+    paint.AddOpacity(strength);
+    if (texture.matteToWhite == 1)
+        paint.AddMatte();
+}
+
 // ---- Distortions
 
 void BitmapRenderTarget::PushDistortion(Kernel::CPtr<const RenderTargetDistortion> distortion) {
@@ -240,18 +258,25 @@ void BitmapRenderTarget::PopDistortion() {
 }
 
 // A distortion works in the space of the first world transform that was pushed after it.
+T2DLtGeneral BitmapRenderTarget::GetWorldToDistortion(size_t index) const {
+    int since = 0;
+    for (const DistortionEntry& entry : std::span(distortions).subspan(index))
+        since += entry.transformsPushed;
+    const auto&  pushed = transforms.GetWorldTransformStack();
+    T2DLtGeneral toItsSpace;
+    for (int taken = 0; taken + 1 < std::min<int>(since, pushed.size()); ++taken)
+        toItsSpace += pushed.rbegin()[taken];
+    return toItsSpace;
+}
+
 void BitmapRenderTarget::DistortPolyPolygon(T2DPolyPolygon& polygons) const {
     const double accuracy = GetCurrentInverseTransform().ApplyTo(1. / 32);
-    const auto&  pushed   = transforms.GetWorldTransformStack();
-    size_t       left     = pushed.size();
-    for (auto entry = distortions.rbegin(); entry != distortions.rend(); ++entry) {
-        T2DLtGeneral toItsSpace;
-        for (int taken = 1; taken < entry->transformsPushed && left > 1; ++taken)
-            toItsSpace += pushed[--left];
-        if (!entry->distortion)
+    for (size_t index = distortions.size(); index-- > 0;) {
+        if (!distortions[index].distortion)
             continue;
+        const T2DLtGeneral toItsSpace = GetWorldToDistortion(index);
         polygons.Transform(toItsSpace);
-        entry->distortion->DistortPolyPolygon(polygons, accuracy);
+        distortions[index].distortion->DistortPolyPolygon(polygons, accuracy);
         polygons.Transform(toItsSpace.GetInverse());
     }
 }

@@ -225,6 +225,8 @@ protected:
 
     SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
     void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area) const;
+    void AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area) const; // comes last
+    bool HasBlendTexture() const { return InBlendTexture(); }
 
     void OutputDevicePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
     void DistortPolyPolygon(T2DPolyPolygon&) const;
@@ -241,7 +243,8 @@ protected:
     void OutputDeviceBitmap(const CBitmap*, const CRect&, const CGDIBrush*, bool reset);
     void OutputOutlineBitmap(const CBitmap*, COutlineGenerator*, const CRect&, const CGDIBrush*);
 
-    // The picture as the distortions bend it; it belongs into the device rectangle. Null: none did.
+    // The picture as those distortions bend it that bend fills; it belongs into the device rectangle. Null:
+    // none did, or, if the rectangle has become empty, nothing of it shows.
     Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, CRect world, CRect& device,
                                         const CRect* clip) const;
 
@@ -259,7 +262,11 @@ private:
     struct DistortionEntry {
         Kernel::CPtr<const RenderTargetDistortion> distortion;
         int                                        transformsPushed = 0; // since
+
+        bool BendsPictures() const { return distortion && distortion->IsDistortFills(); }
     };
+
+    T2DLtGeneral GetWorldToDistortion(size_t index) const;
 
     void DetachRenderers();
     void NotePixelsChange();

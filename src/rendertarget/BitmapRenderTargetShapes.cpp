@@ -92,6 +92,7 @@ void BitmapRenderTarget::OutputDevicePolyPolygon(const T2DArrayPoint& points, co
     if (const CRect area = renderer.GetFillBBox(); !area.IsRectEmpty()) {
         SpanPaint paint = MakePaint(*brush, area);
         AddInnerBrushEdgeSpanConverter(paint, edge, area);
+        AddBlendTexture(paint, GetCurrentTransform(), area);
         renderer.Render(paint);
     }
     OutputOuterBrushEdge(edge, brush);
@@ -176,7 +177,7 @@ void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const 
         return generate(points, counts);
 
     // The path has been through all of them, so the line passes through none.
-    T2DPolyPolygon bent(points, counts);
+    T2DPolyPolygon bent(points, counts, closed);
     DistortPolyPolygon(bent);
     std::vector<DistortionEntry> aside = std::exchange(distortions, {});
     generate(bent.points, bent.counts);

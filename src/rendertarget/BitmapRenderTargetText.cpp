@@ -70,7 +70,7 @@ void BitmapRenderTarget::FillGlyphs(CPoint origin, const CString& text, const CW
                                     const CDWordArray* widths, const CGDIBrush& brush, const CGDIFont& font) {
     if (!recentFonts)
         recentFonts = std::make_unique<RecentGlyphPolygons>();
-    const bool together = brush.CoversPlainly() && !HasDistortions();
+    const bool together = brush.CoversPlainly() && !HasDistortions() && !InBlendTexture();
     recentFonts->Get(font, GetDeviceCurveFlatness(nullptr))
         .ForEachShape(origin, text, &glyphs, widths, together, [&](const T2DPolyPolygon& shape) {
             DrawPolyPolygon(shape.points, shape.counts, true, &brush, nullptr);

@@ -17,7 +17,8 @@ public:
 
     // A picture that fills a world rectangle, bent, in device pixels; `device` becomes the rectangle that it
     // covers. `toOwnSpace` leads from the world into the distortion's space. What lies
-    // outside the clip, if there is one, is not needed. Null: it cannot be done.
+    // outside the clip, if there is one, is not needed. Null: it cannot be done, or, if `device` has become
+    // empty, nothing of it shows.
     virtual Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect& /*world*/,
                                                 const T2DLtGeneral& /*toOwnSpace*/,
                                                 const T2DLtGeneral& /*worldToDevice*/, CRect& /*device*/,
@@ -43,6 +44,12 @@ public:
 
     // Of all that it can produce, in its own space; empty: it does not know.
     virtual CRect GetDestBBox() const { return {}; }
+
+    // The pixels whose content it bends into these; none: it does not know.
+    virtual std::optional<CRect> GetSourceArea(const CRect& /*device*/,
+                                               const T2DLtGeneral& /*deviceToOwnSpace*/) const {
+        return std::nullopt;
+    }
 };
 
 } // namespace TovixGDI

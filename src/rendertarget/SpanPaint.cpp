@@ -5,6 +5,21 @@
 #include "src/rendertarget/PaintRows.h"
 
 namespace TovixGDI {
+namespace {
+
+// Paper is white light, or no ink.
+void LayOnPaper(DWORD* colours, BYTE* alpha, int count) {
+    for (int i = 0; i < count; ++i) {
+        const unsigned level = alpha ? std::exchange(alpha[i], 255) : colours[i] >> 24;
+        const unsigned paper = alpha ? 0 : (255 - level) * 255;
+        DWORD          mixed = 0;
+        for (int shift = 0; shift < 32; shift += 8)
+            mixed |= DWORD(lanes::Div255((colours[i] >> shift & 255) * level + paper)) << shift;
+        colours[i] = alpha ? mixed : mixed | 0xFF000000;
+    }
+}
+
+} // namespace
 
 SpanPaint::SpanPaint(std::unique_ptr<SpanSource> colours) {
     if (colours && !colours->IsBlank())
@@ -39,13 +54,15 @@ void SpanPaint::Generate(DWORD* colours, BYTE* alpha, int x, int y, int count, b
         else
             GetPaintRows().fadeColours(colours, levels, opacity, count);
     };
-    if (opacity != 255 && (withLastOpacity || !opacities.empty()))
+    if (opacity != 255 && (withLastOpacity || !opacities.empty() || matte))
         fade(nullptr);
     for (const auto& transparency : opacities) {
         BYTE levels[longestSpan];
         transparency->Generate(nullptr, levels, x, y, count);
         fade(levels);
     }
+    if (matte)
+        LayOnPaper(colours, alpha, count);
 }
 
 } // namespace TovixGDI

@@ -29,18 +29,21 @@ public:
     void AddOpacity(BYTE level);
     void AddOpacity(std::unique_ptr<SpanSource> levels); // null changes nothing
 
+    // After all of them every pixel is laid on white paper, and is opaque.
+    void AddMatte() { matte = true; }
+
     bool              IsEmpty() const { return !hasSolid && !source; }
-    const SpanColour* GetSolid() const { return hasSolid && opacities.empty() ? &solid : nullptr; }
+    const SpanColour* GetSolid() const { return hasSolid && opacities.empty() && !matte ? &solid : nullptr; }
 
     // For a caller that can apply a last, even opacity more cheaply: `Generate` leaves it out when told so.
-    BYTE GetLastOpacity() const { return opacities.empty() ? opacity : 255; }
+    BYTE GetLastOpacity() const { return opacities.empty() && !matte ? opacity : 255; }
 
     // As a span source would, for at most `longestSpan` pixels. Alpha is null for RGBA and only then.
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count, bool withLastOpacity = true) const;
 
 private:
     SpanColour                               solid;
-    bool                                     hasSolid = false;
+    bool                                     hasSolid = false, matte = false;
     std::unique_ptr<SpanSource>              source;
     std::vector<std::unique_ptr<SpanSource>> opacities;
     BYTE                                     opacity = 255; // of the source, before the others

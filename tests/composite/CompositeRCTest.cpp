@@ -50,15 +50,9 @@ TEST(CompositeRC, APageLooksAsWhenItIsDrawnDirectly) {
 
 // Slants what it covers, so that bending twice, or in other coordinates, shows
 struct Slant : CWarpMesh {
-    CRect GetSrcBBox() const override { return {-500'000, -500'000, 500'000, 500'000}; }
-    CRect GetDestBBox(bool) const override { return {-750'000, -500'000, 750'000, 500'000}; }
-    void  ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override {
-        points->Transform(T2DLtShearX(0.5));
-    }
-    Kernel::CPtr<CBitmap> ApplyTo(const CBitmap*, const CRect&, CRect&, const T2DLtGeneral&,
-                                  const T2DLtGeneral&, const CRect*, bool,
-                                  const T2DLtGeneral*) const override {
-        return nullptr;
+    Slant() {
+        Create(1, 1, {-500'000, -500'000, 500'000, 500'000}, true);
+        TransformNodes(T2DMatrix3x3(T2DLtShearX(0.5) + T2DLtTranslate(-0.25, 0)));
     }
 };
 

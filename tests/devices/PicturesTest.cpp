@@ -206,25 +206,11 @@ TEST(BitmapRC, AMetafileIsPlayedAsThePictureModeSaysAndStaysInItsRectangle) {
 
 // ---- Warps
 
-class TwiceAsWide : public CWarpMesh {
-public:
-    CRect GetSrcBBox() const override { return everything; }
-    CRect GetDestBBox(bool) const override { return {0, 0, 80, 40}; }
-
-    void ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override {
-        points->Transform(T2DLtScale(2, 1));
-    }
-
-    Kernel::CPtr<CBitmap> ApplyTo(const CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&,
-                                  const T2DLtGeneral&, const CRect*, bool,
-                                  const T2DLtGeneral*) const override {
-        return source->CreateResizedClone(2 * source->Width(), source->Height(), ResampleOption::Nearest);
-    }
-};
-
 TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {
     for (const bool along : {false, true}) {
-        TwiceAsWide mesh;
+        CWarpMesh mesh;
+        mesh.Create(1, 1, everything, true);
+        mesh.TransformNodes(T2DMatrix3x3(T2DLtScale(2, 1)));
         mesh.SetWarpFill(along);
         mesh.SetWarpLine(along);
         Canvas             canvas;

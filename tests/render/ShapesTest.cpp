@@ -253,20 +253,10 @@ TEST(Pictures, WithoutAPlayerAMetafileIsABoxInsideItsClipArea) {
 }
 
 // Doubles x over the square of 1000 units
-class Stretch : public CWarpMesh {
-public:
-    using Picture = Kernel::CPtr<TovixGDI::CBitmap>;
-
-    CRect GetSrcBBox() const override { return {0, 0, 1000, 1000}; }
-    CRect GetDestBBox(bool) const override { return {0, 0, 2000, 1000}; }
-
-    void ApplyTo(T2DArrayPoint* points, std::vector<int>*, double) const override {
-        points->Transform(T2DLtScale(2, 1));
-    }
-
-    Picture ApplyTo(const TovixGDI::CBitmap* source, const CRect&, CRect&, const T2DLtGeneral&,
-                    const T2DLtGeneral&, const CRect*, bool, const T2DLtGeneral*) const override {
-        return source->Clone();
+struct Stretch : CWarpMesh {
+    Stretch() {
+        Create(1, 1, {0, 0, 1000, 1000}, true);
+        TransformNodes(T2DMatrix3x3(T2DLtScale(2, 1)));
     }
 };
 
@@ -315,9 +305,9 @@ TEST(Warps, AGradientIsBentAsAPictureThatHasTheTransparencyInIt) {
         ASSERT_THAT(context.Kinds(), ElementsAre("fill", "fill", "path bitmap"));
         const Call& drawn = context.calls.back();
         EXPECT_EQ(drawn.rect, CRect(200, 100, 1000, 300));
-        EXPECT_EQ(drawn.bitmap->Size(), CSize(40, 20));
+        EXPECT_EQ(drawn.bitmap->Size(), CSize(80, 20));
         EXPECT_EQ(drawn.bitmap->IsCMYK(), order == RC_ColourOrder::Cmyk);
-        EXPECT_GT(std::abs(*drawn.bitmap->GetBits({0, 10}) - *drawn.bitmap->GetBits({39, 10})), 100);
+        EXPECT_GT(std::abs(*drawn.bitmap->GetBits({0, 10}) - *drawn.bitmap->GetBits({79, 10})), 100);
         EXPECT_EQ(drawn.bitmap->GetAlphaAtPixel(20, 10), 99);
         EXPECT_FALSE(drawn.transparent) << "or it would count twice";
     }
@@ -329,13 +319,14 @@ TEST(Warps, APictureFillIsBentAsItIs) {
     context.SetForceWarpFill(true);
     CFillBitmap fill;
     fill.SetBitmapForFill(MakeBitmap(8));
+    fill.SetControlsForNonTiling(CRect(0, 0, 100, 100));
     const CTransparencyFlat half(128);
     const CMeshSession      warp(&context, &mesh);
     const CBrushSession     brush(&context, &fill, &half);
 
     context.Rectangle({0, 0, 100, 100});
     ASSERT_THAT(context.Kinds(), ElementsAre("fill", "path bitmap"));
-    EXPECT_EQ(context.calls[1].bitmap->Width(), 8);
+    EXPECT_EQ(context.calls[1].bitmap->Width(), 200);
     EXPECT_TRUE(context.calls[1].transparent);
     EXPECT_EQ(context.GetWorldTransformStackSize(), 1u);
 }

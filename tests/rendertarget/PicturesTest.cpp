@@ -224,9 +224,9 @@ TEST(TargetPictures, UnderADistortionItsPictureIsDrawnWhereItSays) {
         void DistortPolyPolygon(T2DPolyPolygon&, double) const override {}
 
         CPtr<CBitmap> DistortBitmap(CPtr<const CBitmap> picture, const CRect& world,
-                                    const T2DLtGeneral& sincePush, const T2DLtGeneral&, CRect& device,
+                                    const T2DLtGeneral& toOwnSpace, const T2DLtGeneral&, CRect& device,
                                     const CRect*) const override {
-            device = sincePush.ApplyTo(world, false);
+            device = toOwnSpace.ApplyTo(world, false);
             return world.left < 0 ? nullptr : picture->Clone();
         }
     };
@@ -234,6 +234,7 @@ TEST(TargetPictures, UnderADistortionItsPictureIsDrawnWhereItSays) {
     Sheet      sheet(5, 1);
     sheet.PushWorldTransform(T2DLtTranslate(1, 0));
     sheet.PushDistortion(MakePtr<Shift>());
+    sheet.PushWorldTransform(T2DLtTranslate(7, 0)); // leads into its own space
     sheet.PushWorldTransform(T2DLtTranslate(2, 0));
     EXPECT_EQ(sheet.DrawBitmap(picture.get(), {0, 0, 2, 1}, nullptr, nullptr, Quality::Nearest), 0);
     EXPECT_EQ(sheet.DrawBitmap(picture.get(), {-1, 0, 2, 1}, nullptr, nullptr, Quality::Nearest), 1);

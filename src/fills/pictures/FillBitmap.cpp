@@ -239,6 +239,12 @@ bool CFillBitmap::ChangesColours(const CFillAttributes& rules) const {
            rules.recolour || rules.shade != 0 || (rules.drawMode && !rules.drawMode->IsNone());
 }
 
+bool CFillBitmap::ShowsPlainlyOver(const CRect& rect) const {
+    const CFillAttributes rules = CollectFillAttributes({});
+    return !tiling && !framed && rectangle == T2DDblRect(rect) && !adjustments && !ChangesColours(rules) &&
+           !rules.transparencyAttributes && GetAlpha() == 255;
+}
+
 void CFillBitmap::ProcessColourInformation(CBitmap* map, const CFillAttributes& rules) const {
     if (const CColourAttributes* attributes = rules.colourAttributes; attributes && attributes->IsSet())
         CColourAttributesHelper(map, attributes->GetBrightness(), attributes->GetContrast()).Apply();

@@ -46,6 +46,7 @@ public:
     T2DDblRect          GetNonTilingRect() const { return rectangle; }
     const CFrameParams& GetFrameParams() const { return frame; }
     bool                HasDefaultControls(const CRect&) const;
+    bool                ShowsPlainlyOver(const CRect&) const; // the picture once, upright and unadjusted
 
     void SetControls(const T2DArrayPoint&) override; // three points tile, two are corners
     void SetControls(const CFill*) override;

@@ -62,10 +62,13 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
     if (!picture)
         return NoBitmap;
     CRect device = Intersection(GetCurrentTransform().ApplyToMaxRect(rect), effectiveClipRect);
-    if (!HasDistortions())
+    if (std::ranges::none_of(distortions, &DistortionEntry::BendsPictures))
         return RasterizeBitmap(picture, nullptr, rect, device, brush, quality) ? Success : NoBitmap;
 
+    device          = effectiveClipRect;
     const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
+    if (device.IsRectEmpty())
+        return Success;
     if (!TC_VERIFY(bent != nullptr))
         return NoBitmap;
     const View pixels = GetPixels(bent.get(), bitmap);
@@ -77,20 +80,35 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
 
 Kernel::CPtr<CBitmap> BitmapRenderTarget::DistortBitmap(Kernel::CPtr<const CBitmap> picture, CRect world,
                                                         CRect& device, const CRect* clip) const {
-    if (!picture || distortions.empty())
-        return nullptr;
-    const auto&  pushed = transforms.GetWorldTransformStack();
-    T2DLtGeneral sincePush;
-    for (int taken = 0; taken < distortions.back().transformsPushed && taken < std::ssize(pushed); ++taken)
-        sincePush += pushed.rbegin()[taken];
+    // From the outermost inwards, each tells what it needs of the next.
+    struct Step {
+        const RenderTargetDistortion* distortion;
+        T2DLtGeneral                  fromWorld;
+        std::optional<CRect>          clip;
+    };
+    std::vector<Step> steps;
+    for (size_t index = 0; index < distortions.size(); ++index) {
+        if (!distortions[index].BendsPictures())
+            continue;
+        std::optional<CRect> needed = clip && steps.empty() ? std::optional(*clip) : std::nullopt;
+        if (const Step* outer = steps.empty() ? nullptr : &steps.back(); outer && outer->clip)
+            needed = outer->distortion->GetSourceArea(*outer->clip,
+                                                      GetCurrentInverseTransform() + outer->fromWorld);
+        steps.push_back({distortions[index].distortion.get(), GetWorldToDistortion(index), needed});
+    }
 
-    // Each bends the picture as it was given: of nested ones the outermost has the last word.
-    for (const DistortionEntry& entry : distortions)
-        if (entry.distortion && entry.distortion->IsDistortFills())
-            return entry.distortion->DistortBitmap(std::move(picture), world, sincePush,
-                                                   GetCurrentTransform(), device,
-                                                   distortions.size() == 1 ? clip : nullptr);
-    return nullptr;
+    // After the innermost, the picture lies in device pixels.
+    Kernel::CPtr<CBitmap> bent;
+    for (auto step = steps.rbegin(); picture && step != steps.rend(); ++step) {
+        const T2DLtGeneral toOwnSpace =
+            bent ? GetCurrentInverseTransform() + step->fromWorld : step->fromWorld;
+        bent    = step->distortion->DistortBitmap(picture, world, toOwnSpace,
+                                               bent ? T2DLtGeneral() : GetCurrentTransform(), device,
+                                               step->clip ? &*step->clip : nullptr);
+        picture = bent;
+        world   = device;
+    }
+    return bent;
 }
 
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* mask, const CRect& world,
@@ -151,6 +169,7 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
     AddInnerBrushEdgeSpanConverter(paint, edge, request.area);
     paint.AddOpacity(std::move(mask));
+    AddBlendTexture(paint, GetViewTransform(), request.area);
     renderer.Render(paint);
     OutputOuterBrushEdge(edge, brush);
     return true;
@@ -235,7 +254,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
 
     const bool sameLayout =
         picture.layout == renderer.GetPixels().view.layout && picture.alphaCounts && !picture.alpha;
-    if (sameLayout && ChangesNothing(brush) && !renderer.HasClipArea())
+    if (sameLayout && ChangesNothing(brush) && !renderer.HasClipArea() && !InBlendTexture())
         return renderer.BlendBitmap({picture, at}, 255);
 
     const CRect area =
@@ -255,6 +274,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
     }
+    AddBlendTexture(paint, GetCurrentTransform(), area);
 
     if (!isMask)
         renderer.Render(paint);

@@ -1,0 +1,29 @@
+// One drawing of a mesh's channels. It holds all that it needs, and never changes.
+#pragma once
+
+#include "platform/pixels/View.h"
+#include "src/fills/meshes/BitmapMesh.h"
+#include "src/fills/meshes/MeshGrid.h"
+
+namespace TovixGDI {
+
+class MeshGradient {
+public:
+    // 0 to 255: red, green, blue, alpha; for inks black, yellow, magenta, cyan, alpha
+    using Channels = std::array<double, 5>;
+
+    MeshGradient(const CBitmapMesh&, MeshGrid, const std::function<Channels(T2DMesh_Node*)>& readJunction);
+
+    // Writes the pixels of the area that patches cover. The target's first pixel stands at the origin. Eight
+    // bits take grey levels; a plane takes alpha only beside inks.
+    void Paint(const pixels::View& target, CPoint origin, const CRect& area) const;
+
+private:
+    MeshGrid              grid;
+    std::vector<Channels> junctions; // row by row
+    int                   rows, columns;
+    Render_Interpolator   interpolator;
+    Render_Extrapolator   extrapolator;
+};
+
+} // namespace TovixGDI
