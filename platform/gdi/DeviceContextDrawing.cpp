@@ -242,7 +242,7 @@ bool CDC::Stretch(const CRect& target, const HBITMAP& bitmap, const CRect& sourc
 }
 
 bool CDC::DrawImage(const gdi::Image& image) {
-    if (!image.bitmap)
+    if (!image.bitmap || (abortProc && !GoesOn()))
         return false;
     const auto isFlat = [](const CRect& box) { return box.left == box.right || box.top == box.bottom; };
     return !sink || isFlat(image.source) || isFlat(image.target) || Keep(sink->Picture(state, image));

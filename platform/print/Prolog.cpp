@@ -1,0 +1,65 @@
+#include "platform/print/Prolog.h"
+
+namespace gdi {
+
+const std::string_view prolog = R"(/tovixsink 40 dict def tovixsink begin
+/m /moveto load def /l /lineto load def /c /curveto load def /h /closepath load def
+/g /setgray load def /rgb /setrgbcolor load def /s /stroke load def
+/W {clip newpath} bind def /W* {eoclip newpath} bind def
+% While trapping is on, what is filled spreads.
+/spread {tovixdict /pptrp known {tovixdict /pptrp get {gsave tovixdict /ppsprd get 2 mul setlinewidth
+  1 setlinejoin [] 0 setdash stroke grestore} if} if} bind def
+/f {spread fill} bind def /f* {spread eofill} bind def
+% width cap join miter dashes
+/pen {0 setdash setmiterlimit setlinejoin setlinecap setlinewidth} bind def
+% name: a font without glyphs yet
+/font {<< /FontType 3 /FontMatrix [.001 0 0 .001 0 0] /FontBBox [0 0 0 0] /Glyphs 256 array
+  /Encoding [0 1 255 {1000 add 4 string cvs dup 0 103 put cvn} for]
+  /BuildChar {exch /Glyphs get exch get exec} >> definefont pop} bind def
+% font code procedure
+/glyph {3 -1 roll findfont /Glyphs get 3 1 roll put} bind def
+% parameters: the picture data that follows in the job, which "drawn" reads to its end
+/data {currentfile /ASCII85Decode filter dup tovixsink /source 3 -1 roll put exch /FlateDecode filter} bind def
+/drawn {image source flushfile} bind def
+% data decode width height matrix
+/picture {8 dict begin /ImageMatrix exch def /Height exch def /Width exch def /Decode exch def
+  /DataSource exch def /ImageType 1 def /BitsPerComponent 8 def currentdict end} bind def
+% The first sample of each pixel says whether it is painted.
+/masked {dup 8 dict copy dup /DataSource undef dup /Decode [1 0] put
+  << /ImageType 3 /InterleaveType 1 /MaskDict 7 -1 roll /DataDict 9 -1 roll >>} bind def
+end
+/tovixdict 80 dict def tovixdict begin
+/pptrp false def /ppsprd 0 def
+/ppca false def /ppcr false def /ppdc false def /pptint 100 def /pptr 0 def /pptg 0 def /pptb 0 def
+/ppsepmode 0 def /ppminc 0 def /ppyinm 0 def /ppink -1 def
+/ppcs 0 def /ppms 1 def /ppys 2 def /ppbs 3 def
+/ppssrgbp {/ppink exch def} bind def
+/ppDefDot {dup mul exch dup mul add 1 exch sub} bind def
+% frequency angle name
+/ppScrDot {2 index 0 gt {dup where {exch get} {pop /ppDefDot load} ifelse setscreen} {pop pop pop} ifelse}
+  bind def
+/tovixleast {2 copy gt {exch} if pop} bind def
+/tovixplate {ppsepmode 1 eq ppink 0 ge and} bind def
+/tovixchanges {ppca ppcr or pptint 100 ne or tovixplate or} bind def
+% red green blue: inks, with all the black that they hold
+/tovixinks {3 {1 exch sub 3 1 roll} repeat 3 copy tovixleast tovixleast
+  3 {4 -1 roll 1 index sub exch} repeat} bind def
+% A colour in place of the picture's own is that of the plate already.
+/tovixchange {
+  ppca ppcr or {
+    exch .11 mul add exch .59 mul add exch .3 mul add 1 tovixleast ppca {pop 1} if
+    [pptr pptg pptb] {1 exch sub 1 index mul 1 exch sub exch} forall pop tovixinks} if
+  4 {pptint 100 div mul 4 1 roll} repeat
+  ppca ppcr or not tovixplate and {3 ppink sub index 1 exch sub setgray 4 {pop} repeat}
+  {3 index 3 index add 2 index add 0 eq {1 exch sub setgray 3 {pop} repeat} {setcmykcolor} ifelse} ifelse
+} bind def
+<<
+/setcmykcolor {tovixchanges {tovixchange} {setcmykcolor} ifelse} bind
+/setrgbcolor {tovixchanges {tovixinks tovixchange} {setrgbcolor} ifelse} bind
+/sethsbcolor {sethsbcolor tovixchanges {currentrgbcolor tovixinks tovixchange} if} bind
+/setgray {tovixchanges {1 exch sub 0 0 0 4 -1 roll tovixchange} {setgray} ifelse} bind
+>> {def} forall
+end
+)";
+
+} // namespace gdi

@@ -1,0 +1,140 @@
+// The temporary file of a job, and all that is asked of CUPS
+
+#include "platform/print/Spool.h"
+
+#include "platform/objects/File.h"
+
+#include <cups/cups.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace gdi {
+namespace {
+
+// A queue, and what it can do
+struct Queue {
+    explicit Queue(const std::string& name)
+        : dest(cupsGetNamedDest(CUPS_HTTP_DEFAULT, name.empty() ? nullptr : name.c_str(), nullptr)),
+          info(dest ? cupsCopyDestInfo(CUPS_HTTP_DEFAULT, dest) : nullptr) {}
+    Queue(const Queue&) = delete;
+
+    ~Queue() {
+        cupsFreeDestInfo(info);
+        cupsFreeDests(dest ? 1 : 0, dest);
+    }
+
+    cups_dest_t* const  dest;
+    cups_dinfo_t* const info; // null: there is no such queue
+};
+
+} // namespace
+
+std::optional<Printer> Printer::Find(const std::string& name) {
+    const Queue queue(name);
+    if (!queue.info)
+        return std::nullopt;
+
+    Printer printer;
+    printer.queue = queue.dest->name;
+    if (auto* found = cupsFindDestDefault(CUPS_HTTP_DEFAULT, queue.dest, queue.info, "printer-resolution")) {
+        ipp_res_t    units;
+        int          y      = 0;
+        const int    x      = ippGetResolution(found, 0, &y, &units);
+        const double factor = x > 0 && units == IPP_RES_PER_CM ? 2.54 : 1;
+        if (x > 0 && y > 0)
+            printer.dpi = CSize(RoundHalfUp(x * factor), RoundHalfUp(y * factor));
+    }
+
+    // In hundredths of a millimetre
+    cups_size_t size{.width = 21000, .length = 29700, .bottom = 423, .left = 423, .right = 423, .top = 423};
+    if (cups_size_t own; cupsGetDestMediaDefault(CUPS_HTTP_DEFAULT, queue.dest, queue.info, 0, &own))
+        size = own;
+    const auto across = [&](int length) { return MulDiv(length, printer.dpi.cx, 2540); };
+    const auto down   = [&](int length) { return MulDiv(length, printer.dpi.cy, 2540); };
+    printer.media     = size.media;
+    printer.paper     = CSize(across(size.width), down(size.length));
+    printer.margins   = CRect(across(size.left), down(size.top), across(size.right), down(size.bottom));
+    return printer;
+}
+
+bool Spool::HasQueue(const std::string& name) { return Queue(name).info != nullptr; }
+
+Spool::Spool() {
+    const char* const folder     = std::getenv("TMPDIR");
+    std::string       path       = std::string(folder && *folder ? folder : "/tmp") + "/print-XXXXXX";
+    const int         descriptor = mkostemp(path.data(), O_CLOEXEC);
+    if (descriptor < 0)
+        return;
+    unlink(path.c_str());
+    file.reset(fdopen(descriptor, "w+b"));
+    if (!file)
+        close(descriptor);
+}
+
+bool Spool::Write(std::string_view text) {
+    return file && std::fwrite(text.data(), 1, text.size(), file.get()) == text.size();
+}
+
+template <class Take>
+bool Spool::ForEachBlock(Take take) {
+    if (!file || std::fflush(file.get()) != 0 || std::fseek(file.get(), 0, SEEK_SET) != 0)
+        return false;
+    std::vector<char> block(1 << 18);
+    while (const size_t size = std::fread(block.data(), 1, block.size(), file.get()))
+        if (!take(block.data(), size))
+            return false;
+    return !std::ferror(file.get());
+}
+
+bool Spool::CopyTo(const CString& path) {
+    try {
+        CFile      output(path, CFile::modeCreate | CFile::modeWrite);
+        const bool copied = ForEachBlock([&](const char* bytes, size_t size) {
+            output.Write(bytes, size);
+            return true;
+        });
+        copied ? output.Close() : output.Abort();
+        return copied;
+    } catch (const CFileException&) {
+        return false;
+    }
+}
+
+bool Spool::SendTo(const Printer& printer, const std::string& title) {
+    const Queue queue(printer.queue);
+    if (!queue.info || !file || std::fflush(file.get()) != 0)
+        return false;
+
+    // Without its medium, a job is scaled to the queue's usual one.
+    const std::string media =
+        !printer.media.empty() ? printer.media : [&]() -> std::string {
+        const pwg_media_t* const known = pwgMediaForSize(MulDiv(printer.paper.cx, 2540, printer.dpi.cx),
+                                                         MulDiv(printer.paper.cy, 2540, printer.dpi.cy));
+        return known ? known->pwg : "";
+    }();
+    cups_option_t* options = nullptr;
+    const int      count   = media.empty() ? 0 : cupsAddOption("media", media.c_str(), 0, &options);
+
+    int        job = 0;
+    const bool created = cupsCreateDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, &job, title.c_str(), count,
+                                           options) <= IPP_STATUS_OK_CONFLICTING;
+    cupsFreeOptions(count, options);
+    if (!created)
+        return false;
+
+    // The job is closed, and so released, only once all of it has arrived.
+    bool sent = cupsStartDestDocument(CUPS_HTTP_DEFAULT, queue.dest, queue.info, job, title.c_str(),
+                                      CUPS_FORMAT_POSTSCRIPT, 0, nullptr, 0) == HTTP_STATUS_CONTINUE;
+    if (sent) {
+        sent = ForEachBlock([](const char* bytes, size_t size) {
+            return cupsWriteRequestData(CUPS_HTTP_DEFAULT, bytes, size) == HTTP_STATUS_CONTINUE;
+        });
+        sent &= cupsFinishDestDocument(CUPS_HTTP_DEFAULT, queue.dest, queue.info) <= IPP_STATUS_OK_CONFLICTING;
+    }
+    sent = sent && cupsCloseDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, job) <= IPP_STATUS_OK_CONFLICTING;
+    if (!sent)
+        cupsCancelDestJob(CUPS_HTTP_DEFAULT, queue.dest, job);
+    return sent;
+}
+
+} // namespace gdi

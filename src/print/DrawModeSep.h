@@ -1,0 +1,140 @@
+// Separations: a page is printed once for each ink, through a mode that turns every colour into the amount of
+// that ink. In RGB it shows as a grey, black for full ink; in inks, all four hold it. The registration colour
+// prints on every plate.
+#pragma once
+
+#include "platform/objects/EnumNames.h"
+#include "src/colour/DrawModes.h"
+
+#include <array>
+
+namespace TovixGDI {
+
+class CDrawModeSep : public CDrawMode {
+    TOVIX_CLASS(CDrawModeSep)
+public:
+    std::unique_ptr<CDrawMode> Clone() const override = 0;
+
+    // What overprints is not drawn on this plate, so that what lies beneath it stays.
+    void AddOverPrintColour(const CColour*);
+    void AddOverPrintProcess(int ink); // 0 to 3: solid cyan, magenta, yellow or black
+    void SetOverPrint(bool on) { overPrint = on; } // this plate's own ink does, and needs no trap
+
+    bool IsOverPrint(bool, const CColour*) const override { return overPrint; }
+    bool CanDrawColour(BYTE red, BYTE green, BYTE blue, const CColour*) const override;
+    bool CanDrawColour(const CColour&) const override;
+
+    // The halftone screen: degrees, lines to the inch (0: the printer's own), and the spot function's name
+    virtual bool GetScreenInfo(double* angle, double* resolution, CString* dotProcedure) const;
+
+    // PostScript for the start and the end of each page
+    virtual std::string PsPageHeader() const = 0;
+    virtual std::string PsPageFooter() const = 0;
+
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+protected:
+    using Colours = std::vector<std::unique_ptr<CColour>>; // null where a stored one could not be read
+
+    enum Reference { SolidBlack, RgbBlack, MonoBlack, PureBlack, SolidCyan, SolidMagenta, SolidYellow };
+
+    explicit CDrawModeSep(double angle = 0, double resolution = 0);
+    CDrawModeSep(const CDrawModeSep&);
+
+    bool        Is(const CColour&, Reference) const;
+    bool        IsSolidInk(const CColour&, int ink) const; // whatever its tint
+    std::string GetScreenLine() const;
+
+private:
+    Colours             overPrintColours;
+    double              angle, resolution;
+    std::string         dotProcedure;
+    std::array<bool, 4> inkOverPrints{};
+    bool                overPrint = false;
+    Colours             references;
+};
+
+class CDrawModeSepCMYK : public CDrawModeSep {
+    TOVIX_CLASS(CDrawModeSepCMYK)
+public:
+    enum SepColour : int { SepCyan, SepMagenta, SepYellow, SepBlack }; // any other counts as black
+
+    explicit CDrawModeSepCMYK(SepColour = SepCyan, double angle = 0, double resolution = 0);
+    CDrawModeSepCMYK(const CDrawModeSepCMYK&);
+
+    std::unique_ptr<CDrawMode> Clone() const override;
+
+    SepColour GetSepColour() const { return plate; }
+    void      AddExcludedColour(const CColour*); // one that has a plate of its own
+
+    bool IsOverPrint(bool, const CColour*) const override;
+
+    using CDrawMode::Process;
+    void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
+                  const CColour* colour, int shade) const override;
+    void  Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                  const CColour* recolour, const CColour* colour, int shade) const override;
+    DWORD Process(const CColour&, const CGDIColourTransform*) const override;
+
+    // Of a CCMYKBitmap. The plate has a byte a pixel, the amount of ink, and no alpha.
+    bool                  CanSeparate() const override { return true; }
+    bool                  CanSeparate(const CBitmap*) const override;
+    Kernel::CPtr<CBitmap> Separate(const CBitmap*) const override;
+
+    std::string PsPageHeader() const override;
+    std::string PsPageFooter() const override;
+
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+private:
+    bool IsKnownPlate() const { return plate >= SepCyan && plate <= SepBlack; }
+    int  GetInkIndex() const { return IsKnownPlate() ? plate : SepBlack; }
+    BYTE InkOf(DWORD kymc) const { return BYTE(kymc >> (24 - 8 * GetInkIndex())); }
+
+    template <class... Channels>
+    bool IsExcluded(const CColour* recolour, const CColour* colour, Channels...) const;
+
+    SepColour plate;
+    Colours   excludedColours;
+};
+
+class CDrawModeSepSpot : public CDrawModeSep {
+    TOVIX_CLASS(CDrawModeSepSpot)
+public:
+    explicit CDrawModeSepSpot(const CColour&, double angle = 0, double resolution = 0);
+    CDrawModeSepSpot(const CDrawModeSepSpot&);
+
+    std::unique_ptr<CDrawMode> Clone() const override;
+
+    const CColour* GetColour() const { return spot.get(); }
+    bool           IsSpot() const override { return true; }
+    bool           IsBlackSpot() const; // such a plate takes the pictures too
+
+    void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
+                  const CColour* colour, int shade) const override;
+    void  Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                  const CColour* recolour, const CColour* colour, int shade) const override;
+    DWORD Process(const CColour&, const CGDIColourTransform*) const override;
+    void  Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
+    void  ProcessBlended(CBitmap*, const CGDIColourTransform*) const override;
+
+    std::string PsPageHeader() const override;
+    std::string PsPageFooter() const override;
+
+    bool GetProperties(IClassProperty*) const override;
+    bool SetProperties(IClassProperty*) override;
+
+private:
+    CDrawModeSepSpot();
+
+    std::unique_ptr<CColour> spot;
+};
+
+} // namespace TovixGDI
+
+template <>
+struct Kernel::EnumTraits<TovixGDI::CDrawModeSepCMYK::SepColour> {
+    static constexpr const char* c_names[] = {"SepCyan", "SepMagenta", "SepYellow", "SepBlack", ""};
+};

@@ -1,0 +1,16 @@
+// Inner to this folder.
+#pragma once
+
+#include "platform/base/Types.h"
+
+class CDC;
+
+namespace TovixGDI {
+
+constexpr unsigned pictureFailedText = 458;
+
+// A stretch of a file, read whole before any of it is sent; a length of -1 is the rest. Throws when it cannot
+// be read.
+bool PassFileThrough(CDC&, int escape, const CString& path, int64_t offset = 0, int64_t length = -1);
+
+} // namespace TovixGDI

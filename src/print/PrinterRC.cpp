@@ -1,0 +1,432 @@
+// The printer's render context: the job, the passes, and the host's calls on their way to them
+
+#include "platform/base/Host.h"
+#include "platform/base/Resources.h"
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/common/Registry.h"
+#include "platform/gdi/DeviceContext.h"
+#include "platform/geometry/Scratch.h"
+#include "src/bitmaps/MemoryBitmap.h"
+#include "src/lines/OutlineGenerator.h"
+#include "src/print/DrawModeSep.h"
+#include "src/print/PassThrough.h"
+#include "src/print/PrinterRCMode.h"
+#include "src/render/DrawingSessions.h"
+
+namespace TovixGDI {
+namespace {
+
+constexpr int      usualRasterDpi = 150, usualThreshold = 250;
+constexpr unsigned cannotStretchText = 16;
+constexpr int      yesOrNoWithWarning = 0x34;
+
+gdi::Caps GetCapsOf(const CDC& dc) {
+    const auto pair = [&](int x, int y) { return CSize(dc.GetDeviceCaps(x), dc.GetDeviceCaps(y)); };
+    return {pair(HORZRES, VERTRES),
+            pair(HORZSIZE, VERTSIZE),
+            pair(LOGPIXELSX, LOGPIXELSY),
+            pair(PHYSICALWIDTH, PHYSICALHEIGHT),
+            CPoint() + pair(PHYSICALOFFSETX, PHYSICALOFFSETY),
+            dc.m_bPrinting};
+}
+
+// Stands for the printer while a page is measured: it answers the same, and takes nothing.
+struct MeasuringSink : gdi::JobSink {
+    explicit MeasuringSink(bool takesRaw) : takesRaw(takesRaw) {}
+
+    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool, bool) override { return true; }
+    bool Text(const gdi::State&, const gdi::TextRun&) override { return true; }
+    bool Picture(const gdi::State&, const gdi::Image&) override { return true; }
+    bool StartDoc(const DOCINFOW&) override { return true; }
+    bool StartPage() override { return true; }
+    bool EndPage() override { return true; }
+    bool EndDoc() override { return true; }
+    void AbortDoc() override {}
+    bool TakesRaw() const override { return takesRaw; }
+    bool Raw(std::span<const BYTE>) override { return true; }
+
+    const bool takesRaw;
+};
+
+// From the logical origin, and where the host says that it is
+CRect GetExtent(const CRect& placement) {
+    CRect own(CPoint(), placement.Size()), given = placement;
+    own.NormalizeRect();
+    given.NormalizeRect();
+    own.UnionRect(own, given);
+    return own;
+}
+
+} // namespace
+
+CPrinterRC::CPrinterRC() : CRenderContext(RC_ColourOrder::Bgr), page(std::make_unique<PrintedPage>()) {
+    CRenderContext::SetRasterDpi(usualRasterDpi);
+}
+
+CPrinterRC::~CPrinterRC() = default;
+
+bool CPrinterRC::Create(const CRect& devicePixels) {
+    if (!CRenderContext::Create(std::make_unique<CPrinterDevice>()))
+        return false;
+    SetDeviceClipRect(devicePixels);
+    Init();
+    Set24BitDibs(true);
+    return true;
+}
+
+void CPrinterRC::Init() {
+    SetRCMode(ModeDraw);
+    *page = {};
+    CRenderContext::Init();
+    threshold = TCAppRegistry::Instance().GetRegistry(0).GetInt("Preferences", "Print AutoRasterise Threshold",
+                                                                usualThreshold);
+}
+
+const CPrinterDevice* CPrinterRC::GetPrinterDevice() const {
+    return dynamic_cast<const CPrinterDevice*>(GetDevice());
+}
+CPrinterDevice* CPrinterRC::GetPrinterDevice() { return dynamic_cast<CPrinterDevice*>(GetDevice()); }
+CPrinterDevice* CPrinterRC::GetNonConstPrinterDevice() const {
+    return const_cast<CPrinterDevice*>(GetPrinterDevice());
+}
+
+// ---- Options
+
+void CPrinterRC::SetTransparentOptions(int dpi, bool single, bool polygon, ImageOption image) {
+    SetRasterDpi(dpi);
+    singleStrip = single;
+    polygonClip = polygon;
+    imageOption = image;
+}
+
+void CPrinterRC::Set24BitDibs(bool on) {
+    dibs24 = on;
+    if (CPrinterDevice* const device = GetPrinterDevice(); TC_VERIFY(device))
+        device->Set24BitDibs(on);
+}
+
+void CPrinterRC::SetUseOPI(bool on) {
+    if (CPrinterDevice* const device = GetPrinterDevice(); TC_VERIFY(device))
+        device->SetUseOPI(on);
+}
+
+void CPrinterRC::SetPostscriptFile(const CString& path) {
+    if (CPrinterDevice* const device = GetPrinterDevice(); TC_VERIFY(device))
+        device->SetPostscriptFile(path);
+}
+
+void CPrinterRC::SetTrapping(bool on, double width, int spread, int textSpread, int minTextHeight,
+                             bool trapText) {
+    if (CPrinterDevice* const device = GetPrinterDevice(); TC_VERIFY(device))
+        device->SetTrapping(on, width, spread, textSpread, minTextHeight, trapText);
+}
+
+int CPrinterRC::GetDeviceDpi() const { return GetDeviceDC() ? GetDeviceDC()->GetDeviceCaps(LOGPIXELSX) : 0; }
+
+T2DLtGeneral CPrinterRC::GetRasterTransform() const {
+    const int dpi = GetDeviceDpi();
+    return GetWorldTransform() + GetViewTransform().GetScale() +
+           T2DLtScale(dpi > GetRasterDpi() && HasRasterDpi() ? double(GetRasterDpi()) / dpi : 1);
+}
+
+bool CPrinterRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
+    return CRenderContext::NeedVectorText(text, glyphs) ||
+           (NeedAnsiText() && CurrentFont()->ThroughCodePage(text) != text);
+}
+
+// ---- The job
+
+// Stopping at the truncate-draw count is no failure.
+bool CPrinterRC::HasFailed() const {
+    return HadError() || (AbortDraw() && CRenderContext::GetObjectCount() <= GetTruncateDrawCount());
+}
+
+void CPrinterRC::SendPlateText(bool header) {
+    const auto* const plate = dynamic_cast<const CDrawModeSep*>(CurrentDrawMode());
+    if (plate && GetRCFlag(RC_Flags::PostScript) && GetRCFlag(RC_Flags::Separation))
+        GetPrinterDevice()->SendString(FromCodePage(header ? plate->PsPageHeader() : plate->PsPageFooter(), 0));
+}
+
+int CPrinterRC::StartPage() {
+    CPrinterDevice* const device = GetPrinterDevice();
+    const int             result = device ? device->StartPage() : -1;
+    if (result >= 0 && GetRCFlag(RC_Flags::PostScript)) {
+        device->PsFileHeader();
+        SendPlateText(true);
+    }
+    return result;
+}
+
+int CPrinterRC::EndPage() {
+    if (!GetPrinterDevice() || !GetDeviceDC())
+        return -1;
+    if (HasFailed()) {
+        GetDeviceDC()->AbortDoc();
+        return -1;
+    }
+    SendPlateText(false);
+    return GetPrinterDevice()->EndPage();
+}
+
+int CPrinterRC::EndDoc() {
+    if (!GetPrinterDevice() || !GetDeviceDC())
+        return -1;
+    if (HasFailed()) {
+        GetDeviceDC()->AbortDoc();
+        return -1;
+    }
+    return GetPrinterDevice()->EndDoc();
+}
+
+bool CPrinterRC::GetDCInfo() {
+    CPrinterDevice* const device = GetPrinterDevice();
+    if (!TC_VERIFY(device))
+        return false;
+    device->GetDCInfo();
+    return device->CanStretchDIBit() ||
+           AfxMessageBox(LoadLocalisedString(cannotStretchText), yesOrNoWithWarning) == IDYES;
+}
+
+// ---- Passes
+
+void CPrinterRC::SetRCMode(ModeOption option, int index, CBitmapRC* target, const TCRect& area) {
+    modeOption = option;
+    RestartObjectCount();
+    switch (option) {
+    case ModeBase:
+        mode = std::make_unique<CPrinterRCMode>(*this);
+        break;
+    case ModeBbox:
+        *page = {};
+        mode  = std::make_unique<CPrinterRCModeBbox>(*this);
+        break;
+    case ModeDraw:
+        page->ListAreas(!polygonClip && imageOption == ImageWhole);
+        mode = std::make_unique<CPrinterRCModeDraw>(*this);
+        break;
+    case ModeTrans:
+        mode = std::make_unique<CPrinterRCModeTarget>(*this, target, index, area);
+        break;
+    case ModeAlphaCoverage:
+        mode = std::make_unique<CPrinterRCModeAlphaCoverage>(*this);
+        break;
+    default:
+        mode = nullptr;
+    }
+}
+
+DWORD CPrinterRC::GetObjectCount() const { return mode ? CRenderContext::GetObjectCount() : DWORD(-1); }
+
+void CPrinterRC::RunPass(ModeOption option) {
+    if (!HasFailed())
+        SetAbortDraw(false);
+    SetRCMode(option);
+    pageStart.RestoreModes(*this);
+
+    // Marks go straight to the device context, in whichever pass they are drawn.
+    CDC* const         printer = GetDeviceDC();
+    std::optional<CDC> standIn;
+    if (printer && option != ModeDraw) {
+        standIn.emplace(std::make_unique<MeasuringSink>(GetPrinterDevice()->IsPostscript()), GetCapsOf(*printer));
+        standIn->State() = printer->State();
+        AttachDeviceDC(&*standIn);
+    }
+    const AtScopeEnd reattach([&] { standIn ? DetachDeviceDC(printer) : void(); });
+    if (!AbortDraw())
+        renderer->Render(this);
+}
+
+void CPrinterRC::Render(CRenderer* given) {
+    if (!TC_VERIFY(given && GetPrinterDevice() && !renderer))
+        return;
+    renderer  = given;
+    pageStart = PageStart(*this);
+    const AtScopeEnd forget([&] { renderer = nullptr; });
+
+    bool flatten = allAsBitmap;
+    if (autoRasterise) {
+        RunPass(ModeAlphaCoverage);
+        const auto* const weighed = dynamic_cast<const CPrinterRCModeAlphaCoverage*>(mode.get());
+        flatten |= weighed && weighed->GetCoveragePercent() > threshold;
+    }
+    RunPass(ModeBbox);
+    const DWORD count = std::min(CRenderContext::GetObjectCount(), GetTruncateDrawCount());
+    page->objects.resize(std::max<size_t>(page->objects.size(), count));
+    if (page->objects.empty() || HasFailed())
+        return;
+    if (!flatten) {
+        RunPass(ModeDraw);
+        return;
+    }
+
+    CRect all;
+    for (const PrintedPage::Object& object : page->objects)
+        all.UnionRect(all, object.rect);
+    const ImageOption option    = std::exchange(imageOption, ImageWhole);
+    const bool        truncated = AbortDraw();
+    const AtScopeEnd  restore([&] {
+        imageOption = option;
+        truncated ? Abort() : void();
+    });
+    if (truncated)
+        SetAbortDraw(false);
+    GetPrinterDevice()->SetFrameClipRegion(GetFrameClipRect());
+    try {
+        FlattenArea(all, int(page->objects.size()), false, nullptr, nullptr);
+    } catch (const std::bad_alloc&) {
+        OnError(RcError::DrawingFailed);
+    }
+}
+
+// ---- The host's calls
+
+template <class Call>
+void CPrinterRC::ToMode(Call call) {
+    if (!TC_VERIFY(mode && GetPrinterDevice()))
+        return;
+    mode->Take(call);
+    if (modeOption == ModeDraw && (!GetDeviceDC() || GetDeviceDC()->Failed()))
+        OnError(RcError::DrawingFailed);
+}
+
+void CPrinterRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }
+void CPrinterRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(points, *SingleCount(points)); }
+
+void CPrinterRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (!points.empty() && (IsValidBrush() || IsValidPen()))
+        ToMode(PrintedCall{.kind = PrintedCall::Shape, .points = &points, .counts = &counts});
+}
+
+void CPrinterRC::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (!points.empty() && IsValidPen())
+        ToMode(PrintedCall{.kind = PrintedCall::Line, .points = &points, .counts = &counts});
+}
+
+void CPrinterRC::ExpandPolyPolyLine(const T2DArrayPoint& points, const CArray<int>* counts, bool closed) {
+    const Uncounted parts(*this);
+    if (IsValidPen() && TC_VERIFY(!counts || CountsFit(points, *counts)))
+        GenerateStroke(points, counts ? *counts : CArray<int>{int(points.size())}, closed);
+}
+
+void CPrinterRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (mode && GetPrinterDevice() && TC_VERIFY(CountsFit(points, counts)))
+        mode->LineStylePolyPolygon(points, counts);
+}
+
+bool CPrinterRC::SurfaceRectangle(const CRect& rect) {
+    if (mode)
+        mode->NoteMark(rect);
+    return CRenderContext::SurfaceRectangle(rect);
+}
+
+void CPrinterRC::ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
+                                const CDWordArray* advances, const CRect& rect, bool ansi) {
+    if (!IsValidBrush())
+        return;
+    const auto repeat = [&](CRenderContext& other) {
+        other.TextOutW(origin, text, glyphs, advances ? *advances : CDWordArray(), &rect, TextAlign::Baseline, ansi);
+    };
+    const auto print = [&] { GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, advances, rect, ansi); };
+    ToMode(PrintedCall{.kind = PrintedCall::Text, .rect = rect, .repeat = repeat, .print = print});
+}
+
+void CPrinterRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
+    if (!bitmap)
+        DrawPictureBox(rect, name, true);
+    else if (bitmap->GetView().IsEmpty())
+        OnError(RcError::DrawingFailed);
+    else
+        ToMode(PrintedCall{.kind = PrintedCall::Picture, .rect = rect, .bitmap = bitmap, .name = &name});
+}
+
+void CPrinterRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
+                                    const CArray<int>* counts) {
+    ToMode(PrintedCall{.kind   = PrintedCall::Other,
+                       .rect   = rect,
+                       .repeat = [&](CRenderContext& other) { other.DrawBitmap(bitmap, rect, path, counts); }});
+}
+
+void CPrinterRC::DoDrawOutlineBitmap(const CBitmap* bitmap, COutlineGenerator* generator) {
+    if (CRect bounds; TC_VERIFY(generator) && generator->GetBounds(bounds))
+        ToMode(PrintedCall{.kind   = PrintedCall::Other,
+                           .rect   = GetWorldTransform().GetInverse().ApplyToMaxRect(bounds),
+                           .repeat = [&](CRenderContext& other) { other.DrawBitmap(bitmap, generator); }});
+}
+
+void CPrinterRC::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
+                                      const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
+    ToMode(PrintedCall{.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                           other.DrawBitmapWithMask(bitmap, rect, mask, name);
+                       }});
+}
+
+void CPrinterRC::DoDrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString& name,
+                                  const CFrameParams& frame) {
+    ToMode(PrintedCall{.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                           other.DrawTiledFrame(bitmap, rect, name, frame);
+                       }});
+}
+
+void CPrinterRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
+                                   unsigned size, Texture::CTextureBase* texturer, RC_BorderFlags border) {
+    ToMode(PrintedCall{.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                           other.DrawTiledBorder(tube, rect, sides, size, texturer, border);
+                       }});
+}
+
+// ---- Metafiles and PostScript
+
+void CPrinterRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
+                                        int options) {
+    const MetafileWay way = GetMetafileWay(*this);
+    if (way == MetafileWay::Box) {
+        DrawPictureBox(rect, name, true);
+    } else if (way == MetafileWay::Records) {
+        if (mode)
+            mode->NoteContainer();
+        const Counted eachRecord(*this);
+        PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
+    } else {
+        ToMode(PrintedCall{.kind   = way == MetafileWay::Whole ? PrintedCall::WholeMetafile : PrintedCall::Other,
+                           .rect   = rect,
+                           .repeat = [&](CRenderContext& other) { other.PlayMetaFile(metafile, rect, name, options); },
+                           .print  = [&] { DevicePlayMetaFileFromHandle(metafile, rect, name, options); }});
+    }
+}
+
+void CPrinterRC::DevicePlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
+                                              const CString& name, int options) {
+    if (GetDeviceDC())
+        PlayWithRegisteredPlayer(metafile, rect, name, options, GetDeviceDC());
+}
+
+template <class Send>
+void CPrinterRC::OutputDirect(bool eps, const CRect& placement, const CRect& box, Send send) {
+    const auto print = [&] {
+        auto& pass = static_cast<CPrinterRCModeDraw&>(*mode);
+        if (eps && (box.Width() == 0 || box.Height() == 0 || placement.Width() == 0 || placement.Height() == 0 ||
+                    !GetCurrentTransform().HasInverse()))
+            return;
+        if (eps)
+            pass.BeginEps(placement, box);
+        const bool sent = send(*GetPrinterDevice());
+        if (eps)
+            pass.EndEps();
+        GetDevice()->Check(sent, pictureFailedText);
+    };
+    DrawAsObject([&] { ToMode(PrintedCall{.kind = PrintedCall::Direct, .rect = GetExtent(placement), .print = print}); });
+}
+
+void CPrinterRC::OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length,
+                                  const CRect& placement, const CRect& box) {
+    OutputDirect(eps, placement, box,
+                 [&](CPrinterDevice& device) { return device.PrintFileDirect(file, eps, offset, length); });
+}
+
+void CPrinterRC::OutputDataDirect(const char* data, int32_t length, const CRect& placement, const CRect& box) {
+    OutputDirect(GetRCFlag(RC_Flags::PostScript), placement, box,
+                 [&](CPrinterDevice& device) { return device.SendRawBuffer(data, length); });
+}
+
+} // namespace TovixGDI

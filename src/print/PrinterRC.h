@@ -1,0 +1,173 @@
+#pragma once
+
+#include "src/print/PrinterDevice.h"
+#include "src/render/StateCopy.h"
+
+namespace TovixGDI {
+
+class CBitmapRC;
+class CPrinterRCMode;
+struct PrintedPage;
+
+// Prints on a device context, in flat colours, pens, text and bitmaps; what is transparent is flattened.
+//
+//     const auto dc = printer.CreatePrinterDC();
+//     CPrinterRC context;
+//     context.Create(CRect(0, 0, dc->GetDeviceCaps(HORZRES), dc->GetDeviceCaps(VERTRES)));
+//     context.AttachDeviceDC(dc.get());
+//     context.SetViewTransform(fromThePageToDevicePixels);
+//     dc->StartDocW(&document);
+//     context.StartPage(), context.Render(&page), context.EndPage(); // for each page, or each plate
+//     const bool printed = context.EndDoc() > 0;
+//
+// Render has the page drawn several times: to measure it, to print it, and, from inside a drawing call, into a
+// bitmap render context for each area that is flattened. That context answers as this one would, but for its
+// transforms and the flag PostScript. So a renderer must draw on the context that it is given, make the same
+// calls each time, leave the view transform alone, and should stop once AbortDraw answers true.
+class CPrinterRC : public CRenderContext {
+public:
+    enum ModeOption : int {
+        ModeUnset,
+        ModeBase,         // drawing calls do nothing
+        ModeBbox,         // they are listed
+        ModeDraw,         // they print
+        ModeTrans,        // they go into a bitmap
+        ModeAlphaCoverage // they are weighed
+    };
+
+    // How a flattened area is sent: whole, or only where something has been drawn
+    enum ImageOption : int { ImageWhole, ImageStrips, ImageMask };
+
+    CPrinterRC();
+    ~CPrinterRC() override;
+
+    using CRenderContext::Create;
+    virtual bool Create(const CRect& devicePixels);
+    void         Init() override; // reads the threshold of SetAutoRasterise from the user's settings
+
+    virtual const CPrinterDevice* GetPrinterDevice() const;
+    virtual CPrinterDevice*       GetPrinterDevice();
+    virtual CPrinterDevice*       GetNonConstPrinterDevice() const;
+
+    // ---- Options
+
+    // The page as one bitmap: always, or when its transparent objects add up to 250 % of what is drawn on
+    void SetAllAsBitmap(bool on) { allAsBitmap = on; }
+    void SetAutoRasterise(bool on) { autoRasterise = on; }
+
+    // Single: an area is sent in one piece, not in bands of 2 MiB. Polygon: it is clipped to its shape.
+    void SetTransparentOptions(int dpi, bool single, bool polygon, ImageOption);
+    bool GetPolyClipTransparent() const { return polygonClip; }
+    bool GetStripTransparent() const { return imageOption == ImageStrips; }
+    bool GetMaskTransparent() const { return imageOption == ImageMask; }
+
+    void SetMetafileFillBands(int most) { fillBands = most; } // of a gradient
+    int  GetMetafileFillBands() const { return fillBands; }
+
+    // After Create; see CPrinterDevice.
+    void Set24BitDibs(bool);
+    void SetUseOPI(bool);
+    void SetPostscriptFile(const CString&);
+    void SetTrapping(bool on, double width, int spread, int textSpread, int minTextHeight, bool trapText);
+
+    // ---- The job. Below 0: it has failed, and nothing of it is sent. So it has after a page with an error or
+    // an abort. With the flag PostScript a page starts with the procedure set; with Separation too, it stands
+    // between the header and the footer of the plate that is pushed.
+
+    int  StartDocW() { return 1; } // the host starts the document on the device context
+    int  StartPage();
+    int  EndPage();
+    int  EndDoc();
+    bool GetDCInfo(); // false: the printer cannot stretch bitmaps, and the user does not want to go on
+
+    // ---- Pages. An error, an abort and the truncate-draw count last until Reset.
+
+    void Render(CRenderer*) override;
+
+    // Starts the object count anew. With ModeTrans, the objects up to that number which meet the area (world
+    // transform applied) land in the target; below 0, the one object of the opposite number.
+    void       SetRCMode(ModeOption, int index = 0, CBitmapRC* target = nullptr, const TCRect& area = {});
+    ModeOption GetModeOption() const { return modeOption; }
+    DWORD      GetObjectCount() const override; // -1 without a mode
+
+    // Flattens the page, up to an object, and sends it: the area that the object owns, once; a logical
+    // rectangle; or a rectangle with the world transform applied, unless the index is below 0. The outline, in
+    // device pixels, is for the polygon clip. A number or index that the page does not have throws.
+    void DrawTransparentArea(int object, const T2DArrayPoint* outline, const CArray<int>* counts);
+    void DrawTransparentArea(const CRect&, int object);
+    void DrawTransparentArea(CRect, int areaIndex, int object, const T2DArrayPoint* outline,
+                             const CArray<int>* counts);
+
+    // ---- Drawing
+
+    void ExpandPolyPolyLine(const T2DArrayPoint&, const CArray<int>* counts, bool closed); // as polygons
+    void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    bool SurfaceRectangle(const CRect&) override;
+
+    // PostScript, with the left top of its box (points, bottom above top) at the logical origin, and of the
+    // size of the placement. Data counts as EPS under the flag PostScript. What cannot be sent is a warning.
+    void OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length, const CRect& placement,
+                          const CRect& box) override;
+    void OutputDataDirect(const char* data, int32_t length, const CRect& placement, const CRect& box) override;
+
+    virtual int  GetDeviceDpi() const;
+    T2DLtGeneral GetRasterTransform() const override;
+    double       GetDeviceCurveFlatness() const override { return 10; }
+    bool         AllowSubsampled() const override { return false; }
+    virtual bool NeedAnsiText() const { return true; }
+    bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+
+    using CRenderContext::ApplyMeshStack;
+
+protected:
+    void DoPolygon(const T2DArrayPoint&) override;
+    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+    void DoPolyLine(const T2DArrayPoint&) override;
+    void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts) override;
+
+    void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                        const CRect&, bool ansi) override;
+    bool WantsFlatText() const override { return true; }
+
+    void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
+    void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
+    void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) override;
+    void DoDrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
+                              const CString& name) override;
+    void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
+    void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
+                           Texture::CTextureBase*, RC_BorderFlags) override;
+
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
+    void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                      int options) override;
+
+private:
+    friend class CPrinterRCMode;
+
+    template <class Call>
+    void ToMode(Call);
+    void RunPass(ModeOption);
+    bool HasFailed() const;
+    void SendPlateText(bool header);
+
+    template <class Context>
+    bool RenderArea(Context&, CSize, const CRect& onDevice, DWORD moreFlags);
+    void FlattenArea(const CRect&, int object, bool withoutOutline, const T2DArrayPoint*, const CArray<int>*);
+    void SendArea(const CBitmap& colours, CBitmap* coverage, const CRect& onDevice);
+
+    ModeOption                      modeOption = ModeUnset;
+    std::unique_ptr<CPrinterRCMode> mode;
+    std::unique_ptr<PrintedPage>    page;
+    CRenderer*                      renderer = nullptr;
+    PageStart                       pageStart;
+
+    bool        allAsBitmap = false, autoRasterise = true;
+    int         threshold   = 250;
+    bool        singleStrip = false, polygonClip = false, dibs24 = false;
+    ImageOption imageOption = ImageStrips;
+    int         fillBands   = 256;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,346 @@
+// What every pass knows of a drawing call, and the passes that print nothing
+
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/DrawMode.h"
+#include "src/print/PrinterRCMode.h"
+#include "src/render/DrawingSessions.h"
+
+namespace TovixGDI {
+namespace {
+
+bool LiesStrictlyInside(const CRect& inner, const CRect& outer) {
+    return outer.left < inner.left && outer.right > inner.right && outer.top < inner.top &&
+           outer.bottom > inner.bottom;
+}
+
+double CountSquares(const CRect& rect) { return double(rect.Width() / 1000) * (rect.Height() / 1000); }
+
+} // namespace
+
+// ---- The page
+
+// An area swallows the earlier ones inside it, and passes to a next object that lies inside it.
+void PrintedPage::ListAreas(bool merge) {
+    areas.clear();
+    cells.clear();
+    for (int number = 0; number < int(objects.size()); ++number) {
+        Object& object = objects[number];
+        object.area    = -1;
+        if (object.need == PrintNeed::Plain || object.rect.IsRectEmpty())
+            continue;
+        const bool swallows =
+            merge && std::erase_if(areas, [&](const Area& area) { return LiesStrictlyInside(area.rect, object.rect); });
+        if (merge && !areas.empty() && areas.back().owner == number - 1 &&
+            LiesStrictlyInside(object.rect, areas.back().rect))
+            areas.back() = {areas.back().rect, number, true};
+        else
+            areas.push_back({object.rect, number, swallows});
+    }
+    for (size_t i = 0; i < areas.size(); ++i)
+        objects[areas[i].owner].area = int(i);
+}
+
+CRect PrintedPage::GetCells(const CRect& rect) const {
+    const auto cell = [](int at, int first, int length) {
+        return int(std::clamp<int64_t>((int64_t(at) - first) * cellsASide / length, 0, cellsASide - 1));
+    };
+    if (rect.IsRectEmpty())
+        return {};
+    return {cell(rect.left, bounds.left, bounds.Width()), cell(rect.top, bounds.top, bounds.Height()),
+            cell(rect.right, bounds.left, bounds.Width()) + 1, cell(rect.bottom, bounds.top, bounds.Height()) + 1};
+}
+
+bool PrintedPage::OverlapsEarlier(int number) {
+    const auto anyCell = [&](const CRect& rect, auto test) {
+        const CRect range = GetCells(rect);
+        for (int y = range.top; y < range.bottom; ++y)
+            for (int x = range.left; x < range.right; ++x)
+                if (test(cells[y * cellsASide + x]))
+                    return true;
+        return false;
+    };
+    if (cells.empty()) {
+        cells.resize(cellsASide * cellsASide);
+        bounds = {};
+        for (const Object& object : objects)
+            bounds.UnionRect(bounds, object.rect);
+        for (int i = 0; i < int(objects.size()); ++i)
+            anyCell(objects[i].rect, [&](std::vector<int>& cell) { return cell.push_back(i), false; });
+    }
+    const CRect& rect = objects[number].rect;
+    return anyCell(rect, [&](const std::vector<int>& cell) {
+        return std::any_of(cell.begin(), std::ranges::lower_bound(cell, number),
+                           [&](int earlier) { return Overlap(objects[earlier].rect, rect); });
+    });
+}
+
+// ---- Rules that the printer's context shares with those of its areas
+
+bool ShowsPictureBoxes(const CRenderContext& context) {
+    return context.GetRCFlag(RC_Flags::PictureBoxes) || context.GetPicMode() == RC_PicMode::Box;
+}
+
+MetafileWay GetMetafileWay(const CRenderContext& context) {
+    if (ShowsPictureBoxes(context))
+        return MetafileWay::Box;
+    if (context.GetPicMode() == RC_PicMode::Whole)
+        return MetafileWay::Whole;
+    return context.CurrentBrush()->IsTransparent() ||
+                   context.CurrentTransparencyAttributes()->IsTransparencyColourBased()
+               ? MetafileWay::Area
+               : MetafileWay::Records;
+}
+
+bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
+    const CDrawMode* const mode   = context.CurrentDrawMode();
+    const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
+    return !mode || !colour || mode->CanDrawColour(context.CurrentReColour() ? *context.CurrentReColour() : *colour);
+}
+
+Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& picture) {
+    const CDrawMode* const mode = context.CurrentDrawMode();
+    if (!mode || !mode->CanSeparate(&picture) || context.CurrentReColour() ||
+        context.CurrentImageAdjustments() || context.CurrentTransparencyAttributes()->IsTransparent())
+        return nullptr;
+    const auto inks = mode->Separate(&picture);
+    if (!inks || inks->GetView().IsEmpty())
+        throw std::bad_alloc();
+
+    // Its bytes are ink, and bitmaps hold light.
+    pixels::View levels = inks->GetView();
+    levels.layout       = pixels::Layout::Grey8;
+    Kernel::InvertPixels(levels);
+
+    const bool   transparent = picture.IsTransparent();
+    const auto   greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
+    pixels::View to          = greys->GetView();
+    to.layout                = transparent ? to.layout : levels.layout;
+    Kernel::CopyPixels(to, levels);
+    if (transparent)
+        Kernel::CopyAlpha(to, picture.GetSourceView());
+    else
+        greys->SetGreyScalePalette();
+    greys->SetTransparent(transparent);
+    return greys;
+}
+
+// ---- The description of a call
+
+bool CPrinterRCMode::IsBrushTransparent() const {
+    const CGDIBrush& brush = *context.CurrentBrush();
+    return brush.IsTransparent() || brush.GetFill()->HasAlphaChannel() || HasPaperTexture() ||
+           brush.GetBlendMode() != Fill::Normal;
+}
+
+bool CPrinterRCMode::IsPenTransparent() const {
+    const CGDIPen& pen = *context.CurrentPen();
+    return !pen.IsNone() && (pen.IsTransparent() || pen.GetFill()->HasAlphaChannel() || HasPaperTexture() ||
+                             pen.GetBlendMode() != Fill::Normal);
+}
+
+PrintNeed CPrinterRCMode::GetBrushNeed() const {
+    const CGDIBrush& brush = *context.CurrentBrush();
+    const CFill&     fill  = *brush.GetFill();
+    const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
+    if (!even || fill.GetType() == Fill::Other || fill.HasAlphaChannel() || fill.GetBlendMode() != Fill::Normal ||
+        HasPaperTexture() || IsFeathered() || context.IsValidEdge() ||
+        (context.IsMeshApplied() && !fill.IsSolid()))
+        return PrintNeed::Area;
+    return brush.IsTransparent() ? PrintNeed::OverPaper : PrintNeed::Plain;
+}
+
+PrintNeed CPrinterRCMode::GetPenNeed() const {
+    if (!context.IsValidPen())
+        return PrintNeed::Plain;
+    const CFill&      fill  = *context.CurrentPen()->GetFill();
+    const CLineStyle& style = *context.LineStyle();
+    return IsPenTransparent() || IsFeathered() || style.IsStroke() || style.HasValidPressureProfile() ||
+                   fill.GetType() == Fill::Other || (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
+               ? PrintNeed::Area
+               : PrintNeed::Plain;
+}
+
+PrintNeed CPrinterRCMode::GetPictureNeed(const CBitmap& bitmap) const {
+    // A device context can place a bitmap only along its own axes.
+    const T2DLtGeneral toDevice = context.GetCurrentTransform();
+    if (toDevice.IsRotateOrShear() &&
+        (std::abs(toDevice.GetShearX()) >= 1e-4 || toDevice.GetRotation().GetAngle().Get() % 9000 != 0))
+        return PrintNeed::Area;
+    if (context.GetRCFlag(RC_Flags::RecolourBitmaps) && context.IsValidBrush())
+        return PrintNeed::Area;
+
+    const CGDIBrush& brush = *context.CurrentBrush();
+    if (HasPaperTexture() || IsFeathered() || context.IsValidEdge() || context.IsMeshApplied() ||
+        brush.GetBlendMode() != Fill::Normal || brush.GetFill()->HasAlphaChannel() ||
+        (brush.IsTransparent() && !brush.GetTransparency()->IsSolid()))
+        return PrintNeed::Area;
+    if (brush.IsTransparent() || (bitmap.IsTransparent() && !bitmap.IsTransparentIndexed()))
+        return PrintNeed::OverPaper;
+    return bitmap.IsTransparent() || IsKeyed() ? PrintNeed::Keyed : PrintNeed::Plain;
+}
+
+PrintNeed CPrinterRCMode::GetNeed(const PrintedCall& call) const {
+    switch (call.kind) {
+    case PrintedCall::Shape: {
+        // Over a line that lies beneath it, a fill is not over paper.
+        const PrintNeed fill = context.IsValidBrush() ? GetBrushNeed() : PrintNeed::Plain;
+        return fill != PrintNeed::Plain && context.IsDrawFirstPen() ? PrintNeed::Area
+                                                                    : std::max(fill, GetPenNeed());
+    }
+    case PrintedCall::Line:
+        return GetPenNeed();
+    case PrintedCall::Text:
+        return context.CurrentBrush()->GetFill()->IsSolid() ? GetBrushNeed() : PrintNeed::Area;
+    case PrintedCall::Picture:
+        return GetPictureNeed(*call.bitmap);
+    case PrintedCall::Direct: // which no bitmap can hold, so it is sent wherever it can be
+        if (IsFeathered() || IsBrushTransparent())
+            return context.CurrentBrush()->GetTransparency()->IsSolid() ? PrintNeed::OverPaper : PrintNeed::Area;
+        return PrintNeed::Plain;
+    case PrintedCall::WholeMetafile:
+        return PrintNeed::Plain;
+    default:
+        return PrintNeed::Area;
+    }
+}
+
+CRect CPrinterRCMode::GetRect(const PrintedCall& call) const {
+    CRect own = call.points ? call.points->GetBBox() : call.rect;
+    own.NormalizeRect();
+
+    TCRect box = own;
+    if (call.points && context.IsValidPen()) {
+        box |= context.LineStyle()->GetBBox(*call.points, *call.counts, call.kind == PrintedCall::Shape);
+        const int pixel = std::max(context.GetInverseTransform().ApplyTo(1), 1); // the thinnest line has one
+        box.InflateRect(pixel, pixel);
+    }
+    if (call.kind != PrintedCall::Line && context.IsValidEdge())
+        box |= context.CurrentEdge()->GetLineStyle()->GetBBox(own);
+    if (!context.IsMeshApplied())
+        return box;
+
+    // A line may be bent as a whole, or keep its width along the bent path.
+    T2DPolyPolygon around(box), path = call.points ? T2DPolyPolygon(*call.points, *call.counts) : own;
+    context.ApplyMeshStack(&around.points, &around.counts);
+    context.ApplyMeshStack(&path.points, &path.counts);
+    TCRect bent = around.GetBBox();
+    bent |= path.GetBBox();
+    if (call.points && context.IsValidPen() && !path.IsEmpty())
+        bent |= context.LineStyle()->GetBBox(path.points, path.counts, call.kind == PrintedCall::Shape);
+    return bent;
+}
+
+CRect CPrinterRCMode::ToArea(const CRect& logical) const {
+    const T2DLtGeneral fromDevice = context.GetViewTransform().GetInverse();
+    const T2DLtGeneral toArea =
+        context.IsMapping() ? context.GetWorldTransform() : context.GetCurrentTransform() + fromDevice;
+
+    CRect area = toArea.ApplyToMaxRect(logical);
+    if (const T2DPolyPolygon* clip = context.GetClipArea(); clip && !clip->IsEmpty())
+        area.IntersectRect(area, clip->GetBBox());
+    area.IntersectRect(area, fromDevice.ApplyToMaxRect(context.GetDeviceClipRect()));
+    return area;
+}
+
+void CPrinterRCMode::CopyTransforms(CRenderContext& to) const {
+    PushTransformsAndMeshes(context, context.GetWorldStack(), to);
+}
+
+// ---- Weighing
+
+bool CPrinterRCModeAlphaCoverage::IsTransparent(const PrintedCall& call) const {
+    if (call.kind == PrintedCall::Other || IsFeathered())
+        return true;
+    if (call.kind != PrintedCall::Line && IsBrushTransparent())
+        return true;
+    if (call.kind == PrintedCall::Picture)
+        return IsKeyed() || context.GetCurrentTransform().IsRotateOrShear() || call.bitmap->IsTransparent();
+    return call.kind <= PrintedCall::Text && IsPenTransparent();
+}
+
+void CPrinterRCModeAlphaCoverage::Take(const PrintedCall& call) {
+    const CRect area = ToArea(GetRect(call));
+    covered.UnionRect(covered, area);
+    if (IsTransparent(call))
+        transparentArea += CountSquares(area);
+}
+
+int CPrinterRCModeAlphaCoverage::GetCoveragePercent() const {
+    const double whole = CountSquares(covered);
+    return whole > 0 ? Clamp<int>(std::floor(transparentArea * 100 / whole)) : 0;
+}
+
+// ---- Listing
+
+PrintedPage::Object& CPrinterRCModeBbox::GetObject() {
+    auto&        objects = GetPage().objects;
+    const size_t number  = GetObjectNumber();
+    objects.resize(std::max(objects.size(), number + 1));
+    return objects[number];
+}
+
+void CPrinterRCModeBbox::Take(const PrintedCall& call) {
+    PrintedPage::Object& object = GetObject();
+    object.rect.UnionRect(object.rect, ToArea(GetRect(call)));
+    object.need         = std::max(object.need, GetNeed(call));
+    object.outlineApart = ++object.parts == 1 && call.kind == PrintedCall::Shape && context.IsValidPen() &&
+                          !context.IsDrawFirstPen() && GetPenNeed() == PrintNeed::Plain;
+}
+
+void CPrinterRCModeBbox::NoteMark(const CRect& rect) {
+    CRect& known = GetObject().rect;
+    known.UnionRect(known, ToArea(rect));
+}
+
+// ---- Into a target
+
+void CPrinterRCModeTarget::Take(const PrintedCall& call) {
+    const int number = GetObjectNumber();
+    if (!target || (owner < 0 && number < -int64_t(owner)))
+        return;
+    if (number > std::abs(int64_t(owner))) {
+        target->Abort();
+        return;
+    }
+    if (!Overlap(ToArea(GetRect(call)), area))
+        return;
+
+    const T2DLtGeneral world  = target->GetWorldTransform();
+    const size_t       meshes = target->GetMeshStack().Size();
+    const CFill*       paper  = nullptr;
+    int                flag   = 0;
+    context.CurrentPaperTexture(&paper, flag);
+
+    target->SetWorldTransform({});
+    context.GetDevice()->PushClipAreasToRC(target, {});
+    CopyTransforms(*target);
+    PushColourState(context, *target);
+    target->PushPen(context.CurrentPen());
+    target->PushEdge(context.CurrentEdge());
+    target->PushFont(context.CurrentFont());
+    target->PushPaperTexture(paper, flag);
+    const FillModeSession fillMode(*target, context.GetPolyFillMode());
+    const AtScopeEnd      giveBack([&] {
+        target->PopPaperTexture();
+        target->PopFont();
+        target->PopEdge();
+        target->PopPen();
+        PopColourState(*target);
+        while (target->GetMeshStack().Size() > meshes)
+            target->PopMesh();
+        context.GetDevice()->PopClipAreasFromRC(target);
+        target->SetWorldTransform(world);
+    });
+
+    if (call.kind == PrintedCall::Shape)
+        target->PolyPolygon(*call.points, *call.counts);
+    else if (call.kind == PrintedCall::Line)
+        target->PolyPolyline(*call.points, *call.counts);
+    else if (call.kind == PrintedCall::Picture)
+        target->DrawBitmap(call.bitmap, call.rect, *call.name);
+    else if (call.repeat)
+        call.repeat(*target);
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,208 @@
+// The passes of a CPrinterRC. Inner to this folder.
+#pragma once
+
+#include "src/attributes/AttributeBundle.h"
+#include "src/pixelops/TransparencyAttributes.h"
+#include "src/print/PrinterRC.h"
+
+#include <functional>
+
+namespace TovixGDI {
+
+// What it takes to print something
+enum class PrintNeed {
+    Plain,
+    OverPaper, // plain where nothing lies beneath it, and an area elsewhere
+    Keyed,     // the same; but elsewhere strips will do too
+    Area
+};
+
+// What the bounding-box pass finds. Rectangles have the world transform applied.
+struct PrintedPage {
+    struct Object {
+        CRect     rect;
+        PrintNeed need  = PrintNeed::Plain;
+        int       parts = 0;
+        int       area  = -1;           // that is sent when it is reached
+        bool      outlineApart = false; // its fill is an area, and its line follows as vectors
+        bool      container    = false; // of a metafile's records, which are objects of their own
+    };
+
+    struct Area {
+        CRect rect; // empty once it is sent
+        int   owner;
+        bool  merged = false; // it stands for other objects too
+    };
+
+    std::vector<Object> objects;
+    std::vector<Area>   areas;
+
+    void ListAreas(bool merge);
+    bool OverlapsEarlier(int object);
+
+private:
+    static constexpr int cellsASide = 32;
+
+    CRect GetCells(const CRect&) const;
+
+    CRect                         bounds;
+    std::vector<std::vector<int>> cells; // the objects in each; made at the first question
+};
+
+inline bool Overlap(const CRect& a, const CRect& b) { return CRect().IntersectRect(a, b); }
+
+// How a metafile is printed, on the printer's context and in a flattened area alike
+enum class MetafileWay { Box, Whole, Records, Area };
+
+MetafileWay GetMetafileWay(const CRenderContext&);
+bool        ShowsPictureBoxes(const CRenderContext&);
+
+// Is it drawn on the plate? What overprints is not.
+bool IsOnPlate(const CRenderContext&, const CAttributeBundle&);
+
+// The plate's own pixels of a picture in inks, as greys, with its alpha. Null: it has to go through the draw
+// mode as other pictures do.
+Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext&, const CBitmap&);
+
+// One drawing call, as every pass sees it
+struct PrintedCall {
+    enum Kind { Shape, Line, Text, Picture, Direct, WholeMetafile, Other };
+
+    Kind  kind;
+    CRect rect{}; // logical; not of shapes and lines
+
+    const T2DArrayPoint* points = nullptr;
+    const CArray<int>*   counts = nullptr;
+    const CBitmap*       bitmap = nullptr;
+    const CString*       name   = nullptr;
+
+    std::function<void(CRenderContext&)> repeat{}; // on another context; not for shapes, lines and pictures
+    std::function<void()>                print{};  // of text, PostScript and whole metafiles
+};
+
+// The base does nothing with a call.
+class CPrinterRCMode {
+public:
+    explicit CPrinterRCMode(CPrinterRC& context) : context(context) {}
+    virtual ~CPrinterRCMode() = default;
+
+    virtual void Take(const PrintedCall&) {}
+    virtual void NoteMark(const CRect&) {} // which goes straight to the device context
+    virtual void NoteContainer() {}
+    virtual void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>&) {}
+
+protected:
+    // ---- The one description of a call, which all passes go by
+
+    PrintNeed GetBrushNeed() const; // of a shape's fill
+    PrintNeed GetPenNeed() const;
+    PrintNeed GetNeed(const PrintedCall&) const;
+    CRect     GetRect(const PrintedCall&) const; // logical
+
+    bool IsBrushTransparent() const;
+    bool IsPenTransparent() const;
+    bool HasPaperTexture() const { return context.GetStacks().paperTextures.Top().fill != nullptr; }
+    bool IsFeathered() const { return context.GetDevice()->HasFeatheredClipArea(); }
+    bool IsKeyed() const { return context.CurrentTransparencyAttributes()->IsTransparent(); }
+
+    int   GetObjectNumber() const { return std::max<int>(context.CRenderContext::GetObjectCount(), 1) - 1; }
+    CRect ToArea(const CRect& logical) const; // as far as it is on the page and in the clip area
+
+    // ---- What is not public of the context
+
+    PrintedPage&    GetPage() const { return *context.page; }
+    CPrinterDevice& GetDevice() const { return *context.GetPrinterDevice(); }
+    T2DFill         GetClipRule() const { return context.GetStacks().clipAreas.Top().rule; }
+    bool            IsRendering() const { return context.renderer != nullptr; }
+    bool            SendsWholeAreas() const { return context.imageOption == CPrinterRC::ImageWhole; }
+    void            CopyTransforms(CRenderContext& to) const;
+    void            GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) const {
+        context.GenerateStroke(points, counts, closed);
+    }
+
+    CPrinterRC& context;
+
+private:
+    friend class CPrinterRC;
+
+    PrintNeed GetPictureNeed(const CBitmap&) const;
+};
+
+class CPrinterRCModeAlphaCoverage : public CPrinterRCMode {
+public:
+    using CPrinterRCMode::CPrinterRCMode;
+
+    void Take(const PrintedCall&) override;
+    int  GetCoveragePercent() const; // of the box of all objects; what overlaps counts twice
+
+private:
+    bool IsTransparent(const PrintedCall&) const;
+
+    double transparentArea = 0; // in squares of 1000 units
+    CRect  covered;
+};
+
+class CPrinterRCModeBbox : public CPrinterRCMode {
+public:
+    using CPrinterRCMode::CPrinterRCMode;
+
+    void Take(const PrintedCall&) override;
+    void NoteMark(const CRect&) override;
+    void NoteContainer() override { GetObject().container = true; }
+
+private:
+    PrintedPage::Object& GetObject();
+};
+
+// Leads what is drawn on the printer's context into another one, with a copy of the state for each call
+class CPrinterRCModeTarget : public CPrinterRCMode {
+public:
+    CPrinterRCModeTarget(CPrinterRC& context, CRenderContext* target, int owner, const CRect& area)
+        : CPrinterRCMode(context), target(target), owner(owner), area(area) {}
+
+    void Take(const PrintedCall&) override;
+
+private:
+    CRenderContext* target;
+    int             owner;
+    CRect           area;
+};
+
+class CPrinterRCModeDraw : public CPrinterRCMode {
+public:
+    using CPrinterRCMode::CPrinterRCMode;
+
+    void Take(const PrintedCall&) override;
+    void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
+
+    void BeginEps(const CRect& placement, const CRect& box);
+    void EndEps();
+
+private:
+    class Clipped;
+
+    bool OverlapsEarlier() const;
+    bool MustFlatten(PrintNeed) const;
+    bool IsOnPlate(const PrintedCall&) const;
+    void TakeAsArea(const PrintedCall&, const PrintedPage::Object&);
+    void Print(const PrintedCall&);
+
+    bool PrepareColour(const CAttributeBundle&, bool text); // false: it is not on the plate
+    void Fill(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
+    void DrawSolidPolygons(const T2DArrayPoint&, const CArray<int>& counts, int fillMode);
+    void DrawFillBands(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
+    void Stroke(const PrintedCall&);
+    bool CanDrawWithDevicePen(const CGDIPen&) const;
+
+    void DrawBitmap(const CBitmap&, const CRect&, const CString& name);
+    bool IsPictureOnPlate(const CBitmap&) const;
+    void DrawRendered(const CBitmap&, const T2DLtGeneral& toDevice, bool asStrips, bool separated);
+    void SendBitmap(const CBitmap&, const CRect& onDevice);
+
+    CString GetEpsColours() const;
+    CString GetEpsClip() const;
+
+    int depth = 0; // of calls inside calls: the objects of a chain
+};
+
+} // namespace TovixGDI

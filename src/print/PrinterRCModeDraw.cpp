@@ -1,0 +1,271 @@
+// The pass that prints: which way a call goes, and fills and lines
+
+#include "platform/base/Verify.h"
+#include "platform/gdi/Objects.h"
+#include "platform/geometry/Scratch.h"
+#include "src/colour/ColourProcessing.h"
+#include "src/colour/DrawMode.h"
+#include "src/fills/Transparency.h"
+#include "src/print/PrinterRCMode.h"
+#include "src/print/WindowsMetaFileRC.h"
+#include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
+
+namespace TovixGDI {
+namespace {
+
+// What an even transparency leaves of a colour on white paper
+COLORREF OnPaper(COLORREF colour, const CAttributeBundle& paint) {
+    const auto* const flat = dynamic_cast<const CTransparencyFlat*>(paint.GetTransparency());
+    const auto        fade = [&](BYTE level) { return 255 - MulDiv(255 - level, flat->GetLevel(), 255); };
+    return flat ? RGB(fade(RedOf(colour)), fade(GreenOf(colour)), fade(BlueOf(colour))) : colour;
+}
+
+DWORD GetPenStyle(const CLineStyle& style) {
+    const CLineStyle::JoinStyle join = style.GetJoinStyle();
+    const CLineStyle::LineCap   cap  = style.GetLineCap();
+    return PS_GEOMETRIC |
+           (join == CLineStyle::Join_Beveled   ? PS_JOIN_BEVEL
+            : join == CLineStyle::Join_Rounded ? PS_JOIN_ROUND
+                                               : PS_JOIN_MITER) |
+           (cap == CLineStyle::Extended ? PS_ENDCAP_SQUARE
+            : cap == CLineStyle::Round  ? PS_ENDCAP_ROUND
+                                        : PS_ENDCAP_FLAT);
+}
+
+} // namespace
+
+// Gives the device the context's clips
+class CPrinterRCModeDraw::Clipped : Session {
+public:
+    explicit Clipped(CPrinterRCModeDraw& mode, bool withArea = true) : mode(mode) {
+        mode.GetDevice().SetFrameClipRegion(mode.context.GetFrameClipRect());
+        if (const T2DPolyPolygon* area = mode.context.GetClipArea(); withArea && area && !area->counts.empty()) {
+            T2DPolyPolygon onDevice = *area;
+            onDevice.Transform(mode.context.GetViewTransform());
+            mode.GetDevice().SetClipArea(&onDevice, mode.GetClipRule());
+            narrowed = true;
+        }
+        ++mode.depth;
+    }
+
+    ~Clipped() {
+        --mode.depth;
+        if (narrowed)
+            mode.GetDevice().ReSetClipArea();
+    }
+
+private:
+    CPrinterRCModeDraw& mode;
+    bool                narrowed = false;
+};
+
+// ---- Which way
+
+bool CPrinterRCModeDraw::OverlapsEarlier() const {
+    return size_t(GetObjectNumber()) < GetPage().objects.size() && GetPage().OverlapsEarlier(GetObjectNumber());
+}
+
+bool CPrinterRCModeDraw::MustFlatten(PrintNeed need) const {
+    if (need == PrintNeed::Plain || (need == PrintNeed::Keyed && !SendsWholeAreas()))
+        return false;
+    return need == PrintNeed::Area || OverlapsEarlier();
+}
+
+bool CPrinterRCModeDraw::IsOnPlate(const PrintedCall& call) const {
+    if (call.kind > PrintedCall::Text)
+        return true;
+    return (call.kind != PrintedCall::Line && context.IsValidBrush() &&
+            TovixGDI::IsOnPlate(context, *context.CurrentBrush())) ||
+           (context.IsValidPen() && TovixGDI::IsOnPlate(context, *context.CurrentPen()));
+}
+
+void CPrinterRCModeDraw::Take(const PrintedCall& call) {
+    const auto&  objects = GetPage().objects;
+    const size_t number  = GetObjectNumber();
+    if (depth == 0 && number < objects.size()) {
+        if (objects[number].rect.IsRectEmpty())
+            return;
+        if (MustFlatten(objects[number].need)) {
+            TakeAsArea(call, objects[number]);
+            return;
+        }
+    } else if (const PrintNeed need = GetNeed(call); need != PrintNeed::Plain && IsRendering()) {
+        context.DrawTransparentArea(GetRect(call), int(number)); // a part that was not measured
+        return;
+    } else if (need == PrintNeed::Area) { // there is no page to flatten it into
+        context.OnError(RcError::DrawingFailed);
+        return;
+    }
+    const Clipped clipped(*this);
+    Print(call);
+}
+
+// The area holds the whole object, and is sent at its first part.
+void CPrinterRCModeDraw::TakeAsArea(const PrintedCall& call, const PrintedPage::Object& object) {
+    TC_VERIFY(call.kind != PrintedCall::Direct);
+    if (object.area >= 0 && (GetPage().areas[object.area].merged || IsOnPlate(call))) {
+        const bool    clips = context.GetPolyClipTransparent();
+        const Clipped clipped(*this, clips);
+
+        // Only where nothing of the object reaches beyond it
+        T2DPolyPolygon outline;
+        if (clips && object.parts == 1 && !context.IsValidEdge() && !context.IsMeshApplied()) {
+            if (call.kind == PrintedCall::Picture)
+                outline = call.rect;
+            else if (call.kind == PrintedCall::Shape && (object.outlineApart || !context.IsValidPen()))
+                outline = T2DPolyPolygon(*call.points, *call.counts);
+        }
+        outline.Transform(context.GetCurrentTransform());
+        context.DrawTransparentArea(GetObjectNumber(), outline.IsEmpty() ? nullptr : &outline.points,
+                                    &outline.counts);
+    }
+    if (object.outlineApart && !context.AbortDraw()) {
+        const Clipped clipped(*this);
+        Stroke(call);
+    }
+}
+
+void CPrinterRCModeDraw::Print(const PrintedCall& call) {
+    switch (call.kind) {
+    case PrintedCall::Shape: {
+        const bool penFirst = context.IsDrawFirstPen();
+        if (penFirst)
+            Stroke(call);
+        if (context.IsValidBrush())
+            Fill(*context.CurrentBrush(), *call.points, *call.counts);
+        if (!penFirst)
+            Stroke(call);
+        break;
+    }
+    case PrintedCall::Line:
+        Stroke(call);
+        break;
+    case PrintedCall::Picture:
+        DrawBitmap(*call.bitmap, call.rect, *call.name);
+        break;
+    default:
+        GetDevice().SetNeedAnsiText(context.NeedAnsiText());
+        if (call.print && (call.kind != PrintedCall::Text || PrepareColour(*context.CurrentBrush(), true)))
+            call.print();
+    }
+}
+
+// ---- Fills
+
+bool CPrinterRCModeDraw::PrepareColour(const CAttributeBundle& paint, bool text) {
+    const CColour* const   colour   = paint.GetFill()->GetLastColour();
+    const CColour* const   recolour = GetDevice().GetReColour();
+    const CDrawMode* const mode     = context.CurrentDrawMode();
+    if (!colour || (!recolour && !TovixGDI::IsOnPlate(context, paint)))
+        return false;
+
+    const int      shade = context.CurrentShade() ? context.CurrentShade() : paint.GetFill()->GetShade();
+    const COLORREF shown = OnPaper(GetProcessedColourValue(context.CurrentColourAttributes(),
+                                                           context.GetColourTransform(), false, *colour,
+                                                           recolour, mode, shade) & 0xFFFFFF,
+                                   paint);
+    const bool overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
+    GetDevice().SetColour(shown, GetDevice().IsTrapping() && shown != 0xFFFFFF && !overprints && OverlapsEarlier());
+    return true;
+}
+
+void CPrinterRCModeDraw::Fill(const CAttributeBundle& paint, const T2DArrayPoint& points,
+                              const CArray<int>& counts) {
+    if (paint.GetFill()->GetType() == Fill::Gradient)
+        DrawFillBands(paint, points, counts);
+    else if (paint.GetFill()->IsSolid() && PrepareColour(paint, false))
+        DrawSolidPolygons(points, counts, context.GetPolyFillMode());
+}
+
+void CPrinterRCModeDraw::DrawSolidPolygons(const T2DArrayPoint& points, const CArray<int>& counts,
+                                           int fillMode) {
+    Scratch<T2DPolyPolygon> onDevice;
+    onDevice->points = points;
+    onDevice->counts = counts;
+    context.ApplyMeshStack(&onDevice->points, &onDevice->counts);
+    onDevice->Transform(context.GetCurrentTransform());
+    if (onDevice->counts.size() == 1 && onDevice->counts[0] == int(onDevice->points.size())) {
+        onDevice->points.Clean();
+        GetDevice().Polygon(onDevice->points, fillMode);
+    } else {
+        GetDevice().PolyPolygon(onDevice->points, onDevice->counts, fillMode);
+    }
+}
+
+// A band for every five pixels of the diagonal
+void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DArrayPoint& points,
+                                       const CArray<int>& counts) {
+    T2DPolyPolygon area(points, counts);
+    const CRect    box = context.GetCurrentTransform().ApplyToMaxRect(area.GetBBox());
+    if (!PrepareForBands(area, context.GetPolyFillMode()))
+        return;
+    const double wanted = std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
+
+    FillDrawing drawing;
+    drawing.recolour         = GetDevice().GetReColour();
+    drawing.drawMode         = context.CurrentDrawMode();
+    drawing.colourAttributes = context.CurrentColourAttributes();
+    T2DOutline  bands;
+    BandColours colours;
+    paint.GetFill()->GetPolyPolygons(&bands, colours, {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)},
+                                     drawing);
+    ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
+        GetDevice().SetColour(OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint), false);
+        DrawSolidPolygons(band.points, band.counts, ALTERNATE);
+        return !context.AbortDraw();
+    });
+}
+
+// ---- Lines
+
+bool CPrinterRCModeDraw::CanDrawWithDevicePen(const CGDIPen& pen) const {
+    const CLineStyle& style = *pen.GetLineStyle();
+    return !dynamic_cast<const CWindowsMetaFileRC*>(&context) && style.IsSolid() && !pen.HasLineEnds() &&
+           style.IsMultiStyleNone() && style.IsAlignCentre() && style.GetOffset() == 0 &&
+           pen.GetFill()->IsSolid() && !context.IsMeshApplied();
+}
+
+void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
+    if (!context.IsValidPen())
+        return;
+    const CGDIPen&    pen    = *context.CurrentPen();
+    const CLineStyle& style  = *pen.GetLineStyle();
+    const bool        closed = call.kind == PrintedCall::Shape;
+
+    const T2DLtGeneral toDevice = context.GetCurrentTransform();
+    const int          across   = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetX());
+    const int          down     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
+    const bool         direct   = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
+    if (!direct && std::max(across, down) > 1) {
+        GenerateStroke(*call.points, *call.counts, closed);
+        return;
+    }
+    if (!PrepareColour(pen, false))
+        return;
+
+    T2DPolyPolygon path(*call.points, *call.counts, closed);
+    context.ApplyMeshStack(&path.points, &path.counts);
+    path.Transform(toDevice);
+
+    CPrinterDevice& device = GetDevice();
+    const LOGBRUSH  ink{BS_SOLID, device.GetCurrentColour()};
+    CPen devicePen = direct ? CPen(GetPenStyle(style), std::max(across, 1), &ink) : CPen(PS_SOLID, 1, ink.lbColor);
+    const float miter = device.GetMiterLimit();
+    if (direct)
+        device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));
+    if (path.counts.size() == 1)
+        device.PolyLine(&devicePen, path.points);
+    else
+        device.PolyPolyLine(&devicePen, path.points, path.counts);
+    device.SetMiterLimit(miter);
+}
+
+void CPrinterRCModeDraw::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    std::optional<Clipped> clipped;
+    if (depth == 0)
+        clipped.emplace(*this);
+    Fill(*context.CurrentPen(), points, counts);
+}
+
+} // namespace TovixGDI

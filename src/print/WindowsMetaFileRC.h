@@ -1,0 +1,31 @@
+#pragma once
+
+#include "src/print/PrinterRC.h"
+
+namespace TovixGDI {
+
+// Prints onto the device context of a Windows metafile: lines as polygons, each flattened area as one bitmap.
+// Without Unicode text, what a font's code page lacks becomes outlines, and pictures are never played whole.
+class CWindowsMetaFileRC : public CPrinterRC {
+public:
+    explicit CWindowsMetaFileRC(bool unicodeText = false) : unicodeText(unicodeText) {}
+
+    // The frame, in logical units, fills a window of the size of the device rectangle.
+    bool InitOnDC(CDC*, const CRect& deviceRect, int deviceDpi, int rasterDpi, const CRect& frame);
+
+    // From the origin, and with the resolution scaled down so that no side is above 16000
+    static void CalculateDevRect(CRect* deviceRect, int* deviceDpi, const CRect&, int dpi);
+
+    void SetDeviceDpi(int dpi) { deviceDpi = dpi; }
+    int  GetDeviceDpi() const override { return deviceDpi; }
+
+    bool       NeedAnsiText() const override { return !unicodeText; }
+    bool       NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+    RC_PicMode SetPicMode(RC_PicMode) override;
+
+private:
+    const bool unicodeText;
+    int        deviceDpi = -1;
+};
+
+} // namespace TovixGDI
