@@ -6,3 +6,4 @@
 #include "src/composite/BitmapCensus.h"
 #include "src/composite/CompositeRC.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"
+#include "src/rendertree/output/DeviceRenderTreeVisitor.h"

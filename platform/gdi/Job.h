@@ -15,7 +15,8 @@ constexpr int RC_BITMAP64 = 8, RC_STRETCHDIB = 0x2000; // of RASTERCAPS
 
 namespace gdi {
 
-// A sink with documents and pages. Nothing of a job leaves it before EndDoc, and nothing at all after a failure.
+// A sink with documents and pages. Nothing of a job leaves it before EndDoc, and nothing at all after a
+// failure.
 struct JobSink : Sink {
     virtual bool StartDoc(const DOCINFOW&) = 0;
     virtual bool StartPage()               = 0;

@@ -19,8 +19,8 @@ constexpr int    largestTile  = 128;
 
 bool SameClip(const Clip& a, const Clip& b) {
     return a == b || (a && b && std::ranges::equal(*a, *b, [](const Region& x, const Region& y) {
-               return x.rule == y.rule && x.path == y.path;
-           }));
+                          return x.rule == y.rule && x.path == y.path;
+                      }));
 }
 
 std::string AsString(std::string_view text) {
@@ -47,8 +47,9 @@ bool PostScriptSink::StartDoc(const DOCINFOW& given) {
     spool.emplace();
     pages = 0;
 
-    const double width = printer.paper.cx * 72.0 / printer.dpi.cx, height = printer.paper.cy * 72.0 / printer.dpi.cy;
-    out = "%!PS-Adobe-3.0\n%%Creator: TovixGDI\n%%Title: " +
+    const double width  = printer.paper.cx * 72.0 / printer.dpi.cx,
+                 height = printer.paper.cy * 72.0 / printer.dpi.cy;
+    out                 = "%!PS-Adobe-3.0\n%%Creator: TovixGDI\n%%Title: " +
           AsString(ToUtf8(document.lpszDocName).substr(0, 60)) + // so that the line keeps below 255 bytes
           FormatA("\n%%%%BoundingBox: 0 0 %d %d\n", RoundHalfUp(width), RoundHalfUp(height)) +
           "%%LanguageLevel: 3\n%%Pages: (atend)\n%%EndComments\n%%BeginProlog\n";
@@ -79,9 +80,9 @@ bool PostScriptSink::EndDoc() {
     if (!spool || (place != Place::BetweenPages && !EndPage()))
         return false;
     out += FormatA("%%%%Trailer\n%%%%Pages: %d\n%%%%EOF\n", pages);
-    const bool done = Flush(0) && (document.lpszOutput.empty()
-                                       ? spool->SendTo(printer, ToUtf8(document.lpszDocName))
-                                       : spool->CopyTo(document.lpszOutput));
+    const bool done =
+        Flush(0) && (document.lpszOutput.empty() ? spool->SendTo(printer, ToUtf8(document.lpszDocName))
+                                                 : spool->CopyTo(document.lpszOutput));
     AbortDoc();
     return done;
 }
@@ -193,7 +194,8 @@ void PostScriptSink::PutPath(const T2DPolyDblCurve& shape, const T2DLtGeneral& t
     for (const T2DDblCurve& figure : shape.curves) {
         const auto& points = figure.points;
         for (size_t i = 0; i < points.size();) {
-            const bool first = i == 0, cubic = !first && T2DNodeKind::StartsCubic(figure.kinds, i, points.size());
+            const bool first = i == 0,
+                       cubic = !first && T2DNodeKind::StartsCubic(figure.kinds, i, points.size());
             if (!first && !cubic && figure.closed && i + 1 == points.size() && points[i] == points[0])
                 break;
             for (const size_t end = i + (cubic ? 3 : 1); i < end; ++i) {
@@ -222,7 +224,8 @@ void PostScriptSink::SetColour(COLORREF colour) {
     const bool grey = colour == (colour & 255) * 0x010101;
     for (int shift = 0; shift < (grey ? 8 : 24); shift += 8) {
         const int  level    = ((colour >> shift & 255) * 1000 + 127) / 255;
-        const char digits[] = {'.', char('0' + level / 100), char('0' + level / 10 % 10), char('0' + level % 10), ' '};
+        const char digits[] = {'.', char('0' + level / 100), char('0' + level / 10 % 10),
+                               char('0' + level % 10), ' '};
         out += level == 0 ? "0 " : level == 1000 ? "1 " : std::string_view(digits, sizeof digits);
     }
     out += grey ? "g\n" : "rgb\n";
@@ -298,7 +301,8 @@ void PostScriptSink::Stroke(const State& state) {
     // A pen is round in logical units.
     const T2DLtGeneral nib(toDevice.m11, toDevice.m12, 0, toDevice.m21, toDevice.m22, 0);
     const T2DLtScale   sides = nib.GetScale();
-    if (thin || (std::abs(sides.GetX() - sides.GetY()) < 0.002 * scale && std::abs(nib.GetShearX()) < 0.002)) {
+    if (thin ||
+        (std::abs(sides.GetX() - sides.GetY()) < 0.002 * scale && std::abs(nib.GetShearX()) < 0.002)) {
         out += "s\n";
     } else {
         out += "matrix currentmatrix ";

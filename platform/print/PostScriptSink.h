@@ -9,10 +9,10 @@ namespace gdi {
 // A text as it may stand in a comment of a job: without control characters, which would end the comment
 CString WithoutControls(CString);
 
-// Writes a job as one PostScript level 3 file with structuring comments. Each page stands in its own "save", in
-// device pixels, y down, from the corner of the printable area; raw text finds it so, and what that changes in
-// the graphics state, but for the matrix, lasts to the end of the page. Drawing or raw text between pages
-// opens the next one.
+// Writes a job as one PostScript level 3 file with structuring comments. Each page stands in its own "save",
+// in device pixels, y down, from the corner of the printable area; raw text finds it so, and what that
+// changes in the graphics state, but for the matrix, lasts to the end of the page. Drawing or raw text
+// between pages opens the next one.
 class PostScriptSink : public JobSink {
 public:
     explicit PostScriptSink(Printer given) : printer(std::move(given)) {}
@@ -41,7 +41,7 @@ private:
     };
 
     // The glyphs of a face in one style that the page has used: font times 256, and code
-    using Style  = std::tuple<fonts::FontFace::Ptr, double, double>;
+    using Style = std::tuple<fonts::FontFace::Ptr, double, double>;
     struct Glyphs {
         std::map<uint32_t, int> codes;
         int                     next = 0;

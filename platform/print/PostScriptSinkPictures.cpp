@@ -85,7 +85,7 @@ Samples ReadSamples(const View& view, const CRect& source) {
 void Predict(Samples& samples) {
     const size_t pitch = samples.Pitch();
     for (int y = samples.height - 1; y > 0 && samples.palette.empty(); --y) {
-        BYTE* __restrict const       row   = &samples.bytes[pitch * y];
+        BYTE* __restrict const row         = &samples.bytes[pitch * y];
         const BYTE* __restrict const above = row - pitch;
         for (size_t i = 1; i < pitch; ++i)
             row[i] -= above[i];
@@ -129,7 +129,8 @@ void PostScriptSink::PutAscii85(std::span<const BYTE> bytes) {
 }
 
 // Inside a procedure, the data cannot follow in the job.
-void PostScriptSink::PutImage(const View& view, const CRect& source, const T2DLtGeneral& toDevice, bool inJob) {
+void PostScriptSink::PutImage(const View& view, const CRect& source, const T2DLtGeneral& toDevice,
+                              bool inJob) {
     Samples samples = ReadSamples(view, source);
     written.colour  = CLR_NONE;
 

@@ -66,10 +66,11 @@ bool PostScriptSink::Text(const State& state, const TextRun& run) {
     SetColour(state.textColour);
 
     for (size_t first = 0, end; first < codes.size(); first = end) {
-        const int font = codes[first] / glyphsInFont;
+        const int         font = codes[first] / glyphsInFont;
         std::vector<BYTE> shown;
         bool              level = true;
-        for (end = first; end < codes.size() && codes[end] / glyphsInFont == font && shown.size() < 1000; ++end) {
+        for (end = first; end < codes.size() && codes[end] / glyphsInFont == font && shown.size() < 1000;
+             ++end) {
             shown.push_back(BYTE(codes[end]));
             level = level && places[end].y == places[first].y;
         }

@@ -4,11 +4,11 @@
 
 gdi::Caps gdi::Printer::GetCaps() const {
     Caps caps;
-    caps.dpi    = dpi;
-    caps.paper  = paper;
-    caps.offset = margins.TopLeft();
-    caps.pixels = CSize(Clamp<int>(int64_t(paper.cx) - margins.left - margins.right),
-                        Clamp<int>(int64_t(paper.cy) - margins.top - margins.bottom));
+    caps.dpi         = dpi;
+    caps.paper       = paper;
+    caps.offset      = margins.TopLeft();
+    caps.pixels      = CSize(Clamp<int>(int64_t(paper.cx) - margins.left - margins.right),
+                             Clamp<int>(int64_t(paper.cy) - margins.top - margins.bottom));
     caps.millimetres = CSize(RoundHalfUp(caps.pixels.cx * 25.4 / std::max(dpi.cx, 1)),
                              RoundHalfUp(caps.pixels.cy * 25.4 / std::max(dpi.cy, 1)));
     caps.printer     = true;

@@ -106,8 +106,7 @@ bool Spool::SendTo(const Printer& printer, const std::string& title) {
         return false;
 
     // Without its medium, a job is scaled to the queue's usual one.
-    const std::string media =
-        !printer.media.empty() ? printer.media : [&]() -> std::string {
+    const std::string media = !printer.media.empty() ? printer.media : [&]() -> std::string {
         const pwg_media_t* const known = pwgMediaForSize(MulDiv(printer.paper.cx, 2540, printer.dpi.cx),
                                                          MulDiv(printer.paper.cy, 2540, printer.dpi.cy));
         return known ? known->pwg : "";
@@ -115,9 +114,9 @@ bool Spool::SendTo(const Printer& printer, const std::string& title) {
     cups_option_t* options = nullptr;
     const int      count   = media.empty() ? 0 : cupsAddOption("media", media.c_str(), 0, &options);
 
-    int        job = 0;
-    const bool created = cupsCreateDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, &job, title.c_str(), count,
-                                           options) <= IPP_STATUS_OK_CONFLICTING;
+    int        job     = 0;
+    const bool created = cupsCreateDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, &job, title.c_str(),
+                                           count, options) <= IPP_STATUS_OK_CONFLICTING;
     cupsFreeOptions(count, options);
     if (!created)
         return false;
@@ -129,9 +128,11 @@ bool Spool::SendTo(const Printer& printer, const std::string& title) {
         sent = ForEachBlock([](const char* bytes, size_t size) {
             return cupsWriteRequestData(CUPS_HTTP_DEFAULT, bytes, size) == HTTP_STATUS_CONTINUE;
         });
-        sent &= cupsFinishDestDocument(CUPS_HTTP_DEFAULT, queue.dest, queue.info) <= IPP_STATUS_OK_CONFLICTING;
+        sent &=
+            cupsFinishDestDocument(CUPS_HTTP_DEFAULT, queue.dest, queue.info) <= IPP_STATUS_OK_CONFLICTING;
     }
-    sent = sent && cupsCloseDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, job) <= IPP_STATUS_OK_CONFLICTING;
+    sent =
+        sent && cupsCloseDestJob(CUPS_HTTP_DEFAULT, queue.dest, queue.info, job) <= IPP_STATUS_OK_CONFLICTING;
     if (!sent)
         cupsCancelDestJob(CUPS_HTTP_DEFAULT, queue.dest, job);
     return sent;

@@ -80,10 +80,8 @@ void CDrawModeMono::Process(CBitmap* bitmap, const CGDIColourTransform* transfor
 // ---- Counting
 
 CDrawModeColourCount::CDrawModeColourCount(const CDrawModeColourCount& other)
-    : CDrawMode(other), unknownColours(other.unknownColours), findDarkest(other.findDarkest) {
-    for (const auto& colour : other.colours)
-        colours.push_back(colour ? colour->Clone() : nullptr);
-}
+    : CDrawMode(other), colours(CloneColours(other.colours)), unknownColours(other.unknownColours),
+      findDarkest(other.findDarkest) {}
 
 std::unique_ptr<CDrawMode> CDrawModeColourCount::Clone() const {
     return std::make_unique<CDrawModeColourCount>(*this);
@@ -132,8 +130,7 @@ bool CDrawModeColourCount::GetProperties(IClassProperty* node) const {
     CDrawMode::GetProperties(node);
     CP_SaveTypeDefault(node, "FindDarkest", findDarkest);
     CP_SaveTypeDefault(node, "UnknownColoursUsed", unknownColours);
-    if (!colours.empty())
-        CP_SaveList(node, "ColourArray", colours);
+    SaveColours(node, "ColourArray", colours);
     return true;
 }
 
@@ -141,13 +138,31 @@ bool CDrawModeColourCount::SetProperties(IClassProperty* node) {
     CDrawMode::SetProperties(node);
     CP_LoadTypeDefault(node, "FindDarkest", findDarkest);
     CP_LoadTypeDefault(node, "UnknownColoursUsed", unknownColours);
-    if (const IClassProperty* list = node->GetChild("ColourArray")) {
+    LoadColours(node, "ColourArray", colours);
+    return true;
+}
+
+// ---- Lists of colours
+
+ColourList CloneColours(const ColourList& colours) {
+    ColourList copies;
+    for (const auto& colour : colours)
+        copies.push_back(colour ? colour->Clone() : nullptr);
+    return copies;
+}
+
+void SaveColours(IClassProperty* node, const char* key, const ColourList& colours) {
+    if (!colours.empty())
+        CP_SaveList(node, key, colours);
+}
+
+void LoadColours(IClassProperty* node, const char* key, ColourList& colours) {
+    if (const IClassProperty* list = node->GetChild(key)) {
         const auto items = list->GetChildren(IClassProperty::ITEM_TAG);
         colours.resize(items.size());
         for (size_t i = 0; i < items.size(); ++i)
             CP_LoadObject(items[i], nullptr, colours[i]);
     }
-    return true;
 }
 
 } // namespace TovixGDI

@@ -84,6 +84,13 @@ private:
     mutable std::mutex                            counting;
 };
 
+// The lists of colours that modes keep. An entry that cannot be read stays as it was, null when it is new.
+using ColourList = std::vector<std::unique_ptr<CColour>>;
+
+ColourList CloneColours(const ColourList&);
+void       SaveColours(IClassProperty*, const char* key, const ColourList&);
+void       LoadColours(IClassProperty*, const char* key, ColourList&);
+
 // Throws when the archive holds an object of another class there. The caller owns the mode.
 template <std::derived_from<CArchive> Archive, std::derived_from<CDrawMode> Kind>
 Archive& operator>>(Archive& archive, Kind*& mode) {

@@ -141,7 +141,6 @@ private:
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
     bool           IsUntexturedStroke() const;
-    bool           IsPenDrawnAsPixels() const;
     bool           IsPenBetterAsBitmap() const;
     ClipParameters ToDeviceSpace(const ClipParameters&) const;
 

@@ -7,6 +7,7 @@
 #include "src/composite/CompositeShape.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
+#include "src/strokes/LineStyleStroke.h"
 
 namespace TovixGDI {
 namespace {
@@ -49,12 +50,8 @@ bool CCompositeRC::IsTransparentPen() const {
             style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 
-bool CCompositeRC::IsUntexturedStroke() const { return false; }
-
-// Such lines are not made of polygons, but painted into the pixels of their render context.
-bool CCompositeRC::IsPenDrawnAsPixels() const {
-    const CLineStyle& style = *LineStyle();
-    return style.IsStroke() ? !IsUntexturedStroke() : style.HasValidPressureProfile();
+bool CCompositeRC::IsUntexturedStroke() const {
+    return LineStyle()->IsKindOf(CLineStyleStroke::GetThisClass()) && !IsPaintedIntoBitmap(*LineStyle());
 }
 
 bool CCompositeRC::IsPenBetterAsBitmap() const {
@@ -182,7 +179,7 @@ void CCompositeRC::StrokePolyPolyLine(const T2DArrayPoint& points, const CArray<
     if (!HasFeatheredClip() && !IsMeshApplied() &&
         CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()))
         DrawNatively({points, counts, closed}, CGDIBrush::GetNull(), CurrentPen());
-    else if (IsPenDrawnAsPixels())
+    else if (IsPaintedIntoBitmap(*LineStyle()))
         StrokeAsTransparent({points, counts, closed});
     else
         GenerateStroke(points, counts, closed);
@@ -236,7 +233,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
         return;
     }
 
-    // Bands are bent with the shape only where the fill is to be. They are cut to it even-odd.
+    // Bands are bent with the shape only where the fill is to be.
     std::optional<UnwarpedSession> unwarped;
     T2DPolyPolygon                 area(points, counts, IsMeshApplied());
     if (IsMeshApplied() && !BitmapDrawRequiresWarping()) {
@@ -244,8 +241,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
         unwarped.emplace(*this);
     }
     const CRect box = area.GetBBox();
-    if (box.IsRectEmpty() || (GetPolyFillMode() == WINDING &&
-                              !T2DShapeMan::Intersect(area, T2DFill::Winding, box, T2DFill::EvenOdd, &area)))
+    if (!PrepareForBands(area, GetPolyFillMode()))
         return;
 
     T2DOutline  bands;

@@ -23,8 +23,9 @@ auto CBitmapOutputHelper::BySetPixels(const CBitmap* key) -> Key {
 }
 
 auto CBitmapOutputHelper::ByColour(const CBitmap* key, COLORREF clear) -> Key {
-    return {key,
-            [=](int x, int y, int& start, int& end) { return key->GetNextStartEndCol(x, y, start, end, clear); }};
+    return {key, [=](int x, int y, int& start, int& end) {
+                return key->GetNextStartEndCol(x, y, start, end, clear);
+            }};
 }
 
 auto CBitmapOutputHelper::ByIndex(const CBitmap* key, BYTE clear) -> Key {
@@ -42,7 +43,7 @@ void CBitmapOutputHelper::ForEachStrip(const Key& key, const std::function<void(
     for (int y = 0; y <= size.cy; ++y) {
         auto above = open.begin();
         for (int x = 0, start, end; y < size.cy && key.findRun(x, y, start, end) >= 0 && start < size.cx;
-             x = end + 1) {
+             x     = end + 1) {
             end = std::min(end, size.cx);
             while (above != open.end() && std::pair(above->left, above->right) < std::pair(start, end))
                 take(*above++);

@@ -10,9 +10,9 @@ namespace TovixGDI {
 
 class CBitmapOutputHelper {
 public:
-    // The output bitmap and the context are borrowed. The source is the part of the output that the key stands
-    // for; its size is the key's, and 0 means the output's. The output is the key mirrored, and then turned by
-    // the angle where that is 9000 or -9000.
+    // The output bitmap and the context are borrowed. The source is the part of the output that the key
+    // stands for; its size is the key's, and 0 means the output's. The output is the key mirrored, and then
+    // turned by the angle where that is 9000 or -9000.
     CBitmapOutputHelper(const CBitmap* output, CDC*, int x, int y, int width, int height, DWORD stretchFlags,
                         int sourceX = 0, int sourceY = 0, int sourceWidth = 0, int sourceHeight = 0,
                         bool mirrorVertical = false, bool mirrorHorizontal = false, int angle = 0);
@@ -20,7 +20,7 @@ public:
 
 protected:
     struct Key {
-        const CBitmap*                                          bitmap;
+        const CBitmap*                                         bitmap;
         std::function<int(int x, int y, int& start, int& end)> findRun;
     };
     static Key BySetPixels(const CBitmap*);

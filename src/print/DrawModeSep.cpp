@@ -28,12 +28,14 @@ constexpr const char* mixingLines = "/ppminc 50.000000 def\n/ppyinm 30.000000 de
 
 constexpr const char* inkOverPrintKeys[] = {"CyanOverPrint", "MagentaOverPrint", "YellowOverPrint",
                                             "BlackOverPrint"};
-constexpr const char* referenceKeys[]    = {"CMYKSolidBlack", "RGBBlack",         "MonoBlack",      "CMYKPureBlack",
-                                            "CYMKSolidCyan",  "CMYKSolidMagenta", "CMYKSolidYellow"};
+constexpr const char* referenceKeys[]    = {"CMYKSolidBlack", "RGBBlack",      "MonoBlack",
+                                            "CMYKPureBlack",  "CYMKSolidCyan", "CMYKSolidMagenta",
+                                            "CMYKSolidYellow"};
 
 // Anything else would be run as a program.
 bool IsPlainName(std::string_view text) {
-    return text.size() > 1 && text.size() < 128 && text[0] == '/' && std::ranges::all_of(text.substr(1), [](char c) {
+    return text.size() > 1 && text.size() < 128 && text[0] == '/' &&
+           std::ranges::all_of(text.substr(1), [](char c) {
                return c > ' ' && c < 127 && std::string_view("()<>[]{}/%").find(c) == std::string_view::npos;
            });
 }
@@ -58,8 +60,8 @@ int StrengthOfLight(DWORD rgb, const CColour& recolour, const CColour* colour, i
 int StrengthOfInks(DWORD kymc, const CColour* colour, int shade, const CGDIColourTransform* transform) {
     if (colour && shade == 0)
         kymc = colour->GetKYMC(transform);
-    return std::min((41 * CyanOf(kymc) + 6 * MagentaOf(kymc) + 52 * YellowOf(kymc) + 85 * BlackOf(kymc)) / 100,
-                    255);
+    return std::min(
+        (41 * CyanOf(kymc) + 6 * MagentaOf(kymc) + 52 * YellowOf(kymc) + 85 * BlackOf(kymc)) / 100, 255);
 }
 
 void SetInks(DWORD kymc, BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black) {
@@ -186,7 +188,9 @@ CDrawModeSepCMYK::CDrawModeSepCMYK(SepColour ink, double screenAngle, double lin
 CDrawModeSepCMYK::CDrawModeSepCMYK(const CDrawModeSepCMYK& other)
     : CDrawModeSep(other), plate(other.plate), excludedColours(CloneColours(other.excludedColours)) {}
 
-std::unique_ptr<CDrawMode> CDrawModeSepCMYK::Clone() const { return std::make_unique<CDrawModeSepCMYK>(*this); }
+std::unique_ptr<CDrawMode> CDrawModeSepCMYK::Clone() const {
+    return std::make_unique<CDrawModeSepCMYK>(*this);
+}
 
 void CDrawModeSepCMYK::AddExcludedColour(const CColour* colour) {
     if (colour)
@@ -199,7 +203,8 @@ bool CDrawModeSepCMYK::IsOverPrint(bool text, const CColour* colour) const {
 }
 
 template <class... Channels>
-bool CDrawModeSepCMYK::IsExcluded(const CColour* recolour, const CColour* colour, Channels... channels) const {
+bool CDrawModeSepCMYK::IsExcluded(const CColour* recolour, const CColour* colour,
+                                  Channels... channels) const {
     return std::ranges::any_of(excludedColours, [&](const auto& excluded) {
         if (!excluded)
             return false;
@@ -241,7 +246,8 @@ void CDrawModeSepCMYK::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
     if (IsExcluded(recolour, colour, *cyan, *magenta, *yellow, *black))
         ink = 0;
     else if (IsGivenInInks(recolour))
-        ink = MulDiv(InkOf(recolour->GetKYMC(transform)), StrengthOfInks(kymc, colour, shade, transform), 255);
+        ink =
+            MulDiv(InkOf(recolour->GetKYMC(transform)), StrengthOfInks(kymc, colour, shade, transform), 255);
     *cyan = *magenta = *yellow = *black = BYTE(ink);
 }
 
@@ -299,7 +305,9 @@ CDrawModeSepSpot::CDrawModeSepSpot(const CColour& colour, double screenAngle, do
 CDrawModeSepSpot::CDrawModeSepSpot(const CDrawModeSepSpot& other)
     : CDrawModeSep(other), spot(other.spot->Clone()) {}
 
-std::unique_ptr<CDrawMode> CDrawModeSepSpot::Clone() const { return std::make_unique<CDrawModeSepSpot>(*this); }
+std::unique_ptr<CDrawMode> CDrawModeSepSpot::Clone() const {
+    return std::make_unique<CDrawModeSepSpot>(*this);
+}
 
 bool CDrawModeSepSpot::IsBlackSpot() const { return IsSolidInk(*spot, 3) || Is(*spot, SolidBlack); }
 
@@ -332,8 +340,9 @@ void CDrawModeSepSpot::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
     }
     int ink = 0;
     if (IsRegistration(recolour)) {
-        ink = MulDiv(BlackOf(recolour->GetKYMC(transform)),
-                     StrengthOfInks(MakeKymc(*cyan, *magenta, *yellow, *black), colour, shade, transform), 255);
+        ink =
+            MulDiv(BlackOf(recolour->GetKYMC(transform)),
+                   StrengthOfInks(MakeKymc(*cyan, *magenta, *yellow, *black), colour, shade, transform), 255);
     } else if (!recolour && !colour) {
         spot->HasAShadeOf(*cyan, *magenta, *yellow, *black, &ink);
     } else if (spot->EqualColour(recolour ? recolour : colour)) {

@@ -17,7 +17,7 @@ public:
 
     // What overprints is not drawn on this plate, so that what lies beneath it stays.
     void AddOverPrintColour(const CColour*);
-    void AddOverPrintProcess(int ink); // 0 to 3: solid cyan, magenta, yellow or black
+    void AddOverPrintProcess(int ink);             // 0 to 3: solid cyan, magenta, yellow or black
     void SetOverPrint(bool on) { overPrint = on; } // this plate's own ink does, and needs no trap
 
     bool IsOverPrint(bool, const CColour*) const override { return overPrint; }
@@ -35,8 +35,6 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 protected:
-    using Colours = std::vector<std::unique_ptr<CColour>>; // null where a stored one could not be read
-
     enum Reference { SolidBlack, RgbBlack, MonoBlack, PureBlack, SolidCyan, SolidMagenta, SolidYellow };
 
     explicit CDrawModeSep(double angle = 0, double resolution = 0);
@@ -47,12 +45,12 @@ protected:
     std::string GetScreenLine() const;
 
 private:
-    Colours             overPrintColours;
+    ColourList          overPrintColours;
     double              angle, resolution;
     std::string         dotProcedure;
     std::array<bool, 4> inkOverPrints{};
     bool                overPrint = false;
-    Colours             references;
+    ColourList          references;
 };
 
 class CDrawModeSepCMYK : public CDrawModeSep {
@@ -96,8 +94,8 @@ private:
     template <class... Channels>
     bool IsExcluded(const CColour* recolour, const CColour* colour, Channels...) const;
 
-    SepColour plate;
-    Colours   excludedColours;
+    SepColour  plate;
+    ColourList excludedColours;
 };
 
 class CDrawModeSepSpot : public CDrawModeSep {

@@ -24,7 +24,8 @@ T2DPolyDblCurve MakeFigures(const T2DArrayPoint& points, const CArray<int>& coun
     std::span<const CPoint> rest = points;
     for (const int count : counts) {
         if (count >= 2)
-            shape.curves.push_back(gdi::MakeFigure(rest.first(count), allClosed || rest[0] == rest[count - 1]));
+            shape.curves.push_back(
+                gdi::MakeFigure(rest.first(count), allClosed || rest[0] == rest[count - 1]));
         rest = rest.subspan(count);
     }
     return shape;
@@ -33,7 +34,8 @@ T2DPolyDblCurve MakeFigures(const T2DArrayPoint& points, const CArray<int>& coun
 // In the pixels of the bitmap
 CRect GetCrop(CSize pixels, const CRect& rect, const T2DPolyPolygon* crop) {
     const CRect whole(CPoint(), pixels);
-    if (!crop || crop->counts != CArray<int>{5} || crop->points.size() != 5 || !rect.Width() || !rect.Height())
+    if (!crop || crop->counts != CArray<int>{5} || crop->points.size() != 5 || !rect.Width() ||
+        !rect.Height())
         return whole;
     const T2DArrayPoint& p = crop->points;
     if (p[0].x != p[3].x || p[1].x != p[2].x || p[0].y != p[1].y || p[2].y != p[3].y)
@@ -91,7 +93,7 @@ void CPrinterDevice::SetTrapping(bool on, double width, int spread, int textSpre
 void CPrinterDevice::GetDCInfo() { own.rasterCaps = GetDeviceCaps(RASTERCAPS); }
 int  CPrinterDevice::CanStretchDIBit() const { return (own.rasterCaps & RC_STRETCHDIB) != 0; }
 int  CPrinterDevice::GetDeviceCaps(int index) const {
-    return GetDeviceDC() ? GetDeviceDC()->GetDeviceCaps(index) : 0;
+     return GetDeviceDC() ? GetDeviceDC()->GetDeviceCaps(index) : 0;
 }
 
 CRect CPrinterDevice::GetMargins(double unitsPerInch) const {
@@ -136,8 +138,9 @@ bool CPrinterDevice::SendString(std::u16string_view text) {
 
 bool CPrinterDevice::SendFile(const CString& path, int32_t offset, int32_t length, bool postscript) {
     try {
-        return GetDeviceDC() && PassFileThrough(*GetDeviceDC(), postscript ? POSTSCRIPT_PASSTHROUGH : PASSTHROUGH,
-                                                path, offset, length);
+        return GetDeviceDC() &&
+               PassFileThrough(*GetDeviceDC(), postscript ? POSTSCRIPT_PASSTHROUGH : PASSTHROUGH, path,
+                               offset, length);
     } catch (const CFileException&) {
         return false;
     }
@@ -240,7 +243,8 @@ void CPrinterDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect) {
     TC_VERIFY(GetDeviceCaps(RASTERCAPS) & RC_BITMAP64);
     if (!own.opi)
         bitmap->StretchToDevice(GetDeviceDC(), rect.left, rect.top, rect.Width(), rect.Height(), 0, 0,
-                                bitmap->Width(), bitmap->Height(), own.dibs24 ? CLtBitmap::PaintWithoutAlpha : 0);
+                                bitmap->Width(), bitmap->Height(),
+                                own.dibs24 ? CLtBitmap::PaintWithoutAlpha : 0);
 }
 
 int CPrinterDevice::OPIBitmap(const CBitmap* bitmap, const CRect& rect, const CString& fileName,
@@ -252,7 +256,8 @@ int CPrinterDevice::OPIBitmap(const CBitmap* bitmap, const CRect& rect, const CS
     const CRect cropped = GetCrop(bitmap->Size(), rect, crop);
     CString     text    = u"/OPI_Save save def\n%ALDImageFileName: " + name + u"\n";
     text += Format(u"%%ALDImageDimensions: %d %d\n", bitmap->Width(), bitmap->Height());
-    text += Format(u"%%ALDImageCropRect: %d %d %d %d\n", cropped.left, cropped.top, cropped.right, cropped.bottom);
+    text += Format(u"%%ALDImageCropRect: %d %d %d %d\n", cropped.left, cropped.top, cropped.right,
+                   cropped.bottom);
     text += u"%ALDImagePosition:";
     for (const int corner : {3, 0, 1, 2}) {
         const CPoint at = placement->points[corner];

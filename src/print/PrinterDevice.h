@@ -9,14 +9,16 @@ namespace TovixGDI {
 
 class CText;
 
-// The device of a CPrinterRC: flat colours, pens, bitmaps and text on a device context, and PostScript through
-// its escapes. Points and rectangles are device pixels, but for those of text.
+// The device of a CPrinterRC: flat colours, pens, bitmaps and text on a device context, and PostScript
+// through its escapes. Points and rectangles are device pixels, but for those of text.
 class CPrinterDevice : public CDevice {
     TOVIX_CLASS(CPrinterDevice)
 public:
     CPrinterDevice() { state.smoothDraw = true; }
     CPrinterDevice& operator=(const CDevice&) override;
-    CPrinterDevice& operator=(const CPrinterDevice& other) { return *this = static_cast<const CDevice&>(other); }
+    CPrinterDevice& operator=(const CPrinterDevice& other) {
+        return *this = static_cast<const CDevice&>(other);
+    }
 
     // ---- Settings
 
@@ -80,8 +82,8 @@ public:
     virtual void DrawBitmap(const CBitmap*, const CRect&); // nothing while OPI is on
 
     // 1: the comments have been written. The crop is in the coordinates of the rectangle.
-    virtual int OPIBitmap(const CBitmap*, const CRect&, const CString& fileName, const T2DPolyPolygon* placement,
-                          const T2DPolyPolygon* crop);
+    virtual int OPIBitmap(const CBitmap*, const CRect&, const CString& fileName,
+                          const T2DPolyPolygon* placement, const T2DPolyPolygon* crop);
 
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect& bounds, bool ansi);
@@ -94,8 +96,8 @@ private:
     void SendTrap(bool on, int spread);
 
     struct Own {
-        int      savedClips = 0;
-        COLORREF colour     = 0;
+        int      savedClips    = 0;
+        COLORREF colour        = 0;
         bool     trapCandidate = false, trapping = false, trapText = false;
         bool     trapIsOn  = false; // on the printer
         double   trapWidth = 0;

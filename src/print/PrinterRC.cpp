@@ -6,8 +6,10 @@
 #include "platform/base/Verify.h"
 #include "platform/common/Registry.h"
 #include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Job.h"
 #include "platform/geometry/Scratch.h"
 #include "src/bitmaps/MemoryBitmap.h"
+#include "src/devices/BitmapRC.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/print/DrawModeSep.h"
 #include "src/print/PassThrough.h"
@@ -18,7 +20,7 @@ namespace TovixGDI {
 namespace {
 
 constexpr int      usualRasterDpi = 150, usualThreshold = 250;
-constexpr unsigned cannotStretchText = 16;
+constexpr unsigned cannotStretchText  = 16;
 constexpr int      yesOrNoWithWarning = 0x34;
 
 gdi::Caps GetCapsOf(const CDC& dc) {
@@ -79,8 +81,8 @@ void CPrinterRC::Init() {
     SetRCMode(ModeDraw);
     *page = {};
     CRenderContext::Init();
-    threshold = TCAppRegistry::Instance().GetRegistry(0).GetInt("Preferences", "Print AutoRasterise Threshold",
-                                                                usualThreshold);
+    threshold = TCAppRegistry::Instance().GetRegistry(0).GetInt(
+        "Preferences", "Print AutoRasterise Threshold", usualThreshold);
 }
 
 const CPrinterDevice* CPrinterRC::GetPrinterDevice() const {
@@ -145,7 +147,8 @@ bool CPrinterRC::HasFailed() const {
 void CPrinterRC::SendPlateText(bool header) {
     const auto* const plate = dynamic_cast<const CDrawModeSep*>(CurrentDrawMode());
     if (plate && GetRCFlag(RC_Flags::PostScript) && GetRCFlag(RC_Flags::Separation))
-        GetPrinterDevice()->SendString(FromCodePage(header ? plate->PsPageHeader() : plate->PsPageFooter(), 0));
+        GetPrinterDevice()->SendString(
+            FromCodePage(header ? plate->PsPageHeader() : plate->PsPageFooter(), 0));
 }
 
 int CPrinterRC::StartPage() {
@@ -228,7 +231,8 @@ void CPrinterRC::RunPass(ModeOption option) {
     CDC* const         printer = GetDeviceDC();
     std::optional<CDC> standIn;
     if (printer && option != ModeDraw) {
-        standIn.emplace(std::make_unique<MeasuringSink>(GetPrinterDevice()->IsPostscript()), GetCapsOf(*printer));
+        standIn.emplace(std::make_unique<MeasuringSink>(GetPrinterDevice()->IsPostscript()),
+                        GetCapsOf(*printer));
         standIn->State() = printer->State();
         AttachDeviceDC(&*standIn);
     }
@@ -281,8 +285,7 @@ void CPrinterRC::Render(CRenderer* given) {
 
 // ---- The host's calls
 
-template <class Call>
-void CPrinterRC::ToMode(Call call) {
+void CPrinterRC::ToMode(const PrintedCall& call) {
     if (!TC_VERIFY(mode && GetPrinterDevice()))
         return;
     mode->Take(call);
@@ -295,12 +298,12 @@ void CPrinterRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(points
 
 void CPrinterRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     if (!points.empty() && (IsValidBrush() || IsValidPen()))
-        ToMode(PrintedCall{.kind = PrintedCall::Shape, .points = &points, .counts = &counts});
+        ToMode({.kind = PrintedCall::Shape, .points = &points, .counts = &counts});
 }
 
 void CPrinterRC::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
     if (!points.empty() && IsValidPen())
-        ToMode(PrintedCall{.kind = PrintedCall::Line, .points = &points, .counts = &counts});
+        ToMode({.kind = PrintedCall::Line, .points = &points, .counts = &counts});
 }
 
 void CPrinterRC::ExpandPolyPolyLine(const T2DArrayPoint& points, const CArray<int>* counts, bool closed) {
@@ -325,10 +328,13 @@ void CPrinterRC::ProcessTextOut(CPoint origin, const CString& text, const CWordA
     if (!IsValidBrush())
         return;
     const auto repeat = [&](CRenderContext& other) {
-        other.TextOutW(origin, text, glyphs, advances ? *advances : CDWordArray(), &rect, TextAlign::Baseline, ansi);
+        other.TextOutW(origin, text, glyphs, advances ? *advances : CDWordArray(), &rect, TextAlign::Baseline,
+                       ansi);
     };
-    const auto print = [&] { GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, advances, rect, ansi); };
-    ToMode(PrintedCall{.kind = PrintedCall::Text, .rect = rect, .repeat = repeat, .print = print});
+    const auto print = [&] {
+        GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, advances, rect, ansi);
+    };
+    ToMode({.kind = PrintedCall::Text, .rect = rect, .repeat = repeat, .print = print});
 }
 
 void CPrinterRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
@@ -337,48 +343,48 @@ void CPrinterRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CS
     else if (bitmap->GetView().IsEmpty())
         OnError(RcError::DrawingFailed);
     else
-        ToMode(PrintedCall{.kind = PrintedCall::Picture, .rect = rect, .bitmap = bitmap, .name = &name});
+        ToMode({.kind = PrintedCall::Picture, .rect = rect, .bitmap = bitmap, .name = &name});
 }
 
 void CPrinterRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
                                     const CArray<int>* counts) {
-    ToMode(PrintedCall{.kind   = PrintedCall::Other,
-                       .rect   = rect,
-                       .repeat = [&](CRenderContext& other) { other.DrawBitmap(bitmap, rect, path, counts); }});
+    ToMode({.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                other.DrawBitmap(bitmap, rect, path, counts);
+            }});
 }
 
 void CPrinterRC::DoDrawOutlineBitmap(const CBitmap* bitmap, COutlineGenerator* generator) {
     if (CRect bounds; TC_VERIFY(generator) && generator->GetBounds(bounds))
-        ToMode(PrintedCall{.kind   = PrintedCall::Other,
-                           .rect   = GetWorldTransform().GetInverse().ApplyToMaxRect(bounds),
-                           .repeat = [&](CRenderContext& other) { other.DrawBitmap(bitmap, generator); }});
+        ToMode({.kind   = PrintedCall::Other,
+                .rect   = GetWorldTransform().GetInverse().ApplyToMaxRect(bounds),
+                .repeat = [&](CRenderContext& other) { other.DrawBitmap(bitmap, generator); }});
 }
 
 void CPrinterRC::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
                                       const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
-    ToMode(PrintedCall{.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
-                           other.DrawBitmapWithMask(bitmap, rect, mask, name);
-                       }});
+    ToMode({.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                other.DrawBitmapWithMask(bitmap, rect, mask, name);
+            }});
 }
 
 void CPrinterRC::DoDrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString& name,
                                   const CFrameParams& frame) {
-    ToMode(PrintedCall{.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
-                           other.DrawTiledFrame(bitmap, rect, name, frame);
-                       }});
+    ToMode({.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                other.DrawTiledFrame(bitmap, rect, name, frame);
+            }});
 }
 
 void CPrinterRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
                                    unsigned size, Texture::CTextureBase* texturer, RC_BorderFlags border) {
-    ToMode(PrintedCall{.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
-                           other.DrawTiledBorder(tube, rect, sides, size, texturer, border);
-                       }});
+    ToMode({.kind = PrintedCall::Other, .rect = rect, .repeat = [&](CRenderContext& other) {
+                other.DrawTiledBorder(tube, rect, sides, size, texturer, border);
+            }});
 }
 
 // ---- Metafiles and PostScript
 
-void CPrinterRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
-                                        int options) {
+void CPrinterRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
+                                        const CString& name, int options) {
     const MetafileWay way = GetMetafileWay(*this);
     if (way == MetafileWay::Box) {
         DrawPictureBox(rect, name, true);
@@ -388,10 +394,10 @@ void CPrinterRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CR
         const Counted eachRecord(*this);
         PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
     } else {
-        ToMode(PrintedCall{.kind   = way == MetafileWay::Whole ? PrintedCall::WholeMetafile : PrintedCall::Other,
-                           .rect   = rect,
-                           .repeat = [&](CRenderContext& other) { other.PlayMetaFile(metafile, rect, name, options); },
-                           .print  = [&] { DevicePlayMetaFileFromHandle(metafile, rect, name, options); }});
+        ToMode({.kind   = way == MetafileWay::Whole ? PrintedCall::WholeMetafile : PrintedCall::Other,
+                .rect   = rect,
+                .repeat = [&](CRenderContext& other) { other.PlayMetaFile(metafile, rect, name, options); },
+                .print  = [&] { DevicePlayMetaFileFromHandle(metafile, rect, name, options); }});
     }
 }
 
@@ -405,8 +411,8 @@ template <class Send>
 void CPrinterRC::OutputDirect(bool eps, const CRect& placement, const CRect& box, Send send) {
     const auto print = [&] {
         auto& pass = static_cast<CPrinterRCModeDraw&>(*mode);
-        if (eps && (box.Width() == 0 || box.Height() == 0 || placement.Width() == 0 || placement.Height() == 0 ||
-                    !GetCurrentTransform().HasInverse()))
+        if (eps && (box.Width() == 0 || box.Height() == 0 || placement.Width() == 0 ||
+                    placement.Height() == 0 || !GetCurrentTransform().HasInverse()))
             return;
         if (eps)
             pass.BeginEps(placement, box);
@@ -415,7 +421,8 @@ void CPrinterRC::OutputDirect(bool eps, const CRect& placement, const CRect& box
             pass.EndEps();
         GetDevice()->Check(sent, pictureFailedText);
     };
-    DrawAsObject([&] { ToMode(PrintedCall{.kind = PrintedCall::Direct, .rect = GetExtent(placement), .print = print}); });
+    DrawAsObject(
+        [&] { ToMode({.kind = PrintedCall::Direct, .rect = GetExtent(placement), .print = print}); });
 }
 
 void CPrinterRC::OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length,
@@ -424,7 +431,8 @@ void CPrinterRC::OutputFileDirect(const CString& file, bool eps, int32_t offset,
                  [&](CPrinterDevice& device) { return device.PrintFileDirect(file, eps, offset, length); });
 }
 
-void CPrinterRC::OutputDataDirect(const char* data, int32_t length, const CRect& placement, const CRect& box) {
+void CPrinterRC::OutputDataDirect(const char* data, int32_t length, const CRect& placement,
+                                  const CRect& box) {
     OutputDirect(GetRCFlag(RC_Flags::PostScript), placement, box,
                  [&](CPrinterDevice& device) { return device.SendRawBuffer(data, length); });
 }

@@ -7,6 +7,7 @@ namespace TovixGDI {
 
 class CBitmapRC;
 class CPrinterRCMode;
+struct PrintedCall;
 struct PrintedPage;
 
 // Prints on a device context, in flat colours, pens, text and bitmaps; what is transparent is flattened.
@@ -20,10 +21,10 @@ struct PrintedPage;
 //     context.StartPage(), context.Render(&page), context.EndPage(); // for each page, or each plate
 //     const bool printed = context.EndDoc() > 0;
 //
-// Render has the page drawn several times: to measure it, to print it, and, from inside a drawing call, into a
-// bitmap render context for each area that is flattened. That context answers as this one would, but for its
-// transforms and the flag PostScript. So a renderer must draw on the context that it is given, make the same
-// calls each time, leave the view transform alone, and should stop once AbortDraw answers true.
+// Render has the page drawn several times: to measure it, to print it, and, from inside a drawing call, into
+// a bitmap render context for each area that is flattened. That context answers as this one would, but for
+// its transforms and the flag PostScript. So a renderer must draw on the context that it is given, make the
+// same calls each time, leave the view transform alone, and should stop once AbortDraw answers true.
 class CPrinterRC : public CRenderContext {
 public:
     enum ModeOption : int {
@@ -70,9 +71,9 @@ public:
     void SetPostscriptFile(const CString&);
     void SetTrapping(bool on, double width, int spread, int textSpread, int minTextHeight, bool trapText);
 
-    // ---- The job. Below 0: it has failed, and nothing of it is sent. So it has after a page with an error or
-    // an abort. With the flag PostScript a page starts with the procedure set; with Separation too, it stands
-    // between the header and the footer of the plate that is pushed.
+    // ---- The job. Below 0: it has failed, and nothing of it is sent. So it has after a page with an error
+    // or an abort. With the flag PostScript a page starts with the procedure set; with Separation too, it
+    // stands between the header and the footer of the plate that is pushed.
 
     int  StartDocW() { return 1; } // the host starts the document on the device context
     int  StartPage();
@@ -91,8 +92,8 @@ public:
     DWORD      GetObjectCount() const override; // -1 without a mode
 
     // Flattens the page, up to an object, and sends it: the area that the object owns, once; a logical
-    // rectangle; or a rectangle with the world transform applied, unless the index is below 0. The outline, in
-    // device pixels, is for the polygon clip. A number or index that the page does not have throws.
+    // rectangle; or a rectangle with the world transform applied, unless the index is below 0. The outline,
+    // in device pixels, is for the polygon clip. A number or index that the page does not have throws.
     void DrawTransparentArea(int object, const T2DArrayPoint* outline, const CArray<int>* counts);
     void DrawTransparentArea(const CRect&, int object);
     void DrawTransparentArea(CRect, int areaIndex, int object, const T2DArrayPoint* outline,
@@ -106,9 +107,10 @@ public:
 
     // PostScript, with the left top of its box (points, bottom above top) at the logical origin, and of the
     // size of the placement. Data counts as EPS under the flag PostScript. What cannot be sent is a warning.
-    void OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length, const CRect& placement,
+    void OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length,
+                          const CRect& placement, const CRect& box) override;
+    void OutputDataDirect(const char* data, int32_t length, const CRect& placement,
                           const CRect& box) override;
-    void OutputDataDirect(const char* data, int32_t length, const CRect& placement, const CRect& box) override;
 
     virtual int  GetDeviceDpi() const;
     T2DLtGeneral GetRasterTransform() const override;
@@ -146,8 +148,9 @@ protected:
 private:
     friend class CPrinterRCMode;
 
-    template <class Call>
-    void ToMode(Call);
+    template <class Send>
+    void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);
+    void ToMode(const PrintedCall&);
     void RunPass(ModeOption);
     bool HasFailed() const;
     void SendPlateText(bool header);

@@ -1,10 +1,9 @@
 // What every pass knows of a drawing call, and the passes that print nothing
 
-#include "platform/pixels/PixelServices.h"
-#include "src/bitmaps/LtBitmap.h"
-#include "src/colour/DrawMode.h"
 #include "src/print/PrinterRCMode.h"
+#include "src/colour/DrawMode.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 
 namespace TovixGDI {
 namespace {
@@ -29,8 +28,9 @@ void PrintedPage::ListAreas(bool merge) {
         object.area    = -1;
         if (object.need == PrintNeed::Plain || object.rect.IsRectEmpty())
             continue;
-        const bool swallows =
-            merge && std::erase_if(areas, [&](const Area& area) { return LiesStrictlyInside(area.rect, object.rect); });
+        const bool swallows = merge && std::erase_if(areas, [&](const Area& area) {
+                                  return LiesStrictlyInside(area.rect, object.rect);
+                              });
         if (merge && !areas.empty() && areas.back().owner == number - 1 &&
             LiesStrictlyInside(object.rect, areas.back().rect))
             areas.back() = {areas.back().rect, number, true};
@@ -48,7 +48,8 @@ CRect PrintedPage::GetCells(const CRect& rect) const {
     if (rect.IsRectEmpty())
         return {};
     return {cell(rect.left, bounds.left, bounds.Width()), cell(rect.top, bounds.top, bounds.Height()),
-            cell(rect.right, bounds.left, bounds.Width()) + 1, cell(rect.bottom, bounds.top, bounds.Height()) + 1};
+            cell(rect.right, bounds.left, bounds.Width()) + 1,
+            cell(rect.bottom, bounds.top, bounds.Height()) + 1};
 }
 
 bool PrintedPage::OverlapsEarlier(int number) {
@@ -95,7 +96,8 @@ MetafileWay GetMetafileWay(const CRenderContext& context) {
 bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
     const CDrawMode* const mode   = context.CurrentDrawMode();
     const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
-    return !mode || !colour || mode->CanDrawColour(context.CurrentReColour() ? *context.CurrentReColour() : *colour);
+    return !mode || !colour ||
+           mode->CanDrawColour(context.CurrentReColour() ? *context.CurrentReColour() : *colour);
 }
 
 Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& picture) {
@@ -103,26 +105,8 @@ Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& p
     if (!mode || !mode->CanSeparate(&picture) || context.CurrentReColour() ||
         context.CurrentImageAdjustments() || context.CurrentTransparencyAttributes()->IsTransparent())
         return nullptr;
-    const auto inks = mode->Separate(&picture);
-    if (!inks || inks->GetView().IsEmpty())
-        throw std::bad_alloc();
-
-    // Its bytes are ink, and bitmaps hold light.
-    pixels::View levels = inks->GetView();
-    levels.layout       = pixels::Layout::Grey8;
-    Kernel::InvertPixels(levels);
-
-    const bool   transparent = picture.IsTransparent();
-    const auto   greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
-    pixels::View to          = greys->GetView();
-    to.layout                = transparent ? to.layout : levels.layout;
-    Kernel::CopyPixels(to, levels);
-    if (transparent)
-        Kernel::CopyAlpha(to, picture.GetSourceView());
-    else
-        greys->SetGreyScalePalette();
-    greys->SetTransparent(transparent);
-    return greys;
+    const auto plate = MakePlate(*mode, picture);
+    return plate ? plate : throw std::bad_alloc();
 }
 
 // ---- The description of a call
@@ -143,8 +127,8 @@ PrintNeed CPrinterRCMode::GetBrushNeed() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     const CFill&     fill  = *brush.GetFill();
     const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
-    if (!even || fill.GetType() == Fill::Other || fill.HasAlphaChannel() || fill.GetBlendMode() != Fill::Normal ||
-        HasPaperTexture() || IsFeathered() || context.IsValidEdge() ||
+    if (!even || fill.GetType() == Fill::Other || fill.HasAlphaChannel() ||
+        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsFeathered() || context.IsValidEdge() ||
         (context.IsMeshApplied() && !fill.IsSolid()))
         return PrintNeed::Area;
     return brush.IsTransparent() ? PrintNeed::OverPaper : PrintNeed::Plain;
@@ -156,7 +140,8 @@ PrintNeed CPrinterRCMode::GetPenNeed() const {
     const CFill&      fill  = *context.CurrentPen()->GetFill();
     const CLineStyle& style = *context.LineStyle();
     return IsPenTransparent() || IsFeathered() || style.IsStroke() || style.HasValidPressureProfile() ||
-                   fill.GetType() == Fill::Other || (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
+                   fill.GetType() == Fill::Other ||
+                   (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
                ? PrintNeed::Area
                : PrintNeed::Plain;
 }
@@ -196,7 +181,8 @@ PrintNeed CPrinterRCMode::GetNeed(const PrintedCall& call) const {
         return GetPictureNeed(*call.bitmap);
     case PrintedCall::Direct: // which no bitmap can hold, so it is sent wherever it can be
         if (IsFeathered() || IsBrushTransparent())
-            return context.CurrentBrush()->GetTransparency()->IsSolid() ? PrintNeed::OverPaper : PrintNeed::Area;
+            return context.CurrentBrush()->GetTransparency()->IsSolid() ? PrintNeed::OverPaper
+                                                                        : PrintNeed::Area;
         return PrintNeed::Plain;
     case PrintedCall::WholeMetafile:
         return PrintNeed::Plain;
@@ -283,9 +269,10 @@ PrintedPage::Object& CPrinterRCModeBbox::GetObject() {
 void CPrinterRCModeBbox::Take(const PrintedCall& call) {
     PrintedPage::Object& object = GetObject();
     object.rect.UnionRect(object.rect, ToArea(GetRect(call)));
-    object.need         = std::max(object.need, GetNeed(call));
-    object.outlineApart = ++object.parts == 1 && call.kind == PrintedCall::Shape && context.IsValidPen() &&
-                          !context.IsDrawFirstPen() && GetPenNeed() == PrintNeed::Plain;
+    object.need  = std::max(object.need, GetNeed(call));
+    object.shape = ++object.parts == 1 && call.kind == PrintedCall::Shape;
+    object.outlineApart =
+        object.shape && context.IsValidPen() && !context.IsDrawFirstPen() && GetPenNeed() == PrintNeed::Plain;
 }
 
 void CPrinterRCModeBbox::NoteMark(const CRect& rect) {

@@ -21,10 +21,11 @@ enum class PrintNeed {
 struct PrintedPage {
     struct Object {
         CRect     rect;
-        PrintNeed need  = PrintNeed::Plain;
-        int       parts = 0;
-        int       area  = -1;           // that is sent when it is reached
+        PrintNeed need         = PrintNeed::Plain;
+        int       parts        = 0;
+        int       area         = -1;    // that is sent when it is reached
         bool      outlineApart = false; // its fill is an area, and its line follows as vectors
+        bool      shape        = false; // it is one filled shape
         bool      container    = false; // of a metafile's records, which are objects of their own
     };
 
@@ -116,7 +117,7 @@ protected:
     bool            IsRendering() const { return context.renderer != nullptr; }
     bool            SendsWholeAreas() const { return context.imageOption == CPrinterRC::ImageWhole; }
     void            CopyTransforms(CRenderContext& to) const;
-    void            GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) const {
+    void GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) const {
         context.GenerateStroke(points, counts, closed);
     }
 

@@ -40,7 +40,8 @@ class CPrinterRCModeDraw::Clipped : Session {
 public:
     explicit Clipped(CPrinterRCModeDraw& mode, bool withArea = true) : mode(mode) {
         mode.GetDevice().SetFrameClipRegion(mode.context.GetFrameClipRect());
-        if (const T2DPolyPolygon* area = mode.context.GetClipArea(); withArea && area && !area->counts.empty()) {
+        if (const T2DPolyPolygon* area = mode.context.GetClipArea();
+            withArea && area && !area->counts.empty()) {
             T2DPolyPolygon onDevice = *area;
             onDevice.Transform(mode.context.GetViewTransform());
             mode.GetDevice().SetClipArea(&onDevice, mode.GetClipRule());
@@ -63,7 +64,8 @@ private:
 // ---- Which way
 
 bool CPrinterRCModeDraw::OverlapsEarlier() const {
-    return size_t(GetObjectNumber()) < GetPage().objects.size() && GetPage().OverlapsEarlier(GetObjectNumber());
+    return size_t(GetObjectNumber()) < GetPage().objects.size() &&
+           GetPage().OverlapsEarlier(GetObjectNumber());
 }
 
 bool CPrinterRCModeDraw::MustFlatten(PrintNeed need) const {
@@ -161,12 +163,14 @@ bool CPrinterRCModeDraw::PrepareColour(const CAttributeBundle& paint, bool text)
         return false;
 
     const int      shade = context.CurrentShade() ? context.CurrentShade() : paint.GetFill()->GetShade();
-    const COLORREF shown = OnPaper(GetProcessedColourValue(context.CurrentColourAttributes(),
-                                                           context.GetColourTransform(), false, *colour,
-                                                           recolour, mode, shade) & 0xFFFFFF,
-                                   paint);
+    const COLORREF shown =
+        OnPaper(GetProcessedColourValue(context.CurrentColourAttributes(), context.GetColourTransform(),
+                                        false, *colour, recolour, mode, shade) &
+                    0xFFFFFF,
+                paint);
     const bool overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
-    GetDevice().SetColour(shown, GetDevice().IsTrapping() && shown != 0xFFFFFF && !overprints && OverlapsEarlier());
+    GetDevice().SetColour(shown,
+                          GetDevice().IsTrapping() && shown != 0xFFFFFF && !overprints && OverlapsEarlier());
     return true;
 }
 
@@ -200,7 +204,8 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
     const CRect    box = context.GetCurrentTransform().ApplyToMaxRect(area.GetBBox());
     if (!PrepareForBands(area, context.GetPolyFillMode()))
         return;
-    const double wanted = std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
+    const double wanted =
+        std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
 
     FillDrawing drawing;
     drawing.recolour         = GetDevice().GetReColour();
@@ -208,8 +213,8 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
     drawing.colourAttributes = context.CurrentColourAttributes();
     T2DOutline  bands;
     BandColours colours;
-    paint.GetFill()->GetPolyPolygons(&bands, colours, {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)},
-                                     drawing);
+    paint.GetFill()->GetPolyPolygons(&bands, colours,
+                                     {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)}, drawing);
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         GetDevice().SetColour(OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint), false);
         DrawSolidPolygons(band.points, band.counts, ALTERNATE);
@@ -250,7 +255,8 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
 
     CPrinterDevice& device = GetDevice();
     const LOGBRUSH  ink{BS_SOLID, device.GetCurrentColour()};
-    CPen devicePen = direct ? CPen(GetPenStyle(style), std::max(across, 1), &ink) : CPen(PS_SOLID, 1, ink.lbColor);
+    CPen            devicePen =
+        direct ? CPen(GetPenStyle(style), std::max(across, 1), &ink) : CPen(PS_SOLID, 1, ink.lbColor);
     const float miter = device.GetMiterLimit();
     if (direct)
         device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));

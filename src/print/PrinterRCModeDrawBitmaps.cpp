@@ -23,8 +23,9 @@ bool CPrinterRCModeDraw::IsPictureOnPlate(const CBitmap& bitmap) const {
 void CPrinterRCModeDraw::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const CString& name) {
     if (!IsPictureOnPlate(bitmap))
         return;
-    CPrinterDevice&    device   = GetDevice();
-    const T2DLtGeneral toDevice = T2DLtGeneral(rect, CRect(CPoint(), bitmap.Size())) + context.GetCurrentTransform();
+    CPrinterDevice&    device = GetDevice();
+    const T2DLtGeneral toDevice =
+        T2DLtGeneral(rect, CRect(CPoint(), bitmap.Size())) + context.GetCurrentTransform();
 
     if (device.GetUseOPI()) {
         T2DPolyPolygon placement(rect), crop = *context.GetClipArea();
@@ -89,8 +90,8 @@ void CPrinterRCModeDraw::DrawRendered(const CBitmap& source, const T2DLtGeneral&
     }
 
     const auto send = [&]<class Helper>(void (Helper::*output)(const CBitmap*, BYTE)) {
-        Helper helper(work.GetLtBitmap(), context.GetDeviceDC(), onDevice.left, onDevice.top, onDevice.Width(),
-                      onDevice.Height(), CLtBitmap::PaintWithoutAlpha);
+        Helper helper(work.GetLtBitmap(), context.GetDeviceDC(), onDevice.left, onDevice.top,
+                      onDevice.Width(), onDevice.Height(), CLtBitmap::PaintWithoutAlpha);
         (helper.*output)(onNothing.GetAlphaBitmap(), 0);
     };
     if (!asStrips)

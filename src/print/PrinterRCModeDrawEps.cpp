@@ -11,11 +11,12 @@ namespace {
 constexpr CRect anyPaper(-500'000, -500'000, 500'000, 500'000); // pixels that every interpreter can name
 
 // A file may leave operands and dictionaries behind, and "restore" would end the job.
-constexpr const char16_t* noteDepths =
-    u"0 setgray newpath\nuserdict /tovixdicts countdictstack put count userdict exch /tovixoperands exch put\n";
+constexpr const char16_t* noteDepths = u"0 setgray newpath\nuserdict /tovixdicts countdictstack put count "
+                                       u"userdict exch /tovixoperands exch put\n";
 constexpr const char16_t* cutBack =
     u"\ncount userdict /tovixoperands get sub dup 0 gt {{pop} repeat} {pop} ifelse\n"
-    u"countdictstack userdict /tovixdicts get sub 1 add dup 0 gt {{end} repeat} {pop} ifelse tovixdict begin\n";
+    u"countdictstack userdict /tovixdicts get sub 1 add dup 0 gt {{end} repeat} {pop} ifelse tovixdict "
+    u"begin\n";
 
 } // namespace
 
@@ -29,11 +30,13 @@ CString CPrinterRCModeDraw::GetEpsColours() const {
         if (mode && !mode->CanDrawColour(*recolour) && shade == 0)
             return white;
         const DWORD rgb = mode ? mode->Process(*recolour, nullptr) : recolour->GetRGB();
-        return tint + Format(u"/ppcr true def\n/pptr %d 255 div def\n/pptg %d 255 div def\n/pptb %d 255 div def\n",
-                             RedOf(rgb), GreenOf(rgb), BlueOf(rgb));
+        return tint +
+               Format(u"/ppcr true def\n/pptr %d 255 div def\n/pptg %d 255 div def\n/pptb %d 255 div def\n",
+                      RedOf(rgb), GreenOf(rgb), BlueOf(rgb));
     }
     if (const auto* const spot = dynamic_cast<const CDrawModeSepSpot*>(mode))
-        return tint + (spot->IsBlackSpot() ? u"/ppcr true def\n/pptr 0 def\n/pptg 0 def\n/pptb 0 def\n" : white);
+        return tint +
+               (spot->IsBlackSpot() ? u"/ppcr true def\n/pptr 0 def\n/pptg 0 def\n/pptb 0 def\n" : white);
     return tint;
 }
 
@@ -42,9 +45,9 @@ CString CPrinterRCModeDraw::GetEpsClip() const {
     if (!TC_VERIFY(!frame.IsRectEmpty()))
         return {};
     frame.IntersectRect(frame, anyPaper);
-    CString text =
-        Format(u"newpath\n%d %d moveto\n%d %d lineto\n%d %d lineto\n%d %d lineto\nclosepath clip newpath\n",
-               frame.left, frame.top, frame.left, frame.bottom, frame.right, frame.bottom, frame.right, frame.top);
+    CString text = Format(
+        u"newpath\n%d %d moveto\n%d %d lineto\n%d %d lineto\n%d %d lineto\nclosepath clip newpath\n",
+        frame.left, frame.top, frame.left, frame.bottom, frame.right, frame.bottom, frame.right, frame.top);
 
     T2DPolyPolygon area = *context.GetClipArea();
     if (area.IsEmpty())
@@ -63,8 +66,9 @@ CString CPrinterRCModeDraw::GetEpsClip() const {
 
 void CPrinterRCModeDraw::BeginEps(const CRect& placement, const CRect& box) {
     CPrinterDevice& device = GetDevice();
-    CString         text   = u"\n/TOVIXSAVE save def\n/showpage {} def /copypage {} def\ntovixdict begin\n/ppdc true def\n" +
-                   GetEpsColours() + GetEpsClip();
+    CString         text =
+        u"\n/TOVIXSAVE save def\n/showpage {} def /copypage {} def\ntovixdict begin\n/ppdc true def\n" +
+        GetEpsColours() + GetEpsClip();
 
     // From here on in points, y up from the bottom of the printable area
     const int lines = device.GetDeviceCaps(VERTRES);
@@ -74,8 +78,8 @@ void CPrinterRCModeDraw::BeginEps(const CRect& placement, const CRect& box) {
     const T2DLtGeneral toPoints =
         context.GetCurrentTransform() + T2DLtTranslate(0, -lines) + T2DLtScale(72.0 / dpiX, 72.0 / dpiY);
     const T2DLtScale scale = toPoints.GetScale(), flip = toPoints.GetFlip();
-    text += Format(u"%lf %lf translate\n%lf rotate\n%lf %lf scale\n%d %d translate\n", toPoints.m13, -toPoints.m23,
-                   toPoints.GetRotation().GetAngle().Get() * 0.01,
+    text += Format(u"%lf %lf translate\n%lf rotate\n%lf %lf scale\n%d %d translate\n", toPoints.m13,
+                   -toPoints.m23, toPoints.GetRotation().GetAngle().Get() * 0.01,
                    flip.GetX() * scale.GetX() * placement.Width() / box.Width(),
                    flip.GetY() * scale.GetY() * placement.Height() / box.Height(), -int64_t(box.left),
                    -int64_t(box.bottom));

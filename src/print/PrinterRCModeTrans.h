@@ -7,9 +7,9 @@
 
 namespace TovixGDI {
 
-// The bitmap render context that the host draws its page on for one flattened area. It takes the objects up to
-// the area's owner that meet the area. Whatever a host may decide by, it answers for the whole page, so that
-// the objects keep their numbers.
+// The bitmap render context that the host draws its page on for one flattened area. It takes the objects up
+// to the area's owner that meet the area. Whatever a host may decide by, it answers for the whole page, so
+// that the objects keep their numbers.
 template <class Base>
 class CPrinterRCModeTrans : public Base {
 public:
@@ -31,7 +31,9 @@ public:
     }
 
     using Base::GetDeviceClipRect;
-    CRect GetDeviceClipRect() const override { return FromPrinter().ApplyToMaxRect(printer.GetDeviceClipRect()); }
+    CRect GetDeviceClipRect() const override {
+        return FromPrinter().ApplyToMaxRect(printer.GetDeviceClipRect());
+    }
 
     bool RectVisible(const CRect& rect) const override {
         if (rect.IsRectEmpty() || this->AbortDraw() || this->IsMeshApplied() ||
@@ -39,7 +41,8 @@ public:
             return Base::RectVisible(rect);
         CRect pixels = (this->GetWorldTransform() + printer.GetViewTransform()).ApplyToMaxRect(rect);
         pixels.InflateRect(1, 1);
-        return pixels.IntersectRect(pixels, FromPrinter().GetInverse().ApplyToMaxRect(this->GetFrameClipRect())) &&
+        return pixels.IntersectRect(pixels,
+                                    FromPrinter().GetInverse().ApplyToMaxRect(this->GetFrameClipRect())) &&
                printer.GetDevice()->DeviceRectClip(pixels);
     }
 
@@ -67,8 +70,8 @@ protected:
     void DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) override {
         DrawOnPlate([&] { Base::DoPolyPolyline(points, counts); });
     }
-    void ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs, const CDWordArray* advances,
-                        const CRect& rect, bool ansi) override {
+    void ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
+                        const CDWordArray* advances, const CRect& rect, bool ansi) override {
         DrawOnPlate([&] { Base::ProcessTextOut(origin, text, glyphs, advances, rect, ansi); });
     }
 
@@ -96,13 +99,16 @@ protected:
     }
 
 private:
-    T2DLtGeneral FromPrinter() const { return printer.GetViewTransform().GetInverse() + this->GetViewTransform(); }
+    T2DLtGeneral FromPrinter() const {
+        return printer.GetViewTransform().GetInverse() + this->GetViewTransform();
+    }
 
     bool IsWanted(DWORD number) const {
         if (number >= page.objects.size())
             return true; // a part that was not measured
         const PrintedPage::Object& object = page.objects[number];
-        return object.container || (Overlap(object.rect, area) && (owner >= 0 || number == DWORD(-int64_t(owner))));
+        return object.container ||
+               (Overlap(object.rect, area) && (owner >= 0 || number == DWORD(-int64_t(owner))));
     }
 
     // Without what overprints, and without a line that will follow as vectors

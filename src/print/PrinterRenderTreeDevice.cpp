@@ -5,7 +5,8 @@
 
 namespace TovixGDI {
 
-PrinterRenderTreeDevice::PrinterRenderTreeDevice(const TCPrinter* printer, const RenderTreeDeviceSettings* given) {
+PrinterRenderTreeDevice::PrinterRenderTreeDevice(const TCPrinter*                printer,
+                                                 const RenderTreeDeviceSettings* given) {
     std::unique_ptr<CDC> dc = printer ? printer->CreatePrinterDC(true) : nullptr;
     if (!dc)
         return;

@@ -67,7 +67,7 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
         return;
     const double scale = GetDeviceDpi() > GetRasterDpi() ? double(GetRasterDpi()) / GetDeviceDpi() : 1;
     const CSize  size(Clamp<int>(std::ceil(onDevice.Width() * scale)),
-                     Clamp<int>(std::ceil(onDevice.Height() * scale)));
+                      Clamp<int>(std::ceil(onDevice.Height() * scale)));
 
     CPrinterRCModeTrans<CBitmapRC>      colours(*this, *page, area, object, withoutOutline);
     CPrinterRCModeTrans<CAlphaBitmapRC> coverage(*this, *page, area, object, withoutOutline);
@@ -103,15 +103,16 @@ void CPrinterRC::SendArea(const CBitmap& colours, CBitmap* coverage, const CRect
     const CBitmap& sent = dibs24 ? *in24Bits : colours;
 
     const int64_t width = sent.Width(), height = sent.Height();
-    const int64_t bands = singleStrip ? 1 : std::min((width * height * 4 + largestBand - 1) / largestBand, height);
+    const int64_t bands =
+        singleStrip ? 1 : std::min((width * height * 4 + largestBand - 1) / largestBand, height);
     for (int64_t i = 0; i < bands && !AbortDraw(); ++i) {
         const CRect from(0, int(i * height / bands), int(width), int((i + 1) * height / bands));
         const CRect to(onDevice.left, onDevice.top + int(int64_t(from.top) * onDevice.Height() / height),
                        onDevice.right, onDevice.top + int(int64_t(from.bottom) * onDevice.Height() / height));
         const auto  send = [&]<class Helper>(void (Helper::*output)(const CBitmap*)) {
             coverage->SetClipRect(from);
-            Helper helper(&sent, GetDeviceDC(), to.left, to.top, to.Width(), to.Height(), 0, from.left, from.top,
-                          from.Width(), from.Height());
+            Helper helper(&sent, GetDeviceDC(), to.left, to.top, to.Width(), to.Height(), 0, from.left,
+                           from.top, from.Width(), from.Height());
             (helper.*output)(coverage);
         };
         if (!coverage)

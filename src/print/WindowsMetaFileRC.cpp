@@ -4,7 +4,8 @@
 
 namespace TovixGDI {
 
-bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int rasterDpi, const CRect& frame) {
+bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int rasterDpi,
+                                  const CRect& frame) {
     const CRect window(CPoint(), deviceRect.Size());
     if (!dc || !Create(window))
         return false;
@@ -29,7 +30,8 @@ void CWindowsMetaFileRC::CalculateDevRect(CRect* deviceRect, int* deviceDpi, con
     constexpr int longest = 16000;
     const int     longer  = std::max({rect.Width(), rect.Height(), longest});
     if (deviceRect)
-        *deviceRect = CRect(0, 0, MulDiv(rect.Width(), longest, longer), MulDiv(rect.Height(), longest, longer));
+        *deviceRect =
+            CRect(0, 0, MulDiv(rect.Width(), longest, longer), MulDiv(rect.Height(), longest, longer));
     if (deviceDpi)
         *deviceDpi = MulDiv(dpi, longest, longer);
 }

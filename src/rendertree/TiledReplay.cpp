@@ -13,12 +13,25 @@ namespace {
 constexpr int64_t leastPixelsToShare = 4096;
 constexpr int     leastStripeHeight  = 32;
 
-void Replay(IRenderTarget& target, CRect area, const RenderTree& tree, AbortFlag* flag) {
+struct Wanted {
+    const RenderTree& tree;
+    const TreeNode*   node      = nullptr; // null: all
+    bool              withBelow = false;
+};
+
+void Replay(IRenderTarget& target, CRect area, const Wanted& wanted, AbortFlag* flag) {
+    const RenderTree& tree = wanted.tree;
     target.SetDeviceClipRect(area);
     const T2DLtGeneral view = target.GetViewTransform();
     if (view != tree.GetViewTransform())
         area.InflateRect(1, 1); // the margin of the boxes may be less than one of these pixels
-    RenderTargetRenderTreeVisitor(target, tree.ToRecordedPixels(area, view), flag).VisitTree(&tree);
+    RenderTargetRenderTreeVisitor visitor(target, tree.ToRecordedPixels(area, view), flag);
+    if (!wanted.node)
+        visitor.VisitTree(&tree);
+    else if (wanted.withBelow)
+        visitor.VisitWithBelow(wanted.node);
+    else
+        visitor.VisitWithParents(wanted.node);
 }
 
 // What a replay changes is put back at the end of the scope.
@@ -64,7 +77,7 @@ private:
 };
 
 // Two stripes for each thread, handed out one by one: who has had a cheap one takes the next.
-void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const RenderTree& tree,
+void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const Wanted& wanted,
                      AbortFlag* flag) {
     const int          threads = bands::GetMostThreads();
     std::vector<CRect> stripes;
@@ -83,7 +96,7 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const R
         worker.SetMultithreadedDrawHint(false);
         worker.SetViewTransform(destination.GetViewTransform());
         for (; stripe < stripes.size(); stripe = next++)
-            Replay(worker, stripes[stripe], tree, flag);
+            Replay(worker, stripes[stripe], wanted, flag);
     });
 }
 
@@ -96,10 +109,19 @@ void DrawRenderTreeInArea(IRenderTarget* target, const CRect& area, const Render
     if (bitmapTarget && bitmapTarget->GetBitmap()) {
         const CRect shown = Intersection(area, CRect(CPoint(), bitmapTarget->GetBitmap()->Size()));
         if (int64_t(shown.Width()) * shown.Height() >= leastPixelsToShare)
-            return ReplayInStripes(*bitmapTarget, shown, *tree, flag);
+            return ReplayInStripes(*bitmapTarget, shown, {*tree}, flag);
     }
     const KeptState kept(*target);
-    Replay(*target, area, *tree, flag);
+    Replay(*target, area, {*tree}, flag);
+}
+
+void DrawTreeNode(BitmapRenderTarget& target, const TreeNode& node, bool withBelow, AbortFlag* flag) {
+    const CRect  whole(CPoint(), target.GetBitmap()->Size());
+    const Wanted wanted{*node.GetTree(), &node, withBelow};
+    if (int64_t(whole.Width()) * whole.Height() >= 16 * leastPixelsToShare) // each stripe walks the page
+        ReplayInStripes(target, whole, wanted, flag);
+    else
+        Replay(target, whole, wanted, flag);
 }
 
 } // namespace TovixGDI

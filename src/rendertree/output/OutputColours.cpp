@@ -1,9 +1,12 @@
 #include "src/rendertree/output/OutputColours.h"
 
+#include "platform/gdi/Constants.h"
+#include "platform/geometry/Clip.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/colour/DrawMode.h"
 
 namespace TovixGDI {
 namespace {
@@ -12,8 +15,6 @@ Kernel::CPtr<CBitmap> FillWithGreys(Kernel::CPtr<CBitmap> copy, const CBitmap& s
                                     CBitmap::Order order) {
     if (!copy->CreateNoFill(source.Width(), source.Height(), depth, order, source.GetBitmapOrigin()))
         return nullptr;
-    if (source.IsTransparent())
-        copy->SetTransparent(true);
     Kernel::MakeGreyscale(*copy, source.GetSourceView());
     return copy;
 }
@@ -36,11 +37,39 @@ bool FitsColourSpace(const CBitmap& bitmap, RenderTreeDeviceSettings::ColourSpac
     }
 }
 
-// A CMonoBitmap is transparent only by a key.
+Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
+    const auto inks = mode.Separate(&picture);
+    if (!inks || inks->GetView().IsEmpty())
+        return nullptr;
+
+    // Its bytes are ink, and bitmaps hold light.
+    pixels::View levels = inks->GetView();
+    levels.layout       = pixels::Layout::Grey8;
+    Kernel::InvertPixels(levels);
+
+    const bool   transparent = picture.IsTransparent();
+    const auto   greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
+    pixels::View to          = greys->GetView();
+    to.layout                = transparent ? to.layout : levels.layout;
+    Kernel::CopyPixels(to, levels);
+    if (transparent)
+        Kernel::CopyAlpha(to, picture.GetSourceView());
+    else
+        greys->SetGreyScalePalette();
+    greys->SetTransparent(transparent);
+    return greys;
+}
+
+bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {
+    const CRect box = area.GetBBox();
+    return !box.IsRectEmpty() && (fillMode != WINDING || T2DShapeMan::Intersect(area, T2DFill::Winding, box,
+                                                                                T2DFill::EvenOdd, &area));
+}
+
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap& source) {
-    if (source.IsTransparent())
-        return FillWithGreys(Kernel::MakePtr<CLtBitmap>(), source, 16, Kernel::ColourOrder::GreyAlpha);
-    return FillWithGreys(Kernel::MakePtr<CMonoBitmap>(), source, 8, Kernel::ColourOrder::Grey);
+    const bool alpha = source.IsTransparent();
+    return FillWithGreys(Kernel::MakePtr<CMonoBitmap>(), source, alpha ? 16 : 8,
+                         alpha ? Kernel::ColourOrder::GreyAlpha : Kernel::ColourOrder::Grey);
 }
 
 Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap& source, bool alwaysWithAlpha) {

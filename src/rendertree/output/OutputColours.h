@@ -15,6 +15,12 @@ bool FitsColourSpace(const CBitmap&, RenderTreeDeviceSettings::ColourSpace);
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
 Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap&, bool alwaysWithAlpha = false);
 
+// One plate of a picture in inks, as greys, with its alpha. Null: the mode gives none.
+Kernel::CPtr<CBitmap> MakePlate(const CDrawMode&, const CBitmap&);
+
+// Bands are cut to an area even-odd; this makes one of another fill mode fit for that. False: it is empty.
+bool PrepareForBands(T2DPolyPolygon&, int fillMode);
+
 // draw(polygons, brush) for the bands of a gradient in the order of painting, while it answers true. The
 // polygons are to be filled even-odd.
 template <class Draw>

@@ -1,0 +1,303 @@
+// Shapes and text, in as few pieces as the device allows
+
+#include "src/fills/gradients/FillGradient.h"
+#include "src/lines/OutlineLineVisitor.h"
+#include "src/rendertree/output/DeviceRenderTreeVisitor.h"
+#include "src/rendertree/output/OutputColours.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace TovixGDI {
+
+using namespace DevicePenBrushAction;
+
+// One shape of a node: its text, else its curve, else its polygons. A copy borrows what the original holds.
+struct DeviceRenderTreeVisitor::GraphicOutputContext {
+    const TreeNodeGraphic*     node;
+    RenderTargetFillMode::Type fillMode = node->GetState().fillMode;
+
+    const TreeNodeText* text     = nullptr;
+    const T2DPolyCurve* curve    = nullptr;
+    const CPoint*       points   = nullptr;
+    const int*          counts   = nullptr;
+    int                 polygons = 0;
+    bool                closed   = false;
+
+    Type action            = Native;
+    bool distortLineStyles = false, distorted = false;
+
+    std::shared_ptr<const T2DPolyPolygon> own{};
+
+    T2DPolyPolygon GetPolygons() const {
+        return {T2DArrayPoint(points, std::reduce(counts, counts + polygons)), {counts, counts + polygons}};
+    }
+
+    void Take(T2DPolyPolygon shape) {
+        own      = std::make_shared<T2DPolyPolygon>(std::move(shape));
+        curve    = nullptr;
+        points   = own->points.data();
+        counts   = own->counts.data();
+        polygons = int(own->counts.size());
+    }
+};
+
+// ---- The visits
+
+void DeviceRenderTreeVisitor::VisitPolyPolygon(const TreeNodeGraphic* node, const CPoint* points,
+                                               const int* counts, int polygons, bool closed) {
+    GraphicOutputContext shape{
+        .node = node, .points = points, .counts = counts, .polygons = polygons, .closed = closed};
+    VisitShape(shape);
+}
+
+void DeviceRenderTreeVisitor::VisitPolyCurve(const TreeNodeGraphic* node, const T2DPolyCurve* curve) {
+    GraphicOutputContext shape{.node = node, .curve = curve, .closed = curve->IsClosed()};
+    VisitShape(shape);
+}
+
+void DeviceRenderTreeVisitor::VisitText(const TreeNodeText* node) {
+    GraphicOutputContext shape{
+        .node = node, .fillMode = RenderTargetFillMode::Winding, .text = node, .closed = true};
+    VisitShape(shape);
+}
+
+void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
+    const TreeNodeGraphic& node = *shape.node;
+    if (IsAborting() || rasterised == &node)
+        return;
+    device->SetWorldTransform(node.GetTransform());
+    Type action = device->GetPenBrushAction(node.GetBrush(), node.GetPen(), shape.closed, shape.text);
+
+    // Only the replay can bend a fill.
+    const auto varies = [](const CAttributeBundle* paint) {
+        return paint->GetFill()->GetType() > Fill::Solid || paint->GetTransparency()->GetType() > Fill::Solid;
+    };
+    if ((varies(node.GetBrush()) || varies(node.GetPen())) &&
+        std::ranges::any_of(distortions,
+                            [](auto* around) { return around->GetDistortion()->IsDistortFills(); }))
+        action = Raster;
+
+    if (action & Raster) {
+        OutputGraphicAsRaster(shape);
+        return;
+    }
+    if (const TreeNodeText* const text = shape.text)
+        OutputText(
+            shape, action,
+            device->SupportsText(text->GetFont(), text->GetText(), text->GetGlyphs(), node.GetTransform()));
+    else
+        OutputGraphic(shape, action);
+    OnVisitNode(&node, unitsOfANode);
+}
+
+void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type action, bool supported) {
+    shape.action = action;
+    if (supported && !HasDistortions() && !shape.node->GetState().drawTextAsVector &&
+        !(action & ~(Native | Apart))) {
+        action& Apart ? OutputPenAndFill(shape)
+                      : DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
+        return;
+    }
+    const auto glyphs = shape.text->GetCurves(nullptr);
+    for (const auto& glyph : glyphs->curves) {
+        GraphicOutputContext outline{
+            .node = shape.node, .fillMode = shape.fillMode, .curve = glyph.get(), .closed = true};
+        if (!glyph->IsEmpty() && !IsAborting() && rasterised != shape.node)
+            OutputGraphic(outline, action);
+    }
+}
+
+void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type action) {
+    if (shape.curve && !device->SupportsPolyCurve(shape.curve))
+        Flatten(shape);
+    shape.distortLineStyles = IsDistortLineStyles();
+    shape.action            = shape.distortLineStyles ? action | EndsAsPolygons | LineAsPolygons : action;
+    if (!shape.distortLineStyles)
+        DistortGeometry(shape);
+
+    if (shape.action & (Apart | EndsAsPolygons | LineAsPolygons | Bands))
+        OutputPenAndFill(shape);
+    else
+        DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
+}
+
+// The device cuts the bitmap to a shape that is all of its node and that nothing reaches beyond.
+void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape) {
+    const TreeNodeGraphic* const node = shape.node;
+    rasterised                        = node;
+    const bool whole                  = !dynamic_cast<const TreeNodeText*>(node) &&
+                       !dynamic_cast<const TreeNodeOutline*>(node) &&
+                       !dynamic_cast<const TreeNodePolyPolyCurve*>(node);
+    bool pushed = false;
+    if (whole && settings->transparency != RenderTreeDeviceSettings::Transparency::Alpha &&
+        node->GetPen()->IsNone() && !node->GetBrush()->HasEdge()) {
+        DistortGeometry(shape);
+        pushed = PushGeometryClip(shape);
+    }
+    InClip(pushed, [&] { OutputAsRaster(node, pushed); });
+}
+
+// ---- The geometry
+
+void DeviceRenderTreeVisitor::Flatten(GraphicOutputContext& shape) const {
+    if (!shape.curve)
+        return;
+    T2DPolyPolygon flat;
+    ExpandCurves(&flat, shape.curve, shape.node, shape.node->GetPen()->GetLineStyle()->GetWidth());
+    shape.Take(std::move(flat));
+}
+
+void DeviceRenderTreeVisitor::DistortGeometry(GraphicOutputContext& shape) const {
+    if (!HasDistortions() || std::exchange(shape.distorted, true))
+        return;
+    Flatten(shape);
+    T2DPolyPolygon bent = shape.GetPolygons();
+    DistortPolyPolygon(bent, shape.node, false);
+    shape.Take(std::move(bent));
+}
+
+void DeviceRenderTreeVisitor::DrawGeometry(const GraphicOutputContext& shape, const CGDIBrush* brush,
+                                           const CGDIPen* pen) {
+    if (IsAborting())
+        return;
+    device->SetPolyFillMode(shape.fillMode);
+    device->SetBrush(brush);
+    device->SetPen(pen);
+    if (const TreeNodeText* const text = shape.text) {
+        if (!device->DrawTextW(text->GetFont(), text->GetPosition(), text->GetText(), text->GetGlyphs(),
+                               text->GetWidths(), text->IsAnsi()))
+            OnError(365);
+    } else if (shape.curve) {
+        if (!device->DrawPolyCurve(shape.curve))
+            OnError(367);
+    } else if (!device->DrawPolyPolygon(shape.points, shape.counts, shape.polygons, shape.closed)) {
+        OnError(shape.distorted ? 362 : 369);
+    }
+}
+
+bool DeviceRenderTreeVisitor::PushGeometryClip(const GraphicOutputContext& shape) {
+    device->SetPolyFillMode(shape.fillMode);
+    return shape.curve ? device->PushPolyCurveClip(shape.curve)
+                       : device->PushPolyPolygonClip(shape.points, shape.counts, shape.polygons);
+}
+
+void DeviceRenderTreeVisitor::DrawFilledPolyPolygon(const T2DPolyPolygon& polygons, const CGDIBrush* brush,
+                                                    RenderTargetFillMode::Type fillMode) {
+    if (polygons.IsEmpty() || IsAborting())
+        return;
+    device->SetPolyFillMode(fillMode);
+    device->SetBrush(brush);
+    device->SetNullPen();
+    if (!device->DrawPolyPolygon(polygons.points.data(), polygons.counts.data(), int(polygons.counts.size()),
+                                 true))
+        OnError(351);
+}
+
+// ---- Fill and line apart
+
+void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
+    const CGDIPen* const pen    = shape.node->GetPen();
+    const auto           stroke = [&] {
+        if (pen->IsNone() || rasterised == shape.node)
+            return;
+        if (shape.action & (EndsAsPolygons | LineAsPolygons))
+            OutputStroke(shape);
+        else
+            DrawGeometry(shape, CGDIBrush::GetNull(), pen);
+    };
+    if (pen->IsDrawnBeforeFill())
+        stroke();
+    if (!shape.node->GetBrush()->IsNone())
+        OutputFill(shape);
+    if (!pen->IsDrawnBeforeFill())
+        stroke();
+}
+
+// On a copy: the line starts from the path as it was.
+void DeviceRenderTreeVisitor::OutputFill(GraphicOutputContext shape) {
+    DistortGeometry(shape);
+    if (shape.action & Bands && !shape.node->GetBrush()->GetFill()->IsSolid())
+        OutputFillAsBands(shape);
+    else
+        DrawGeometry(shape, shape.node->GetBrush(), CGDIPen::GetNull());
+}
+
+// One for each raster pixel of the way, but no more than there are levels between the stops
+int DeviceRenderTreeVisitor::GetFillBandCount(const TreeNodeGraphic& node) const {
+    const CFill& fill = *node.GetBrush()->GetFill();
+    const CRect  box  = node.TransformDeviceRect(rasterScale, node.GetDeviceBBox());
+    const double way =
+        std::hypot(box.Width(), box.Height()) * (fill.GetFillType() == Fill::Conical ? 3.14 : 1);
+
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    const double      stops    = gradient ? gradient->GetColourIntPairs().size() : 2;
+    return std::max(RoundHalfEven(std::min(way, (stops - 1) * 256)), 2);
+}
+
+void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
+    const TreeNodeGraphic& node      = *shape.node;
+    const bool             cmyk      = IsCMYK(&node);
+    const auto             transform = cmyk ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
+    const CRect            bounds    = shape.curve ? shape.curve->GetBBox() : shape.GetPolygons().GetBBox();
+    if (bounds.IsRectEmpty())
+        return;
+
+    T2DOutline  bands;
+    BandColours colours;
+    node.GetBrush()->GetFill()->GetPolyPolygons(&bands, colours, bounds, GetFillBandCount(node), cmyk,
+                                                transform.get());
+    if (colours.empty()) {
+        OutputGraphicAsRaster(shape);
+        return;
+    }
+
+    const bool pushed = PushGeometryClip(shape);
+    if (!pushed) {
+        Flatten(shape);
+        const T2DPolyPolygon outline = shape.GetPolygons();
+        for (T2DOutline::Item& band : bands.items)
+            if (!T2DShapeMan::Intersect(band.polygons, T2DFill::EvenOdd, outline, GetFillRule(shape.fillMode),
+                                        &band.polygons))
+                band.polygons.RemoveAll();
+    }
+    InClip(pushed, [&] {
+        ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
+            DrawFilledPolyPolygon(band, &brush, RenderTargetFillMode::Alternate);
+            return !IsAborting();
+        });
+    });
+}
+
+void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
+    Flatten(shape);
+    const CGDIPen&      pen  = *shape.node->GetPen();
+    const bool          body = shape.action & LineAsPolygons;
+    COutlineLineVisitor outlines(!body, !body, true);
+    const CPoint*       first = shape.points;
+    for (const int count : std::span(shape.counts, shape.polygons))
+        pen.GetLineStyle()->Generate(std::exchange(first, first + count), count, shape.closed, &outlines, 0);
+    outlines.Flush();
+
+    const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
+    if (body)
+        DrawLineStylePolygon(shape, outlines.GetOutline(), &paint, RenderTargetFillMode::Winding);
+    else
+        DrawGeometry(shape, CGDIBrush::GetNull(), &pen);
+    for (const T2DOutline::Item& end : outlines.GetEnds().items)
+        DrawLineStylePolygon(shape, end.polygons, &paint, RenderTargetFillMode::Alternate);
+}
+
+void DeviceRenderTreeVisitor::DrawLineStylePolygon(const GraphicOutputContext& shape,
+                                                   const T2DPolyPolygon& polygons, const CGDIBrush* paint,
+                                                   RenderTargetFillMode::Type fillMode) {
+    if (!shape.distortLineStyles) {
+        DrawFilledPolyPolygon(polygons, paint, fillMode);
+        return;
+    }
+    T2DPolyPolygon bent = polygons;
+    DistortPolyPolygon(bent, shape.node, true);
+    DrawFilledPolyPolygon(bent, paint, fillMode);
+}
+
+} // namespace TovixGDI

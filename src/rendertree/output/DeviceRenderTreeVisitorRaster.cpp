@@ -1,0 +1,288 @@
+// What a device cannot draw, as bitmaps in its colour space
+
+#include "platform/common/Progress.h"
+#include "platform/geometry/Line.h"
+#include "platform/pixels/PixelServices.h"
+#include "platform/raster/Plane.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/DrawMode.h"
+#include "src/fills/pictures/ReColourBitmapHelper.h"
+#include "src/pixelops/Alpha.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertree/RenderTree.h"
+#include "src/rendertree/TiledReplay.h"
+#include "src/rendertree/output/DeviceRenderTreeVisitor.h"
+#include "src/rendertree/output/OutputColours.h"
+
+namespace TovixGDI {
+namespace {
+
+using ColourSpace  = RenderTreeDeviceSettings::ColourSpace;
+using Transparency = RenderTreeDeviceSettings::Transparency;
+
+constexpr int    largestTile = 16 << 20, widestTile = 8192; // bytes
+constexpr double mostPixels = 1e11;                         // of one node: a hoarding at 600 dpi
+
+CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
+    if (!BoxesOverlap(node.GetDeviceBBox(), window))
+        return {};
+    if (!node.AsGroup())
+        return node.GetDeviceBBox();
+    CRect all;
+    for (const TreeNode* child = node.AsGroup()->GetFirstChild(); child; child = child->GetNext())
+        all.UnionRect(all, GetBoxOfLeaves(*child, window));
+    return all;
+}
+
+// Of the source's size, with room for its alpha; null: there is no memory.
+template <class Bitmap>
+Kernel::CPtr<CBitmap> ConvertInto(const CBitmap& source, int depth, CBitmap::Order order,
+                                  const CGDIColourTransform* transform) {
+    const Kernel::CPtr<CBitmap> copy  = Kernel::MakePtr<Bitmap>();
+    const bool                  alpha = source.IsTransparent();
+    if (!copy->CreateNoFill(source.Width(), source.Height(), alpha ? depth + 8 : depth, order,
+                            source.GetBitmapOrigin()))
+        return nullptr;
+    copy->Convert(transform, &source);
+    if (alpha) {
+        Kernel::CopyAlpha(*copy, source.GetSourceView());
+        copy->SetTransparent(true);
+    }
+    return copy;
+}
+
+} // namespace
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::OnCreateFailed(int code) {
+    OnError(code);
+    return nullptr;
+}
+
+bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
+    const ColourSpace space = settings->colourSpace;
+    if (space == ColourSpace::Cmyk || space == ColourSpace::Spot || int(space) == 5)
+        return true;
+    return space != ColourSpace::Rgb && node->IsCMYKPreferred();
+}
+
+bool DeviceRenderTreeVisitor::NeedsIncludeBackground(const TreeNode* node) const {
+    return (settings->transparency != Transparency::Alpha || node->UsesBlendModes()) && !node->IsDrawnFirst();
+}
+
+CRect DeviceRenderTreeVisitor::GetDeviceBBox(const TreeNode* node, const CRect& window) const {
+    return node->TransformDeviceRect(
+        rasterScale, GetBoxOfLeaves(*node, node->GetTree()->ToRecordedPixels(window, rasterScale)));
+}
+
+std::vector<CRect> DeviceRenderTreeVisitor::GetDeviceTiles(bool cmyk, const CRect& area) const {
+    const int bytes = cmyk ? 5 : 4;
+    if (double(area.Width()) * area.Height() * bytes <= largestTile)
+        return {area};
+    const int          width = std::min(area.Width(), widestTile / bytes);
+    std::vector<CRect> tiles;
+    T2DGeometry::GetTilesBySize(&tiles, area, width, largestTile / (width * bytes));
+    return tiles;
+}
+
+// ---- Nodes
+
+void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, bool clipped) {
+    const CRect extent = node->GetExactBBox(rasterScale, 1);
+    if (extent.IsRectEmpty())
+        return;
+    const T2DLtGeneral& transform = node->GetTransform();
+    if (clipped || settings->transparency != Transparency::None || !transform.IsRotateOrShear() ||
+        !transform.HasInverse()) {
+        OutputAsRaster(node, extent, clipped);
+        return;
+    }
+
+    // The corners of an opaque, upright bitmap would cover the neighbours of a turned node.
+    T2DArrayPoint corners;
+    transform.ApplyTo(&corners, node->GetExactBBox(transform.GetInverse(), GetAccuracy(node, 1)));
+    device->SetWorldTransform({});
+    const bool pushed = device->PushPolyPolygonClip(corners);
+    InClip(pushed, [&] { OutputAsRaster(node, extent, pushed); });
+}
+
+void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& area, bool clipped) {
+    const int nodes = node->GetTotalChildCount() + 1;
+    if (area.IsRectEmpty()) {
+        OnVisitNode(node, Clamp<int>(int64_t(nodes) * unitsOfANode));
+        return;
+    }
+    if (double(area.Width()) * area.Height() > mostPixels) {
+        OnError(430);
+        return;
+    }
+
+    const bool               background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
+    const std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
+    const ProgressSubRange   share(progress, nodes, int(tiles.size()));
+    for (const CRect& tile : tiles) {
+        if (OnVisitNode(node, 1))
+            return;
+        const CRect rect = Intersection(GetDeviceBBox(node, tile), tile);
+        if (rect.IsRectEmpty())
+            continue;
+        const auto bitmap = ConvertBitmap(MakeTile(node, rect, background, cmyk, clipped), nullptr, true);
+        if (!bitmap)
+            return;
+        device->SetWorldTransform({});
+        device->SetNullBrush();
+        if (!device->DrawBitmap(bitmap.get(), rasterScale.GetInverse().ApplyToMaxRect(rect), nullptr))
+            OnError(237);
+    }
+}
+
+// With the alpha that the device can use. One that holds its background must hide that background.
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, const CRect& rect,
+                                                        bool withBackground, bool cmyk, bool clipped) {
+    const Transparency ability = settings->transparency;
+    const auto         bitmap  = MakeBitmap(node, rect, withBackground, cmyk);
+    if (!bitmap || (ability == Transparency::Alpha && !withBackground))
+        return bitmap;
+
+    Kernel::CPtr<CBitmap> coverage;
+    if (!clipped && (ability == Transparency::Strip || ability == Transparency::Mask) &&
+        !node->UsesBlendErase())
+        coverage = withBackground ? MakeBitmap(node, rect, false, cmyk) : bitmap->Clone();
+    Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);
+    if (coverage)
+        SetAlphaFromCoverage(*bitmap, *coverage);
+    else
+        bitmap->SetTransparent(false);
+    return IsAborting() ? nullptr : bitmap;
+}
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, const CRect& area,
+                                                          bool withBackground, bool cmyk) {
+    BitmapRenderTarget target;
+    if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
+                      BitmapRenderBlendFormat::Alpha) != 0)
+        return OnCreateFailed(430);
+    target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
+
+    const auto stopped = Kernel::MakePtr<AbortFlag>();
+    DrawTreeNode(target, *node, withBackground, stopped.get());
+    const auto bitmap = stopped->IsAborting() ? nullptr : target.Detach(nullptr);
+    if (!bitmap)
+        return OnCreateFailed(441);
+    bitmap->SetTransparent(true);
+    return bitmap;
+}
+
+// ---- Colours
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceBGR(CBitmap* bitmap) {
+    if (!bitmap || (bitmap->IsBGR() && bitmap->GetBitsPerPixel() >= 24))
+        return bitmap;
+    const auto copy =
+        ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, device->GetDocRgbTransform().get());
+    return copy ? copy : OnCreateFailed(401);
+}
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceCMYK(CBitmap* bitmap) {
+    if (!bitmap || bitmap->IsCMYK())
+        return bitmap;
+    const auto copy =
+        ConvertInto<CCMYKBitmap>(*bitmap, 32, Kernel::ColourOrder::Cmyk, device->GetDocCmykTransform().get());
+    return copy ? copy : OnCreateFailed(415);
+}
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertToWorkingColourSpace(CBitmap* bitmap) {
+    const ColourSpace space = settings->colourSpace;
+    if (!bitmap || (space == ColourSpace::Spot ? Kernel::IsKOnly(*bitmap) : FitsColourSpace(*bitmap, space)))
+        return bitmap;
+    if (space == ColourSpace::Rgb)
+        return ConvertColourSpaceBGR(bitmap);
+    if (space == ColourSpace::Cmyk)
+        return ConvertColourSpaceCMYK(bitmap);
+    const auto copy = space == ColourSpace::Spot ? MakeBlackInkCopy(*bitmap) : MakeGreyCopy(*bitmap);
+    return copy ? copy : OnCreateFailed(space == ColourSpace::Spot ? 383 : 367);
+}
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitmap> bitmap,
+                                                             const CColour* recolour, bool blended) {
+    const ColourSpace space     = settings->colourSpace;
+    const bool        inks      = space == ColourSpace::Cmyk || space == ColourSpace::Spot;
+    const auto        transform = inks                        ? device->GetDocCmykTransform()
+                                  : space == ColourSpace::Rgb ? device->GetDocRgbTransform()
+                                                              : nullptr;
+    // Greys and palettes have no room for another hue.
+    if (recolour && bitmap) {
+        const bool keepsInks = inks || (space != ColourSpace::Rgb && bitmap->IsCMYK());
+        bitmap = keepsInks ? ConvertColourSpaceCMYK(bitmap.get()) : ConvertColourSpaceBGR(bitmap.get());
+        if (bitmap)
+            CReColourBitmapHelper(bitmap.get(), transform.get(), recolour).ReColourBitmap();
+    }
+    bitmap = ConvertToWorkingColourSpace(bitmap.get());
+
+    const CDrawMode* const mode = device->GetDrawMode();
+    if (!bitmap || !mode)
+        return bitmap;
+    if (!mode->CanSeparate()) {
+        blended ? mode->ProcessBlended(bitmap.get(), transform.get())
+                : mode->Process(bitmap.get(), transform.get(), recolour);
+        return bitmap;
+    }
+    if (!(bitmap = ConvertColourSpaceCMYK(bitmap.get())))
+        return nullptr;
+    const auto plate = MakePlate(*mode, *bitmap);
+    return plate ? plate : OnCreateFailed(324);
+}
+
+// ---- Pictures that the device takes only converted
+
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap* source, const CRect& rect) {
+    const pixels::View from  = source->GetSourceView();
+    const bool         keyed = from.HasTransparency() && pixels::IsPalette(from.layout) && !from.alpha;
+    const bool widened = from.HasTransparency() && !keyed && (from.alpha || !Describe(from.layout).alpha);
+
+    Kernel::CPtr<CBitmap> piece;
+    bool                  made;
+    if (pixels::IsInk(from.layout)) {
+        piece = Kernel::MakePtr<CCMYKBitmap>();
+        made  = piece->CreateNoFill(rect.Width(), rect.Height(), from.HasTransparency() ? 40 : 32,
+                                    Kernel::ColourOrder::Cmyk, Kernel::BitmapOrigin::Top);
+    } else {
+        const auto colours = Kernel::MakePtr<CLtBitmap>();
+        const auto palette = widened ? std::span<const RGBQUAD>() : from.palette;
+        made = colours->CreateNoFill(rect.Width(), rect.Height(), widened ? 32 : source->GetBitsPerPixel(),
+                                     palette.data(), int(palette.size()),
+                                     widened ? Kernel::ColourOrder::Bgr : source->GetColourOrder(),
+                                     Kernel::BitmapOrigin::Top);
+        colours->SetTransparent(from.HasTransparency());
+        if (keyed)
+            colours->SetTransparentColour(PALETTEINDEX(from.transparentIndex));
+        piece = colours;
+    }
+    return made && Kernel::CopyPixels(*piece, from, &rect) ? piece : OnCreateFailed(716);
+}
+
+void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap*    node,
+                                                 DeviceBitmapAction::Type action) {
+    const CBitmap&   source = *node->GetBitmap();
+    const CGDIBrush& brush  = *node->GetBrush();
+    const CColour*   recolour =
+        action & DeviceBitmapAction::Recolour && !brush.IsNone() ? brush.GetFill()->GetLastColour() : nullptr;
+
+    const CRect              whole = source.GetClipRect();
+    const T2DLtGeneral       place(node->GetRect(), whole);
+    const std::vector<CRect> tiles =
+        GetDeviceTiles(source.IsCMYK() || IsCMYK(node), whole); // by the larger of what it is and will be
+    const ProgressSubRange share(progress, 1, int(tiles.size()));
+    for (const CRect& tile : tiles) {
+        if (OnVisitNode(node, 1) || tile.IsRectEmpty())
+            return;
+        const auto piece = ConvertBitmap(CopyRect(&source, tile), recolour, false);
+        if (!piece)
+            return;
+        device->SetNullBrush();
+        if (!device->DrawBitmap(piece.get(), place.ApplyTo(tile, false), node->GetResource()))
+            OnError(705);
+    }
+}
+
+} // namespace TovixGDI
