@@ -5,6 +5,7 @@
 #include "platform/raster/Resample.h"
 #include "platform/raster/Sampler.h"
 #include "platform/raster/TexturePiece.h"
+#include "platform/raster/TextureRuns.h"
 
 #include <array>
 #include <bit>
@@ -84,7 +85,12 @@ public:
             levels.emplace(shifts, MakeLevel(shifts, need));
     }
 
-    const Level& For(const Piece& piece) const { return levels.at(ShiftsFor(piece)); }
+    // One that was not expected is made whole, and then for one thread only.
+    const Level& For(const Piece& piece) {
+        const Shifts shifts = ShiftsFor(piece);
+        const auto   known  = levels.find(shifts);
+        return (known != levels.end() ? known : levels.emplace(shifts, MakeLevel(shifts, {0, 1, 0, 1})).first)->second;
+    }
 
 private:
     using Shifts = std::pair<int, int>;
@@ -127,13 +133,56 @@ private:
 class Painter {
 public:
     Painter(const View& target, const Piece& piece, const Level* level, const COptions& options)
-        : target(target), piece(piece), level(level), options(options) {}
+        : target(target), piece(piece), level(level), options(options), pixelSize(Describe(target.layout).bitsPerPixel / 8) {
+        ChooseLoop();
+    }
 
-    void PaintRow(int rowY, int left, int right) {
-        y     = rowY;
-        row   = piece.GetRow(y);
-        left  = std::max(left, row.from);
-        right = std::min(right, row.to);
+    // Nobody else touches the area meanwhile.
+    void Paint(const CRect& area) {
+        const CRect bounds = piece.GetBounds();
+        for (y = std::max(area.top, bounds.top); y < std::min(area.bottom, bounds.bottom); ++y) {
+            row            = piece.GetRow(y);
+            const int left = std::max({area.left, bounds.left, row.from}), right = std::min({area.right, bounds.right, row.to});
+            const int from = std::max({left, row.wholeFrom, row.linear.from}), to = std::min({right, row.wholeTo, row.linear.to});
+            if (loop && from < to) {
+                PaintRuns(left, from);
+                PaintByLoop(from, to, area.right);
+                PaintRuns(to, right);
+            } else {
+                PaintRuns(left, right);
+            }
+        }
+    }
+
+private:
+    void ChooseLoop() {
+        const RunLoops& loops = GetRunLoops();
+        if (!level) {
+            loop = pixelSize == 1 && options.mode == Mode::Greatest ? loops.greatestOpacity : nullptr;
+            return;
+        }
+        const View& view = level->view;
+        if (options.sampler != Smooth || RowBytes(view.layout, view.width) < 8 || std::abs(view.pitch) * view.height > INT32_MAX)
+            return;
+        source = {view.bits, int32_t(view.pitch), view.width, view.height, view.alphaCounts ? 0 : alphaBits};
+        if (pixelSize == 1 && GetSampleSize(view.layout) == 1 && options.mode != Mode::Over)
+            loop = options.mode == Mode::Ink ? loops.addInk : loops.greatestInk;
+        else if (pixelSize == 4 && view.layout == target.layout && options.mode != Mode::Greatest && !options.opaqueTarget)
+            loop = loops.overColours;
+    }
+
+    BYTE* At(int x) const { return target.Row(y - options.origin.y) + ptrdiff_t(x - options.origin.x) * pixelSize; }
+
+    void PaintByLoop(int from, int to, int limit) const {
+        const auto& [first, end, start, step] = row.linear;
+        const T2DDblSize size  = level ? level->size : T2DDblSize();
+        const CPoint     shift = level ? level->first : CPoint();
+        loop(source, {At(from), from - first, to - from, limit - from, float(start.u * size.cx - 0.5 - shift.x),
+                      float((1 - start.v) * size.cy - 0.5 - shift.y), float(start.opacity), float(step.u * size.cx),
+                      float(-step.v * size.cy), float(step.opacity)});
+    }
+
+    void PaintRuns(int left, int right) {
         for (int x = left; x < right;) {
             const bool linear = x >= row.linear.from && x < row.linear.to;
             const int  count  = linear ? std::min({runLength, right - x, row.linear.to - x}) : 1;
@@ -142,12 +191,10 @@ public:
         }
     }
 
-private:
-    void PaintRun(const Stretch& stretch, int x, int count) {
+void PaintRun(const Stretch& stretch, int x, int count) {
         // The target's memory is on its way while the source is sampled.
-        const size_t pixelSize = Describe(target.layout).bitsPerPixel / 8;
-        BYTE* const  out       = target.Row(y - options.origin.y) + (x - options.origin.x) * pixelSize;
-        for (size_t line = 0; line < count * pixelSize; line += 64)
+        BYTE* const out = At(x);
+        for (int line = 0; line < count * pixelSize; line += 64)
             __builtin_prefetch(out + line);
         Fetch(stretch, x, count);
 
@@ -268,6 +315,10 @@ private:
     const Piece&    piece;
     const Level*    level;
     const COptions& options;
+    const int       pixelSize;
+
+    RunLoops::Loop loop = nullptr; // for the pixels inside the soft edges, if one fits
+    RunSource      source;
 
     int      y = 0;
     PieceRow row;
@@ -286,10 +337,74 @@ View Readable(const View& source, const View& target) {
     return plain ? source : raster::CopyAsRgb32(source);
 }
 
-// `sourceOf` gives the index of a polygon's source; without sources the opacities are painted.
-template <class SourceOf>
-void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygon> polygons,
-                  std::span<const View> sources, SourceOf sourceOf, const COptions& options) {
+// A polygon that may show, and its source, if there are any
+struct Job {
+    const CPolygon* polygon;
+    size_t          source;
+    int             top, bottom;
+};
+
+using Sources = std::vector<View>;
+
+// Of pictures that may be large, only the parts that show are reduced, before the work is shared out.
+void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, const Sources& sources, const COptions& options) {
+    std::vector<Levels> levels;
+    for (const View& source : sources)
+        levels.emplace_back(source, options.sampler == Smooth);
+
+    std::vector<Piece>   pieces;
+    std::vector<Levels*> levelsOfPieces;
+    for (const Job& job : jobs) {
+        Piece::Cut(*job.polygon, options.smoothEdges, pieces);
+        levelsOfPieces.resize(pieces.size(), sources.empty() ? nullptr : &levels[job.source]);
+    }
+    const auto shows = [&](const Piece& piece, const CRect& within) { return CRect().IntersectRect(piece.GetBounds(), within); };
+    for (size_t i = 0; i < pieces.size(); ++i)
+        if (CRect part; levelsOfPieces[i] && part.IntersectRect(pieces[i].GetBounds(), area))
+            levelsOfPieces[i]->Expect(pieces[i], part);
+    for (Levels& ofSource : levels)
+        ofSource.Make();
+
+    ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
+        const CRect band(area.left, area.top + top, area.right, area.top + bottom);
+        for (size_t i = 0; i < pieces.size(); ++i)
+            if (shows(pieces[i], band))
+                Painter(target, pieces[i], levelsOfPieces[i] ? &levelsOfPieces[i]->For(pieces[i]) : nullptr, options).Paint(band);
+    });
+}
+
+// Each band cuts the polygons that it needs as it comes to them, and keeps nothing.
+void DrawMany(const View& target, const CRect& area, int64_t work, std::span<const Job> jobs, const Sources& sources, const COptions& options) {
+    ParallelRows(area.Height(), work / area.Height(), [&](int top, int bottom) {
+        const CRect              band(area.left, area.top + top, area.right, area.top + bottom);
+        std::map<size_t, Levels> levels;
+        std::vector<Piece>       pieces;
+        for (const Job& job : jobs) {
+            if (job.bottom <= band.top || job.top >= band.bottom)
+                continue;
+            Levels* const ofSource =
+                sources.empty() ? nullptr : &levels.try_emplace(job.source, sources[job.source], options.sampler == Smooth).first->second;
+            pieces.clear();
+            Piece::Cut(*job.polygon, options.smoothEdges, pieces);
+            for (const Piece& piece : pieces)
+                Painter(target, piece, ofSource ? &ofSource->For(piece) : nullptr, options).Paint(band);
+        }
+    });
+}
+
+// With the soft border
+CRect GetBounds(const CPolygon& polygon) {
+    T2DDblRect box(polygon.v[0].x, polygon.v[0].x, polygon.v[0].y, polygon.v[0].y);
+    for (int i = 1; i < std::min<int>(polygon.n, std::size(polygon.v)); ++i)
+        box |= T2DDblPoint(polygon.v[i].x, polygon.v[i].y);
+    return {ToInt(box.left - 2), ToInt(box.top - 2), ToInt(box.right + 2), ToInt(box.bottom + 2)};
+}
+
+// Without sources the opacities are painted. With `tiles`, each polygon names its own.
+void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygon> polygons, std::span<const View> given,
+                  bool tiles, const COptions& options) {
+    constexpr size_t few = 16;
+
     const bool paintable = target.layout == Layout::Rgb32 || target.layout == Layout::Bgr32 ||
                            Describe(target.layout).bitsPerPixel == 8;
     CRect visible(0, 0, target.width, target.height);
@@ -297,55 +412,25 @@ void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygo
         return;
     visible.OffsetRect(options.origin.x, options.origin.y);
 
-    struct Job {
-        size_t  piece;
-        CRect   part;
-        Levels* levels;
-    };
-    std::vector<Piece>                 pieces;
-    std::vector<Job>                   jobs;
-    std::vector<std::optional<Levels>> levels(sources.size());
-    CRect                              area;
-    int64_t                            work = 0;
+    std::vector<Job> jobs;
+    Sources          sources(given.size());
+    CRect            area;
+    int64_t          work = 0;
     for (const CPolygon& polygon : polygons) {
-        const size_t source = sourceOf(polygon);
-        if (!sources.empty() && (source >= sources.size() || sources[source].IsEmpty()))
+        const size_t source = tiles ? polygon.tile : 0;
+        CRect        part;
+        if ((!given.empty() && (source >= given.size() || given[source].IsEmpty())) || !part.IntersectRect(GetBounds(polygon), visible))
             continue;
-        const size_t first = pieces.size();
-        Piece::Cut(polygon, options.smoothEdges, pieces);
-        for (size_t i = first; i < pieces.size(); ++i) {
-            Job job{i, {}, nullptr};
-            if (!job.part.IntersectRect(pieces[i].GetBounds(), visible))
-                continue;
-            if (!sources.empty()) {
-                if (!levels[source])
-                    levels[source].emplace(Readable(sources[source], target), options.sampler == Smooth);
-                job.levels = &*levels[source];
-                job.levels->Expect(pieces[i], job.part);
-            }
-            area.UnionRect(area, job.part);
-            work += int64_t(job.part.Width()) * job.part.Height();
-            jobs.push_back(job);
-        }
+        if (!given.empty() && sources[source].IsEmpty())
+            sources[source] = Readable(given[source], target);
+        jobs.push_back({&polygon, source, part.top, part.bottom});
+        area.UnionRect(area, part);
+        work += int64_t(part.Width()) * part.Height();
     }
-    if (jobs.empty())
-        return;
-    for (std::optional<Levels>& ofSource : levels)
-        if (ofSource)
-            ofSource->Make();
-
-    ParallelRows(area.Height(), work / area.Height(), [&](int top, int bottom) {
-        for (const auto& [index, part, ofSource] : jobs) {
-            const int from = std::max(part.top, area.top + top),
-                      to   = std::min(part.bottom, area.top + bottom);
-            if (from >= to)
-                continue;
-            Painter painter(target, pieces[index], ofSource ? &ofSource->For(pieces[index]) : nullptr,
-                            options);
-            for (int y = from; y < to; ++y)
-                painter.PaintRow(y, part.left, part.right);
-        }
-    });
+    if (jobs.size() > few)
+        DrawMany(target, area, work, jobs, sources, options);
+    else if (!jobs.empty())
+        DrawFew(target, area, jobs, sources, options);
 }
 
 } // namespace
@@ -353,14 +438,14 @@ void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygo
 void Draw(const View& target, const CRect* clip, std::span<const CPolygon> polygons, const View* source,
           const COptions& options) {
     DrawPolygons(
-        target, clip, polygons, {source, source ? 1u : 0u}, [](const CPolygon&) { return 0; }, options);
+        target, clip, polygons, {source, source ? 1u : 0u}, false, options);
 }
 
 void DrawTiles(const View& target, const CRect* clip, std::span<const CPolygon> polygons,
                std::span<const View> sources, const COptions& options) {
     if (!sources.empty())
         DrawPolygons(
-            target, clip, polygons, sources, [](const CPolygon& polygon) { return polygon.tile; }, options);
+            target, clip, polygons, sources, true, options);
 }
 
 } // namespace Texture

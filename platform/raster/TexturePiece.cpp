@@ -6,7 +6,12 @@
 namespace Texture {
 namespace {
 
-using Ring = std::vector<CVertex>;
+// On the stack: strokes come as thousands of small polygons.
+struct Ring : boost::container::small_vector<CVertex, 20> {
+    using small_vector::small_vector;
+
+    operator std::span<const CVertex>() const { return {data(), size()}; }
+};
 
 constexpr int mostVertices = std::extent_v<decltype(CPolygon::v)>;
 
@@ -31,9 +36,8 @@ std::span<const CVertex> VerticesOf(const CPolygon& polygon) {
 // Gives each vertex the edge byte of the one `by` places on. In a clockwise ring, 1 brings the byte of an
 // edge to the vertex that it leaves, and -1 takes it back.
 void ShiftEdgeBytes(Ring& ring, int by) {
-    const Ring before = ring;
-    for (size_t i = 0; i < ring.size(); ++i)
-        ring[i].edge = before[(i + ring.size() + by) % ring.size()].edge;
+    for (size_t i = 1; by != 0 && i < ring.size(); ++i)
+        std::swap(ring[by > 0 ? i - 1 : 0].edge, ring[i].edge);
 }
 
 // Of vertices in one place the last stays: its edge is the one that has a length.
@@ -197,7 +201,7 @@ void Piece::Add(std::span<const CVertex> ring, std::vector<Piece>& out) {
 }
 
 Piece::Piece(std::span<const CVertex> ring) : box(ring[0].x, ring[0].x, ring[0].y, ring[0].y) {
-    sides.reserve(ring.size());
+    
     for (size_t i = 0; i < ring.size(); ++i) {
         // With its ends in a fixed order a line is the same, bit for bit, for the polygons on both sides.
         const CVertex & p = ring[i], &q = ring[(i + 1) % ring.size()];
@@ -210,6 +214,10 @@ Piece::Piece(std::span<const CVertex> ring) : box(ring[0].x, ring[0].x, ring[0].
         const double a = along.y / length, b = -along.x / length;
         sides.push_back(
             {a, b, -(a * from.x + b * from.y), PlaceOf(from), PlaceOf(to), from, to, p.edge != 0});
+        if (along.y != 0) {
+            sides.back().xPerRow      = along.x / along.y;
+            sides.back().valuesPerRow = (Values(to) - from) * (1 / along.y);
+        }
         box |= PlaceOf(p);
     }
     // Two widened edges meet far outside a sharp tip: nothing reaches further than half a pixel beyond the
@@ -242,13 +250,6 @@ void Piece::FitPlane(std::span<const CVertex> ring) {
                 return agrees(miss.u, across.u, down.u) && agrees(miss.v, across.v, down.v) &&
                        agrees(miss.opacity, across.opacity, down.opacity);
             });
-}
-
-// Exact at the vertices
-double Piece::Side::XAt(double y) const {
-    return y == from.y ? from.x
-           : y == to.y ? to.x
-                       : from.x + (y - from.y) * (to.x - from.x) / (to.y - from.y);
 }
 
 PieceRow Piece::GetRow(int y) const {
@@ -290,10 +291,8 @@ PieceRow Piece::GetRow(int y) const {
 Stretch Piece::BetweenSides(double y, int from, int to) const {
     std::optional<std::pair<double, Values>> ends[2]; // left, right
     for (const Side& side : sides)
-        if (side.from.y != side.to.y && (y - side.from.y) * (y - side.to.y) <= 0) {
-            const double t   = (y - side.from.y) / (side.to.y - side.from.y);
-            ends[side.a < 0] = {side.XAt(y), side.fromValues + (side.toValues - side.fromValues) * t};
-        }
+        if (side.from.y != side.to.y && (y - side.from.y) * (y - side.to.y) <= 0)
+            ends[side.a < 0] = {side.XAt(y), side.fromValues + side.valuesPerRow * (y - side.from.y)};
     if (!ends[0] || !ends[1] || !(ends[0]->first < ends[1]->first))
         return {from, from};
     const auto& [left, leftValues]   = *ends[0];

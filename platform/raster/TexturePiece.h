@@ -2,6 +2,8 @@
 
 #include "platform/raster/Texture.h"
 
+#include <boost/container/small_vector.hpp>
+
 #include <algorithm>
 #include <optional>
 
@@ -62,8 +64,11 @@ private:
         T2DDblPoint from, to;
         Values      fromValues, toValues;
         bool        soft;
+        double      xPerRow = 0; // these two: unless it is level
+        Values      valuesPerRow;
 
-        double XAt(double y) const;
+        // Exact at the vertices
+        double XAt(double y) const { return y == to.y ? to.x : from.x + (y - from.y) * xPerRow; }
     };
 
     // Clockwise on the page; a vertex's edge byte here tells whether the edge to the next one is soft.
@@ -76,7 +81,7 @@ private:
     }
     Stretch BetweenSides(double y, int from, int to) const;
 
-    std::vector<Side> sides;
+    boost::container::small_vector<Side, 4> sides;
     T2DDblRect        box;
     CRect             bounds;
     T2DDblPoint       anchor;

@@ -201,7 +201,7 @@ bool CBitmapDevice::BlendBitmapAsPoly(const CBitmap* source, const CRect& rect, 
     if (!ApplyClipping(visible))
         return true;
     if (source->GetBitsPerPixel() == 8)
-        return BlendCovers(CopyMask(*source, rect.TopLeft(), visible), state.viewTransform,
+        return BlendCovers(CopyMask(*source, rect.TopLeft(), visible), state.currentTransform,
                            state.currentTransform.GetInverse().ApplyToMaxRect(rect), true);
     if (source->GetBitsPerPixel() != 32 && source->GetIteratorType() != pixels::Layout::Cmyka40)
         return false;

@@ -44,6 +44,7 @@ struct CStrokeVisitor_Sprayed::Run {
     double                    least = 0.1, most = 1, widthScale = 1, opacityScale = 1;
     std::optional<double>     pressure;
 
+    double GetSpacing() const { return std::max(1.0, std::max(0.01, brush.GetOverlap()) * size.cx); }
     double Respond(double value, double scale) const {
         return GetPressureResponse(Between(least, most, value), scale);
     }
@@ -167,7 +168,7 @@ double CStrokeVisitor_Sprayed::GetOpacity(const Run& run) {
 double CStrokeVisitor_Sprayed::GetStep(const Run& run) {
     const CStroke_SprayBrush& brush = run.brush;
 
-    double step = std::max(1.0, std::max(0.01, brush.GetOverlap()) * run.size.cx);
+    double step = run.GetSpacing();
     if (brush.GetScaleController() != Controller_Fixed)
         step *= FromATenth(scale.value);
     if (brush.GetOverlapVarianceController() != Controller_Fixed) {
@@ -204,6 +205,8 @@ void CStrokeVisitor_Sprayed::Generate(const CPoint* points, int count, const T2D
 
     std::vector<const CBitmap*> textures(brush->GetTextureCount()); // as they are needed
     path.Append(points, count);
+    if (!clip && dabs.empty())
+        dabs.reserve(std::min(ToInt(1.1 * path.GetLength() / run.GetSpacing()), mostDabs - 1) + 1);
     for (; distance < path.GetLength() && placed < mostDabs; ++placed) {
         if (pressureCurve)
             run.pressure =
@@ -250,6 +253,7 @@ void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CB
     std::vector<Texture::CPolygon> polygons, moved;
     std::vector<pixels::View>      sources;
     std::map<const CBitmap*, int>  numbers;
+    polygons.reserve(dabs.size());
     for (const auto& [dab, bitmap] : dabs) {
         if (!TC_VERIFY(dab.n == 4) || !bitmap)
             continue;

@@ -80,6 +80,7 @@ void CStrokeVisitor_Vector::Output() const {
             if (!flat.empty() && flat.front() != flat.back())
                 flat.push_back(flat.front()); // the line that closes it bends too
             AddCurve(flat, strips);
+            points.erase(std::unique(points.begin() + before, points.end()), points.end());
             counts.push_back(int(points.size() - before));
         }
         if (points.empty())
@@ -133,9 +134,12 @@ bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoin
         if (back == forward || wentForward == back ||
             strip.index == (forward ? strip.polygons.size() - 1 : 0))
             return false;
-        if (T2DDblPoint exit; previous && DetermineIntersection(*previous, point, polygon, forward, exit))
-            AddPoint(exit, polygon);
         strip.index += forward ? 1 : -1;
+
+        // Out of one and into the next is one point, unless one of them was folded.
+        for (const CPolygon* crossed : {&polygon, strip.polygons[strip.index]})
+            if (T2DDblPoint at; previous && DetermineIntersection(*previous, point, *crossed, forward == (crossed == &polygon), at))
+                AddPoint(at, *crossed);
         wentForward = forward;
     }
     return false;

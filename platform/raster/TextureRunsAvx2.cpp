@@ -1,0 +1,3 @@
+#include "platform/raster/TextureRunLoops.h"
+
+const Texture::RunLoops& Texture::GetRunLoopsAvx2() { return runLoops; }

@@ -1,0 +1,233 @@
+// Pressure lines and dabs beside cairo, and strokes beside what they are made of
+#include "tests/strokes/Strokes.h"
+
+#include "tests/support/Pixels.h"
+
+#include <cairo.h>
+
+namespace strokes {
+namespace {
+
+template <class Drawing>
+pixels::View DrawWithCairo(Drawing draw, int doublings = 0) { // of the resolution, for truer covers
+    const pixels::View view    = test::Blank(pixels::Layout::Bgr32, paper.cx << doublings, paper.cy << doublings);
+    cairo_surface_t*   surface = cairo_image_surface_create_for_data(view.bits, CAIRO_FORMAT_RGB24, view.width, view.height, int(view.pitch));
+    cairo_t*           cairo   = cairo_create(surface);
+    cairo_set_source_rgb(cairo, 1, 1, 1);
+    cairo_paint(cairo);
+    cairo_set_source_rgb(cairo, 0, 0, 0);
+    cairo_scale(cairo, 1 << doublings, 1 << doublings);
+    draw(cairo);
+    cairo_destroy(cairo);
+    cairo_surface_destroy(surface);
+
+    pixels::View opaque = view, page = test::Blank(view.layout, paper.cx, paper.cy);
+    opaque.alphaCounts  = false;
+    ReduceByBoxes(page, opaque, {}, {doublings, doublings});
+    return page;
+}
+
+cairo_surface_t* ToSurface(const pixels::View& texture) {
+    const bool       ink     = Describe(texture.layout).bitsPerPixel == 8;
+    cairo_surface_t* surface = cairo_image_surface_create(ink ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32, texture.width, texture.height);
+    for (int y = 0; y < texture.height; ++y) {
+        BYTE* const row = cairo_image_surface_get_data(surface) + y * cairo_image_surface_get_stride(surface);
+        for (int i = 0; i < texture.width * (ink ? 1 : 4); ++i)
+            row[i] = ink || i % 4 == 3 ? texture.Row(y)[i] : BYTE((texture.Row(y)[i] * texture.Row(y)[i | 3] + 127) / 255);
+    }
+    cairo_surface_mark_dirty(surface);
+    return surface;
+}
+
+double SumOfInk(const pixels::View& view) {
+    double sum = 0;
+    for (int y = 0; y < view.height; ++y)
+        for (int x = 0; x < view.width; ++x)
+            sum += InkAt(view, x, y);
+    return sum;
+}
+
+} // namespace
+
+TEST(PressureLine, IsItsOutlineAsCairoFillsIt) {
+    // An arc of a ring whose width swells from 10 to 30 pixels and ends at 16
+    constexpr int            steps = 90;
+    std::vector<T2DDblPoint> centre, outline(2 * steps + 2);
+    for (int i = 0; i <= steps; ++i) {
+        const double t = double(i) / steps, angle = 0.3 + 4.5 * t;
+        const double halfWidth = t < 0.5 ? Between(5, 15, 2 * t) : Between(15, 8, 2 * t - 1);
+        const auto   at = [&](double radius) { return T2DDblPoint(120 + radius * std::cos(angle), 90 + radius * std::sin(angle)); };
+        centre.push_back(at(65));
+        outline[i]                 = at(65 + halfWidth);
+        outline[2 * steps + 1 - i] = at(65 - halfWidth);
+    }
+    const auto line = MakePtr<CLineStyleSolid>(30 * unit);
+    line->AssignPressureProfile(MakeProfile({{0, 1 / 3.0}, {0.5, 1}, {1, 8 / 15.0}}));
+
+    // The caps stand square on the first and the last chord.
+    for (const auto& [end, next, halfWidth] : {std::tuple(0, 1, 5.0), std::tuple(steps, steps - 1, -8.0)}) {
+        T2DVector along(centre[end], centre[next]);
+        along.Normalize();
+        outline[end]                 = {centre[end].x + along.y * halfWidth, centre[end].y - along.x * halfWidth};
+        outline[2 * steps + 1 - end] = {centre[end].x - along.y * halfWidth, centre[end].y + along.x * halfWidth};
+    }
+    const pixels::View ours = Draw({.path = MakePath(centre), .line = line}), theirs = DrawWithCairo([&](cairo_t* cairo) {
+        for (const T2DDblPoint& point : outline)
+            cairo_line_to(cairo, point.x, point.y);
+        cairo_fill(cairo);
+    }, 2);
+    const Difference difference = Compare(ours, theirs);
+    EXPECT_NEAR(SumOfInk(ours) / SumOfInk(theirs), 1, 0.005);
+    EXPECT_LT(difference.mean, 0.5);
+    EXPECT_LE(difference.most, 16);
+}
+
+TEST(PressureLine, UnderFullPressureCoversWhatTheSolidLineCovers) {
+    T2DArrayPoint closed = MakePath({{50.2, 40.3}, {190.6, 60.1}, {120.3, 90.8}, {150.4, 140.2}});
+    closed.AddClose();
+    for (const T2DArrayPoint& path : {MakeZigzag(), closed})
+        for (const auto join : {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled})
+            for (const auto cap : {CLineStyle::Flat, CLineStyle::Extended, CLineStyle::Round, CLineStyle::Projecting}) {
+                const auto line = MakePtr<CLineStyleSolid>(16 * unit);
+                line->SetJoinStyle(join, 2.1);
+                line->SetLineCap(cap);
+                const pixels::View solid = Draw({.path = path, .line = line});
+                line->AssignPressureProfile(MakeProfile({{0, 1}, {0.37, 1}, {1, 1}}));
+                const Difference difference = Compare(Draw({.path = path, .line = line}), solid);
+                EXPECT_LT(difference.mean, 1.5) << join << ' ' << cap;
+                EXPECT_LT(difference.most, 110) << join << ' ' << cap; // in the tip of a corner
+            }
+}
+
+TEST(PressureLine, FollowsItsRangeAndScales) {
+    const auto line    = MakePtr<CLineStyleSolid>(40 * unit);
+    auto       profile = MakeProfile({{0, 0}, {1, 1}}, 2);
+    profile->SetScaleWidth(0.5);
+    line->AssignPressureProfile(std::move(profile));
+    const pixels::View page = Draw({.path = MakePath({{20, 90}, {220, 90}}), .line = line});
+
+    CLineStyleSolidPressureHelper helper;
+    const T2DArrayPoint           path = MakePath({{0, 0}, {200, 0}});
+    helper.Generate(*line, nullptr, path.data(), 2, false, 0);
+    ASSERT_EQ(helper.GetOuterPolygons().size(), 1u);
+    const Texture::CPolygon& block = helper.GetOuterPolygons()[0];
+    EXPECT_EQ(block.v[1].y, -10 * unit) << "half its width without pressure";
+    EXPECT_EQ(block.v[2].y, -20 * unit);
+    EXPECT_EQ(block.v[0].opacity, 0) << "not -1";
+    EXPECT_NEAR(InkAt(page, 120, 90), 128, 2);
+}
+
+TEST(Spray, DabsAreWhatCairoPaints) {
+    for (const CPtr<CLtBitmap>& texture : {MakeInk({40, 32}), MakeColours({40, 32})}) {
+        const auto spray = MakeSpray(texture);
+        spray->SetJitterSize(0.3);
+        const auto          stroke = MakeStroke(spray, 36);
+        const T2DArrayPoint path   = MakeZigzag();
+
+        CStrokeVisitor_Sprayed visitor(nullptr, stroke->GetStroke(), stroke->GetSeed());
+        CStrokeHelperSprayed(*stroke, T2DLtScale(1.0 / unit), path.data(), int(path.size()), false, 1, nullptr).Generate(visitor, nullptr);
+        ASSERT_GT(visitor.GetPolygons().size(), 10u);
+
+        const pixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
+            for (const auto& [dab, bitmap] : visitor.GetPolygons()) {
+                const auto &   topLeft = dab.v[3], &topRight = dab.v[2], &bottomLeft = dab.v[0];
+                const double   width = bitmap->Width(), height = bitmap->Height();
+                cairo_matrix_t matrix{(topRight.x - topLeft.x) / width, (topRight.y - topLeft.y) / width,
+                                      (bottomLeft.x - topLeft.x) / height, (bottomLeft.y - topLeft.y) / height, topLeft.x, topLeft.y};
+                cairo_surface_t* surface = ToSurface(*bitmap);
+                cairo_pattern_t* pattern = cairo_pattern_create_for_surface(surface);
+                cairo_pattern_set_filter(pattern, CAIRO_FILTER_BILINEAR);
+                cairo_set_matrix(cairo, &matrix);
+                if (bitmap->GetBitsPerPixel() == 8) {
+                    cairo_set_source_rgba(cairo, 0, 0, 0, topLeft.opacity);
+                    cairo_mask(cairo, pattern);
+                } else {
+                    cairo_set_source(cairo, pattern);
+                    cairo_paint_with_alpha(cairo, topLeft.opacity);
+                }
+                cairo_pattern_destroy(pattern);
+                cairo_surface_destroy(surface);
+            }
+        });
+        const Difference difference = Compare(Draw({.path = path, .line = stroke, .penFill = CFill::GetNull()}), theirs);
+        EXPECT_LT(difference.mean, 0.5) << texture->GetBitsPerPixel();
+        EXPECT_LE(difference.most, 16);
+    }
+}
+
+TEST(TexturedStroke, AStraightOneIsItsTextureUpright) {
+    for (const CPtr<CLtBitmap>& texture : {MakeInk(), MakeColours()}) {
+        const pixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
+            cairo_surface_t* surface = ToSurface(*texture);
+            cairo_translate(cairo, 24, 66);
+            cairo_scale(cairo, 1.5, 1.5);
+            if (texture->GetBitsPerPixel() == 8) {
+                cairo_mask_surface(cairo, surface, 0, 0);
+            } else {
+                cairo_set_source_surface(cairo, surface, 0, 0);
+                cairo_paint(cairo);
+            }
+            cairo_surface_destroy(surface);
+        });
+        const auto whole = MakeStroke(MakeBrush(texture), 48), capped = MakeStroke(MakeBrush(texture), 48);
+        capped->SetLineCap(CLineStyle::Round);
+        for (const auto& [path, line] : {std::pair(MakePath({{24, 90}, {100, 90}, {216, 90}}), whole),
+                                         std::pair(MakePath({{48, 90}, {192, 90}}), capped),
+                                         std::pair(MakePath({{24, 114}, {216, 114}}), MakeStroke(MakeBrush(texture), 96, false, true))})
+            EXPECT_LE(Compare(Draw({.path = path, .line = line, .penFill = CFill::GetNull()}), theirs).most, 4);
+    }
+}
+
+TEST(TexturedStroke, TakesItsColourFromThePen) {
+    const auto colourAt = [](const CPtr<CLtBitmap>& texture, CPtr<const CFill> fill) {
+        const pixels::View page = Draw({.path = MakePath({{20, 90}, {220, 90}}), .line = MakeStroke(MakeBrush(texture), 20), .penFill = fill});
+        return pixels::ToColour(*reinterpret_cast<const RGBQUAD*>(page.Row(90) + 4 * 120));
+    };
+    const auto ink = MakePtr<CLtBitmap>(), grey = MakePtr<CLtBitmap>();
+    ink->Create(4, 4, 8, Kernel::ColourOrder::Grey, {});
+    grey->Create(4, 4, 24, Kernel::ColourOrder::Bgr, {});
+    grey->Clear(RGB(64, 64, 64));
+    const auto gradient = CGDIBrush::CreateLinearFillBrush(CRect(0, 0, 9, 9), RGB(255, 0, 0), RGB(0, 0, 255));
+
+    EXPECT_EQ(colourAt(ink, CFill::GetNull()), RGB(0, 0, 0));
+    EXPECT_EQ(colourAt(ink, gradient->GetFill()), RGB(0, 0, 255)) << "its last colour";
+    EXPECT_EQ(colourAt(grey, CFill::GetNull()), RGB(64, 64, 64));
+    EXPECT_EQ(colourAt(grey, MakePtr<CFillSolid>(RGB(0, 255, 0))), RGB(0, 128, 0)) << "the pen's hue at the texture's lightness";
+}
+
+TEST(VectorStroke, BendsItsShapesAlongThePath) {
+    // The whole unit square with a hole in its middle
+    T2DPolyDblCurve frame;
+    for (const double inset : {0.0, 0.25}) {
+        T2DDblCurve ring;
+        ring.StartCurve({inset, inset});
+        for (const T2DDblPoint corner : {T2DDblPoint(1 - inset, inset), {1 - inset, 1 - inset}, {inset, 1 - inset}})
+            ring.AddLine(corner);
+        frame.Add(ring);
+    }
+    CStrokeVectorDesc description;
+    description.Add({frame, nullptr, nullptr});
+    const auto brush = MakePtr<CStroke_Brush>();
+    brush->SetVectorDesc(description);
+
+    const T2DArrayPoint path = MakePath({{30, 150}, {30, 40}, {140, 40}, {140, 150}});
+    for (const auto& [join, theirJoin] : {std::pair(CLineStyle::Join_Direct, CAIRO_LINE_JOIN_MITER), {CLineStyle::Join_Beveled, CAIRO_LINE_JOIN_BEVEL},
+                                          {CLineStyle::Join_Rounded, CAIRO_LINE_JOIN_ROUND}}) {
+        const auto stroke = MakeStroke(brush, 40);
+        stroke->SetJoinStyle(join);
+        const pixels::View ours = Draw({.path = path, .line = stroke}), band = DrawWithCairo([&](cairo_t* cairo) {
+            for (const CPoint& point : path)
+                cairo_line_to(cairo, point.x / unit, point.y / unit);
+            cairo_set_line_join(cairo, theirJoin);
+            cairo_set_line_width(cairo, 40);
+            cairo_stroke(cairo);
+        });
+        EXPECT_EQ(GetPaintedBox(ours), GetPaintedBox(band));
+        EXPECT_NEAR(SumOfInk(ours) / SumOfInk(band), 0.75, 0.015) << join;
+        EXPECT_EQ(InkAt(ours, 85, 40), 0);
+        EXPECT_EQ(InkAt(ours, 85, 25), 255);
+        EXPECT_EQ(InkAt(ours, 30, 140), 255);
+    }
+}
+
+} // namespace strokes
