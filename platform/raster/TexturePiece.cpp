@@ -15,6 +15,8 @@ struct Ring : boost::container::small_vector<CVertex, 20> {
 
 constexpr int mostVertices = std::extent_v<decltype(CPolygon::v)>;
 
+constexpr int farthest = 1 << 29; // of the columns
+
 T2DDblPoint PlaceOf(const CVertex& vertex) { return {vertex.x, vertex.y}; }
 
 // Above 0 for a clockwise turn
@@ -218,6 +220,7 @@ Piece::Piece(std::span<const CVertex> ring) : box(ring[0].x, ring[0].x, ring[0].
             sides.back().xPerRow      = along.x / along.y;
             sides.back().valuesPerRow = (Values(to) - from) * (1 / along.y);
         }
+        hard &= p.edge == 0;
         box |= PlaceOf(p);
     }
     // Two widened edges meet far outside a sharp tip: nothing reaches further than half a pixel beyond the
@@ -252,10 +255,23 @@ void Piece::FitPlane(std::span<const CVertex> ring) {
             });
 }
 
-PieceRow Piece::GetRow(int y) const {
-    constexpr int farthest = 1 << 29;
+// The two sides that the row crosses tell all.
+PieceRow Piece::GetHardRow(double y) const {
+    const Side* crossed[2] = {}; // left, right
+    for (const Side& side : sides)
+        if ((side.from.y <= y) != (side.to.y <= y))
+            crossed[side.a < 0] = &side;
+    if (!crossed[0] || !crossed[1])
+        return {};
+    const int from = FirstPixelFrom(crossed[0]->XAt(y), -farthest, farthest), to = FirstPixelFrom(crossed[1]->XAt(y), from, farthest);
+    return {from, to, from, to,
+            plane || from == to ? Stretch{from, to, OnPlane(from + 0.5, y), across} : BetweenSides(*crossed[0], *crossed[1], y, from, to)};
+}
 
+PieceRow Piece::GetRow(int y) const {
     const double centre = y + 0.5;
+    if (hard)
+        return GetHardRow(centre);
     double       low = box.left - 0.5, high = box.right + 0.5, wholeLow = low, wholeHigh = high;
     for (const Side& side : sides) {
         const double distance = side.b * centre + side.c; // at x = 0
@@ -287,19 +303,24 @@ PieceRow Piece::GetRow(int y) const {
     return row;
 }
 
-// The values run along the two sides that the row crosses, and then along the row.
+// Of those pixels, the ones whose centres lie inside
 Stretch Piece::BetweenSides(double y, int from, int to) const {
-    std::optional<std::pair<double, Values>> ends[2]; // left, right
+    const Side* crossed[2] = {}; // left, right
     for (const Side& side : sides)
         if (side.from.y != side.to.y && (y - side.from.y) * (y - side.to.y) <= 0)
-            ends[side.a < 0] = {side.XAt(y), side.fromValues + side.valuesPerRow * (y - side.from.y)};
-    if (!ends[0] || !ends[1] || !(ends[0]->first < ends[1]->first))
+            crossed[side.a < 0] = &side;
+    if (!crossed[0] || !crossed[1])
         return {from, from};
-    const auto& [left, leftValues]   = *ends[0];
-    const auto& [right, rightValues] = *ends[1];
-    const Values step                = (rightValues - leftValues) * (1 / (right - left));
-    const int    first               = FirstPixelFrom(left, from, to);
-    return {first, FirstPixelFrom(right, first, to), leftValues + step * (first + 0.5 - left), step};
+    const int first = FirstPixelFrom(crossed[0]->XAt(y), from, to), end = FirstPixelFrom(crossed[1]->XAt(y), first, to);
+    return first < end ? BetweenSides(*crossed[0], *crossed[1], y, first, end) : Stretch{from, from};
+}
+
+// The values run along the two sides that the row crosses, and then along the row.
+Stretch Piece::BetweenSides(const Side& left, const Side& right, double y, int from, int to) {
+    const auto   valuesOf = [y](const Side& side) { return side.fromValues + side.valuesPerRow * (y - side.from.y); };
+    const double start    = left.XAt(y);
+    const Values first = valuesOf(left), step = (valuesOf(right) - first) * (1 / (right.XAt(y) - start));
+    return {from, to, first + step * (from + 0.5 - start), step};
 }
 
 double Piece::GetCoverage(int x, int y) const {

@@ -121,6 +121,8 @@ TEST(Spray, DabsAreWhatCairoPaints) {
     for (const CPtr<CLtBitmap>& texture : {MakeInk({40, 32}), MakeColours({40, 32})}) {
         const auto spray = MakeSpray(texture);
         spray->SetJitterSize(0.3);
+        if (texture->GetBitsPerPixel() == 32) // cairo would round colours twice
+            spray->SetJitterOpacity(0);
         const auto          stroke = MakeStroke(spray, 36);
         const T2DArrayPoint path   = MakeZigzag();
 
