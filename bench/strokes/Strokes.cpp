@@ -27,9 +27,11 @@ const T2DLtScale toPixels(1.0 / unit);
 // 40 waves across the page, of 200 segments each
 std::vector<T2DArrayPoint> MakeWaves() {
     std::vector<T2DArrayPoint> waves(40);
-    for (int row = 0; T2DArrayPoint& wave : waves) {
+    for (int row = 0; T2DArrayPoint & wave : waves) {
         for (int i = 0; i <= 200; ++i)
-            wave.push_back(T2DDblPoint((100 + 9 * i) * unit, (150 + 30 * row + 90 * std::sin(i / 14.0 + row)) * unit).Round());
+            wave.push_back(
+                T2DDblPoint((100 + 9 * i) * unit, (150 + 30 * row + 90 * std::sin(i / 14.0 + row)) * unit)
+                    .Round());
         ++row;
     }
     return waves;
@@ -37,7 +39,8 @@ std::vector<T2DArrayPoint> MakeWaves() {
 
 // It fades towards its border. Both peers want colours premultiplied.
 CPtr<CBitmap> MakeTexture(CSize size, bool ink, bool premultiplied = false) {
-    const auto texture = MakePtr<CMemoryBitmap>(size.cx, size.cy, ink ? 8 : 32, ink ? Kernel::ColourOrder::Grey : Kernel::ColourOrder::Bgr);
+    const auto texture = MakePtr<CMemoryBitmap>(size.cx, size.cy, ink ? 8 : 32,
+                                                ink ? Kernel::ColourOrder::Grey : Kernel::ColourOrder::Bgr);
     for (int y = 0; y < size.cy; ++y)
         for (int x = 0; x < size.cx; ++x) {
             const double rim   = std::min({x, y, size.cx - 1 - x, size.cy - 1 - y}) / 8.0;
@@ -92,17 +95,23 @@ void CompareSprays(bool ink) {
     for (int row = 0; const T2DArrayPoint& wave : MakeWaves())
         row++ % 2 ? path.AppendReverse(wave) : void(path.insert(path.end(), wave.begin(), wave.end()));
     CStrokeVisitor_Sprayed dabs(nullptr, style.GetStroke(), style.GetSeed());
-    CStrokeHelperSprayed(style, toPixels, path.data(), int(path.size()), false, 1, nullptr).Generate(dabs, nullptr);
+    CStrokeHelperSprayed(style, toPixels, path.data(), int(path.size()), false, 1, nullptr)
+        .Generate(dabs, nullptr);
 
     CairoPage        theirs;
     const auto       texture = MakeTexture({size, size}, ink, true);
-    cairo_surface_t* source  = cairo_image_surface_create_for_data(texture->GetBits(), ink ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32,
-                                                                   size, size, texture->GetWidthBytes());
+    cairo_surface_t* source =
+        cairo_image_surface_create_for_data(texture->GetBits(), ink ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32,
+                                            size, size, texture->GetWidthBytes());
     const auto withCairo = [&] {
         for (const auto& [dab, bitmap] : dabs.GetPolygons()) {
             const auto &         corner = dab.v[3], &right = dab.v[2], &below = dab.v[0];
-            const cairo_matrix_t matrix{(right.x - corner.x) / size, (right.y - corner.y) / size, (below.x - corner.x) / size,
-                                        (below.y - corner.y) / size, corner.x, corner.y};
+            const cairo_matrix_t matrix{(right.x - corner.x) / size,
+                                        (right.y - corner.y) / size,
+                                        (below.x - corner.x) / size,
+                                        (below.y - corner.y) / size,
+                                        corner.x,
+                                        corner.y};
             cairo_set_matrix(theirs.cairo, &matrix);
             if (ink) {
                 cairo_mask_surface(theirs.cairo, source, 0, 0);
@@ -116,7 +125,8 @@ void CompareSprays(bool ink) {
     Page         ours;
     const auto   draw  = [&] { ours.Draw(style, CFill::GetNull(), {path}); };
     const double alone = bench::Time(draw);
-    const auto   what  = FormatA("%d turned dabs of %d pixels, %s", int(dabs.GetPolygons().size()), size, ink ? "ink" : "colour");
+    const auto   what  = FormatA("%d turned dabs of %d pixels, %s", int(dabs.GetPolygons().size()), size,
+                              ink ? "ink" : "colour");
     bench::Report(what, alone, "cairo", bench::Time(withCairo));
     bench::Report(what + ", 8 threads", bench::Time(draw, 8), "one thread", alone);
     cairo_surface_destroy(source);
@@ -135,7 +145,10 @@ void CompareTextured(bool ink) {
         CStrokeHelper(style, toPixels, wave.data(), int(wave.size()), false, nullptr).Generate(visitor, unit);
         for (size_t i = 0; i + 1 < visitor.GetPolygons().size(); i += 2) {
             const auto &upper = visitor.GetPolygons()[i].v, &lower = visitor.GetPolygons()[i + 1].v;
-            quads.emplace_back(QPolygonF({{upper[1].x, upper[1].y}, {upper[2].x, upper[2].y}, {lower[3].x, lower[3].y}, {lower[0].x, lower[0].y}}),
+            quads.emplace_back(QPolygonF({{upper[1].x, upper[1].y},
+                                          {upper[2].x, upper[2].y},
+                                          {lower[3].x, lower[3].y},
+                                          {lower[0].x, lower[0].y}}),
                                QRectF(upper[1].u * size.cx, 0, (upper[2].u - upper[1].u) * size.cx, size.cy));
         }
     }
@@ -147,14 +160,17 @@ void CompareTextured(bool ink) {
         painter.setRenderHint(QPainter::SmoothPixmapTransform);
         for (const auto& [quad, part] : quads) {
             QTransform transform;
-            QTransform::quadToQuad(QPolygonF({part.topLeft(), part.topRight(), part.bottomRight(), part.bottomLeft()}), quad, transform);
+            QTransform::quadToQuad(
+                  QPolygonF({part.topLeft(), part.topRight(), part.bottomRight(), part.bottomLeft()}), quad,
+                  transform);
             painter.setTransform(transform);
             painter.drawImage(part, source, part);
         }
     };
     Page ours;
-    bench::Compare(FormatA("40 textured strokes of 200 segments, 50 pixels wide, %s", ink ? "ink" : "colour"),
-                   [&] { ours.Draw(style, CFill::GetNull(), waves); }, "Qt", withQt);
+    bench::Compare(
+        FormatA("40 textured strokes of 200 segments, 50 pixels wide, %s", ink ? "ink" : "colour"),
+        [&] { ours.Draw(style, CFill::GetNull(), waves); }, "Qt", withQt);
 }
 
 void ComparePressureLines() {
@@ -173,7 +189,8 @@ void ComparePressureLines() {
         auto& outline = outlines.emplace_back();
         for (const Texture::CPolygon& block : helper.GetOuterPolygons())
             outline.push_back(toPixels.ApplyTo(T2DDblPoint(block.v[1].x, block.v[1].y)));
-        for (auto block = helper.GetInnerPolygons().rbegin(); block != helper.GetInnerPolygons().rend(); ++block)
+        for (auto block = helper.GetInnerPolygons().rbegin(); block != helper.GetInnerPolygons().rend();
+             ++block)
             outline.push_back(toPixels.ApplyTo(T2DDblPoint(block->v[0].x, block->v[0].y)));
     }
     CairoPage  theirs;
@@ -185,12 +202,14 @@ void ComparePressureLines() {
         }
     };
     Page ours;
-    bench::Compare("the same as pressure lines", [&] { ours.Draw(style, CFillSolid::GetStockBlack(), waves); }, "cairo, their outline", withCairo);
+    bench::Compare(
+        "the same as pressure lines", [&] { ours.Draw(style, CFillSolid::GetStockBlack(), waves); },
+        "cairo, their outline", withCairo);
 }
 
 } // namespace
 
-int main() { { Page warm; } if (auto e = getenv("W")) { e[0]=='s' ? CompareSprays(e[1]=='i') : e[0]=='t' ? CompareTextured(e[1]=='i') : ComparePressureLines(); return 0; }
+int main() {
     for (const bool ink : {true, false})
         CompareSprays(ink);
     for (const bool ink : {true, false})

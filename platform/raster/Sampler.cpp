@@ -38,10 +38,12 @@ template <int size, bool planar>
 void SampleNearest(const Source<size, planar>& source, SampleWalk walk, int count, BYTE* out) {
     const int first = WholeOf(walk.u);
     // A picture at its own size: the steps may be a hair longer than a pixel, and pass one over in the end.
-    if (const uint64_t excess = walk.du - one; !planar && excess < one && walk.dv == 0 && first >= 0 && first < source.view.width) {
+    if (const uint64_t excess = walk.du - one;
+        !planar && excess < one && walk.dv == 0 && first >= 0 && first < source.view.width) {
         const uint64_t unbroken = excess ? (one - 1 - walk.u % one) / excess + 1 : count;
-        const int      copied   = int(std::min<uint64_t>(unbroken, std::min(count, source.view.width - first)));
-        std::memcpy(out, source.view.Row(source.Row(WholeOf(walk.v))) + size_t(first) * size, size_t(copied) * size);
+        const int      copied = int(std::min<uint64_t>(unbroken, std::min(count, source.view.width - first)));
+        std::memcpy(out, source.view.Row(source.Row(WholeOf(walk.v))) + size_t(first) * size,
+                    size_t(copied) * size);
         out += size_t(copied) * size;
         count -= copied;
         walk.Advance(copied);

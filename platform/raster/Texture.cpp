@@ -89,7 +89,8 @@ public:
     const Level& For(const Piece& piece) {
         const Shifts shifts = ShiftsFor(piece);
         const auto   known  = levels.find(shifts);
-        return (known != levels.end() ? known : levels.emplace(shifts, MakeLevel(shifts, {0, 1, 0, 1})).first)->second;
+        return (known != levels.end() ? known : levels.emplace(shifts, MakeLevel(shifts, {0, 1, 0, 1})).first)
+            ->second;
     }
 
 private:
@@ -133,7 +134,8 @@ private:
 class Painter {
 public:
     Painter(const View& target, const Piece& piece, const Level* level, const COptions& options)
-        : target(target), piece(piece), level(level), options(options), pixelSize(Describe(target.layout).bitsPerPixel / 8) {
+        : target(target), piece(piece), level(level), options(options),
+          pixelSize(Describe(target.layout).bitsPerPixel / 8) {
         ChooseLoop();
     }
 
@@ -141,9 +143,11 @@ public:
     void Paint(const CRect& area) {
         const CRect bounds = piece.GetBounds();
         for (y = std::max(area.top, bounds.top); y < std::min(area.bottom, bounds.bottom); ++y) {
-            row            = piece.GetRow(y);
-            const int left = std::max({area.left, bounds.left, row.from}), right = std::min({area.right, bounds.right, row.to});
-            const int from = std::max({left, row.wholeFrom, row.linear.from}), to = std::min({right, row.wholeTo, row.linear.to});
+            row             = piece.GetRow(y);
+            const int left  = std::max({area.left, bounds.left, row.from}),
+                      right = std::min({area.right, bounds.right, row.to});
+            const int from  = std::max({left, row.wholeFrom, row.linear.from}),
+                      to    = std::min({right, row.wholeTo, row.linear.to});
             if (loop && from < to) {
                 PaintRuns(left, from);
                 PaintByLoop(from, to, area.right);
@@ -162,24 +166,29 @@ private:
             return;
         }
         const View& view = level->view;
-        if (options.sampler != Smooth || RowBytes(view.layout, view.width) < 8 || std::abs(view.pitch) * view.height > INT32_MAX)
+        if (options.sampler != Smooth || RowBytes(view.layout, view.width) < 8 ||
+            std::abs(view.pitch) * view.height > INT32_MAX)
             return;
         source = {view.bits, int32_t(view.pitch), view.width, view.height, view.alphaCounts ? 0 : alphaBits};
         if (pixelSize == 1 && GetSampleSize(view.layout) == 1 && options.mode != Mode::Over)
             loop = options.mode == Mode::Ink ? loops.addInk : loops.greatestInk;
-        else if (pixelSize == 4 && view.layout == target.layout && options.mode != Mode::Greatest && !options.opaqueTarget)
+        else if (pixelSize == 4 && view.layout == target.layout && options.mode != Mode::Greatest &&
+                 !options.opaqueTarget)
             loop = loops.overColours;
     }
 
-    BYTE* At(int x) const { return target.Row(y - options.origin.y) + ptrdiff_t(x - options.origin.x) * pixelSize; }
+    BYTE* At(int x) const {
+        return target.Row(y - options.origin.y) + ptrdiff_t(x - options.origin.x) * pixelSize;
+    }
 
     void PaintByLoop(int from, int to, int limit) const {
         const auto& [first, end, start, step] = row.linear;
-        const T2DDblSize size  = level ? level->size : T2DDblSize();
-        const CPoint     shift = level ? level->first : CPoint();
-        loop(source, {At(from), from - first, to - from, limit - from, float(start.u * size.cx - 0.5 - shift.x),
-                      float((1 - start.v) * size.cy - 0.5 - shift.y), float(start.opacity), float(step.u * size.cx),
-                      float(-step.v * size.cy), float(step.opacity)});
+        const T2DDblSize size                 = level ? level->size : T2DDblSize();
+        const CPoint     shift                = level ? level->first : CPoint();
+        loop(source,
+             {At(from), from - first, to - from, limit - from, float(start.u * size.cx - 0.5 - shift.x),
+              float((1 - start.v) * size.cy - 0.5 - shift.y), float(start.opacity), float(step.u * size.cx),
+              float(-step.v * size.cy), float(step.opacity)});
     }
 
     void PaintRuns(int left, int right) {
@@ -191,7 +200,7 @@ private:
         }
     }
 
-void PaintRun(const Stretch& stretch, int x, int count) {
+    void PaintRun(const Stretch& stretch, int x, int count) {
         // The target's memory is on its way while the source is sampled.
         BYTE* const out = At(x);
         for (int line = 0; line < count * pixelSize; line += 64)
@@ -347,7 +356,8 @@ struct Job {
 using Sources = std::vector<View>;
 
 // Of pictures that may be large, only the parts that show are reduced, before the work is shared out.
-void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, const Sources& sources, const COptions& options) {
+void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, const Sources& sources,
+             const COptions& options) {
     std::vector<Levels> levels;
     for (const View& source : sources)
         levels.emplace_back(source, options.sampler == Smooth);
@@ -358,7 +368,9 @@ void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, c
         Piece::Cut(*job.polygon, options.smoothEdges, pieces);
         levelsOfPieces.resize(pieces.size(), sources.empty() ? nullptr : &levels[job.source]);
     }
-    const auto shows = [&](const Piece& piece, const CRect& within) { return CRect().IntersectRect(piece.GetBounds(), within); };
+    const auto shows = [&](const Piece& piece, const CRect& within) {
+        return CRect().IntersectRect(piece.GetBounds(), within);
+    };
     for (size_t i = 0; i < pieces.size(); ++i)
         if (CRect part; levelsOfPieces[i] && part.IntersectRect(pieces[i].GetBounds(), area))
             levelsOfPieces[i]->Expect(pieces[i], part);
@@ -369,12 +381,15 @@ void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, c
         const CRect band(area.left, area.top + top, area.right, area.top + bottom);
         for (size_t i = 0; i < pieces.size(); ++i)
             if (shows(pieces[i], band))
-                Painter(target, pieces[i], levelsOfPieces[i] ? &levelsOfPieces[i]->For(pieces[i]) : nullptr, options).Paint(band);
+                Painter(target, pieces[i], levelsOfPieces[i] ? &levelsOfPieces[i]->For(pieces[i]) : nullptr,
+                        options)
+                    .Paint(band);
     });
 }
 
 // Each band cuts the polygons that it needs as it comes to them, and keeps nothing.
-void DrawMany(const View& target, const CRect& area, int64_t work, std::span<const Job> jobs, const Sources& sources, const COptions& options) {
+void DrawMany(const View& target, const CRect& area, int64_t work, std::span<const Job> jobs,
+              const Sources& sources, const COptions& options) {
     ParallelRows(area.Height(), work / area.Height(), [&](int top, int bottom) {
         const CRect              band(area.left, area.top + top, area.right, area.top + bottom);
         std::map<size_t, Levels> levels;
@@ -383,7 +398,10 @@ void DrawMany(const View& target, const CRect& area, int64_t work, std::span<con
             if (job.bottom <= band.top || job.top >= band.bottom)
                 continue;
             Levels* const ofSource =
-                sources.empty() ? nullptr : &levels.try_emplace(job.source, sources[job.source], options.sampler == Smooth).first->second;
+                sources.empty()
+                    ? nullptr
+                    : &levels.try_emplace(job.source, sources[job.source], options.sampler == Smooth)
+                           .first->second;
             pieces.clear();
             Piece::Cut(*job.polygon, options.smoothEdges, pieces);
             for (const Piece& piece : pieces)
@@ -401,8 +419,8 @@ CRect GetBounds(const CPolygon& polygon) {
 }
 
 // Without sources the opacities are painted. With `tiles`, each polygon names its own.
-void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygon> polygons, std::span<const View> given,
-                  bool tiles, const COptions& options) {
+void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygon> polygons,
+                  std::span<const View> given, bool tiles, const COptions& options) {
     constexpr size_t few = 16;
 
     const bool paintable = target.layout == Layout::Rgb32 || target.layout == Layout::Bgr32 ||
@@ -419,7 +437,8 @@ void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygo
     for (const CPolygon& polygon : polygons) {
         const size_t source = tiles ? polygon.tile : 0;
         CRect        part;
-        if ((!given.empty() && (source >= given.size() || given[source].IsEmpty())) || !part.IntersectRect(GetBounds(polygon), visible))
+        if ((!given.empty() && (source >= given.size() || given[source].IsEmpty())) ||
+            !part.IntersectRect(GetBounds(polygon), visible))
             continue;
         if (!given.empty() && sources[source].IsEmpty())
             sources[source] = Readable(given[source], target);
@@ -437,15 +456,13 @@ void DrawPolygons(const View& target, const CRect* clip, std::span<const CPolygo
 
 void Draw(const View& target, const CRect* clip, std::span<const CPolygon> polygons, const View* source,
           const COptions& options) {
-    DrawPolygons(
-        target, clip, polygons, {source, source ? 1u : 0u}, false, options);
+    DrawPolygons(target, clip, polygons, {source, source ? 1u : 0u}, false, options);
 }
 
 void DrawTiles(const View& target, const CRect* clip, std::span<const CPolygon> polygons,
                std::span<const View> sources, const COptions& options) {
     if (!sources.empty())
-        DrawPolygons(
-            target, clip, polygons, sources, true, options);
+        DrawPolygons(target, clip, polygons, sources, true, options);
 }
 
 } // namespace Texture

@@ -203,7 +203,7 @@ void Piece::Add(std::span<const CVertex> ring, std::vector<Piece>& out) {
 }
 
 Piece::Piece(std::span<const CVertex> ring) : box(ring[0].x, ring[0].x, ring[0].y, ring[0].y) {
-    
+
     for (size_t i = 0; i < ring.size(); ++i) {
         // With its ends in a fixed order a line is the same, bit for bit, for the polygons on both sides.
         const CVertex & p = ring[i], &q = ring[(i + 1) % ring.size()];
@@ -263,16 +263,18 @@ PieceRow Piece::GetHardRow(double y) const {
             crossed[side.a < 0] = &side;
     if (!crossed[0] || !crossed[1])
         return {};
-    const int from = FirstPixelFrom(crossed[0]->XAt(y), -farthest, farthest), to = FirstPixelFrom(crossed[1]->XAt(y), from, farthest);
+    const int from = FirstPixelFrom(crossed[0]->XAt(y), -farthest, farthest),
+              to   = FirstPixelFrom(crossed[1]->XAt(y), from, farthest);
     return {from, to, from, to,
-            plane || from == to ? Stretch{from, to, OnPlane(from + 0.5, y), across} : BetweenSides(*crossed[0], *crossed[1], y, from, to)};
+            plane || from == to ? Stretch{from, to, OnPlane(from + 0.5, y), across}
+                                : BetweenSides(*crossed[0], *crossed[1], y, from, to)};
 }
 
 PieceRow Piece::GetRow(int y) const {
     const double centre = y + 0.5;
     if (hard)
         return GetHardRow(centre);
-    double       low = box.left - 0.5, high = box.right + 0.5, wholeLow = low, wholeHigh = high;
+    double low = box.left - 0.5, high = box.right + 0.5, wholeLow = low, wholeHigh = high;
     for (const Side& side : sides) {
         const double distance = side.b * centre + side.c; // at x = 0
         if (side.from.y == side.to.y) {
@@ -311,14 +313,17 @@ Stretch Piece::BetweenSides(double y, int from, int to) const {
             crossed[side.a < 0] = &side;
     if (!crossed[0] || !crossed[1])
         return {from, from};
-    const int first = FirstPixelFrom(crossed[0]->XAt(y), from, to), end = FirstPixelFrom(crossed[1]->XAt(y), first, to);
+    const int first = FirstPixelFrom(crossed[0]->XAt(y), from, to),
+              end   = FirstPixelFrom(crossed[1]->XAt(y), first, to);
     return first < end ? BetweenSides(*crossed[0], *crossed[1], y, first, end) : Stretch{from, from};
 }
 
 // The values run along the two sides that the row crosses, and then along the row.
 Stretch Piece::BetweenSides(const Side& left, const Side& right, double y, int from, int to) {
-    const auto   valuesOf = [y](const Side& side) { return side.fromValues + side.valuesPerRow * (y - side.from.y); };
-    const double start    = left.XAt(y);
+    const auto valuesOf = [y](const Side& side) {
+        return side.fromValues + side.valuesPerRow * (y - side.from.y);
+    };
+    const double start = left.XAt(y);
     const Values first = valuesOf(left), step = (valuesOf(right) - first) * (1 / (right.XAt(y) - start));
     return {from, to, first + step * (from + 0.5 - start), step};
 }

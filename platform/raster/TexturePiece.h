@@ -79,17 +79,17 @@ private:
     Values OnPlane(double x, double y) const {
         return base + across * (x - anchor.x) + down * (y - anchor.y);
     }
-    PieceRow GetHardRow(double y) const;
-    Stretch BetweenSides(double y, int from, int to) const;
- static Stretch BetweenSides(const Side& left, const Side& right, double y, int from, int to);
+    PieceRow       GetHardRow(double y) const;
+    Stretch        BetweenSides(double y, int from, int to) const;
+    static Stretch BetweenSides(const Side& left, const Side& right, double y, int from, int to);
 
     boost::container::small_vector<Side, 4> sides;
-    T2DDblRect        box;
-    CRect             bounds;
-    T2DDblPoint       anchor;
-    Values            base, across, down;
-    bool              plane = false; // all vertices agree with it
-    bool hard = true; // no side is soft
+    T2DDblRect                              box;
+    CRect                                   bounds;
+    T2DDblPoint                             anchor;
+    Values                                  base, across, down;
+    bool                                    plane = false; // all vertices agree with it
+    bool                                    hard  = true;  // no side is soft
 };
 
 } // namespace Texture

@@ -22,7 +22,9 @@ constexpr Ints steps = {0, 1, 2, 3, 4, 5, 6, 7};
 [[gnu::always_inline]] inline Floats ToFloats(Ints values) { return __builtin_convertvector(values, Floats); }
 [[gnu::always_inline]] inline Ints   ToInts(Floats values) { return __builtin_convertvector(values, Ints); }
 [[gnu::always_inline]] inline Ints   Least(Ints values, int most) { return values < most ? values : most; }
-[[gnu::always_inline]] inline Floats Channel(Ints pixels, int index) { return ToFloats(pixels >> 8 * index & 255); }
+[[gnu::always_inline]] inline Floats Channel(Ints pixels, int index) {
+    return ToFloats(pixels >> 8 * index & 255);
+}
 
 // From 0 to `most`; not-a-number gives 0.
 [[gnu::always_inline]] inline Floats Held(Floats values, float most) {
@@ -66,7 +68,8 @@ template <int size>
         std::memcpy(to, &pixels, sizeof pixels);
     } else {
 #ifdef __AVX2__
-        const __m128i words = _mm_packus_epi32(_mm256_castsi256_si128(__m256i(pixels)), _mm256_extracti128_si256(__m256i(pixels), 1));
+        const __m128i words = _mm_packus_epi32(_mm256_castsi256_si128(__m256i(pixels)),
+                                               _mm256_extracti128_si256(__m256i(pixels), 1));
         _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packus_epi16(words, words));
 #else
         for (int i = 0; i < lanes; ++i)
@@ -78,13 +81,14 @@ template <int size>
 // The four pixels around each of eight places
 struct Corners {
     [[gnu::always_inline]] Corners(const RunSource& source, const Run& run, Floats at) {
-        const Floats u = Held(run.u + run.du * at, float(source.width - 1)), v = Held(run.v + run.dv * at, float(source.height - 1));
-        const Ints   row = Least(ToInts(v), source.height - 1);
-        left             = Least(ToInts(u), source.width - 2);
-        top              = row * source.pitch;
-        bottom           = row < source.height - 1 ? top + source.pitch : top;
-        right            = u - ToFloats(left);
-        down             = v - ToFloats(row);
+        const Floats u = Held(run.u + run.du * at, float(source.width - 1)),
+                     v = Held(run.v + run.dv * at, float(source.height - 1));
+        const Ints row = Least(ToInts(v), source.height - 1);
+        left           = Least(ToInts(u), source.width - 2);
+        top            = row * source.pitch;
+        bottom         = row < source.height - 1 ? top + source.pitch : top;
+        right          = u - ToFloats(left);
+        down           = v - ToFloats(row);
     }
 
     Ints   left, top, bottom; // a column, and the offsets of two rows
@@ -111,7 +115,7 @@ template <int size, class Paint>
 
 [[gnu::always_inline]] inline Floats SampleInk(const RunSource& source, const Corners& corners) {
     const Ints word = Least(corners.left, source.width - 4), shift = (corners.left - word) * 8;
-    const auto row  = [&](Ints offsets) {
+    const auto row = [&](Ints offsets) {
         const Ints pair = Gather(source.bits, offsets + word) >> shift;
         return Channel(pair, 0) + (Channel(pair, 1) - Channel(pair, 0)) * corners.right;
     };
@@ -152,16 +156,19 @@ void OverColours(const RunSource& givenSource, const Run& given) {
 
         // What each of the five gives, in levels of alpha
         const Floats lower = opacity * corners.down, upper = opacity - lower, left = 1 - corners.right;
-        const Floats ofTopLeft = upper * left * Channel(topLeft, 3), ofTopRight = upper * corners.right * Channel(topRight, 3);
-        const Floats ofBottomLeft = lower * left * Channel(bottomLeft, 3), ofBottomRight = lower * corners.right * Channel(bottomRight, 3);
-        const Floats alpha   = (ofTopLeft + ofTopRight) + (ofBottomLeft + ofBottomRight);
+        const Floats ofTopLeft     = upper * left * Channel(topLeft, 3),
+                     ofTopRight    = upper * corners.right * Channel(topRight, 3);
+        const Floats ofBottomLeft  = lower * left * Channel(bottomLeft, 3),
+                     ofBottomRight = lower * corners.right * Channel(bottomRight, 3);
+        const Floats alpha         = (ofTopLeft + ofTopRight) + (ofBottomLeft + ofBottomRight);
         const Floats ofBelow = Channel(below, 3) * (1 - alpha * (1 / 255.f)), total = alpha + ofBelow;
 
         const Ints   shows = alpha >= 0.5f;
         const Floats scale = 1 / (shows ? total : 1);
         const auto   mix   = [&](int i) {
-            const Floats sum = (ofTopLeft * Channel(topLeft, i) + ofTopRight * Channel(topRight, i)) +
-                               (ofBottomLeft * Channel(bottomLeft, i) + ofBottomRight * Channel(bottomRight, i));
+            const Floats sum =
+                (ofTopLeft * Channel(topLeft, i) + ofTopRight * Channel(topRight, i)) +
+                (ofBottomLeft * Channel(bottomLeft, i) + ofBottomRight * Channel(bottomRight, i));
             return ToInts((sum + ofBelow * Channel(below, i)) * scale + 0.5f) << 8 * i;
         };
         return shows ? mix(0) | mix(1) | mix(2) | ToInts(total + 0.5f) << 24 : below;

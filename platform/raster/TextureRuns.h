@@ -11,13 +11,13 @@ namespace Texture {
 
 // A bilinear source whose bytes lie less than 2^31 from row 0, and whose rows have 8 bytes at least
 struct RunSource {
-    const BYTE* bits = nullptr;
+    const BYTE* bits  = nullptr;
     int32_t     pitch = 0, width = 0, height = 0;
     uint32_t    setBits = 0; // in every pixel: the alpha of a source that has none
 };
 
-// The values are those of pixel 0, which may lie far to the left; u and v count source pixels from the centre of
-// the first.
+// The values are those of pixel 0, which may lie far to the left; u and v count source pixels from the centre
+// of the first.
 struct Run {
     BYTE* out;
     int   first, count;

@@ -138,7 +138,8 @@ bool CStrokeVisitor_Vector::FindContainingPolygon(Strip& strip, const T2DDblPoin
 
         // Out of one and into the next is one point, unless one of them was folded.
         for (const CPolygon* crossed : {&polygon, strip.polygons[strip.index]})
-            if (T2DDblPoint at; previous && DetermineIntersection(*previous, point, *crossed, forward == (crossed == &polygon), at))
+            if (T2DDblPoint at; previous && DetermineIntersection(*previous, point, *crossed,
+                                                                  forward == (crossed == &polygon), at))
                 AddPoint(at, *crossed);
         wentForward = forward;
     }

@@ -10,7 +10,9 @@ using namespace BorderFlags;
 
 constexpr double everywhere = 1e9;
 
-std::vector<BorderPiece> LayOut(RC_BorderFlags flags, int tile = -1, const T2DDblRect& visible = {-everywhere, everywhere, -everywhere, everywhere}) {
+std::vector<BorderPiece> LayOut(RC_BorderFlags flags, int tile = -1,
+                                const T2DDblRect& visible = {-everywhere, everywhere, -everywhere,
+                                                             everywhere}) {
     auto pieces = LayOutBorder({CRect(0, 0, 1000, 600), {0.2, 0.25, 0.3, 0.35}, 40, 1, flags}, visible);
     std::erase_if(pieces, [&](const BorderPiece& piece) { return tile >= 0 && piece.tile != tile; });
     return pieces;
@@ -25,7 +27,8 @@ struct Tube : IPictureTube {
         for (int i = 0; i < count; ++i) {
             tiles.push_back(MakePtr<CMemoryBitmap>(20, 20, 24, Kernel::ColourOrder::Bgr));
             for (int at = 0; at < 400; ++at)
-                std::ranges::copy(std::array{BYTE(at / 20 * 10), BYTE(20 * i), BYTE(at % 20 * 10)}, tiles.back()->GetBits() + 3 * at);
+                std::ranges::copy(std::array{BYTE(at / 20 * 10), BYTE(20 * i), BYTE(at % 20 * 10)},
+                                  tiles.back()->GetBits() + 3 * at);
         }
     }
 
@@ -39,7 +42,8 @@ struct Tube : IPictureTube {
 constexpr float thirds[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
 
 // From (20, 20) to (220, 160) in bands of 20 pixels, at so many units to the pixel
-pixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPixels = {}, const CRect& clip = CRect(CPoint(), paper)) {
+pixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPixels = {},
+                        const CRect& clip = CRect(CPoint(), paper)) {
     CBitmapRC context;
     context.Create(paper, CBitmapRC::Depth32);
     context.Clear(0xFFFFFFFF);
@@ -47,7 +51,8 @@ pixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPi
     context.SetDeviceSmoothDraw(true);
     const CTransformSession world(&context, T2DLtScale(1 / units) + inPixels);
     const CBrushSession     plain(&context, CBrushNone());
-    context.DrawTiledBorder(tube, T2DLtScale(units).ApplyTo(CRect(220, 160, 20, 20), false), thirds, RoundHalfUp(20 * units), nullptr, AllSides);
+    context.DrawTiledBorder(tube, T2DLtScale(units).ApplyTo(CRect(220, 160, 20, 20), false), thirds,
+                            RoundHalfUp(20 * units), nullptr, AllSides);
     EXPECT_EQ(context.GetObjectCount(), 1u);
     EXPECT_FALSE(context.HadError());
     return *context.GetBitmap();
@@ -72,7 +77,8 @@ TEST(Border, HasCornersBetweenItsSidesAndSoftEdgesWhereNothingFollows) {
     std::map<int, DWORD> exposed;
     for (const BorderPiece& piece : LayOut(Left | Top | 0xF0 | SinglePieces))
         exposed[piece.tile] = piece.exposed;
-    EXPECT_EQ(exposed, (std::map<int, DWORD>{{0, Left | Top}, {1, Top | Bottom | Right}, {3, Left | Right | Bottom}}));
+    EXPECT_EQ(exposed,
+              (std::map<int, DWORD>{{0, Left | Top}, {1, Top | Bottom | Right}, {3, Left | Right | Bottom}}));
     EXPECT_EQ(LayOut(AllSides | Centre, 1)[3].exposed, DWORD(Top));
 }
 
@@ -85,10 +91,18 @@ TEST(Border, StretchedOnesLoseTheBandsOfAbsentSides) {
 TEST(Border, ShowsItsTilesUprightAtAnyScale) {
     const Tube         tube(8);
     const pixels::View page = DrawBorder(tube, 500);
-    for (const auto& [x, y, tile] : {std::tuple(20, 20, 0), {60, 20, 1}, {200, 20, 2}, {20, 100, 3}, {200, 40, 5}, {20, 140, 6}, {180, 140, 7}})
+    for (const auto& [x, y, tile] : {std::tuple(20, 20, 0),
+                                     {60, 20, 1},
+                                     {200, 20, 2},
+                                     {20, 100, 3},
+                                     {200, 40, 5},
+                                     {20, 140, 6},
+                                     {180, 140, 7}})
         for (const auto& [dx, dy] : {std::pair(0, 0), {13, 4}, {19, 19}})
             for (int channel = 0; channel < 3; ++channel)
-                EXPECT_NEAR(page.Row(y + dy)[4 * (x + dx) + channel], tube.tiles[tile]->GetBits({dx, dy})[channel], 1) << tile;
+                EXPECT_NEAR(page.Row(y + dy)[4 * (x + dx) + channel],
+                            tube.tiles[tile]->GetBits({dx, dy})[channel], 1)
+                    << tile;
     EXPECT_EQ(InkAt(page, 120, 90), 0);
     EXPECT_EQ(InkAt(page, 210, 150), 0) << "a missing tile paints nothing";
     EXPECT_EQ(GetPaintedBox(page), CRect(20, 20, 220, 160));
@@ -98,14 +112,15 @@ TEST(Border, ShowsItsTilesUprightAtAnyScale) {
 }
 
 TEST(Border, IsTheSameInPartsAndMirrored) {
-    const Tube         tube;
+    const Tube  tube;
     const CRect part(37, 11, 140, 93);
 
     // A turned bitmap is fitted to its first and last pixels, so a smaller one lies a little differently.
     for (const auto& [angle, mean] : {std::pair(0, 0.0), {1000, 2.0}}) {
         const T2DLtGeneral placement = T2DLtRotate(angle) + T2DLtScale(0.9) + T2DLtTranslate(0.3, 30);
-        const pixels::View whole = DrawBorder(tube, 500, placement), clipped = DrawBorder(tube, 500, placement, part);
-        int                sum   = 0;
+        const pixels::View whole     = DrawBorder(tube, 500, placement),
+                           clipped   = DrawBorder(tube, 500, placement, part);
+        int sum                      = 0;
         for (int y = part.top; y < part.bottom; ++y)
             for (int x = part.left; x < part.right; ++x)
                 sum += std::abs(InkAt(clipped, x, y) - InkAt(whole, x, y));
@@ -131,8 +146,10 @@ TEST(Border, HostileMeasuresEndQuietly) {
         for (const RC_BorderFlags layout : {0u, DWORD(SinglePieces), DWORD(Stretched)})
             for (const unsigned size : {0u, 1u, ~0u}) {
                 const float sides[] = {side, side, side, side};
-                context.DrawTiledBorder(tube, CRect(INT_MIN, INT_MIN, INT_MAX, INT_MAX), sides, size, nullptr, AllSides | Centre | layout);
-                context.DrawTiledBorder(tube, CRect(5, 5, 60, 40), sides, size, nullptr, Left | Top | Centre | layout);
+                context.DrawTiledBorder(tube, CRect(INT_MIN, INT_MIN, INT_MAX, INT_MAX), sides, size, nullptr,
+                                        AllSides | Centre | layout);
+                context.DrawTiledBorder(tube, CRect(5, 5, 60, 40), sides, size, nullptr,
+                                        Left | Top | Centre | layout);
             }
     EXPECT_FALSE(context.HadError());
 }

@@ -75,7 +75,9 @@ std::vector<CPtr<CStroke_Brush>> MakeBrushes() {
 }
 
 void ExpectToDrawAlike(const CPtr<CStroke_Brush>& a, const CPtr<CStroke_Brush>& b) {
-    const auto draw = [](const CPtr<CStroke_Brush>& brush) { return Draw({.path = MakeZigzag(), .line = MakeStroke(brush, 20)}); };
+    const auto draw = [](const CPtr<CStroke_Brush>& brush) {
+        return Draw({.path = MakeZigzag(), .line = MakeStroke(brush, 20)});
+    };
     const Difference difference = Compare(draw(a), draw(b));
     EXPECT_GT(difference.painted, 1000);
     EXPECT_EQ(difference.most, 0);
@@ -84,8 +86,11 @@ void ExpectToDrawAlike(const CPtr<CStroke_Brush>& a, const CPtr<CStroke_Brush>& 
 } // namespace
 
 TEST(Brush, PicksTheSmallestCopyThatIsHighEnough) {
-    const auto sizeFor = [](CSize texture, int size) { return MakeBrush(MakeInk(texture))->GetTexture(-1, size)->GetSize(); };
-    for (const auto& [size, expected] : {std::pair(20, CSize(128, 32)), {8, {32, 8}}, {1, {16, 4}}, {40, {256, 64}}, {-1, {256, 64}}})
+    const auto sizeFor = [](CSize texture, int size) {
+        return MakeBrush(MakeInk(texture))->GetTexture(-1, size)->GetSize();
+    };
+    for (const auto& [size, expected] :
+         {std::pair(20, CSize(128, 32)), {8, {32, 8}}, {1, {16, 4}}, {40, {256, 64}}, {-1, {256, 64}}})
         EXPECT_EQ(sizeFor({256, 64}, size), expected);
     EXPECT_EQ(sizeFor({64, 256}, 1), CSize(1, 4));
     EXPECT_EQ(sizeFor({10, 100}, 1), CSize(10, 100));
@@ -153,7 +158,7 @@ TEST(Brush, StrokesShareItThroughARegistry) {
     EXPECT_EQ(second.GetBrush(), first.GetBrush());
 
     {
-        CStroke_Brush copy(&registry);
+        CStroke_Brush    copy(&registry);
         const TCCryptoID former = copy.GetID();
         copy                    = *first.GetBrush();
         copy                    = std::as_const(copy);
@@ -167,7 +172,7 @@ TEST(Brush, StrokesShareItThroughARegistry) {
 }
 
 TEST(StrokeStyle, ComparesAndCopiesByMask) {
-    const auto brush = MakeSpray(MakeInk());
+    const auto         brush = MakeSpray(MakeInk());
     CStrokeBrushParams params;
     params.Min = 0.25;
     brush->SetParams(&params);
@@ -244,7 +249,8 @@ TEST(BrushFile, IsAZipOfXmlAndReadsBackEqual) {
         brush->SetFileName(folder.Name("a.brush"), false);
         ASSERT_TRUE(brush->Save(true, true));
         EXPECT_EQ(test::Run("unzip -t " + folder.Path("a.brush")).status, 0);
-        const auto tree = test::Run("unzip -p " + folder.Path("a.brush") + " Root | xmllint --xpath 'count(/Root/Brush/Textures/item)' -");
+        const auto tree = test::Run("unzip -p " + folder.Path("a.brush") +
+                                    " Root | xmllint --xpath 'count(/Root/Brush/Textures/item)' -");
         EXPECT_EQ(std::stoi(tree.output), brush->GetTextureCount());
 
         for (const bool withTextures : {true, false}) {
@@ -270,12 +276,14 @@ TEST(BrushFile, TheCompoundKindHasItsStreamsAndReadsBackEqual) {
     for (const CPtr<CStroke_Brush>& brush : MakeBrushes()) {
         brush->SetFileName(folder.Name("old"), false);
         ASSERT_TRUE(brush->SerializeFile(TCFFStorage::modeCreate));
-        const auto listed = test::Run("/usr/bin/python3 -c \"import olefile; print(olefile.OleFileIO('" + folder.Path("old") +
-                                      "', raise_defects=olefile.DEFECT_INCORRECT).listdir())\"");
+        const auto listed =
+            test::Run("/usr/bin/python3 -c \"import olefile; print(olefile.OleFileIO('" + folder.Path("old") +
+                      "', raise_defects=olefile.DEFECT_INCORRECT).listdir())\"");
         for (const std::string stream : {"Data", "Texture", "Preview", "VectorDesc"})
             EXPECT_THAT(listed.output, HasSubstr("'CStroke_Brush" + stream + "'"));
 
-        const CPtr<CStroke_Brush> read = static_cast<CStroke_Brush*>(brush->GetRuntimeClass()->CreateObject());
+        const CPtr<CStroke_Brush> read =
+            static_cast<CStroke_Brush*>(brush->GetRuntimeClass()->CreateObject());
         read->SetFileName(folder.Name("old"), false);
         ASSERT_TRUE(read->SerializeFile(TCFFStorage::modeRead));
         EXPECT_TRUE(*read == *brush);
@@ -297,7 +305,8 @@ TEST(BrushFile, AProxyHoldsAllButTheTextures) {
     ASSERT_TRUE(brush->StoreProxy(source.Name(), proxies.Name(), u"a"));
     EXPECT_TRUE(brush->GetFileName(false).IsEmpty());
     EXPECT_EQ(brush->GetTextureCount(), 1);
-    EXPECT_THAT(test::Run("unzip -p " + proxies.Path("a") + " Root").output, testing::AllOf(HasSubstr("<Preview"), Not(HasSubstr("<Textures"))));
+    EXPECT_THAT(test::Run("unzip -p " + proxies.Path("a") + " Root").output,
+                testing::AllOf(HasSubstr("<Preview"), Not(HasSubstr("<Textures"))));
     ExpectToDrawAlike(CStroke_Brush::Load(proxies.Name("a"), true), brush);
 }
 
@@ -307,7 +316,8 @@ TEST(BrushFile, OnlyRegularLocalFilesAreOpenedAndALaterOneIsFound) {
     ASSERT_TRUE(MakeBrushes()[0]->Save(folder.Name("good"), true, false));
 
     CStroke_Brush brush;
-    for (const CString& name : {folder.Name("pipe"), u"/" + folder.Name("good"), u"file://" + folder.Name("good")}) {
+    for (const CString& name :
+         {folder.Name("pipe"), u"/" + folder.Name("good"), u"file://" + folder.Name("good")}) {
         brush.SetFileName(name, false);
         EXPECT_TRUE(brush.IsVector());
     }
@@ -328,7 +338,9 @@ TEST(BrushFile, ThreadsShareWhatIsLoadedLate) {
         const auto read = CStroke_Brush::Load(folder.Name("a"), false);
 
         std::array<std::array<const void*, 3>, 8> seen;
-        ParallelFor(8, [&](int i) { seen[i] = {read->GetTexture(-1, 8), read->GetPreview(), read->GetVectorDesc()}; });
+        ParallelFor(8, [&](int i) {
+            seen[i] = {read->GetTexture(-1, 8), read->GetPreview(), read->GetVectorDesc()};
+        });
         EXPECT_THAT(seen, testing::Each(seen[0]));
     }
 }
@@ -354,8 +366,10 @@ TEST(BrushFile, HostileFilesTreesAndArchivesEndQuietly) {
             } catch (const CException&) {
             }
         });
-        const auto        blank = [&] { return CPtr<CStroke_Brush>(static_cast<CStroke_Brush*>(brush->GetRuntimeClass()->CreateObject())); };
-        const std::string xml   = ToXml(*brush);
+        const auto blank = [&] {
+            return CPtr<CStroke_Brush>(static_cast<CStroke_Brush*>(brush->GetRuntimeClass()->CreateObject()));
+        };
+        const std::string xml = ToXml(*brush);
         damage({xml.begin(), xml.end()}, [&](const std::vector<BYTE>& bytes) {
             if (const auto read = blank(); FromXml(*read, std::string(bytes.begin(), bytes.end())))
                 draw(read);
@@ -363,7 +377,8 @@ TEST(BrushFile, HostileFilesTreesAndArchivesEndQuietly) {
 
         brush->SetPreview(MakeColours({4, 4}));
         brush->SetFileName(folder.Name("old"), false);
-        ASSERT_TRUE(brush->Save(folder.Name("new"), true, false) && brush->SerializeFile(TCFFStorage::modeCreate));
+        ASSERT_TRUE(brush->Save(folder.Name("new"), true, false) &&
+                    brush->SerializeFile(TCFFStorage::modeCreate));
         for (const char* name : {"new", "old"})
             damage(test::ReadFile(folder.Path(name)), [&](const std::vector<BYTE>& bytes) {
                 test::WriteFile(folder.Path("damaged"), bytes);
@@ -397,7 +412,8 @@ TEST(BrushPreview, ShowsAWaveOnWhite) {
     full->Create(4, 4, 8, Kernel::ColourOrder::Grey, {});
     CStroke_Brush uncounted;
     uncounted.AppendTexture(full.get());
-    EXPECT_EQ(pixels::ToColour(*reinterpret_cast<const RGBQUAD*>(uncounted.GetPreview()->GetBits({105, 20}))), RGB(0, 30, 70));
+    EXPECT_EQ(pixels::ToColour(*reinterpret_cast<const RGBQUAD*>(uncounted.GetPreview()->GetBits({105, 20}))),
+              RGB(0, 30, 70));
 }
 
 } // namespace strokes

@@ -10,9 +10,11 @@ namespace {
 
 template <class Drawing>
 pixels::View DrawWithCairo(Drawing draw, int doublings = 0) { // of the resolution, for truer covers
-    const pixels::View view    = test::Blank(pixels::Layout::Bgr32, paper.cx << doublings, paper.cy << doublings);
-    cairo_surface_t*   surface = cairo_image_surface_create_for_data(view.bits, CAIRO_FORMAT_RGB24, view.width, view.height, int(view.pitch));
-    cairo_t*           cairo   = cairo_create(surface);
+    const pixels::View view =
+        test::Blank(pixels::Layout::Bgr32, paper.cx << doublings, paper.cy << doublings);
+    cairo_surface_t* surface = cairo_image_surface_create_for_data(view.bits, CAIRO_FORMAT_RGB24, view.width,
+                                                                   view.height, int(view.pitch));
+    cairo_t*         cairo   = cairo_create(surface);
     cairo_set_source_rgb(cairo, 1, 1, 1);
     cairo_paint(cairo);
     cairo_set_source_rgb(cairo, 0, 0, 0);
@@ -22,18 +24,20 @@ pixels::View DrawWithCairo(Drawing draw, int doublings = 0) { // of the resoluti
     cairo_surface_destroy(surface);
 
     pixels::View opaque = view, page = test::Blank(view.layout, paper.cx, paper.cy);
-    opaque.alphaCounts  = false;
+    opaque.alphaCounts = false;
     ReduceByBoxes(page, opaque, {}, {doublings, doublings});
     return page;
 }
 
 cairo_surface_t* ToSurface(const pixels::View& texture) {
     const bool       ink     = Describe(texture.layout).bitsPerPixel == 8;
-    cairo_surface_t* surface = cairo_image_surface_create(ink ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32, texture.width, texture.height);
+    cairo_surface_t* surface = cairo_image_surface_create(ink ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32,
+                                                          texture.width, texture.height);
     for (int y = 0; y < texture.height; ++y) {
         BYTE* const row = cairo_image_surface_get_data(surface) + y * cairo_image_surface_get_stride(surface);
         for (int i = 0; i < texture.width * (ink ? 1 : 4); ++i)
-            row[i] = ink || i % 4 == 3 ? texture.Row(y)[i] : BYTE((texture.Row(y)[i] * texture.Row(y)[i | 3] + 127) / 255);
+            row[i] = ink || i % 4 == 3 ? texture.Row(y)[i]
+                                       : BYTE((texture.Row(y)[i] * texture.Row(y)[i | 3] + 127) / 255);
     }
     cairo_surface_mark_dirty(surface);
     return surface;
@@ -56,7 +60,9 @@ TEST(PressureLine, IsItsOutlineAsCairoFillsIt) {
     for (int i = 0; i <= steps; ++i) {
         const double t = double(i) / steps, angle = 0.3 + 4.5 * t;
         const double halfWidth = t < 0.5 ? Between(5, 15, 2 * t) : Between(15, 8, 2 * t - 1);
-        const auto   at = [&](double radius) { return T2DDblPoint(120 + radius * std::cos(angle), 90 + radius * std::sin(angle)); };
+        const auto   at        = [&](double radius) {
+            return T2DDblPoint(120 + radius * std::cos(angle), 90 + radius * std::sin(angle));
+        };
         centre.push_back(at(65));
         outline[i]                 = at(65 + halfWidth);
         outline[2 * steps + 1 - i] = at(65 - halfWidth);
@@ -68,14 +74,18 @@ TEST(PressureLine, IsItsOutlineAsCairoFillsIt) {
     for (const auto& [end, next, halfWidth] : {std::tuple(0, 1, 5.0), std::tuple(steps, steps - 1, -8.0)}) {
         T2DVector along(centre[end], centre[next]);
         along.Normalize();
-        outline[end]                 = {centre[end].x + along.y * halfWidth, centre[end].y - along.x * halfWidth};
-        outline[2 * steps + 1 - end] = {centre[end].x - along.y * halfWidth, centre[end].y + along.x * halfWidth};
+        outline[end] = {centre[end].x + along.y * halfWidth, centre[end].y - along.x * halfWidth};
+        outline[2 * steps + 1 - end] = {centre[end].x - along.y * halfWidth,
+                                        centre[end].y + along.x * halfWidth};
     }
-    const pixels::View ours = Draw({.path = MakePath(centre), .line = line}), theirs = DrawWithCairo([&](cairo_t* cairo) {
-        for (const T2DDblPoint& point : outline)
-            cairo_line_to(cairo, point.x, point.y);
-        cairo_fill(cairo);
-    }, 2);
+    const pixels::View ours   = Draw({.path = MakePath(centre), .line = line}),
+                       theirs = DrawWithCairo(
+                           [&](cairo_t*cairo) {
+                               for (const T2DDblPoint& point : outline)
+                                   cairo_line_to(cairo, point.x, point.y);
+                               cairo_fill(cairo);
+                           },
+                           2);
     const Difference difference = Compare(ours, theirs);
     EXPECT_NEAR(SumOfInk(ours) / SumOfInk(theirs), 1, 0.005);
     EXPECT_LT(difference.mean, 0.5);
@@ -87,7 +97,8 @@ TEST(PressureLine, UnderFullPressureCoversWhatTheSolidLineCovers) {
     closed.AddClose();
     for (const T2DArrayPoint& path : {MakeZigzag(), closed})
         for (const auto join : {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled})
-            for (const auto cap : {CLineStyle::Flat, CLineStyle::Extended, CLineStyle::Round, CLineStyle::Projecting}) {
+            for (const auto cap :
+                 {CLineStyle::Flat, CLineStyle::Extended, CLineStyle::Round, CLineStyle::Projecting}) {
                 const auto line = MakePtr<CLineStyleSolid>(16 * unit);
                 line->SetJoinStyle(join, 2.1);
                 line->SetLineCap(cap);
@@ -127,15 +138,21 @@ TEST(Spray, DabsAreWhatCairoPaints) {
         const T2DArrayPoint path   = MakeZigzag();
 
         CStrokeVisitor_Sprayed visitor(nullptr, stroke->GetStroke(), stroke->GetSeed());
-        CStrokeHelperSprayed(*stroke, T2DLtScale(1.0 / unit), path.data(), int(path.size()), false, 1, nullptr).Generate(visitor, nullptr);
+        CStrokeHelperSprayed(*stroke, T2DLtScale(1.0 / unit), path.data(), int(path.size()), false, 1,
+                             nullptr)
+            .Generate(visitor, nullptr);
         ASSERT_GT(visitor.GetPolygons().size(), 10u);
 
         const pixels::View theirs = DrawWithCairo([&](cairo_t* cairo) {
             for (const auto& [dab, bitmap] : visitor.GetPolygons()) {
-                const auto &   topLeft = dab.v[3], &topRight = dab.v[2], &bottomLeft = dab.v[0];
-                const double   width = bitmap->Width(), height = bitmap->Height();
-                cairo_matrix_t matrix{(topRight.x - topLeft.x) / width, (topRight.y - topLeft.y) / width,
-                                      (bottomLeft.x - topLeft.x) / height, (bottomLeft.y - topLeft.y) / height, topLeft.x, topLeft.y};
+                const auto &     topLeft = dab.v[3], &topRight = dab.v[2], &bottomLeft = dab.v[0];
+                const double     width = bitmap->Width(), height = bitmap->Height();
+                cairo_matrix_t   matrix{(topRight.x - topLeft.x) / width,
+                                      (topRight.y - topLeft.y) / width,
+                                      (bottomLeft.x - topLeft.x) / height,
+                                      (bottomLeft.y - topLeft.y) / height,
+                                      topLeft.x,
+                                      topLeft.y};
                 cairo_surface_t* surface = ToSurface(*bitmap);
                 cairo_pattern_t* pattern = cairo_pattern_create_for_surface(surface);
                 cairo_pattern_set_filter(pattern, CAIRO_FILTER_BILINEAR);
@@ -151,7 +168,8 @@ TEST(Spray, DabsAreWhatCairoPaints) {
                 cairo_surface_destroy(surface);
             }
         });
-        const Difference difference = Compare(Draw({.path = path, .line = stroke, .penFill = CFill::GetNull()}), theirs);
+        const Difference   difference =
+            Compare(Draw({.path = path, .line = stroke, .penFill = CFill::GetNull()}), theirs);
         EXPECT_LT(difference.mean, 0.5) << texture->GetBitsPerPixel();
         EXPECT_LE(difference.most, 16);
     }
@@ -173,16 +191,20 @@ TEST(TexturedStroke, AStraightOneIsItsTextureUpright) {
         });
         const auto whole = MakeStroke(MakeBrush(texture), 48), capped = MakeStroke(MakeBrush(texture), 48);
         capped->SetLineCap(CLineStyle::Round);
-        for (const auto& [path, line] : {std::pair(MakePath({{24, 90}, {100, 90}, {216, 90}}), whole),
-                                         std::pair(MakePath({{48, 90}, {192, 90}}), capped),
-                                         std::pair(MakePath({{24, 114}, {216, 114}}), MakeStroke(MakeBrush(texture), 96, false, true))})
-            EXPECT_LE(Compare(Draw({.path = path, .line = line, .penFill = CFill::GetNull()}), theirs).most, 4);
+        for (const auto& [path, line] :
+             {std::pair(MakePath({{24, 90}, {100, 90}, {216, 90}}), whole),
+              std::pair(MakePath({{48, 90}, {192, 90}}), capped),
+              std::pair(MakePath({{24, 114}, {216, 114}}), MakeStroke(MakeBrush(texture), 96, false, true))})
+            EXPECT_LE(Compare(Draw({.path = path, .line = line, .penFill = CFill::GetNull()}), theirs).most,
+                      4);
     }
 }
 
 TEST(TexturedStroke, TakesItsColourFromThePen) {
     const auto colourAt = [](const CPtr<CLtBitmap>& texture, CPtr<const CFill> fill) {
-        const pixels::View page = Draw({.path = MakePath({{20, 90}, {220, 90}}), .line = MakeStroke(MakeBrush(texture), 20), .penFill = fill});
+        const pixels::View page = Draw({.path    = MakePath({{20, 90}, {220, 90}}),
+                                        .line    = MakeStroke(MakeBrush(texture), 20),
+                                        .penFill = fill});
         return pixels::ToColour(*reinterpret_cast<const RGBQUAD*>(page.Row(90) + 4 * 120));
     };
     const auto ink = MakePtr<CLtBitmap>(), grey = MakePtr<CLtBitmap>();
@@ -194,7 +216,8 @@ TEST(TexturedStroke, TakesItsColourFromThePen) {
     EXPECT_EQ(colourAt(ink, CFill::GetNull()), RGB(0, 0, 0));
     EXPECT_EQ(colourAt(ink, gradient->GetFill()), RGB(0, 0, 255)) << "its last colour";
     EXPECT_EQ(colourAt(grey, CFill::GetNull()), RGB(64, 64, 64));
-    EXPECT_EQ(colourAt(grey, MakePtr<CFillSolid>(RGB(0, 255, 0))), RGB(0, 128, 0)) << "the pen's hue at the texture's lightness";
+    EXPECT_EQ(colourAt(grey, MakePtr<CFillSolid>(RGB(0, 255, 0))), RGB(0, 128, 0))
+        << "the pen's hue at the texture's lightness";
 }
 
 TEST(VectorStroke, BendsItsShapesAlongThePath) {
@@ -203,7 +226,8 @@ TEST(VectorStroke, BendsItsShapesAlongThePath) {
     for (const double inset : {0.0, 0.25}) {
         T2DDblCurve ring;
         ring.StartCurve({inset, inset});
-        for (const T2DDblPoint corner : {T2DDblPoint(1 - inset, inset), {1 - inset, 1 - inset}, {inset, 1 - inset}})
+        for (const T2DDblPoint corner :
+             {T2DDblPoint(1 - inset, inset), {1 - inset, 1 - inset}, {inset, 1 - inset}})
             ring.AddLine(corner);
         frame.Add(ring);
     }
@@ -213,17 +237,19 @@ TEST(VectorStroke, BendsItsShapesAlongThePath) {
     brush->SetVectorDesc(description);
 
     const T2DArrayPoint path = MakePath({{30, 150}, {30, 40}, {140, 40}, {140, 150}});
-    for (const auto& [join, theirJoin] : {std::pair(CLineStyle::Join_Direct, CAIRO_LINE_JOIN_MITER), {CLineStyle::Join_Beveled, CAIRO_LINE_JOIN_BEVEL},
+    for (const auto& [join, theirJoin] : {std::pair(CLineStyle::Join_Direct, CAIRO_LINE_JOIN_MITER),
+                                          {CLineStyle::Join_Beveled, CAIRO_LINE_JOIN_BEVEL},
                                           {CLineStyle::Join_Rounded, CAIRO_LINE_JOIN_ROUND}}) {
         const auto stroke = MakeStroke(brush, 40);
         stroke->SetJoinStyle(join);
-        const pixels::View ours = Draw({.path = path, .line = stroke}), band = DrawWithCairo([&](cairo_t* cairo) {
-            for (const CPoint& point : path)
-                cairo_line_to(cairo, point.x / unit, point.y / unit);
-            cairo_set_line_join(cairo, theirJoin);
-            cairo_set_line_width(cairo, 40);
-            cairo_stroke(cairo);
-        });
+        const pixels::View ours = Draw({.path = path, .line = stroke}),
+                           band = DrawWithCairo([&](cairo_t*cairo) {
+                               for (const CPoint& point : path)
+                                   cairo_line_to(cairo, point.x / unit, point.y / unit);
+                               cairo_set_line_join(cairo, theirJoin);
+                               cairo_set_line_width(cairo, 40);
+                               cairo_stroke(cairo);
+                           });
         EXPECT_EQ(GetPaintedBox(ours), GetPaintedBox(band));
         EXPECT_NEAR(SumOfInk(ours) / SumOfInk(band), 0.75, 0.015) << join;
         EXPECT_EQ(InkAt(ours, 85, 40), 0);

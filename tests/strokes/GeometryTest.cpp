@@ -10,7 +10,9 @@ using testing::ElementsAre;
 using Texture::CPolygon;
 using Boundaries = std::vector<CStrokeRepeatInfo>;
 
-T2DArrayPoint Points(std::initializer_list<CPoint> points) { return T2DArrayPoint(points.begin(), int(points.size())); }
+T2DArrayPoint Points(std::initializer_list<CPoint> points) {
+    return T2DArrayPoint(points.begin(), int(points.size()));
+}
 
 // x, y, u and v of each vertex
 std::vector<std::array<float, 4>> Corners(const CPolygon& polygon) {
@@ -22,23 +24,30 @@ std::vector<std::array<float, 4>> Corners(const CPolygon& polygon) {
 
 using Expected = std::vector<std::array<float, 4>>;
 
-CPtr<CLineStyleStroke> MakeBare(double width, CPtr<CStroke_Brush> brush = MakePtr<CStroke_Brush>()) { return MakeStroke(brush, width / unit); }
+CPtr<CLineStyleStroke> MakeBare(double width, CPtr<CStroke_Brush> brush = MakePtr<CStroke_Brush>()) {
+    return MakeStroke(brush, width / unit);
+}
 
 std::vector<CPolygon> Tile(const CLineStyleStroke& style, const T2DArrayPoint& path) {
     CStrokeVisitor_Textured visitor(nullptr, style.GetStroke(), style.GetSeed());
-    CStrokeHelper(style, {}, path.data(), int(path.size()), false, style.GetPressureProfile()).Generate(visitor, 1);
+    CStrokeHelper(style, {}, path.data(), int(path.size()), false, style.GetPressureProfile())
+        .Generate(visitor, 1);
     return visitor.GetPolygons();
 }
 
-std::vector<CStrokeVisitor_Sprayed::Dab> Spray(const CPtr<CStroke_SprayBrush>& brush, const T2DArrayPoint& path, int seed = 1,
+std::vector<CStrokeVisitor_Sprayed::Dab> Spray(const CPtr<CStroke_SprayBrush>& brush,
+                                               const T2DArrayPoint& path, int seed = 1,
                                                const CPressureProfile* profile = nullptr) {
     const auto             style = MakeBare(100, brush);
     CStrokeVisitor_Sprayed visitor(nullptr, style->GetStroke(), seed);
-    CStrokeHelperSprayed(*style, {}, path.data(), int(path.size()), false, 0.75, profile).Generate(visitor, nullptr);
+    CStrokeHelperSprayed(*style, {}, path.data(), int(path.size()), false, 0.75, profile)
+        .Generate(visitor, nullptr);
     return visitor.GetPolygons();
 }
 
-T2DDblPoint CentreOf(const CPolygon& dab) { return {(dab.v[0].x + dab.v[2].x) / 2, (dab.v[0].y + dab.v[2].y) / 2}; }
+T2DDblPoint CentreOf(const CPolygon& dab) {
+    return {(dab.v[0].x + dab.v[2].x) / 2, (dab.v[0].y + dab.v[2].y) / 2};
+}
 
 CStrokeRepeatAreas MakeAreas(int divisor) {
     CStrokeRepeatAreas areas;
@@ -54,7 +63,8 @@ TEST(RepeatAreas, EndsKeepTheirProportionsAndTheMiddleFillsTheRest) {
         return CStrokeRepeatAreas_Expanded(areas, texture, length, 10, 5).GetAreas();
     };
     EXPECT_EQ(layOut({}, 500, {100, 50}), (Boundaries{{0, 0, 0}, {500, 1, 1}}));
-    EXPECT_EQ(layOut(MakeAreas(0), 200), (Boundaries{{0, 0, 0}, {5, 0.25, 0.25}, {195, 0.75, 0.75}, {200, 1, 1}}));
+    EXPECT_EQ(layOut(MakeAreas(0), 200),
+              (Boundaries{{0, 0, 0}, {5, 0.25, 0.25}, {195, 0.75, 0.75}, {200, 1, 1}}));
     EXPECT_EQ(layOut(MakeAreas(2), 8)[1].position, 4) << "too short: the ends share it";
     EXPECT_TRUE(layOut({}, 500, {0, 50}).empty());
 
@@ -73,8 +83,10 @@ TEST(FilledVisitor, MakesAPairOfPolygonsForEachPiece) {
     const auto style    = MakeBare(20);
     auto       polygons = Tile(*style, Points({{0, 0}, {0, 0}, {100, 0}}));
     ASSERT_EQ(polygons.size(), 2u);
-    EXPECT_EQ(Corners(polygons[0]), (Expected{{0, 0, 0, 0.5}, {0, -10, 0, 1}, {100, -10, 1, 1}, {100, 0, 1, 0.5}}));
-    EXPECT_EQ(Corners(polygons[1]), (Expected{{0, 10, 0, 0}, {0, 0, 0, 0.5}, {100, 0, 1, 0.5}, {100, 10, 1, 0}}));
+    EXPECT_EQ(Corners(polygons[0]),
+              (Expected{{0, 0, 0, 0.5}, {0, -10, 0, 1}, {100, -10, 1, 1}, {100, 0, 1, 0.5}}));
+    EXPECT_EQ(Corners(polygons[1]),
+              (Expected{{0, 10, 0, 0}, {0, 0, 0, 0.5}, {100, 0, 1, 0.5}, {100, 10, 1, 0}}));
 
     style->AssignPressureProfile(MakeProfile({{0, 1}, {0.25, 0.5}, {1, 0}}));
     polygons = Tile(*style, Points({{0, 0}, {100, 0}}));
@@ -102,9 +114,9 @@ TEST(FilledVisitor, JoinsCorners) {
     EXPECT_THAT(Corners(folded)[0], ElementsAre(96, 4, testing::FloatEq(0.5), testing::FloatEq(0.3f)));
 
     // No blots: the opacity at a corner is that of its place, wherever in the texture that is.
-    const auto sliced = MakeBrush(MakeInk());
+    const auto sliced        = MakeBrush(MakeInk());
     sliced->GetRepeatAreas() = MakeAreas(2);
-    const auto fading = MakeBare(20, sliced);
+    const auto fading        = MakeBare(20, sliced);
     fading->SetJoinStyle(CLineStyle::Join_Rounded);
     fading->AssignPressureProfile(MakeProfile({{0, 1}, {1, 0}}, 1));
     for (const CPolygon& polygon : Tile(*fading, Points({{0, 0}, {900, 0}, {900, 100}})))
@@ -114,8 +126,8 @@ TEST(FilledVisitor, JoinsCorners) {
 
 // Also where a jump falls on a vertex
 TEST(RepeatAreas, EveryTileShowsOneSlice) {
-    const auto brush        = MakeBrush(MakeInk({32, 32}));
-    brush->GetRepeatAreas() = MakeAreas(2);
+    const auto brush          = MakeBrush(MakeInk({32, 32}));
+    brush->GetRepeatAreas()   = MakeAreas(2);
     const auto          style = MakeBare(400, brush);
     const T2DArrayPoint path  = Points({{0, 0}, {500, 0}, {600, 0}, {700, 0}, {800, 0}, {2000, 0}});
 
@@ -125,7 +137,8 @@ TEST(RepeatAreas, EveryTileShowsOneSlice) {
     polygons.insert(polygons.end(), stroker.GetOuterPolygons().begin(), stroker.GetOuterPolygons().end());
     for (const CPolygon& polygon : polygons)
         if (polygon.v[0].x > 0 && polygon.v[2].x < 2000) {
-            EXPECT_FLOAT_EQ(polygon.v[2].u - polygon.v[0].u, (polygon.v[2].x - polygon.v[0].x) / 400) << polygon.v[0].x;
+            EXPECT_FLOAT_EQ(polygon.v[2].u - polygon.v[0].u, (polygon.v[2].x - polygon.v[0].x) / 400)
+                << polygon.v[0].x;
         }
 }
 
@@ -141,7 +154,8 @@ TEST(OutlineVisitor, GoesOutAndBackWithCaps) {
     using Ring = std::vector<T2DDblPoint>;
     EXPECT_EQ(outline(CLineStyle::Flat), (Ring{{0, -4}, {50, -4}, {50, 4}, {0, 4}}));
     EXPECT_EQ(outline(CLineStyle::Round), (Ring{{-4, 0}, {0, -4}, {50, -4}, {54, 0}, {50, 4}, {0, 4}}));
-    EXPECT_EQ(outline(CLineStyle::Extended), (Ring{{-4, -4}, {0, -4}, {50, -4}, {54, -4}, {54, 4}, {50, 4}, {0, 4}, {-4, 4}}));
+    EXPECT_EQ(outline(CLineStyle::Extended),
+              (Ring{{-4, -4}, {0, -4}, {50, -4}, {54, -4}, {54, 4}, {50, 4}, {0, 4}, {-4, 4}}));
 }
 
 TEST(StrokeVisitor, ClipsPolygons) {
@@ -176,18 +190,22 @@ TEST(StrokeVisitor, ClipsPolygons) {
 
 TEST(Stroker, KeepsItsHalvesApartAndClosesCorners) {
     const CStroke       stroke;
-    const T2DArrayPoint straight = Points({{0, 0}, {0, 0}, {100, 0}}), square(CRect(0, 0, 40000, 40000), true);
+    const T2DArrayPoint straight = Points({{0, 0}, {0, 0}, {100, 0}}),
+                        square(CRect(0, 0, 40000, 40000), true);
 
     CStroker outer(&stroke, 0, nullptr, false, true);
     outer.Stroke(straight.data(), 3, 20, false, CLineStyle::Join_Direct, 4, nullptr);
     EXPECT_TRUE(outer.GetInnerPolygons().empty());
     ASSERT_EQ(outer.GetOuterPolygons().size(), 1u);
-    EXPECT_EQ(Corners(outer.GetOuterPolygons().front()), (Expected{{0, 0, 0, 0}, {0, -10, 0, 1}, {100, -10, 1, 1}, {100, 0, 1, 0}}));
+    EXPECT_EQ(Corners(outer.GetOuterPolygons().front()),
+              (Expected{{0, 0, 0, 0}, {0, -10, 0, 1}, {100, -10, 1, 1}, {100, 0, 1, 0}}));
 
     // The corner where it closes has two halves, for u starts again there.
     CStroker both(&stroke, 0, nullptr, true, true);
-    for (const auto& [join, limit, triangles] : {std::tuple(CLineStyle::Join_Direct, 4, 0u), {CLineStyle::Join_Direct, 1, 3 + 2},
-                                                 {CLineStyle::Join_Beveled, 4, 3 + 2}, {CLineStyle::Join_Rounded, 4, 3 * 3 + 4}}) {
+    for (const auto& [join, limit, triangles] : {std::tuple(CLineStyle::Join_Direct, 4, 0u),
+                                                 {CLineStyle::Join_Direct, 1, 3 + 2},
+                                                 {CLineStyle::Join_Beveled, 4, 3 + 2},
+                                                 {CLineStyle::Join_Rounded, 4, 3 * 3 + 4}}) {
         both.Stroke(square.data(), 5, 16000, true, join, limit, nullptr);
         EXPECT_EQ(both.GetOuterPolygons().size(), 4 + triangles);
         EXPECT_EQ(both.GetBBox(), T2DDblRect(-8000, 48000, -8000, 48000));
@@ -208,7 +226,8 @@ TEST(Spray, SteadyDabsStandAtEvenSteps) {
     const auto brush = MakeSpray(MakeInk({64, 32}), true);
     const auto dabs  = Spray(brush, Points({{0, 0}, {0, 450}}));
     ASSERT_EQ(dabs.size(), 5u);
-    EXPECT_EQ(Corners(dabs[2].first), (Expected{{-100, 250, 0, 0}, {100, 250, 1, 0}, {100, 150, 1, 1}, {-100, 150, 0, 1}}));
+    EXPECT_EQ(Corners(dabs[2].first),
+              (Expected{{-100, 250, 0, 0}, {100, 250, 1, 0}, {100, 150, 1, 1}, {-100, 150, 0, 1}}));
     EXPECT_EQ(dabs[2].first.v[0].opacity, 0.75);
 
     brush->SetRotateWithPath(1);
@@ -271,7 +290,8 @@ TEST(Spray, ControllersDriveTexturesSizesAndOpacity) {
     EXPECT_EQ(Corners(Spray(varied, path, 3)[2].first), Corners(Spray(varied, path, 3)[2].first));
     EXPECT_NE(Corners(Spray(varied, path, 3)[2].first), Corners(Spray(varied, path, 4)[2].first));
     varied->SetOverlap(0);
-    EXPECT_EQ(Spray(varied, Points({{0, 0}, {2000000000, 0}})).size(), size_t(CStrokeVisitor_Sprayed::mostDabs));
+    EXPECT_EQ(Spray(varied, Points({{0, 0}, {2000000000, 0}})).size(),
+              size_t(CStrokeVisitor_Sprayed::mostDabs));
 }
 
 TEST(Spray, ItsBoxHasAMarginForOverlapAndJitter) {

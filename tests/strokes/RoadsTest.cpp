@@ -1,8 +1,8 @@
 // Every kind of brush and edge, drawn in every way
 #include "tests/strokes/Strokes.h"
 
-#include "tests/support/Pixels.h"
 #include "src/strokes/BrushEdge.h"
+#include "tests/support/Pixels.h"
 
 #include <TovixGDI/RenderTargets.h>
 
@@ -16,41 +16,48 @@ struct Kind {
 
 std::vector<Kind> MakeKinds() {
     const CPtr<const CFill> none = CFill::GetNull(), red = MakePtr<CFillSolid>(RGB(200, 30, 30));
-    const auto line = [](CPtr<CLineStyle> style, CPtr<const CFill> fill, CLineStyle::JoinStyle join = CLineStyle::Join_Direct) {
+    const auto              line = [](CPtr<CLineStyle> style, CPtr<const CFill> fill,
+                         CLineStyle::JoinStyle join = CLineStyle::Join_Direct) {
         style->SetJoinStyle(join);
         return Figure{.path = MakeZigzag(), .line = style, .penFill = fill};
     };
     const auto shape = [&](CPtr<CLineStyle> edge, CLineStyle::JoinStyle join) {
         edge->SetJoinStyle(join);
         // Anticlockwise, which must not matter
-        return Figure{.path = MakePath({{40.2, 40.4}, {50.7, 140.1}, {120.3, 110.6}, {200.4, 135.2}, {180.1, 35.8}, {40.2, 40.4}}),
-                      .edge = edge, .fill = red};
+        return Figure{
+            .path = MakePath(
+                {{40.2, 40.4}, {50.7, 140.1}, {120.3, 110.6}, {200.4, 135.2}, {180.1, 35.8}, {40.2, 40.4}}),
+            .edge = edge,
+            .fill = red};
     };
     const auto underPressure = [](CPtr<CLineStyle> style) {
         style->AssignPressureProfile(MakeProfile({{0, 0}, {0.3, 1}, {0.6, 0.4}, {1, 0.9}}, 0.5));
         style->SetLineCap(CLineStyle::Round);
         return style;
     };
-    const auto ink = MakeBrush(MakeInk()), colours = MakeBrush(MakeColours()), ragged = MakeBrush(MakeInk({128, 32}, true));
+    const auto ink = MakeBrush(MakeInk()), colours = MakeBrush(MakeColours()),
+               ragged = MakeBrush(MakeInk({128, 32}, true));
     const auto sliced = MakeBrush(MakeInk({64, 32}));
     for (const double start : {0.0, 0.25, 0.75})
         sliced->GetRepeatAreas().Add(start, 2);
 
-    return {{"pressure", line(underPressure(MakePtr<CLineStyleSolid>(24 * unit)), red, CLineStyle::Join_Rounded)},
-            {"ink", line(MakeStroke(ink, 24), red)},
-            {"ink_pressure", line(underPressure(MakeStroke(ink, 24)), none, CLineStyle::Join_Rounded)},
-            {"ink_sliced", line(MakeStroke(sliced, 24), red, CLineStyle::Join_Beveled)},
-            {"colours", line(MakeStroke(colours, 24), none, CLineStyle::Join_Rounded)},
-            {"recoloured", line(MakeStroke(colours, 24), MakePtr<CFillSolid>(RGB(0, 160, 0), CString(), 150))},
-            {"ink_spray", line(underPressure(MakeStroke(MakeSpray(MakeInk({32, 32})), 24)), red)},
-            {"colour_spray", line(MakeStroke(MakeSpray(MakeColours({48, 24})), 14), none)},
-            {"vector", line(MakeStroke(MakePtr<CStroke_Brush>(), 24), red, CLineStyle::Join_Rounded)},
-            {"vector_bevelled", line(underPressure(MakeStroke(MakePtr<CStroke_Brush>(), 24)), red, CLineStyle::Join_Beveled)},
-            {"outer_half", line(MakeStroke(ragged, 30, false, true), red, CLineStyle::Join_Rounded)},
-            {"inner_half_colours", line(MakeStroke(colours, 30, true, false), none, CLineStyle::Join_Beveled)},
-            {"inner_edge", shape(MakeStroke(ragged, 30, true, false), CLineStyle::Join_Direct)},
-            {"outer_edge", shape(MakeStroke(ragged, 30, false, true), CLineStyle::Join_Rounded)},
-            {"colour_edge", shape(MakeStroke(colours, 24), CLineStyle::Join_Beveled)}};
+    return {
+        {"pressure", line(underPressure(MakePtr<CLineStyleSolid>(24 * unit)), red, CLineStyle::Join_Rounded)},
+        {"ink", line(MakeStroke(ink, 24), red)},
+        {"ink_pressure", line(underPressure(MakeStroke(ink, 24)), none, CLineStyle::Join_Rounded)},
+        {"ink_sliced", line(MakeStroke(sliced, 24), red, CLineStyle::Join_Beveled)},
+        {"colours", line(MakeStroke(colours, 24), none, CLineStyle::Join_Rounded)},
+        {"recoloured", line(MakeStroke(colours, 24), MakePtr<CFillSolid>(RGB(0, 160, 0), CString(), 150))},
+        {"ink_spray", line(underPressure(MakeStroke(MakeSpray(MakeInk({32, 32})), 24)), red)},
+        {"colour_spray", line(MakeStroke(MakeSpray(MakeColours({48, 24})), 14), none)},
+        {"vector", line(MakeStroke(MakePtr<CStroke_Brush>(), 24), red, CLineStyle::Join_Rounded)},
+        {"vector_bevelled",
+         line(underPressure(MakeStroke(MakePtr<CStroke_Brush>(), 24)), red, CLineStyle::Join_Beveled)},
+        {"outer_half", line(MakeStroke(ragged, 30, false, true), red, CLineStyle::Join_Rounded)},
+        {"inner_half_colours", line(MakeStroke(colours, 30, true, false), none, CLineStyle::Join_Beveled)},
+        {"inner_edge", shape(MakeStroke(ragged, 30, true, false), CLineStyle::Join_Direct)},
+        {"outer_edge", shape(MakeStroke(ragged, 30, false, true), CLineStyle::Join_Rounded)},
+        {"colour_edge", shape(MakeStroke(colours, 24), CLineStyle::Join_Beveled)}};
 }
 
 T2DLtGeneral AboutTheMiddle(const T2DLtGeneral& transform) {
@@ -71,10 +78,12 @@ void ExpectAlike(const pixels::View& a, const pixels::View& b, double mean, int 
     EXPECT_LE(difference.most, most);
 }
 
-// On the outline of a shape with an edge the target never anti-aliases. Ink hides that, but for single pixels.
+// On the outline of a shape with an edge the target never anti-aliases. Ink hides that, but for single
+// pixels.
 void ExpectRoadsAlike(const Figure& figure, bool inks) {
     const BrushEdge  edge(figure.edge.get());
-    const Difference difference = Compare(Draw(figure, {.inks = inks}), Draw(figure, {.target = true, .inks = inks}));
+    const Difference difference =
+        Compare(Draw(figure, {.inks = inks}), Draw(figure, {.target = true, .inks = inks}));
     EXPECT_GT(difference.painted, 400);
     EXPECT_LE(difference.mean, 2);
     EXPECT_LE(difference.unlike, !edge ? 0 : edge.IsInk() ? 8 : 700);
@@ -110,19 +119,22 @@ TEST(Roads, ThreadsDrawTilesAsTheWhole) {
                 SCOPED_TRACE(name + ", " + placement + (target ? ", target" : ""));
                 figure.world = world;
                 // Each tile has another view transform, so its polygons round differently as floats.
-                ExpectAlike(Draw(figure, {.target = target}), Draw(figure, {.target = target, .tilesAcross = 3}), 0.02, 2);
+                ExpectAlike(Draw(figure, {.target = target}),
+                            Draw(figure, {.target = target, .tilesAcross = 3}), 0.02, 2);
             }
 }
 
 TEST(Roads, AStrokeTurnsWithTheWorld) {
     for (auto [name, figure] : MakeKinds()) {
         SCOPED_TRACE(name);
-        const pixels::View upright = Draw(figure), turnedBack = test::Blank(upright.layout, paper.cx, paper.cy);
-        figure.world               = AboutTheMiddle(T2DLtRotate(18000));
-        const pixels::View turned  = Draw(figure);
+        const pixels::View upright    = Draw(figure),
+                           turnedBack = test::Blank(upright.layout, paper.cx, paper.cy);
+        figure.world                  = AboutTheMiddle(T2DLtRotate(18000));
+        const pixels::View turned     = Draw(figure);
         for (int y = 0; y < paper.cy; ++y)
             for (int x = 0; x < paper.cx; ++x)
-                std::copy_n(turned.Row(y) + 4 * x, 4, turnedBack.Row(paper.cy - 1 - y) + 4 * (paper.cx - 1 - x));
+                std::copy_n(turned.Row(y) + 4 * x, 4,
+                            turnedBack.Row(paper.cy - 1 - y) + 4 * (paper.cx - 1 - x));
         EXPECT_LT(Compare(upright, turnedBack).mean, 0.3);
     }
 }
@@ -133,7 +145,8 @@ TEST(Roads, AllInkLiesInsideTheBoxes) {
         const auto wide = MakeSpray(MakeInk({128, 16}));
         wide->SetOverlap(0.1);
         wide->SetScaleController(scale);
-        kinds.push_back({"long dabs", {.path = MakePath({{100, 90}, {140, 90}}), .line = MakeStroke(wide, 6)}});
+        kinds.push_back(
+            {"long dabs", {.path = MakePath({{100, 90}, {140, 90}}), .line = MakeStroke(wide, 6)}});
     }
     const auto aligned = MakeStroke(MakeBrush(MakeInk()), 24);
     aligned->SetAlignInner();
@@ -142,7 +155,8 @@ TEST(Roads, AllInkLiesInsideTheBoxes) {
     for (const auto& [name, figure] : kinds) {
         const CLineStyle& style   = figure.edge->IsStroke() ? *figure.edge : *figure.line;
         const CRect       painted = GetPaintedBox(Draw(figure));
-        for (CRect box : {style.GetBBox(figure.path, figure.path.IsClosed()), style.GetApproxBBox(figure.path.GetBBox())}) {
+        for (CRect box : {style.GetBBox(figure.path, figure.path.IsClosed()),
+                          style.GetApproxBBox(figure.path.GetBBox())}) {
             box = T2DLtScale(1.0 / unit).ApplyToMaxRect(box);
             box.InflateRect(1, 1);
             EXPECT_EQ(Intersection(box, painted), painted) << name;
@@ -152,11 +166,11 @@ TEST(Roads, AllInkLiesInsideTheBoxes) {
 
 TEST(Roads, PensKeepTheirBlendModeAndGradedTransparency) {
     for (const CPtr<CStroke_Brush>& brush : {MakeBrush(MakeColours()), MakeBrush(MakeInk())}) {
-        Figure figure{.path = MakeZigzag(), .line = MakeStroke(brush, 24), .world = placements[1].second};
+        Figure     figure{.path = MakeZigzag(), .line = MakeStroke(brush, 24), .world = placements[1].second};
         const auto graded = MakePtr<CTransparencyLinear>();
         graded->SetDefaultControls(figure.path.GetBBox());
-        figure.penFill      = CFill::GetNull();
-        figure.transparency = graded;
+        figure.penFill           = CFill::GetNull();
+        figure.transparency      = graded;
         const pixels::View plain = Draw(figure);
         ExpectAlike(plain, Draw(figure, {.target = true}), 2, 8);
 
@@ -164,15 +178,17 @@ TEST(Roads, PensKeepTheirBlendModeAndGradedTransparency) {
         lightening->SetBlendMode(Fill::Lighten);
         figure.penFill = lightening;
         for (const bool target : {false, true})
-            EXPECT_LE(Compare(Draw(figure, {.target = target}), Draw({.path = figure.path})).most, 1) << "nothing is lighter than paper";
+            EXPECT_LE(Compare(Draw(figure, {.target = target}), Draw({.path = figure.path})).most, 1)
+                << "nothing is lighter than paper";
     }
 }
 
 TEST(Roads, AGradientOnAPressureLineTurnsWithIt) {
-    Figure     figure   = MakeKinds()[0].figure;
-    const auto gradient = CGDIBrush::CreateLinearFillBrush(figure.path.GetBBox(), RGB(255, 0, 0), RGB(0, 0, 255));
-    figure.penFill      = gradient->GetFill();
-    figure.world        = placements[1].second;
+    Figure     figure = MakeKinds()[0].figure;
+    const auto gradient =
+        CGDIBrush::CreateLinearFillBrush(figure.path.GetBBox(), RGB(255, 0, 0), RGB(0, 0, 255));
+    figure.penFill = gradient->GetFill();
+    figure.world   = placements[1].second;
     ExpectAlike(Draw(figure), Draw(figure, {.target = true}), 2, 6);
 }
 
@@ -180,7 +196,8 @@ TEST(Roads, AGradientOnAPressureLineTurnsWithIt) {
 
 TEST(Edges, EatIntoAShapeOrGrowOutOfIt) {
     const auto ragged = MakeBrush(MakeInk({128, 32}, true));
-    Figure     figure{.path = T2DArrayPoint(CRect(40 * unit, 40 * unit, 200 * unit, 140 * unit), true), .fill = CFillSolid::GetStockBlack()};
+    Figure     figure{.path = T2DArrayPoint(CRect(40 * unit, 40 * unit, 200 * unit, 140 * unit), true),
+                      .fill = CFillSolid::GetStockBlack()};
     for (const bool target : {false, true}) {
         figure.edge              = MakeStroke(ragged, 40, true, false);
         const pixels::View eaten = Draw(figure, {.target = target});
@@ -191,7 +208,7 @@ TEST(Edges, EatIntoAShapeOrGrowOutOfIt) {
         for (int x = 70; x < 170; ++x) {
             EXPECT_EQ(InkAt(eaten, x, 40), 0);
             EXPECT_EQ(InkAt(eaten, x, 59), 255);
-            
+
             EXPECT_EQ(InkAt(grown, x, 39), 255);
             EXPECT_EQ(InkAt(grown, x, 20), 0);
         }
@@ -199,12 +216,13 @@ TEST(Edges, EatIntoAShapeOrGrowOutOfIt) {
 }
 
 TEST(Edges, OfPicturesClipsAndShapesAreTheSame) {
-    const auto  edge = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, true, false);
-    const CRect rect(20 * unit, 20 * unit, 100 * unit, 70 * unit);
+    const auto          edge = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, true, false);
+    const CRect         rect(20 * unit, 20 * unit, 100 * unit, 70 * unit);
     const T2DArrayPoint outline(rect, true);
     const T2DLtScale    twice(2);
-    const pixels::View  shape = Draw({.path = outline, .edge = edge, .fill = CFillSolid::GetStockBlack(), .world = twice});
-    const auto          black = MakePtr<CMemoryBitmap>();
+    const pixels::View  shape =
+        Draw({.path = outline, .edge = edge, .fill = CFillSolid::GetStockBlack(), .world = twice});
+    const auto black = MakePtr<CMemoryBitmap>();
     black->Create(8, 8, 24, Kernel::ColourOrder::Bgr);
 
     const auto onContext = [&](auto draw) {
@@ -216,23 +234,25 @@ TEST(Edges, OfPicturesClipsAndShapesAreTheSame) {
         return context.GetBitmap()->GetView();
     };
     ExpectAlike(shape, onContext([&](CBitmapRC& context) {
-        const CTransformSession world(&context, twice);
-        const CEdgeSession      edges(&context, CFill::GetNull(), edge.get());
-        const CBrushSession     plain(&context, CBrushNone());
-        context.DrawBitmap(black.get(), rect);
-    }), 0.1, 2);
+                    const CTransformSession world(&context, twice);
+                    const CEdgeSession      edges(&context, CFill::GetNull(), edge.get());
+                    const CBrushSession     plain(&context, CBrushNone());
+                    context.DrawBitmap(black.get(), rect);
+                }),
+                0.1, 2);
 
     // The edge of a clip has the scale of the push, not that of what is drawn in it.
     ExpectAlike(shape, onContext([&](CBitmapRC& context) {
-        const ClipParameters parameters(edge.get(), 0, ALTERNATE);
-        context.PushWorldTransform(twice);
-        context.PushClipArea(&outline, nullptr, &parameters);
-        context.PopWorldTransform();
-        const CTransformSession world(&context, T2DLtScale(7));
-        const CBrushSession     brush(&context, RGB(0, 0, 0));
-        context.Rectangle(CRect(0, 0, paper.cx * unit, paper.cy * unit));
-        context.PopClipArea();
-    }), 0.1, 2);
+                    const ClipParameters parameters(edge.get(), 0, ALTERNATE);
+                    context.PushWorldTransform(twice);
+                    context.PushClipArea(&outline, nullptr, &parameters);
+                    context.PopWorldTransform();
+                    const CTransformSession world(&context, T2DLtScale(7));
+                    const CBrushSession     brush(&context, RGB(0, 0, 0));
+                    context.Rectangle(CRect(0, 0, paper.cx * unit, paper.cy * unit));
+                    context.PopClipArea();
+                }),
+                0.1, 2);
 
     BitmapRenderTarget target;
     target.Create(paper, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
@@ -244,9 +264,10 @@ TEST(Edges, OfPicturesClipsAndShapesAreTheSame) {
 }
 
 TEST(Edges, AShapesEdgeLeavesItsLineAlone) {
-    const Figure plain{.path = MakeZigzag(), .line = MakeStroke(MakeBrush(MakeColours()), 24), .penFill = CFill::GetNull()};
-    Figure       edged = plain;
-    edged.edge         = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 60, true, false);
+    const Figure plain{
+        .path = MakeZigzag(), .line = MakeStroke(MakeBrush(MakeColours()), 24), .penFill = CFill::GetNull()};
+    Figure edged = plain;
+    edged.edge   = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 60, true, false);
     EXPECT_EQ(Compare(Draw(plain), Draw(edged)).most, 0);
 }
 
@@ -254,7 +275,9 @@ TEST(Edges, PaintedLinesAndEdgesFollowADistortion) {
     struct Shift : RenderTargetDistortion {
         bool IsDistortFills() const override { return true; }
         bool IsDistortLineStyles() const override { return true; }
-        void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override { shape.Transform(T2DLtTranslate(20 * unit, 10 * unit)); }
+        void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override {
+            shape.Transform(T2DLtTranslate(20 * unit, 10 * unit));
+        }
     };
     for (auto [name, figure] : MakeKinds()) {
         SCOPED_TRACE(name);
@@ -277,9 +300,11 @@ TEST(Edges, PaintedLinesAndEdgesFollowADistortion) {
 
 TEST(Roads, HostileZoomsAndPathsEndQuietly) {
     const std::vector<T2DArrayPoint> paths = {
-        MakeZigzag(), MakePath({{50, 50}, {50, 50}}), MakePath({{50, 50}, {150, 50}, {50, 50}, {50, 50}, {150, 50.002}}),
+        MakeZigzag(), MakePath({{50, 50}, {50, 50}}),
+        MakePath({{50, 50}, {150, 50}, {50, 50}, {50, 50}, {150, 50.002}}),
         T2DArrayPoint(CRect(INT_MIN, INT_MIN, INT_MAX, INT_MAX), true)};
-    const T2DLtGeneral worlds[] = {{}, T2DLtTranslate(-60.1 * unit, -45.7 * unit) + T2DLtScale(1e6), T2DLtScale(1e-9), T2DLtScale(1, 0)};
+    const T2DLtGeneral worlds[] = {
+        {}, T2DLtTranslate(-60.1 * unit, -45.7 * unit) + T2DLtScale(1e6), T2DLtScale(1e-9), T2DLtScale(1, 0)};
     for (auto [name, figure] : MakeKinds())
         for (const T2DArrayPoint& path : paths)
             for (const T2DLtGeneral& world : worlds) {
@@ -309,7 +334,8 @@ TEST(Roads, HostileBrushesEndQuietly) {
     const auto hollow = MakePtr<CStroke_SprayBrush>();
     hollow->ReplaceTextures({MakeInk(), nullptr, MakePtr<CLtBitmap>()});
 
-    for (const CPtr<CStroke_Brush>& brush : std::vector<CPtr<CStroke_Brush>>{heaped, shredded, crowded, hollow, MakeBrush(MakePtr<CLtBitmap>()), nullptr})
+    for (const CPtr<CStroke_Brush>& brush : std::vector<CPtr<CStroke_Brush>>{
+             heaped, shredded, crowded, hollow, MakeBrush(MakePtr<CLtBitmap>()), nullptr})
         for (const bool half : {false, true}) {
             const auto stroke = MakeStroke(brush, 8, true, !half);
             stroke->AssignPressureProfile(MakeProfile({{0.7, 1e30}, {-3, 0}, {0.2, NAN}, {9, -4}}));

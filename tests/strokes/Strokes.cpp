@@ -12,7 +12,8 @@ double Level(CSize size, int x, int y, bool forEdges) {
     const double u = (x + 0.5) / size.cx, v = (y + 0.5) / size.cy;
     if (forEdges)
         return std::clamp(2.2 * v - 0.6 + 0.3 * std::sin(25 * u), 0.0, 1.0);
-    return std::clamp(8 * std::min({u, v, 1 - u, 1 - v}) - 0.5, 0.0, 1.0) * (0.6 + 0.25 * v + 0.15 * std::sin(9 * u * u));
+    return std::clamp(8 * std::min({u, v, 1 - u, 1 - v}) - 0.5, 0.0, 1.0) *
+           (0.6 + 0.25 * v + 0.15 * std::sin(9 * u * u));
 }
 
 pixels::View DrawTile(const Figure& figure, Road road, const CRect& tile) {
@@ -24,7 +25,8 @@ pixels::View DrawTile(const Figure& figure, Road road, const CRect& tile) {
 
     if (road.target) {
         BitmapRenderTarget target;
-        target.Create(tile.Size(), road.inks ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        target.Create(tile.Size(), road.inks ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
+                      BitmapRenderBlendFormat::Opaque);
         target.DrawRectangle(CRect(CPoint(), tile.Size()), CGDIBrush::GetStockWhite(), nullptr);
         target.SetViewTransform(view);
         target.PushWorldTransform(figure.world);
@@ -66,7 +68,8 @@ CPtr<CLtBitmap> MakeColours(CSize size) {
     const auto colours = MakePtr<CLtBitmap>(size.cx, size.cy, 32, Kernel::ColourOrder::Bgr);
     for (int y = 0; y < size.cy; ++y)
         for (int x = 0; x < size.cx; ++x)
-            std::ranges::copy(std::array{BYTE(255 * x / size.cx), BYTE(40), BYTE(255 * y / size.cy), BYTE(255 * Level(size, x, y, false))},
+            std::ranges::copy(std::array{BYTE(255 * x / size.cx), BYTE(40), BYTE(255 * y / size.cy),
+                                         BYTE(255 * Level(size, x, y, false))},
                               colours->GetBits({x, y}));
     colours->SetTransparent(true);
     return colours;
@@ -96,7 +99,8 @@ CPtr<CStroke_SprayBrush> MakeSpray(const CPtr<CLtBitmap>& texture, bool steady) 
     return spray;
 }
 
-CPtr<CLineStyleStroke> MakeStroke(const CPtr<CStroke_Brush>& brush, double pixelsWide, bool inner, bool outer) {
+CPtr<CLineStyleStroke> MakeStroke(const CPtr<CStroke_Brush>& brush, double pixelsWide, bool inner,
+                                  bool outer) {
     const auto stroke = MakePtr<CLineStyleStroke>(pixelsWide * unit);
     stroke->GetStroke().SetBrush(brush.get());
     stroke->SetSeed(11);
@@ -121,10 +125,14 @@ T2DArrayPoint MakePath(const std::vector<T2DDblPoint>& inPixels) {
     return path;
 }
 
-T2DArrayPoint MakeZigzag() { return MakePath({{30.3, 140.2}, {60.1, 45.7}, {110.6, 120.4}, {150.2, 112.9}, {176.8, 70.3}, {209.4, 41.6}}); }
+T2DArrayPoint MakeZigzag() {
+    return MakePath(
+        {{30.3, 140.2}, {60.1, 45.7}, {110.6, 120.4}, {150.2, 112.9}, {176.8, 70.3}, {209.4, 41.6}});
+}
 
 pixels::View Draw(const Figure& figure, Road road) {
-    const pixels::View whole = test::Blank(road.inks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32, paper.cx, paper.cy);
+    const pixels::View whole =
+        test::Blank(road.inks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32, paper.cx, paper.cy);
     std::vector<CRect> tiles;
     T2DGeometry::GetTilesByCount(&tiles, CRect(CPoint(), paper), road.tilesAcross, road.tilesAcross);
     ParallelFor(int(tiles.size()), [&](int i) {
@@ -147,7 +155,7 @@ Difference Compare(const pixels::View& a, const pixels::View& b) {
             for (int i = 4 * x; i < 4 * x + GetChannels(a); ++i) {
                 most = std::max(most, std::abs(a.Row(y)[i] - b.Row(y)[i]));
                 difference.mean += std::abs(a.Row(y)[i] - b.Row(y)[i]);
-painted |= a.Row(y)[i] != blank || b.Row(y)[i] != blank;
+                painted |= a.Row(y)[i] != blank || b.Row(y)[i] != blank;
             }
             difference.unlike += most > 4;
             difference.most = std::max(difference.most, most);

@@ -27,7 +27,8 @@ CPtr<CLtBitmap> MakeColours(CSize = {128, 32});
 
 CPtr<CStroke_Brush>      MakeBrush(const CPtr<CLtBitmap>&);
 CPtr<CStroke_SprayBrush> MakeSpray(const CPtr<CLtBitmap>&, bool steady = false); // steady: nothing varies
-CPtr<CLineStyleStroke>   MakeStroke(const CPtr<CStroke_Brush>&, double pixelsWide, bool inner = true, bool outer = true);
+CPtr<CLineStyleStroke>   MakeStroke(const CPtr<CStroke_Brush>&, double pixelsWide, bool inner = true,
+                                    bool outer = true);
 
 // Straight from point to point
 std::unique_ptr<CPressureProfile> MakeProfile(const std::vector<T2DDblPoint>&, double scaleOpacity = 0);
@@ -39,12 +40,13 @@ T2DArrayPoint MakeZigzag(); // with gentle and sharp corners, either way
 struct Figure {
     T2DArrayPoint          path;
     CPtr<const CLineStyle> line = CLineStyle::GetNull(), edge = CLineStyle::GetNull();
-    CPtr<const CFill>      penFill = MakePtr<CFillSolid>(RGB(0, 0, 0)), transparency = CTransparency::GetNull();
-    CPtr<const CFill>      fill = CFill::GetNull();
-    T2DLtGeneral           world;
+    CPtr<const CFill> penFill = MakePtr<CFillSolid>(RGB(0, 0, 0)), transparency = CTransparency::GetNull();
+    CPtr<const CFill> fill = CFill::GetNull();
+    T2DLtGeneral      world;
 };
 
-// On white paper, as BGRA or inks. With several tiles each has a bitmap of its own, and they are put together.
+// On white paper, as BGRA or inks. With several tiles each has a bitmap of its own, and they are put
+// together.
 struct Road {
     bool target = false, inks = false;
     int  tilesAcross = 1;
@@ -55,7 +57,7 @@ pixels::View Draw(const Figure&, Road = {});
 struct Difference {
     double mean = 0; // over the pixels that are not paper in either
     int    most = 0, painted = 0;
-    int unlike = 0; // pixels that differ by more than roundings do
+    int    unlike = 0; // pixels that differ by more than roundings do
 };
 
 Difference Compare(const pixels::View&, const pixels::View&); // of one size and one order of channels
