@@ -83,7 +83,7 @@ void CompareSprays(bool ink) {
 
     const auto brush = MakePtr<CStroke_SprayBrush>();
     brush->AppendTexture(MakeTexture({size, size}, ink).get());
-    brush->SetOverlap(0.185);
+    brush->SetOverlap(0.17);
     brush->SetJitterY(0.3);
     brush->SetRotateAngleController(Controller_Random);
     CLineStyleStroke style(double(size * unit));

@@ -129,8 +129,8 @@ std::vector<CPtr<CLineStyle>> MakeStyles() {
         style->SetStartLineEnd(LineEnd::Type(LineEnd::VerticalLine + i++));
         style->SetFinishLineEnd(LineEnd::RocketHead);
         style->SetOffset(-7.25);
-        style->SetInnerWidthScalar(0.125);
-        style->SetOuterWidthScalar(0.875);
+        style->SetInnerWidthScalar(0.25);
+        style->SetOuterWidthScalar(0.75);
     }
     return styles;
 }
