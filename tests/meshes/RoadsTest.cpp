@@ -225,6 +225,19 @@ TEST(WarpedRoads, TilesOfTheDeviceAreTheWhole) {
     }
 }
 
+TEST(WarpedRoads, ABrushRecoloursTheBentPicture) {
+    const auto mesh = MakeWarp(meshBox, 1);
+    Road       road(false, false), outline(false, false);
+    road.Push(mesh);
+    outline.Push(mesh);
+    road.context.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+    const CBrushSession red(&road.context, RGB(255, 0, 0));
+    road.Draw(*BitmapOf(Layout::Bgr24, {0x606060}), shapeBox);
+    outline.Draw(unclosed, CGDIBrush());
+    EXPECT_EQ(CountStrays(road.Pixels(), outline.Pixels()), 0);
+    EXPECT_GT(BytesAt(road.Pixels(), 100, 47)[2], BytesAt(road.Pixels(), 100, 47)[0] + 50);
+}
+
 TEST(WarpedRoads, ADistortionThatLeavesFillsAloneLeavesPicturesUnbent) {
     const auto mesh = MakeWarp(meshBox, 1);
     mesh->SetWarpFill(false);
