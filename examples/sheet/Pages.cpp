@@ -39,7 +39,7 @@ void DrawFirstPage(CRenderContext& page, CRect rest) {
 }
 
 void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
-    [[maybe_unused]] const CRect meshes = NextRow(rest, 880);
+    DrawMeshes(page, NextRow(rest, 880));
 
     DrawStrokes(page, NextRow(rest, 880));
 

@@ -79,7 +79,8 @@ CGDIMeshTool_Item::Owned CGDIMeshTool::HitTest(CPoint mouse) {
 
 std::unique_ptr<CGDIMeshTool_ItemTarget> CGDIMeshTool::GetHitTarget(CPoint mouse) {
     const CRect rect = GetMeshRect();
-    if (!target || GetSingleClickAddNode() || rect.IsRectEmpty() || !IsNear(target->GetPointItem().GetMappedPoint(rect), mouse))
+    if (!target || GetSingleClickAddNode() || rect.IsRectEmpty() ||
+        !IsNear(target->GetPointItem().GetMappedPoint(rect), mouse))
         return nullptr;
     return std::make_unique<CGDIMeshTool_ItemTarget>(*target);
 }
@@ -89,7 +90,8 @@ std::unique_ptr<CGDIMeshTool_ItemNode> CGDIMeshTool::GetHitNode(CPoint mouse, bo
     if (rect.IsRectEmpty())
         return nullptr;
     for (T2DMesh_Node* node : GetNet().GetNodes())
-        if ((node->IsJunction() || (withControls && node->IsSelected())) && IsNear(node->GetMappedPoint(rect), mouse))
+        if ((node->IsJunction() || (withControls && node->IsSelected())) &&
+            IsNear(node->GetMappedPoint(rect), mouse))
             return CGDIMeshTool_ItemNode::Make(*this, node);
     return nullptr;
 }
@@ -113,7 +115,8 @@ std::unique_ptr<CGDIMeshTool_ItemCurvePt> CGDIMeshTool::GetHitCurve(CPoint mouse
                 curve.Evaluate(t).Distance(point) >= least)
                 continue;
             least   = curve.Evaluate(t).Distance(point);
-            nearest = std::make_unique<CGDIMeshTool_ItemCurvePt>(*this, CGDIMeshTool_ItemCurve(*this, junction, direction), t);
+            nearest = std::make_unique<CGDIMeshTool_ItemCurvePt>(
+                *this, CGDIMeshTool_ItemCurve(*this, junction, direction), t);
         }
     return nearest;
 }
@@ -125,8 +128,10 @@ std::unique_ptr<CGDIMeshTool_ItemPatchPt> CGDIMeshTool::GetHitPatch(CPoint mouse
     const double tolerance = 0.5 / std::max(rect.Width(), rect.Height());
     for (T2DMesh_Node* junction : GetNet().GetJunctions()) {
         T2DMesh_Patch patch;
-        if (double u, v; patch.Set(junction, Mesh_NextCol) && patch.IsPointInPatch1({mouse, rect}, u, v, tolerance))
-            return std::make_unique<CGDIMeshTool_ItemPatchPt>(*this, CGDIMeshTool_ItemPatch(*this, junction), u, v);
+        if (double u, v;
+            patch.Set(junction, Mesh_NextCol) && patch.IsPointInPatch1({mouse, rect}, u, v, tolerance))
+            return std::make_unique<CGDIMeshTool_ItemPatchPt>(*this, CGDIMeshTool_ItemPatch(*this, junction),
+                                                              u, v);
     }
     return nullptr;
 }
@@ -199,17 +204,19 @@ void CGDIMeshTool::LButtonDown(UINT flags, CPoint mouse) {
     StartDrag(flags, mouse);
 }
 
-bool CGDIMeshTool::LButtonUp(UINT flags, CPoint mouse) { return IsControlsVisible() && EndDrag(flags, mouse); }
+bool CGDIMeshTool::LButtonUp(UINT flags, CPoint mouse) {
+    return IsControlsVisible() && EndDrag(flags, mouse);
+}
 
 void CGDIMeshTool::StartDrag(UINT flags, CPoint mouse) {
     if (CWnd* window = GetWnd())
         window->SetCapture();
     dragStart = dragEnd = lastMouse = mouse;
-    dragged  = hit ? hit->GetDragItem(flags) : nullptr;
-    feedback = dragged ? dragged->GetOperationItems(Operation::Drag) : nullptr;
-    dragging = true;
-    modified = false;
-    backup   = GetNet();
+    dragged                         = hit ? hit->GetDragItem(flags) : nullptr;
+    feedback                        = dragged ? dragged->GetOperationItems(Operation::Drag) : nullptr;
+    dragging                        = true;
+    modified                        = false;
+    backup                          = GetNet();
 }
 
 void CGDIMeshTool::LeaveDrag() {

@@ -1,7 +1,8 @@
-// The editor of a mesh net. A host derives one for each window, passes on the window's mouse and key messages, and
-// calls Draw(context, false) when it paints. The tool itself draws nothing while the user works: it tells the host
-// what to paint again. Mouse points and the mesh rectangle are logical; distances for picking are device pixels.
-// All of it runs on the window's thread, and nobody else may change the net during a drag.
+// The editor of a mesh net. A host derives one for each window, passes on the window's mouse and key
+// messages, and calls Draw(context, false) when it paints. The tool itself draws nothing while the user
+// works: it tells the host what to paint again. Mouse points and the mesh rectangle are logical; distances
+// for picking are device pixels. All of it runs on the window's thread, and nobody else may change the net
+// during a drag.
 #pragma once
 
 #include "platform/gdi/Wnd.h"
@@ -34,15 +35,15 @@ public:
 
     // ---- What the host gives
 
-    virtual const T2DMesh_Net& GetNet() const      = 0;
-    virtual T2DMesh_Net&       GetNet()            = 0;
-    virtual CRect              GetMeshRect() const = 0; // on which the net's unit square lies
-    virtual CWnd*              GetWnd()            = 0;
-    virtual CRenderContext*    GetRenderContext()  = 0; // measures what is invalidated, and takes the quad
+    virtual const T2DMesh_Net& GetNet() const         = 0;
+    virtual T2DMesh_Net&       GetNet()               = 0;
+    virtual CRect              GetMeshRect() const    = 0; // on which the net's unit square lies
+    virtual CWnd*              GetWnd()               = 0;
+    virtual CRenderContext*    GetRenderContext()     = 0; // measures what is invalidated, and takes the quad
     virtual CRenderContext*    GetViewRenderContext() = 0; // may be null
 
-    virtual T2DLtGeneral GetLtLogicalToDevice();                // the view transform of the second, if any
-    virtual T2DLtGeneral GetTransform() const { return {}; }    // under which items are drawn; the quad's too
+    virtual T2DLtGeneral GetLtLogicalToDevice();             // the view transform of the second, if any
+    virtual T2DLtGeneral GetTransform() const { return {}; } // under which items are drawn; the quad's too
     virtual bool         IsControlsVisible() const { return true; } // false: it shows and takes nothing
     virtual bool         ShouldDrawToolXORFeedback() const { return true; } // false: drags invalidate nothing
     virtual bool         ShouldIgnoreSmallDrag() const { return false; }    // of at most one pixel
@@ -72,13 +73,19 @@ public:
     virtual int KeyDown(UINT key, UINT repeat, UINT flags);
     virtual int KeyUp(UINT key, UINT repeat, UINT flags);
     virtual int SysKeyDown(UINT key, UINT repeat, UINT flags);
-    virtual int SysKeyUp(UINT key, UINT repeat, UINT flags) { return CGDIMeshTool::KeyUp(key, repeat, flags); }
+    virtual int SysKeyUp(UINT key, UINT repeat, UINT flags) {
+        return CGDIMeshTool::KeyUp(key, repeat, flags);
+    }
 
     // ---- Options
 
-    virtual bool GetSingleClickAddNode() const { return options.singleClickAddNode; } // else a target comes first
+    virtual bool GetSingleClickAddNode() const {
+        return options.singleClickAddNode;
+    } // else a target comes first
     virtual void SetSingleClickAddNode(bool on) { options.singleClickAddNode = on; }
-    virtual bool GetPatchDragMode() const { return options.patchDrag; } // else empty space starts a rubber band
+    virtual bool GetPatchDragMode() const {
+        return options.patchDrag;
+    } // else empty space starts a rubber band
     virtual void SetPatchDragMode(bool on) { options.patchDrag = on; }
     virtual bool GetEscapeDeselectsNodes() const { return options.escapeDeselects; }
     virtual void SetEscapeDeselectsNodes(bool on) { options.escapeDeselects = on; }
@@ -127,7 +134,7 @@ public:
     virtual std::unique_ptr<CGDIMeshTool_ItemTarget>  GetHitTarget(CPoint);
     virtual std::unique_ptr<CGDIMeshTool_ItemPatchPt> GetHitPatch(CPoint);
     virtual std::unique_ptr<CGDIMeshTool_ItemQuad>    GetHitQuad(CPoint);
-    virtual void                                      GetHandles(T2DArrayPoint*) const; // appends the junctions
+    virtual void GetHandles(T2DArrayPoint*) const; // appends the junctions
 
     // ---- Drags
 
@@ -154,8 +161,10 @@ public:
     virtual void OnDrawBox(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemBox*, Style) const;
     virtual void OnDrawNode(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemNode*, Style) const;
     virtual void OnDrawCurve(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemCurve*, Style) const;
-    virtual void OnDrawCurvePt(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemCurvePt*, Style) const;
-    virtual void OnDrawTangent(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemTangent*, Style) const;
+    virtual void OnDrawCurvePt(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemCurvePt*,
+                               Style) const;
+    virtual void OnDrawTangent(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemTangent*,
+                               Style) const;
     virtual void OnDrawTarget(CRenderContext*, bool invalidate, const CGDIMeshTool_ItemTarget*, Style) const;
 
 private:
@@ -182,7 +191,8 @@ private:
         bool patchDrag = false, singleClickAddNode = false, escapeDeselects = false;
     } options;
 
-    bool dragging = false, dragStarted = false; // the button is down; the mouse has left the place of the press
+    bool dragging      = false,
+         dragStarted   = false; // the button is down; the mouse has left the place of the press
     bool transformMode = false, modified = false;
 
     // Shared with whoever is calling into one, for the host may have it replaced meanwhile

@@ -21,7 +21,9 @@ void CGDIMeshTool::DeselectNodes() {
     SelectItems(&everything, false);
 }
 
-bool CGDIMeshTool::IsAnyNodesSelected() const { return std::ranges::any_of(GetNet().GetJunctions(), &Node::IsSelected); }
+bool CGDIMeshTool::IsAnyNodesSelected() const {
+    return std::ranges::any_of(GetNet().GetJunctions(), &Node::IsSelected);
+}
 
 bool CGDIMeshTool::IsMultipleNodesSelected() const {
     return std::ranges::count_if(GetNet().GetJunctions(), &Node::IsSelected) >= 2;
@@ -90,7 +92,8 @@ void CGDIMeshTool::AddNode() {
 // ---- Deleting
 
 const CGDIMeshTool_ItemCurve* CGDIMeshTool::GetTargetCurve() const {
-    const auto* on = target ? dynamic_cast<const CGDIMeshTool_ItemCurvePt*>(&target->GetPointItem()) : nullptr;
+    const auto* on =
+        target ? dynamic_cast<const CGDIMeshTool_ItemCurvePt*>(&target->GetPointItem()) : nullptr;
     return on ? &on->GetCurve() : nullptr;
 }
 
@@ -103,7 +106,8 @@ bool CGDIMeshTool::IsDelNodeEnabled() const {
         return false;
     if (const CGDIMeshTool_ItemCurve* curve = GetTargetCurve())
         return GetNet().IsSplineDeletable(curve->GetNode(), curve->GetDirection());
-    return std::ranges::any_of(GetNet().GetJunctions(), [&](Node* node) { return node->IsSelected() && IsNodeDeletable(node); });
+    return std::ranges::any_of(GetNet().GetJunctions(),
+                               [&](Node* node) { return node->IsSelected() && IsNodeDeletable(node); });
 }
 
 void CGDIMeshTool::DelNode() {
@@ -139,10 +143,11 @@ void CGDIMeshTool::DelNode() {
 void CGDIMeshTool::SetNodeSmoothness(Node* node, Node::Smoothness smoothness) {
     if (!node)
         return;
-    CGDIMeshTool_ItemGroup              moved(*this);
+    CGDIMeshTool_ItemGroup               moved(*this);
     std::vector<std::pair<Node*, Node*>> pairs;
     for (const Mesh_Direction direction : forwardMeshDirections) {
-        Node *const first = node->GetInterior(Opposite(direction)), *const second = node->GetInterior(direction);
+        Node *const first = node->GetInterior(Opposite(direction)), *const second =
+                                                                        node->GetInterior(direction);
         if (!first || !second || smoothness >= node->GetSmoothness())
             continue;
         pairs.emplace_back(first, second);

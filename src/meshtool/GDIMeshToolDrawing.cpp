@@ -11,8 +11,8 @@ namespace {
 
 constexpr COLORREF lineColour = 0x404080, black = 0, white = 0xFFFFFF, grey = 0x808080;
 
-// One shape, to be drawn or invalidated. The outlines of lines are rounded to whole units, which leaves nothing of
-// a pen one unit wide; so where units are coarse, it works in finer ones while it lives.
+// One shape, to be drawn or invalidated. The outlines of lines are rounded to whole units, which leaves
+// nothing of a pen one unit wide; so where units are coarse, it works in finer ones while it lives.
 class Shape {
 public:
     Shape(const CGDIMeshTool& owner, CRenderContext* given, bool onlyInvalidate)
@@ -103,12 +103,13 @@ void CGDIMeshTool::DrawAllItems(CRenderContext* context, bool invalidate) {
     }
 }
 
-void CGDIMeshTool::PreOrPostOp(CRenderContext* context, bool invalidate, const Item* item, const Item* affected,
-                               Operation operation) {
+void CGDIMeshTool::PreOrPostOp(CRenderContext* context, bool invalidate, const Item* item,
+                               const Item* affected, Operation operation) {
     if (!ShouldDrawToolXORFeedback())
         return;
     if (item)
-        DrawItem(context, invalidate, affected ? affected : item->GetOperationItems(operation).get(), Style::Normal);
+        DrawItem(context, invalidate, affected ? affected : item->GetOperationItems(operation).get(),
+                 Style::Normal);
     if (const std::shared_ptr<Item> under = hit) {
         DrawItem(context, invalidate, under.get(), Style::Highlighted);
         DrawItem(context, invalidate, under.get(), Style::Normal);
@@ -127,7 +128,8 @@ void CGDIMeshTool::DrawItem(CRenderContext* context, bool invalidate, const Item
 }
 
 void CGDIMeshTool::OnDrawItem(CRenderContext* context, bool invalidate, const Item* item, Style style) const {
-    const auto pass = [&]<class Kind>(void (CGDIMeshTool::*draw)(CRenderContext*, bool, const Kind*, Style) const) {
+    const auto pass = [&]<class Kind>(void (CGDIMeshTool::*draw)(CRenderContext*, bool, const Kind*, Style)
+                                          const) {
         if (const auto* kind = dynamic_cast<const Kind*>(item))
             (this->*draw)(context, invalidate, kind, style);
     };
@@ -142,7 +144,8 @@ void CGDIMeshTool::OnDrawItem(CRenderContext* context, bool invalidate, const It
             member->Draw(context, invalidate, style);
 }
 
-void CGDIMeshTool::OnDrawBox(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemBox* item, Style) const {
+void CGDIMeshTool::OnDrawBox(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemBox* item,
+                             Style) const {
     const Shape shape(*this, context, invalidate);
     const CRect rect = shape.Place(item->GetRect());
     shape.Show(rect, lineColour, {}, [&](CRenderContext& on) { on.Rectangle(rect); });
@@ -153,24 +156,26 @@ void CGDIMeshTool::OnDrawNode(CRenderContext* context, bool invalidate, const CG
     const T2DMesh_Node& node = *item->GetNode();
     if (const CRect rect = GetMeshRect(); !rect.IsRectEmpty() && item->IsShown())
         Shape(*this, context, invalidate)
-            .ShowDisc(node.GetMappedPoint(rect), node.IsJunction() ? 3 : 2, black, style == Style::Highlighted ? grey : white);
+            .ShowDisc(node.GetMappedPoint(rect), node.IsJunction() ? 3 : 2, black,
+                      style == Style::Highlighted ? grey : white);
 }
 
-void CGDIMeshTool::OnDrawCurve(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemCurve* item, Style) const {
+void CGDIMeshTool::OnDrawCurve(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemCurve* item,
+                               Style) const {
     const CRect   rect = GetMeshRect();
     T2DMesh_Curve inNet;
     if (rect.IsRectEmpty() || !inNet.Set(item->GetNode(), item->GetDirection()))
         return;
     const Shape shape(*this, context, invalidate);
-    const auto at = [&](int i) { return shape.Place(inNet.points[i].GetMappedPoint(rect)); };
-    T2DCurve   curve;
+    const auto  at = [&](int i) { return shape.Place(inNet.points[i].GetMappedPoint(rect)); };
+    T2DCurve    curve;
     curve.StartCurve(at(0));
     curve.AddCubic(at(1), at(2), at(3));
     shape.Show(curve.GetBBox(), lineColour, {}, [&](CRenderContext& on) { on.Curve(curve); });
 }
 
-void CGDIMeshTool::OnDrawCurvePt(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemCurvePt* item,
-                                 Style style) const {
+void CGDIMeshTool::OnDrawCurvePt(CRenderContext* context, bool invalidate,
+                                 const CGDIMeshTool_ItemCurvePt* item, Style style) const {
     const CRect rect = GetMeshRect();
     if (rect.IsRectEmpty() || style != Style::Highlighted)
         return;
@@ -183,14 +188,14 @@ void CGDIMeshTool::OnDrawCurvePt(CRenderContext* context, bool invalidate, const
     });
 }
 
-void CGDIMeshTool::OnDrawTangent(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemTangent* item,
-                                 Style) const {
+void CGDIMeshTool::OnDrawTangent(CRenderContext* context, bool invalidate,
+                                 const CGDIMeshTool_ItemTangent* item, Style) const {
     const CRect rect = GetMeshRect();
     if (rect.IsRectEmpty() || !item->IsShown())
         return;
     const Shape  shape(*this, context, invalidate);
     const CPoint from = shape.Place(item->GetJunction()->GetMappedPoint(rect));
-    const CPoint to = shape.Place(item->GetNode()->GetMappedPoint(rect));
+    const CPoint to   = shape.Place(item->GetNode()->GetMappedPoint(rect));
     shape.Show({from, to}, white, {}, [&](CRenderContext& on) {
         on.LineTo(from, to);
         const CFillSolid       ink(black);
@@ -200,7 +205,8 @@ void CGDIMeshTool::OnDrawTangent(CRenderContext* context, bool invalidate, const
     });
 }
 
-void CGDIMeshTool::OnDrawTarget(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemTarget* item, Style) const {
+void CGDIMeshTool::OnDrawTarget(CRenderContext* context, bool invalidate, const CGDIMeshTool_ItemTarget* item,
+                                Style) const {
     if (const CRect rect = GetMeshRect(); !rect.IsRectEmpty())
         Shape(*this, context, invalidate).ShowDisc(item->GetPointItem().GetMappedPoint(rect), 7, white, {});
 }

@@ -27,7 +27,9 @@ CRect BoxAround(CPoint point, int radius) {
     return box;
 }
 
-bool IsPinned(const CGDIMeshTool& tool, const Node& node) { return tool.GetNet().IsFixedToRect() && node.IsCorner(); }
+bool IsPinned(const CGDIMeshTool& tool, const Node& node) {
+    return tool.GetNet().IsFixedToRect() && node.IsCorner();
+}
 
 // With the nearer control node of each of its curves, or with both
 void AddWithControls(Group& group, Node* junction, bool both) {
@@ -87,11 +89,13 @@ void Item::OnLButtonDown(UINT, CPoint) { tool.ClearIntersection(); }
 // ---- Empty space
 
 Owned CGDIMeshTool_ItemNothing::GetDragItem(UINT flags) const {
-    if (const auto hit = !(flags & MK_SHIFT) && tool.GetPatchDragMode() ? tool.GetHitPatch(tool.GetDragEnd()) : nullptr) {
+    if (const auto hit =
+            !(flags & MK_SHIFT) && tool.GetPatchDragMode() ? tool.GetHitPatch(tool.GetDragEnd()) : nullptr) {
         Node *const first = hit->GetNode(), *const across = first->GetJunction(Mesh_NextCol);
         if (TC_VERIFY(across && first->GetJunction(Mesh_NextRow))) {
             auto group = std::make_unique<Group>(tool);
-            for (Node* corner : {first, first->GetJunction(Mesh_NextRow), across, across->GetJunction(Mesh_NextRow)})
+            for (Node* corner :
+                 {first, first->GetJunction(Mesh_NextRow), across, across->GetJunction(Mesh_NextRow)})
                 AddWithControls(*group, corner, true);
             return group;
         }
@@ -187,7 +191,8 @@ Owned CGDIMeshTool_ItemJunction::GetSelectItem(bool select) const {
     auto group = std::make_unique<Group>(tool);
     group->Add(this);
     for (const Mesh_Direction direction : meshDirections)
-        if (Node* control = node->GetInterior(direction); control && (select || !node->GetJunction(direction)->IsSelected())) {
+        if (Node* control = node->GetInterior(direction);
+            control && (select || !node->GetJunction(direction)->IsSelected())) {
             group->AddNode(control);
             group->AddNode(control->GetInterior(direction));
         }
@@ -219,7 +224,8 @@ bool CGDIMeshTool_ItemTangent::IsShown() const {
 CRect CGDIMeshTool_ItemTangent::GetBBox(const CRect& meshRect) const {
     CRect box;
     if (IsShown())
-        box.UnionRect(BoxAround(junction->GetMappedPoint(meshRect), 4), BoxAround(control->GetMappedPoint(meshRect), 4));
+        box.UnionRect(BoxAround(junction->GetMappedPoint(meshRect), 4),
+                      BoxAround(control->GetMappedPoint(meshRect), 4));
     return box;
 }
 
@@ -263,7 +269,9 @@ void CGDIMeshTool_ItemCurvePt::GetPoint(T2DDblPoint& point) const {
     point = T2DMesh_Curve(GetNode(), curve.GetDirection()).Evaluate(t);
 }
 
-CRect CGDIMeshTool_ItemCurvePt::GetBBox(const CRect& meshRect) const { return BoxAround(GetMappedPoint(meshRect), 3); }
+CRect CGDIMeshTool_ItemCurvePt::GetBBox(const CRect& meshRect) const {
+    return BoxAround(GetMappedPoint(meshRect), 3);
+}
 
 Owned CGDIMeshTool_ItemCurvePt::GetAffectedItems(Operation) const {
     auto group = std::make_unique<Group>(tool);
@@ -288,8 +296,8 @@ void CGDIMeshTool_ItemCurvePt::OnDragChange(Item*, UINT, CPoint, CSize offset) {
     const T2DDblSize by(offset, tool.GetMeshRect());
     const double     s = 1 - t, k = 1 / (3 * t * s * (t * t + s * s)), shares[] = {k * s, k * t};
     for (const int i : {0, 1})
-        tool.GetNet().MoveNodeWithSmoothness(
-            GetControls()[i], {savedControls[i].x + by.cx * shares[i], savedControls[i].y + by.cy * shares[i]});
+        tool.GetNet().MoveNodeWithSmoothness(GetControls()[i], {savedControls[i].x + by.cx * shares[i],
+                                                                savedControls[i].y + by.cy * shares[i]});
 }
 
 void CGDIMeshTool_ItemCurvePt::OnDragCancel(Item*) { tool.RevertNet(); }
@@ -334,7 +342,9 @@ Owned CGDIMeshTool_ItemQuad::GetAffectedItems(Operation operation) const {
     return group;
 }
 
-void CGDIMeshTool_ItemQuad::OnDragStart(Item*, UINT, CPoint point) { quad.OnDragStart(tool.GetTransform(), point); }
+void CGDIMeshTool_ItemQuad::OnDragStart(Item*, UINT, CPoint point) {
+    quad.OnDragStart(tool.GetTransform(), point);
+}
 
 void CGDIMeshTool_ItemQuad::OnDragChange(Item*, UINT, CPoint point, CSize) {
     quad.OnDragChange(tool.GetTransform(), point);
@@ -389,7 +399,8 @@ void Group::RemoveDuplicates() {
 
 bool Group::operator==(const Item& item) const {
     const auto* other = AsSameKind(*this, item);
-    return other && std::ranges::equal(members, other->members, [](const Owned& a, const Owned& b) { return IsSame(*a, *b); });
+    return other && std::ranges::equal(members, other->members,
+                                       [](const Owned& a, const Owned& b) { return IsSame(*a, *b); });
 }
 
 CRect Group::GetBBox(const CRect& meshRect) const {

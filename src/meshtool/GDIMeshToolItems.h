@@ -47,10 +47,11 @@ public:
     virtual CRect         GetBBox(const CRect& /*meshRect*/) const { return {}; }
     virtual void          Draw(CRenderContext*, bool invalidate, GDIMeshTool_ItemStyle) const;
 
-    virtual Owned GetAffectedItems(Operation) const;                     // what else changes its look
-    virtual Owned GetDragItem(UINT /*flags*/) const { return nullptr; }  // what a drag from here moves
+    virtual Owned GetAffectedItems(Operation) const;                    // what else changes its look
+    virtual Owned GetDragItem(UINT /*flags*/) const { return nullptr; } // what a drag from here moves
     virtual Owned GetSelectItem(bool /*select*/) const { return nullptr; }
-    virtual std::unique_ptr<CGDIMeshTool_ItemGroup> GetOperationItems(Operation) const; // itself and the affected
+    virtual std::unique_ptr<CGDIMeshTool_ItemGroup>
+        GetOperationItems(Operation) const; // itself and the affected
 
     // Offsets count from the press.
     virtual void OnLButtonDown(UINT flags, CPoint);
@@ -72,13 +73,17 @@ template <class Kind, GDIMeshTool_ItemType type, class Base = CGDIMeshTool_Item>
 class MeshToolItemKind : public Base {
 public:
     template <class... Arguments>
-    explicit MeshToolItemKind(CGDIMeshTool& owner, const Arguments&... arguments) : Base(owner, arguments...) {}
+    explicit MeshToolItemKind(CGDIMeshTool& owner, const Arguments&... arguments)
+        : Base(owner, arguments...) {}
 
     GDIMeshTool_ItemType     GetType() const override { return type; }
-    CGDIMeshTool_Item::Owned Clone() const override { return std::make_unique<Kind>(static_cast<const Kind&>(*this)); }
+    CGDIMeshTool_Item::Owned Clone() const override {
+        return std::make_unique<Kind>(static_cast<const Kind&>(*this));
+    }
 };
 
-class CGDIMeshTool_ItemNothing : public MeshToolItemKind<CGDIMeshTool_ItemNothing, GDIMeshTool_ItemType::Nothing> {
+class CGDIMeshTool_ItemNothing
+    : public MeshToolItemKind<CGDIMeshTool_ItemNothing, GDIMeshTool_ItemType::Nothing> {
 public:
     using MeshToolItemKind::MeshToolItemKind;
 
@@ -123,7 +128,8 @@ protected:
 };
 
 class CGDIMeshTool_ItemInterior
-    : public MeshToolItemKind<CGDIMeshTool_ItemInterior, GDIMeshTool_ItemType::Interior, CGDIMeshTool_ItemNode> {
+    : public MeshToolItemKind<CGDIMeshTool_ItemInterior, GDIMeshTool_ItemType::Interior,
+                              CGDIMeshTool_ItemNode> {
 public:
     using MeshToolItemKind::MeshToolItemKind;
 
@@ -132,7 +138,8 @@ public:
 };
 
 class CGDIMeshTool_ItemJunction
-    : public MeshToolItemKind<CGDIMeshTool_ItemJunction, GDIMeshTool_ItemType::Junction, CGDIMeshTool_ItemNode> {
+    : public MeshToolItemKind<CGDIMeshTool_ItemJunction, GDIMeshTool_ItemType::Junction,
+                              CGDIMeshTool_ItemNode> {
 public:
     using MeshToolItemKind::MeshToolItemKind;
 
@@ -143,7 +150,8 @@ public:
 };
 
 // The line from a junction to a control node
-class CGDIMeshTool_ItemTangent : public MeshToolItemKind<CGDIMeshTool_ItemTangent, GDIMeshTool_ItemType::Tangent> {
+class CGDIMeshTool_ItemTangent
+    : public MeshToolItemKind<CGDIMeshTool_ItemTangent, GDIMeshTool_ItemType::Tangent> {
 public:
     CGDIMeshTool_ItemTangent(CGDIMeshTool&, T2DMesh_Node* control);
 
@@ -166,7 +174,8 @@ public:
     Mesh_Direction GetDirection() const { return direction; }
 
 protected:
-    CGDIMeshTool_ItemVariate(CGDIMeshTool& owner, T2DMesh_Node* junction, Mesh_Direction towards = Mesh_NextCol)
+    CGDIMeshTool_ItemVariate(CGDIMeshTool& owner, T2DMesh_Node* junction,
+                             Mesh_Direction towards = Mesh_NextCol)
         : CGDIMeshTool_Item(owner), node(junction), direction(towards) {}
 
 private:
@@ -251,7 +260,8 @@ private:
 };
 
 // Where lines will be inserted
-class CGDIMeshTool_ItemTarget : public MeshToolItemKind<CGDIMeshTool_ItemTarget, GDIMeshTool_ItemType::Target> {
+class CGDIMeshTool_ItemTarget
+    : public MeshToolItemKind<CGDIMeshTool_ItemTarget, GDIMeshTool_ItemType::Target> {
 public:
     CGDIMeshTool_ItemTarget(CGDIMeshTool&, const CGDIMeshTool_ItemPt&);
 
@@ -270,7 +280,8 @@ private:
 
 class CGDIMeshTool_ItemQuad : public MeshToolItemKind<CGDIMeshTool_ItemQuad, GDIMeshTool_ItemType::Quad> {
 public:
-    CGDIMeshTool_ItemQuad(CGDIMeshTool& owner, CMeshTransformQuad& ofTool) : MeshToolItemKind(owner), quad(ofTool) {}
+    CGDIMeshTool_ItemQuad(CGDIMeshTool& owner, CMeshTransformQuad& ofTool)
+        : MeshToolItemKind(owner), quad(ofTool) {}
 
     bool  operator==(const Item&) const override;
     CRect GetBBox(const CRect&) const override;

@@ -19,7 +19,7 @@ using std::numbers::pi;
 constexpr Quad::Handle cornerHandles[] = {Quad::TopLeft, Quad::TopRight, Quad::BottomRight, Quad::BottomLeft};
 constexpr Quad::Handle edgeHandles[]   = {Quad::Top, Quad::Right, Quad::Bottom, Quad::Left};
 
-constexpr double reach = 10; // pixels, of handles and edges
+constexpr double reach        = 10; // pixels, of handles and edges
 constexpr int    handleRadius = 3, centreRadius = 6;
 
 int IndexOf(Quad::Handle handle, const Quad::Handle (&handles)[4]) {
@@ -42,7 +42,9 @@ int ToEighths(double angle) { return RoundHalfUp((angle - pi * std::ceil(angle /
 
 // ---- Handles
 
-Quad::Handle Quad::GetHandleFromCorner(int corner) { return unsigned(corner) < 4 ? cornerHandles[corner] : NoHandle; }
+Quad::Handle Quad::GetHandleFromCorner(int corner) {
+    return unsigned(corner) < 4 ? cornerHandles[corner] : NoHandle;
+}
 Quad::Handle Quad::GetHandleFromEdge(int edge) { return unsigned(edge) < 4 ? edgeHandles[edge] : NoHandle; }
 bool         Quad::IsCornerHandle(Handle handle) { return IndexOf(handle, cornerHandles) >= 0; }
 bool         Quad::IsEdgeHandle(Handle handle) { return IndexOf(handle, edgeHandles) >= 0; }
@@ -64,13 +66,16 @@ T2DDblPoint Quad::GetHandlePoint(Handle which) const {
 }
 
 CPoint Quad::GetHandlePoint(const T2DLtBase& toPixels, Handle which) const {
-    return TC_VERIFY(which >= Centre && which <= TopRight) ? toPixels.ApplyTo(GetHandlePoint(which)).Round() : CPoint();
+    return TC_VERIFY(which >= Centre && which <= TopRight) ? toPixels.ApplyTo(GetHandlePoint(which)).Round()
+                                                           : CPoint();
 }
 
 // ---- Its points
 
 bool Quad::IsInvalid() const {
-    const auto isFar = [](T2DDblPoint point) { return !(std::abs(point.x) <= 20000 && std::abs(point.y) <= 20000); };
+    const auto isFar = [](T2DDblPoint point) {
+        return !(std::abs(point.x) <= 20000 && std::abs(point.y) <= 20000);
+    };
     return isFar(shape.centre) || std::ranges::any_of(shape.corners.corners, isFar);
 }
 
@@ -110,7 +115,8 @@ Quad::Handle Quad::FindHandle(const T2DLtBase& toPixels, CPoint mouse) const {
     Handle nearest = NoHandle;
     double least   = reach * reach;
     for (int which = Centre; which <= TopRight; ++which)
-        if (const double away = T2DDblPoint(GetHandlePoint(toPixels, Handle(which))).SqrDistance(mouse); away < least) {
+        if (const double away = T2DDblPoint(GetHandlePoint(toPixels, Handle(which))).SqrDistance(mouse);
+            away < least) {
             least   = away;
             nearest = Handle(which);
         }
@@ -131,7 +137,8 @@ bool Quad::PtInQuad(const T2DLtBase& toPixels, CPoint mouse) const {
         const T2DDblPoint a = corners[edge], b = corners[edge + 1];
         if (a == b || T2DStraightLine(a, b).SegmentDistance(mouse) <= 1e-6)
             return false;
-        inside ^= (a.y > mouse.y) != (b.y > mouse.y) && PointBetween(a, b, (mouse.y - a.y) / (b.y - a.y)).x > mouse.x;
+        inside ^= (a.y > mouse.y) != (b.y > mouse.y) &&
+                  PointBetween(a, b, (mouse.y - a.y) / (b.y - a.y)).x > mouse.x;
     }
     return inside;
 }
@@ -180,14 +187,16 @@ Quad::Transform Quad::GetTransform(State over) const {
 // ---- Cursors
 
 Quad::Direction Quad::Rotate90(Direction pair) {
-    const bool known = pair == NorthSouth || pair == EastWest || pair == NorthWestSouthEast || pair == NorthEastSouthWest;
+    const bool known =
+        pair == NorthSouth || pair == EastWest || pair == NorthWestSouthEast || pair == NorthEastSouthWest;
     return TC_VERIFY(known) ? Direction((pair << 2 | pair >> 6) & 0xFF) : NoDirection;
 }
 
 Quad::Direction Quad::GetScaleDirection() const {
     const T2DDblQuad& corners = shape.corners;
     if (const int edge = IndexOf(handle, edgeHandles); edge >= 0 && corners[edge] != corners[edge + 1]) {
-        constexpr Direction across[] = {EastWest, NorthEastSouthWest, NorthSouth, NorthWestSouthEast, EastWest};
+        constexpr Direction across[] = {EastWest, NorthEastSouthWest, NorthSouth, NorthWestSouthEast,
+                                        EastWest};
         return across[2 + ToEighths(T2DStraightLine(corners[edge], corners[edge + 1]).GetAngle())];
     }
     const int corner = IndexOf(handle, cornerHandles);
@@ -229,8 +238,8 @@ void Quad::DrawXor(CRenderContext* context, const T2DLtBase& toPixels) const {
         return;
 
     constexpr COLORREF grey = RGB(128, 128, 128);
-    CPen               solid(PS_SOLID, 1, grey), outline(shape.corners.IsConvex() ? PS_SOLID : PS_DOT, 1, grey);
-    const int          level = dc->SaveDC();
+    CPen      solid(PS_SOLID, 1, grey), outline(shape.corners.IsConvex() ? PS_SOLID : PS_DOT, 1, grey);
+    const int level = dc->SaveDC();
     dc->SetROP2(R2_XORPEN);
     dc->SetBkMode(TRANSPARENT);
     dc->SelectStockObject(BLACK_BRUSH);

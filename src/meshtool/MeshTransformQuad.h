@@ -1,6 +1,6 @@
 // The frame with handles by which a selection is moved, scaled, skewed, distorted and turned. Its points are
-// logical; whatever meets the mouse takes the transform to pixels, and the mouse in pixels. Shift constrains, Ctrl
-// distorts or skews, Alt mirrors the change; Host().keyDown tells of them.
+// logical; whatever meets the mouse takes the transform to pixels, and the mouse in pixels. Shift constrains,
+// Ctrl distorts or skews, Alt mirrors the change; Host().keyDown tells of them.
 #pragma once
 
 #include "platform/geometry/Projective.h"
@@ -68,7 +68,9 @@ public:
     void SetPoints(const T2DDblQuad&);
     void GetPoints(T2DDblQuad& corners) const { corners = shape.corners; }
     void ResetCentre();
-    void SetDistanceForRotate(double pixels) { rotateReach = pixels * pixels; } // from the outline; at first any
+    void SetDistanceForRotate(double pixels) {
+        rotateReach = pixels * pixels;
+    } // from the outline; at first any
 
     T2DDblPoint GetMidPoint() const; // (0, 0) when a side has no length
     T2DDblPoint GetHandlePoint(Handle) const;
@@ -93,8 +95,12 @@ public:
 
     // 1 for Shift, Ctrl and Alt, which make a drag start afresh as the operation that they now choose
     int OnKeyStateChange(const T2DLtBase&, UINT key, UINT repeat, UINT flags);
-    int OnKeyChange(const T2DLtBase& t, UINT key, UINT repeat, UINT flags) { return OnKeyStateChange(t, key, repeat, flags); }
-    int OnSysKeyChange(const T2DLtBase& t, UINT key, UINT repeat, UINT flags) { return OnKeyStateChange(t, key, repeat, flags); }
+    int OnKeyChange(const T2DLtBase& t, UINT key, UINT repeat, UINT flags) {
+        return OnKeyStateChange(t, key, repeat, flags);
+    }
+    int OnSysKeyChange(const T2DLtBase& t, UINT key, UINT repeat, UINT flags) {
+        return OnKeyStateChange(t, key, repeat, flags);
+    }
 
     bool      InDrag() const { return dragging; }
     bool      IsDragAltered() const; // has the last drag moved a corner?
@@ -104,7 +110,8 @@ public:
     Transform GetTransform() const { return dragging ? dragTransform : GetTransform(state); }
     Direction GetDirection() const;
 
-    // ---- From the quad as the last drag found it to the quad as it is; the identity where there is no such map
+    // ---- From the quad as the last drag found it to the quad as it is; the identity where there is no such
+    // map
 
     void GetTransformMatrix(T2DMatrix3x3&) const;
     void GetPlanarTransform(T2DLtPlanar&) const;

@@ -14,7 +14,9 @@ T2DDblPoint operator+(T2DDblPoint point, T2DDblSize by) { return {point.x + by.c
 T2DDblSize  operator*(T2DDblSize size, double factor) { return {size.cx * factor, size.cy * factor}; }
 double      Cross(T2DDblSize a, T2DDblSize b) { return a.cx * b.cy - a.cy * b.cx; }
 
-T2DStraightLine ParallelThrough(T2DDblPoint point, const T2DStraightLine& line) { return {point, point + (line.b - line.a)}; }
+T2DStraightLine ParallelThrough(T2DDblPoint point, const T2DStraightLine& line) {
+    return {point, point + (line.b - line.a)};
+}
 
 // Each answers the new corners; none where a line that it needs has no direction, or two do not meet.
 struct Drag {
@@ -62,9 +64,10 @@ struct Drag {
         if (constrain) {
             if (start[corner] == start[corner - 1] || start[corner] == start[corner + 1])
                 return {};
-            const bool before = Edge(corner - 1).Distance(quad[corner]) <= Edge(corner).Distance(quad[corner]);
-            quad[corner]      = Edge(corner - before).Foot(quad[corner]);
-            mirror            = before ? corner - 1 : corner + 1;
+            const bool before =
+                Edge(corner - 1).Distance(quad[corner]) <= Edge(corner).Distance(quad[corner]);
+            quad[corner] = Edge(corner - before).Foot(quad[corner]);
+            mirror       = before ? corner - 1 : corner + 1;
         }
         if (reflect)
             quad[mirror] = start[mirror] + (start[corner] - quad[corner]);
@@ -111,10 +114,12 @@ struct Drag {
         T2DDblQuad quad  = start;
         const auto place = [&](int which, T2DDblPoint through) {
             const T2DStraightLine line = ParallelThrough(through, Edge(which));
-            return line.Intersect(Edge(which - 1), &quad[which]) && line.Intersect(Edge(which + 1), &quad[which + 1]);
+            return line.Intersect(Edge(which - 1), &quad[which]) &&
+                   line.Intersect(Edge(which + 1), &quad[which + 1]);
         };
         const T2DDblPoint to = start[edge] + offset;
-        return place(edge, to) && (!reflect || place(edge + 2, PointBetween(centre, start[edge + 2], GetShare(to, edge, 1))))
+        return place(edge, to) && (!reflect || place(edge + 2, PointBetween(centre, start[edge + 2],
+                                                                            GetShare(to, edge, 1))))
                    ? Result(quad)
                    : Result();
     }
@@ -157,12 +162,12 @@ void CMeshTransformQuad::OnDragStart(const T2DLtBase&, CPoint mouse) {
 void CMeshTransformQuad::OnDragChange(const T2DLtBase& toPixels, CPoint mouse) {
     if (IsInvalid() || !dragging)
         return;
-    dragEnd                  = mouse;
-    const T2DLtGeneral back  = toPixels.GetInverse();
-    const T2DDblPoint  from  = back.ApplyTo(T2DDblPoint(dragStart));
+    dragEnd                   = mouse;
+    const T2DLtGeneral back   = toPixels.GetInverse();
+    const T2DDblPoint  from   = back.ApplyTo(T2DDblPoint(dragStart));
     const Transform    chosen = GetOperation(dragTransform);
-    const Drag drag{saved.corners, saved.centre, back.ApplyTo(T2DDblPoint(mouse)) - from, IsConstrain(dragTransform),
-                    IsReflect(dragTransform)};
+    const Drag         drag{saved.corners, saved.centre, back.ApplyTo(T2DDblPoint(mouse)) - from,
+                    IsConstrain(dragTransform), IsReflect(dragTransform)};
     if (chosen == MoveCentre)
         return DragCentre(toPixels, drag.offset);
 
@@ -196,11 +201,11 @@ void CMeshTransformQuad::OnDragChange(const T2DLtBase& toPixels, CPoint mouse) {
 }
 
 void CMeshTransformQuad::DragCentre(const T2DLtBase& toPixels, T2DDblSize offset) {
-    const bool constrain = IsConstrain(dragTransform);
-    const Shape before   = shape;
-    shape.centre         = GetMidPoint();
-    shape.centreOn       = constrain ? NoHandle : FindHandle(toPixels, dragEnd);
-    shape.centre         = saved.centre + (constrain ? ConstrainDragSize(offset) : offset);
+    const bool  constrain = IsConstrain(dragTransform);
+    const Shape before    = shape;
+    shape.centre          = GetMidPoint();
+    shape.centreOn        = constrain ? NoHandle : FindHandle(toPixels, dragEnd);
+    shape.centre          = saved.centre + (constrain ? ConstrainDragSize(offset) : offset);
     UpdateCentre();
     if (IsInvalid())
         shape = before;

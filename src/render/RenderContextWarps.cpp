@@ -278,10 +278,11 @@ void CRenderContext::DrawWarpedBitmap(const CBitmap& bitmap, const CRect& rect, 
     if (fill)
         noFill->SetBlendMode(fill->GetBlendMode());
 
-    // A picture fill that is neither the brush's nor the pen's stands for a picture, which the brush may recolour.
-    const CFill* const ofBrush    = CurrentBrush()->GetFill();
-    const auto* const  frame      = dynamic_cast<const CFillBitmap*>(ofBrush);
-    const bool         recoloured = GetRCFlag(RC_Flags::RecolourBitmaps) && dynamic_cast<const CFillBitmap*>(fill) &&
+    // A picture fill that is neither the brush's nor the pen's stands for a picture, which the brush may
+    // recolour.
+    const CFill* const ofBrush = CurrentBrush()->GetFill();
+    const auto* const  frame   = dynamic_cast<const CFillBitmap*>(ofBrush);
+    const bool recoloured = GetRCFlag(RC_Flags::RecolourBitmaps) && dynamic_cast<const CFillBitmap*>(fill) &&
                             fill != ofBrush && !(CurrentPen() && fill == CurrentPen()->GetFill()) &&
                             !(frame && frame->IsFramedBitmap());
     const CBrushSession     brush(this, recoloured ? ofBrush : noFill.get(), transparency);

@@ -21,7 +21,8 @@ Quad MakeQuad() {
 
 std::vector<int> PixelsOf(const Quad& quad) {
     std::vector<int> numbers;
-    for (const auto handle : {Quad::TopLeft, Quad::TopRight, Quad::BottomRight, Quad::BottomLeft, Quad::Centre}) {
+    for (const auto handle :
+         {Quad::TopLeft, Quad::TopRight, Quad::BottomRight, Quad::BottomLeft, Quad::Centre}) {
         numbers.push_back(quad.GetHandlePoint(toPixels, handle).x);
         numbers.push_back(quad.GetHandlePoint(toPixels, handle).y);
     }
@@ -120,7 +121,7 @@ TEST(TransformQuad, AKeyChangesADragAndACentreKeepsToItsCorner) {
 
 TEST(TransformQuad, DrawnTwiceItIsGone) {
     Canvas     canvas(320);
-    const Quad quad = MakeQuad();
+    const Quad quad    = MakeQuad();
     const auto changed = [&] {
         CRect box;
         for (int y = 0; y < 320; ++y)

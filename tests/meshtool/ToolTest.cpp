@@ -19,7 +19,8 @@ public:
     std::string notices;
     bool        captured = false;
 
-    explicit Editor(bool fixed) : net(fixed ? Kernel::MakePtr<T2DMesh_Net>() : Kernel::CPtr<T2DMesh_Net>(new CWarpMesh)) {
+    explicit Editor(bool fixed)
+        : net(fixed ? Kernel::MakePtr<T2DMesh_Net>() : Kernel::CPtr<T2DMesh_Net>(new CWarpMesh)) {
         Create(2, 2);
         notices.clear();
         shown = Paint();
@@ -33,8 +34,8 @@ public:
     CRenderContext*    GetViewRenderContext() override { return nullptr; }
     void               SetCapture() override { captured = true; }
     void               ReleaseCapture() override { captured = false; }
-    void               OnModified(GDIMeshTool_Action action) override { notices += std::to_string(int(action)) + " "; }
-    void               InvalidateRect(const CRect& rect) const override { invalid.push_back(rect); }
+    void OnModified(GDIMeshTool_Action action) override { notices += std::to_string(int(action)) + " "; }
+    void InvalidateRect(const CRect& rect) const override { invalid.push_back(rect); }
 
     // After each event, what was invalidated must hold every pixel that looks different.
     void Play(const std::string& script) {
@@ -58,7 +59,10 @@ public:
                 {"ctrl", [&] { keys.down = {VK_CONTROL}, KeyDown(VK_CONTROL, 1, 0); }},
                 {"add", [&] { AddNode(); }},
                 {"reinit", [&] { Reinit(); }},
-                {"create", [&] { Create(1, 1), invalid.push_back({0, 0, side, side}); }},
+                {"create",
+                 [&] {
+                     Create(1, 1), invalid.push_back({0, 0, side, side});
+                 }},
                 {"free", [&] { SetSelectedNodesSmoothness(T2DMesh_Node::Free); }},
                 {"smooth", [&] { SetSelectedNodesSmoothness(T2DMesh_Node::Continuous); }},
                 {"transform", [&] { SetTransformMode(!IsTransformMode()); }},
@@ -67,12 +71,13 @@ public:
                 {"escape-deselects", [&] { SetEscapeDeselectsNodes(true); }}};
             events.at(word)();
 
-            const pixels::View now = Paint();
+            const pixels::View now    = Paint();
             int                missed = 0;
             for (int y = 0; y < side; ++y)
                 for (int x = 0; x < side; ++x)
                     missed += PixelAt(now, x, y) != PixelAt(shown, x, y) &&
-                              std::ranges::none_of(invalid, [&](const CRect& rect) { return rect.PtInRect(CPoint(x, y)); });
+                              std::ranges::none_of(
+                                  invalid, [&](const CRect& rect) { return rect.PtInRect(CPoint(x, y)); });
             EXPECT_EQ(missed, 0) << "after " << word << " at " << mouse.x << " " << mouse.y;
             shown = now;
             invalid.clear();
@@ -83,8 +88,10 @@ public:
     std::string Describe() const {
         std::string text = std::to_string(net->GetRowCount()) + "x" + std::to_string(net->GetColCount());
         for (const T2DMesh_Node* junction : net->GetJunctions())
-            if (const CPoint at = junction->GetMappedPoint(GetMeshRect()); junction->IsSelected() || at.x % 90 != 30 || at.y % 90 != 30)
-                text += (junction->IsSelected() ? " *" : " ") + std::to_string(at.x) + "," + std::to_string(at.y);
+            if (const CPoint at = junction->GetMappedPoint(GetMeshRect());
+                junction->IsSelected() || at.x % 90 != 30 || at.y % 90 != 30)
+                text +=
+                    (junction->IsSelected() ? " *" : " ") + std::to_string(at.x) + "," + std::to_string(at.y);
         return text;
     }
 
