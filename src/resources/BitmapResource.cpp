@@ -123,7 +123,6 @@ void BitmapResource::OnCreate(const tagImportInfo* info) {
     profile         = ICCProfileLibrary::GetInstance().Make(given.GetICCProfileData(nullptr));
 }
 
-// All that it had learnt of a file which is no longer the one
 void BitmapResource::ForgetFile() {
     if (std::exchange(colourOrder, unknownOrder) != unknownOrder) // else the type is the host's word
         imageType = UnknownImage;

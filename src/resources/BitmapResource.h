@@ -201,6 +201,7 @@ protected:
 
     void         Init();
     void         Register(); // with the memory manager
+    void ForgetFile(); // all that it had learnt of a file which is no longer the one
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
@@ -243,7 +244,6 @@ private:
     static bool UnloadsFor(bool force);
 
     void   OnCreate(const tagImportInfo*);
-    void   ForgetFile();
     void   Adopt(const Bitmap&, bool stow);
     Bitmap GetPicture(bool full, bool atOwnLevel);
     Bitmap GetLoaded() const;
