@@ -2,6 +2,7 @@
 
 #include "Landscape.h"
 #include "Panels.h"
+#include "Published.h"
 
 #include <TovixGDI/Resources.h>
 
@@ -11,14 +12,6 @@ namespace sheet {
 namespace {
 
 using Pictures = std::vector<CPtr<BitmapResource>>;
-
-// Resources load through the published manager.
-struct Filters : FilterManager {
-    Filters() { SetInstance(this); }
-    ~Filters() override { SetInstance(previous); }
-
-    FilterManager* const previous = GetInstance();
-};
 
 struct Folder {
     Folder() { Require(mkdtemp(path.data()), "no temporary folder"); }
@@ -60,7 +53,7 @@ void DrawResources(CRenderContext& page, const CRect& area) {
     const auto  cells = Split(body, 5, 1, 14 * pixel);
     const CSize size  = InPixels(AboveCaption(cells[0]));
 
-    Filters      filters;
+    PublishedFilters filters;
     const Folder folder;
     const auto   import = [&](const char* name, CSize pixels, bool embed) {
         filters.Save(MakeLandscape(pixels).get(), folder / name);

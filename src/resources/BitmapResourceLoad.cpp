@@ -48,6 +48,9 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
         picture =
             path ? filters->Load(*path, GUID(), false, &info) : filters->Load(std::get<Bytes>(source), &info);
 
+    // Some filters look at no import info, and tell no size.
+    if (picture && rotation && !info.GetOriginalSize().cx && !info.GetIgnoreExifRotate())
+        picture->ExifRotate(*rotation);
     if (picture && streamed) {
         const CSize size = Unstreamed(picture->Size());
         if (!picture->Resize(size.cx, size.cy, ResampleOption::Smooth))

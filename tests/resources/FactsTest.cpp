@@ -1,6 +1,6 @@
 // Importing, and what a picture tells of itself
 
-#include "Studio.h"
+#include "tests/support/Studio.h"
 #include "platform/metadata/Records.h"
 #include "src/colour/ColourProfile.h"
 #include "tests/support/Damage.h"

@@ -1,6 +1,6 @@
 // Levels, caches, turns and new bytes
 
-#include "Studio.h"
+#include "tests/support/Studio.h"
 #include "platform/icm/Profile.h"
 #include "tests/support/Profiles.h"
 

@@ -1,6 +1,6 @@
 // An embedded picture's bytes are never lost.
 
-#include "Studio.h"
+#include "tests/support/Studio.h"
 #include "platform/codecs/Codec.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "tests/support/Damage.h"

@@ -1,6 +1,6 @@
 // Linked files: moved, rewritten, packed and unpacked, and those that a document should not have named
 
-#include "Studio.h"
+#include "tests/support/Studio.h"
 
 namespace test {
 namespace {
