@@ -18,12 +18,15 @@ int main() {
     const char* const compressions[] = {"none", "RLE", "Zip"};
     filters.Save(&bitmap, u"photo.tif");
     for (int compression = 0; compression < 3; ++compression) {
-        const test::PspFile file{.size = bitmap.Size(), .layers = {5, {.picture = photo, .mode = 7}}, .compression = compression};
+        const test::PspFile file{
+            .size = bitmap.Size(), .layers = {5, {.picture = photo, .mode = 7}}, .compression = compression};
         const std::vector<BYTE> bytes = file.Write();
         TCFileName(u"layers.psp").Save(bytes.data(), bytes.size());
         bench::Run(FormatA("convert photo.tif -alpha set -compress %s a.tif", compressions[compression]));
-        Compare(FormatA("Five layers, compression %s", compressions[compression]), [&] { return filters.Load(u"layers.psp") != nullptr; },
-                bench::Peer{"ImageMagick", "convert xc: null:"},
-                "convert a.tif a.tif a.tif a.tif a.tif -compose multiply -flatten null:");
+        Compare(
+            FormatA("Five layers, compression %s", compressions[compression]),
+            [&] { return filters.Load(u"layers.psp") != nullptr; },
+            bench::Peer{"ImageMagick", "convert xc: null:"},
+            "convert a.tif a.tif a.tif a.tif a.tif -compose multiply -flatten null:");
     }
 }

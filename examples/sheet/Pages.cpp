@@ -46,7 +46,7 @@ void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
     [[maybe_unused]] const auto wireFrameAndTubes = Split(rest, 2, 1, gutter);
     // wire frame: [0]
 
-    // tubes: [1]
+    DrawTubes(page, wireFrameAndTubes[1]);
 }
 
 void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {

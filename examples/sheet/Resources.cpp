@@ -54,8 +54,8 @@ void DrawResources(CRenderContext& page, const CRect& area) {
     const CSize size  = InPixels(AboveCaption(cells[0]));
 
     PublishedFilters filters;
-    const Folder folder;
-    const auto   import = [&](const char* name, CSize pixels, bool embed) {
+    const Folder     folder;
+    const auto       import = [&](const char* name, CSize pixels, bool embed) {
         filters.Save(MakeLandscape(pixels).get(), folder / name);
         const auto picture =
             boost::dynamic_pointer_cast<BitmapResource>(filters.Import(nullptr, folder / name, embed));

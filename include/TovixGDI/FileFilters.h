@@ -12,3 +12,4 @@
 #include "src/oldfilters/LeadFileFilter.h"
 #include "src/oldfilters/LeadFilter.h"
 #include "src/oldfilters/LtBitmapFile.h"
+#include "src/oldfilters/LumvexFileFilter.h"

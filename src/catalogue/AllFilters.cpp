@@ -2,6 +2,8 @@
 #include "src/filters/Registration.h"
 #include "src/filters/WicFilter.h"
 #include "src/oldfilters/LeadFilter.h"
+#include "src/photoeditor/LumvexFilter.h"
+#include "src/tubes/PSPFilter.h"
 
 namespace TovixGDI {
 
@@ -10,6 +12,7 @@ FilterManager::FilterManager() {
     WICCreateStandardFilters();
     HDPhotoRegisterFilters(this);
     JPEGRegisterFilters(this);
+    PSPRegisterFilters(this);
     PNGRegisterFilters(this);
     BMPRegisterFilters(this);
     TIFFRegisterFilters(this);
@@ -21,6 +24,7 @@ FilterManager::FilterManager() {
     TGARegisterFilters(this);
     RASRegisterFilters(this);
     PCXRegisterFilters(this);
+    LumvexRegisterFilters(this);
     OrderImportFilters();
 }
 

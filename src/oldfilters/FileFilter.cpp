@@ -5,6 +5,7 @@
 #include "platform/base/Verify.h"
 #include "src/oldfilters/BridgeFilters.h"
 #include "src/oldfilters/LeadFileFilter.h"
+#include "src/oldfilters/LumvexFileFilter.h"
 #include "src/winmetafile/Metafile.h"
 
 #include <algorithm>
@@ -42,7 +43,7 @@ constexpr std::pair<char16_t, std::unique_ptr<CFileFilter> (*)()> kinds[] = {
     {u'-', Make<CFileFilterGdi>},     {u'I', Make<CFileFilterInso>},    {u'D', Make<CFileFilterCAD>},
     {u'+', Make<CFileFilterHDPhoto>}, {u'H', Make<CFileFilterHDPhoto>}, {u'J', Make<CFileFilterJPEG>},
     {u'P', Make<CFileFilterPNG>},     {u'B', Make<CFileFilterPSP>},     {u'2', Make<CFileFilterJ2K>},
-    {u'L', Make<CFilterLeadTools>}};
+    {u'L', Make<CFilterLeadTools>},   {u'S', Make<CFileFilterLumvex>}};
 
 int Unsupported() {
     TC_VERIFY(false);

@@ -18,7 +18,7 @@ IDispatch::Value COleDynamicDispatchDriver::Invoke(std::string_view name, IDispa
     return Kernel::CPtr<IDispatch>(&Require())->Invoke(name, kind, arguments);
 }
 
-IDispatch::Value COleDynamicDispatchDriver::InvokeMethod(std::string_view name,
+IDispatch::Value COleDynamicDispatchDriver::InvokeMethod(std::string_view             name,
                                                          std::initializer_list<Value> arguments) const {
     return Invoke(name, IDispatch::Method, {arguments.begin(), arguments.size()});
 }

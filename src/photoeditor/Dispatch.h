@@ -28,21 +28,26 @@ class COleDynamicDispatchDriver : public Kernel::CRefCount {
 public:
     using Value = IDispatch::Value;
 
-    explicit COleDynamicDispatchDriver(Kernel::CPtr<IDispatch> driven = nullptr) : object(std::move(driven)) {}
+    explicit COleDynamicDispatchDriver(Kernel::CPtr<IDispatch> driven = nullptr)
+        : object(std::move(driven)) {}
 
     const Kernel::CPtr<IDispatch>& GetDispatch() const { return object; }
-    void                           AttachDispatch(Kernel::CPtr<IDispatch> driven) { object = std::move(driven); }
-    void                           ReleaseDispatch() { object = nullptr; }
+    void AttachDispatch(Kernel::CPtr<IDispatch> driven) { object = std::move(driven); }
+    void ReleaseDispatch() { object = nullptr; }
 
     Value InvokeMethod(std::string_view name, std::initializer_list<Value> arguments = {}) const;
     Value GetProperty(std::string_view name) const { return Invoke(name, IDispatch::Get, {}); }
-    void  SetProperty(std::string_view name, const Value& value) const { Invoke(name, IDispatch::Put, {&value, 1}); }
+    void  SetProperty(std::string_view name, const Value& value) const {
+         Invoke(name, IDispatch::Put, {&value, 1});
+    }
 
     // A number for a name, good for this driver
     int   ConvertToDISPID(std::string_view name);
     Value GetProperty(int id) const { return GetProperty(names.at(id - 1)); }
     void  SetProperty(int id, const Value& value) const { SetPropertyHelper(id, {&value, 1}); }
-    void  SetPropertyHelper(int id, std::span<const Value> values) const { Invoke(names.at(id - 1), IDispatch::Put, values); }
+    void  SetPropertyHelper(int id, std::span<const Value> values) const {
+         Invoke(names.at(id - 1), IDispatch::Put, values);
+    }
 
 private:
     IDispatch& Require() const;

@@ -38,7 +38,8 @@ Filter::RawData ExtractFlatStream(Filter::Bytes document) try {
 }
 
 Kernel::CPtr<CBitmap> DecodeFlat(const Filter::RawData& file, const GUID& format) {
-    // Not through the manager, which would offer a document inside a document to this filter again, without end
+    // Not through the manager, which would offer a document inside a document to this filter again, without
+    // end
     return file ? IPictureCodecs::BuiltIn().Load(file->GetBytes(), format, 0) : nullptr;
 }
 

@@ -2,8 +2,8 @@
 
 #include "src/filters/Filter.h"
 
-// The photo editor leaves a flattened picture in its documents: the newer are zip files, and the older compound
-// files. Its layers are never read.
+// The photo editor leaves a flattened picture in its documents: the newer are zip files, and the older
+// compound files. Its layers are never read.
 
 namespace TovixGDI {
 

@@ -14,7 +14,9 @@ using Kernel::CPtr;
 
 namespace {
 
-bool IsNamedSo(const TCFileName& file) { return CompareNoCase(file.GetExt(), u"lvx") == 0 && file.IsRegularFile(); }
+bool IsNamedSo(const TCFileName& file) {
+    return CompareNoCase(file.GetExt(), u"lvx") == 0 && file.IsRegularFile();
+}
 bool IsStorage(const TCFileName& file) { return file.IsRegularFile() && TCFFStorage::IsStorageFile(file); }
 
 } // namespace
@@ -24,7 +26,8 @@ FilterLumvex::FilterLumvex() { guid = FormatId::Lumvex; }
 bool FilterLumvex::GetInfo(Bytes file, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
     if (image.wantsFileSize)
         image.fileSize = file.size();
-    return ProbeFlat(ExtractMember(file, flattenedMember), image) || LumvexResource::GetInfoFromBuffer(file, image);
+    return ProbeFlat(ExtractMember(file, flattenedMember), image) ||
+           LumvexResource::GetInfoFromBuffer(file, image);
 }
 
 bool FilterLumvex::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
@@ -88,7 +91,8 @@ void FilterLumvex::GetPreviewFromStorage(const CString& path, Previews& previews
 }
 
 void FilterLumvex::GetPreviewFromArchive(const CString& path, Previews& previews, const CSize&) {
-    if (const auto preview = IsNamedSo(path) ? DecodeFlat(ExtractMember(path, previewMember), FormatId::Jpeg) : nullptr)
+    if (const auto preview =
+            IsNamedSo(path) ? DecodeFlat(ExtractMember(path, previewMember), FormatId::Jpeg) : nullptr)
         previews.push_back(preview);
 }
 

@@ -6,9 +6,9 @@ namespace TovixGDI {
 
 class FilterManager;
 
-// The flattened picture of a photo editor's document. Files must have the extension "lvx"; one that is too old
-// may start the editor, as a LumvexResource does. The newer form's picture comes as it is, whatever the import
-// info wishes.
+// The flattened picture of a photo editor's document. Files must have the extension "lvx"; one that is too
+// old may start the editor, as a LumvexResource does. The newer form's picture comes as it is, whatever the
+// import info wishes.
 class FilterLumvex : public Filter {
 public:
     FilterLumvex();

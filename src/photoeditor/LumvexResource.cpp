@@ -40,7 +40,7 @@ LumvexResource::~LumvexResource() { MemoryManager::GetInstance().Detach(this); }
 
 LumvexResource& LumvexResource::operator=(const BitmapResource& other) {
     const auto* const same = dynamic_cast<const LumvexResource*>(&other);
-    BitmapResource::operator=(other);
+    BitmapResource::  operator=(other);
     userCancelled = same && same->userCancelled;
     return *this;
 }
@@ -49,8 +49,9 @@ LumvexResource& LumvexResource::operator=(const BitmapResource& other) {
 bool LumvexResource::Take(const RawData& document) {
     if (!document)
         return false;
-    const RawData older   = ExtractFlatStream(document->GetBytes());
-    const Bitmap  picture = DecodeFlat(older ? older : ExtractMember(document->GetBytes(), flattenedMember), FormatId::Png);
+    const RawData older = ExtractFlatStream(document->GetBytes());
+    const Bitmap  picture =
+        DecodeFlat(older ? older : ExtractMember(document->GetBytes(), flattenedMember), FormatId::Png);
     if (!picture)
         return false;
 

@@ -4,9 +4,9 @@
 
 namespace TovixGDI {
 
-// A document of the photo editor, shown as its flattened picture. One that is too old to have that can be saved
-// anew by the editor: placing it on the main thread asks the user. After the editor has saved a linked one, the
-// host calls UpdateLinked.
+// A document of the photo editor, shown as its flattened picture. One that is too old to have that can be
+// saved anew by the editor: placing it on the main thread asks the user. After the editor has saved a linked
+// one, the host calls UpdateLinked.
 //
 // The forms with an import info are the base's, and go through the filter, which calls the short ones.
 class LumvexResource : public BitmapResource {
@@ -19,8 +19,10 @@ public:
     ~LumvexResource() override;
 
     using BitmapResource::operator=;
-    LumvexResource& operator=(const BitmapResource&) override;
-    LumvexResource& operator=(const LumvexResource& other) { return *this = static_cast<const BitmapResource&>(other); }
+    LumvexResource&       operator=(const BitmapResource&) override;
+    LumvexResource&       operator=(const LumvexResource& other) {
+              return *this = static_cast<const BitmapResource&>(other);
+    }
 
     using BitmapResource::EmbedFile;
     virtual bool EmbedFile(const TCFileName&);

@@ -25,8 +25,8 @@ EditorServer& PhotoEditor();
 
 // The link to the editor, for the main thread. Whatever fails answers false, 0, null or an empty text.
 //
-// Events are acted on later, outside the editor's call: through Host().post, or without that at the link's next
-// call.
+// Events are acted on later, outside the editor's call: through Host().post, or without that at the link's
+// next call.
 class LumvexServer {
 public:
     using Document = Kernel::CPtr<COleDynamicDispatchDriver>;
@@ -63,9 +63,15 @@ public:
     bool SetSavedAsCallback(intptr_t context, Callback callback) { return Set(savedAs, context, callback); }
 
     // For any thread
-    bool FireEventOnClose(Document document, int flag) { return Post({&LumvexServer::OnCloseDocument, document, flag}); }
-    bool FireEventOnSave(Document document, int flag) { return Post({&LumvexServer::OnSaveDocument, document, flag}); }
-    bool FireEventOnSaveAs(Document document, int flag) { return Post({&LumvexServer::OnSaveAsDocument, document, flag}); }
+    bool FireEventOnClose(Document document, int flag) {
+        return Post({&LumvexServer::OnCloseDocument, document, flag});
+    }
+    bool FireEventOnSave(Document document, int flag) {
+        return Post({&LumvexServer::OnSaveDocument, document, flag});
+    }
+    bool FireEventOnSaveAs(Document document, int flag) {
+        return Post({&LumvexServer::OnSaveAsDocument, document, flag});
+    }
 
     bool OnCloseDocument(Document, int flag); // false: it was not open through the link
     bool OnSaveDocument(Document document, int flag) { return Tell(saved, document, flag); }
@@ -111,7 +117,8 @@ private:
 // What the editor calls for the events of one document
 class LumvexEventSink : public IDispatch {
 public:
-    LumvexEventSink(LumvexServer* link, LumvexServer::Document watched) : server(link), document(std::move(watched)) {}
+    LumvexEventSink(LumvexServer* link, LumvexServer::Document watched)
+        : server(link), document(std::move(watched)) {}
 
     void OnClose(int flag) { server->FireEventOnClose(document, flag); }
     void OnSave(int flag) { server->FireEventOnSave(document, flag); }

@@ -200,8 +200,8 @@ protected:
     };
 
     void         Init();
-    void         Register(); // with the memory manager
-    void ForgetFile(); // all that it had learnt of a file which is no longer the one
+    void         Register();   // with the memory manager
+    void         ForgetFile(); // all that it had learnt of a file which is no longer the one
     bool         LoadResourceFromBuffer(Bytes, tagImportInfo*) override;
     bool         LoadEmbedded(tagImportInfo*) override;
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);

@@ -19,13 +19,14 @@ constexpr int mostTiles = 65536; // each is a bitmap, whatever its size
 
 // In the picture's own layout, with its palette and its transparency
 Bitmap CopyPart(const CBitmap& picture, const CRect& part) {
-    const Bitmap tile   = picture.CreateInstance();
-    const auto   order  = picture.GetColourOrder();
+    const Bitmap tile  = picture.CreateInstance();
+    const auto   order = picture.GetColourOrder();
     const int    width = part.Width(), height = part.Height(), depth = picture.GetBitsPerPixel();
-    const bool   made   = picture.GetPaletteSize() > 0
-                              ? tile->CreateWithPalette(width, height, depth, picture.GetPalette(),
-                                                        picture.GetPaletteSize(), order, Kernel::BitmapOrigin::Top)
-                              : tile->CreateNoFill(width, height, depth, order, Kernel::BitmapOrigin::Top);
+    const bool   made =
+        picture.GetPaletteSize() > 0
+              ? tile->CreateWithPalette(width, height, depth, picture.GetPalette(), picture.GetPaletteSize(),
+                                        order, Kernel::BitmapOrigin::Top)
+              : tile->CreateNoFill(width, height, depth, order, Kernel::BitmapOrigin::Top);
     if (!made || !tile->CopyBitsFrom(&picture, part))
         return nullptr;
 
@@ -45,7 +46,8 @@ Tiles CutAlong(const CBitmap& picture, const std::vector<int>& xs, const std::ve
     Tiles tiles;
     for (size_t y = 1; y < ys.size(); ++y)
         for (size_t x = 1; x < xs.size(); ++x)
-            if (xs[x] <= xs[x - 1] || ys[y] <= ys[y - 1] || xs[x] > picture.Width() || ys[y] > picture.Height() ||
+            if (xs[x] <= xs[x - 1] || ys[y] <= ys[y - 1] || xs[x] > picture.Width() ||
+                ys[y] > picture.Height() ||
                 !tiles.emplace_back(CopyPart(picture, CRect(xs[x - 1], ys[y - 1], xs[x], ys[y]))))
                 return {};
     return tiles;
@@ -84,7 +86,8 @@ tagImportInfo AtFullSize(const tagImportInfo* wishes) {
 
 } // namespace
 
-PSPBitmapResource::PSPBitmapResource(CGDIResourceManager* owner) : PSPBitmapResource(owner, nullptr, nullptr) {}
+PSPBitmapResource::PSPBitmapResource(CGDIResourceManager* owner)
+    : PSPBitmapResource(owner, nullptr, nullptr) {}
 
 PSPBitmapResource::PSPBitmapResource(CGDIResourceManager* owner, CBitmap* picture, const RawData& file)
     : BitmapResource(owner, WithWritableFormat(picture), file, nullptr, false) {
@@ -100,7 +103,7 @@ PSPBitmapResource::~PSPBitmapResource() { MemoryManager::GetInstance().Detach(th
 PSPBitmapResource& PSPBitmapResource::operator=(const BitmapResource& other) {
     if (const auto* const same = dynamic_cast<const PSPBitmapResource*>(&other))
         return *this = *same;
-    const Change change(*this);
+    const Change    change(*this);
     BitmapResource::operator=(other);
     tiles.clear();
     return *this;
@@ -108,7 +111,7 @@ PSPBitmapResource& PSPBitmapResource::operator=(const BitmapResource& other) {
 
 PSPBitmapResource& PSPBitmapResource::operator=(const PSPBitmapResource& other) {
     const std::scoped_lock locks(loadLock, other.loadLock);
-    BitmapResource::operator=(static_cast<const BitmapResource&>(other));
+    BitmapResource::       operator=(static_cast<const BitmapResource&>(other));
     cutting      = other.cutting;
     tiles        = other.tiles;
     currentIndex = other.currentIndex;
@@ -117,7 +120,7 @@ PSPBitmapResource& PSPBitmapResource::operator=(const PSPBitmapResource& other) 
 }
 
 bool PSPBitmapResource::operator==(const DocResource& other) const {
-    const auto* const same = dynamic_cast<const PSPBitmapResource*>(&other);
+    const auto* const              same = dynamic_cast<const PSPBitmapResource*>(&other);
     return same && BitmapResource::operator==(other) && cutting == same->cutting;
 }
 
@@ -139,7 +142,9 @@ bool PSPBitmapResource::CreateFromBitmap(CBitmap* picture) {
     return CreateFromBitmap(picture, across, across, down, down);
 }
 
-const WORD* PSPBitmapResource::GetEdgeWidths() const { return cutting.byEdges ? cutting.edges.data() : nullptr; }
+const WORD* PSPBitmapResource::GetEdgeWidths() const {
+    return cutting.byEdges ? cutting.edges.data() : nullptr;
+}
 
 // ---- Loading
 
@@ -167,7 +172,8 @@ bool PSPBitmapResource::Cut(const CString* path) {
     if (!importFilter)
         return true;
     if (!cutting.byEdges && !cutting.columns)
-        if (const PSPTubeInfo* const tube = path ? importFilter->GetTubeInfo(*path) : importFilter->GetTubeInfo();
+        if (const PSPTubeInfo* const tube =
+                path ? importFilter->GetTubeInfo(*path) : importFilter->GetTubeInfo();
             tube && tube->cellCount >= 2) {
             cutting.tubeMode = tube->selectionMode;
             cutting.columns  = Clamp<WORD>(tube->cellsAcross);
@@ -177,7 +183,8 @@ bool PSPBitmapResource::Cut(const CString* path) {
         cutting.columns = cutting.rows = 3;
 
     const Bitmap picture = GetHeld();
-    Tiles cut = cutting.byEdges ? CutByEdges(*picture, cutting.edges) : CutByGrid(*picture, cutting.columns, cutting.rows);
+    Tiles        cut     = cutting.byEdges ? CutByEdges(*picture, cutting.edges)
+                                           : CutByGrid(*picture, cutting.columns, cutting.rows);
 
     // Other threads may be drawing the tiles of a picture that was only unloaded.
     if (!std::ranges::equal(cut, tiles, [](const Bitmap& a, const Bitmap& b) { return *a == *b; }))
@@ -222,7 +229,8 @@ int PSPBitmapResource::GenerateBitmapSelectionIndex() const {
     const int             count = int(tiles.size());
     if (count < 2)
         return -1;
-    return lastIndex = cutting.tubeMode == 1 ? random() % count : (std::max(lastIndex, -1) % count + 1) % count;
+    return lastIndex =
+               cutting.tubeMode == 1 ? random() % count : (std::max(lastIndex, -1) % count + 1) % count;
 }
 
 void PSPBitmapResource::SetBitmapSelectionIndex(int index) const {
@@ -231,7 +239,9 @@ void PSPBitmapResource::SetBitmapSelectionIndex(int index) const {
         currentIndex = index;
 }
 
-CPtr<const CBitmap> PSPBitmapResource::GetBitmap() const { return const_cast<PSPBitmapResource*>(this)->GetBitmap(); }
+CPtr<const CBitmap> PSPBitmapResource::GetBitmap() const {
+    return const_cast<PSPBitmapResource*>(this)->GetBitmap();
+}
 
 Bitmap PSPBitmapResource::GetBitmap() {
     const Use use(*this);

@@ -6,9 +6,9 @@
 
 namespace TovixGDI {
 
-// A picture that is cut into tiles whenever it is loaded: the cells of a tube to paint with, or the nine pieces
-// of a border. Without edge widths, a stored grid or a tube's own, it is cut 3 by 3. The tiles are of full
-// size, and stay when the picture is reduced or unloaded.
+// A picture that is cut into tiles whenever it is loaded: the cells of a tube to paint with, or the nine
+// pieces of a border. Without edge widths, a stored grid or a tube's own, it is cut 3 by 3. The tiles are of
+// full size, and stay when the picture is reduced or unloaded.
 class PSPBitmapResource : public BitmapResource, public IPictureTube {
     TOVIX_CLASS(PSPBitmapResource)
 
@@ -18,7 +18,7 @@ public:
     PSPBitmapResource(const PSPBitmapResource&);
     ~PSPBitmapResource() override;
 
-    using BitmapResource::operator=;
+    using BitmapResource::     operator=;
     PSPBitmapResource&         operator=(const BitmapResource&) override;
     virtual PSPBitmapResource& operator=(const PSPBitmapResource&);
     bool                       operator==(const DocResource&) const override;

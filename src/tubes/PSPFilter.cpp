@@ -10,7 +10,8 @@
 
 #include <cstring>
 
-// A file is a header and blocks, which may hold blocks. Inside them are chunks, which start with their length.
+// A file is a header and blocks, which may hold blocks. Inside them are chunks, which start with their
+// length.
 
 namespace TovixGDI {
 
@@ -79,10 +80,13 @@ PSPTubeInfo ReadTube(ByteReader in) {
 }
 
 struct Place {
-    explicit Place(ByteReader& in) : left(in.I32()), top(in.I32()), width(in.I32() - left), height(in.I32() - top) {}
+    explicit Place(ByteReader& in)
+        : left(in.I32()), top(in.I32()), width(in.I32() - left), height(in.I32() - top) {}
 
     // Beyond any limit when it is inside out
-    uint64_t GetArea() const { return width < 0 || height < 0 ? UINT64_MAX : uint64_t(width) * uint64_t(height); }
+    uint64_t GetArea() const {
+        return width < 0 || height < 0 ? UINT64_MAX : uint64_t(width) * uint64_t(height);
+    }
 
     int64_t left, top, width, height;
 };
@@ -109,8 +113,8 @@ void SetBlendMode(CPSPLayer& layer, size_t stored) {
     constexpr BlendMode modes[]  = {Normal,     Darken,     Lighten,    Hue,       Saturation, Color,
                                     Luminosity, Multiply,   Screen,     Normal,    Overlay,    HardLight,
                                     SoftLight,  Difference, ColorDodge, ColorBurn, Exclusion};
-    layer.blendMode = stored < std::size(modes) ? modes[stored] : Normal;
-    layer.dissolves = stored == dissolve;
+    layer.blendMode              = stored < std::size(modes) ? modes[stored] : Normal;
+    layer.dissolves              = stored == dissolve;
 }
 
 // Each layer is blended as soon as it is read, and dropped.
@@ -123,7 +127,8 @@ public:
         fileSize = file.size();
         while (in.Left() >= blockHeadSize && !in.IsBad()) {
             Block block(in);
-            if (block.id == AttributesBlock && !canvas.GetBitmap(CPSPLayer::pictureKind) && !Start(block.content))
+            if (block.id == AttributesBlock && !canvas.GetBitmap(CPSPLayer::pictureKind) &&
+                !Start(block.content))
                 return nullptr;
             if (block.id == TubeBlock)
                 tube = ReadTube(block.content);
@@ -140,7 +145,9 @@ private:
     static bool IsWithinLimit(uint64_t area) { return area <= uint64_t(TovixIMG::Codec::GetPixelLimit()); }
 
     // The most bytes that one of the file can become
-    uint64_t GetYield() const { return image.compression == Plain ? 1 : image.compression == Runs ? 64 : 1032; }
+    uint64_t GetYield() const {
+        return image.compression == Plain ? 1 : image.compression == Runs ? 64 : 1032;
+    }
 
     bool Start(ByteReader in) {
         image     = Attributes(in);
@@ -161,8 +168,9 @@ private:
         const Place whole(facts), saved(facts);
         layer.name      = FromCodePage(std::string(name.begin(), name.end()), 1252);
         layer.imageSize = CSize(Clamp<int>(whole.width), Clamp<int>(whole.height));
-        layer.rect      = CRect(CPoint(Clamp<int>(whole.left + saved.left), Clamp<int>(whole.top + saved.top)), CSize());
-        layer.opacity   = facts.U8() * 100 / 255;
+        layer.rect =
+            CRect(CPoint(Clamp<int>(whole.left + saved.left), Clamp<int>(whole.top + saved.top)), CSize());
+        layer.opacity = facts.U8() * 100 / 255;
         SetBlendMode(layer, facts.U8());
         layer.flags = facts.U8() & CPSPLayer::Visible;
         layer.flags |= facts.U8() ? CPSPLayer::AlphaProtected : 0;
@@ -174,7 +182,7 @@ private:
 
         ByteReader     counts  = ReadChunk(in);
         const int      bitmaps = counts.U16(), channels = counts.U16();
-        const uint64_t area    = saved.GetArea();
+        const uint64_t area = saved.GetArea();
         if (facts.IsBad() || counts.IsBad() || !IsWithinLimit(area) || area > allowance)
             return false;
         if (area == 0)
@@ -209,8 +217,9 @@ private:
             return false;
         if (image.compression != Plain) {
             plane.resize(count);
-            if (!(image.compression == Runs ? ExpandRuns(plane, levels)
-                                            : TCCompressorZLib::Expand(plane.data(), count, levels.data(), levels.size())))
+            if (!(image.compression == Runs
+                      ? ExpandRuns(plane, levels)
+                      : TCCompressorZLib::Expand(plane.data(), count, levels.data(), levels.size())))
                 return false;
             levels = plane;
         }
@@ -231,7 +240,8 @@ private:
 
 // Up to the end of the attributes. Empty: it cannot be read.
 std::vector<BYTE> ReadHead(const CString& path) try {
-    std::vector<BYTE> head(TCFileName(path).IsRegularFile() ? headerSize + blockHeadSize + attributesSize : 0);
+    std::vector<BYTE> head(TCFileName(path).IsRegularFile() ? headerSize + blockHeadSize + attributesSize
+                                                            : 0);
     if (!head.empty())
         head.resize(CFile(path, CFile::modeRead).Read(head.data(), head.size()));
     return head;
@@ -302,7 +312,8 @@ const PSPTubeInfo* FilterPSP::GetTubeInfo(const CString& path) {
 }
 
 void PSPRegisterFilters(FilterManager* manager) {
-    static constexpr FilterRegistration table[] = {{542, FormatId::Psp, u"psp,tub,rfr,PSPTube,PSPImage", true, -1, 80}};
+    static constexpr FilterRegistration table[] = {
+        {542, FormatId::Psp, u"psp,tub,rfr,PSPTube,PSPImage", true, -1, 80}};
     RegisterFilterTable(*manager, Filter::ImportFilter, table, MakeFilter<FilterPSP>);
 }
 

@@ -13,8 +13,8 @@ struct PSPTubeInfo {
     int32_t selectionMode = 0; // 1: at random; else in turn
 };
 
-// Paint Shop Pro pictures and tubes of 24 bits, from version 4 on: their raster layers, hidden ones too, in one
-// bitmap with alpha. Import infos are not looked at, and there is no encoder.
+// Paint Shop Pro pictures and tubes of 24 bits, from version 4 on: their raster layers, hidden ones too, in
+// one bitmap with alpha. Import infos are not looked at, and there is no encoder.
 class FilterPSP : public Filter {
 public:
     FilterPSP();
@@ -26,8 +26,8 @@ public:
     Kernel::CPtr<CBitmap> Load(Bytes, tagImportInfo*, DefaultImportInfo*) override;
     Kernel::CPtr<CBitmap> Load(const CString& path, tagImportInfo*, DefaultImportInfo*) override;
 
-    // Of that file, or of the last that this thread has read. Null: it is no tube. Good until the thread's next
-    // read.
+    // Of that file, or of the last that this thread has read. Null: it is no tube. Good until the thread's
+    // next read.
     const PSPTubeInfo* GetTubeInfo(const CString& path) override;
     const PSPTubeInfo* GetTubeInfo() override;
 };

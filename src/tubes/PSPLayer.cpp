@@ -102,8 +102,9 @@ void CPSPLayer::BlendInto(int x, int y, int width, int height, CPSPLayer* destin
                 TCRandom random(DWORD(row) * DWORD(row) * 2654435761u + DWORD(row)); // whatever the band
                 solid.assign(source, source + size_t(length) * pixelSize);
                 for (int i = 0; i < length; ++i) {
-                    const int64_t chance = int64_t(source[i * pixelSize + alpha]) * strength * (ranges ? mask[i] : 255);
-                    mask[i]              = random() * int64_t(255 * 255 * 255) < chance * 32768 ? 255 : 0;
+                    const int64_t chance =
+                        int64_t(source[i * pixelSize + alpha]) * strength * (ranges ? mask[i] : 255);
+                    mask[i] = random() * int64_t(255 * 255 * 255) < chance * 32768 ? 255 : 0;
                     solid[i * pixelSize + alpha] = 255;
                 }
                 source = solid.data();
@@ -111,8 +112,8 @@ void CPSPLayer::BlendInto(int x, int y, int width, int height, CPSPLayer* destin
 
             for (size_t i = 0; i < kept.size(); ++i)
                 kept[i] = std::exchange(target[i * pixelSize + alpha], 255);
-            spans.blend_color_hspan_alpha(nullptr, target, source, mask.empty() ? nullptr : mask.data(), length,
-                                          dissolves ? 255 : strength);
+            spans.blend_color_hspan_alpha(nullptr, target, source, mask.empty() ? nullptr : mask.data(),
+                                          length, dissolves ? 255 : strength);
             for (size_t i = 0; i < kept.size(); ++i)
                 target[i * pixelSize + alpha] = kept[i];
         }

@@ -16,7 +16,9 @@ using Object = CPtr<IDispatch>;
 // In place of the editor: application, list of documents and each document are objects of this class.
 struct Substitute {
     struct Thing : IDispatch {
-        Thing(Substitute& owner, CString name = {}) : editor(owner), path(std::move(name)) { ++editor.things; }
+        Thing(Substitute& owner, CString name = {}) : editor(owner), path(std::move(name)) {
+            ++editor.things;
+        }
         ~Thing() override { --editor.things; }
 
         Value Invoke(std::string_view member, Kind, std::span<const Value> given) override {
@@ -75,15 +77,16 @@ struct Editing : Studio {
     void PutNewer(const std::string& name, int width) {
         PutPhoto("flattened.png", width, 30);
         PutPhoto("preview.jpg", 8, 6);
-        Run("echo '<a/>' > document; rm -f " + name + "; zip -q " + name + " document flattened.png preview.jpg");
+        Run("echo '<a/>' > document; rm -f " + name + "; zip -q " + name +
+            " document flattened.png preview.jpg");
     }
 
     // By gsf
     void PutOlder(const std::string& name, int width) {
         Put("Flat", Archived([&](CArchive& out) {
-            TCFF::SerializeSchema(out, 0, 1);
-            Photo(width, 30)->Serialize(out);
-        }));
+                TCFF::SerializeSchema(out, 0, 1);
+                Photo(width, 30)->Serialize(out);
+            }));
         Run("gsf createole " + name + " Flat");
     }
 
@@ -116,7 +119,8 @@ TEST_F(Editing, BothFormsImportAndComeBackFromADocument) {
     CSummaryInformation summary;
     summary.SetThumbNail(std::move(thumbnail));
     TCFFStorage storage;
-    ASSERT_TRUE(storage.Open(Name("shown.lvx"), TCFFStorage::modeCreate) && summary.WriteToStorage(storage) && storage.Commit());
+    ASSERT_TRUE(storage.Open(Name("shown.lvx"), TCFFStorage::modeCreate) && summary.WriteToStorage(storage) &&
+                storage.Commit());
     EXPECT_EQ(Distance(BitmapResource::GetPreview(Name("shown.lvx"), {99, 99}, false), Photo(12, 9)), 0);
 
     CFileFilter::Imported picture;
@@ -191,7 +195,8 @@ TEST_F(Editing, AConnectionThatFailsHalfWayIsNone) {
 TEST_F(Editing, ADocumentThatIsTooOldIsConvertedWhenTheUserAgrees) {
     std::vector<unsigned> messages;
     int                   answer = IDNO;
-    const Setting         user(Host().ask, [&](const CString&, int, unsigned id) { return messages.push_back(id), answer; });
+    const Setting         user(Host().ask,
+                               [&](const CString&, int, unsigned id) { return messages.push_back(id), answer; });
     Run("echo too old > a.lvx");
     LumvexResource picture;
     EXPECT_FALSE(picture.EmbedFile(Name("a.lvx")) || picture.GetUserCancelled());

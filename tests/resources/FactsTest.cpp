@@ -1,10 +1,10 @@
 // Importing, and what a picture tells of itself
 
-#include "tests/support/Studio.h"
 #include "platform/metadata/Records.h"
 #include "src/colour/ColourProfile.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Profiles.h"
+#include "tests/support/Studio.h"
 
 namespace test {
 namespace {

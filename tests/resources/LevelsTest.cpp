@@ -1,8 +1,8 @@
 // Levels, caches, turns and new bytes
 
-#include "tests/support/Studio.h"
 #include "platform/icm/Profile.h"
 #include "tests/support/Profiles.h"
+#include "tests/support/Studio.h"
 
 #include <thread>
 

@@ -1,10 +1,10 @@
 // An embedded picture's bytes are never lost.
 
-#include "tests/support/Studio.h"
 #include "platform/codecs/Codec.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Profiles.h"
+#include "tests/support/Studio.h"
 
 #include <sys/resource.h>
 

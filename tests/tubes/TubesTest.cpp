@@ -23,7 +23,8 @@ PspFile MakeTube(CSize cells, CSize cell) {
     for (int i = 0; i < cells.cx * cells.cy; ++i) {
         Words words(cell.cx * cell.cy, Pack<Colour32>(20 * i, 0, 200, 255));
         words[0] = 0;
-        file.layers.push_back({Picture(Layout::Rgb32, words, cell.cy), {i % cells.cx * cell.cx, i / cells.cx * cell.cy}});
+        file.layers.push_back(
+            {Picture(Layout::Rgb32, words, cell.cy), {i % cells.cx * cell.cx, i / cells.cx * cell.cy}});
     }
     return file;
 }
@@ -37,11 +38,12 @@ struct Tubes : Studio {
 TEST_F(Tubes, EachCompressionGivesThePixelsInTheirPlace) {
     const pixels::View photo = Photograph(50, 30);
     for (const int compression : {0, 1, 2}) {
-        const PspFile file{.size        = {60, 40},
-                           .layers      = {{.picture = photo, .at = {15, -3}, .hasAlpha = false},
-                                           {.picture = Plain(60, 40, ~0u), .type = 4},
-                                           {.picture = Plain(4, 4, Pack<Colour32>(1, 2, 3, 200)), .at = {2, 30}, .opacity = 128}},
-                           .compression = compression};
+        const PspFile file{
+            .size        = {60, 40},
+            .layers      = {{.picture = photo, .at = {15, -3}, .hasAlpha = false},
+                            {.picture = Plain(60, 40, ~0u), .type = 4},
+                            {.picture = Plain(4, 4, Pack<Colour32>(1, 2, 3, 200)), .at = {2, 30}, .opacity = 128}},
+            .compression = compression};
         Put("a.PSPImage", file.Write());
         const auto loaded = filters.Load(Name("a.PSPImage"));
         ASSERT_TRUE(loaded);
@@ -52,7 +54,8 @@ TEST_F(Tubes, EachCompressionGivesThePixelsInTheirPlace) {
 
         ImageInfo image;
         ASSERT_TRUE(filters.GetInfo(Name("a.PSPImage"), image));
-        EXPECT_EQ(std::tuple(image.format, image.width, image.height, image.xResolution), std::tuple(FormatId::Psp, 60, 40, 254));
+        EXPECT_EQ(std::tuple(image.format, image.width, image.height, image.xResolution),
+                  std::tuple(FormatId::Psp, 60, 40, 254));
         EXPECT_FALSE(filters.ImportFilterFromGuid(FormatId::Psp)->GetTubeInfo());
     }
     EXPECT_FALSE(Load({.size = {4, 4}, .version = 3}));
@@ -61,10 +64,14 @@ TEST_F(Tubes, EachCompressionGivesThePixelsInTheirPlace) {
 }
 
 TEST_F(Tubes, TwoLayersAgreeWithImageMagick) {
-    const pixels::View under = Photograph(48, 32), over = In(Layout::Rgb32, Noise(Layout::Rgb24, 48, 32));
-    const std::pair<int, std::string> modes[] = {{0, "Over"},        {1, "Darken"},      {2, "Lighten"},    {7, "Multiply"},
-                                                 {8, "Screen"},      {10, "Overlay"},    {11, "HardLight"}, {13, "Difference"},
-                                                 {14, "ColorDodge"}, {15, "ColorBurn"},  {16, "Exclusion"}, {200, "Over"}};
+    Words noise = WordsOf(Noise(Layout::Rgb32, 48, 32));
+    for (uint64_t& word : noise)
+        word |= 0xFF010101; // what burning white with black gives is a matter of definition
+    const pixels::View                under = Photograph(48, 32), over = Picture(Layout::Rgb32, noise, 32);
+    const std::pair<int, std::string> modes[] = {{0, "Over"},       {1, "Darken"},      {2, "Lighten"},
+                                                 {7, "Multiply"},   {8, "Screen"},      {10, "Overlay"},
+                                                 {11, "HardLight"}, {13, "Difference"}, {14, "ColorDodge"},
+                                                 {15, "ColorBurn"}, {16, "Exclusion"},  {200, "Over"}};
     filters.Save(Load({.size = {48, 32}, .layers = {{under}}}).get(), Name("under.png"));
     filters.Save(Load({.size = {48, 32}, .layers = {{over}}}).get(), Name("over.png"));
     std::vector<Sight> sights;
@@ -72,7 +79,10 @@ TEST_F(Tubes, TwoLayersAgreeWithImageMagick) {
         sights.push_back({"under.png over.png -compose " + name + " -composite", under});
     const std::vector<pixels::View> theirs = SeeAll(sights);
     for (size_t i = 0; i < theirs.size(); ++i)
-        EXPECT_LE(Difference({*Load({.size = {48, 32}, .layers = {{under}, {.picture = over, .mode = modes[i].first}}})}, {theirs[i]}), 2)
+        EXPECT_LE(Difference({*Load({.size   = {48, 32},
+                                     .layers = {{under}, {.picture = over, .mode = modes[i].first}}})},
+                             {theirs[i]}),
+                  2)
             << modes[i].second;
 }
 
@@ -83,15 +93,19 @@ TEST_F(Tubes, RangesMaskALayerAndDissolvingPicksItsPixels) {
         ramp.push_back(Pack<Colour32>(red, 0, 0, 255));
     std::vector<BYTE> ranges;
     for (int i = 0; i < 8; ++i) // the backdrop's red
-        ranges.insert(ranges.end(), {BYTE(i == 3 ? 20 : 0), BYTE(i == 3 ? 100 : 0), BYTE(i == 3 ? 200 : 255), BYTE(i == 3 ? 200 : 255)});
+        ranges.insert(ranges.end(), {BYTE(i == 3 ? 20 : 0), BYTE(i == 3 ? 100 : 0), BYTE(i == 3 ? 200 : 255),
+                                     BYTE(i == 3 ? 200 : 255)});
     std::vector<int> greens;
     for (const Colour32 colour :
-         ColoursOf(*Load({.size = {5, 1}, .layers = {{Picture(Layout::Rgb32, ramp)}, {.picture = Plain(5, 1, white), .ranges = ranges}}})))
+         ColoursOf(*Load({.size = {5, 1},
+         .layers = {{Picture(Layout::Rgb32, ramp)}, {.picture = Plain(5, 1, white), .ranges = ranges}}})))
         greens.push_back(pixels::Channel(colour, 1));
     EXPECT_THAT(greens, testing::ElementsAre(0, 127, 255, 255, 0));
 
-    const auto dissolved = ColoursOf(*Load(
-        {.size = {100, 100}, .layers = {{Plain(100, 100, black)}, {.picture = Plain(100, 100, white), .mode = 9, .opacity = 64}}}));
+    const auto dissolved =
+        ColoursOf(*Load({.size   = {100, 100},
+                         .layers = {{Plain(100, 100, black)},
+                                    {.picture = Plain(100, 100, white), .mode = 9, .opacity = 64}}}));
     EXPECT_NEAR(std::ranges::count(dissolved, white), 2500, 200);
     EXPECT_EQ(std::ranges::count(dissolved, white) + std::ranges::count(dissolved, black), 10000);
 
@@ -107,13 +121,15 @@ TEST_F(Tubes, ATubeLoadsTwiceAndSurvivesATree) {
     Put("a.tub", MakeTube({5, 2}, {10, 6}).Write());
     for (const int how : {0, 1, 2}) {
         const auto tube = MakePtr<PSPBitmapResource>(&document);
-        ASSERT_TRUE(how == 2 ? tube->Create(Get("a.tub"), nullptr) : tube->Create(Name("a.tub"), how, nullptr));
+        ASSERT_TRUE(how == 2 ? tube->Create(Get("a.tub"), nullptr)
+                             : tube->Create(Name("a.tub"), how, nullptr));
         EXPECT_EQ(tube->GetNumberOfTiles(), 10u);
         const CBitmap* const tile = tube->GetBitmapTileAtIndex(7);
         tube->Unload();
         EXPECT_EQ(tube->GetBitmapTileAtIndex(7), tile);
         EXPECT_TRUE(tube->GetBitmap(true));
-        EXPECT_EQ(std::tuple(tile->Size(), GetCell(tile), tile->GetAlphaAtPixel(0, 0)), std::tuple(CSize(10, 6), 7, 0));
+        EXPECT_EQ(std::tuple(tile->Size(), GetCell(tile), tile->GetAlphaAtPixel(0, 0)),
+                  std::tuple(CSize(10, 6), 7, 0));
         EXPECT_FALSE(tube->GetBitmapTileAtIndex(10));
 
         for (int turn = 0; turn < 13; ++turn) {
@@ -143,7 +159,8 @@ TEST_F(Tubes, ATubeLoadsTwiceAndSurvivesATree) {
 
 TEST_F(Tubes, OtherPicturesAreCutInNineAndKeepTheirLayout) {
     PutPhoto("a.png", 31, 30);
-    Run("convert a.png -colorspace cmyk inks.tif; convert a.png -fill red -draw 'point 10,10' -colors 12 -fuzz 30% -transparent red keyed.gif;"
+    Run("convert a.png -colorspace cmyk inks.tif; convert a.png -fill red -draw 'point 10,10' -colors 12 "
+        "-fuzz 30% -transparent red keyed.gif;"
         "convert a.png -type bilevel bits.png; convert a.png -crop 2x9+0+0 thin.png");
     for (const char* name : {"a.png", "inks.tif", "keyed.gif", "bits.png"}) {
         SCOPED_TRACE(name);
@@ -151,7 +168,7 @@ TEST_F(Tubes, OtherPicturesAreCutInNineAndKeepTheirLayout) {
         ASSERT_TRUE(border.Create(Name(name), true, nullptr));
         const CBitmap* const middle = border.GetBitmapTileAtIndex(4);
         const auto           whole  = border.GetOverallBitmap();
-        const auto           seen = ColoursOf(whole->GetSourceView()), part = ColoursOf(middle->GetSourceView());
+        const auto seen = ColoursOf(whole->GetSourceView()), part = ColoursOf(middle->GetSourceView());
         EXPECT_EQ(middle->GetIteratorType(), whole->GetIteratorType());
         for (int i = 0; i < 100; ++i)
             ASSERT_EQ(part.at(i), seen[(10 + i / 10) * 31 + 10 + i % 10]);
@@ -175,7 +192,8 @@ TEST_F(Tubes, ABorderOfABitmapIsDrawnAfterOpening) {
     context.Create({90, 90}, CBitmapRC::Depth32);
     context.Clear(0xFFFFFFFF);
     const float sides[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
-    context.DrawTiledBorder(*border, {0, 0, 90, 90}, sides, 20, nullptr, BorderFlags::AllSides | BorderFlags::SinglePieces);
+    context.DrawTiledBorder(*border, {0, 0, 90, 90}, sides, 20, nullptr,
+                            BorderFlags::AllSides | BorderFlags::SinglePieces);
     const auto       drawn = ColoursOf(*context.GetBitmap());
     std::vector<int> reds;
     for (int i = 0; i < 9; ++i)
@@ -217,8 +235,9 @@ TEST_F(Tubes, HostileFilesAndGridsAreRefusedOrRead) {
     for (const auto& [grid, tiles] : {std::pair(R"(GridWidth="2" GridHeight="0")", true),
                                       {R"(GridWidth="65535" GridHeight="65535")", false},
                                       {R"(EdgeWidthsValid="1" EdgeWidths="60000 1 1 1 1")", false}}) {
-        const auto tube = FromXml<PSPBitmapResource>(
-            FormatA(R"(<a _class="PSPBitmapResource" Embedded="0" LastTubeIndex="2147483647" FileName="%s" %s/>)", Name("a.png"), grid));
+        const auto tube = FromXml<PSPBitmapResource>(FormatA(
+            R"(<a _class="PSPBitmapResource" Embedded="0" LastTubeIndex="2147483647" FileName="%s" %s/>)",
+            Name("a.png"), grid));
         EXPECT_EQ(tube->GenerateBitmapSelectionIndex() >= 0, tiles);
         EXPECT_EQ(tube->GetBitmapTileAtIndex(8) != nullptr, tiles);
     }
