@@ -13,7 +13,6 @@ public:
         : scene(scene), surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, scene.width, scene.height),
                                 cairo_surface_destroy),
           context(cairo_create(surface.get()), cairo_destroy), photo(scene.picture.pixels) {
-        cairo_set_line_join(context.get(), CAIRO_LINE_JOIN_ROUND);
         for (const Item& item : scene.items)
             steps.push_back(
                 {MakePath(item.path, item.kind != Item::Line),
@@ -27,7 +26,14 @@ public:
     }
 
     void Draw() override {
-        cairo_t* const cairo = context.get();
+        DrawOn(context.get());
+        cairo_surface_flush(surface.get());
+    }
+
+    cairo_t* GetContext() const { return context.get(); }
+
+    void DrawOn(cairo_t* cairo) const {
+        cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
         for (size_t i = 0; i < steps.size(); ++i) {
             const Item& item     = scene.items[i];
             const bool  ownState = !item.clip.empty() || !item.transform.IsIdentity();
@@ -46,7 +52,6 @@ public:
             if (ownState)
                 cairo_restore(cairo);
         }
-        cairo_surface_flush(surface.get());
     }
 
     pixels::View GetPixels() const override {

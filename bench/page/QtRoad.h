@@ -23,8 +23,12 @@ public:
 
     void Clear() override { image.fill(Qt::white); }
 
-    void Draw() override {
-        QPainter painter(&image);
+    void Draw() override { DrawOn(image); }
+
+    QImage& GetImage() { return image; }
+
+    void DrawOn(QPaintDevice& device) const {
+        QPainter painter(&device);
         painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
         for (size_t i = 0; i < steps.size(); ++i) {
             const Item& item     = scene.items[i];

@@ -12,41 +12,45 @@ public:
         : scene(scene), steps(scene.items.begin(), scene.items.end()), photo(MakeBitmap(scene.picture)) {
         target.Create(CSize(scene.width, scene.height), format, TovixGDI::BitmapRenderBlendFormat::Opaque);
         target.SetViewTransform(toPixels);
-        target.SetPolygonFillMode(winding);
     }
 
     void Clear() override { target.Clear(TovixGDI::CRGBColour(0xFFFFFF)); }
 
-    void Draw() override {
+    void Draw() override { DrawOn(target); }
+
+    void DrawOn(TovixGDI::IRenderTarget& to) const {
+        to.SetPolygonFillMode(winding);
         for (size_t i = 0; i < steps.size(); ++i) {
             const Attributes& step        = steps[i];
             const bool        transformed = !scene.items[i].transform.IsIdentity();
             if (step.clip)
-                target.PushClipArea(step.clip.get(), {winding});
+                to.PushClipArea(step.clip.get(), {winding});
             if (transformed)
-                target.PushWorldTransform(step.transform);
-            DrawItem(scene.items[i], step);
+                to.PushWorldTransform(step.transform);
+            DrawItem(to, scene.items[i], step);
             if (transformed)
-                target.PopWorldTransform();
+                to.PopWorldTransform();
             if (step.clip)
-                target.PopClipArea();
+                to.PopClipArea();
         }
     }
+
+    TovixGDI::BitmapRenderTarget& GetTarget() { return target; }
 
     pixels::View GetPixels() const override { return target.GetBitmap()->GetView(); }
 
 private:
     static constexpr auto winding = TovixGDI::RenderTargetFillMode::Winding;
 
-    void DrawItem(const Item& item, const Attributes& step) {
+    void DrawItem(TovixGDI::IRenderTarget& to, const Item& item, const Attributes& step) const {
         if (item.kind == Item::Photo)
-            target.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())), nullptr, nullptr,
+            to.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())), nullptr, nullptr,
                               TovixGDI::RenderTargetBitmapQuality::Bilinear);
         else if (item.kind == Item::Word)
-            target.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(),
+            to.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(),
                                nullptr, 0, false);
         else
-            target.DrawPolyCurve(&step.curves, step.brush.get(), step.pen.get());
+            to.DrawPolyCurve(&step.curves, step.brush.get(), step.pen.get());
     }
 
     const Scene&                      scene;

@@ -6,6 +6,7 @@
 #include "platform/fonts/TextOutline.h"
 #include "platform/geometry/Clip.h"
 #include "platform/geometry/Curve.h"
+#include "platform/geometry/Fit.h"
 #include "platform/geometry/Line.h"
 #include "platform/geometry/Point.h"
 #include "platform/geometry/Polygon.h"

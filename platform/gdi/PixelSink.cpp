@@ -12,6 +12,8 @@
 using pixels::Colour32;
 using pixels::runLength;
 
+#include <cstring>
+
 namespace gdi {
 
 namespace {
@@ -223,6 +225,29 @@ HBITMAP MakeCopy(const pixels::PixelStore& store) {
     return copy;
 }
 
+// How a back buffer reaches its window
+void CopyThreeBytesOfFour(const pixels::WritableView& target, const CRect& to, const pixels::View& source,
+                          CPoint from) {
+    using Words     = uint32_t __attribute__((vector_size(16)));
+    const auto copy = [](auto word, BYTE* out, const BYTE* in) {
+        auto under = word;
+        std::memcpy(&word, in, sizeof word);
+        std::memcpy(&under, out, sizeof word);
+        word = (word & 0x00FFFFFF) | (under & 0xFF000000);
+        std::memcpy(out, &word, sizeof word);
+    };
+    const size_t bytes = size_t(to.Width()) * 4;
+    for (int y = 0; y < to.Height(); ++y) {
+        BYTE* const       out = target.Row(to.top + y) + size_t(to.left) * 4;
+        const BYTE* const in  = source.Row(from.y + y) + size_t(from.x) * 4;
+        size_t            at  = 0;
+        for (; at + sizeof(Words) <= bytes; at += sizeof(Words))
+            copy(Words{}, out + at, in + at);
+        for (; at < bytes; at += 4)
+            copy(uint32_t{}, out + at, in + at);
+    }
+}
+
 } // namespace
 
 PixelSet PixelSink::Clipped(const State& state, PixelSet set) {
@@ -300,17 +325,21 @@ bool PixelSink::Picture(const State& state, const Image& given) {
     const PixelSet covered = Clipped(state, PixelSet(placed.GetOutline(), T2DFill::Winding, GetBounds()));
 
     const CPoint shift = placed.toDevice.ApplyTo(CPoint());
-    if (image.copiesAlpha && image.rop == SRCCOPY && placed.view.layout == view.layout &&
-        placed.toDevice == T2DLtTranslate(shift.x, shift.y)) {
+    const bool   blended = placed.view.HasTransparency() || image.opacity != 255;
+    const bool   words   = view.layout == pixels::Layout::Bgr32 || view.layout == pixels::Layout::Rgb32;
+    if ((image.copiesAlpha || (words && !blended)) && image.rop == SRCCOPY &&
+        placed.view.layout == view.layout && placed.toDevice == T2DLtTranslate(shift.x, shift.y)) {
         for (const CRect& to : covered.GetRects()) {
             const CRect from(to.TopLeft() - CSize(shift.x, shift.y), to.Size());
-            Kernel::CopyPixels(view, image.bitmap->GetView(), &from, &to);
+            if (image.copiesAlpha)
+                Kernel::CopyPixels(view, image.bitmap->GetView(), &from, &to);
+            else
+                CopyThreeBytesOfFour(view, to, placed.view, from.TopLeft());
         }
         return true;
     }
 
-    const bool blended = placed.view.HasTransparency() || image.opacity != 255;
-    Painter    painter(view);
+    Painter painter(view);
     painter.Choose(*state.brush, state.backColour);
     covered.ForEachPiece(runLength, [&](int x, int y, int count) {
         Colour32 colours[runLength];

@@ -55,6 +55,13 @@ void AddWedges(T2DDblPoint centre, T2DDblPoint from, T2DDblPoint to, double swee
 
 } // namespace
 
+void T2DLineExpander::GenerateBlocks(const T2DArrayDblPoint& points, bool closed, double halfWidth,
+                                     T2DLEPolygons* outer, T2DLEPolygons* inner) const {
+    T2DArrayDblPoint even;
+    even.assign({{0, 1}, {1, 1}});
+    GenerateBlocksWithPressure(points, closed, even, halfWidth, outer, inner);
+}
+
 void T2DLineExpander::GenerateBlocksWithPressure(const T2DArrayDblPoint& points, bool closed,
                                                  const T2DArrayDblPoint& profile, double halfWidth,
                                                  T2DLEPolygons* outer, T2DLEPolygons* inner) const {

@@ -82,9 +82,9 @@ protected:
     bool                       IsPlainColour() const { return own.plainColour; } // solid and without alpha
     DWORD                      GetPlainColour() const { return own.colour; }     // as a pixel
 
-private:
     FillDrawing DescribeFill(const T2DLtGeneral&, const CRect& logicalBox) const;
 
+private:
     // What an assignment copies beside the state
     struct Own {
         Kernel::CPtr<CBitmap> bitmap, alpha, background, alphaBackground, transparencyMask, fillBitmap;

@@ -129,6 +129,13 @@ public:
     void PushLayer(const CString&, bool, bool) override {}
     void PopLayer() override {}
 
+    // How many of each are pushed. Unwinding pops what a drawing that was given up has left open since.
+    struct Nesting {
+        size_t clipAreas, clipRects, groups, blendTextures, distortions, transformStacks;
+    };
+    Nesting GetNesting() const;
+    void    UnwindTo(const Nesting&);
+
     // Onto the target's own bitmap, past open groups. False: the pixel formats differ.
     bool BlendCompatibleBitmap(Kernel::CPtr<CBitmap>, CPoint pixel, Fill::BlendMode, BYTE opacity);
     bool BlendCompatibleBitmapMask(Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask, CPoint pixel,

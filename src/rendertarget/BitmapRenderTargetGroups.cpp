@@ -144,6 +144,26 @@ void BitmapRenderTarget::PopTransparencyGroup() {
         renderer.BlendBitmap(group.pixels, group.options.opacity);
 }
 
+BitmapRenderTarget::Nesting BitmapRenderTarget::GetNesting() const {
+    return {clips.CountAreas(),   clips.GetRects().size(), groups.size(),
+            blendTextures.size(), distortions.size(),      savedTransforms.size()};
+}
+
+void BitmapRenderTarget::UnwindTo(const Nesting& level) {
+    while (clips.CountAreas() > level.clipAreas)
+        PopClipArea();
+    while (groups.size() > level.groups)
+        PopTransparencyGroup();
+    while (clips.GetRects().size() > level.clipRects)
+        PopClipRect();
+    while (blendTextures.size() > level.blendTextures)
+        PopBlendTexture();
+    while (distortions.size() > level.distortions)
+        PopDistortion();
+    while (savedTransforms.size() > level.transformStacks)
+        PopTransformStack();
+}
+
 bool BitmapRenderTarget::BlendCompatibleBitmap(Kernel::CPtr<CBitmap> source, CPoint at, Fill::BlendMode mode,
                                                BYTE opacity) {
     return BlendCompatibleBitmapMask(std::move(source), nullptr, at, mode, opacity);

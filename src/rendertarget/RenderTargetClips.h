@@ -26,6 +26,8 @@ public:
     // Answers the groups under a soft one.
     std::optional<size_t> PopArea();
 
+    size_t CountAreas() const { return areas.size(); }
+
     CRect LimitToAreas(CRect) const; // to the box of each
 
     // Of what the hard areas have in common, good within that box. Null: their boxes say all.

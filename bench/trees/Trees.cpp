@@ -1,0 +1,100 @@
+// The five scenes recorded and replayed, beside cairo's recording surface and QPicture; painting a back buffer.
+// `bench_trees 3` runs one scene, `bench_trees 0` none.
+#include "bench/page/CairoRoad.h"
+#include "bench/page/QtRoad.h"
+#include "bench/page/Scenes.h"
+#include "bench/page/TargetRoad.h"
+#include "bench/support/Measure.h"
+
+#include <TovixGDI/Screens.h>
+
+#include <QGuiApplication>
+#include <QPicture>
+
+#include <cstring>
+
+using namespace page;
+using namespace TovixGDI;
+using bench::Report, bench::Time;
+
+namespace {
+
+class CairoRecording {
+public:
+    explicit CairoRecording(const Scene& scene) : road(scene) {}
+
+    void Record() {
+        surface.reset(cairo_recording_surface_create(CAIRO_CONTENT_COLOR_ALPHA, nullptr));
+        cairo_t* const cairo = cairo_create(surface.get());
+        road.DrawOn(cairo);
+        cairo_destroy(cairo);
+    }
+
+    void Replay(const CRect& area) {
+        cairo_t* const cairo = road.GetContext();
+        cairo_set_source_surface(cairo, surface.get(), 0, 0);
+        cairo_rectangle(cairo, area.left, area.top, area.Width(), area.Height());
+        cairo_fill(cairo);
+    }
+
+private:
+    CairoRoad                                                        road;
+    std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> surface{nullptr, cairo_surface_destroy};
+};
+
+void Measure(const Scene& scene) {
+    const CRect whole(0, 0, scene.width, scene.height), square(whole.CenterPoint(), CSize(256, 256));
+    std::printf("%s\n", scene.name.c_str());
+
+    TargetRoad       road(scene);
+    TreeRenderTarget recorder;
+    CairoRecording   cairo(scene);
+    const auto       record = [&] {
+        recorder.BeginDraw();
+        recorder.SetViewTransform(toPixels);
+        recorder.SetDeviceClipRect(whole);
+        road.DrawOn(recorder);
+        recorder.EndDraw();
+    };
+    bench::Compare("    recording (goal x0.67)", record, "cairo", [&] { cairo.Record(); });
+
+    const auto replay = [&](const CRect& area, int threads) {
+        return Time([&] { DrawRenderTreeInArea(&road.GetTarget(), area, recorder.GetTree(), nullptr); }, threads);
+    };
+    const double ours = replay(whole, 1);
+    Report("    replay (goal x0.91)", ours, "drawing directly", Time([&] { road.Draw(); }));
+    Report("    replay (goal x1.8)", ours, "cairo", Time([&] { cairo.Replay(whole); }));
+
+    QtRoad   qt(scene);
+    QPicture picture;
+    qt.DrawOn(picture);
+    Report("    replay (goal x1.8)", ours, "QPicture", Time([&] {
+               QPainter painter(&qt.GetImage());
+               picture.play(&painter);
+           }));
+    Report("    a square of 256 pixels (goal x3)", replay(square, 1), "cairo", Time([&] { cairo.Replay(square); }));
+    Report("    replay on 8 threads (goal x5)", replay(whole, 8), "one thread", ours);
+}
+
+void MeasurePainting() {
+    CScreenRC screen;
+    screen.SetRect({0, 0, 1280, 800});
+    const HBITMAP window = pixels::PixelStore::Make(1280, 800, pixels::Layout::Bgr32);
+    CDC           dc(window);
+    const auto    from = screen.GetBitmap()->GetView();
+    bench::Compare(
+        "painting a back buffer of 1280 x 800 (goal x0.33)", [&] { screen.UpdateDC(&dc); }, "memcpy",
+        [&] { std::memcpy(window->bits, from.bits, size_t(window->stride) * window->height); });
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    const std::string only = count > 1 ? arguments[1] : "";
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QGuiApplication application(count, arguments);
+    for (int index = 0; index < sceneCount; ++index)
+        if (only.empty() || only == std::to_string(index + 1))
+            Measure(MakeScene(index));
+    MeasurePainting();
+}

@@ -1,0 +1,116 @@
+#include "src/devices/ColourDevice.h"
+
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
+#include "src/devices/Blend.h"
+#include "src/fills/gradients/FillGradient.h"
+#include "src/text/Font.h"
+#include "src/text/GlyphPolygons.h"
+#include "src/text/TextLayout.h"
+
+namespace TovixGDI {
+namespace {
+
+// A fill is picked in the space of its own colours, whatever that of the device.
+bool IsPickedInInks(const CFill& fill, const FillDrawing& drawing) {
+    const CColour* decisive = drawing.recolour ? drawing.recolour : fill.GetReColour();
+    if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill); gradient && !decisive)
+        decisive = gradient->GetFirstColour();
+    return decisive ? decisive->IsCMYKPreferred() : fill.IsCMYKPreferred();
+}
+
+} // namespace
+
+bool CColourDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    TakeTransparencyMask();
+    Content content;
+    if (!PrepareTarget(content))
+        return false;
+    CRect pixel = GetPixel();
+    if (!ApplyClipping(pixel))
+        return true;
+
+    Rasterizer outline;
+    BYTE       cover = 0;
+    GetGenerator().Rasterize(outline, pixel, points, counts, state.currentTransform, state.drawQuality);
+    outline.Render(pixel, &cover, 1);
+    if (cover == 0)
+        return true;
+
+    PrepareClipAreas(content);
+    if (!content.area.PtInRect(pickPoint))
+        return true;
+    if (const Coverage* const sharp = content.clip ? content.clip->GetSharpPart() : nullptr) {
+        BYTE through = 0;
+        sharp->Render(pixel, &through, 1);
+        rows::Multiply(&cover, &through, 1);
+    }
+    if (content.clip && content.clip->GetFeatheredPart())
+        rows::Multiply(&cover, content.clip->GetFeatheredPart().At(pickPoint.x, pickPoint.y), 1);
+    return PickColour(cover, points.GetBBox());
+}
+
+bool CColourDevice::PickColour(BYTE cover, const CRect& logicalBox) {
+    if (!state.fill)
+        return false;
+    const CFill& fill = *state.fill;
+    if (fill.IsNone() || !fill.IsValid())
+        return true;
+
+    const FillDrawing        drawing = DescribeFill(state.currentTransform, logicalBox);
+    std::unique_ptr<CColour> colour;
+    BYTE                     alpha = fill.GetAlpha();
+    if (fill.IsSolid()) {
+        colour = fill.GetLastColour()->Clone();
+    } else {
+        const bool inks   = IsPickedInInks(fill, drawing);
+        const auto source = fill.Prepare(drawing, inks ? SpanFormat::Cmyk : SpanFormat::Rgba, GetPixel());
+        if (!source || source->IsBlank())
+            return source != nullptr;
+        DWORD word;
+        source->Generate(&word, inks ? &alpha : nullptr, pickPoint.x, pickPoint.y, 1);
+        if (inks) {
+            colour = std::make_unique<CCMYKColour>(__builtin_bswap32(word));
+        } else {
+            colour = std::make_unique<CRGBColour>(word & 0xFFFFFF);
+            alpha  = BYTE(word >> 24);
+        }
+    }
+    if (fill.HasAlphaChannel(drawing))
+        cover = BYTE((cover * alpha * 257 + 256) >> 16);
+    if (cover == 0)
+        return true;
+
+    BYTE opacity = GetFlatOpacity();
+    if (GetTransparencyKind() == TransparencyKind::Map) {
+        const auto levels =
+            state.transparency->Prepare({.transform = state.currentTransform}, SpanFormat::Opacity, GetPixel());
+        if (!levels)
+            return !state.transparency->IsValid();
+        levels->Generate(nullptr, &opacity, pickPoint.x, pickPoint.y, 1);
+    }
+    picked.Add(new CPickedColour(colour.release(), opacity, cover));
+    return true;
+}
+
+bool CColourDevice::ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
+                                   const CDWordArray* advances, const CRect& rect, bool ansi) {
+    CRect pixels = state.currentTransform.ApplyToMaxRect(rect);
+    pixels.InflateRect(0, 0, 1, 1);
+    if (!state.font || !pixels.PtInRect(pickPoint))
+        return true;
+
+    const CGDIFont&       font     = *state.font;
+    const TagPolyFillMode mode     = SetPolygonFillMode(TagPolyFillMode::Winding);
+    const double          flatness = std::max(state.currentTransform.GetInverse().ApplyTo(0.25), 1.0);
+    bool                  done     = true;
+    const auto pick = [&](const T2DPolyPolygon& shape) { done &= PolyPolygon(shape.points, shape.counts); };
+    GlyphPolygons(font, flatness)
+        .ForEachShape(origin, ansi ? font.ThroughCodePage(text) : text, glyphs, advances, true, pick);
+    for (const T2DArrayPoint& bar : GetTextBars(origin, text, font, advances, ansi))
+        pick(bar);
+    SetPolygonFillMode(mode);
+    return done;
+}
+
+} // namespace TovixGDI
