@@ -43,8 +43,8 @@ void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 
     DrawStrokes(page, NextRow(rest, 880));
 
-    [[maybe_unused]] const auto wireFrameAndTubes = Split(rest, 2, 1, gutter);
-    // wire frame: [0]
+    const auto wireFrameAndTubes = Split(rest, 2, 1, gutter);
+    DrawWireFrame(page, wireFrameAndTubes[0]);
 
     DrawTubes(page, wireFrameAndTubes[1]);
 }

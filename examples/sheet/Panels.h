@@ -18,6 +18,7 @@ void DrawPictureFiles(CRenderContext& page, const CRect& area);
 void DrawMetafile(CRenderContext& page, const CRect& area);
 void DrawBothRoads(CRenderContext& page, const CRect& area);
 void DrawMeshes(CRenderContext& page, const CRect& area);
+void DrawWireFrame(CRenderContext& page, const CRect& area);
 void DrawFilters(CRenderContext& page, const CRect& area);
 void DrawTubes(CRenderContext& page, const CRect& area);
 void DrawResources(CRenderContext& page, const CRect& area);

@@ -226,7 +226,7 @@ HBITMAP MakeCopy(const pixels::PixelStore& store) {
 }
 
 // How a back buffer reaches its window
-void CopyThreeBytesOfFour(const pixels::WritableView& target, const CRect& to, const pixels::View& source,
+void CopyThreeBytesOfFour(const pixels::View& target, const CRect& to, const pixels::View& source,
                           CPoint from) {
     using Words     = uint32_t __attribute__((vector_size(16)));
     const auto copy = [](auto word, BYTE* out, const BYTE* in) {

@@ -73,18 +73,13 @@ RC_PicMode CVectorRC::SetPicMode(RC_PicMode mode) {
 }
 
 T2DLtGeneral CVectorRC::GetRasterTransform() const {
-    return paintScale == 0 ? T2DLtGeneral() : GetCurrentTransform();
-}
-
-T2DLtGeneral CVectorRC::GetCurrentTransform() const {
-    const T2DLtGeneral toDevice = CRenderContext::GetCurrentTransform();
-    return paintScale == 0 ? toDevice : toDevice + T2DLtScale(paintScale);
+    return paintScale == 0 ? T2DLtGeneral() : GetCurrentTransform() + T2DLtScale(paintScale);
 }
 
 // ---- Records
 
 void CVectorRC::StoreAttributes(const CGDIPen* pen, const CGDIBrush* brush) {
-    const T2DLtGeneral toDevice = CRenderContext::GetCurrentTransform();
+    const T2DLtGeneral toDevice = GetCurrentTransform();
     attributes.push_back(std::make_unique<PolyCurveAtt>(pen ? pen->GetTransformed(toDevice, true) : nullptr,
                                                         brush ? brush->GetTransformed(toDevice, true) : nullptr));
 }
@@ -128,7 +123,7 @@ const T2DPolyPolygon* CVectorRC::GetClosedClipArea() const {
 bool CVectorRC::ClipAndMap(T2DPolyPolygon& polygons, bool closed) const {
     const T2DPolyPolygon* const area = GetClosedClipArea();
     if (!area) {
-        polygons.Transform(CRenderContext::GetCurrentTransform());
+        polygons.Transform(GetCurrentTransform());
         return false;
     }
     polygons.Transform(GetWorldTransform());
@@ -252,7 +247,7 @@ Kernel::CPtr<CFillBitmap> CVectorRC::CreateFillBitmap(const CBitmap*) const {
 Kernel::CPtr<CGDIBrush> CVectorRC::MakePictureBrush(const CBitmap& given, const CRect& rect) const {
     Kernel::CPtr<CBitmap> adjusted;
     if (CurrentImageAdjustments()) {
-        adjusted = MakeFullCopy(given);
+        adjusted = boost::const_pointer_cast<CBitmap>(MakeFullCopy(given));
         CFillBitmap::ApplyImageAdjustments(adjusted.get(), CurrentImageAdjustments());
     }
     const CBitmap& bitmap = adjusted ? *adjusted : given;

@@ -67,7 +67,6 @@ public:
     double       GetDeviceCurveFlatness() const override { return flatness; }
     RC_PicMode   SetPicMode(RC_PicMode) override; // metafiles are never played whole
     T2DLtGeneral GetRasterTransform() const override;
-    T2DLtGeneral GetCurrentTransform() const override;
 
     void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
 

@@ -4,6 +4,7 @@
 #include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/Chain.h"
 #include "src/rendertree/RenderTree.h"
+#include "src/strokes/LineStyleStroke.h"
 #include "src/text/TextLayout.h"
 
 #include <algorithm>
@@ -229,8 +230,8 @@ void TreeNodeGroup::AdjustExactBBox(CRect* rect, const T2DLtGeneral& fromPage, d
     if (*rect == CRect())
         return;
     Bend(this, *rect, fromPage, lineReach,
-         [](const auto& distortion, const CRect& box, const auto& transform) {
-             return distortion.GetDestBBox(box, transform);
+         [&](const auto& distortion, const CRect& box, const auto& transform) {
+             return Inflated(distortion.GetDestBBox(box, transform), ToInt(std::ceil(accuracy)));
          });
     *rect = ApproximateClip(*rect, fromPage, accuracy);
 }
@@ -287,12 +288,19 @@ int TreeNodeGraphic::GetLineReach(const T2DLtGeneral& fromPage) const {
     return std::max(reach.Width(), reach.Height()) / 2;
 }
 
+CRect TreeNodeGraphic::WithPaintedLine(const CRect& mapped, const T2DLtGeneral& fromPage) const {
+    if (GetPen()->IsNone() || !IsPaintedIntoBitmap(*GetPen()->GetLineStyle()) || mapped == CRect())
+        return mapped;
+    const T2DLtGeneral toPixels = GetTransform() + fromPage;
+    const bool         even     = toPixels.GetScale().GetX() + toPixels.GetScale().GetY() < 2.001 * toPixels.ApplyTo(1.0);
+    return even ? mapped : Inflated(mapped, GetLineReach(fromPage));
+}
+
 CRect TreeNodeGraphic::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) const {
     ExactBox exact(*this, fromPage, accuracy, *GetBrush(), *GetPen());
     Describe(exact);
-    return accuracy == 0
-               ? exact.box.Get()
-               : AdjustedExactly(*this, exact.box.Get(), fromPage, accuracy, GetLineReach(fromPage));
+    const CRect box = WithPaintedLine(exact.box.Get(), fromPage);
+    return accuracy == 0 ? box : AdjustedExactly(*this, box, fromPage, accuracy, GetLineReach(fromPage));
 }
 
 // ---- Text
@@ -319,7 +327,7 @@ CRect TreeNodeText::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) 
     exact.box.Add(WithBars(font->GetBBox(position, text, &glyphs, GetWidthsOrNull(), ansi)));
     if (!GetPen()->IsNone() || GetBrush()->HasEdge())
         Describe(exact);
-    return AdjustedExactly(*this, exact.box.Get(), fromPage, accuracy, GetLineReach(fromPage));
+    return AdjustedExactly(*this, WithPaintedLine(exact.box.Get(), fromPage), fromPage, accuracy, GetLineReach(fromPage));
 }
 
 // ---- Pictures

@@ -90,12 +90,12 @@ void TreeRenderTarget::SetWorldTransform(const T2DLtGeneral& world) {
 }
 
 void TreeRenderTarget::PushWorldTransform(const T2DLtGeneral& transform) {
-    const bool first =
-        HasDistortions() && distortions.back().pushesBefore == transforms.CountWorldTransforms();
+    const size_t before = transforms.CountWorldTransforms();
     transforms.Push(transform);
     pooledTransform = nullptr;
-    if (first)
-        distortions.back().space = GetWorldTransform();
+    for (OpenDistortion& open : distortions)
+        if (open.pushesBefore == before)
+            open.space = GetWorldTransform();
 }
 
 void TreeRenderTarget::PopWorldTransform() {
@@ -137,9 +137,11 @@ void TreeRenderTarget::AddLeafNode(TreeNode* node, const CRect& box) {
     AddNode(node);
 
     const T2DLtGeneral&          view    = transforms.GetViewTransform();
-    const TreeNodeGraphic* const graphic = HasDistortions() ? node->AsGraphic() : nullptr;
+    const TreeNodeGraphic* const graphic = node->AsGraphic();
     CRect                        pixels  = transforms.GetCurrentTransform().ApplyToMaxRect(box);
-    group->AdjustDeviceBBox(&pixels, view, graphic ? graphic->GetLineReach(view) : 0, 1);
+    if (graphic)
+        pixels = graphic->WithPaintedLine(pixels, view);
+    group->AdjustDeviceBBox(&pixels, view, graphic && HasDistortions() ? graphic->GetLineReach(view) : 0, 1);
     node->SetDeviceBBox(pixels);
     group->TakeNoteOf(*node);
 }
@@ -150,9 +152,7 @@ void TreeRenderTarget::EnterDistortionSpace() {
     for (OpenDistortion& open : distortions) {
         if (!open.node || (open.hasLeaves && open.node != group))
             continue;
-        const bool          pushedSince = &open == &distortions.back()
-                                              ? transforms.CountWorldTransforms() > open.pushesBefore
-                                              : (&open)[1].pushesBefore > open.pushesBefore;
+        const bool pushedSince = transforms.CountWorldTransforms() > open.pushesBefore;
         const T2DLtGeneral& space       = pushedSince ? open.space : open.node->GetOuterTransform();
         if (open.hasLeaves && space.IsAlmostEqual(open.node->GetTransform(), 1e-10))
             continue;

@@ -3,6 +3,8 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/DrawModes.h"
+#include "src/fills/meshes/WarpMesh.h"
+#include "src/rendertarget/WarpMeshDistortion.h"
 #include "tests/devices/Pages.h"
 #include "tests/rendertree/Recording.h"
 #include "tests/support/LineKinds.h"
@@ -22,7 +24,7 @@ using Kernel::MakePtr;
 
 namespace {
 
-constexpr CSize  pageSize(400, 640);
+constexpr CSize  pageSize(400, 720);
 const T2DLtScale pageView(1. / 1000);
 
 // Lifts and lowers what lies in its space
@@ -172,6 +174,20 @@ void DrawBent(IRenderTarget& target) {
         }
         target.PopDistortion();
     }
+
+    const CRect box  = InPoints({0, 0, 100, 50});
+    const auto  arch = MakePtr<CWarpMesh>();
+    arch->SetFromT2DEnvelopeStyle(1);
+    arch->SetSrcBBox(box);
+    arch->SetWarpFill(true);
+    target.PushDistortion(MakePtr<WarpMeshDistortion>(arch));
+    target.PushWorldTransform(T2DLtTranslate(30'000, 345'000));
+    target.DrawBitmap(MixedPage::MakePicture(24).get(), InPoints({0, 0, 50, 50}), nullptr, nullptr, {});
+    target.PushWorldTransform(T2DLtTranslate(55'000, 0));
+    target.DrawRectangle(InPoints({5, 5, 40, 45}), &gold, &pen);
+    target.PopWorldTransform();
+    target.PopWorldTransform();
+    target.PopDistortion();
 }
 
 // Every kind of node, from attributes that are gone when it returns
@@ -230,13 +246,13 @@ TEST(Replay, ExactBoxesHoldTheInk) {
         if (node->AsGroup())
             return std::ranges::for_each(ChildrenOf(node), check), void();
         BitmapRenderTarget target;
-        target.Create({800, 320}, Rgba, BitmapRenderBlendFormat::Alpha);
+        target.Create({800, 360}, Rgba, BitmapRenderBlendFormat::Alpha);
         target.SetViewTransform(view);
         RenderTargetRenderTreeVisitor(target, {{}, pageSize}, nullptr).VisitWithParents(node);
 
         CRect       ink;
         const Plane pixels(target.GetBitmap()->GetView(), {});
-        for (int y = 0; y < 320; ++y)
+        for (int y = 0; y < 360; ++y)
             for (int x = 0; x < 800; ++x)
                 if (pixels.At(x, y)[3] > 8)
                     ink.UnionRect(ink, CRect(x, y, x + 1, y + 1));
@@ -403,7 +419,7 @@ TEST(TreeBitmap, Plates) {
 
     const CDrawModeInvert negative;
     const auto            processed = GetRenderTreeSeparation(tree.get(), {}, {}, &negative);
-    EXPECT_EQ(PixelOf(*processed, 60, 10), Pixel(4, 255));
+    EXPECT_EQ(PixelOf(*processed, 60, 10), black);
     cyan.fails = true;
     EXPECT_FALSE(GetRenderTreeSeparation(tree.get(), {}, {}, &cyan));
 }

@@ -1,0 +1,309 @@
+// Picking colours, capturing curves, wire frames
+#include "platform/geometry/Fit.h"
+#include "platform/geometry/Line.h"
+#include "src/colour/CMYKColour.h"
+#include "src/fills/meshes/WarpMesh.h"
+#include "src/render/DrawingSessions.h"
+#include "tests/devices/Canvas.h"
+#include "tests/rendertarget/Target.h"
+#include "tests/support/LineKinds.h"
+#include "tests/support/MixedPage.h"
+#include "tests/support/PageMeasure.h"
+
+#include <TovixGDI/Fills.h>
+#include <TovixGDI/Screens.h>
+
+#include <cairo.h>
+
+#include <random>
+#include <set>
+
+using namespace test;
+using Kernel::MakePtr;
+
+namespace {
+
+const T2DLtScale toPixels(1. / 1000);
+
+// ---- Picking
+
+TEST(Picking, AgreesWithTheDrawnPage) {
+    MixedPage page = MixedPage::Make();
+    std::erase_if(page.items, [](const auto& item) { return item.brush && item.brush->GetBlendMode() != Fill::Normal; });
+    MixedPage::Item&    fading = page.AddBox({10, 10, 390, 60}, 0);
+    CTransparencyLinear ramp;
+    ramp.SetDefaultControls(fading.box);
+    const CFillSolid veil(Translucent(RGB(90, 0, 160), 170));
+    fading.brush     = MakePtr<CGDIBrush>(&veil, &ramp);
+    const auto drawn = page.DrawInContext();
+
+    CColourRC picker;
+    EXPECT_FALSE(picker.GetColourStack());
+    picker.SetRect({{}, MixedPage::points});
+    picker.SetViewTransform(toPixels);
+    std::mt19937 random(2);
+    int          layers = 0;
+    for (int i = 0; i < 500; ++i) {
+        const CPoint at(random() % 400, random() % 300);
+        picker.SetTarget(at);
+        picker.Render(&page);
+        const CPickedColourStack& stack = *picker.GetColourStack();
+        const DWORD picked = SwapRedAndBlue(stack.GetBlendedRGB()->GetRGB()), seen = PixelAt(*drawn, at.x, at.y);
+        for (const int shift : {0, 8, 16})
+            ASSERT_NEAR(picked >> shift & 255, seen >> shift & 255, 2 * stack.GetSize()) << at.x << " " << at.y;
+        layers += stack.GetSize();
+    }
+    EXPECT_GT(layers, 250);
+}
+
+TEST(Picking, KeepsSpotColoursAndInks) {
+    CColourRC picker;
+    picker.SetRect({0, 0, 100, 100});
+    picker.SetTarget({12, 70});
+    CPickedColourStack& stack = *picker.GetColourStack();
+    EXPECT_EQ(stack.GetBlended()->GetCMYK(), 0u);
+
+    CCMYKColour spot(0x10204000, u"House blue");
+    spot.SetIsSpotColour(true);
+    const CBrushSession ink(&picker, &spot);
+    const CFontSession  font(&picker, CGDIFont(u"DejaVu Sans", -80));
+    picker.TextOutW(CPoint(0, 90), u" I");
+    EXPECT_EQ(stack.GetSize(), 0);
+    picker.TextOutW(CPoint(0, 90), u"I");
+    EXPECT_EQ(stack.GetBlended()->GetColourName(), u"House blue");
+
+    CFillLinear black;
+    black.Clear();
+    black.Add(CCMYKColour(0x000000C8), 0);
+    black.Add(CCMYKColour(0x000000C8), GradientEnd);
+    const CTransparencyFlat half(128);
+    Paint(picker, {0, 0, 100, 100}, &black, &half);
+
+    const CPickedColourStack copy = stack;
+    picker.SetTarget({0, 0});
+    EXPECT_FALSE(stack.GetAt(0) || copy.GetAt(-1));
+    ASSERT_EQ(copy.GetSize(), 2);
+    EXPECT_EQ(copy.GetAt(1)->GetOpacity(), 128);
+    const DWORD mixed = copy.GetBlended()->GetUntintedKYMC();
+    for (const auto& [shift, level] : {std::pair{24, 8}, {16, 16}, {8, 32}, {0, 100}})
+        EXPECT_NEAR(mixed >> shift & 255, level, 1);
+}
+
+// ---- Fitting
+
+double FurthestFrom(const T2DArrayPoint& polygon, const T2DArrayPoint& points) {
+    double furthest = 0;
+    for (const CPoint point : points) {
+        double nearest = polygon.size() == 1 ? T2DDblPoint(point).Distance(polygon[0]) : 1e300;
+        for (size_t i = 1; i < polygon.size(); ++i)
+            nearest = std::min(nearest, T2DStraightLine(polygon[i - 1], polygon[i]).SegmentDistance(point));
+        furthest = std::max(furthest, nearest);
+    }
+    return furthest;
+}
+
+TEST(FittingHostile, StaysWithinTheTolerance) {
+    std::mt19937 random(4);
+    for (int round = 0; round < 200; ++round) {
+        T2DArrayPoint walk;
+        double        angle = 0;
+        for (CPoint at; walk.size() < 1u + round % 50;) {
+            walk.push_back(at);
+            angle += (int(random() % 100) - 40) * (random() % 10 ? 0.008 : 0.06);
+            const double step = random() % 7 ? random() % 3000 : random() % 2 * 40'000;
+            at.Offset(int(step * std::cos(angle)), int(step * std::sin(angle)));
+        }
+        T2DCurve curve;
+        T2DGeometry::FitCurve(&curve, walk, round % 2, 250);
+        if (round % 2)
+            walk.AddClose();
+        ASSERT_LE(FurthestFrom(walk, curve.GetPoints()), 250) << round;
+        ASSERT_LE(FurthestFrom(curve.GetPoints(), walk), 250) << round;
+    }
+}
+
+TEST(Fitting, CirclesComeBackAsFewCubicsAndBoxesAsLines) {
+    T2DCurve curve;
+    for (const int radius : {10, 72, 700})
+        for (const double flatness : {25, 250}) {
+            T2DPolyPolygon circle;
+            MixedPage::Oval({0, 0, 2 * radius, 2 * radius})->ExpandAdaptive(&circle, flatness);
+            T2DGeometry::FitCurve(&curve, circle.points, true, 800);
+            EXPECT_LE(curve.points.size(), 1 + 3 * 8u) << radius;
+        }
+    const T2DArrayPoint box({0, 0, 9000, 5000}, true);
+    T2DGeometry::FitCurve(&curve, box, true, 800);
+    EXPECT_EQ(curve.points, box);
+}
+
+TEST(Fitting, SplitLinesKeepOrderAndDirection) {
+    T2DPolyPolygon frame(CRect(0, 0, 100, 100)), pieces;
+    frame += CRect(40, 40, 60, 60);
+    T2DGeometricLineOperations::Split(Path({{120, 50}, {10, 50}, {10, -20}}), frame, T2DFill::EvenOdd, &pieces);
+    EXPECT_EQ(pieces.points, Path({{100, 50}, {60, 50}, {40, 50}, {10, 50}, {10, 0}}));
+    EXPECT_EQ(pieces.counts, (CArray<int>{2, 3}));
+}
+
+// ---- Capturing
+
+Kernel::CPtr<CLtBitmap> FillWithCairo(const CVectorRC& captured) {
+    const auto bitmap = MakePtr<CLtBitmap>(400, 300, 32, Kernel::ColourOrder::Bgr);
+    const auto surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, 400, 300);
+    const auto cairo   = cairo_create(surface);
+    cairo_set_source_rgb(cairo, 1, 1, 1);
+    cairo_paint(cairo);
+    cairo_scale(cairo, 1. / 1000, 1. / 1000);
+    for (int index = 0; const auto& shape : captured.GetPolyPolyCurve().curves) {
+        for (const T2DCurve& curve : shape->curves) {
+            cairo_new_sub_path(cairo);
+            for (const CPoint* p = curve.points.data(); p != curve.points.data() + curve.points.size(); ++p)
+                if (curve.IsControl(int(p - curve.points.data())))
+                    cairo_curve_to(cairo, p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y), p += 2;
+                else
+                    cairo_line_to(cairo, p->x, p->y);
+        }
+        const auto&    paint = *captured.GetPolyCurveAtts().at(index++);
+        const bool     line  = paint.pen && !paint.pen->IsNone();
+        const COLORREF rgb   = (line ? paint.pen->GetFill() : paint.brush->GetFill())->GetLastColour()->GetRGB();
+        cairo_set_source_rgb(cairo, RedOf(rgb) / 255., GreenOf(rgb) / 255., BlueOf(rgb) / 255.);
+        cairo_set_line_width(cairo, line ? paint.pen->GetLineStyle()->GetWidth() : 0);
+        line ? cairo_stroke(cairo) : cairo_fill(cairo);
+    }
+    cairo_destroy(cairo);
+    for (int y = 0; y < 300; ++y)
+        std::copy_n(cairo_image_surface_get_data(surface) + 1600 * y, 1600, bitmap->GetView().Row(y));
+    cairo_surface_destroy(surface);
+    return bitmap;
+}
+
+void DrawClippedAndBent(CRenderContext& context) {
+    const CTransformSession turned(&context, T2DLtRotate(-800) + T2DLtTranslate(30'000, -20'000));
+    const CBrushSession     green(&context, RGB(0, 140, 70));
+    {
+        const ClipAreaSession oval(context, *MixedPage::Oval({10, 10, 230, 150}), nullptr);
+        const ClipAreaSession box(context, T2DArrayPoint({0, 25'000, 400'000, 300'000}, true));
+        const CFontSession    font(&context, CGDIFont(u"DejaVu Sans", -70'000));
+        context.Rectangle({0, 0, 60'000, 200'000});
+        context.Ellipse({150'000, 90'000, 260'000, 170'000});
+        context.Ellipse({300'000, 0, 360'000, 50'000});
+        context.TextOutW(CPoint(70'000, 85'000), u"Bags");
+        const CPenSession pen(&context, RGB(0, 0, 200), 1500.);
+        context.LineTo(100'000, 0, 110'000, 200'000);
+    }
+    const auto arch = MakePtr<CWarpMesh>();
+    arch->SetFromT2DEnvelopeStyle(1);
+    arch->SetSrcBBox({20'000, 180'000, 340'000, 260'000});
+    const ClipAreaSession left(context, T2DArrayPoint({0, 0, 300'000, 300'000}, true));
+    const CMeshSession    bent(&context, arch.get());
+    const CPenSession     pen(&context, RGB(200, 0, 0), 8000.);
+    context.Rectangle({30'000, 190'000, 330'000, 250'000});
+}
+
+TEST(Capture, ShowsTheDrawnPage) {
+    const T2DLtGeneral view = T2DLtScale(0.9) + T2DLtTranslate(15'000, 10'000);
+    CVectorRC          captured;
+    captured.SetViewTransform(view);
+    DrawClippedAndBent(captured);
+    ASSERT_EQ(captured.GetPolyCurveAtts().size(), captured.GetPolyPolyCurve().curves.size());
+
+    CBitmapRC direct;
+    direct.Create(MixedPage::points, CBitmapRC::Depth32);
+    direct.Clear(0xFFFFFF);
+    direct.SetViewTransform(view + toPixels);
+    DrawClippedAndBent(direct);
+    const auto filled = FillWithCairo(captured);
+    ShowOpaque(*filled, "captured");
+    EXPECT_LT(WrongPixels(*filled, *direct.GetBitmap()), 0.05);
+}
+
+TEST(Capture, KeepsCurvesThatNeedNoCuttingAndDropsWhatIsOutside) {
+    CVectorRC               context;
+    const CBrushSession     ink(&context, RGB(0, 0, 0));
+    const ClipAreaSession   clip(context, T2DArrayPoint({100'000, 0, 200'000, 100'000}, true));
+    const CTransformSession moved(&context, T2DLtTranslate(100'000, 0));
+    const auto              inside = MixedPage::Oval({10, 10, 90, 90});
+    context.PolyCurve(*MixedPage::Oval({110, 10, 190, 90}));
+    context.PolyCurve(*inside);
+    ASSERT_EQ(context.GetPolyCurveAtts().size(), 1u);
+    inside->Transform(context.GetCurrentTransform());
+    EXPECT_EQ(context.GetPolyPolyCurve().GetAt(0)->curves, inside->curves);
+    context.Reset();
+    EXPECT_TRUE(context.GetPolyCurveAtts().empty() && context.GetPolyPolyCurve().curves.empty());
+}
+
+TEST(Capture, PicturesAndBentFillsBecomePictureFills) {
+    const CRect box(0, 0, 500'000, 400'000);
+    CVectorRC   context(false);
+    const auto  lastPicture = [&] {
+        return dynamic_cast<const CFillBitmap&>(*context.GetPolyCurveAtts().back()->brush->GetFill()).GetBitmapForFill();
+    };
+    for (const auto& [depth, kept] : {std::pair{4, 8}, {16, 24}, {24, 24}, {48, 32}}) {
+        const CLtBitmap picture(6, 6, depth, Kernel::ColourOrder::Bgr);
+        context.DrawBitmap(&picture, box);
+        EXPECT_EQ(lastPicture()->GetBitsPerPixel(), kept);
+    }
+
+    const auto arch = MakePtr<CWarpMesh>();
+    arch->SetFromT2DEnvelopeStyle(1);
+    arch->SetSrcBBox(box);
+    arch->SetWarpFill(true);
+    context.Reset();
+    const CMeshSession  bent(&context, arch.get());
+    const CPenSession   pen(&context, RGB(0, 0, 0), 900.);
+    const CBrushSession ramp(&context, *CGDIBrush::CreateLinearFillBrush(box, 0, 0xFFFFFF));
+    context.Rectangle(box);
+    ASSERT_EQ(context.GetPolyCurveAtts().size(), 1u) << "no strokes were asked for";
+    EXPECT_NEAR(lastPicture()->Width(), 1024, 100);
+}
+
+// ---- Wire frames
+
+TEST(WireFrame, ShowsOutlinesAndHowLinesAreBuilt) {
+    const auto offset = MakePtr<CLineStyleSolid>(1000), plain = MakePtr<CLineStyleSolid>(9000);
+    offset->SetOffset(9000);
+    const auto swelling = MakeSwellingLine(20'000);
+    swelling->SetJoinStyle(CLineStyle::Join_Rounded);
+    const auto edge = MakeInkStroke(20'000);
+    edge->SetAddInner(false);
+    const struct {
+        Kernel::CPtr<CLineStyle> line;
+        bool                     curved;
+        std::set<DWORD>          colours; // as 0xRRGGBB
+        int                      leastPixels;
+    } cases[] = {{plain, true, {0}, 150},
+                 {plain, false, {0}, 150},
+                 {swelling, true, {0x10DE20, 0xFF0000}, 400},
+                 {MakeInkStroke(20'000), true, {0}, 450},
+                 {MakeInkStroke<CStroke_SprayBrush>(20'000), true, {0}, 450},
+                 {edge, true, {0xFF0000}, 300},
+                 {offset, false, {0, 0x00C8FF, 0xDC4BFF}, 700}};
+
+    CWireFrameRC wires;
+    wires.SetRect({0, 0, 100 * std::size(cases) + 100, 100});
+    wires.Erase({0, 0, 9999, 100});
+    const CBrushSession fill(&wires, RGB(1, 2, 3));
+    for (int left = 0; const auto& [line, curved, colours, leastPixels] : cases) {
+        wires.SetViewTransform(toPixels + T2DLtTranslate(left, 0));
+        const CPenSession pen(&wires, CGDIPen(CFillSolid::GetStockBlack(), line.get()));
+        if (curved)
+            wires.PolyCurve(*MixedPage::Oval({20, 20, 80, 80}));
+        else
+            wires.PolyPolygon(CRect(20'000, 20'000, 80'000, 80'000));
+
+        std::multiset<DWORD> seen;
+        for (int i = 0; i < 100 * 100; ++i)
+            seen.insert(ColourAt(wires, left + i % 100, i / 100));
+        seen.erase(0xFFFFFF);
+        EXPECT_GE(std::ssize(seen), leastPixels) << left;
+        for (const DWORD colour : colours)
+            EXPECT_TRUE(seen.contains(colour)) << left << " " << colour;
+        EXPECT_EQ(ColourAt(wires, left + 50, 50), 0xFFFFFFu);
+        left += 100;
+    }
+    wires.DrawBitmap(MixedPage::MakePicture(24).get(), {120'000, 20'000, 180'000, 80'000});
+    ShowOpaque(*wires.GetBitmap(), "wire-frames");
+    EXPECT_EQ(ColourAt(wires, 750, 50), 0u);
+    EXPECT_EQ(ColourAt(wires, 750, 30), 0xFFFFFFu);
+}
+
+} // namespace
