@@ -1,5 +1,6 @@
 // A host with a real window, over XCB. The library knows no window system: it draws into a back buffer, and
-// paints that onto a device context over memory which the host lends it. Showing the memory is the host's job.
+// paints that onto a device context over memory which the host lends it. Showing the memory is the host's
+// job.
 #include "WindowPage.h"
 
 #include <TovixGDI/Host.h>
@@ -177,8 +178,9 @@ bool Handle(const xcb_generic_event_t& event, Window& window, Viewer& viewer) {
 int main() {
     const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> server(xcb_connect(nullptr, nullptr),
                                                                               xcb_disconnect);
-    const xcb_screen_t* const                                          screen =
-        xcb_connection_has_error(server.get()) ? nullptr : xcb_setup_roots_iterator(xcb_get_setup(server.get())).data;
+    const xcb_screen_t* const screen = xcb_connection_has_error(server.get())
+                                           ? nullptr
+                                           : xcb_setup_roots_iterator(xcb_get_setup(server.get())).data;
     if (!screen || screen->root_depth != Window::depth) {
         std::fputs("window: there is no X display with 24 bits a pixel\n", stderr);
         return 1;

@@ -45,10 +45,10 @@ private:
     void DrawItem(TovixGDI::IRenderTarget& to, const Item& item, const Attributes& step) const {
         if (item.kind == Item::Photo)
             to.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())), nullptr, nullptr,
-                              TovixGDI::RenderTargetBitmapQuality::Bilinear);
+                          TovixGDI::RenderTargetBitmapQuality::Bilinear);
         else if (item.kind == Item::Word)
-            to.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(),
-                               nullptr, 0, false);
+            to.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(), nullptr, 0,
+                           false);
         else
             to.DrawPolyCurve(&step.curves, step.brush.get(), step.pen.get());
     }

@@ -1,5 +1,5 @@
-// The five scenes recorded and replayed, beside cairo's recording surface and QPicture; painting a back buffer.
-// `bench_trees 3` runs one scene, `bench_trees 0` none.
+// The five scenes recorded and replayed, beside cairo's recording surface and QPicture; painting a back
+// buffer. `bench_trees 3` runs one scene, `bench_trees 0` none.
 #include "bench/page/CairoRoad.h"
 #include "bench/page/QtRoad.h"
 #include "bench/page/Scenes.h"
@@ -38,8 +38,9 @@ public:
     }
 
 private:
-    CairoRoad                                                        road;
-    std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> surface{nullptr, cairo_surface_destroy};
+    CairoRoad                                                          road;
+    std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> surface{nullptr,
+                                                                               cairo_surface_destroy};
 };
 
 void Measure(const Scene& scene) {
@@ -59,7 +60,8 @@ void Measure(const Scene& scene) {
     bench::Compare("    recording (goal x0.67)", record, "cairo", [&] { cairo.Record(); });
 
     const auto replay = [&](const CRect& area, int threads) {
-        return Time([&] { DrawRenderTreeInArea(&road.GetTarget(), area, recorder.GetTree(), nullptr); }, threads);
+        return Time([&] { DrawRenderTreeInArea(&road.GetTarget(), area, recorder.GetTree(), nullptr); },
+                    threads);
     };
     const double ours = replay(whole, 1);
     Report("    replay (goal x0.91)", ours, "drawing directly", Time([&] { road.Draw(); }));
@@ -72,7 +74,8 @@ void Measure(const Scene& scene) {
                QPainter painter(&qt.GetImage());
                picture.play(&painter);
            }));
-    Report("    a square of 256 pixels (goal x3)", replay(square, 1), "cairo", Time([&] { cairo.Replay(square); }));
+    Report("    a square of 256 pixels (goal x3)", replay(square, 1), "cairo",
+           Time([&] { cairo.Replay(square); }));
     Report("    replay on 8 threads (goal x5)", replay(whole, 8), "one thread", ours);
 }
 

@@ -34,8 +34,8 @@ void DrawCard(CRenderContext& context, const CRect& card) {
     const CRect photo = part(0.06, 0.07, 0.52, 0.52);
     context.DrawBitmap(MakeLandscape(InPixels(photo)).get(), photo);
     {
-        const int           radius = card.Height() / 7;
-        const CRect         sun(PointIn(card, 0.76, 0.22) - CSize(radius, radius), CSize(2 * radius, 2 * radius));
+        const int   radius = card.Height() / 7;
+        const CRect sun(PointIn(card, 0.76, 0.22) - CSize(radius, radius), CSize(2 * radius, 2 * radius));
         const CBrushSession glow(&context, *CGDIBrush::CreateLinearFillBrush(sun, gold, coral));
         context.Ellipse(sun);
     }

@@ -1,5 +1,5 @@
-// Pages in windows, on either road, and the tools that look at a page: wire frames, picking a colour, turning a
-// drawing into curves. The library opens no window: the host lends it the memory of one, as
+// Pages in windows, on either road, and the tools that look at a page: wire frames, picking a colour, turning
+// a drawing into curves. The library opens no window: the host lends it the memory of one, as
 // examples/window.cpp shows.
 #pragma once
 

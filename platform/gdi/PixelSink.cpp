@@ -324,7 +324,7 @@ bool PixelSink::Picture(const State& state, const Image& given) {
         return true;
     const PixelSet covered = Clipped(state, PixelSet(placed.GetOutline(), T2DFill::Winding, GetBounds()));
 
-    const CPoint shift = placed.toDevice.ApplyTo(CPoint());
+    const CPoint shift   = placed.toDevice.ApplyTo(CPoint());
     const bool   blended = placed.view.HasTransparency() || image.opacity != 255;
     const bool   words   = view.layout == pixels::Layout::Bgr32 || view.layout == pixels::Layout::Rgb32;
     if ((image.copiesAlpha || (words && !blended)) && image.rop == SRCCOPY &&

@@ -95,9 +95,9 @@ private:
         double         worst = -1;
         for (size_t i = 1; i < samples.size(); ++i) {
             const Sample &before = samples[i - 1], &sample = samples[i];
-            const double  error  = std::max(
-                cubic.At(sample.t).Distance(sample.at),
-                T2DStraightLine(before.at, sample.at).SegmentDistance(cubic.At((before.t + sample.t) / 2)));
+            const double  error = std::max(
+                 cubic.At(sample.t).Distance(sample.at),
+                 T2DStraightLine(before.at, sample.at).SegmentDistance(cubic.At((before.t + sample.t) / 2)));
             if (error > worst) {
                 worst       = error;
                 worstVertex = sample.vertex;
@@ -176,7 +176,8 @@ void T2DGeometricLineOperations::Split(const T2DPolyPolygon& lines, const T2DPol
                                        T2DPolyPolygon* out) {
     const auto isInside = [&](Point point) {
         int winding = 0;
-        area.ForEachPolygon([&](std::span<const CPoint> ring) { winding += T2DWinding::OfRing(ring, point); });
+        area.ForEachPolygon(
+            [&](std::span<const CPoint> ring) { winding += T2DWinding::OfRing(ring, point); });
         return rule == T2DFill::Winding ? winding != 0 : winding % 2 != 0;
     };
     // Where along it the segment may pass in or out, from 0 to 1

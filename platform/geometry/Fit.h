@@ -6,8 +6,8 @@
 
 namespace T2DGeometry {
 
-// Lines and cubics that stay within the tolerance of a polygon's edges, in place of what `out` held. They start
-// where it does, and keep its corners: turns of more than 35 degrees.
+// Lines and cubics that stay within the tolerance of a polygon's edges, in place of what `out` held. They
+// start where it does, and keep its corners: turns of more than 35 degrees.
 void FitCurve(T2DCurve* out, std::span<const CPoint>, bool closed, double tolerance);
 
 } // namespace T2DGeometry

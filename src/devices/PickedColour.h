@@ -35,9 +35,11 @@ public:
     void Clear(); // the background too
 
     // Null: there is none of that index.
-    int                  GetSize() const { return int(layers.size()); }
-    CPickedColour*       GetAt(int index) { return size_t(index) < layers.size() ? layers[index].get() : nullptr; }
-    const CPickedColour* GetAt(int index) const { return const_cast<CPickedColourStack*>(this)->GetAt(index); }
+    int            GetSize() const { return int(layers.size()); }
+    CPickedColour* GetAt(int index) { return size_t(index) < layers.size() ? layers[index].get() : nullptr; }
+    const CPickedColour* GetAt(int index) const {
+        return const_cast<CPickedColourStack*>(this)->GetAt(index);
+    }
 
     // What is seen, over white paper. The first keeps a top colour that hides all others as it is, with its
     // name; otherwise it mixes in that colour's space.

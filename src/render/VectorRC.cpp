@@ -80,8 +80,9 @@ T2DLtGeneral CVectorRC::GetRasterTransform() const {
 
 void CVectorRC::StoreAttributes(const CGDIPen* pen, const CGDIBrush* brush) {
     const T2DLtGeneral toDevice = GetCurrentTransform();
-    attributes.push_back(std::make_unique<PolyCurveAtt>(pen ? pen->GetTransformed(toDevice, true) : nullptr,
-                                                        brush ? brush->GetTransformed(toDevice, true) : nullptr));
+    attributes.push_back(
+        std::make_unique<PolyCurveAtt>(pen ? pen->GetTransformed(toDevice, true) : nullptr,
+                                       brush ? brush->GetTransformed(toDevice, true) : nullptr));
 }
 
 void CVectorRC::Add(const T2DArrayPoint& points, const CArray<int>* counts, bool fit) {
@@ -196,11 +197,12 @@ void CVectorRC::DoCurve(const T2DCurve& curve) {
 void CVectorRC::DoPolyCurve(const T2DPolyCurve& shape) {
     if (!IsValidBrushOrPen())
         return;
-    const T2DPolyPolygon* const area = GetClosedClipArea();
+    const T2DPolyPolygon* const area  = GetClosedClipArea();
     bool                        whole = !area;
     if (area && area->IsRect()) {
         const CRect box = GetWorldTransform().ApplyToMaxRect(shape.GetApproxBBox()), clip = area->GetBBox();
-        whole = box.left > clip.left && box.top > clip.top && box.right < clip.right && box.bottom < clip.bottom;
+        whole =
+            box.left > clip.left && box.top > clip.top && box.right < clip.right && box.bottom < clip.bottom;
     }
     if (!whole || IsMeshApplied())
         return CRenderContext::DoPolyCurve(shape);

@@ -23,8 +23,8 @@ private:
     CVectorRC* owner;
 };
 
-// Turns a drawing into curves that can be edited: bent, clipped, and in device space. Text becomes outlines, a
-// picture a rectangle with a picture fill. What had to be flattened on the way is fitted with cubics again.
+// Turns a drawing into curves that can be edited: bent, clipped, and in device space. Text becomes outlines,
+// a picture a rectangle with a picture fill. What had to be flattened on the way is fitted with cubics again.
 // A clip area that is not closed does not clip, and a shape that is cut has its pen along the cut as well.
 class CVectorRC : public CRenderContext {
 public:
@@ -86,7 +86,8 @@ protected:
 
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
     void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
-    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name, int options) override;
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
 
     void   ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
                           bool) override;

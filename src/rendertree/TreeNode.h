@@ -363,8 +363,8 @@ public:
 
     int GetLineReach(const T2DLtGeneral&) const; // how far from its path it may draw
 
-    // Pressure lines and textured strokes keep an even width where the transform does not. This grows a box that
-    // has been mapped by as much as that may add.
+    // Pressure lines and textured strokes keep an even width where the transform does not. This grows a box
+    // that has been mapped by as much as that may add.
     CRect WithPaintedLine(const CRect& mapped, const T2DLtGeneral&) const;
 
     const TreeNodeGraphic* AsGraphic() const final { return this; }

@@ -292,7 +292,7 @@ CRect TreeNodeGraphic::WithPaintedLine(const CRect& mapped, const T2DLtGeneral& 
     if (GetPen()->IsNone() || !IsPaintedIntoBitmap(*GetPen()->GetLineStyle()) || mapped == CRect())
         return mapped;
     const T2DLtGeneral toPixels = GetTransform() + fromPage;
-    const bool         even     = toPixels.GetScale().GetX() + toPixels.GetScale().GetY() < 2.001 * toPixels.ApplyTo(1.0);
+    const bool even = toPixels.GetScale().GetX() + toPixels.GetScale().GetY() < 2.001 * toPixels.ApplyTo(1.0);
     return even ? mapped : Inflated(mapped, GetLineReach(fromPage));
 }
 
@@ -327,7 +327,8 @@ CRect TreeNodeText::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) 
     exact.box.Add(WithBars(font->GetBBox(position, text, &glyphs, GetWidthsOrNull(), ansi)));
     if (!GetPen()->IsNone() || GetBrush()->HasEdge())
         Describe(exact);
-    return AdjustedExactly(*this, WithPaintedLine(exact.box.Get(), fromPage), fromPage, accuracy, GetLineReach(fromPage));
+    return AdjustedExactly(*this, WithPaintedLine(exact.box.Get(), fromPage), fromPage, accuracy,
+                           GetLineReach(fromPage));
 }
 
 // ---- Pictures

@@ -152,7 +152,7 @@ void TreeRenderTarget::EnterDistortionSpace() {
     for (OpenDistortion& open : distortions) {
         if (!open.node || (open.hasLeaves && open.node != group))
             continue;
-        const bool pushedSince = transforms.CountWorldTransforms() > open.pushesBefore;
+        const bool          pushedSince = transforms.CountWorldTransforms() > open.pushesBefore;
         const T2DLtGeneral& space       = pushedSince ? open.space : open.node->GetOuterTransform();
         if (open.hasLeaves && space.IsAlmostEqual(open.node->GetTransform(), 1e-10))
             continue;

@@ -7,7 +7,9 @@ namespace TovixGDI {
 
 CColourRC::CColourRC() { CBitmapRC::SetRasterDpi(CScreenRC::dotsPerInch); }
 
-std::unique_ptr<CBitmapDevice> CColourRC::NewBitmapDevice() const { return std::make_unique<CColourDevice>(); }
+std::unique_ptr<CBitmapDevice> CColourRC::NewBitmapDevice() const {
+    return std::make_unique<CColourDevice>();
+}
 
 void CColourRC::SetRect(const CRect& rect) { Create(rect.Size(), Depth32); }
 

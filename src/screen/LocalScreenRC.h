@@ -12,7 +12,7 @@ public:
 
     const CRect& GetSrcDeviceRect() const { return source; }
 
-    void CopyBitmapFrom(const CBitmapRC*);    // what lies under the rectangle
+    void CopyBitmapFrom(const CBitmapRC*);   // what lies under the rectangle
     void CopyBitmapFrom(CDC*, const CRect&); // to the left top of the buffer
 
     // A picture of 32 bits with alpha, unscaled, from the left top of a rectangle of the screen and within it

@@ -11,7 +11,9 @@ public:
     RenderTargetContext() = default;
     explicit RenderTargetContext(IRenderTarget* target) : target(target) {}
 
-    virtual Kernel::CPtr<RenderTargetContext> Clone() const { return Kernel::MakePtr<RenderTargetContext>(*this); }
+    virtual Kernel::CPtr<RenderTargetContext> Clone() const {
+        return Kernel::MakePtr<RenderTargetContext>(*this);
+    }
 
     IRenderTarget* GetRenderTarget() const { return target.get(); } // may be null
     void           SetRenderTarget(Kernel::CPtr<IRenderTarget> other) { target = std::move(other); }

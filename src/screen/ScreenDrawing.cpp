@@ -22,14 +22,17 @@ Kernel::CPtr<CBitmap> BitmapOf(const Kernel::CPtr<IBitmapRenderTarget>& target) 
     return target ? target->GetBitmap() : nullptr;
 }
 
-double AreaOf(const CRect& rect) { return (double(rect.right) - rect.left) * (double(rect.bottom) - rect.top); }
+double AreaOf(const CRect& rect) {
+    return (double(rect.right) - rect.left) * (double(rect.bottom) - rect.top);
+}
 
 // A target, which may be null, keeps to a batch for the length of a scope. What the host leaves pushed on a
 // bitmap target ends with it, or it would spoil every later redraw.
 class ClippedToBatch {
 public:
     ClippedToBatch(IRenderTarget* target, const InvalidBatch& batch, const T2DLtGeneral& view)
-        : target(target), bitmapTarget(dynamic_cast<BitmapRenderTarget*>(target)), rects(batch.pixels.size()) {
+        : target(target), bitmapTarget(dynamic_cast<BitmapRenderTarget*>(target)),
+          rects(batch.pixels.size()) {
         if (!target)
             return;
         if (bitmapTarget)
@@ -123,10 +126,10 @@ void ScreenDrawing::Draw(RenderTargetDraw* host, bool eraseAreas, bool unlimited
     if (!active || !host || !target)
         return;
 
-    const T2DLtGeneral view     = target->GetViewTransform();
-    const auto         toPixels = [&](const CRect& area, const CRect&) { return ToNearestPixels(area, view); };
-    const bool records = useTree && (!unlimited || (Host().keyToggled && Host().keyToggled(VK_NUMLOCK)));
-    auto* const backDevice = dynamic_cast<IDeviceRenderTarget*>(back.get());
+    const T2DLtGeneral view = target->GetViewTransform();
+    const auto  toPixels    = [&](const CRect& area, const CRect&) { return ToNearestPixels(area, view); };
+    const bool  records     = useTree && (!unlimited || (Host().keyToggled && Host().keyToggled(VK_NUMLOCK)));
+    auto* const backDevice  = dynamic_cast<IDeviceRenderTarget*>(back.get());
 
     for (const InvalidBatch& batch : MakeBatches(areas, toPixels)) {
         if (CDC* const dc = backDevice ? backDevice->GetDevice() : nullptr) {

@@ -9,9 +9,9 @@ namespace TovixGDI {
 
 struct InvalidBatch;
 
-// Keeps the invalid areas of a window, and redraws them into its render target; examples/window.cpp shows how.
-// A back buffer is clipped, erased and scrolled alike, and otherwise left to the host.
-// Any thread may abort. For all else, hosts that use several threads take the lock themselves.
+// Keeps the invalid areas of a window, and redraws them into its render target; examples/window.cpp shows
+// how. A back buffer is clipped, erased and scrolled alike, and otherwise left to the host. Any thread may
+// abort. For all else, hosts that use several threads take the lock themselves.
 class ScreenDrawing {
 public:
     using Context = Kernel::CPtr<RenderTargetContext>;
@@ -44,13 +44,16 @@ public:
     void AddInvalidAreaSmartMerge(const CRect&); // into the first with which it wastes at most a fifth
     void ClearInvalidAreas() { areas.clear(); }
     bool HasInvalidAreas() const { return !areas.empty(); }
-    void SetAutoClearInvalidAreas(bool value) { autoClear = value; } // at first on: Draw clears even aborted ones
+    void SetAutoClearInvalidAreas(bool value) {
+        autoClear = value;
+    } // at first on: Draw clears even aborted ones
 
     void Erase(const CRect& pixels);
     void Scroll(int dx, int dy); // what it lays bare is for the host to invalidate
 
     // With useTree the page is recorded, and replayed on all processors. A recording that passes the time
-    // limit is given up for direct drawing, now and for good. Unlimited, it records only while Num Lock is on.
+    // limit is given up for direct drawing, now and for good. Unlimited, it records only while Num Lock is
+    // on.
     void Draw(RenderTargetDraw*, bool eraseAreas, bool unlimited, bool useTree);
 
     void SetAbort(bool); // it holds until it is taken back

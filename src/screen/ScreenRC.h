@@ -4,8 +4,9 @@
 
 namespace TovixGDI {
 
-// The back buffer of a window. The host adds invalid regions, has Update draw them, and paints the buffer onto
-// a device context over its window's memory. While it is not active, or has no buffer, none of that happens.
+// The back buffer of a window. The host adds invalid regions, has Update draw them, and paints the buffer
+// onto a device context over its window's memory. While it is not active, or has no buffer, none of that
+// happens.
 class CScreenRC : public CBitmapRC {
 public:
     static constexpr int dotsPerInch = 96;

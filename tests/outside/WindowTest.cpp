@@ -53,7 +53,7 @@ TEST(ExampleWindow, AfterClicksAndScrollsEqualsAFreshDrawing) {
         xdotool key Escape
         wait $window
     )";
-    const std::string window = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "window";
+    const std::string window  = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "window";
     std::string       command = "xvfb-run -a -s '-screen 0 1280x800x24 -noreset' sh";
     for (const std::string& argument :
          {folder.Path("session.sh"), window, test::PicturePath("window-shot.png"), first, moved, scrolled})

@@ -9,9 +9,12 @@ namespace {
 
 // Refuses what is red; draws nothing
 struct Fussy : RenderTreeDevice {
-    explicit Fussy(RenderTreeDeviceSettings::Transparency transparency) { settings.transparency = transparency; }
+    explicit Fussy(RenderTreeDeviceSettings::Transparency transparency) {
+        settings.transparency = transparency;
+    }
 
-    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen*, bool, bool) override {
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen*, bool,
+                                                 bool) override {
         return RedOf(brush->GetFill()->GetLastColour()->GetRGB()) == 255 ? DevicePenBrushAction::Raster
                                                                          : DevicePenBrushAction::Native;
     }
@@ -22,7 +25,10 @@ struct Fussy : RenderTreeDevice {
     const RenderTreeDeviceSettings* GetSettings() const override { return &settings; }
 
     CRect GetBleedBox() override { return {}; }
-    bool SupportsText(const CGDIFont*, const CString&, const CWordArray&, const T2DLtGeneral&) const override { return false; }
+    bool  SupportsText(const CGDIFont*, const CString&, const CWordArray&,
+                       const T2DLtGeneral&) const override {
+        return false;
+    }
     void SetWorldTransform(const T2DLtGeneral&) override {}
     void SetPolyFillMode(RenderTargetFillMode::Type) override {}
     void SetBrush(const CGDIBrush*) override {}
@@ -30,7 +36,10 @@ struct Fussy : RenderTreeDevice {
     bool PushPolyPolygonClip(const CPoint*, const int*, int) override { return false; }
     bool PushPolyCurveClip(const T2DPolyCurve*) override { return false; }
     bool PopClip() override { return false; }
-    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray&, const CDWordArray&, bool) override { return false; }
+    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray&, const CDWordArray&,
+                   bool) override {
+        return false;
+    }
     bool DrawPolyCurve(const T2DPolyCurve*) override { return false; }
     bool DrawPolyPolygon(const CPoint*, const int*, int, bool) override { return false; }
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override { return false; }
@@ -51,13 +60,12 @@ TEST(Optimizer, GathersWhatLiesCloseAndKeepsTheOrderOfWhatOverlaps) {
         RenderTreeDeviceSettings::Transparency transparency;
         std::vector<std::array<int, 3>>        boxes; // left, right; 1: refused
         const char*                            shape;
-    } cases[] = {
-        {None, {{0, 10, 1}, {10, 20, 1}}, "Rectangle Rectangle"},
-        {Alpha, {{0, 10, 1}, {10, 20, 1}}, "SimpleGroup(Rectangle Rectangle)"},
-        {None, {{0, 30, 1}, {10, 20, 1}}, "SimpleGroup(Rectangle Rectangle)"},
-        {Mask, {{0, 10, 1}, {5, 15, 0}, {0, 10, 1}}, "Rectangle Rectangle Rectangle"},
-        {Mask, {{0, 10, 1}, {50, 60, 0}, {0, 10, 1}}, "SimpleGroup(Rectangle Rectangle) Rectangle"},
-        {Mask, {{0, 10, 1}, {12, 30, 0}, {5, 15, 1}}, "Rectangle Rectangle Rectangle"}};
+    } cases[] = {{None, {{0, 10, 1}, {10, 20, 1}}, "Rectangle Rectangle"},
+                 {Alpha, {{0, 10, 1}, {10, 20, 1}}, "SimpleGroup(Rectangle Rectangle)"},
+                 {None, {{0, 30, 1}, {10, 20, 1}}, "SimpleGroup(Rectangle Rectangle)"},
+                 {Mask, {{0, 10, 1}, {5, 15, 0}, {0, 10, 1}}, "Rectangle Rectangle Rectangle"},
+                 {Mask, {{0, 10, 1}, {50, 60, 0}, {0, 10, 1}}, "SimpleGroup(Rectangle Rectangle) Rectangle"},
+                 {Mask, {{0, 10, 1}, {12, 30, 0}, {5, 15, 1}}, "Rectangle Rectangle Rectangle"}};
     for (const auto& each : cases) {
         const auto tree = Record([&](IRenderTarget& target) {
             for (const auto& [left, right, refused] : each.boxes)
@@ -71,13 +79,14 @@ TEST(Optimizer, GathersWhatLiesCloseAndKeepsTheOrderOfWhatOverlaps) {
 TEST(OptimizerHostile, RandomPagesStayTheSame) {
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
-        const auto tree = Record([&](IRenderTarget& target) {
+        const auto tree   = Record([&](IRenderTarget& target) {
             for (int i = 0; i < 120; ++i) {
                 if (i % 40 == 20)
                     target.PushLayer(u"", true, false);
                 const CGDIBrush brush(RGB(random() % 4 ? 255 : 0, random() % 256, random() % 256));
-                target.DrawEllipse(CRect(CPoint(random() % 90, random() % 90), CSize(4 + random() % 20, 4 + random() % 20)),
-                                   &brush, nullptr, 0, 36000);
+                target.DrawEllipse(
+                      CRect(CPoint(random() % 90, random() % 90), CSize(4 + random() % 20, 4 + random() % 20)),
+                      &brush, nullptr, 0, 36000);
                 if (i % 40 == 39)
                     target.PopLayer();
             }
@@ -89,7 +98,8 @@ TEST(OptimizerHostile, RandomPagesStayTheSame) {
         EXPECT_LT(ChildrenOf(tree->GetRoot()).size(), nodes);
 
         const std::string shape = ShapeOf(tree->GetRoot());
-        EXPECT_EQ(tree->GetTotalNodeCount(), 2 + std::ranges::count(shape, ' ') + std::ranges::count(shape, '('));
+        EXPECT_EQ(tree->GetTotalNodeCount(),
+                  2 + std::ranges::count(shape, ' ') + std::ranges::count(shape, '('));
     }
 }
 

@@ -29,20 +29,31 @@ TEST(Recorder, EachCallBecomesItsSimplestNode) {
     single.Add(MakePtr<T2DPolyCurve>());
     single.GetAt(0)->AddRect(box);
 
-    using To                                                     = IRenderTarget&;
+    using To                                                      = IRenderTarget&;
     const std::pair<std::function<void(To)>, const char*> cases[] = {
         {[&](To to) { to.DrawPolyPolyline(two, {2}, nullptr); }, "Line"},
         {[&](To to) { to.DrawPolyPolygon(ring, {3}, true, nullptr, nullptr); }, "Polygon"},
-        {[&](To to) { to.DrawPolyPolygonLine(ring, {2, 3}, true, nullptr); }, "PolyPolygon"},
-        {[&](To to) { to.DrawPolyPolygon(ring, {4, 4}, true, nullptr, nullptr); }, ""},
+        {[&](To to) {
+             to.DrawPolyPolygonLine(ring, {2, 3}, true, nullptr);
+         },
+         "PolyPolygon"},
+        {[&](To to) {
+             to.DrawPolyPolygon(ring, {4, 4}, true, nullptr, nullptr);
+         },
+         ""},
         {[&](To to) { to.DrawPolyPolyCurve(&single, nullptr, nullptr); }, "PolyCurve"},
-        {[&](To to) { to.DrawBitmap(nullptr, {0, 0, 0, 9}, nullptr, nullptr, {}); }, ""},
+        {[&](To to) {
+             to.DrawBitmap(nullptr, {0, 0, 0, 9}, nullptr, nullptr, {});
+         },
+         ""},
         {[&](To to) { to.DrawTextBBox(box, u"a", {}, nullptr, nullptr, nullptr, nullptr, 0, false); },
          "Rectangle Line Line"},
         {[&](To to) { to.DrawTiledFrameResource(&missing, box, {}, nullptr, {}); }, "Rectangle Line Line"},
         {[&](To to) { to.DrawBitmapResource(&missing, box, nullptr, {}); },
          "Rectangle Line Line ClipAreaPolygon(Rectangle Text)"},
-        {[&](To to) { to.PopLayer(), to.PushBlendBackground(box), to.PushSimpleGroup(), to.PopLayer(), Paint(to, box); },
+        {[&](To to) {
+             to.PopLayer(), to.PushBlendBackground(box), to.PushSimpleGroup(), to.PopLayer(), Paint(to, box);
+         },
          "SimpleGroup(Rectangle)"}};
     for (const auto& [call, shape] : cases)
         EXPECT_EQ(ShapeOf(Record(call, {100, 100}, T2DLtScale(0.001))->GetRoot()), shape);
@@ -72,7 +83,8 @@ TEST(Recorder, AlignsWrapsAndCutsText) {
     const CRect    nominal = font.GetNominalBBox(u"one two"), box(1000, 1000, 1300, 1400);
     const auto     tree    = Record([&](IRenderTarget& target) {
         const auto inBox = [&](unsigned flags) {
-            target.DrawTextBBox(box, u"one two", CWordArray(7, 40), nullptr, nullptr, &font, nullptr, flags, false);
+            target.DrawTextBBox(box, u"one two", CWordArray(7, 40), nullptr, nullptr, &font, nullptr, flags,
+                                       false);
         };
         inBox(TextAlign::Right | TextAlign::Bottom);
         inBox(TextAlign::Ellipsis);
@@ -100,7 +112,7 @@ TEST(Recorder, BoxesAndVisibilityFollowTheClips) {
         EXPECT_TRUE(target.IsRectInClip({40, 40, 50, 50}));
         Paint(target, {0, 0, 100, 55});
     });
-    const auto top = ChildrenOf(tree->GetRoot());
+    const auto top  = ChildrenOf(tree->GetRoot());
     EXPECT_THAT(top[0]->AsStringA(), testing::EndsWith(") 20,10; 40,30"));
     EXPECT_EQ(ChildrenOf(top[1])[0]->GetDeviceBBox(), CRect());
     EXPECT_EQ(top[1]->GetExactBBox(T2DLtScale(2), 1), CRect(100, 100, 120, 110));
@@ -123,7 +135,7 @@ TEST(TreeNodes, TellWhatTheyHoldAndCover) {
         Paint(target, {45, 45, 55, 55}, Blending(0, Fill::Erase));
         target.PopTransparencyGroup();
     });
-    const auto top = ChildrenOf(tree->GetRoot());
+    const auto        top  = ChildrenOf(tree->GetRoot());
     EXPECT_FALSE(top[0]->IsCMYKPreferred() || top[0]->UsesBlendModes());
     EXPECT_TRUE(top[1]->IsCMYKPreferred() && top[1]->UsesBlendModes());
     EXPECT_TRUE(ChildrenOf(top[1])[0]->IsDrawnFirst());
@@ -176,7 +188,7 @@ TEST(TreeVisitor, StopsAtAnAbortAndPumpsOnlyIfItMay) {
         }
         int leaves = 0;
     };
-    const auto tree = Record([](IRenderTarget& target) {
+    const auto tree   = Record([](IRenderTarget& target) {
         for (int i = 0; i < 3; ++i) {
             target.PushSimpleGroup();
             Paint(target, {0, 0, 9, 9});
@@ -184,8 +196,8 @@ TEST(TreeVisitor, StopsAtAnAbortAndPumpsOnlyIfItMay) {
             target.PopSimpleGroup();
         }
     });
-    int pumped  = 0;
-    Host().pump = [&] { return ++pumped; };
+    int        pumped = 0;
+    Host().pump       = [&] { return ++pumped; };
     for (const bool may : {false, true}) {
         Counter counter;
         if (may)

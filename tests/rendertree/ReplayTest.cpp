@@ -70,11 +70,16 @@ T2DArrayPoint InPoints(std::initializer_list<CPoint> points) {
 CRect InPoints(const CRect& rect) { return T2DLtScale(1000).ApplyTo(rect, false); }
 
 std::vector<Kernel::CPtr<CLineStyle>> MakeLines() {
-    std::vector<Kernel::CPtr<CLineStyle>> lines = {
-        MakePtr<CLineStyleSolid>(0),  MakePtr<CLineStyleSolid>(3000), MakePtr<CLineStyleSolid>(6000),
-        MakePtr<CLineStyleSolid>(2000), MakePtr<CLineStyleSolid>(9000), MakePtr<CLineStyleCalligraphic>(7000),
-        MakePtr<CLineStyleDashed>(3000, 200, 100), MakeSwellingLine(9000), MakeInkStroke(9000),
-        MakeInkStroke<CStroke_SprayBrush>(9000)};
+    std::vector<Kernel::CPtr<CLineStyle>> lines = {MakePtr<CLineStyleSolid>(0),
+                                                   MakePtr<CLineStyleSolid>(3000),
+                                                   MakePtr<CLineStyleSolid>(6000),
+                                                   MakePtr<CLineStyleSolid>(2000),
+                                                   MakePtr<CLineStyleSolid>(9000),
+                                                   MakePtr<CLineStyleCalligraphic>(7000),
+                                                   MakePtr<CLineStyleDashed>(3000, 200, 100),
+                                                   MakeSwellingLine(9000),
+                                                   MakeInkStroke(9000),
+                                                   MakeInkStroke<CStroke_SprayBrush>(9000)};
     lines[1]->SetStartLineEnd(LineEnd::DoubleBarb);
     lines[1]->SetFinishLineEnd(LineEnd::TriangularArrowFilled);
     lines[1]->SetEndScale(200);
@@ -90,8 +95,9 @@ void DrawShapes(IRenderTarget& target) {
     target.DrawEllipse(InPoints({10, 10, 50, 50}), &teal, &pen, 3000, 25000);
     target.DrawLine({55'000, 10'000}, {75'000, 50'000}, &pen);
     target.DrawCurve(MixedPage::Oval({80, 10, 110, 50})->curves[0], &teal, &pen);
-    target.DrawPolyPolygon(InPoints({{115, 10}, {155, 10}, {135, 50}, {115, 10}, {128, 16}, {142, 16}, {135, 30}, {128, 16}}),
-                           {4, 4}, true, &teal, &pen);
+    target.DrawPolyPolygon(
+        InPoints({{115, 10}, {155, 10}, {135, 50}, {115, 10}, {128, 16}, {142, 16}, {135, 30}, {128, 16}}),
+        {4, 4}, true, &teal, &pen);
     T2DOutline outline;
     outline.AddRect(InPoints({160, 10, 180, 35}));
     outline.AddRect(InPoints({170, 25, 190, 50}));
@@ -106,7 +112,8 @@ void DrawShapes(IRenderTarget& target) {
     const CLtBitmap local(*MixedPage::MakePicture(32));
     CFrameParams    frame;
     frame.portal = {30, 30, 130, 90};
-    target.DrawBitmap(&local, InPoints({275, 50, 235, 10}), nullptr, nullptr, RenderTargetBitmapQuality::Bicubic);
+    target.DrawBitmap(&local, InPoints({275, 50, 235, 10}), nullptr, nullptr,
+                      RenderTargetBitmapQuality::Bicubic);
     target.DrawBitmapResource(MakePtr<Resource>().get(), InPoints({280, 10, 310, 50}), &teal, {});
     const Resource uncounted;
     target.DrawTiledFrameResource(&uncounted, InPoints({320, 10, 390, 50}), frame, nullptr, {});
@@ -166,7 +173,8 @@ void DrawBent(IRenderTarget& target) {
     for (const bool bendsLines : {false, true}) {
         target.PushDistortion(MakePtr<Wave>(bendsLines));
         for (const int left : {20'000, 110'000}) { // each in a space of its own
-            target.PushWorldTransform(T2DLtRotate(left / 200) + T2DLtTranslate(left + bendsLines * 190'000, 270'000));
+            target.PushWorldTransform(T2DLtRotate(left / 200) +
+                                      T2DLtTranslate(left + bendsLines * 190'000, 270'000));
             target.PushWorldTransform(T2DLtTranslate(5000, 30'000));
             target.DrawEllipse(InPoints({0, 0, 60, 70}), &gold, &pen, 0, 36000);
             target.PopWorldTransform();
@@ -232,7 +240,9 @@ TEST(ReplayThreads, EqualsDirectDrawingWholeAndInStripes) {
 TEST(Replay, ATreeCanBeRecordedFromATree) {
     const auto tree = Record(DrawEverything, pageSize, pageView);
     const auto copy = Record(
-        [&](IRenderTarget& recorder) { DrawRenderTreeInArea(&recorder, {{}, pageSize}, tree.get(), nullptr); },
+        [&](IRenderTarget& recorder) {
+            DrawRenderTreeInArea(&recorder, {{}, pageSize}, tree.get(), nullptr);
+        },
         pageSize, pageView);
     EXPECT_EQ(Distance(*copy->GetBitmap({}, {}, false), *tree->GetBitmap({}, {}, false)), 0);
 }
@@ -279,14 +289,16 @@ TEST(Replay, MasksAndClipRectanglesFollowAnotherView) {
     };
     Page direct, zoomed(Rgba, 2);
     draw(direct);
-    DrawRenderTreeInArea(&zoomed, zoomed.GetDeviceClipRect(), Record(draw, pageSize, pageView).get(), nullptr);
-    const auto halved = zoomed.GetBitmap()->CreateResizedClone(pageSize.cx, pageSize.cy, ResampleOption::Nearest);
+    DrawRenderTreeInArea(&zoomed, zoomed.GetDeviceClipRect(), Record(draw, pageSize, pageView).get(),
+                         nullptr);
+    const auto halved =
+        zoomed.GetBitmap()->CreateResizedClone(pageSize.cx, pageSize.cy, ResampleOption::Nearest);
     EXPECT_LT(WrongPixels(*halved, direct.View(), 6), 0.02);
     EXPECT_NE(direct.At(280, 510), white);
 }
 
 TEST(Replay, UpToOneNode) {
-    const auto tree = Record([](IRenderTarget& target) {
+    const auto      tree = Record([](IRenderTarget& target) {
         Paint(target, {0, 0, 10, 10});
         target.PushClipArea(CRect(0, 0, 100, 5), {});
         for (const int left : {10, 20, 30})
@@ -327,7 +339,7 @@ TEST(Replay, AlignedLinesAreSharpAtEveryWidth) {
 }
 
 TEST(Replay, ALayerErasesOnlyItself) {
-    const auto tree = Record([](IRenderTarget& target) {
+    const auto tree   = Record([](IRenderTarget& target) {
         Paint(target, {0, 0, 20, 20});
         for (const int top : {0, 25}) {
             target.PushLayer(u"", true, false);
@@ -353,7 +365,8 @@ TEST(Replay, ASmallAreaLeavesTheTargetAsItWas) {
     target.PushWorldTransform(T2DLtScale(3));
     target.SetIntensityGamma(0.5);
     target.SetSupressPen(true);
-    DrawRenderTreeInArea(&target, {20, 110, 84, 140}, Record(DrawEverything, pageSize, pageView).get(), nullptr);
+    DrawRenderTreeInArea(&target, {20, 110, 84, 140}, Record(DrawEverything, pageSize, pageView).get(),
+                         nullptr);
 
     EXPECT_GT(target.GetInkedArea(), 100);
     EXPECT_EQ(target.At(30, 30), white);
@@ -385,8 +398,11 @@ TEST(TreeBitmap, AtAnotherScaleAgreesWithCairo) {
 }
 
 TEST(TreeBitmap, PartsSizesAndAborts) {
-    const auto tree = Record([](IRenderTarget& target) { Paint(target, {0, 0, 250, 1000}); }, {100, 60},
-                             T2DLtScale(0.1));
+    const auto tree = Record(
+        [](IRenderTarget& target) {
+            Paint(target, {0, 0, 250, 1000});
+        },
+        {100, 60}, T2DLtScale(0.1));
     const auto half = GetRenderTreeBitmap(tree.get(), {}, {0, 0, 500, 600}, true);
     ASSERT_EQ(half->Size(), CSize(100, 60));
     EXPECT_EQ(PixelOf(*half, 49, 30).back(), 255);
@@ -403,13 +419,14 @@ TEST(TreeBitmap, Plates) {
     struct Cyan : CDrawMode {
         bool                  CanSeparate(const CBitmap*) const override { return true; }
         Kernel::CPtr<CBitmap> Separate(const CBitmap* inks) const override {
-            const auto plate = MakePtr<CLtBitmap>(inks->Width(), inks->Height(), 8, Kernel::ColourOrder::Grey);
+            const auto plate =
+                MakePtr<CLtBitmap>(inks->Width(), inks->Height(), 8, Kernel::ColourOrder::Grey);
             Kernel::StripChannel(*plate, *inks, 0);
             return fails ? nullptr : plate;
         }
         bool fails = false;
     } cyan;
-    const auto tree = Record([](IRenderTarget& target) {
+    const auto tree  = Record([](IRenderTarget& target) {
         const CCMYKColour ink(0xC8000000);
         Paint(target, {0, 0, 50, 100}, CGDIBrush(&ink, 128));
     });
@@ -453,17 +470,29 @@ TEST(ReplayHostile, PushesAndPopsInAnyOrder) {
 
     TreeRenderTarget            to;
     const std::function<void()> calls[] = {
-        [&] { to.PushClipArea(rect(), {}); },       [&] { to.PopClipArea(); },
-        [&] { to.PushClipArea(nullptr, {}); },      [&] { to.PopClipArea(); },
-        [&] { to.PushClipRect(rect()); },           [&] { to.PopClipRect(); },
-        [&] { to.PushLayer(u"", true, true); },     [&] { to.PopLayer(); },
-        [&] { to.PushBlendTexture({}); },           [&] { to.PopBlendTexture(); },
-        [&] { to.PushTransparencyGroup({}, {}); },  [&] { to.PopTransparencyGroup(); },
-        [&] { to.PushDistortion(nullptr); },        [&] { to.PopDistortion(); },
-        [&] { to.PushWorldTransform(T2DLtScale(random() % 3)); }, [&] { to.PopWorldTransform(); },
-        [&] { to.SetWorldTransform(T2DLtRotate(number())); },     [&] { Paint(to, rect()); },
-        [&] { to.DrawPictureBox(rect(), u"x", true); },           [&] { Paint(to, rect()); },
-        [&] { to.DrawPolyPolygon(T2DArrayPoint(rect(), true), {3, number()}, true, nullptr, nullptr); }};
+        [&] { to.PushClipArea(rect(), {}); },
+        [&] { to.PopClipArea(); },
+        [&] { to.PushClipArea(nullptr, {}); },
+        [&] { to.PopClipArea(); },
+        [&] { to.PushClipRect(rect()); },
+        [&] { to.PopClipRect(); },
+        [&] { to.PushLayer(u"", true, true); },
+        [&] { to.PopLayer(); },
+        [&] { to.PushBlendTexture({}); },
+        [&] { to.PopBlendTexture(); },
+        [&] { to.PushTransparencyGroup({}, {}); },
+        [&] { to.PopTransparencyGroup(); },
+        [&] { to.PushDistortion(nullptr); },
+        [&] { to.PopDistortion(); },
+        [&] { to.PushWorldTransform(T2DLtScale(random() % 3)); },
+        [&] { to.PopWorldTransform(); },
+        [&] { to.SetWorldTransform(T2DLtRotate(number())); },
+        [&] { Paint(to, rect()); },
+        [&] { to.DrawPictureBox(rect(), u"x", true); },
+        [&] { Paint(to, rect()); },
+        [&] {
+            to.DrawPolyPolygon(T2DArrayPoint(rect(), true), {3, number()}, true, nullptr, nullptr);
+        }};
     for (int round = 0; round < 200; ++round) {
         if (round % 10 != 0)
             to.BeginDraw();

@@ -21,7 +21,7 @@ struct Document : RenderTargetDraw, CRenderer {
 
     T2DLtGeneral GetView() const { return T2DLtScale(1. / 1000) + T2DLtTranslate(-scroll.x, -scroll.y); }
     CRect        ToPage(const CRect& pixels) const { return GetView().GetInverse().ApplyTo(pixels, false); }
-    CRect        GetShapeBox() const { return page.items.back().transform.ApplyToMaxRect(page.items.back().box); }
+    CRect GetShapeBox() const { return page.items.back().transform.ApplyToMaxRect(page.items.back().box); }
 
     void Render(CRenderContext* context) override {
         ++calls;
@@ -189,8 +189,9 @@ TEST_F(Screens, DrawJoinedAreasInOneCallAndNothingBetweenThem) {
         EXPECT_EQ(document.calls, calls);
         for (int y = 0; y < window.bottom; ++y)
             for (int x = 0; x < window.right; ++x)
-                ASSERT_EQ(PixelOf(*screen.target->GetBitmap(), x, y) != (Pixel{1, 1, 1, 255}),
-                          std::ranges::any_of(areas, [&](auto& each) { return each.area.PtInRect(CPoint(x, y)); }));
+                ASSERT_EQ(
+                    PixelOf(*screen.target->GetBitmap(), x, y) != (Pixel{1, 1, 1, 255}),
+                    std::ranges::any_of(areas, [&](auto& each) { return each.area.PtInRect(CPoint(x, y)); }));
     }
 }
 
@@ -306,7 +307,8 @@ TEST(LocalScreenRCHostile, TakesBlendsAndPutsBack) {
         local.Rectangle({left + 8, 0, 99, 12});
         local.UpdateDC(screen.GetBitmapDC());
 
-        for (const auto& [x, y, level] : {std::array{3, 19, 100}, {4, 19, 200}, {3, 20, 200}, {9, 11, 0}, {10, 11, 200}})
+        for (const auto& [x, y, level] :
+             {std::array{3, 19, 100}, {4, 19, 200}, {3, 20, 200}, {9, 11, 0}, {10, 11, 200}})
             EXPECT_EQ(PixelOf(*screen.GetBitmap(), left + x, y)[0], level) << x << " " << y;
     }
 }

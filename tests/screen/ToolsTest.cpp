@@ -29,7 +29,8 @@ const T2DLtScale toPixels(1. / 1000);
 
 TEST(Picking, AgreesWithTheDrawnPage) {
     MixedPage page = MixedPage::Make();
-    std::erase_if(page.items, [](const auto& item) { return item.brush && item.brush->GetBlendMode() != Fill::Normal; });
+    std::erase_if(page.items,
+                  [](const auto& item) { return item.brush && item.brush->GetBlendMode() != Fill::Normal; });
     MixedPage::Item&    fading = page.AddBox({10, 10, 390, 60}, 0);
     CTransparencyLinear ramp;
     ramp.SetDefaultControls(fading.box);
@@ -47,10 +48,12 @@ TEST(Picking, AgreesWithTheDrawnPage) {
         const CPoint at(random() % 400, random() % 300);
         picker.SetTarget(at);
         picker.Render(&page);
-        const CPickedColourStack& stack = *picker.GetColourStack();
-        const DWORD picked = SwapRedAndBlue(stack.GetBlendedRGB()->GetRGB()), seen = PixelAt(*drawn, at.x, at.y);
+        const CPickedColourStack& stack  = *picker.GetColourStack();
+        const DWORD               picked = SwapRedAndBlue(stack.GetBlendedRGB()->GetRGB()),
+                    seen                 = PixelAt(*drawn, at.x, at.y);
         for (const int shift : {0, 8, 16})
-            ASSERT_NEAR(picked >> shift & 255, seen >> shift & 255, 2 * stack.GetSize()) << at.x << " " << at.y;
+            ASSERT_NEAR(picked >> shift & 255, seen >> shift & 255, 2 * stack.GetSize())
+                << at.x << " " << at.y;
         layers += stack.GetSize();
     }
     EXPECT_GT(layers, 250);
@@ -139,7 +142,8 @@ TEST(Fitting, CirclesComeBackAsFewCubicsAndBoxesAsLines) {
 TEST(Fitting, SplitLinesKeepOrderAndDirection) {
     T2DPolyPolygon frame(CRect(0, 0, 100, 100)), pieces;
     frame += CRect(40, 40, 60, 60);
-    T2DGeometricLineOperations::Split(Path({{120, 50}, {10, 50}, {10, -20}}), frame, T2DFill::EvenOdd, &pieces);
+    T2DGeometricLineOperations::Split(Path({{120, 50}, {10, 50}, {10, -20}}), frame, T2DFill::EvenOdd,
+                                      &pieces);
     EXPECT_EQ(pieces.points, Path({{100, 50}, {60, 50}, {40, 50}, {10, 50}, {10, 0}}));
     EXPECT_EQ(pieces.counts, (CArray<int>{2, 3}));
 }
@@ -147,7 +151,7 @@ TEST(Fitting, SplitLinesKeepOrderAndDirection) {
 // ---- Capturing
 
 Kernel::CPtr<CLtBitmap> FillWithCairo(const CVectorRC& captured) {
-    const auto bitmap = MakePtr<CLtBitmap>(400, 300, 32, Kernel::ColourOrder::Bgr);
+    const auto bitmap  = MakePtr<CLtBitmap>(400, 300, 32, Kernel::ColourOrder::Bgr);
     const auto surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, 400, 300);
     const auto cairo   = cairo_create(surface);
     cairo_set_source_rgb(cairo, 1, 1, 1);
@@ -164,7 +168,8 @@ Kernel::CPtr<CLtBitmap> FillWithCairo(const CVectorRC& captured) {
         }
         const auto&    paint = *captured.GetPolyCurveAtts().at(index++);
         const bool     line  = paint.pen && !paint.pen->IsNone();
-        const COLORREF rgb   = (line ? paint.pen->GetFill() : paint.brush->GetFill())->GetLastColour()->GetRGB();
+        const COLORREF rgb =
+            (line ? paint.pen->GetFill() : paint.brush->GetFill())->GetLastColour()->GetRGB();
         cairo_set_source_rgb(cairo, RedOf(rgb) / 255., GreenOf(rgb) / 255., BlueOf(rgb) / 255.);
         cairo_set_line_width(cairo, line ? paint.pen->GetLineStyle()->GetWidth() : 0);
         line ? cairo_stroke(cairo) : cairo_fill(cairo);
@@ -235,7 +240,8 @@ TEST(Capture, PicturesAndBentFillsBecomePictureFills) {
     const CRect box(0, 0, 500'000, 400'000);
     CVectorRC   context(false);
     const auto  lastPicture = [&] {
-        return dynamic_cast<const CFillBitmap&>(*context.GetPolyCurveAtts().back()->brush->GetFill()).GetBitmapForFill();
+        return dynamic_cast<const CFillBitmap&>(*context.GetPolyCurveAtts().back()->brush->GetFill())
+            .GetBitmapForFill();
     };
     for (const auto& [depth, kept] : {std::pair{4, 8}, {16, 24}, {24, 24}, {48, 32}}) {
         const CLtBitmap picture(6, 6, depth, Kernel::ColourOrder::Bgr);
@@ -285,10 +291,10 @@ TEST(WireFrame, ShowsOutlinesAndHowLinesAreBuilt) {
     for (int left = 0; const auto& [line, curved, colours, leastPixels] : cases) {
         wires.SetViewTransform(toPixels + T2DLtTranslate(left, 0));
         const CPenSession pen(&wires, CGDIPen(CFillSolid::GetStockBlack(), line.get()));
-        if (curved)
-            wires.PolyCurve(*MixedPage::Oval({20, 20, 80, 80}));
-        else
-            wires.PolyPolygon(CRect(20'000, 20'000, 80'000, 80'000));
+        const CRect       box(20'000, 20'000, 80'000, 80'000);
+        T2DPolyCurve      curves;
+        curves.AddRect(box);
+        curved ? wires.PolyCurve(curves) : wires.PolyPolygon(box);
 
         std::multiset<DWORD> seen;
         for (int i = 0; i < 100 * 100; ++i)
