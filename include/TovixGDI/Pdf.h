@@ -5,6 +5,6 @@
 
 #include "platform/pdf/HostCalls.h"
 #include "src/pdf/PDFDevice.h"
+#include "src/pdf/PDFRenderTreeVisitor.h"
 #include "src/pdf/PDFSettings.h"
 #include "src/pdf/PdfRC.h"
-#include "src/pdf/PdfRenderTreeDevice.h"

@@ -13,8 +13,9 @@
 //   pdfx             PDF/X-1:2001, PDF/X-1a:2001 or PDF/X-3:2002; these need an output intent
 //   userpassword, masterpassword
 //                    Only 1.7 protects well (AES-256); older readers know only ciphers that are broken today.
-//   permissions      any of noprint, nomodify, nocopy, noannots; readers hold to them without the master
-//   password openaction       fitpage, fitwidth or retain autosubsetting   false: fonts are embedded whole
+//   permissions      any of noprint, nomodify, nocopy, noannots; the master password lifts them
+//   openaction       fitpage, fitwidth or retain
+//   autosubsetting   false: fonts are embedded whole
 // Values:
 //   compress         0 to 9
 //   subsetlimit      a font of which more per cent are used is embedded whole,
@@ -22,25 +23,22 @@
 //   TrimBox/llx      and so on, with BleedBox, CropBox, lly, urx and ury: of the open page
 //
 // An option list is `key=value key value ...`. A value with blanks stands in braces, which may nest. A
-// backslash takes the meaning from a brace or backslash after it. A switch is true or false, a colour {gray
-// g}, {rgb r g b}, {cmyk c m y k} or none, and N a handle. An unknown key is a warning.
-//   document      linearize, tempdirname, openmode (none, bookmarks, thumbnails, fullscreen, layers),
-//                 action {open N close N}
-//   page          defaultrgb N, defaultcmyk N, transparency (DeviceGray, DeviceRGB, DeviceCMYK), transition
-//   (replace,
-//                 split, blinds, box, wipe, dissolve, glitter, fly, push, cover, uncover, fade), duration
-//                 (seconds until the next page), action {open N close N}
-//   profile       usage=outputintent
-//   field         value (any but Off turns a box or radio button on), items {a {b c}}, onstate, tooltip,
-//   caption,
-//                 icon N (a template), font N, fontsize, textcolour, fillcolour, bordercolour, linewidth,
-//                 readonly, required, multiline, maxlength, action {activate N}
-//   group         type (radiobutton or checkbox: its fields are one choice; mixed), value, tooltip, readonly,
-//                 required. Its fields are named group.field.
-//   media         file (a path or a virtual file), mimetype, poster N, title, linewidth
-//   action        GoTo: destination {page 1 left 0 top 0}. URI and SubmitForm: url. Launch: file. JavaScript:
-//   script,
-//                 scriptname (a named script that nothing refers to runs when the document opens). ResetForm.
+// backslash takes the meaning from a brace or backslash after it. A switch is true or false, and N a handle.
+// A colour is {gray g}, {rgb r g b}, {cmyk c m y k} or none. An unknown key is a warning.
+//   document   linearize, tempdirname, openmode (none, bookmarks, thumbnails, fullscreen, layers),
+//              action {open N close N}
+//   page       defaultrgb N, defaultcmyk N, transparency (DeviceGray, DeviceRGB, DeviceCMYK),
+//              transition (replace, split, blinds, box, wipe, dissolve, glitter, fly, push, cover, uncover,
+//              fade), duration (seconds until the next page), action {open N close N}
+//   profile    usage=outputintent
+//   field      value (any but Off turns a box or radio button on), items {a {b c}}, onstate, tooltip,
+//              caption, icon N (a template), font N, fontsize, textcolour, fillcolour, bordercolour,
+//              linewidth, readonly, required, multiline, maxlength, action {activate N}
+//   group      type (radiobutton or checkbox: its fields are one choice; mixed), value, tooltip, readonly,
+//              required. Its fields are named group.field.
+//   media      file (a path or a virtual file), mimetype, poster N, title, linewidth
+//   action     GoTo: destination {page 1 left 0 top 0}. URI and SubmitForm: url. Launch: file. ResetForm.
+//              JavaScript: script, scriptname (a named script that nothing refers to runs on opening)
 
 using PDF_s = pdf::Document;
 

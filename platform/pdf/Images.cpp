@@ -1,5 +1,6 @@
 #include "platform/pdf/Parts.h"
 
+#include "platform/base/ByteReader.h"
 #include "platform/codecs/Directory.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/pixels/PixelRows.h"
@@ -21,8 +22,12 @@ struct Samples {
     bool              greyPalette = false;
 
     Samples() = default;
-    Samples(int columns, int rows, int colours, int depth = 8)
-        : width(columns), height(rows), channels(colours), bits(depth), bytes(Pitch() * rows) {}
+    Samples(int columns, int rows, int colours, int depth = 8, std::vector<BYTE> memory = {})
+        : width(columns), height(rows), channels(colours), bits(depth), bytes(std::move(memory)) {
+        bytes.clear();
+        bytes.reserve((Pitch() + 1) * rows); // for the predictor's byte before each row
+        bytes.resize(Pitch() * rows);
+    }
 
     size_t      Pitch() const { return (size_t(width) * channels * bits + 7) / 8; }
     BYTE*       Row(int y) { return bytes.data() + y * Pitch(); }
@@ -68,12 +73,13 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
 }
 
 // Colours, and alpha when it is wanted
-std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, bool withAlpha) {
+std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, bool withAlpha, std::vector<BYTE> memory) {
     const pixels::View& view = picture.view;
     Samples             colours(view.width, view.height,
                     IsInk(view.layout)                                   ? 4
                                 : Describe(view.layout).model == pixels::Model::Grey ? 1
-                                                                                     : 3);
+                                                                                     : 3,
+                                8, std::move(memory));
     Samples             alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
@@ -199,28 +205,26 @@ Ref PutSamples(ObjectFile& file, std::string entries, Samples samples, std::opti
     if (samples.bits < 8 || !samples.palette.empty() || file.level == 0)
         return file.Pack({std::move(entries), std::move(samples.bytes)}, {}, std::move(rival));
 
-    const size_t            pitch = samples.Pitch();
-    std::vector<BYTE>       rows((pitch + 1) * samples.height);
+    // In place, since fresh memory costs more than all the arithmetic: from the last row up, each moves back.
+    constexpr int           sampledRows = 8;
+    const size_t            pitch       = samples.Pitch();
     const std::vector<BYTE> zeros(pitch);
-    ParallelRows(samples.height, samples.width, [&](int top, int bottom) {
-        for (int y = top; y < bottom; ++y)
-            Predict(&rows[y * (pitch + 1)], samples.Row(y), y > 0 ? samples.Row(y - 1) : zeros.data(), pitch,
-                    samples.channels);
-    });
-    samples.bytes = {};
+    std::vector<BYTE>       predicted(pitch + 1);
+    size_t                  exact = 0;
+    samples.bytes.resize(predicted.size() * samples.height);
+    for (int y = samples.height - 1; y >= 0; --y) {
+        Predict(predicted.data(), samples.Row(y), y > 0 ? samples.Row(y - 1) : zeros.data(), pitch,
+                samples.channels);
+        std::ranges::copy(predicted, &samples.bytes[y * predicted.size()]);
+        if (y % sampledRows == 0)
+            exact += std::ranges::count(predicted, 0) * sampledRows;
+    }
 
     // In grain a longer search finds nothing more, and takes three times as long.
-    const bool grainy = size_t(std::ranges::count(rows, 0)) < rows.size() / 2;
-    return file.Pack({std::move(entries), std::move(rows)},
+    const bool grainy = exact < samples.bytes.size() / 2;
+    return file.Pack({std::move(entries), std::move(samples.bytes)},
                      DescribePredictor(samples.channels, 8, samples.width), std::move(rival),
                      grainy ? 1 : file.level);
-}
-
-uint32_t ReadBigEndian(Bytes bytes) {
-    uint32_t number = 0;
-    for (const BYTE byte : bytes)
-        number = number << 8 | byte;
-    return number;
 }
 
 // Readers know the three kinds of Huffman frames, at 8 bits.
@@ -233,7 +237,7 @@ std::optional<Encoded> PassJpeg(Bytes file) {
         if (marker >= baseline && marker <= progressive && file[at + 4] == 8)
             jpeg.channels = file[at + 9];
         marked = marked || (marker == makersNote && memcmp(&file[at + 4], "Adobe", 5) == 0);
-        at += marker == 0xFF ? 1 : 2 + ReadBigEndian(file.subspan(at + 2, 2));
+        at += marker == 0xFF ? 1 : 2 + ByteReader(file.subspan(at + 2)).BigU16();
     }
     if (jpeg.channels != 1 && jpeg.channels != 3 && jpeg.channels != 4)
         return {};
@@ -250,7 +254,7 @@ std::optional<Encoded> PassPng(Bytes file, int width) {
     std::string      palette;
     BYTE             kind = grey;
     for (Bytes rest = file.subspan(std::min(signatureSize, file.size())); rest.size() >= frameSize;) {
-        const size_t           size = ReadBigEndian(rest.first(4));
+        const size_t           size = ByteReader(rest).BigU32();
         const std::string_view type(reinterpret_cast<const char*>(&rest[4]), 4);
         if (size > rest.size() - frameSize)
             return {};
@@ -360,7 +364,8 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     const pixels::View& view = picture.view;
     if (view.IsEmpty())
         return {};
-    auto [samples, alpha] = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency());
+    auto [samples, alpha] = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
+                                 parts->file.TakeSpare());
     std::optional<Indexed> indexed = Index(samples);
     const bool             grey    = indexed && indexed->IsGrey();
     if (grey && samples.channels != 1)

@@ -10,7 +10,8 @@
 namespace pdf {
 namespace {
 
-constexpr char hexDigits[] = "0123456789ABCDEF";
+constexpr size_t mostQueued  = 48 << 20; // bytes
+constexpr char   hexDigits[] = "0123456789ABCDEF";
 
 bool IsDelimiter(char letter) {
     return std::string_view(" \n()<>[]{}/%").find(letter) != std::string_view::npos;
@@ -139,8 +140,7 @@ Ref ObjectFile::Pack(Stream stream, std::string packed, std::optional<Stream> ri
 }
 
 Ref ObjectFile::Queue(Waiting object) {
-    constexpr size_t mostQueued = 48 << 20;
-    const Ref        ref = object.ref = object.ref ? object.ref : Reserve();
+    const Ref ref = object.ref = object.ref ? object.ref : Reserve();
     queuedBytes += sizeof object + object.body.entries.size() + object.body.bytes.size() +
                    (object.rival ? object.rival->bytes.size() : 0);
     queue.push_back(std::move(object));
@@ -160,7 +160,10 @@ void ObjectFile::Flush() {
     ParallelFor(int(plain.size()), [&](int i) {
         Waiting&     object = *plain[i];
         const size_t room   = object.rival ? std::max<size_t>(object.rival->bytes.size(), 1) - 1 : SIZE_MAX;
-        object.body.bytes   = Deflate(object.body.bytes, object.level, room);
+        std::vector<BYTE> raw =
+            std::exchange(object.body.bytes, Deflate(object.body.bytes, object.level, room));
+        if (i == 0 && raw.capacity() > spare.capacity() && raw.capacity() < mostQueued)
+            spare = std::move(raw);
         object.body.entries += "/Filter/FlateDecode" + object.packed;
         if (object.body.bytes.empty() && object.rival)
             object.body = std::move(*object.rival);

@@ -108,6 +108,9 @@ public:
         return Pack({entries.text, {bytes.begin(), bytes.end()}});
     }
 
+    // The memory of a stream that has been compressed, for the next picture to use again; it may be none.
+    std::vector<BYTE> TakeSpare() { return std::move(spare); }
+
 private:
     struct Waiting {
         Ref                   ref;
@@ -128,6 +131,7 @@ private:
     std::vector<uint64_t>      offsets{0}; // by number; 0: not written
     std::vector<Waiting>       queue;
     size_t                     queuedBytes = 0;
+    std::vector<BYTE>          spare;
 };
 
 } // namespace pdf

@@ -111,6 +111,8 @@ public:
 
     // ---- Paint and shapes
 
+    static constexpr int c_blendModeCount = 16; // all but Erase
+
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) const;
 

@@ -19,7 +19,7 @@ namespace {
 
 using namespace DevicePenBrushAction;
 
-constexpr std::string_view blendModes[] = {
+constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
     "Normal",    "Darken",    "Multiply",   "ColorBurn", "Lighten", "Screen",     "ColorDodge", "Overlay",
     "SoftLight", "HardLight", "Difference", "Exclusion", "Hue",     "Saturation", "Color",      "Luminosity"};
 
@@ -259,6 +259,8 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
     if (points.empty())
         return;
     if (map != T2DLtGeneral()) {
+        if (!map.ApplyTo(T2DDblPoint(1, 1)).IsFinite()) // rounding would hide it
+            GetDocument().Fail(pdf::ValueError, "A transform is not finite");
         mapped.assign(points.begin(), points.end());
         map.ApplyTo(mapped.data(), int(mapped.size()));
         points = mapped;

@@ -29,9 +29,12 @@ struct Pages : Publication {
     // Both roads
     void ExpectAsDrawnDirectly(MixedPage& page, const std::string& name, int levels = 24) {
         const auto direct = page.DrawInContext();
-        Publish(page);
-        Show(*Look(), "pdf-" + name);
-        EXPECT_LE(WrongPixels(*Look(), *direct, levels), 0.05) << name;
+        for (const std::string road : {"tree-", "context-"}) {
+            road == "tree-" ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            const auto seen = Look();
+            Show(*seen, "pdf-" + road + name);
+            EXPECT_LE(WrongPixels(*seen, *direct, levels), 0.05) << road << name;
+        }
     }
 };
 
@@ -85,9 +88,10 @@ TEST_F(Pages, HolesCapsStopsAndBlendsStayVectors) {
             MakePtr<CGDIBrush>(&fill, nullptr);
     }
     ExpectAsDrawnDirectly(page, "vectors", 4);
-    EXPECT_EQ(ColourAt(*Look(), 75, 85), 0xFFFFFFu);
-    EXPECT_EQ(ColourAt(*Look(), 125, 85), RGB(0, 120, 0));
-    EXPECT_EQ(ColourAt(*Look(), 230, 30), RGB(255, 0, 0));
+    const auto seen = Look();
+    EXPECT_EQ(ColourAt(*seen, 75, 85), 0xFFFFFFu);
+    EXPECT_EQ(ColourAt(*seen, 125, 85), RGB(0, 120, 0));
+    EXPECT_EQ(ColourAt(*seen, 230, 30), RGB(255, 0, 0));
     EXPECT_THAT(Source(), AllOf(Not(HasSubstr("/Subtype /Image")), HasSubstr(" re"), HasSubstr(" sh")));
 
     ramp.GetColourIntPairs().back().SetValue(8000);
@@ -212,6 +216,13 @@ TEST_F(Pages, ColourSpacesHoldNothingElse) {
     EXPECT_THAT(Source(),
                 AllOf(Not(HasSubstr("/DeviceRGB")), Not(HasSubstr(" rg ")), Not(HasSubstr("/DeviceCMYK"))));
 
+    const auto draw      = [&](IRenderTarget& target) { page.Draw(target); };
+    settings.colourSpace = ColourSpace::Spot;
+    PublishTree(draw);
+    EXPECT_THAT(Source(), HasSubstr("/Group << /CS /DeviceCMYK"));
+    EXPECT_THAT(Ask("gs -q -dSAFER -sDEVICE=inkcov -o - %s"),
+                testing::StartsWith(" 0.00000 0.00000 0.00000 0.4"));
+
     settings.colourSpace  = ColourSpace::Cmyk;
     settings.pdfVersion   = PDFSettings::PdfX1a;
     settings.transparency = Transparency::Mask;
@@ -220,6 +231,7 @@ TEST_F(Pages, ColourSpacesHoldNothingElse) {
                 AllOf(HasSubstr("(CGATS TR 001)"), HasSubstr("/GTS_PDFXConformance (PDF/X-1a:2001)"),
                       Not(HasSubstr("/DeviceRGB"))));
     EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("Identity-H yes yes"));
+    PublishTree(draw);
 
     std::filesystem::remove(path);
     settings.colourSpace = ColourSpace::Rgb;
@@ -232,6 +244,32 @@ TEST_F(Pages, ColourSpacesHoldNothingElse) {
         EXPECT_EQ(CString(message), u"Failed to create PDF:\n\nThe");
     }
     EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(Pages, HiddenLayersOfATreeAreWrittenOnlyWhereTheyCanStayHidden) {
+    MixedPage shown, hidden;
+    shown.AddBox({0, 0, 50, 50}, RGB(255, 0, 0));
+    hidden.AddBox({50, 0, 100, 50}, RGB(0, 0, 255));
+    for (const auto version : {PDFSettings::Pdf14, PDFSettings::Pdf15}) {
+        settings.pdfVersion = version;
+        PublishTree([&](IRenderTarget& target) {
+            for (const MixedPage* layer : {&hidden, &shown, &hidden}) {
+                target.PushLayer(u"Layer", layer == &shown, true);
+                layer->Draw(target);
+                target.PopLayer();
+            }
+        });
+        EXPECT_EQ(ColourAt(*Poppler(), 25, 25), RGB(255, 0, 0));
+        EXPECT_EQ(ColourAt(*Poppler(), 75, 25), 0xFFFFFFu);
+        EXPECT_EQ(CountOf(Source(), "/Type /OCG"), version == PDFSettings::Pdf15 ? 2 : 0);
+        EXPECT_EQ(CountOf(Source(), "0 0 1 rg") > 0, version == PDFSettings::Pdf15);
+    }
+
+    PDFRenderTreeVisitor visitor(device.get());
+    visitor.OnError(1);
+    EXPECT_TRUE(visitor.IsAborting());
+    EXPECT_THAT(device->GetOutputWarnings(),
+                testing::ElementsAre(u"An error occurred and rendering of this page was abandoned"));
 }
 
 TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
@@ -403,6 +441,13 @@ TEST_F(Pages, AContextCallsBackAndStartsAfresh) {
     EXPECT_EQ(context.GetPDFDevice()->GetOutputWarnings().size(), 1u);
     Close();
     EXPECT_EQ(ColourAt(*Poppler(), 20, 20), 0u);
+
+    EXPECT_THROW(Publish([](CRenderContext& other) {
+                     const CTransformSession nowhere(&other, T2DLtTranslate(NAN, 0));
+                     const CPenSession       line(&other, CGDIPen(0u, 1000));
+                     other.LineTo(0, 0, 9, 9);
+                 }),
+                 CPDFException);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "TovixGDI/Pdf.h"
 #include "platform/common/Registry.h"
+#include "src/rendertree/TreeRenderTarget.h"
 #include "tests/support/MixedPage.h"
 #include "tests/support/PdfReading.h"
 
@@ -58,6 +59,24 @@ struct Publication : testing::Test, PdfOnDisk {
     void Publish(std::function<void(CRenderContext&)> draw) {
         Drawing page(std::move(draw));
         Publish(page);
+    }
+
+    // One page, as a render tree
+    void PublishTree(const std::function<void(IRenderTarget&)>& draw) {
+        TreeRenderTarget recorder;
+        recorder.BeginDraw();
+        recorder.SetViewTransform(T2DLtScale(0.001));
+        recorder.SetDeviceClipRect(CRect({}, MixedPage::points));
+        draw(recorder);
+        recorder.EndDraw();
+
+        Open();
+        PDFRenderTreeVisitor visitor(device.get());
+        visitor.BeginPage(MixedPage::paper, {}, {});
+        visitor.Render(recorder.GetTree());
+        visitor.EndPage();
+        EXPECT_FALSE(visitor.IsAborting());
+        Close();
     }
 
     // Poppler's picture, drawn finer and scaled down: its own edges and pictures keep to whole pixels.

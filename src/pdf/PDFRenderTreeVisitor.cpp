@@ -1,0 +1,64 @@
+#include "src/pdf/PDFRenderTreeVisitor.h"
+
+#include "platform/base/Resources.h"
+#include "src/colour/DrawModes.h"
+#include "src/pdf/PDFDevice.h"
+#include "src/rendertree/RenderTree.h"
+
+namespace TovixGDI {
+
+using ColourSpace = RenderTreeDeviceSettings::ColourSpace;
+
+PDFRenderTreeVisitor::PDFRenderTreeVisitor(CPDFDevice* device) : pdf(device), treeDevice(device) {
+    SetDevice(&treeDevice);
+    if (GetSettings()->colourSpace == ColourSpace::Grayscale ||
+        GetSettings()->colourSpace == ColourSpace::Spot)
+        drawMode = std::make_unique<CDrawModeMono>();
+    treeDevice.SetDrawMode(drawMode.get());
+}
+
+PDFRenderTreeVisitor::~PDFRenderTreeVisitor() {
+    SetDevice(nullptr);
+    pdf->SetDrawMode(nullptr);
+}
+
+void PDFRenderTreeVisitor::BeginPage(const CRect& page, const CRect& trim, const CRect& bleed) {
+    pdf->BeginPage(page);
+    pdf->SetTrimBox(trim);
+    pdf->SetBleedBox(bleed);
+}
+
+void PDFRenderTreeVisitor::Render(RenderTree* tree) {
+    const ColourSpace space = GetSettings()->colourSpace;
+    pdf->SetFillUnclosedCurves(true);
+    if (space == ColourSpace::Native || space == ColourSpace::Grayscale)
+        pdf->SetIsCMYK(tree && tree->GetRoot() && tree->GetRoot()->IsCMYKPreferred());
+    else
+        pdf->SetIsCMYK(space != ColourSpace::Rgb);
+    DeviceRenderTreeVisitor::Render(tree);
+}
+
+void PDFRenderTreeVisitor::EndPage() {
+    if (GetSettings()->transparency != RenderTreeDeviceSettings::Transparency::Alpha)
+        pdf->EndPage();
+    else
+        pdf->EndPage(pdf->IsCMYK() ? "transparency=DeviceCMYK" : "transparency=DeviceRGB");
+}
+
+void PDFRenderTreeVisitor::VisitLayer(const TreeNodeLayer* layer) {
+    const int version = CompositeSettings::OrDefaults(pdf->CCompositeDevice::GetPDFSettings()).pdfVersion;
+    if (!layer->IsVisible() && PDFSettings::GetAcrobatVersion(version) < 6)
+        return;
+    const bool begun = pdf->BeginLayer(layer->GetName(), layer->IsVisible(), layer->GetSecondFlag());
+    layer->NeedsBlendEraseGroup() ? OutputAsRaster(layer, false) : VisitChildren(layer);
+    if (begun)
+        pdf->EndLayer();
+}
+
+void PDFRenderTreeVisitor::OnError(int code) {
+    constexpr unsigned abandonedText = 521;
+    DeviceRenderTreeVisitor::OnError(code);
+    pdf->OutputWarning(LoadLocalisedString(abandonedText));
+}
+
+} // namespace TovixGDI

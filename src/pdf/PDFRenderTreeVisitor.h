@@ -1,0 +1,31 @@
+#pragma once
+
+#include "src/pdf/PdfRenderTreeDevice.h"
+#include "src/rendertree/output/DeviceRenderTreeVisitor.h"
+
+namespace TovixGDI {
+
+// Writes render trees as the pages of a PDF device, which it borrows: BeginPage, Render and EndPage for each.
+// A page that is abandoned leaves a warning with the device, and ends the later pages too: ask IsAborting.
+class PDFRenderTreeVisitor : public DeviceRenderTreeVisitor {
+public:
+    explicit PDFRenderTreeVisitor(CPDFDevice*); // which has its settings already
+    PDFRenderTreeVisitor(const PDFRenderTreeVisitor&)            = delete;
+    PDFRenderTreeVisitor& operator=(const PDFRenderTreeVisitor&) = delete;
+    ~PDFRenderTreeVisitor() override;
+
+    void BeginPage(const CRect& page, const CRect& trim,
+                   const CRect& bleed); // an empty box is the one before it
+    void Render(RenderTree*) override;
+    void EndPage();
+
+    void VisitLayer(const TreeNodeLayer*) override; // a hidden one is left out of files that have no layers
+    void OnError(int code) override;
+
+private:
+    CPDFDevice*                pdf;
+    PdfRenderTreeDevice        treeDevice;
+    std::unique_ptr<CDrawMode> drawMode; // for greys and for black ink alone
+};
+
+} // namespace TovixGDI
