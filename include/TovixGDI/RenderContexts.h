@@ -17,6 +17,7 @@
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
 #include "src/text/Font.h"
+#include "src/text/FontDC.h"
 #include "src/text/Text.h"
 #include "src/text/TextAttributeCompositor.h"
 #include "src/text/WordWrap.h"

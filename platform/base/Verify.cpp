@@ -21,11 +21,13 @@ bool IsWorthLogging(const std::string& place) {
 
 } // namespace
 
-bool TCAssertFailed(const char* text, const char* module, const char* file, int line) {
+bool TCAssertFailed(const char* text, const char* module, const char* file, int line) try {
     const std::string place = FormatA("%s:%d", file, line);
     if (IsWorthLogging(place))
         TCTraceError(FormatA("%s in %s, %s", text, module, place));
     return Host().onVerify && Host().onVerify(place.c_str());
+} catch (const std::bad_alloc&) { // reports come from destructors, too
+    return false;
 }
 
 void TCTraceError(std::string_view text, bool) {

@@ -89,6 +89,10 @@ public:
 private:
     bool HasSignature(Bytes file) const override { return IsFile(file); }
 
+    bool HeadTellsAll(Bytes head, Bytes) const override { // a profile follows the pixels
+        return std::ranges::search(head.first(256), std::string_view("DEBM")).empty();
+    }
+
     std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const override {
         return std::make_unique<BmpReader>(file);
     }

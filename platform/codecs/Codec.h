@@ -38,6 +38,8 @@ public:
     const Format& GetFormat() const { return format; }
 
     std::optional<ImportLib::Info> Probe(Bytes file) const;
+    std::optional<ImportLib::Info>
+    ProbeFile(const CString& path) const; // reads only its head, if that will do
 
     // Colours come blue first, and as deep as the file has them.
     std::optional<Picture> Decode(Bytes file, const ImportLib::ImportOptions& = {},
@@ -58,6 +60,9 @@ protected:
 private:
     virtual bool                    HasSignature(Bytes file) const                          = 0;
     virtual std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const = 0;
+
+    // False: the header may be read from the file's first bytes, yet lack what lies further on.
+    virtual bool HeadTellsAll(Bytes /*head*/, Bytes /*tail*/) const { return true; }
 
     // The picture has one of the format's layouts, whose alpha counts, and only such a transparent colour as
     // the format keeps. The profile fits it. Empty: failed.

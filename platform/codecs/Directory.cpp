@@ -68,6 +68,16 @@ Directory::Entry Directory::Find(WORD tag) const {
     return found == entries.end() ? Entry() : *found;
 }
 
+bool Directory::IsWhole() const {
+    const DWORD count = start >= headerSize ? ToNumber(Part(start, 2)) : 0;
+    const Bytes entries =
+        Part(uint64_t(start) + 2, count <= 256 ? count * entrySize : 0); // no picture has more
+    for (size_t at = 0; at < entries.size(); at += entrySize)
+        if (GetBytes(WORD(ToNumber(entries.subspan(at, 2)))).empty())
+            return false;
+    return !entries.empty();
+}
+
 Directory Directory::Child(WORD tag) const {
     Directory child = *this;
     child.start     = GetWhole(tag).value_or(0);

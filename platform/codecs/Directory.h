@@ -11,6 +11,7 @@ public:
     explicit Directory(Bytes block); // the first one, which the block's header names
 
     Directory Child(WORD tag) const;
+    bool      IsWhole() const; // it lies within the block, with all its values
 
     Bytes                GetBytes(WORD tag) const;
     std::optional<DWORD> GetWhole(WORD tag) const;

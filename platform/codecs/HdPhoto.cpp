@@ -141,6 +141,8 @@ public:
 private:
     bool HasSignature(Bytes file) const override { return StartsWith(file, signature); }
 
+    bool HeadTellsAll(Bytes head, Bytes) const override { return Directory(head).IsWhole(); }
+
     std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const override {
         return std::make_unique<HdPhotoReader>(file);
     }

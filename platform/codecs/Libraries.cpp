@@ -6,7 +6,6 @@
 #include "platform/pixels/PixelServices.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -48,21 +47,62 @@ void TakeDescription(CBaseBitmap& bitmap, const Picture& picture) {
         bitmap.SetTransparent(true);
 }
 
+// Read, not mapped: another program may shorten it meanwhile, and a mapping would answer that with a signal.
+class RegularFile {
+public:
+    // Without waiting: a pipe of that name would hold us for ever.
+    explicit RegularFile(const CString& path)
+        : file(open(TCSafeAnsiFilenameRead(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)) {
+        if (struct stat status; fstat(file, &status) == 0 && S_ISREG(status.st_mode))
+            size = status.st_size;
+    }
+    RegularFile(const RegularFile&) = delete;
+    ~RegularFile() {
+        if (file >= 0)
+            close(file);
+    }
+
+    // Null: short, or no memory
+    std::shared_ptr<BYTE[]> Read(size_t from, size_t count) const {
+        std::shared_ptr<BYTE[]> block(count ? new (std::nothrow) BYTE[count] : nullptr);
+        for (size_t done = 0; block && done < count;)
+            if (const ssize_t got = pread(file, block.get() + done, count - done, off_t(from + done));
+                got > 0)
+                done += got;
+            else if (got == 0 || errno != EINTR)
+                return nullptr;
+        return block;
+    }
+
+    size_t size = 0;
+
+private:
+    int file;
+};
+
 } // namespace
 
-// Without waiting: a pipe of that name would hold us for ever.
 Source::Source(const CString& path) {
-    const int file = open(TCSafeAnsiFilenameRead(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-    if (file < 0)
-        return;
-    struct stat  status;
-    const size_t size  = fstat(file, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
-    void* const  block = size ? mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0) : MAP_FAILED;
-    close(file);
-    if (block == MAP_FAILED)
-        return;
-    mapping.reset(block, [size](void* mapped) { munmap(mapped, size); });
-    bytes = Bytes(static_cast<const BYTE*>(block), size);
+    const RegularFile file(path);
+    read  = file.Read(0, file.size);
+    bytes = Bytes(read.get(), read ? file.size : 0);
+}
+
+std::optional<ImportLib::Info> Codec::ProbeFile(const CString& path) const {
+    constexpr size_t  piece = 64 << 10;
+    const RegularFile file(path);
+    if (file.size > 2 * piece) {
+        const auto head = file.Read(0, piece), tail = file.Read(file.size - piece, piece);
+        if (!head || !tail)
+            return {};
+        if (const Codec* other = Recognise({head.get(), piece}); other && other != this)
+            return {};
+        if (HeadTellsAll({head.get(), piece}, {tail.get(), piece}))
+            if (auto info = Probe({head.get(), piece}))
+                return info;
+    }
+    const auto whole = file.Read(0, file.size);
+    return whole ? Probe({whole.get(), file.size}) : std::nullopt;
 }
 
 Picture PictureOf(const CBaseBitmap& bitmap) {

@@ -10,7 +10,8 @@ namespace TovixIMG {
 using Bitmaps = std::vector<Kernel::CPtr<Kernel::CBaseBitmap>>;
 using RawData = Kernel::CPtr<Kernel::RefRawData>;
 
-// The bytes of a file to be read: a block, or a named file, mapped. None when that cannot be opened.
+// The bytes of a file to be read: a block, or a named file. None when that is no regular file, or
+// cannot be read to its end.
 class Source {
 public:
     Source(Bytes block) : bytes(block) {}
@@ -20,8 +21,8 @@ public:
     operator Bytes() const { return bytes; }
 
 private:
-    Bytes                 bytes;
-    std::shared_ptr<void> mapping;
+    Bytes                   bytes;
+    std::shared_ptr<BYTE[]> read;
 };
 
 Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are drawn
@@ -44,9 +45,11 @@ public:
     using Bitmap        = Kernel::CBaseBitmap;
 
     static bool GetInfo(const void* block, size_t size, Info& info) {
-        return Probe(Source(block, size), info);
+        return Take(Library::GetCodec().Probe(Source(block, size)), info);
     }
-    static bool GetInfo(const CString& path, Info& info) { return Probe(Source(path), info); }
+    static bool GetInfo(const CString& path, Info& info) {
+        return Take(Library::GetCodec().ProbeFile(path), info);
+    }
 
     static bool Load(const void* block, size_t size, Bitmap* bitmap, const ImportOptions& options = {}) {
         return LoadBitmap(Library::GetCodec(), Source(block, size), bitmap, options);
@@ -66,8 +69,7 @@ public:
     }
 
 private:
-    static bool Probe(Bytes file, Info& info) {
-        const std::optional<Info> found = Library::GetCodec().Probe(file);
+    static bool Take(const std::optional<Info>& found, Info& info) {
         if (found)
             info = *found;
         return found.has_value();

@@ -101,8 +101,13 @@ public:
 
 private:
     static void Read(png_structp png, png_bytep to, size_t count) {
-        if (static_cast<Input*>(png_get_io_ptr(png))->Read(to, count) != count)
+        Input& input = *static_cast<Input*>(png_get_io_ptr(png));
+        if (input.Read(to, count) != count)
             png_error(png, "Cut short");
+        // For some chunks libpng takes memory by the length that they claim.
+        if (png_get_io_state(png) & PNG_IO_CHUNK_HDR && !StartsWith({to + 4, 4}, "IDAT") &&
+            png_get_uint_32(to) > input.bytes.size() - input.position)
+            png_error(png, "A chunk beyond the end");
     }
 
     // Transparency that one index or one 8-bit colour cannot tell becomes alpha.
@@ -263,6 +268,10 @@ public:
 
 private:
     bool HasSignature(Bytes file) const override { return StartsWith(file, signature); }
+
+    bool HeadTellsAll(Bytes, Bytes tail) const override {
+        return std::ranges::search(tail, std::string_view("eXIf")).empty();
+    }
 
     std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const override {
         return std::make_unique<PngReader>(file);

@@ -1,5 +1,6 @@
 #include "platform/base/Numbers.h"
 #include "platform/codecs/Conversion.h"
+#include "platform/codecs/Directory.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/TiffFile.h"
 #include "platform/pixels/PixelRows.h"
@@ -126,6 +127,8 @@ private:
         return std::ranges::any_of(std::array{"II*\0"sv, "MM\0*"sv, "II+\0"sv, "MM\0+"sv},
                                    [&](std::string_view signature) { return StartsWith(file, signature); });
     }
+
+    bool HeadTellsAll(Bytes head, Bytes) const override { return Directory(head).IsWhole(); }
 
     std::unique_ptr<Reader> Open(Bytes file, const ImportLib::ImportOptions&) const override {
         return MakeTiffReader(file);

@@ -1,9 +1,12 @@
 #include "platform/base/Numbers.h"
 #include "platform/codecs/Conversion.h"
+#include "platform/codecs/Directory.h"
 #include "platform/codecs/TiffFile.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 
 #include <climits>
+#include <cmath>
 
 namespace TovixIMG {
 
@@ -36,8 +39,31 @@ unsigned Wide(const BYTE* row, size_t index, int bits, bool isFloat) {
     return value * 0xFFFF / ((1u << bits) - 1);
 }
 
-// Greys, palettes, RGB and inks are read as they are stored, from strips or tiles, interleaved or in planes.
-// Whatever else libtiff understands (YCbCr, L*a*b*, logarithms) it turns into 8-bit colours.
+// Lightness stands where red will, with the signed a* and b* behind it. Its white becomes that of sRGB.
+void ConvertLab(const View& view) {
+    using pixels::Colour64;
+    const auto toLinear = [](double f) { return f > 6. / 29 ? f * f * f : (f - 4. / 29) * 108 / 841; };
+    const auto encode   = [](double light) {
+        const double level = light > 0.0031308 ? 1.055 * std::pow(light, 1 / 2.4) - 0.055 : 12.92 * light;
+        return unsigned(Clamp<WORD>(level * 0xFFFF + 0.5));
+    };
+    const unsigned used = IsWide(view.layout) ? 0xFFFF : 0xFF00;
+    pixels::ColourPass<Colour64>(view, view, [&](Colour64* colours, int count, int, int) {
+        for (Colour64& colour : std::span(colours, count)) {
+            const auto   axis = [&](int k) { return int16_t(pixels::Channel(colour, k) & used) / 256.; };
+            const double f    = ((pixels::Channel(colour, 0) & used) * 100. / used + 16) / 116;
+            const double x = 0.95047 * toLinear(f + axis(1) / 500), y = toLinear(f),
+                         z = 1.08883 * toLinear(f - axis(2) / 200);
+            colour         = pixels::Pack<Colour64>(encode(3.2404542 * x - 1.5371385 * y - 0.4985314 * z),
+                                            encode(-0.9692660 * x + 1.8760108 * y + 0.0415560 * z),
+                                            encode(0.0556434 * x - 0.2040259 * y + 1.0572252 * z),
+                                            pixels::Channel(colour, 3));
+        }
+    });
+}
+
+// Greys, palettes, RGB, L*a*b* and inks are read as they are stored, from strips or tiles, interleaved or in
+// planes. Whatever else libtiff understands (YCbCr, logarithms) it turns into 8-bit colours.
 class TiffReader : public Reader {
 public:
     explicit TiffReader(Bytes file) : input{file} {}
@@ -53,6 +79,10 @@ public:
         header.layout = ChooseLayout();
         if (IsPalette(header.layout) && !ReadPalette(header.palette))
             return false;
+        if (photometric == PHOTOMETRIC_CIELAB)
+            header.profile.clear();
+        if (photometric == PHOTOMETRIC_PALETTE && header.layout == Layout::Bgr32 && !ReadPalette(colourMap))
+            return false;
         if (header.layout == Layout::None) {
             char reason[1024];
             converted     = true;
@@ -64,8 +94,12 @@ public:
     }
 
     bool ReadPixels(const View& view) override {
-        if (!MeasureChunks(view) || !(converted ? ReadConverted(view) : ReadChunks(view)))
+        if (!MeasureChunks(view) || !(converted           ? ReadConverted(view)
+                                      : colourMap.empty() ? ReadChunks(view)
+                                                          : ReadMapped(view)))
             return false;
+        if (photometric == PHOTOMETRIC_CIELAB && !converted)
+            ConvertLab(view);
         if (hasAlpha && (premultiplied || converted))
             Demultiply(view);
         if (photometric == PHOTOMETRIC_MINISWHITE && !IsPalette(view.layout) && !converted)
@@ -84,6 +118,7 @@ private:
         bits     = Field<WORD>(TIFFTAG_BITSPERSAMPLE);
         samples  = Field<WORD>(TIFFTAG_SAMPLESPERPIXEL);
         isFloat  = Field<WORD>(TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_IEEEFP;
+        isSigned = Field<WORD>(TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_INT;
         inPlanes = Field<WORD>(TIFFTAG_PLANARCONFIG) == PLANARCONFIG_SEPARATE && samples > 1;
         photometric =
             Field<WORD>(TIFFTAG_PHOTOMETRIC, samples < 3 ? PHOTOMETRIC_MINISBLACK : PHOTOMETRIC_RGB);
@@ -99,6 +134,13 @@ private:
             hasAlpha      = premultiplied || kinds[0] == EXTRASAMPLE_UNASSALPHA;
         }
         colourSamples = samples - count;
+
+        // Older programs wrote alpha without saying anything, which libtiff makes into such a mask.
+        if (photometric == PHOTOMETRIC_RGB && samples == 4 && !TIFFIsBigTIFF(tiff.get()) &&
+            Directory(input.bytes).GetBytes(TIFFTAG_EXTRASAMPLES).empty()) {
+            hasAlpha      = true;
+            colourSamples = 3;
+        }
     }
 
     void ReadDescription(Header& header) const {
@@ -116,8 +158,7 @@ private:
 
     // None: for libtiff to convert
     Layout ChooseLayout() const {
-        const bool isSigned = Field<WORD>(TIFFTAG_SAMPLEFORMAT) == SAMPLEFORMAT_INT;
-        if (isSigned || (bits != 32 && (isFloat || bits < 1 || bits > 16)))
+        if (bits != 32 && (isFloat || bits < 1 || bits > 16))
             return Layout::None;
         const bool   wide = bits > 8;
         const Layout indices =
@@ -125,10 +166,11 @@ private:
 
         Layout layout = Layout::None;
         if (photometric == PHOTOMETRIC_PALETTE)
-            return indices;
+            return hasAlpha && colourSamples == 1 && !wide ? Layout::Bgr32 : indices;
         if (photometric <= PHOTOMETRIC_MINISBLACK && colourSamples == 1)
             layout = bits < 8 && indices != Layout::None ? indices : wide ? Layout::Grey16 : Layout::Grey8;
-        else if (photometric == PHOTOMETRIC_RGB && colourSamples == 3)
+        else if ((photometric == PHOTOMETRIC_RGB || (photometric == PHOTOMETRIC_CIELAB && bits >= 8)) &&
+                 colourSamples == 3)
             layout = wide ? Layout::Bgr48 : Layout::Bgr24;
         else if (photometric == PHOTOMETRIC_SEPARATED && colourSamples == 4)
             layout = Layout::Cmyk32;
@@ -196,6 +238,20 @@ private:
         return true;
     }
 
+    // Indices with alpha beside them
+    bool ReadMapped(const View& view) const {
+        const View pairs = NewPixels({Layout::GreyA16, view.width, view.height});
+        if (pairs.IsEmpty() || !ReadChunks(pairs))
+            return false;
+        for (int y = 0; y < view.height; ++y)
+            for (size_t x = 0; x < size_t(view.width); ++x) {
+                RGBQUAD colour     = colourMap[(pairs.Row(y)[2 * x] * (colourMap.size() - 1) + 127) / 255];
+                colour.rgbReserved = pairs.Row(y)[2 * x + 1];
+                std::memcpy(view.Row(y) + x * sizeof colour, &colour, sizeof colour);
+            }
+        return true;
+    }
+
     bool ReadChunk(const View& chunk, const CRect& place, WORD plane) const {
         TIFF* const    file = tiff.get();
         const tmsize_t size = chunk.pitch * (tiled ? chunkHeight : chunk.height);
@@ -205,10 +261,17 @@ private:
         return TIFFReadEncodedStrip(file, TIFFComputeStrip(file, place.top, plane), chunk.bits, size) == size;
     }
 
+    // The lowest signed sample is black.
+    bool IsOffset() const {
+        return isSigned && bits >= 8 && photometric != PHOTOMETRIC_CIELAB &&
+               photometric != PHOTOMETRIC_PALETTE;
+    }
+
     // None: no layout describes the stored rows.
     Layout StoredLayout(Layout layout) const {
         const pixels::LayoutInfo& info = Describe(layout);
-        if (inPlanes || samples != colourSamples + hasAlpha || samples * bits != info.bitsPerPixel)
+        if (inPlanes || IsOffset() || samples != colourSamples + hasAlpha ||
+            samples * bits != info.bitsPerPixel)
             return Layout::None;
         return info.model == pixels::Model::Bgr
                    ? pixels::GetLayout(info.bitsPerPixel, Kernel::ColourOrder::Rgb)
@@ -223,7 +286,8 @@ private:
             for (int y = 0; y < chunk.height; ++y)
                 for (size_t x = 0; x < size_t(chunk.width); ++x) {
                     const WORD value =
-                        WORD(Wide(chunk.Row(y), inPlanes ? x : x * samples + sample, bits, isFloat));
+                        WORD(Wide(chunk.Row(y), inPlanes ? x : x * samples + sample, bits, isFloat) ^
+                             (IsOffset() ? 0x8000 : 0));
                     const size_t at = (place.left + x) * channels + channel;
                     if (IsWide(view.layout))
                         std::memcpy(view.Row(place.top + y) + at * sizeof value, &value, sizeof value);
@@ -246,8 +310,10 @@ private:
     Input    input;
     TiffFile tiff = OpenTiff(input);
 
-    int  photometric = 0, bits = 0, samples = 0, colourSamples = 0;
-    bool isFloat = false, inPlanes = false, hasAlpha = false, premultiplied = false, converted = false;
+    int                  photometric = 0, bits = 0, samples = 0, colourSamples = 0;
+    std::vector<RGBQUAD> colourMap; // of indices that have alpha
+    bool isFloat = false, isSigned = false, inPlanes = false, hasAlpha = false, premultiplied = false,
+         converted = false;
 
     bool tiled      = false;
     int  chunkWidth = 0, chunkHeight = 0;

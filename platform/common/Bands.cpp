@@ -1,56 +1,153 @@
 #include "platform/common/Bands.h"
 
 #include <tbb/global_control.h>
-#include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <exception>
 #include <mutex>
 #include <sched.h>
 #include <thread>
-#include <vector>
+#include <utility>
+
+// The threads are our own, because TBB's end the process when one of them cannot start the next. Of TBB there
+// remain the limits that a host sets there.
 
 namespace bands {
+namespace {
 
-#ifdef __SANITIZE_THREAD__
+// Lives on the stack of the thread that asks for it. That thread works on nothing else meanwhile, so it never
+// meets its own locks, and a loop ends even when no other thread comes.
+struct Loop {
+    void (*const call)(void*, int);
+    void* const function;
+    const int   count, threads;
 
-// The installed TBB is not instrumented, so the sanitizer would see races in every loop: plain threads
-// instead.
-void Run(int count, void (*call)(void*, int), void* function) {
-    std::atomic<int>   next = 0;
+    std::atomic<int>   next = 0, helpers = 0;
+    std::atomic_flag   failed;
     std::exception_ptr thrown;
-    std::mutex         mutex;
-    const auto         work = [&] {
+    Loop*              older = nullptr;
+
+    void Work() noexcept {
         try {
             for (int i; (i = next.fetch_add(1, std::memory_order_relaxed)) < count;)
                 call(function, i);
         } catch (...) {
-            const std::lock_guard lock(mutex);
-            thrown = std::current_exception();
+            next = count;
+            if (!failed.test_and_set())
+                thrown = std::current_exception();
         }
-    };
-    std::vector<std::jthread> threads;
-    for (int i = std::min(count, GetMostThreads()); i > 0; --i)
-        threads.emplace_back(work);
-    threads.clear();
-    if (thrown)
-        std::rethrow_exception(thrown);
+    }
+};
+
+thread_local int threadsOfHelpedLoop = 0;
+
+// Loops follow one another closely, and waking a thread takes longer than many of them.
+template <class Condition>
+bool ComesSoon(Condition holds) {
+    using Clock    = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::microseconds(200);
+    while (!holds()) {
+        if (Clock::now() > end)
+            return false;
+        std::this_thread::yield();
+    }
+    return true;
 }
 
-#else
+class Pool {
+public:
+    static Pool& Instance() {
+        static Pool& pool = *new Pool; // never destroyed: its threads sleep until the process ends
+        return pool;
+    }
+
+    void Offer(Loop& loop) {
+        {
+            const std::lock_guard lock(mutex);
+            StartThreads(loop.threads - 1);
+            loop.older = std::exchange(newest, &loop);
+            ++offers;
+        }
+        offered.notify_all();
+    }
+
+    void Withdraw(Loop& loop) {
+        std::unique_lock lock(mutex);
+        Loop**           link = &newest;
+        while (*link != &loop)
+            link = &(*link)->older;
+        *link = loop.older;
+        lock.unlock();
+
+        const auto isLeft = [&] { return loop.helpers == 0; };
+        if (ComesSoon(isLeft))
+            return;
+        lock.lock();
+        left.wait(lock, isLeft);
+    }
+
+private:
+    void StartThreads(int wanted) noexcept try {
+        for (; started < wanted; ++started)
+            std::thread([this, number = started + 1] { Serve(number); }).detach();
+    } catch (const std::exception&) { // those that there are do the work
+    }
+
+    // A loop for n threads gets the first n - 1, so that nested loops keep to the limit together.
+    Loop* FindWork(int number) const {
+        Loop* loop = newest;
+        while (loop && (number >= loop->threads || loop->next >= loop->count))
+            loop = loop->older;
+        return loop;
+    }
+
+    [[noreturn]] void Serve(int number) {
+        for (std::unique_lock lock(mutex);;) {
+            if (Loop* const loop = FindWork(number)) {
+                ++loop->helpers;
+                lock.unlock();
+                threadsOfHelpedLoop = loop->threads;
+                loop->Work();
+                lock.lock();
+                if (--loop->helpers == 0) // it may be gone at once
+                    left.notify_all();
+            } else {
+                const auto isNew = [this, seen = offers.load()] { return offers != seen; };
+                lock.unlock();
+                ComesSoon(isNew);
+                lock.lock();
+                offered.wait(lock, isNew);
+            }
+        }
+    }
+
+    std::mutex              mutex;
+    std::condition_variable offered, left;
+    std::atomic<unsigned>   offers  = 0;
+    Loop*                   newest  = nullptr;
+    int                     started = 0;
+};
+
+} // namespace
 
 void Run(int count, void (*call)(void*, int), void* function) {
-    // Isolated: a waiting thread must not take up an outer task and meet its own locks.
-    tbb::this_task_arena::isolate([&] {
-        tbb::parallel_for(
-            0, count, [&](int i) { call(function, i); }, tbb::simple_partitioner{});
-    });
+    Loop       loop{call, function, count, count > 1 ? GetMostThreads() : 1};
+    const bool shared = loop.threads > 1;
+    if (shared)
+        Pool::Instance().Offer(loop);
+    loop.Work();
+    if (shared)
+        Pool::Instance().Withdraw(loop);
+    if (loop.thrown)
+        std::rethrow_exception(loop.thrown);
 }
 
-#endif
-
 int GetMostThreads() {
+    if (threadsOfHelpedLoop)
+        return threadsOfHelpedLoop;
     const size_t allowed = tbb::global_control::active_value(tbb::global_control::max_allowed_parallelism);
     return int(std::min<size_t>(tbb::this_task_arena::max_concurrency(), allowed));
 }

@@ -137,7 +137,7 @@ struct OutlineSink {
 
 } // namespace
 
-FontFace::Ptr LoadFace(const std::string& path, int index, bool asSymbols) {
+FontFace::Ptr LoadFace(const std::string& path, int index, Symbols symbols) {
     const std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>> blob(hb_blob_create_from_file(path.c_str()));
     const std::unique_ptr<hb_face_t, Freeing<hb_face_destroy>> source(hb_face_create(blob.get(), index));
     if (std::ranges::all_of(std::array{"glyf", "CFF ", "CFF2"},
@@ -146,13 +146,14 @@ FontFace::Ptr LoadFace(const std::string& path, int index, bool asSymbols) {
 
     const auto engine = std::make_shared<FontFace::Engine>();
     engine->font.reset(hb_font_create(source.get()));
+    engine->symbols = symbols;
     hb_font_make_immutable(engine->font.get());
 
     const auto face = std::make_shared<FontFace>();
     face->engine    = engine;
     face->file      = FromUtf8(path);
     face->index     = index;
-    face->symbol    = asSymbols || HasSymbolMap(source.get());
+    face->symbol    = symbols != Symbols::None || HasSymbolMap(source.get());
     face->family    = NameOf(source.get(), HB_OT_NAME_ID_FONT_FAMILY);
     face->fullName  = NameOf(source.get(), HB_OT_NAME_ID_FULL_NAME);
     face->psName    = NameOf(source.get(), HB_OT_NAME_ID_POSTSCRIPT_NAME);
@@ -173,12 +174,42 @@ uint32_t FontFace::Glyph(char32_t character) const {
         return find(character);
     if (const uint32_t glyph = find(symbolPage + code))
         return glyph;
-    const bool codedInUnicode = find(greekAlpha) != 0;
-    return find(codedInUnicode ? FromSymbolEncoding(BYTE(code)) : code);
+    const Symbols standsFor = engine ? engine->symbols : Symbols::None;
+    if (standsFor == Symbols::Dingbats)
+        return find(FromDingbatEncoding(BYTE(code)));
+    return find(standsFor == Symbols::Greek && find(greekAlpha) ? FromSymbolEncoding(BYTE(code)) : code);
 }
 
 int FontFace::Advance(uint32_t glyph) const {
     return engine ? hb_font_get_glyph_h_advance(engine->font.get(), glyph) : average;
+}
+
+// The shaper's own question for pairs knows no positioning tables, so the pair is shaped both ways.
+int FontFace::Kerning(char32_t first, char32_t second) const {
+    if (!engine)
+        return 0;
+    const std::unique_ptr<hb_buffer_t, Freeing<hb_buffer_destroy>> buffer(hb_buffer_create());
+    const auto                                                     measure = [&](bool kerned) {
+        const auto feature = [](const char* tag, bool on) {
+            return hb_feature_t{hb_tag_from_string(tag, 4), on, HB_FEATURE_GLOBAL_START,
+                                HB_FEATURE_GLOBAL_END};
+        };
+        const hb_feature_t features[] = {feature("kern", kerned), feature("liga", false),
+                                         feature("clig", false)};
+        const uint32_t     pair[] = {first, second};
+        hb_buffer_reset(buffer.get());
+        hb_buffer_add_utf32(buffer.get(), pair, 2, 0, 2);
+        hb_buffer_guess_segment_properties(buffer.get());
+        hb_shape(engine->font.get(), buffer.get(), features, std::size(features));
+
+        unsigned   count = 0;
+        const auto places = hb_buffer_get_glyph_positions(buffer.get(), &count);
+        int        width = 0;
+        for (const hb_glyph_position_t& place : std::span(places, count))
+            width += place.x_advance;
+        return width;
+    };
+    return measure(true) - measure(false);
 }
 
 CRect FontFace::Box(uint32_t glyph) const {

@@ -92,6 +92,12 @@ public:
 private:
     FontFace::Ptr Search(const Request& request) {
         const Pattern pattern = PatternFor(Chars(ToUtf8(request.family).c_str()));
+        const Symbols symbols = !request.symbols                               ? Symbols::None
+                                : !CompareNoCase(request.family, u"Symbol")    ? Symbols::Greek
+                                : !CompareNoCase(request.family, u"Wingdings") ? Symbols::Dingbats
+                                                                               : Symbols::Plain;
+        if (symbols == Symbols::Dingbats) // when it is missing, a face that has such signs
+            FcPatternAddString(pattern.get(), FC_FAMILY, Chars("DejaVu Sans"));
         FcPatternAddWeak(pattern.get(), FC_FAMILY, {FcTypeString, {.s = Chars(request.kind.data())}}, FcTrue);
         FcPatternAddInteger(pattern.get(), FC_WEIGHT, FcWeightFromOpenType(request.weight));
         FcPatternAddInteger(pattern.get(), FC_SLANT, request.italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
@@ -101,7 +107,7 @@ private:
         FcResult      result;
         const FontSet sorted(FcFontSort(config.get(), pattern.get(), FcFalse, nullptr, &result));
         for (int i = 0; sorted && i < sorted->nfont; ++i)
-            if (FontFace::Ptr face = Open(sorted->fonts[i], request.symbols))
+            if (FontFace::Ptr face = Open(sorted->fonts[i], symbols))
                 return face;
         return empty;
     }
@@ -113,7 +119,7 @@ private:
         const FontSet              fonts(FcFontList(config.get(), PatternFor(family).get(), wanted.get()));
         std::vector<FontFace::Ptr> found;
         for (int i = 0; fonts && i < fonts->nfont; ++i)
-            if (FontFace::Ptr face = Open(fonts->fonts[i], false))
+            if (FontFace::Ptr face = Open(fonts->fonts[i], Symbols::None))
                 found.push_back(std::move(face));
         std::ranges::sort(found, {}, [](const FontFace::Ptr& face) {
             return std::tie(face->italic, face->weight, face->file, face->index);
@@ -122,7 +128,7 @@ private:
     }
 
     // Null for what cannot be drawn, such as Type 1 and bitmap fonts
-    FontFace::Ptr Open(FcPattern* font, bool symbols) {
+    FontFace::Ptr Open(FcPattern* font, Symbols symbols) {
         FcChar8* file  = nullptr;
         int      index = 0;
         if (FcPatternGetString(font, FC_FILE, 0, &file) != FcResultMatch)
@@ -134,11 +140,11 @@ private:
                                     : faces.emplace(key, std::apply(LoadFace, key)).first->second;
     }
 
-    std::mutex                                                  mutex;
-    const std::unique_ptr<FcConfig, Freeing<FcConfigDestroy>>   config{FcInitLoadConfigAndFonts()};
-    const FontFace::Ptr                                         empty = MakeEmptyFace();
-    std::map<Request, FontFace::Ptr>                            matches;
-    std::map<std::tuple<std::string, int, bool>, FontFace::Ptr> faces;
+    std::mutex                                                     mutex;
+    const std::unique_ptr<FcConfig, Freeing<FcConfigDestroy>>      config{FcInitLoadConfigAndFonts()};
+    const FontFace::Ptr                                            empty = MakeEmptyFace();
+    std::map<Request, FontFace::Ptr>                               matches;
+    std::map<std::tuple<std::string, int, Symbols>, FontFace::Ptr> faces;
 };
 
 } // namespace

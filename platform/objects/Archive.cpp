@@ -30,8 +30,13 @@ struct CArchive::Objects {
     std::vector<Entry> read{1};
     Nesting            nesting{deepestObject};
 
-    std::unordered_map<const void*, DWORD> written;
-    DWORD                                  lastNumber = 0;
+    struct Written {
+        DWORD number = 0;
+        int   height = 0;
+    };
+
+    std::unordered_map<const void*, Written> written;
+    DWORD                                    lastNumber = 0;
 
     std::vector<Kernel::CPtr<const Kernel::CRefCount>>
         held; // so that no address comes to mean another object
@@ -192,20 +197,23 @@ void CArchive::WriteObject(const CObject* object) {
         *this << nullTag;
         return;
     }
-    auto& written = objects->written;
-    if (const auto known = written.find(object); known != written.end())
-        return WriteReference(known->second, false);
+    auto&      written = objects->written;
+    const auto met     = written.find(object);
+    if (!objects->nesting.Refer(met == written.end() ? 1 : met->second.height)) // it could not be read
+        AfxThrowArchiveException(CArchiveException::genericException);
+    if (met != written.end())
+        return WriteReference(met->second.number, false);
 
     const CRuntimeClass* record = object->GetRuntimeClass();
     if (!record)
         AfxThrowArchiveException(CArchiveException::badClass);
     if (const auto known = written.find(record); known != written.end()) {
-        WriteReference(known->second, true);
+        WriteReference(known->second.number, true);
     } else {
         const std::string_view name = record->m_lpszClassName;
         *this << newClassTag << record->m_wSchema << WORD(name.size());
         Write(name.data(), name.size());
-        written[record] = ++objects->lastNumber;
+        written[record] = {++objects->lastNumber};
     }
 
     // A counted object that nobody holds is a member or a local: another may soon stand at its address.
@@ -213,9 +221,12 @@ void CArchive::WriteObject(const CObject* object) {
     const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object);
     if (counted && counted->GetRefCount() > 0)
         objects->held.emplace_back(counted);
-    if (!counted || counted->GetRefCount() > 0)
-        written[object] = number;
+    Objects::Written  forgotten;
+    Objects::Written& entry = !counted || counted->GetRefCount() > 0 ? written[object] : forgotten;
+    entry.number            = number;
+    const Nesting::Level level(objects->nesting);
     const_cast<CObject*>(object)->Serialize(*this);
+    entry.height = level.GetHeight();
 }
 
 const CRuntimeClass* CArchive::ReadNewClass() {
@@ -268,8 +279,7 @@ CObject* CArchive::ReadObject(Holder holder, bool (*fits)(const CObject*), const
                     CArchiveException::badIndex);
             require((!kind || entry.record->IsDerivedFrom(kind)) && (!entry.counted || fits(entry.object)),
                     CArchiveException::badClass);
-            require(objects->nesting.Admits(entry.height), CArchiveException::genericException);
-            objects->nesting.Hold(entry.height);
+            require(objects->nesting.Refer(entry.height), CArchiveException::genericException);
             return entry.object;
         }
         record = entry.record;

@@ -118,6 +118,12 @@ void TCClassPropertySession::Forks::Adopt(const std::string& name, Document docu
     elements.clear();
 }
 
+bool TCClassPropertySession::Forks::Admit(int height) {
+    const bool admitted = nesting.Refer(height);
+    cuts += !admitted;
+    return admitted;
+}
+
 pugi::xml_node TCClassPropertySession::Forks::FindElement(int id) {
     struct Gatherer : pugi::xml_tree_walker { // walks without recursion, however deep the tree
         Forks* forks;
@@ -236,13 +242,24 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
                      home.attribute(IClassProperty::ID_TAG).value());
     };
 
+    const auto write = [&](IClassProperty* place) {
+        const size_t cuts = forks->cuts;
+        if (!forks->Admit(1))
+            return false;
+        const Nesting::Level level(forks->nesting);
+        const bool           written = object.GetProperties(place);
+        if (forks->homes.contains(&object))
+            forks->heights[&object] = level.GetHeight();
+        return written && forks->cuts == cuts;
+    };
+
     node.AddAttribute(IClassProperty::CLASS_TAG, className);
     const auto* counted = dynamic_cast<const Kernel::CRefCount*>(&object);
     if (!counted)
-        return object.GetProperties(&node);
+        return write(&node);
     if (const auto known = forks->homes.find(&object); known != forks->homes.end()) {
         referTo(known->second);
-        return true;
+        return forks->Admit(forks->heights[&object]);
     }
 
     IClassProperty* home = &node;
@@ -257,7 +274,7 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
         forks->held.emplace_back(counted);
         forks->homes[&object] = pugi::xml_node(home->element);
     }
-    return object.GetProperties(home);
+    return write(home);
 }
 
 IPropHandler* TCClassPropertySession::CreateObject(const char* className, IClassProperty*) {
@@ -283,13 +300,8 @@ IPropHandler* TCClassPropertySession::ReadObject(pugi::xml_node_struct* element)
     if (!reference && id == 0)
         return BuildObject(element);
 
-    if (const auto [known, isNew] = forks->objects.emplace(id, nullptr); !isNew) {
-        const int height = forks->heights[known->second];
-        if (!forks->nesting.Admits(height))
-            return nullptr;
-        forks->nesting.Hold(height);
-        return known->second;
-    }
+    if (const auto [known, isNew] = forks->objects.emplace(id, nullptr); !isNew)
+        return forks->Admit(forks->heights[known->second]) ? known->second : nullptr;
     IPropHandler* object = BuildObject(reference ? forks->FindElement(id).internal_object() : element);
     RegisterCreatedObject(id, object);
     return object;
@@ -298,7 +310,8 @@ IPropHandler* TCClassPropertySession::ReadObject(pugi::xml_node_struct* element)
 IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element) {
     const pugi::xml_node node(element);
     const char*          className = node.attribute(IClassProperty::CLASS_TAG).value();
-    if (!*className || !forks->nesting.Admits(1) || std::ranges::count(forks->open, node))
+    const size_t         cuts      = forks->cuts;
+    if (!*className || !forks->Admit(1) || std::ranges::count(forks->open, node))
         return nullptr;
 
     struct Opened {
@@ -316,7 +329,7 @@ IPropHandler* TCClassPropertySession::BuildObject(pugi::xml_node_struct* element
         forks->held.emplace_back(counted);
     else
         owned.reset(object);
-    if (!object || !(CreatesComplete(className) || object->SetProperties(handle)))
+    if (!object || !(CreatesComplete(className) || object->SetProperties(handle)) || forks->cuts != cuts)
         return nullptr;
     if (node.attribute(IClassProperty::ID_TAG))
         forks->heights[object] = level.GetHeight();

@@ -1,10 +1,11 @@
 #include "platform/objects/File.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <random>
+#include <sys/mman.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -37,25 +38,49 @@ int GetCause(int error) {
     }
 }
 
-// Also to a file that is not there yet
-std::string FollowLinks(std::filesystem::path path) {
-    std::error_code error;
-    path = std::filesystem::absolute(path, error); // the working folder may change before Close
-    for (int steps = 0; steps < 40 && is_symlink(path, error); ++steps)
-        path = path.parent_path() / read_symlink(path, error);
+std::string GetFolder(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+// Also to a file that is not there yet. Names are joined as texts: the standard library's paths do not
+// survive a failed allocation.
+std::string FollowLinks(std::string path) {
+    char other[PATH_MAX];
+    if (!path.starts_with('/') && getcwd(other, sizeof other)) // the working folder may change before Close
+        path = other + ('/' + path);
+    ssize_t length;
+    for (int steps = 0; steps < 40 && (length = readlink(path.c_str(), other, sizeof other)) > 0; ++steps)
+        path = (other[0] == '/' ? "" : GetFolder(path)).append(other, length);
     return path;
+}
+
+bool CopyContents(int from, int to) {
+    off_t   done = 0;
+    ssize_t count;
+    do
+        count = sendfile(to, from, &done, 1 << 30);
+    while (count > 0 || (count < 0 && errno == EINTR));
+    return count == 0;
 }
 
 bool CopyContents(const std::string& from, int to) {
     const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC);
     if (source < 0)
         return false;
-    ssize_t count;
-    do
-        count = sendfile(to, source, nullptr, 1 << 30);
-    while (count > 0 || (count < 0 && errno == EINTR));
+    const bool copied = CopyContents(source, to);
     close(source);
-    return count == 0 && lseek(to, 0, SEEK_SET) == 0;
+    return copied && lseek(to, 0, SEEK_SET) == 0;
+}
+
+// The room is taken before the first old byte is touched.
+bool Overwrite(int from, int to) {
+    struct stat fresh, old;
+    if (fstat(from, &fresh) != 0 || fstat(to, &old) != 0)
+        return false;
+    if (const int error = fresh.st_size ? posix_fallocate(to, 0, fresh.st_size) : 0) {
+        std::ignore = ftruncate(to, old.st_size);
+        errno       = error;
+        return false;
+    }
+    return CopyContents(from, to) && ftruncate(to, fresh.st_size) == 0 && fdatasync(to) == 0;
 }
 
 } // namespace
@@ -85,12 +110,11 @@ int CFile::OpenBeside() {
         return -1;
     }
     std::random_device random;
-    const std::string  beside =
-        std::filesystem::path(target).replace_filename(FormatA(".tovix-%08x%08x", random(), random()));
+    std::string        beside = GetFolder(target) + FormatA(".tovix-%08x%08x", random(), random());
     const int created = open(beside.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, replacing ? 0600 : 0666);
     if (created < 0)
         return -1;
-    temporary = beside;
+    temporary = std::move(beside);
     if (replacing) {
         std::ignore = fchown(created, old.st_uid, old.st_gid); // as far as we may
         fchmod(created, old.st_mode & 0777);
@@ -104,29 +128,30 @@ bool CFile::Open(const CString& path, unsigned mode, CFileException* error) {
     target           = TCSafeAnsiFilenameRead(path);
     exceptionsAtOpen = std::uncaught_exceptions();
 
-    int             flags = O_CLOEXEC | ((mode & accessBits) == modeWrite ? O_WRONLY
-                                         : mode & accessBits              ? O_RDWR
-                                                                          : O_RDONLY);
-    std::error_code ignored;
-    const auto      status = std::filesystem::status(target, ignored);
-    const bool      create = (mode & modeCreate) && !target.empty(), keep = mode & modeNoTruncate;
-    bool            inPlace = !create || is_other(status); // devices and pipes cannot be replaced
-    if (!inPlace) {
+    struct stat status;
+    const bool  exists = stat(target.c_str(), &status) == 0, create = (mode & modeCreate) && !target.empty();
+    if (exists && S_ISDIR(status.st_mode)) {
+        errno = EISDIR;
+    } else if (!create || (exists && !S_ISREG(status.st_mode))) { // devices and pipes cannot be replaced
+        const int access = (mode & accessBits) == modeWrite ? O_WRONLY
+                           : mode & accessBits              ? O_RDWR
+                                                            : O_RDONLY;
+        if ((descriptor = open(target.c_str(), O_CLOEXEC | access)) >= 0)
+            return true;
+    } else {
         target     = FollowLinks(target);
         descriptor = OpenBeside();
-        inPlace    = descriptor < 0 && (errno == EACCES || errno == EPERM); // the folder refuses new files
-        flags |= O_CREAT | (keep ? 0 : O_TRUNC);
+        if (descriptor < 0 && exists && (errno == EACCES || errno == EPERM)) { // the folder refuses new files
+            overwritten = open(target.c_str(), O_WRONLY | O_CLOEXEC);
+            descriptor  = overwritten < 0 ? -1 : memfd_create("tovix", MFD_CLOEXEC);
+        }
+        if (descriptor >= 0 && (!(mode & modeNoTruncate) || !exists || CopyContents(target, descriptor)))
+            return true;
     }
-    if (inPlace)
-        descriptor = open(target.c_str(), flags, 0666);
-
-    if (is_directory(status))
-        errno = EISDIR;
-    else if (descriptor >= 0 && (inPlace || !keep || !exists(status) || CopyContents(target, descriptor)))
-        return true;
-    if (error)
-        *error = CFileException(create && errno == ENOENT ? CFileException::badPath : GetCause(errno), path);
+    const int cause = create && errno == ENOENT ? CFileException::badPath : GetCause(errno);
     CFile::Abort();
+    if (error)
+        *error = CFileException(cause, path);
     return false;
 }
 
@@ -145,6 +170,8 @@ void CFile::Close() {
     bool complete = !failed;
     if (complete && !temporary.empty() && access(target.c_str(), F_OK) == 0)
         complete = fdatasync(descriptor) == 0; // else a power cut could leave neither the old nor the new
+    if (complete && overwritten >= 0)
+        complete = Overwrite(descriptor, overwritten) && close(std::exchange(overwritten, -1)) == 0;
     complete = complete && close(std::exchange(descriptor, -1)) == 0 &&
                (temporary.empty() || rename(temporary.c_str(), target.c_str()) == 0);
     if (!complete) {
@@ -158,6 +185,8 @@ void CFile::Close() {
 void CFile::Abort() {
     if (descriptor >= 0)
         close(std::exchange(descriptor, -1));
+    if (overwritten >= 0)
+        close(std::exchange(overwritten, -1));
     if (!temporary.empty())
         unlink(std::exchange(temporary, {}).c_str());
     failed = false;

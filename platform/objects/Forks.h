@@ -25,7 +25,7 @@ struct TCClassPropertySession::Forks {
     std::unordered_map<const IPropHandler*, pugi::xml_node> homes;
     int                                                     lastId = 0;
 
-    // Reading
+    // Reading, and how deep both go
     static constexpr int deepestObject = 256;
 
     Nesting                                      nesting{deepestObject};
@@ -43,6 +43,10 @@ struct TCClassPropertySession::Forks {
     TCCompressionArchive*                        archive = nullptr;
     std::unordered_multimap<size_t, std::string> blobsByHash;
     std::unordered_map<std::string, Blob>        blobs; // by member name
+
+    // An object too deep fails all that are open around it, whatever their classes make of a missing part.
+    size_t cuts = 0;
+    bool   Admit(int height);
 
     Blob           ReadBlob(const std::string& value, TCCloakroom*);
     void           Adopt(const std::string& name, Document);

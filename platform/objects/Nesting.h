@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <vector>
 
-// How deep the objects being read lie in one another. An object met again counts with all that it holds: else
-// a flat file could link a chain that overflows the stack of whoever compares, copies or frees it.
+// How deep the objects being read or written lie in one another. An object met again counts with all that it
+// holds: else a flat file could link a chain that overflows the stack of whoever compares, copies or frees
+// it.
 class Nesting {
 public:
     explicit Nesting(int levels) : deepest(levels) {}
@@ -18,7 +19,14 @@ public:
             heights.back() = std::max(heights.back(), height + 1);
     }
 
-    // Lives while one object is read.
+    // Meets a known object again. False: there is no room for it here.
+    bool Refer(int height) {
+        if (Admits(height))
+            Hold(height);
+        return Admits(height);
+    }
+
+    // Lives while one object is read or written.
     class Level {
     public:
         explicit Level(Nesting& whole) : nesting(whole) { nesting.heights.push_back(1); }

@@ -49,18 +49,21 @@ void WritePointer(CArchive& archive, const CObject* object) {
     }
     Require(object->GetRuntimeClass(), CArchiveException::badClass);
 
-    CPtrMap& map = archive.GetPtrMap();
-    if (const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object);
-        counted && counted->GetRefCount() > 0) {
-        if (const auto [entry, isNew] = map.stored.emplace(counted, map.lastNumber + 1); !isNew) {
-            archive << entry->second;
-            return;
-        }
+    CPtrMap&         map = archive.GetPtrMap();
+    CPtrMap::Stored  forgotten;
+    const auto*      counted = dynamic_cast<const Kernel::CRefCount*>(object);
+    CPtrMap::Stored& entry   = counted && counted->GetRefCount() > 0 ? map.stored[counted] : forgotten;
+    Require(map.nesting.Refer(entry.height), CArchiveException::genericException); // it could not be read
+    if (entry.number) {
+        archive << entry.number;
+        return;
     }
     archive << newObject;
     archive.WriteNarrow(Dynamic::CFactoryMap::Instance().GetTypeName(object->GetRuntimeClass()));
-    archive << ++map.lastNumber;
+    archive << (entry.number = ++map.lastNumber);
+    const Nesting::Level level(map.nesting);
     const_cast<CObject*>(object)->Serialize(archive);
+    entry.height = level.GetHeight();
 }
 
 // The old tag is also the number of an ordinary object, in an archive that has come so far.
@@ -82,8 +85,7 @@ detail::ReadResult detail::ReadPointer(CArchive& archive, bool (*fits)(const COb
         Require(known != map.loaded.end(), CArchiveException::genericException);
         const auto& [object, height] = known->second;
         Require(counted && fits(dynamic_cast<CObject*>(object.get())), CArchiveException::badClass);
-        Require(map.nesting.Admits(height), CArchiveException::genericException);
-        map.nesting.Hold(height);
+        Require(map.nesting.Refer(height), CArchiveException::genericException);
         return {.shared = object};
     }
 

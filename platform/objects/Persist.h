@@ -34,13 +34,18 @@ namespace Persist {
 struct CPtrMap {
     using Held = Kernel::CPtr<const Kernel::CRefCount>;
 
+    struct Stored {
+        int32_t number = 0;
+        int     height = 1;
+    };
+
     struct Loaded {
         Kernel::CPtr<Kernel::CRefCount> object;
         int                             height;
     };
 
     Nesting&                  nesting; // shared with the archive's ordinary objects
-    std::map<Held, int32_t>   stored;
+    std::map<Held, Stored>    stored;
     std::map<int32_t, Loaded> loaded;
     int32_t                   lastNumber = 0;
 };

@@ -37,12 +37,12 @@ const CMYKMapper& CMYKMapper::Current() {
 
 void CMYKMapper::Register(CMYKMapper* mapper) { registered.store(mapper, std::memory_order_release); }
 
-// The complements, with magenta cut by half where there is cyan and yellow by 30 % where there is magenta:
-// real inks are not pure.
+// Black for what all channels lack, and the complements of the rest, with magenta cut by half where there is
+// cyan and yellow by 30 % where there is magenta: real inks are not pure.
 DWORD PlainRgbToKymc(DWORD rgb) {
     constexpr double unit = 0.00392156862745098;
     const int        red = rgb & 255, green = rgb >> 8 & 255, blue = rgb >> 16 & 255;
-    const int        white   = (red == green) & (green == blue) ? red : 255;
+    const int        white   = std::max(red, std::max(green, blue));
     const int        cyan    = white - red;
     const int        magenta = white - green + int((white - green) * unit * (cyan * unit) * -127.5);
     const int        yellow  = white - blue + int((white - blue) * unit * (unit * magenta) * -76.5);

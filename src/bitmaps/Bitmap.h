@@ -29,6 +29,9 @@ public:
     // Creation. Depth 0 means 8. A refusal (no pixels, more than 2 GB, a depth that no layout has, no
     // memory) leaves the bitmap empty.
 
+    using CBaseBitmap::Create;
+    bool Create(const CString&, int) { return true; } // kept for older hosts: it has never done anything
+
     virtual bool CreateNoFill(int width, int height, int bitsPerPixel, Order, Origin) = 0;
     virtual bool CreateFromBaseBitmap(const Kernel::CBaseBitmap*);
 

@@ -48,6 +48,8 @@ public:
     const BITMAPINFOHEADER* GetBitmapInfoHeader() const;
     int                     GetDibSize() const;
 
+    void SetMonoBitsOn(int, int, int) {} // a DIB has no runs of bits to set
+
     virtual CDC* GetBitmapDC(); // only sections have one
 
     void StretchToDevice(CDC*, int x, int y, int width, int height, int fromX, int fromY, int fromWidth,

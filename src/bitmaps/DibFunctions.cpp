@@ -138,10 +138,10 @@ void FreeDibMem(BITMAPINFO* dib) {
 
 bool IsValidDibMem(const BITMAPINFO* dib) {
     const HGLOBAL block = dib ? GlobalHandle(dib) : nullptr;
-    if (!block || GlobalSize(block) < HeaderSize)
+    if (!dib || (block && GlobalSize(block) < HeaderSize))
         return false;
     const int size = GetStoredSize(&dib->bmiHeader);
-    return size >= 0 && size_t(size) <= GlobalSize(block);
+    return size >= 0 && (!block || size_t(size) <= GlobalSize(block));
 }
 
 BITMAPINFO* DdbToDib(const HBITMAP& handle, int bitsPerPixel, const CPalette* palette) {

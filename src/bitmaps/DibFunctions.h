@@ -30,6 +30,7 @@ BITMAPINFO* CopyDib(std::span<const BYTE>);   // of bytes that nobody vouches fo
 BITMAPINFO* DdbToDib(const HBITMAP&, int bitsPerPixel, const CPalette*);
 void        FreeDibMem(BITMAPINFO*);
 
-bool IsValidDibMem(const BITMAPINFO*); // does its block of global memory hold all that its header says?
+// Is its header sound? A block of global memory must also hold all that the header says.
+bool IsValidDibMem(const BITMAPINFO*);
 
 } // namespace TovixGDI

@@ -156,6 +156,10 @@ public:
 
     // Device contexts
 
+    // Cleared pixels for a header and its palette. There are no file mappings here: a section gives null.
+    static HBITMAP CreateHBitmap(const BITMAPINFO&, BYTE*& bits);
+    static HBITMAP CreateHBitmap(const BITMAPINFO&, void* section);
+
     bool GetAllowHBitmapCreation() const { return allowHBitmap; }
     CDC* GetBitmapDC(); // stays this bitmap's, and follows it when the pixels are replaced
     void ResetBitmapDC();

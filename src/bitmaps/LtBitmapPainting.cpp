@@ -1,6 +1,7 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/DibFunctions.h"
 #include "src/bitmaps/LtBitmap.h"
 
 #include <cstring>
@@ -126,6 +127,20 @@ HGLOBAL CLtBitmap::CreateAsDib(int bitsPerPixel) const {
     if (block)
         std::memcpy(GlobalLock(block), packed.data(), packed.size());
     return block;
+}
+
+HBITMAP CLtBitmap::CreateHBitmap(const BITMAPINFO& info, BYTE*& bits) {
+    const auto*              head  = reinterpret_cast<const BYTE*>(&info);
+    const pixels::PixelStore shape = pixels::DescribeDib({head, GetDibBits(&info.bmiHeader)});
+    const HBITMAP            made  = pixels::PixelStore::Make(shape.width, shape.height, shape.layout,
+                                                              info.bmiHeader.biHeight > 0, shape.palette);
+    bits                           = made ? made->bits : nullptr;
+    return made;
+}
+
+HBITMAP CLtBitmap::CreateHBitmap(const BITMAPINFO& info, void* section) {
+    BYTE* bits;
+    return section ? nullptr : CreateHBitmap(info, bits);
 }
 
 HBITMAP CLtBitmap::CreateAsHBITMAP() const {

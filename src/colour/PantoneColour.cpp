@@ -59,6 +59,15 @@ DWORD CPantoneColour::_GetKYMC(const CGDIColourTransform*) const {
     return GetTintedKYMC(GetUntintedKYMC(), tint);
 }
 
+CPantoneColour::CPantoneColour(WORD first, WORD second, WORD third, const CString& colourName,
+                               short colourTint)
+    : CColour(colourName, colourTint) {
+    CPantoneColour::Set(first, second, third);
+}
+
+void CPantoneColour::Set(WORD, WORD, WORD) { SetRGB(0); }
+int  CPantoneColour::Pick(void*) { return TC_VERIFY(!"swatches are picked by the host"); }
+
 void CPantoneColour::SetRGB(DWORD) { TC_VERIFY(!"the values of a swatch cannot be set"); }
 
 bool CPantoneColour::EqualColourValue(const CColour* other, TCIsEqualFlag::Type) const {

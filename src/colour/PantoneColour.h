@@ -14,6 +14,11 @@ public:
     explicit CPantoneColour(const TCPantoneColour&);
     CPantoneColour& operator=(const TCPantoneColour&);
 
+    // Refused, with a failed check: values come from a swatch, which the host picks.
+    CPantoneColour(WORD, WORD, WORD, const CString& name, short tint);
+    virtual void Set(WORD, WORD, WORD);
+    int          Pick(void* window);
+
     virtual bool IsProcess() const { return !spot; }
     bool         IsCMYKPreferred() const override { return process; }
     bool         CanSetIsSpotColour() const override { return false; }

@@ -21,8 +21,8 @@ namespace {
 std::unique_ptr<CColour> MixValues(const CColour& from, const CColour& to, const TCInterpolater& place) {
     if (place.hsl) {
         const auto* end = dynamic_cast<const CHSLColour*>(&to);
-        return CHSLColour(from.GetRGB())
-            .MakeHueTween(end ? *end : CHSLColour(to.GetRGB()), place,
+        return CHSLColour(from.GetUntintedRGB())
+            .MakeHueTween(end ? *end : CHSLColour(to.GetUntintedRGB()), place,
                           short(place.Between(from.GetTint(), to.GetTint())));
     }
     if (from.IsCMYKPreferred() || to.IsCMYKPreferred())

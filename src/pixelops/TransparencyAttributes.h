@@ -3,12 +3,18 @@
 
 #include "platform/objects/Object.h"
 
+#include <memory>
+
 namespace TovixGDI {
 
 class CTransparencyAttributes : public TCObject {
     TOVIX_CLASS(CTransparencyAttributes)
 public:
     static const CTransparencyAttributes* GetNull();
+
+    std::unique_ptr<CTransparencyAttributes> Clone() const {
+        return std::make_unique<CTransparencyAttributes>(*this);
+    }
 
     void Initialise() { *this = {}; }
 

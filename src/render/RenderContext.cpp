@@ -253,11 +253,14 @@ bool CRenderContext::EndLayer() { return !GetDevice() || GetDevice()->EndLayer()
 void CRenderContext::OnError(RcError::Type type) {
     if (HadError())
         return;
-    TC_VERIFY(!"the page is abandoned");
     error = type;
     SetAbortDraw(true);
-    if (const CDevice* device = GetDevice())
-        device->OutputWarning(LoadLocalisedString(pageAbandonedText));
+    TC_VERIFY(!"the page is abandoned");
+    try {
+        if (const CDevice* device = GetDevice())
+            device->OutputWarning(LoadLocalisedString(pageAbandonedText));
+    } catch (const std::bad_alloc&) { // the error itself is known
+    }
 }
 
 bool CRenderContext::DrawObject() const {

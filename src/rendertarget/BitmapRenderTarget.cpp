@@ -118,6 +118,7 @@ int BitmapRenderTarget::Attach(Kernel::CPtr<CBitmap> attached, BitmapRenderBlend
 
 void BitmapRenderTarget::DetachRenderers() {
     groups.clear();
+    failedOnTarget = 0;
     groupRenderer.DetachBitmaps();
     mainRenderer.DetachBitmaps();
     UpdateDeviceClipRect();

@@ -71,8 +71,9 @@ public:
     void SetMultithreadedDrawHint(bool on) { multithreaded = on; }
     bool GetMultithreadedDrawHint() const { return multithreaded; }
 
-    int BeginDraw() override { return Success; }
-    int EndDraw() override { return Success; }
+    // NoBitmap at the end: a group or a soft clip found no memory, and its objects were drawn without it.
+    int BeginDraw() override;
+    int EndDraw() override;
 
     // Transforms
 
@@ -182,10 +183,13 @@ public:
     void  DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
                       const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
 
-    // Always: the other way, runs of ready-made glyph pictures, is switched off.
-    bool CheckNeedToOutputTextAsVector(const CGDIBrush*, const CGDIPen*) const {
-        return IsDrawTextAsVector() || !directWriteEnabled;
-    }
+    // Off at first. A glyph run starts on a whole pixel, and is painted as one shape however its glyphs
+    // overlap.
+    void SetGlyphRunsEnabled(bool on) { directWriteEnabled = on; }
+    bool GetGlyphRunsEnabled() const { return directWriteEnabled; }
+
+    // False: it goes as a glyph run, which takes no pen, edge, mirror, shear or distortion.
+    bool CheckNeedToOutputTextAsVector(const CGDIBrush*, const CGDIPen*) const;
 
     void OutputText(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
                     const CRect& box, const CGDIBrush*, const CGDIPen*, const CGDIFont*, bool ansi);
@@ -256,14 +260,13 @@ protected:
                                         const CRect* clip) const;
 
 private:
-    static constexpr bool directWriteEnabled = false;
-
     struct TransparencyGroupStackEntry {
         RenderTargetTransparencyGroupOptions options;
-        Plane                                pixels;   // none: what is drawn into it is lost
+        Plane                                pixels;   // none: nothing of it is visible
         Plane                                backdrop; // what is seen under it, if it looks
         Plane                                mask;
         CRect                                painted; // until a group was opened within it
+        int failedWithin = 0;                         // pushes that found no memory, and wait for their pops
     };
 
     struct DistortionEntry {
@@ -280,11 +283,12 @@ private:
 
     bool                    IsDrawingOnTransparencyGroup() const { return !groups.empty(); }
     RenderTargetRasterizer& GetCurrentRenderer() { return groups.empty() ? mainRenderer : groupRenderer; }
-    void                    AttachGroupRenderer();
-    bool                    OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
-    Plane                   CreateCompatiblePlane(const CRect&) const;
-    void                    CopyWhatIsSeen(const Plane& to) const;
-    bool                    PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
+    int&  GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
+    void  AttachGroupRenderer();
+    bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
+    Plane CreateCompatiblePlane(const CRect&) const;
+    void  CopyWhatIsSeen(const Plane& to) const;
+    bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
     template <class Curve, class Points>
     void ExpandCurve(const Curve&, Points* out, const CGDIBrush*, const CGDIPen*) const;
@@ -301,16 +305,21 @@ private:
     void OutputOuterBrushEdge(const BrushEdge&, const CGDIBrush*);
 
     void FillGlyphs(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
-                    const CGDIBrush&, const CGDIFont&);
+                    const CGDIBrush&, const CGDIFont&, bool asRun);
+
+    // The brush keeps to the current transform.
+    void FillPolygons(const T2DArrayPoint&, const CArray<int>&, const CGDIBrush*,
+                      const T2DLtGeneral& toDevice);
 
     template <class Function>
     bool DrawDiscrete(Function);
 
     Kernel::CPtr<CBitmap>         bitmap;
-    BitmapRenderPixelFormat::Type pixelFormat   = BitmapRenderPixelFormat::Rgba;
-    BitmapRenderBlendFormat::Type blendFormat   = BitmapRenderBlendFormat::Opaque;
-    EBackdropMode::Type           backdropMode  = EBackdropMode::Plain;
-    bool                          multithreaded = true;
+    BitmapRenderPixelFormat::Type pixelFormat        = BitmapRenderPixelFormat::Rgba;
+    BitmapRenderBlendFormat::Type blendFormat        = BitmapRenderBlendFormat::Opaque;
+    EBackdropMode::Type           backdropMode       = EBackdropMode::Plain;
+    bool                          multithreaded      = true;
+    bool                          directWriteEnabled = false;
 
     RenderTargetTransformStack              transforms;
     std::vector<RenderTargetTransformStack> savedTransforms;
@@ -320,7 +329,9 @@ private:
 
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;
-    std::vector<TransparencyGroupStackEntry> groups; // the innermost last
+    std::vector<TransparencyGroupStackEntry> groups;                 // the innermost last
+    int                                      failedOnTarget = 0;     // as failedWithin
+    bool                                     lackedMemory   = false; // since BeginDraw
     RenderTargetRasterizer                   mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

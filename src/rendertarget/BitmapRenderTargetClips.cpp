@@ -64,6 +64,7 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
     try {
         mask = MakeFeatheredMask(polygons, GetFillRule(options.fillMode), toDevice, width, visible);
     } catch (const std::bad_alloc&) {
+        lackedMemory = true;
         return false;
     }
     const size_t groupsUnder = groups.size();
@@ -77,7 +78,7 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
 
 void BitmapRenderTarget::PopClipArea() {
     if (const std::optional<size_t> groupsUnder = clips.PopArea())
-        for (size_t open = groups.size(); open > *groupsUnder; --open)
+        while (groups.size() > *groupsUnder)
             PopTransparencyGroup();
     UpdateDeviceClipRect();
 }

@@ -68,7 +68,14 @@ void BitmapRenderTarget::PushTransparencyGroup(const CRect&                     
 
 void BitmapRenderTarget::PushBlendBackground(const CRect& rect) { PushTransparencyGroup(rect, {}); }
 
-// False: the group has no pixels. It is open all the same, for its pop to close.
+int BitmapRenderTarget::BeginDraw() {
+    lackedMemory = false;
+    return Success;
+}
+
+int BitmapRenderTarget::EndDraw() { return std::exchange(lackedMemory, false) ? NoBitmap : Success; }
+
+// False: the group has no pixels, and wants its pop all the same. Without memory, drawing goes on under it.
 bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
                                    Plane mask) {
     TransparencyGroupStackEntry group{options, CreateCompatiblePlane(rect), {}, std::move(mask)};
@@ -78,6 +85,11 @@ bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
             CopyWhatIsSeen(group.backdrop);
         else
             group.pixels = {};
+    }
+    if (!group.pixels && !rect.IsRectEmpty() && mainRenderer.GetPixels()) {
+        lackedMemory = true;
+        ++GetFailedPushes();
+        return false;
     }
     ClearToTransparent(group.pixels);
 
@@ -128,6 +140,10 @@ void BitmapRenderTarget::AttachGroupRenderer() {
 
 // The clips have had their say while the group was drawn into.
 void BitmapRenderTarget::PopTransparencyGroup() {
+    if (int& failed = GetFailedPushes()) {
+        --failed;
+        return;
+    }
     if (!IsDrawingOnTransparencyGroup())
         return;
     const TransparencyGroupStackEntry group   = std::move(groups.back());

@@ -71,6 +71,11 @@ void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transpar
 
 void BitmapRenderTarget::OutputDevicePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,
                                                  const CGDIBrush* brush) {
+    FillPolygons(points, counts, brush, GetCurrentTransform());
+}
+
+void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<int>& counts,
+                                      const CGDIBrush* brush, const T2DLtGeneral& toDevice) {
     if (HasSupressedBrush() || !brush || brush->IsNone() || !TC_VERIFY(CountsFit(points, counts)))
         return;
     RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode());
@@ -81,12 +86,12 @@ void BitmapRenderTarget::OutputDevicePolyPolygon(const T2DArrayPoint& points, co
         T2DPolyPolygon bent(points, counts, true);
         DistortPolyPolygon(bent);
         edge.Follow(bent.points, bent.counts);
-        renderer.GetRasterizer().Add(bent, GetCurrentTransform());
+        renderer.GetRasterizer().Add(bent, toDevice);
     } else {
         edge.Follow(points, counts);
         const CPoint* ring = points.data();
         for (const int count : counts)
-            renderer.GetRasterizer().Add(std::exchange(ring, ring + count), count, GetCurrentTransform());
+            renderer.GetRasterizer().Add(std::exchange(ring, ring + count), count, toDevice);
     }
 
     if (const CRect area = renderer.GetFillBBox(); !area.IsRectEmpty()) {

@@ -1,8 +1,9 @@
-// Text, as outlines
+// Text, as outlines and as glyph runs
 #include "platform/fonts/TextOutline.h"
 #include "platform/gdi/DeviceContext.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Modes.h"
+#include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/Replaced.h"
@@ -59,21 +60,41 @@ void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const C
         T2DPolyPolyCurve outline;
         T2DOutlineTextScaled(*font).GetOutlineApp(&outline, origin, shown, &glyphs, widths, nullptr, ansi);
         DrawPolyPolyCurve(&outline, brush, pen);
-    } else if (brush) {
-        FillGlyphs(origin, shown, glyphs, widths, *brush, *font);
+    } else if (brush && CheckNeedToOutputTextAsVector(brush, pen)) {
+        FillGlyphs(origin, shown, glyphs, widths, *brush, *font, false);
+    } else if (brush && (!widths || SumDWordArrayAlgorithm(*widths) != 0)) {
+        // The text holds over glyph numbers, and those count as far as they have widths.
+        const size_t count = !text.empty() ? 0
+                             : widths      ? std::min(glyphs.size(), widths->size())
+                                           : glyphs.size();
+        FillGlyphs(origin, shown, {glyphs.begin(), glyphs.begin() + count}, widths, *brush, *font, true);
     }
     for (const T2DArrayPoint& bar : GetTextBars(origin, text, *font, widths, ansi))
         DrawPolygon(bar, brush, pen);
 }
 
+bool BitmapRenderTarget::CheckNeedToOutputTextAsVector(const CGDIBrush* brush, const CGDIPen* pen) const {
+    if (IsDrawTextAsVector() || !directWriteEnabled || (pen && !pen->IsNone()) ||
+        (brush && brush->HasEdge()) || HasDistortions())
+        return true;
+    const T2DLtGeneral::Polar parts = GetCurrentTransform().PolarDecompose();
+    return !parts.flip.IsIdentity() || !parts.turn2.IsIdentity();
+}
+
 void BitmapRenderTarget::FillGlyphs(CPoint origin, const CString& text, const CWordArray& glyphs,
-                                    const CDWordArray* widths, const CGDIBrush& brush, const CGDIFont& font) {
+                                    const CDWordArray* widths, const CGDIBrush& brush, const CGDIFont& font,
+                                    bool asRun) {
     if (!recentFonts)
         recentFonts = std::make_unique<RecentGlyphPolygons>();
-    const bool together = brush.CoversPlainly() && !HasDistortions() && !InBlendTexture();
+    const T2DDblPoint    start = GetCurrentTransform().ApplyTo(T2DDblPoint(origin));
+    const T2DLtTranslate ontoPixel(std::floor(start.x + 0.5) - start.x, std::floor(start.y + 0.5) - start.y);
+    const bool together = asRun || (brush.CoversPlainly() && !HasDistortions() && !InBlendTexture());
     recentFonts->Get(font, GetDeviceCurveFlatness(nullptr))
         .ForEachShape(origin, text, &glyphs, widths, together, [&](const T2DPolyPolygon& shape) {
-            DrawPolyPolygon(shape.points, shape.counts, true, &brush, nullptr);
+            if (asRun)
+                FillPolygons(shape.points, shape.counts, &brush, GetCurrentTransform() + ontoPixel);
+            else
+                DrawPolyPolygon(shape.points, shape.counts, true, &brush, nullptr);
         });
 }
 

@@ -141,6 +141,11 @@ int CGDIFont::GetCharWidth(char16_t character) const {
     return Clamp<int>(int64_t(widths.abcA) + widths.abcB + widths.abcC);
 }
 
+int CGDIFont::GetKerning(char16_t first, char16_t second) const {
+    const fonts::FontSize size(*this);
+    return RoundHalfUp(size.face->Kerning(first, second) * size.x);
+}
+
 bool CGDIFont::GetWidths(CDWordArray* advances, const CString& text) const {
     if (advances)
         *advances = fonts::NaturalWidths(fonts::FontSize(*this), text);

@@ -21,6 +21,8 @@ public:
     const LOGFONTW* GetFont() const { return this; }
     void            CreatePointFont(int height, const CString& face); // the other fields as suit the face
 
+    void MakeImmutable() const {} // a font that is shared is not changed anyway
+
     int     GetCodePage() const;
     CString ThroughCodePage(const CString&) const; // of the same length; what the page lacks is replaced
     double  CalculateDeviceScale() const;          // by which it is taller than 1024; at least 1
@@ -30,7 +32,8 @@ public:
     int  GetFontWidth(int height) const; // of the average character, at another height
     int  GetGlyphID(char16_t) const;     // 0: the font has none
     bool GetCharABCWidthsW(UINT first, UINT last, ABC* widths) const;
-    int  GetCharWidth(char16_t) const; // A + B + C
+    int  GetCharWidth(char16_t) const;                      // A + B + C
+    int  GetKerning(char16_t first, char16_t second) const; // which drawing and measuring leave out
     bool GetWidths(CDWordArray* advances, const CString&) const;
     bool GetWidths(CDWordArray& advances, const CWordArray& glyphs) const;
 

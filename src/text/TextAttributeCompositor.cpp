@@ -20,8 +20,12 @@ void CTextAttributeCompositor::Process(const CString& text, const CDWordArray& w
         return;
 
     std::vector<int> deltas;
-    for (size_t i = 0; i < text.size(); ++i)
-        deltas.push_back(Clamp<int>(int64_t(int32_t(wanted[i])) - std::max(0, font.GetCharWidth(text[i]))));
+    for (size_t i = 0; i < text.size(); ++i) {
+        const bool    kerned  = kerning && text[i] != u' ' && i + 1 < text.size();
+        const int64_t natural = std::max(0, font.GetCharWidth(text[i]));
+        deltas.push_back(
+            Clamp<int>(int32_t(wanted[i]) - natural - (kerned ? font.GetKerning(text[i], text[i + 1]) : 0)));
+    }
 
     run.clear();
     adjustments.clear();

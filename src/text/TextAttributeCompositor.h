@@ -11,7 +11,7 @@ public:
     void SetFont(const CGDIFont*);                       // null changes nothing
     void SetDeltasOnly(bool only) { deltasOnly = only; } // no spacings
     void SetAccuracy(int units) { accuracy = units; }    // the largest difference that is none
-    void SetKerning(bool) {}                             // the natural advances here are never kerned
+    void SetKerning(bool on) { kerning = on; }           // the format applies the font's pairs by itself
 
     void Process(const CString&, const CDWordArray& wanted); // one advance for each character
 
@@ -31,6 +31,7 @@ private:
 
     CGDIFont font{CString(), 0};
     bool     deltasOnly = false;
+    bool     kerning    = true;
     int      accuracy   = 0;
 
     CString     run; // not yet put out

@@ -77,7 +77,8 @@ DWORD ShapedGradient::GetHash() const {
 // Persistence
 
 void ShapedGradient::Serialize(CArchive& archive) {
-    const int schema = TCFF::SerializeSchema(archive, 0, 1);
+    int schema = 1; // later ones are read as this
+    TCFF::SerializeSchema(archive, schema);
     CFillGradient::Serialize(archive);
     for (size_t i = 0; i < keys.size(); ++i)
         SerializeControlPoint(archive, points[i], schema == 0);

@@ -1,0 +1,146 @@
+#include "platform/common/ChildFolder.h"
+
+#include "platform/base/Text.h"
+#include "platform/objects/FileName.h"
+
+#include <chrono>
+#include <csignal>
+#include <fcntl.h>
+#include <ftw.h>
+#include <poll.h>
+#include <ranges>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr const char* systemFolders = "/usr/bin:/bin";
+
+// Empty: not installed. Folders that are not absolute would mean the child's own.
+std::string FindProgram(const std::string& name, std::string_view folders) {
+    const auto isProgram = [](const std::string& file) {
+        struct stat status;
+        return file.starts_with('/') && stat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+               access(file.c_str(), X_OK) == 0;
+    };
+    if (name.find('/') != name.npos)
+        return isProgram(name) ? name : "";
+    for (const auto folder : std::views::split(folders, ':'))
+        if (const std::string file = std::string(folder.begin(), folder.end()) + '/' + name;
+            !folder.empty() && isProgram(file))
+            return file;
+    return {};
+}
+
+std::vector<char*> AsPointers(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (std::string& text : texts)
+        pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+// In a process group of its own. 0: failed.
+pid_t Spawn(const std::string& folder, std::vector<std::string> command,
+            std::vector<std::string> environment) {
+    const std::vector<char*> arguments = AsPointers(command), variables = AsPointers(environment);
+
+    posix_spawn_file_actions_t files;
+    posix_spawnattr_t          attributes;
+    sigset_t                   none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawn_file_actions_init(&files);
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setflags(&attributes,
+                             POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+    constexpr int anew  = O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW;
+    pid_t         child = 0;
+    const bool    failed =
+        posix_spawn_file_actions_addchdir_np(&files, folder.c_str()) ||
+        posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0) ||
+        posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "out", anew, 0600) ||
+        posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "err", anew, 0600) ||
+        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1) ||
+        posix_spawn(&child, arguments[0], &files, &attributes, arguments.data(), variables.data());
+    posix_spawnattr_destroy(&attributes);
+    posix_spawn_file_actions_destroy(&files);
+    return failed ? 0 : child;
+}
+
+// Until it has ended or its time is up. It is not reaped, so its number stays its own.
+void AwaitEnd(pid_t child, int seconds) {
+    using Clock    = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::seconds(seconds);
+    pollfd     watched{int(syscall(SYS_pidfd_open, child, 0)), POLLIN}; // without one, poll only sleeps
+    for (siginfo_t ended{}; waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT) == 0 && !ended.si_pid &&
+                            Clock::now() < end;)
+        poll(&watched, 1, watched.fd < 0 ? 2 : 100);
+    if (watched.fd >= 0)
+        close(watched.fd);
+}
+
+} // namespace
+
+ChildFolder::ChildFolder() : path(ToUtf8(TCFileName::GetTempPathName(false)) + "tovix-XXXXXX") {
+    if (!mkdtemp(path.data()))
+        path.clear();
+}
+
+ChildFolder::~ChildFolder() {
+    const auto removeOne = [](const char* name, const struct stat*, int, FTW*) {
+        return std::remove(name), 0;
+    };
+    if (!path.empty())
+        nftw(path.c_str(), removeOne, 16, FTW_DEPTH | FTW_PHYS);
+}
+
+bool ChildFolder::Put(const char* name, std::span<const BYTE> bytes) {
+    return !path.empty() && TCFileName(FromUtf8(path + '/' + name)).Save(bytes.data(), bytes.size());
+}
+
+Kernel::CPtr<Kernel::RefRawData> ChildFolder::Get(const char* name) const {
+    const std::string file = path + '/' + name;
+    struct stat       status;
+    const bool        regular = !path.empty() && lstat(file.c_str(), &status) == 0 && S_ISREG(status.st_mode);
+    return regular ? Kernel::RefRawData::Load(FromUtf8(file)) : nullptr;
+}
+
+std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, const Limits& limits,
+                                    std::span<const std::string> environment) {
+    const char* const given   = getenv("PATH");
+    const std::string folders = given ? given : systemFolders;
+    const std::string program = arguments.empty() ? "" : FindProgram(arguments[0], folders);
+    const std::string limiter = FindProgram("prlimit", systemFolders);
+    if (path.empty() || program.empty() || limiter.empty())
+        return {};
+
+    std::vector<std::string> command = {limiter,
+                                        "--core=0",
+                                        "--cpu=" + std::to_string(limits.seconds),
+                                        "--as=" + std::to_string(limits.memory),
+                                        "--fsize=" + std::to_string(limits.fileSize),
+                                        "--",
+                                        program};
+    command.insert(command.end(), arguments.begin() + 1, arguments.end());
+    std::vector<std::string> variables = {"PATH=" + folders, "HOME=" + path, "TMPDIR=" + path};
+    variables.insert(variables.end(), environment.begin(), environment.end());
+
+    const pid_t child = Spawn(path, std::move(command), std::move(variables));
+    if (!child)
+        return {};
+    AwaitEnd(child, limits.seconds);
+    kill(-child, SIGKILL);
+    int   status = 0;
+    pid_t reaped;
+    do
+        reaped = waitpid(child, &status, 0);
+    while (reaped < 0 && errno == EINTR);
+    return reaped == child && WIFEXITED(status) ? std::optional(WEXITSTATUS(status)) : std::nullopt;
+}
