@@ -12,6 +12,7 @@
 #include <QPicture>
 
 #include <cstring>
+#include <ctime>
 
 using namespace page;
 using namespace TovixGDI;
@@ -77,6 +78,17 @@ void Measure(const Scene& scene) {
     Report("    a square of 256 pixels (goal x3)", replay(square, 1), "cairo",
            Time([&] { cairo.Replay(square); }));
     Report("    replay on 8 threads (goal x5)", replay(whole, 8), "one thread", ours);
+
+    // What the stripes add to the work shows also on a machine that is busy.
+    const auto processorTime = [&](int threads) {
+        const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);
+        const std::clock_t        start = std::clock();
+        for (int run = 0; run < 10; ++run)
+            DrawRenderTreeInArea(&road.GetTarget(), whole, recorder.GetTree(), nullptr);
+        return 100. * double(std::clock() - start) / CLOCKS_PER_SEC;
+    };
+    Report("    processor time of 8 threads (x0.63 allows x5)", processorTime(8), "one thread",
+           processorTime(1));
 }
 
 void MeasurePainting() {

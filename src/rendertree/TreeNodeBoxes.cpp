@@ -1,4 +1,5 @@
 // The boxes of nodes. One that is too small loses ink: a stripe skips the node, and a raster cuts it off.
+#include "platform/fonts/ShapeText.h"
 #include "platform/geometry/Scratch.h"
 #include "platform/raster/Plane.h"
 #include "src/lines/BBoxLineVisitor.h"
@@ -312,14 +313,17 @@ CRect TreeNodeText::WithBars(const CRect& rect) const {
     return box;
 }
 
-// The font's quick box holds for level text that runs forward, with a width for each character.
+// From the boxes that the font keeps of its glyphs: making their outlines takes several times as long.
 CRect TreeNodeText::GetApproxBBox() const {
-    const bool plain = font->lfEscapement == 0 && widths.size() >= text.size() &&
-                       std::ranges::none_of(widths, [](DWORD width) { return int32_t(width) < 0; });
-    return CalcApproxBBox(WithBars(plain
-                                       ? font->GetApproxBBox(position, text, &glyphs, GetWidthsOrNull(), ansi)
-                                       : font->GetBBox(position, text, &glyphs, GetWidthsOrNull(), ansi)),
-                          true);
+    const fonts::FontSize size(*font);
+    const int             bold = ToInt(std::ceil(2 * size.bolden));
+    T2DDblRect            ink;
+    for (const auto& place :
+         fonts::ShapeText(size, ansi ? font->ThroughCodePage(text) : text, glyphs, widths))
+        ink |= T2DLtGeneral(size.x, size.x * size.slant, place.x, 0, -size.y, place.y)
+                   .ApplyToDRect(Inflated(size.face->Box(place.glyph), bold + 1));
+    const T2DLtGeneral placed = T2DLtRotate(size.turn) + T2DLtTranslate(position.x, position.y);
+    return CalcApproxBBox(WithBars(placed.ApplyToDRect(ink).RoundOut()), true);
 }
 
 CRect TreeNodeText::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) const {

@@ -139,6 +139,10 @@ void DrawTexts(IRenderTarget& target) {
     const CDWordArray widths(5, 14'000);
     target.DrawTextPos({10'000, 205'000}, u"... ", {}, &ink, nullptr, &font, nullptr, 0, false);
     target.DrawTextPos({60'000, 205'000}, u"a\u0416é", {}, &ink, &pen, &font, nullptr, 0, true);
+    CGDIFont madeUp(u"DejaVu Math TeX Gyre", -40'000); // it has neither style
+    madeUp.lfItalic = true;
+    madeUp.lfWeight = FW_BOLD;
+    target.DrawTextPos({160'000, 215'000}, u"Åj", {}, &ink, nullptr, &madeUp, nullptr, 0, false);
     font.lfEscapement = 3000;
     target.DrawTextPos({130'000, 225'000}, u"Turns", {}, &ink, nullptr, &font, &widths, 0, false);
 }
