@@ -210,6 +210,9 @@ void ComparePressureLines() {
 } // namespace
 
 int main() {
+    // As in any host that has freed a page: from now on the allocator keeps the memory of one stroke for the
+    // next.
+    Page();
     for (const bool ink : {true, false})
         CompareSprays(ink);
     for (const bool ink : {true, false})

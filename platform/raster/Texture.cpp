@@ -182,6 +182,11 @@ private:
     }
 
     void PaintByLoop(int from, int to, int limit) const {
+        // The rows of a small piece lie far apart in memory.
+        constexpr int rowsAhead = 4;
+        for (const int x : {from, to + 7})
+            __builtin_prefetch(At(x) + rowsAhead * target.pitch, 1);
+
         const auto& [first, end, start, step] = row.linear;
         const T2DDblSize size                 = level ? level->size : T2DDblSize();
         const CPoint     shift                = level ? level->first : CPoint();

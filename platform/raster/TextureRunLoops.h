@@ -104,9 +104,11 @@ template <int size, class Paint>
         BYTE* const  out     = run.out + done * size;
         const bool   fits    = run.room - done >= lanes;
 
-        BYTE last[lanes * size] = {};
-        if (!fits)
+        BYTE last[lanes * size];
+        if (!fits) {
+            std::memset(last, 0, sizeof last);
             std::memcpy(last, out, (run.room - done) * size);
+        }
         Store<size>(fits ? out : last, paint(Load<size>(fits ? out : last), at, opacity));
         if (!fits)
             std::memcpy(out, last, (run.room - done) * size);

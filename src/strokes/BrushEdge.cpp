@@ -2,6 +2,7 @@
 
 #include "src/strokes/LineStyleStroke.h"
 #include "src/strokes/StrokeOutput.h"
+#include "src/strokes/Stroker.h"
 
 #include <algorithm>
 
@@ -18,35 +19,39 @@ BrushEdge::BrushEdge(const CLineStyle* edge) {
 bool BrushEdge::IsInk() const { return style && IsInkTexture(*texture); }
 bool BrushEdge::EatsIn() const { return IsInk() && style->ShouldAddInner(); }
 
+CStroker BrushEdge::Stroke(std::span<const CPoint> polygon) const {
+    CStroker stroker(&style->GetStroke(), style->GetSeed(), style->GetPressureProfile(),
+                     style->ShouldAddInner(), style->ShouldAddOuter());
+    stroker.Stroke(polygon.data(), int(polygon.size()), style->GetWidth(), style, true, nullptr);
+    return stroker;
+}
+
 void BrushEdge::Follow(const T2DArrayPoint& points, const std::vector<int>& counts) {
-    strokers.clear();
     if (!style)
         return;
-    T2DPolyPolygon outline(points, counts, true);
+    outline = T2DPolyPolygon(points, counts, true);
     outline.Orient(1);
-    outline.ForEachPolygon([&](std::span<const CPoint> polygon) {
-        strokers
-            .emplace_back(&style->GetStroke(), style->GetSeed(), style->GetPressureProfile(),
-                          style->ShouldAddInner(), style->ShouldAddOuter())
-            .Stroke(polygon.data(), int(polygon.size()), style->GetWidth(), style, true, nullptr);
-    });
+    boxes.clear();
+    outline.ForEachPolygon(
+        [&](std::span<const CPoint> polygon) { boxes.push_back(Stroke(polygon).GetBBox()); });
 }
 
 CRect BrushEdge::GetBounds() const {
-    TCRect box;
-    for (const CStroker& stroker : strokers)
-        box |= stroker.GetBBox().RoundOut();
-    return box;
+    TCRect all;
+    for (const T2DDblRect& box : boxes)
+        all |= box.RoundOut();
+    return all;
 }
 
 LineBitmap BrushEdge::Paint(const T2DLtGeneral& toDevice, const CRect& area) const {
     const CRect      bounds = GetBounds();
     const LineBitmap painted(
         bounds.IsRectEmpty() ? CRect() : Intersection(toDevice.ApplyToMaxRect(bounds), area), IsInk());
-    for (const CStroker& stroker : strokers)
-        if (painted &&
-            !Intersection(toDevice.ApplyToDRect(stroker.GetBBox()).RoundOut(), painted.rect).IsRectEmpty())
-            stroker.Output(painted.bitmap, texture, toDevice, painted.rect);
+    auto box = boxes.begin();
+    outline.ForEachPolygon([&](std::span<const CPoint> polygon) {
+        if (!Intersection(toDevice.ApplyToDRect(*box++).RoundOut(), painted.rect).IsRectEmpty())
+            Stroke(polygon).Output(painted.bitmap, texture, toDevice, painted.rect);
+    });
     return painted;
 }
 

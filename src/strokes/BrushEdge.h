@@ -2,9 +2,12 @@
 
 #include "platform/raster/Plane.h"
 #include "src/lines/LineBitmap.h"
-#include "src/strokes/Stroker.h"
 
 namespace TovixGDI {
+
+class CLineStyle;
+class CLineStyleStroke;
+class CStroker;
 
 // A brush stroke along the outline of a shape or a clip area. Both roads paint it here, and only combine it
 // with their shape. Ink eats into the shape or adds to it; colours are drawn over it.
@@ -31,9 +34,13 @@ public:
     void Apply(const Plane& covers, const T2DLtGeneral& toDevice, bool mayAdd) const;
 
 private:
+    CStroker Stroke(std::span<const CPoint>) const;
+
     const CLineStyleStroke* style   = nullptr;
     const CBitmap*          texture = nullptr;
-    std::vector<CStroker>   strokers; // one for each polygon
+    // Blocks are made again when they are painted: those of all polygons together could fill any memory.
+    T2DPolyPolygon          outline;
+    std::vector<T2DDblRect> boxes; // of each polygon's blocks
 };
 
 } // namespace TovixGDI

@@ -38,6 +38,19 @@ void CStrokeHelper::Generate(CStrokeVisitor& visitor, double resolution) const {
     StrokeEnd(visitor);
 }
 
+double CStrokeHelper::GetNextPressurePoint(int, double) const {
+    TC_VERIFY(!"only the visitor knows the pressure");
+    return 0;
+}
+
+void CStrokeHelper::IncrementCurvePointers(int& index, const CStrokeHelper_Vertex*& previous,
+                                           const CStrokeHelper_Vertex*& current,
+                                           const CStrokeHelper_Vertex*& next) const {
+    previous = std::exchange(current, next);
+    ++index;
+    next = size_t(index) + 1 < vertices.size() ? &vertices[index + 1] : nullptr;
+}
+
 void CStrokeHelper::StrokeStart(CStrokeVisitor& visitor) const {
     if (vertices.size() < 2)
         return;

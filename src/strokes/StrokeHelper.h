@@ -33,6 +33,13 @@ public:
         return size_t(index) < vertices.size() ? vertices[index].t : 1;
     }
 
+    double GetNextPressurePoint(int, double) const; // a mistake: the pressure is the visitor's
+
+    // One vertex on; beyond the last, `next` is null.
+    void IncrementCurvePointers(int& index, const CStrokeHelper_Vertex*& previous,
+                                const CStrokeHelper_Vertex*& current,
+                                const CStrokeHelper_Vertex*& next) const;
+
     static void Interpolate(T2DDblPoint& out, const T2DDblPoint& a, const T2DDblPoint& b, double f) {
         out = PointBetween(a, b, f);
     }

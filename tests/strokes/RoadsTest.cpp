@@ -1,6 +1,8 @@
 // Every kind of brush and edge, drawn in every way
 #include "tests/strokes/Strokes.h"
 
+#include "platform/base/Processor.h"
+#include "src/fills/meshes/WarpMesh.h"
 #include "src/strokes/BrushEdge.h"
 #include "tests/support/Pixels.h"
 
@@ -122,6 +124,52 @@ TEST(Roads, ThreadsDrawTilesAsTheWhole) {
                 ExpectAlike(Draw(figure, {.target = target}),
                             Draw(figure, {.target = target, .tilesAcross = 3}), 0.02, 2);
             }
+}
+
+TEST(Roads, EveryProcessorGivesTheSameBytes) {
+    for (auto [name, figure] : MakeKinds()) {
+        figure.world             = placements[3].second;
+        const pixels::View usual = Draw(figure);
+        AllowAvx2(false);
+        EXPECT_EQ(Compare(Draw(figure), usual).most, 0) << name;
+        AllowAvx2(true);
+    }
+}
+
+TEST(Roads, TransparentPaperAndWarpsTakeEveryKind) {
+    const CRect logical(0, 0, paper.cx * unit, paper.cy * unit);
+    const auto  draw = [](CBitmapRC& context, const Figure& figure) {
+        const CPenSession   pen(&context, figure.penFill.get(), figure.transparency.get(), figure.line.get());
+        const CBrushSession brush(&context, figure.fill.get(), figure.transparency.get());
+        const CEdgeSession  edge(&context, CFill::GetNull(), figure.edge.get());
+        figure.path.IsClosed() ? context.Polygon(figure.path) : context.PolyLine(figure.path);
+    };
+    for (auto [name, figure] : MakeKinds()) {
+        SCOPED_TRACE(name);
+        figure.transparency = MakePtr<CTransparencyFlat>(200);
+        CAlphaBitmapRC transparent(paper, logical, RC_ColourOrder::Bgr);
+        draw(transparent, figure);
+        transparent.BlendToWhite();
+        ExpectAlike(*transparent.GetBitmap(), Draw(figure), 1.5, 5);
+
+        const T2DLtTranslate shift(20 * unit, 10 * unit);
+        CWarpMesh            mesh;
+        mesh.Create(1, 1, logical, true);
+        mesh.TransformNodes(T2DMatrix3x3(T2DLtTranslate(20.0 / paper.cx, 10.0 / paper.cy))); // of its box
+        mesh.SetWarpLine(true);
+        CBitmapRC warped;
+        warped.Create(paper, CBitmapRC::Depth32, logical);
+        warped.Clear(0xFFFFFFFF);
+        {
+            const CMeshSession bent(&warped, &mesh);
+            draw(warped, figure);
+        }
+        figure.world = shift;
+        // A warp cuts lines into short pieces, which changes sharp corners a little.
+        const CRect bent = GetPaintedBox(*warped.GetBitmap()), moved = GetPaintedBox(Draw(figure));
+        EXPECT_LE(T2DDblPoint(bent.TopLeft()).Distance(moved.TopLeft()), 6);
+        EXPECT_LE(T2DDblPoint(bent.BottomRight()).Distance(moved.BottomRight()), 6);
+    }
 }
 
 TEST(Roads, AStrokeTurnsWithTheWorld) {
