@@ -1,0 +1,18 @@
+#pragma once
+
+#include "platform/swf/Records.h"
+
+namespace swf {
+
+// Blue, green, red and straight alpha; the top row first, rows without gaps
+struct Pixels {
+    CSize size;
+    Bytes bgra;
+};
+
+// Nothing: it is damaged, empty, or has more pixels than the caller allows.
+std::optional<Pixels> Unpack(const Bitmap&, int64_t mostPixels);
+
+Bitmap Pack(Pixels); // without loss but that of premultiplying
+
+} // namespace swf
