@@ -92,6 +92,10 @@ int FixedColorResBitmap(LeadBitmap& source, LeadBitmap* destination, int bitsPer
 }
 
 bool LTCreateBitmapFromHandle(const LeadBitmap& handle, CLtBitmap& bitmap) {
+    if (bitmap.IsValid()) { // nothing of its old transparency may stay
+        CLtBitmap fresh;
+        return LTCreateBitmapFromHandle(handle, fresh) && bitmap.CreateFromLtBitmap(&fresh);
+    }
     const pixels::View& from    = handle.view;
     const bool          indexed = IsPalette(from.layout) || from.layout == Layout::Grey8;
     const auto          palette = IsPalette(from.layout) ? from.UsablePalette() : pixels::GreyPalette(8);

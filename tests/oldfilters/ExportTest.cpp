@@ -110,6 +110,11 @@ TEST_F(OlderExport, ABitmapIsConvertedInPlace) {
     EXPECT_EQ(bitmap->GetBitsPerPixel(), 8);
     EXPECT_EQ(Channel(Seen(*bitmap, 40, 3), 3), 0u);
 
+    CExportOptions opaque;
+    opaque.bitDepth = 24;
+    ASSERT_EQ(CFilterLeadTools::ConvertBitmap(*bitmap, opaque), 1);
+    EXPECT_FALSE(bitmap->IsTransparent() || bitmap->IsTransparentIndexed());
+
     // Half transparent pixels become every other one.
     LeadBitmap handle          = HandleOf(*Fading());
     options.transparencyDither = 1;
