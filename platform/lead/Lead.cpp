@@ -2,6 +2,7 @@
 
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/InstalledCodecs.h"
+#include "platform/lead/Converters.h"
 #include "platform/lead/Gem.h"
 
 #include <algorithm>
@@ -60,7 +61,7 @@ FormatNumber Identify(Bytes head) {
         const auto found = std::ranges::find_if(rows, [&](const Row& row) { return &row.codec() == codec; });
         return found == std::end(rows) ? Unknown : found->number;
     }
-    return IsGem(head) ? Gem : Unknown;
+    return IsGem(head) ? Gem : IdentifyConverted(head);
 }
 
 Result GetInfo(Bytes file, FileInfo& info) {
@@ -70,7 +71,7 @@ Result GetInfo(Bytes file, FileInfo& info) {
         if (!found)
             return Damaged;
         info = {*found, format};
-    } else if (const auto drawn = std::optional<Picture>()) {
+    } else if (const auto drawn = Convert(format, file)) {
         info = {DescribePicture(*drawn), format};
     } else {
         return NotRecognised;
@@ -84,7 +85,7 @@ Result GetInfo(Bytes file, FileInfo& info) {
 Result Load(Bytes file, LeadBitmap& bitmap) {
     const FormatNumber format = Identify(file);
     const Row* const   row    = FindRow(format);
-    const auto picture = row ? row->codec().Decode(file, {.allow16Bits = false}) : std::optional<Picture>();
+    const auto picture = row ? row->codec().Decode(file, {.allow16Bits = false}) : Convert(format, file);
     if (!picture)
         return row ? Damaged : NotRecognised;
     bitmap = {*picture};

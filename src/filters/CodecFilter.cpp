@@ -36,7 +36,7 @@ bool CodecFilter::GetInfo(Bytes file, ImageInfo& image, tagImportInfo*, DefaultI
 bool CodecFilter::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
     if (image.wantsFileSize)
         image.fileSize = TCFileName(path).GetFileLength();
-    return TakeInfo(image, codec.Probe(Source(path)));
+    return TakeInfo(image, codec.ProbeFile(path));
 }
 
 bool CodecFilter::Decode(Bytes file, CBitmap& bitmap, const ImageInfo& image, tagImportInfo* wanted) const {

@@ -24,6 +24,14 @@ protected:
 
 using HostileRareFormats = RareFormats;
 
+// A box of an inch on a page of two
+std::vector<BYTE> MakeWpg() {
+    ByteWriter file;
+    file.U32(0x435057FF).U32(16).U8(1).U8(0x16).U8(1).U8(0).U32(0);
+    file.U8(0x0F).U8(6).U16(1).U16(2400).U16(2400).U8(1).U8(2).U8(1).U8(4);
+    return file.U8(7).U8(8).U16(600).U16(600).U16(1200).U16(1200).U8(0x10).U8(0).bytes;
+}
+
 const std::string makeGem = "convert rose: -resize 75x40! -monochrome -fill white -draw 'rectangle 0,20 "
                             "75,30' -write a.pbm pbm:- | pbmtogem > a.img";
 
@@ -47,6 +55,33 @@ TEST_F(RareFormats, GemIsWhatNetpbmReadsAndWrites) {
     shop.Put("bare.img", bare);
     shop.Run("gemtopnm bare.img > bare.ppm");
     EXPECT_EQ(Difference(PictureOf(*Load("bare.img", FormatId::Gem)), {shop.See("bare.ppm", *photo)}), 0);
+}
+
+TEST_F(RareFormats, ConvertersDrawThem) {
+    ASSERT_TRUE(Manager().Save(photo.get(), shop.Name("photo.png")));
+    shop.Run("convert photo.png PICT:a.pct && " + Plot("hpgl", "a.hgl"));
+    shop.Put("a.wpg", MakeWpg());
+
+    EXPECT_EQ(Difference(PictureOf(*Load("a.pct", FormatId::Pict)), PictureOf(*photo)), 0);
+    const double ink = InkShare(*Load("a.hgl", FormatId::Hpgl));
+    EXPECT_TRUE(ink > 0.005 && ink < 0.2) << ink;
+    const auto box = Load("a.wpg", FormatId::Wpg);
+    EXPECT_EQ(box->Size(), CSize(192, 192));
+    EXPECT_NEAR(InkShare(*box), 0.25, 0.02);
+
+    Filter::Previews previews;
+    Manager().GetPreview(shop.Name("a.wpg"), previews, {40, 30});
+    EXPECT_EQ(previews.at(0)->Size(), CSize(30, 30));
+    CFileFilter::Imported picture;
+    EXPECT_EQ(CFilterLeadTools().FileImport(shop.Name("a.hgl"), picture, nullptr, nullptr),
+              FileFilterResult::Done);
+
+    const std::string searchPath = std::getenv("PATH");
+    setenv("PATH", shop.Run("printf %s $PWD").c_str(), true);
+    for (const char* name : {"a.hgl", "a.pct", "a.wpg"})
+        EXPECT_FALSE(Manager().Load(shop.Name(name))) << name;
+    setenv("PATH", searchPath.c_str(), true);
+    EXPECT_TRUE(Manager().Load(shop.Name("a.wpg")));
 }
 
 TEST_F(RareFormats, OthersAreLeftAlone) {

@@ -6,6 +6,18 @@ namespace {
 
 using OlderFilters = WithFileFilters;
 
+TEST_F(OlderFilters, AnOfficeSuiteDrawsDxfAndCgm) {
+    for (const auto& [terminal, format] :
+         {std::pair<std::string, GUID>("dxf", FormatId::Dxf), {"cgm", FormatId::Cgm}}) {
+        shop.Run(Plot(terminal, "plot"));
+        const auto loaded = Manager().Load(shop.Get("plot"), nullptr);
+        ASSERT_TRUE(loaded) << terminal;
+        Show(loaded->GetSourceView(), "rare-" + terminal);
+        EXPECT_EQ(loaded->GetContainerFormat(), format);
+        EXPECT_THAT(InkShare(*loaded), testing::AllOf(testing::Gt(0.005), testing::Lt(0.2)));
+    }
+}
+
 TEST_F(OlderFilters, AVideoPlayerGetsTheFramesBack) {
     LeadBitmapList    frames;
     std::vector<BYTE> expected;

@@ -1,0 +1,186 @@
+#include "platform/lead/Converters.h"
+
+#include "platform/base/ByteReader.h"
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/Streams.h"
+#include "platform/common/ChildFolder.h"
+#include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <mutex>
+
+namespace Lead {
+
+using namespace std::string_view_literals;
+using namespace TovixIMG;
+using pixels::View;
+
+namespace {
+
+using Command = std::vector<std::string>;
+using Drawing = std::optional<Picture>;
+
+constexpr int dotsPerInch = 96;
+
+std::string_view TextOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+
+bool HasAt(Bytes bytes, size_t offset, std::string_view mark) {
+    return bytes.size() > offset && StartsWith(bytes.subspan(offset), mark);
+}
+
+std::string_view After(std::string_view text, std::string_view skipped) {
+    return text.substr(std::min(text.find_first_not_of(skipped), text.size()));
+}
+
+// It has no signature: a text that starts with an escape or a command, and moves the pen.
+bool IsHpgl(Bytes head) {
+    const std::string_view text = After(TextOf(head), " \t\r\n;");
+    const auto isCapital = [&](size_t i) { return i < text.size() && text[i] >= 'A' && text[i] <= 'Z'; };
+    const bool starts    = text.starts_with('\x1B') || (isCapital(0) && isCapital(1) && text.size() > 2 &&
+                                                     " ;,-0123456789\r\n\""sv.find(text[2]) != text.npos);
+    return starts && text.find('\0') == text.npos && text.find(';') != text.npos &&
+           std::ranges::any_of(std::array{"PA", "PD", "PU"},
+                               [&](const char* move) { return text.find(move) != text.npos; });
+}
+
+// After 512 bytes that belong to the program that wrote it: a size, a box, and the version
+bool IsPict(Bytes head) {
+    return HasAt(head, 522, "\0\x11\x02\xFF"sv) || (HasAt(head, 522, "\x11\x01") && head[0] == 0);
+}
+
+bool IsWpg(Bytes head) { return StartsWith(head, "\xFFWPC") && HasAt(head, 9, "\x16"); }
+
+// Lines in pairs: a code, and its value. Comments have the code 999.
+bool IsDxf(Bytes head) {
+    constexpr std::string_view blanks = " \t\r\n";
+    const std::string_view     text   = After(TextOf(head), blanks);
+    return text.starts_with("AutoCAD Binary DXF") ||
+           (text.starts_with('0') && After(text.substr(1), blanks).starts_with("SECTION")) ||
+           (text.starts_with("999") && text.find("SECTION") != text.npos);
+}
+
+// The element that begins a metafile, with its name, and then the one with the version
+bool IsCgm(Bytes head) {
+    constexpr int begin = 0x0020, lengthBits = 0x1F, version = 0x1022;
+    ByteReader    reader(head);
+    const int     first  = reader.BigU16();
+    const int     length = (first & lengthBits) == lengthBits ? reader.BigU16() : first & lengthBits;
+    reader.Take(length + length % 2);
+    return (first & ~lengthBits) == begin && reader.BigU16() == version;
+}
+
+// To what is drawn on it, for an office suite gives a whole page
+View TrimWhite(const View& page) {
+    CRect                         drawn;
+    std::vector<pixels::Colour32> row(page.width);
+    const auto                    isInk = [](pixels::Colour32 colour) { return colour != 0xFFFFFFFF; };
+    for (int y = 0; y < page.height; ++y) {
+        ReadAsSeen(page, 0, y, page.width, row.data());
+        const int left  = int(std::ranges::find_if(row, isInk) - row.begin());
+        const int right = int(row.rend() - std::find_if(row.rbegin(), row.rend(), isInk));
+        if (left < right)
+            drawn = drawn.IsRectEmpty()
+                        ? CRect(left, y, right, y + 1)
+                        : CRect(std::min(left, drawn.left), drawn.top, std::max(right, drawn.right), y + 1);
+    }
+    const View trimmed = NewPixels({pixels::Layout::Bgr24, drawn.Width(), drawn.Height()});
+    return Kernel::CopyPixels(trimmed, page, &drawn) ? trimmed : View();
+}
+
+// A program may end well and leave no picture.
+Drawing Draw(ChildFolder& folder, std::initializer_list<Command> commands, bool trim = false) {
+    constexpr ChildFolder::Limits limits{.seconds = 120, .memory = size_t(8) << 30};
+    for (const Command& command : commands)
+        if (folder.Run(command, limits) != 0)
+            return {};
+    const RawData made = folder.Get("in.png");
+    Drawing       picture =
+        made ? LibPNG::GetCodec().Decode(made->GetBytes(), {.allow16Bits = false}) : std::nullopt;
+    if (picture && trim)
+        picture = {TrimWhite(picture->view)};
+    if (!picture || picture->view.IsEmpty())
+        return {};
+    if (!picture->xResolution || !picture->yResolution)
+        picture->xResolution = picture->yResolution = dotsPerInch;
+    return picture;
+}
+
+// The filter and the coder are always named, so that no program goes by what else the file may look like.
+Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
+    return Draw(folder,
+                {{"soffice", "--headless", "-env:UserInstallation=file://" + folder.GetPath() + "/office",
+                  "--infilter=" + filter, "--convert-to", "png", "in"}},
+                true);
+}
+
+Drawing DrawHpgl(ChildFolder& folder) {
+    return Draw(folder, {{"hp2xx", "-q", "-m", "png", "-d", std::to_string(dotsPerInch), "-c", "1234567",
+                          "-f", "in.png", "in"}});
+}
+
+// The first takes only files that consist of pixels.
+Drawing DrawPict(ChildFolder& folder) {
+    const Drawing exact = Draw(folder, {{"convert", "pict:in", "png:in.png"}});
+    return exact ? exact : DrawWithOffice(folder, "PCT - Mac Pict");
+}
+
+Drawing DrawWpg(ChildFolder& folder) {
+    const RawData drawing = folder.Run(Command{"wpg2svg", "in"}, {}) == 0 ? folder.Get("out") : nullptr;
+    return drawing && folder.Put("in.svg", drawing->GetBytes())
+               ? Draw(folder, {{"rsvg-convert", "-b", "white", "-o", "in.png", "in.svg"}})
+               : std::nullopt;
+}
+
+struct Converter {
+    FormatNumber format;
+    bool (*fits)(Bytes head);
+    Drawing (*draw)(ChildFolder&); // the file "in"
+};
+
+constexpr Converter converters[] = {
+    {Wpg, IsWpg, DrawWpg},
+    {Pict, IsPict, DrawPict},
+    {Cgm, IsCgm,
+     [](ChildFolder& folder) { return DrawWithOffice(folder, "CGM - Computer Graphics Metafile"); }},
+    {Dxf, IsDxf, [](ChildFolder& folder) { return DrawWithOffice(folder, "DXF - AutoCAD Interchange"); }},
+    {Hpgl, IsHpgl, DrawHpgl}};
+
+// Information and load follow one another, and every filter of these formats asks. A failure is kept too, as
+// long as the programs are looked for in the same places.
+struct LastConversion {
+    std::mutex        mutex;
+    std::vector<BYTE> file;
+    std::string       searchPath;
+    Drawing           picture;
+};
+
+} // namespace
+
+FormatNumber IdentifyConverted(Bytes head) {
+    const auto found = std::ranges::find_if(converters, [&](const Converter& row) { return row.fits(head); });
+    return found == std::end(converters) ? Unknown : found->format;
+}
+
+Drawing Convert(FormatNumber format, Bytes file) {
+    const auto converter = std::ranges::find(converters, format, &Converter::format);
+    if (converter == std::end(converters))
+        return {};
+
+    static LastConversion last;
+    const char* const     variable   = std::getenv("PATH");
+    const std::string     searchPath = variable ? variable : "";
+    if (const std::lock_guard lock(last.mutex);
+        searchPath == last.searchPath && std::ranges::equal(file, last.file))
+        return last.picture;
+
+    ChildFolder   folder;
+    const Drawing picture = folder.Put("in", file) ? converter->draw(folder) : std::nullopt;
+
+    const std::lock_guard lock(last.mutex);
+    last.file.assign(file.begin(), file.end());
+    last.searchPath = searchPath;
+    last.picture    = picture;
+    return picture;
+}
+
+} // namespace Lead
