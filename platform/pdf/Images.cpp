@@ -196,6 +196,24 @@ void Predict(BYTE* __restrict to, const BYTE* row, const BYTE* above, size_t siz
     }
 }
 
+// In place, since fresh memory costs more than all the arithmetic: from the last row up, each moves back.
+// True: the picture is grainy. A longer search finds little more in that, and takes much longer.
+bool PredictRows(std::vector<BYTE>& bytes, size_t pitch, int rows, size_t step) {
+    constexpr int           sampledRows = 8;
+    const std::vector<BYTE> zeros(pitch);
+    std::vector<BYTE>       predicted(pitch + 1);
+    size_t                  exact = 0;
+    bytes.resize(predicted.size() * rows);
+    for (int y = rows - 1; y >= 0; --y) {
+        Predict(predicted.data(), &bytes[y * pitch], y > 0 ? &bytes[(y - 1) * pitch] : zeros.data(), pitch,
+                step);
+        std::ranges::copy(predicted, &bytes[y * predicted.size()]);
+        if (y % sampledRows == 0)
+            exact += std::ranges::count(predicted, 0) * sampledRows;
+    }
+    return exact < bytes.size() / 2;
+}
+
 std::string DescribePredictor(int channels, int bits, int width) {
     return FormatA("/DecodeParms<</Predictor 15/Colors %d/BitsPerComponent %d/Columns %d>>", channels, bits,
                    width);
@@ -205,26 +223,10 @@ Ref PutSamples(ObjectFile& file, std::string entries, Samples samples, std::opti
     if (samples.bits < 8 || !samples.palette.empty() || file.level == 0)
         return file.Pack({std::move(entries), std::move(samples.bytes)}, {}, std::move(rival));
 
-    // In place, since fresh memory costs more than all the arithmetic: from the last row up, each moves back.
-    constexpr int           sampledRows = 8;
-    const size_t            pitch       = samples.Pitch();
-    const std::vector<BYTE> zeros(pitch);
-    std::vector<BYTE>       predicted(pitch + 1);
-    size_t                  exact = 0;
-    samples.bytes.resize(predicted.size() * samples.height);
-    for (int y = samples.height - 1; y >= 0; --y) {
-        Predict(predicted.data(), samples.Row(y), y > 0 ? samples.Row(y - 1) : zeros.data(), pitch,
-                samples.channels);
-        std::ranges::copy(predicted, &samples.bytes[y * predicted.size()]);
-        if (y % sampledRows == 0)
-            exact += std::ranges::count(predicted, 0) * sampledRows;
-    }
-
-    // In grain a longer search finds nothing more, and takes three times as long.
-    const bool grainy = exact < samples.bytes.size() / 2;
+    const auto predict = [pitch = samples.Pitch(), rows = samples.height, step = samples.channels](
+                             std::vector<BYTE>& bytes) { return PredictRows(bytes, pitch, rows, step); };
     return file.Pack({std::move(entries), std::move(samples.bytes)},
-                     DescribePredictor(samples.channels, 8, samples.width), std::move(rival),
-                     grainy ? 1 : file.level);
+                     DescribePredictor(samples.channels, 8, samples.width), std::move(rival), predict);
 }
 
 // Readers know the three kinds of Huffman frames, at 8 bits.

@@ -132,11 +132,11 @@ Ref ObjectFile::Reserve() {
 Ref ObjectFile::Put(const Syntax& body, Ref reserved) { return Queue({reserved, {body.text}}); }
 Ref ObjectFile::PutAsItIs(Stream stream) { return Queue({{}, std::move(stream), true}); }
 
-Ref ObjectFile::Pack(Stream stream, std::string packed, std::optional<Stream> rival, int mostLevel) {
+Ref ObjectFile::Pack(Stream stream, std::string packed, std::optional<Stream> rival, Preparer prepare) {
     if (level == 0 && rival)
         return PutAsItIs(std::move(*rival));
     return Queue(
-        {{}, std::move(stream), true, std::min(level, mostLevel), std::move(packed), std::move(rival)});
+        {{}, std::move(stream), true, level, std::move(packed), std::move(rival), std::move(prepare)});
 }
 
 Ref ObjectFile::Queue(Waiting object) {
@@ -158,8 +158,10 @@ void ObjectFile::Flush() {
         if (object.level > 0)
             plain.push_back(&object);
     ParallelFor(int(plain.size()), [&](int i) {
-        Waiting&     object = *plain[i];
-        const size_t room   = object.rival ? std::max<size_t>(object.rival->bytes.size(), 1) - 1 : SIZE_MAX;
+        Waiting& object = *plain[i];
+        if (object.prepare && object.prepare(object.body.bytes))
+            object.level = 1;
+        const size_t room = object.rival ? std::max<size_t>(object.rival->bytes.size(), 1) - 1 : SIZE_MAX;
         std::vector<BYTE> raw =
             std::exchange(object.body.bytes, Deflate(object.body.bytes, object.level, room));
         if (i == 0 && raw.capacity() > spare.capacity() && raw.capacity() < mostQueued)

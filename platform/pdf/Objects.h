@@ -95,6 +95,10 @@ class ObjectFile {
 public:
     int level = 6; // of Deflate; 0: streams stay as they are
 
+    // Changes the bytes just before they are compressed, on any thread. True: a quick search will do for
+    // them.
+    using Preparer = std::function<bool(std::vector<BYTE>&)>;
+
     void Open(std::function<void(Bytes)> output, std::string_view version);
     void Close(std::string_view trailerEntries, std::string_view identity); // the second tells it from others
     bool IsEmpty() const { return offsets.size() == 1; }
@@ -103,7 +107,7 @@ public:
     Ref Put(const Syntax&, Ref reserved = {});
     Ref PutAsItIs(Stream);
     // The entries of `packed` are added when it is compressed. A rival is taken unless the result is smaller.
-    Ref Pack(Stream, std::string packed = {}, std::optional<Stream> rival = {}, int mostLevel = INT32_MAX);
+    Ref Pack(Stream, std::string packed = {}, std::optional<Stream> rival = {}, Preparer = {});
     Ref Pack(const Syntax& entries, Bytes bytes) {
         return Pack({entries.text, {bytes.begin(), bytes.end()}});
     }
@@ -119,6 +123,7 @@ private:
         int                   level    = 0;
         std::string           packed;
         std::optional<Stream> rival;
+        Preparer              prepare;
     };
 
     Ref  Queue(Waiting);
