@@ -2,6 +2,7 @@
 
 #include "platform/base/Text.h"
 #include "tests/support/Files.h"
+#include "tests/support/Variable.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -46,20 +47,6 @@ public:
     std::string Elsewhere(const std::string& name) const { return folder.Path(name); }
 
 private:
-    class Variable {
-    public:
-        Variable(const char* variable, const std::string& value) : name(variable) {
-            if (const char* present = std::getenv(name))
-                before = present;
-            setenv(name, value.c_str(), true);
-        }
-        ~Variable() { before ? setenv(name, before->c_str(), true) : unsetenv(name); }
-
-    private:
-        const char*                name;
-        std::optional<std::string> before;
-    };
-
     TempFolder folder;
     Variable   user{"XDG_DATA_HOME", folder.Path("user")};
     Variable   shared{"XDG_DATA_DIRS", folder.Path("shared")};
