@@ -59,7 +59,7 @@ void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 
     // EPS: [1]
 
-    [[maybe_unused]] const CRect plates = NextRow(rest, 420);
+    DrawSeparations(page, NextRow(rest, 420));
 
     [[maybe_unused]] const CRect movie = rest;
 }

@@ -22,5 +22,6 @@ void DrawWireFrame(CRenderContext& page, const CRect& area);
 void DrawFilters(CRenderContext& page, const CRect& area);
 void DrawTubes(CRenderContext& page, const CRect& area);
 void DrawResources(CRenderContext& page, const CRect& area);
+void DrawSeparations(CRenderContext& page, const CRect& area);
 
 } // namespace sheet

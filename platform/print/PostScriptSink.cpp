@@ -96,7 +96,9 @@ void PostScriptSink::OpenPage() {
     const double x = 72.0 / printer.dpi.cx, y = 72.0 / printer.dpi.cy;
     out += FormatA("%%%%Page: %d %d\n%%%%BeginPageSetup\nuserdict /tovixpage save put\n", pages, pages);
     PutMatrix({x, 0, printer.margins.left * x, 0, -y, (double(printer.paper.cy) - printer.margins.top) * y});
-    out += "concat\nuserdict /tovixmatrix matrix currentmatrix put\n%%EndPageSetup\ntovixsink begin gsave\n";
+    const CSize printable = printer.GetCaps().pixels;
+    out += FormatA("concat 0 0 %d %d rectclip\n", printable.cx, printable.cy);
+    out += "userdict /tovixmatrix matrix currentmatrix put\n%%EndPageSetup\ntovixsink begin gsave\n";
     place   = Place::Drawing;
     written = {};
     styles.clear();

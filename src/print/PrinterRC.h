@@ -117,6 +117,7 @@ public:
     double       GetDeviceCurveFlatness() const override { return 10; }
     bool         AllowSubsampled() const override { return false; }
     virtual bool NeedAnsiText() const { return true; }
+    virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
     bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
 
     using CRenderContext::ApplyMeshStack;

@@ -111,6 +111,11 @@ Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& p
 
 // ---- The description of a call
 
+bool CPrinterRCMode::IsClipTooHard() const {
+    const T2DPolyPolygon* const area = context.GetClipArea();
+    return context.GetDevice()->HasFeatheredClipArea() || (area && !context.CanClipShapes() && !area->IsRect());
+}
+
 bool CPrinterRCMode::IsBrushTransparent() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     return brush.IsTransparent() || brush.GetFill()->HasAlphaChannel() || HasPaperTexture() ||
@@ -128,7 +133,7 @@ PrintNeed CPrinterRCMode::GetBrushNeed() const {
     const CFill&     fill  = *brush.GetFill();
     const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
     if (!even || fill.GetType() == Fill::Other || fill.HasAlphaChannel() ||
-        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsFeathered() || context.IsValidEdge() ||
+        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsClipTooHard() || context.IsValidEdge() ||
         (context.IsMeshApplied() && !fill.IsSolid()))
         return PrintNeed::Area;
     return brush.IsTransparent() ? PrintNeed::OverPaper : PrintNeed::Plain;
@@ -139,7 +144,7 @@ PrintNeed CPrinterRCMode::GetPenNeed() const {
         return PrintNeed::Plain;
     const CFill&      fill  = *context.CurrentPen()->GetFill();
     const CLineStyle& style = *context.LineStyle();
-    return IsPenTransparent() || IsFeathered() || style.IsStroke() || style.HasValidPressureProfile() ||
+    return IsPenTransparent() || IsClipTooHard() || style.IsStroke() || style.HasValidPressureProfile() ||
                    fill.GetType() == Fill::Other ||
                    (context.IsMeshApplied() && fill.GetType() == Fill::Gradient)
                ? PrintNeed::Area
@@ -156,7 +161,7 @@ PrintNeed CPrinterRCMode::GetPictureNeed(const CBitmap& bitmap) const {
         return PrintNeed::Area;
 
     const CGDIBrush& brush = *context.CurrentBrush();
-    if (HasPaperTexture() || IsFeathered() || context.IsValidEdge() || context.IsMeshApplied() ||
+    if (HasPaperTexture() || IsClipTooHard() || context.IsValidEdge() || context.IsMeshApplied() ||
         brush.GetBlendMode() != Fill::Normal || brush.GetFill()->HasAlphaChannel() ||
         (brush.IsTransparent() && !brush.GetTransparency()->IsSolid()))
         return PrintNeed::Area;
@@ -180,7 +185,7 @@ PrintNeed CPrinterRCMode::GetNeed(const PrintedCall& call) const {
     case PrintedCall::Picture:
         return GetPictureNeed(*call.bitmap);
     case PrintedCall::Direct: // which no bitmap can hold, so it is sent wherever it can be
-        if (IsFeathered() || IsBrushTransparent())
+        if (IsClipTooHard() || IsBrushTransparent())
             return context.CurrentBrush()->GetTransparency()->IsSolid() ? PrintNeed::OverPaper
                                                                         : PrintNeed::Area;
         return PrintNeed::Plain;
@@ -236,7 +241,7 @@ void CPrinterRCMode::CopyTransforms(CRenderContext& to) const {
 // ---- Weighing
 
 bool CPrinterRCModeAlphaCoverage::IsTransparent(const PrintedCall& call) const {
-    if (call.kind == PrintedCall::Other || IsFeathered())
+    if (call.kind == PrintedCall::Other || IsClipTooHard())
         return true;
     if (call.kind != PrintedCall::Line && IsBrushTransparent())
         return true;

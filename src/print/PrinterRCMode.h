@@ -103,7 +103,7 @@ protected:
     bool IsBrushTransparent() const;
     bool IsPenTransparent() const;
     bool HasPaperTexture() const { return context.GetStacks().paperTextures.Top().fill != nullptr; }
-    bool IsFeathered() const { return context.GetDevice()->HasFeatheredClipArea(); }
+    bool IsClipTooHard() const; // for the device
     bool IsKeyed() const { return context.CurrentTransparencyAttributes()->IsTransparent(); }
 
     int   GetObjectNumber() const { return std::max<int>(context.CRenderContext::GetObjectCount(), 1) - 1; }

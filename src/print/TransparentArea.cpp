@@ -69,8 +69,11 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
     const CSize  size(Clamp<int>(std::ceil(onDevice.Width() * scale)),
                       Clamp<int>(std::ceil(onDevice.Height() * scale)));
 
-    CPrinterRCModeTrans<CBitmapRC>      colours(*this, *page, area, object, withoutOutline);
-    CPrinterRCModeTrans<CAlphaBitmapRC> coverage(*this, *page, area, object, withoutOutline);
+    // Under a turned view the bitmap covers more than the area.
+    const CRect reach = GetViewTransform().GetInverse().ApplyToMaxRect(onDevice);
+
+    CPrinterRCModeTrans<CBitmapRC>      colours(*this, *page, reach, object, withoutOutline);
+    CPrinterRCModeTrans<CAlphaBitmapRC> coverage(*this, *page, reach, object, withoutOutline);
 
     // Inside its outline the owner covers everything, so there is nothing to leave out.
     const bool clipped = polygonClip && outline && counts && TC_VERIFY(CountsFit(*outline, *counts));

@@ -3,67 +3,25 @@
 #include "tests/colour/Samples.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
+#include "tests/support/Stored.h"
 
 #include <gmock/gmock.h>
 
 using namespace TovixGDI;
-using test::At;
+using namespace test;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
 
-using Bytes  = std::vector<BYTE>;
 using Colour = std::unique_ptr<CColour>;
-
-template <class Function>
-Bytes Store(Function write) {
-    CMemFile    file;
-    CGDIArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
-}
-
-template <class Function>
-auto Load(const Bytes& bytes, Function read) {
-    CMemFile    file(bytes.data(), bytes.size());
-    CGDIArchive archive(&file, CArchive::load);
-    return read(archive);
-}
-
-Bytes AsObject(const CObject& object) {
-    return Store([&](CArchive& archive) { archive.WriteObject(&object); });
-}
 
 Bytes AsRecord(const CColour& colour) {
     return Store([&](CGDIArchive& archive) { archive.WriteRecord(colour); });
 }
 
-template <class Class>
-std::unique_ptr<Class> FromObject(const Bytes& bytes) {
-    Class* object = nullptr;
-    Load(bytes, [&](CArchive& archive) { archive >> object; });
-    return std::unique_ptr<Class>(object);
-}
-
 Colour FromRecord(const Bytes& bytes) {
     return Load(bytes, [](CGDIArchive& archive) { return archive.ReadRecord<CColour>(); });
-}
-
-std::string AsXml(const IPropHandler& object) {
-    const auto session = TCClassPropertySession::Create();
-    EXPECT_TRUE(CP_SaveObject(session->CreateProperty("test"), "it", &object));
-    return session->WriteProperties("test");
-}
-
-template <class Class>
-std::unique_ptr<Class> FromXml(std::string_view xml) {
-    const auto             session = TCClassPropertySession::Create();
-    std::unique_ptr<Class> object;
-    if (session->ReadProperties("test", xml))
-        CP_LoadObject(session->GetFork("test", false), "it", object);
-    return object;
 }
 
 std::string Replaced(std::string text, std::string_view part, std::string_view by) {

@@ -187,11 +187,17 @@ void ExpectColourSpace(const CairoSheet& sheet) {
     using enum CompositeSettings::ColourSpace;
     const auto space = sheet.settings.colourSpace;
     EXPECT_GT(sheet.colours.size(), 20u);
-    EXPECT_GT(sheet.bitmaps.size(), 4u);
     for (const auto& colour : sheet.colours)
         ASSERT_TRUE(space == Grayscale
                         ? IsGrey(colour->GetRGB())
                         : colour->IsCMYKPreferred() && (space == Cmyk || colour->GetKYMC() < 256));
+    ExpectBitmapsInColourSpace(sheet);
+}
+
+void ExpectBitmapsInColourSpace(const CairoSheet& sheet) {
+    using enum CompositeSettings::ColourSpace;
+    const auto space = sheet.settings.colourSpace;
+    EXPECT_GT(sheet.bitmaps.size(), 4u);
     for (const auto& [bitmap, box] : sheet.bitmaps) {
         if (space != Grayscale) {
             EXPECT_TRUE(space == Cmyk ? bitmap->IsCMYK() : Kernel::IsKOnly(*bitmap)) << box.left;

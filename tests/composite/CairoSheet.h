@@ -72,5 +72,6 @@ inline const T2DLtGeneral turnedView = T2DLtTranslate(-200'000, -150'000) + T2DL
 
 // Every colour and every pixel that has arrived is grey, black ink, or inks, as the settings ask.
 void ExpectColourSpace(const CairoSheet&);
+void ExpectBitmapsInColourSpace(const CairoSheet&);
 
 } // namespace test

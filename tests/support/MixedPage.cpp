@@ -8,6 +8,7 @@
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertree/TreeRenderTarget.h"
 
 namespace test {
 
@@ -233,6 +234,18 @@ Kernel::CPtr<CBitmap> MixedPage::DrawInTarget(const T2DLtGeneral& view) const {
     const auto bitmap = target.Detach(nullptr);
     bitmap->SetTransparent(false);
     return bitmap;
+}
+
+Kernel::CPtr<RenderTree> MixedPage::Record(const T2DLtGeneral& world) const {
+    TreeRenderTarget recorder;
+    recorder.BeginDraw();
+    recorder.SetViewTransform(T2DLtScale(96. / 72000));
+    recorder.SetDeviceClipRect({0, 0, 534, 400});
+    recorder.PushWorldTransform(world);
+    Draw(recorder);
+    recorder.PopWorldTransform();
+    recorder.EndDraw();
+    return recorder.GetTree();
 }
 
 } // namespace test

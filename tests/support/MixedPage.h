@@ -6,6 +6,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/render/RenderContext.h"
 #include "src/rendertarget/IRenderTarget.h"
+#include "src/rendertree/RenderTree.h"
 #include "src/text/Font.h"
 
 namespace test {
@@ -52,6 +53,8 @@ struct MixedPage : TovixGDI::CRenderer {
     // On white, a pixel to the point; the transform, in application units, comes first.
     Kernel::CPtr<TovixGDI::CBitmap> DrawInContext(const T2DLtGeneral& view = {});
     Kernel::CPtr<TovixGDI::CBitmap> DrawInTarget(const T2DLtGeneral& view = {}) const;
+
+    Kernel::CPtr<TovixGDI::RenderTree> Record(const T2DLtGeneral& world = {}) const; // at 96 dpi
 };
 
 } // namespace test

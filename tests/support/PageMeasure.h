@@ -12,6 +12,9 @@ namespace test {
 // both sides, 0.05 is a fair limit; one missing shape gives more than 1.
 double WrongPixels(const pixels::View& page, const pixels::View& direct, int levels = 24);
 
+// Each pixel is the mean of a square: for pages with hard edges, drawn that many times as fine
+Kernel::CPtr<TovixGDI::CLtBitmap> ScaledDown(const pixels::View&, int times);
+
 Kernel::CPtr<TovixGDI::CLtBitmap> LoadPng(const std::string& path); // empty when it cannot be read
 
 // Ghostscript's picture of a page of a PDF or PostScript file, drawn `finer` times as fine and scaled down.

@@ -96,6 +96,8 @@ DeviceBitmapAction::Type DcRenderTreeDevice::GetBitmapAction(const CBitmap*   bi
     if (!bitmap || bitmap->IsTransparent() || bitmap->GetBitsPerPixel() > 40 || paint->IsTransparent() ||
         paint->GetFill()->HasAlphaChannel() || paint->GetBlendMode() != Fill::Normal || paint->HasEdge())
         return Raster;
+    if (deviceTransform.m12 != 0 || deviceTransform.m21 != 0) // a rectangle cannot tell the context that
+        return Raster;
 
     Type action = Native;
     if (!paint->IsNone())

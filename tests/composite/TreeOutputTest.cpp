@@ -1,0 +1,252 @@
+#include "platform/common/Progress.h"
+#include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Metafile.h"
+#include "src/colour/RGBColour.h"
+#include "src/devices/BitmapRC.h"
+#include "src/fills/Transparency.h"
+#include "src/lines/LineStyleDashed.h"
+#include "src/rendertree/output/DcRenderTreeDevice.h"
+#include "src/rendertree/output/DeviceRenderTreeVisitor.h"
+#include "tests/composite/CairoSheet.h"
+#include "tests/support/PageMeasure.h"
+#include "tests/support/Pictures.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace test;
+using namespace TovixGDI;
+using enum CompositeSettings::Transparency;
+using ColourSpace = CompositeSettings::ColourSpace;
+
+class SheetDevice : public RenderTreeDevice {
+public:
+    explicit SheetDevice(CairoSheet& sheet) : sheet(sheet) {}
+
+    const RenderTreeDeviceSettings* GetSettings() const override { return &sheet.settings; }
+    CRect                           GetBleedBox() override { return paper; }
+
+    bool SupportsPolyCurve(const T2DPolyCurve*) const override { return sheet.takesEverything; }
+    bool SupportsText(const CGDIFont*, const CString&, const CWordArray&, const T2DLtGeneral&) const override {
+        return sheet.takesEverything;
+    }
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) override {
+        using namespace DevicePenBrushAction;
+        Type action = 0;
+        if (!sheet.CanFill(*brush))
+            action |= brush->IsTransparent() || brush->GetFill()->GetFillType() != Fill::Linear || sheet.settings.renderAsBitmap ? Raster : Bands;
+        if (!sheet.CanFill(*pen))
+            action |= Raster;
+        else if (!sheet.CanStroke(*pen))
+            action |= LineAsPolygons;
+        else if (pen->HasLineEnds())
+            action |= EndsAsPolygons;
+        return action ? action | Apart : Native;
+    }
+    DeviceBitmapAction::Type GetBitmapAction(const CBitmap* bitmap, const CRect&, const CGDIBrush*) override {
+        using namespace DeviceBitmapAction;
+        if (bitmap->IsTransparent() && sheet.settings.transparency != Alpha)
+            return Raster;
+        return sheet.settings.colourSpace == ColourSpace::Rgb && sheet.takesEverything ? Native : Convert;
+    }
+
+    void SetWorldTransform(const T2DLtGeneral& given) override { transform = given; }
+    void SetPolyFillMode(RenderTargetFillMode::Type mode) override { winding = mode == RenderTargetFillMode::Winding; }
+    void SetBrush(const CGDIBrush* brush) override { sheet.brush = brush; }
+    void SetPen(const CGDIPen* pen) override { sheet.pen = pen; }
+
+    bool PushPolyPolygonClip(const CPoint* points, const int* counts, int polygons) override {
+        const T2DPolyCurve curve = CairoSheet::AsCurve(points, counts, polygons, true);
+        return PushPolyCurveClip(&curve);
+    }
+    bool PushPolyCurveClip(const T2DPolyCurve* curve) override {
+        return clips && (sheet.PushClip(*curve, transform, winding), true);
+    }
+    bool PopClip() override { return sheet.PopClip(), true; }
+
+    void BeginDraw() override { ++open; }
+    void EndDraw() override { --open; }
+
+    bool DrawTextW(const CGDIFont* font, const CPoint& origin, const CString& text, const CWordArray&,
+                   const CDWordArray&, bool) override {
+        return sheet.DrawText(*font, origin, text, transform);
+    }
+    bool DrawPolyCurve(const T2DPolyCurve* curve) override { return sheet.Draw(*curve, transform, winding); }
+    bool DrawPolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) override {
+        return sheet.Draw(CairoSheet::AsCurve(points, counts, polygons, closed), transform, winding);
+    }
+    bool DrawBitmap(const CBitmap* bitmap, const CRect& rect, const IPictureResource*) override {
+        return sheet.DrawBitmap(*bitmap, rect, transform);
+    }
+
+    CairoSheet&  sheet;
+    CRect        paper = MixedPage::paper;
+    T2DLtGeneral transform;
+    bool         winding = false, clips = sheet.takesEverything;
+    int          open = 0;
+};
+
+bool Send(const MixedPage& page, RenderTreeDevice& device, const T2DLtGeneral& view = {}) {
+    const auto flag = Kernel::MakePtr<AbortFlag>();
+    DeviceRenderTreeVisitor visitor(&device, flag.get());
+    visitor.Render(page.Record(view).get());
+    return !flag->IsAborting();
+}
+
+TEST(TreeOutput, APageLooksAsWhenItIsDrawnDirectly) {
+    const MixedPage page   = MixedPage::Make();
+    const auto      direct = page.DrawInTarget(turnedView);
+    Show(*direct, "tree-output");
+    for (const bool takesEverything : {true, false})
+        for (const int way : {0, 1, 2, 3, 4}) {
+            CairoSheet sheet(takesEverything);
+            sheet.settings.transparency = way == 4 ? None : CompositeSettings::Transparency(way);
+            sheet.settings.pageAsBitmap = way == 4;
+            SheetDevice device(sheet);
+
+            const auto which = std::string("tree-output") + (takesEverything ? "-all-" : "-few-") + std::to_string(way);
+            EXPECT_TRUE(Send(page, device, turnedView)) << which;
+            EXPECT_LE(sheet.WrongPixels(*direct, which), 0.05) << which;
+        }
+}
+
+TEST(TreeOutput, WhatTheDeviceCanDrawStaysNative) {
+    for (const bool takesEverything : {true, false})
+        for (const auto transparency : {None, Mask, Alpha}) {
+            MixedPage page = MixedPage::Make(true);
+            std::erase_if(page.items, [](const MixedPage::Item& item) {
+                return item.picture || item.clip || (item.brush && item.brush->GetFill()->GetType() == Fill::Other);
+            });
+            CairoSheet sheet(takesEverything);
+            sheet.settings.transparency = transparency;
+            SheetDevice device(sheet);
+            Send(page, device);
+            EXPECT_EQ(sheet.bitmaps.size(), 0u);
+
+            page.AddOval({100, 100, 172, 136}, RGB(0, 0, 255), 128);
+            Send(page, device);
+            ASSERT_EQ(sheet.bitmaps.size(), takesEverything && transparency == Alpha ? 0u : 1u);
+            for (const auto& [bitmap, box] : sheet.bitmaps) {
+                EXPECT_NEAR(box.left, 100'000, 2500);
+                EXPECT_NEAR(bitmap->Width(), 300, 20);
+                EXPECT_NEAR(bitmap->Height(), 150, 20);
+            }
+        }
+}
+
+TEST(TreeOutput, ALargeRasterComesInTiles) {
+    MixedPage page;
+    page.AddBox({0, 0, 400, 300}, RGB(255, 0, 0), 128);
+    CairoSheet sheet(false);
+    sheet.settings.transAreaDpi = 500;
+    SheetDevice device(sheet);
+    EXPECT_TRUE(Send(page, device));
+    EXPECT_GT(sheet.bitmaps.size(), 1u);
+    for (const auto& placed : sheet.bitmaps)
+        EXPECT_LE(placed.bitmap->Width() * placed.bitmap->Height() * 4, 16 << 20);
+    EXPECT_LE(sheet.WrongPixels(*page.DrawInTarget(), "tree-output-tiles"), 0.05);
+}
+
+TEST(TreeOutput, GreySpotAndInkOutputsHoldNothingElse) {
+    const MixedPage page = MixedPage::Make();
+    for (const auto space : {ColourSpace::Grayscale, ColourSpace::Spot, ColourSpace::Cmyk})
+        for (const auto transparency : {None, Alpha}) {
+            SCOPED_TRACE(testing::Message() << int(space) << int(transparency));
+            CairoSheet sheet(false);
+            sheet.settings.colourSpace  = space;
+            sheet.settings.transparency = transparency;
+            sheet.settings.transAreaDpi = 100;
+            SheetDevice device(sheet);
+            EXPECT_TRUE(Send(page, device));
+            ExpectBitmapsInColourSpace(sheet); // flat colours are the device's to convert
+        }
+}
+
+TEST(TreeOutputHostile, ARefusalOrAnAbortEndsThePageWithItsClipsBalanced) {
+    const MixedPage page = MixedPage::Make();
+    for (const bool abort : {false, true})
+        for (int at = 0; at < 20; ++at) {
+            CairoSheet sheet(true);
+            sheet.settings.transparency = None;
+            sheet.settings.transAreaDpi = 30;
+            SheetDevice             device(sheet);
+            const auto flag = Kernel::MakePtr<AbortFlag>();
+            DeviceRenderTreeVisitor visitor(&device, flag.get());
+            TCProgress              progress;
+            progress.SetRange(0, 1000, 1, false);
+            visitor.SetProgress(&progress);
+            sheet.failAt    = abort ? -1 : at;
+            sheet.meanwhile = [&] { abort&& sheet.calls == at ? flag->Abort() : void(); };
+            visitor.Render(page.Record().get());
+
+            SCOPED_TRACE(testing::Message() << abort << " at " << at);
+            EXPECT_TRUE(flag->IsAborting());
+            EXPECT_LE(sheet.calls, at + 3);
+            EXPECT_EQ(sheet.clips, 0);
+            EXPECT_EQ(device.open, 0);
+            EXPECT_EQ(progress.GetPos(), progress.GetUpper());
+        }
+}
+
+TEST(TreeOutputHostile, TooLargeARasterIsAnError) {
+    MixedPage page;
+    page.AddOval({0, 0, 72, 72}, 0, 100).clip = MixedPage::Oval({0, 0, 50, 50});
+    for (const int dpi : {INT_MAX, 1'000'000, -5}) {
+        CairoSheet sheet(true);
+        sheet.settings.transparency = None;
+        sheet.settings.transAreaDpi = dpi;
+        SheetDevice device(sheet);
+        EXPECT_EQ(Send(page, device), dpi < 0) << dpi;
+        EXPECT_EQ(sheet.clips, 0);
+    }
+}
+
+// ---- Device contexts
+
+TEST(DcRenderTreeDevice, DrawsThePageInBothModes) {
+    const MixedPage page   = MixedPage::Make();
+    const auto      direct = page.DrawInTarget(turnedView);
+    for (const bool compatible : {false, true})
+        for (const auto transparency : {Alpha, Strip, Mask}) {
+            CBitmapRC large;
+            large.SetNeedsDevice(true);
+            large.Create({1600, 1200}, CBitmapRC::Depth32);
+            RenderTreeDeviceSettings settings;
+            settings.transparency = transparency;
+            DcRenderTreeDevice device(large.GetBitmapDC(), compatible, &settings, MixedPage::paper, {0, 0, 1600, 1200});
+            EXPECT_TRUE(Send(page, device, turnedView));
+
+            const auto drawn = ScaledDown(*large.GetBitmap(), 4);
+            const auto which = "tree-dc-" + std::to_string(compatible) + std::to_string(int(transparency));
+            Show(*drawn, which);
+            EXPECT_LE(WrongPixels(*drawn, *direct), 0.5) << which;
+        }
+}
+
+TEST(DcRenderTreeDevice, AnotherProgramReadsItsWindowsMetafile) {
+    MixedPage page = MixedPage::Make(true);
+    std::erase_if(page.items, [](const MixedPage::Item& item) {
+        return item.picture || item.clip || item.winding || !item.text.empty() || (item.brush && !item.brush->GetFill()->IsSolid());
+    });
+    page.AddBox({0, 0, 400, 2}, 0); // the reader shows only what is drawn on
+    page.AddBox({0, 298, 400, 300}, 0);
+    CRect window;
+    int   upi = 0;
+    DcRenderTreeDevice::CalculateDeviceRect(window, &upi, MixedPage::paper, 72000, true);
+    EXPECT_EQ(window, CRect(0, 0, 16000, 12000));
+
+    const auto dc = gdi::RecordWmf(window);
+    {
+        DcRenderTreeDevice device(dc.get(), true, nullptr, MixedPage::paper);
+        EXPECT_TRUE(Send(page, device));
+    }
+    const TempFolder folder;
+    WriteFile(folder.Path("page.wmf"), gdi::Bits(gdi::FinishWmf(*dc), true, &window, upi));
+    ASSERT_EQ(test::Run("wmf2gd --maxwidth=400 --maxheight=300 --maxsize -o " + folder.Path("page.png") + " " + folder.Path("page.wmf")).status, 0);
+    const auto drawn = LoadPng(folder.Path("page.png"));
+    Show(*drawn, "tree-wmf");
+    EXPECT_LE(WrongPixels(*drawn, *page.DrawInTarget()), 0.5);
+}
+
+} // namespace

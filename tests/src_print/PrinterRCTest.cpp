@@ -1,0 +1,410 @@
+#include "platform/gdi/Metafile.h"
+#include "platform/pixels/ColourRows.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/devices/BitmapRC.h"
+#include "src/fills/Transparency.h"
+#include "src/print/DrawModeSep.h"
+#include "src/print/PrinterRenderTreeDevice.h"
+#include "src/print/WindowsMetaFileRC.h"
+#include "src/rendertree/output/DeviceRenderTreeVisitor.h"
+#include "tests/support/PageMeasure.h"
+#include "tests/support/Pictures.h"
+#include "tests/support/PrintJob.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+namespace {
+
+using namespace test;
+using namespace TovixGDI;
+using Kernel::MakePtr;
+using testing::HasSubstr;
+
+const T2DLtGeneral turned = T2DLtTranslate(-200'000, -150'000) + T2DLtRotate(400) + T2DLtScale(0.9) +
+                            T2DLtTranslate(200'000, 150'000);
+
+COLORREF At(const pixels::View& view, int x, int y) {
+    pixels::Colour32 colour;
+    pixels::ReadAsSeen(view, x, y, 1, &colour);
+    return colour & 0xFFFFFF;
+}
+
+double WrongOnPaper(PrintJob& job, const pixels::View& direct, const std::string& name) {
+    EXPECT_GT(job.context.EndDoc(), 0) << name;
+    const auto printed = Ghostscript(job.Path());
+    Show(*printed, "print-" + name);
+    return WrongPixels(*printed, direct);
+}
+
+MixedPage FullPage() {
+    MixedPage  page  = MixedPage::Make();
+    const auto keyed = MixedPage::MakePicture(8);
+    for (int y = 30; y < 90; ++y)
+        std::fill_n(keyed->GetView().Row(y) + 40, 80, 255);
+    keyed->SetTransparentColour(PALETTEINDEX(255));
+    page.AddPicture({260, 130, 330, 180}, keyed);
+    MixedPage::Item& graded = page.AddBox({330, 190, 390, 240}, 0);
+    const CFillSolid brown(RGB(120, 60, 0));
+    const auto ramp = CGDIBrush::CreateLinearFillBrush(graded.box, 0, 0xFFFFFF);
+    graded.brush = MakePtr<CGDIBrush>(&brown, ramp->GetFill());
+    return page;
+}
+
+TEST(PrinterRC, APageLooksAsOnABitmapUnderEveryOption) {
+    MixedPage  page   = FullPage();
+    const auto direct = page.DrawInContext(turned);
+    Show(*direct, "print-direct");
+    const struct {
+        const char*             name;
+        CPrinterRC::ImageOption image;
+        bool                    single = false, polygon = false, allAsBitmap = false;
+    } cases[] = {{"whole", CPrinterRC::ImageWhole},
+                 {"strips", CPrinterRC::ImageStrips},
+                 {"mask", CPrinterRC::ImageMask, true},
+                 {"polygon", CPrinterRC::ImageWhole, true, true},
+                 {"polygon-strips", CPrinterRC::ImageStrips, false, true},
+                 {"bitmap", CPrinterRC::ImageWhole, false, false, true}};
+    for (const auto& c : cases) {
+        PrintJob job(SmallPrinter(), turned);
+        job.context.SetTransparentOptions(288, c.single, c.polygon, c.image);
+        job.context.SetAllAsBitmap(c.allAsBitmap);
+        EXPECT_TRUE(job.Print(page));
+        EXPECT_LE(WrongOnPaper(job, *direct, c.name), 0.05) << c.name;
+    }
+}
+
+TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
+    MixedPage all;
+    for (int i = 0; i < 24; ++i)
+        all.AddOval(CRect(CPoint(i * 20 - 70, 40 + i % 5 * 30), CSize(50, 60)), 0x0A4073 * i & 0xFFFFFF, i % 3 ? 255 : 120);
+    Drawn page([&](CRenderContext& context) {
+        MixedPage seen = all;
+        std::erase_if(seen.items, [&](const MixedPage::Item& item) { return !context.RectVisible(item.box); });
+        seen.Render(&context);
+    });
+    PrintJob job;
+    job.context.SetAutoRasterise(false);
+    job.Print(page);
+    job.Print(page);
+    job.context.EndDoc();
+    auto direct = all.DrawInContext();
+    for (const CRect margin : {CRect(0, 0, 2, 300), CRect(399, 0, 400, 300)})
+        direct->Clear(0xFFFFFF, &margin);
+    for (const int number : {1, 2}) {
+        const auto printed = Ghostscript(job.Path(), 72, number);
+        Show(*printed, "print-skipping");
+        EXPECT_LE(WrongPixels(*printed, *direct), 0.05);
+    }
+}
+
+TEST(PrinterRC, AnOpaquePageHoldsNoPicture) {
+    MixedPage page = MixedPage::Make(true);
+    std::erase_if(page.items, [](const MixedPage::Item& item) {
+        return item.picture || (item.brush && item.brush->GetFill()->GetType() == Fill::Other);
+    });
+    for (const bool opaque : {true, false}) {
+        if (!opaque)
+            page.AddOval({10, 10, 100, 100}, 0, 100);
+        PrintJob job;
+        job.Print(page);
+        job.context.EndDoc();
+        EXPECT_EQ(job.Text().find("picture ", job.Text().find("%%Page:")) == std::string::npos, opaque);
+    }
+}
+
+TEST(PrinterRenderTreeDevice, PrintsThePage) {
+    const MixedPage page = FullPage();
+    for (const bool plain : {false, true}) {
+        const TempFolder         folder;
+        const TCPrinter          printer = SmallPrinter();
+        RenderTreeDeviceSettings settings;
+        settings.transparency = plain ? RenderTreeDeviceSettings::Transparency::Strip : settings.transparency;
+        settings.expandCurves = settings.noExtLineStyles = settings.noPolygonClipping = plain;
+        PrinterRenderTreeDevice device(&printer, &settings);
+        const DOCINFOW          document{u"Tree", folder.Name("job.ps")};
+        ASSERT_TRUE(device.StartDocW(&document) && device.StartPage());
+        DeviceRenderTreeVisitor(&device).Render(page.Record(turned).get());
+        ASSERT_TRUE(device.EndPage() && device.EndDoc());
+
+        const auto printed = Ghostscript(folder.Path("job.ps"));
+        Show(*printed, "print-tree-" + std::to_string(plain));
+        EXPECT_LE(WrongPixels(*printed, *page.DrawInTarget(turned)), 0.05) << plain;
+    }
+}
+
+TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
+    MixedPage page = FullPage();
+    CRect     window;
+    int       dpi = 0;
+    CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, MixedPage::paper, 72000);
+    const auto         recording = gdi::RecordWmf(window);
+    CWindowsMetaFileRC context;
+    ASSERT_TRUE(context.InitOnDC(recording.get(), window, dpi, 288, MixedPage::paper));
+    context.Render(&page);
+    EXPECT_FALSE(context.HadError());
+    const HMETAFILE file = gdi::FinishWmf(*recording);
+
+    CBitmapRC large;
+    large.SetNeedsDevice(true);
+    large.Create({1600, 1200}, CBitmapRC::Depth32);
+    ASSERT_TRUE(gdi::Play(file, {0, 0, 1600, 1200}, *large.GetBitmapDC()));
+    const auto played = ScaledDown(*large.GetBitmap(), 4);
+    Show(*played, "print-wmf");
+    EXPECT_LE(WrongPixels(*played, *page.DrawInContext()), 0.1);
+
+    const TempFolder folder;
+    WriteFile(folder.Path("page.wmf"), gdi::Bits(file, true, &window, dpi));
+    const Outcome read = test::Run("cd " + folder.Path() + " && wmf2svg --inline page.wmf");
+    EXPECT_EQ(read.status, 0);
+    EXPECT_THAT(read.output, HasSubstr("</svg>"));
+}
+
+// ---- Plates
+
+Kernel::CPtr<CGDIBrush> BrushOf(const CColour& colour, BYTE opacity = 255) {
+    const CFillSolid fill(colour);
+    return MakePtr<CGDIBrush>(&fill, opacity < 255 ? MakePtr<CTransparencyFlat>(opacity).get() : nullptr);
+}
+
+// Ghostscript's picture of one plate, by the render context or by the render tree
+Kernel::CPtr<CLtBitmap> PrintPlate(MixedPage& page, const CDrawModeSep& plate, bool tree) {
+    if (!tree) {
+        PrintJob job;
+        job.context.SetRCFlag(RC_Flags::Separation, true);
+        job.context.PushDrawMode(&plate);
+        EXPECT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        job.context.PopDrawMode();
+        return Ghostscript(job.Path());
+    }
+    const TempFolder         folder;
+    const TCPrinter          printer = SmallPrinter();
+    RenderTreeDeviceSettings settings;
+    settings.colourSpace = RenderTreeDeviceSettings::ColourSpace::Cmyk;
+    PrinterRenderTreeDevice device(&printer, &settings);
+    const DOCINFOW          document{u"Plate", folder.Name("job.ps")};
+    device.SetIsPostscript({});
+    device.SetDrawMode(&plate);
+    EXPECT_TRUE(device.StartDocW(&document) && device.StartPage());
+    DeviceRenderTreeVisitor(&device).Render(page.Record().get());
+    EXPECT_TRUE(device.EndPage() && device.EndDoc());
+    return Ghostscript(folder.Path("job.ps"));
+}
+
+TEST(Plates, ProcessPlatesAreTheChannelsOfThePageInInks) {
+    const auto inks = MakePtr<CCMYKBitmap>(120, 90, 32);
+    for (int y = 0; y < 90; ++y)
+        for (int x = 0; x < 120; ++x)
+            reinterpret_cast<DWORD*>(inks->GetView().Row(y))[x] = DWORD(x * 2) << 24 | y * 2 << 16 | (200 - x) << 8 | y;
+
+    MixedPage page;
+    page.AddBox({20, 20, 200, 100}, 0).brush  = BrushOf(CCMYKColour(0xC8642810));
+    page.AddOval({150, 50, 300, 130}, 0).brush = BrushOf(CCMYKColour(0x0080FF40));
+    page.AddPicture({20, 150, 140, 240}, inks);
+    page.AddPicture({-380, 150, -260, 240}, inks).transform = T2DLtGeneral(-1, 0, 0, 0, 1, 0);
+    page.AddOval({100, 80, 230, 200}, 0).brush              = BrushOf(CCMYKColour(0x20E00060), 128);
+
+    CBitmapRC direct(RC_ColourOrder::Cmyk);
+    direct.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    direct.Render(&page);
+    const auto channels = direct.DetachCMYKBitmap();
+
+    for (const int ink : {0, 1, 2, 3}) {
+        CLtBitmap wanted(400, 300, 24, Kernel::ColourOrder::Bgr);
+        for (int y = 0; y < 300; ++y)
+            for (int x = 0; x < 1200; ++x)
+                wanted.GetView().Row(y)[x] = 255 - channels->GetView().Row(y)[x / 3 * 4 + ink];
+        Show(wanted, "plate-" + std::to_string(ink));
+        for (const bool tree : {false, true}) {
+            const auto printed = PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepColour(ink), 15, 0), tree);
+            Show(*printed, "plate-" + std::to_string(ink) + (tree ? "-tree" : "-context"));
+            EXPECT_LE(WrongPixels(*printed, wanted, 3), 0.3) << ink << tree; // light and ink round apart
+            EXPECT_LE(WrongPixels(*printed, wanted), 0.05) << ink << tree;
+        }
+    }
+}
+
+TEST(Plates, SpotColoursOverprintAndRegistration) {
+    CCMYKColour spot(0x00FF8000, u"Logo");
+    spot.SetIsSpotColour(true);
+    MixedPage page;
+    page.AddBox({20, 20, 380, 100}, 0).brush   = BrushOf(CCMYKColour(0xFF000000));
+    page.AddBox({40, 40, 80, 140}, 0).brush    = BrushOf(CCMYKColour(0x000000FF));
+    page.AddBox({140, 40, 180, 140}, 0).brush  = BrushOf(spot);
+    page.AddBox({240, 200, 280, 240}, 0).brush = BrushOf(CRegistrationColour());
+
+    const int greys[5][4] = {// of the cyan, the black on it, the spot colour on it, the mark
+                             {0, 0, 255, 0},
+                             {255, 255, 255, 0},
+                             {255, 255, 255, 0},
+                             {255, 0, 255, 0},
+                             {255, 255, 0, 0}};
+    for (const bool tree : {false, true})
+        for (int ink = 0; ink < 5; ++ink) {
+            CDrawModeSepCMYK process(CDrawModeSepCMYK::SepColour(ink), 45, 0);
+            process.AddExcludedColour(&spot);
+            if (ink < 3)
+                process.AddOverPrintProcess(3);
+            const auto printed = ink < 4 ? PrintPlate(page, process, tree) : PrintPlate(page, CDrawModeSepSpot(spot), tree);
+            const CPoint places[] = {{300, 60}, {60, 60}, {160, 60}, {260, 220}};
+            for (int i = 0; i < 4; ++i)
+                EXPECT_EQ(At(*printed, places[i].x, places[i].y), greys[ink][i] * 0x010101u)
+                    << "plate " << ink << ", place " << i << ", tree " << tree;
+        }
+}
+
+// ---- Placed PostScript
+
+struct Box { // in points, y up
+    double left = 0, top = 0, right = 0, bottom = 0;
+};
+
+Box MarkedBox(const std::string& path) {
+    const Outcome outcome = test::Run("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=bbox " + path);
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    Box box;
+    std::sscanf(outcome.output.c_str(), "%*[^\n]\n%%%%HiResBoundingBox: %lf %lf %lf %lf", &box.left, &box.top, &box.right, &box.bottom);
+    return box;
+}
+
+TEST(PlacedEps, LandsWithinAPointOfItsPlace) {
+    const TempFolder folder;
+    for (const char* maker :
+         {"gnuplot -e 'set terminal postscript eps color; plot sin(x)'",
+          "printf '#FIG 3.2\\nLandscape\\nCenter\\nInches\\nLetter\\n100\\nSingle\\n-2\\n1200 2\\n"
+          "2 2 0 1 0 4 50 -1 20 0.0 0 0 -1 0 0 5\\n600 600 3000 600 3000 1800 600 1800 600 600\\n' | fig2dev -L eps"}) {
+        ASSERT_EQ(test::Run(std::string(maker) + " > " + folder.Path("art.eps")).status, 0);
+        const Box marked = MarkedBox(folder.Path("art.eps"));
+        const CRect box(int(std::lround(marked.left)), int(std::lround(marked.top)), int(std::lround(marked.right)), int(std::lround(marked.bottom)));
+        const CRect placement(0, 0, 120'000, 80'000);
+        for (const int degrees : {0, 90}) {
+            Drawn page([&](CRenderContext& context) {
+                context.PushWorldTransform(T2DLtRotate(degrees * 100) + T2DLtTranslate(150'000, 140'000));
+                context.OutputFileDirect(folder.Name("art.eps"), true, 0, int(ReadFile(folder.Path("art.eps")).size()), placement, box);
+                context.PopWorldTransform();
+            });
+            PrintJob job;
+            ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+            const CRect      wanted = T2DLtGeneral(T2DLtRotate(degrees * 100) + T2DLtTranslate(150'000, 140'000)).ApplyTo(placement, true);
+            const Box found  = MarkedBox(job.Path());
+            EXPECT_NEAR(found.left, wanted.left / 1000., 1);
+            EXPECT_NEAR(found.right, wanted.right / 1000., 1);
+            EXPECT_NEAR(300 - found.bottom, wanted.top / 1000., 1);
+            EXPECT_NEAR(300 - found.top, wanted.bottom / 1000., 1);
+        }
+    }
+}
+
+TEST(PlacedEpsHostile, RubbishOnTheStacksStopsNothingAndInksAreSeparated) {
+    const std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n0 .6 0 0 setcmykcolor 0 0 100 100 rectfill\n"
+                            "(left) [1 2] 5 dict begin 3 dict begin gsave 9 9 scale showpage\n%%EOF";
+    MixedPage after;
+    after.AddBox({200, 200, 250, 250}, 0).brush = BrushOf(CCMYKColour(0x00FF0000));
+    Drawn page([&](CRenderContext& context) {
+        context.PushWorldTransform(T2DLtTranslate(20'000, 20'000));
+        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 100'000, 100'000}, {0, 0, 100, 100});
+        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 100'000, 100'000}, {0, 0, 0, 100});
+        context.OutputFileDirect(u"/nowhere/art.eps", true, 0, 100, {0, 0, 100'000, 100'000}, {0, 0, 100, 100});
+        context.PopWorldTransform();
+        after.Render(&context);
+    });
+    const auto printed = PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepMagenta, 75, 150), false);
+    Show(*printed, "plate-eps");
+    EXPECT_EQ(At(*printed, 70, 70), RGB(102, 102, 102));
+    EXPECT_EQ(At(*printed, 225, 225), 0u);
+}
+
+// ---- Jobs that fail
+
+TEST(PrintJobHostile, AJobThatFailsSaysSoAndSendsNothing) {
+    MixedPage page = MixedPage::Make();
+    for (const int way : {0, 1, 2}) {
+        PrintJob job;
+        job.context.SetTransparentOptions(40, true, false, CPrinterRC::ImageWhole);
+        int asked = 0;
+        job.dc->SetAbortProc([&] { return way != 0 || ++asked < 3; });
+        Drawn aborted([&](CRenderContext& context) {
+            page.Render(&context);
+            if (way == 1)
+                job.context.Abort();
+            if (way == 2)
+                context.OnError(RcError::DrawingFailed);
+        });
+        EXPECT_FALSE(job.Print(aborted)) << way;
+        EXPECT_LT(job.context.EndDoc(), 0) << way;
+        EXPECT_FALSE(std::filesystem::exists(job.Path())) << way;
+    }
+    for (const CString output : {u"/dev/full", u"/nowhere/job.ps"}) {
+        const auto     dc = SmallPrinter().CreatePrinterDC();
+        const DOCINFOW document{u"Full", output};
+        dc->StartDocW(&document), dc->StartPage(), dc->EndPage();
+        EXPECT_LT(dc->EndDoc(), 0);
+    }
+}
+
+TEST(PrintJobHostile, ALineBreakInANameStartsNoProgram) {
+    const CString name = u"x\n(broken) print\r(broken) print\f(broken) print";
+    PrintJob      job(SmallPrinter(), {}, name);
+    job.context.SetUseOPI(true);
+    Drawn page([&](CRenderContext& context) {
+        context.DrawBitmap(MixedPage::MakePicture(24).get(), {10'000, 10'000, 90'000, 70'000}, name);
+        context.DrawBitmap(MixedPage::MakePicture(24).get(), {110'000, 10'000, 190'000, 70'000});
+    });
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    EXPECT_THAT(job.Text(), HasSubstr("\n%ALDImageFileName"));
+    EXPECT_NE(At(*Ghostscript(job.Path()), 150, 40), 0xFFFFFFu) << "a picture without a name has its pixels";
+}
+
+// ---- The device context itself
+
+TEST(PostScriptJob, DrawsAsABitmapsContextDoes) {
+    const auto draw = [](CDC& dc) {
+        const CPoint corners[] = {{100, 400}, {350, 100}, {600, 380}, {650, 400}, {850, 100}, {1100, 300}};
+CBrush green(RGB(0, 180, 60));
+        CPen   wide(PS_SOLID, 24, RGB(200, 0, 0));
+        dc.SelectObject(&wide);
+        dc.SelectObject(&green);
+        dc.Polygon(corners, 3);
+        dc.SaveDC();
+        dc.IntersectClipRect(CRect(700, 150, 1000, 350));
+        dc.Polygon(corners + 3, 3);
+        dc.RestoreDC(-1);
+
+        LOGFONTW face{};
+        face.lfHeight = -44;
+        std::ranges::copy(u"DejaVu Sans", face.lfFaceName);
+        CFont font;
+        font.CreateFontIndirectW(&face);
+        dc.SelectObject(&font);
+        dc.SetBkMode(TRANSPARENT);
+        for (int line = 0; line < 9; ++line) { // more glyphs than one font holds
+            CString text;
+            for (int i = 0; i < 34; ++i)
+                text += char16_t(line ? 0xC0 + line * 34 + i : u'!' + i);
+            dc.SetTextColor(RGB(line * 20, 0, 90));
+            dc.ExtTextOut(60, 500 + line * 70, 0, nullptr, text);
+        }
+    };
+    TCPrinter printer       = SmallPrinter();
+    printer.printer.margins = {};
+    PrintJob job(printer);
+    job.dc->StartPage();
+    draw(*job.dc);
+    job.dc->EndPage();
+
+    CBitmapRC large;
+    large.SetNeedsDevice(true);
+    large.Create({1600, 1200}, CBitmapRC::Depth32);
+    draw(*large.GetBitmapDC());
+    Show(*ScaledDown(*large.GetBitmap(), 4), "print-dc-direct");
+    ASSERT_GT(job.dc->EndDoc(), 0);
+    const auto printed = Ghostscript(job.Path(), 72, 1, 8); // so that it does not thicken the letters
+    Show(*printed, "print-dc");
+    EXPECT_LE(WrongPixels(*printed, *ScaledDown(*large.GetBitmap(), 4), 40), 0.05);
+    EXPECT_THAT(job.Text(), HasSubstr("xshow"));
+}
+
+} // namespace

@@ -1,0 +1,136 @@
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/print/DocPrintInfoBase.h"
+#include "src/print/DrawModeSep.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Stored.h"
+
+#include <thread>
+
+namespace {
+
+using namespace test;
+using namespace TovixGDI;
+
+CDocPrintInfoBase Unusual() {
+    CDocPrintInfoBase info;
+    info.SetPrintMode(PI_ModeTiled);
+    info.SetScale(1.25);
+    info.SetMargins(false, 100, 200, 300, 400);
+    info.SetCrop(PI_CropAll);
+    info.SetPaperType(u"Coated");
+    info.SetTransparentRes(175);
+    info.SetMaskImage();
+    info.SetStripSize(1234);
+    info.SetGraphicTrapPercentage(12.5);
+    return info;
+}
+
+std::unique_ptr<CDocPrintInfoBase> ReadInfo(const Bytes& bytes) {
+    return Load(bytes, [](CArchive& archive) { return archive.ReadOwned<CDocPrintInfoBase>(); });
+}
+
+TEST(DocPrintInfo, BothStoredFormsComeBack) {
+    for (const auto& read : {ReadInfo(AsObject(Unusual())), FromXml<CDocPrintInfoBase>(AsXml(Unusual()))}) {
+        ASSERT_TRUE(read);
+        EXPECT_EQ(AsXml(*read), AsXml(Unusual()));
+        EXPECT_EQ(AsObject(*read), AsObject(Unusual()));
+        EXPECT_EQ(read->GetMarginBottom(), 400);
+        EXPECT_EQ(read->GetPaperType(), u"Coated");
+    }
+}
+
+TEST(DocPrintInfo, TheOldestFormLeavesTheRestAsItWas) {
+    const Bytes oldest = Store([](CArchive& archive) {
+        TCFF::SerializeSchema(archive, 0, 0);
+        int    numbers[] = {PI_ModeFixed, 6, 11, 12, 21, 22, 30, 40};
+        bool   automatic = false;
+        double scale     = 0.5;
+        for (int& number : numbers) {
+            if (&number == numbers + 4)
+                TCFF::SerializeAsBool(archive, automatic);
+            TCFF::SerializeAsDWord(archive, number);
+        }
+        TCFF::Serialize(archive, scale);
+    });
+    CDocPrintInfoBase read = Unusual();
+    Load(oldest, [&](CArchive& archive) { read.Serialize(archive); });
+    EXPECT_EQ(read.GetPrintMode(), PI_ModeFixed);
+    EXPECT_EQ(read.GetMarginTop(), 22);
+    EXPECT_EQ(read.GetScale(), 0.5);
+    EXPECT_EQ(read.GetTransparentRes(), 175);
+}
+
+std::vector<std::unique_ptr<CDrawMode>> EveryMode() {
+    const CCMYKColour logo(0x10203040, u"Logo");
+    CDrawModeSepCMYK  yellow(CDrawModeSepCMYK::SepYellow, 15, 133);
+    yellow.AddExcludedColour(&logo);
+    yellow.AddOverPrintColour(&logo);
+    yellow.AddOverPrintProcess(3);
+
+    std::vector<std::unique_ptr<CDrawMode>> modes;
+    modes.push_back(yellow.Clone());
+    modes.push_back(CDrawModeSepSpot(logo, 45, 100).Clone());
+    modes.push_back(CDrawModeNone().Clone());
+    modes.push_back(CDrawModeInvert().Clone());
+    modes.push_back(CDrawModeMono().Clone());
+    modes.push_back(CDrawModeColourCount().Clone());
+    return modes;
+}
+
+TEST(DrawModes, ComeBackFromTheirProperties) {
+    for (const auto& mode : EveryMode()) {
+        const auto read = FromXml<CDrawMode>(AsXml(*mode));
+        ASSERT_TRUE(read);
+        EXPECT_EQ(AsXml(*read), AsXml(*mode));
+        for (const CCMYKColour& colour : {CCMYKColour(0x10203040, u"Logo"), CCMYKColour(0x4080C000), CCMYKColour(0xFF)}) {
+            EXPECT_EQ(read->Process(colour, nullptr), mode->Process(colour, nullptr));
+            EXPECT_EQ(read->CanDrawColour(colour), mode->CanDrawColour(colour));
+        }
+    }
+}
+
+TEST(StoredPrintingHostile, DamagedFormsAreRefusedOrUsable) {
+    ForEachDamaged(AsObject(Unusual()), 500, [](const Bytes& bytes) {
+        try {
+            if (const auto info = ReadInfo(bytes))
+                AsXml(*info);
+        } catch (const CArchiveException&) {
+        }
+    });
+    for (const auto& mode : EveryMode()) {
+        const std::string xml = AsXml(*mode);
+        ForEachDamaged(Bytes(xml.begin(), xml.end()), 200, [](const Bytes& bytes) {
+            const auto read = FromXml<CDrawMode>(std::string(bytes.begin(), bytes.end()));
+            if (!read)
+                return;
+            read->Clone()->Process(CCMYKColour(0x4080C000), nullptr);
+            read->CanDrawColour(CCMYKColour(0x4080C000));
+            if (const auto* plate = dynamic_cast<const CDrawModeSep*>(read.get())) {
+                EXPECT_FALSE(plate->PsPageHeader().empty());
+            }
+        });
+    }
+}
+
+TEST(DrawModesThreads, ColoursAreCountedOnce) {
+    const CDrawModeColourCount count;
+    {
+        std::vector<std::jthread> threads;
+        for (int t = 0; t < 8; ++t)
+            threads.emplace_back([&] {
+                BYTE red = 0, green = 0, blue = 0;
+                for (int i = 0; i < 200; ++i) {
+                    const CRGBColour colour(i % 50 * 0x010305);
+                    count.Process(&red, &green, &blue, nullptr, nullptr, &colour, 0);
+                }
+                const CRegistrationColour mark;
+                count.Process(&red, &green, &blue, nullptr, nullptr, &mark, 0);
+            });
+    }
+    EXPECT_EQ(count.UsedColours(), 50);
+    EXPECT_FALSE(count.UnknownColsUsed());
+}
+
+} // namespace
