@@ -13,7 +13,7 @@ namespace {
 using namespace pixels;
 
 constexpr size_t mostUnpacked = 120; // bytes: the filters would cost more than they save
-constexpr int    packingLevel = 2;
+constexpr int    packingLevel = 1;
 constexpr BYTE   lessRowAbove = 2; // the number of that predictor
 
 // Rows of samples, each after a byte for the predictor

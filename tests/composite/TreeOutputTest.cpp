@@ -1,10 +1,7 @@
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Metafile.h"
-#include "src/colour/RGBColour.h"
 #include "src/devices/BitmapRC.h"
-#include "src/fills/Transparency.h"
-#include "src/lines/LineStyleDashed.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "tests/composite/CairoSheet.h"
@@ -108,6 +105,37 @@ TEST(TreeOutput, APageLooksAsWhenItIsDrawnDirectly) {
             const auto which = std::string("tree-output") + (takesEverything ? "-all-" : "-few-") + std::to_string(way);
             EXPECT_TRUE(Send(page, device, turnedView)) << which;
             EXPECT_LE(sheet.WrongPixels(*direct, which), 0.05) << which;
+        }
+}
+
+struct Slant : RenderTargetDistortion {
+    const T2DLtGeneral by = T2DLtScale(0.8) + T2DLtShearX(0.2);
+
+    bool IsDistortFills() const override { return false; }
+    bool IsDistortLineStyles() const override { return true; }
+    void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override { shape.Transform(by); }
+    CRect GetDestBBox(const CRect& rect, const T2DLtGeneral& to) const override {
+        return (to.GetInverse() + by + to).ApplyToMaxRect(rect);
+    }
+    using RenderTargetDistortion::GetDestBBox;
+};
+
+TEST(TreeOutput, WithoutBlendModesTooAndThroughADistortion) {
+    MixedPage page = MixedPage::Make();
+    std::erase_if(page.items, [](const MixedPage::Item& item) { return item.brush && item.brush->GetBlendMode() != Fill::Normal; });
+    for (const bool bent : {false, true})
+        for (const auto transparency : {None, Mask}) {
+            page.distortion = bent ? Kernel::MakePtr<Slant>() : nullptr;
+            if (bent)
+                std::erase_if(page.items, [](const MixedPage::Item& item) { return item.picture; });
+
+            CairoSheet sheet(transparency == None);
+            sheet.settings.transparency = transparency;
+            SheetDevice device(sheet);
+            EXPECT_TRUE(Send(page, device));
+            const auto which = "tree-output-bent-" + std::to_string(bent) + std::to_string(int(transparency));
+            Show(*page.DrawInTarget(), which + "-direct");
+            EXPECT_LE(sheet.WrongPixels(*page.DrawInTarget(), which), 0.05) << which;
         }
 }
 

@@ -190,6 +190,8 @@ void MixedPage::Render(CRenderContext* context) {
 }
 
 void MixedPage::Draw(IRenderTarget& target) const {
+    if (distortion)
+        target.PushDistortion(distortion);
     for (const Item& item : items) {
         const CGDIBrush* const brush = item.brush.get();
         const CGDIPen* const   pen   = item.pen.get();
@@ -215,6 +217,8 @@ void MixedPage::Draw(IRenderTarget& target) const {
             target.PopClipArea();
         target.PopWorldTransform();
     }
+    if (distortion)
+        target.PopDistortion();
 }
 
 Kernel::CPtr<CBitmap> MixedPage::DrawInContext(const T2DLtGeneral& view) {

@@ -33,6 +33,7 @@ struct MixedPage : TovixGDI::CRenderer {
     };
 
     std::vector<Item> items;
+    Kernel::CPtr<const TovixGDI::RenderTargetDistortion> distortion; // of all, on render targets
 
     // Gradients, holes, dashes with arrow heads, text, a clip, a palette picture and a turned one; then,
     // unless it is to be opaque, translucent shapes and text, a blend mode, a soft clip and an alpha picture

@@ -4,6 +4,8 @@
 #include "platform/geometry/Line.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/raster/Plane.h"
+#include "src/colour/RGBColour.h"
+#include "src/colour/CMYKColour.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/DrawMode.h"
@@ -140,7 +142,9 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, const CRect& rect,
                                                         bool withBackground, bool cmyk, bool clipped) {
     const Transparency ability = settings->transparency;
-    const auto         bitmap  = MakeBitmap(node, rect, withBackground, cmyk);
+    // Without blend modes, drawing on the paper comes to the same as laying the raster on it.
+    const bool onPaper = withBackground && !node->GetTree()->GetRoot()->UsesBlendModes();
+    const auto         bitmap  = MakeBitmap(node, rect, withBackground, cmyk, onPaper);
     if (!bitmap || (ability == Transparency::Alpha && !withBackground))
         return bitmap;
 
@@ -148,6 +152,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, co
     if (!clipped && (ability == Transparency::Strip || ability == Transparency::Mask) &&
         !node->UsesBlendErase())
         coverage = withBackground ? MakeBitmap(node, rect, false, cmyk) : bitmap->Clone();
+    if (!onPaper)
     Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);
     if (coverage)
         SetAlphaFromCoverage(*bitmap, *coverage);
@@ -157,11 +162,13 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, co
 }
 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, const CRect& area,
-                                                          bool withBackground, bool cmyk) {
+                                                          bool withBackground, bool cmyk, bool onPaper) {
     BitmapRenderTarget target;
     if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                      BitmapRenderBlendFormat::Alpha) != 0)
+                      onPaper ? BitmapRenderBlendFormat::Opaque : BitmapRenderBlendFormat::Alpha) != 0)
         return OnCreateFailed(430);
+    if (onPaper)
+        cmyk ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
     target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
 
     const auto stopped = Kernel::MakePtr<AbortFlag>();
