@@ -50,12 +50,18 @@ struct OpaqueTreeDevice : RenderTreeDevice {
     RenderTreeDeviceSettings settings;
 
     const RenderTreeDeviceSettings* GetSettings() const override { return &settings; }
-    CRect GetBleedBox() override { return paper; }
-    bool SupportsText(const CGDIFont*, const CString&, const CWordArray&, const T2DLtGeneral&) const override { return true; }
-    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen*, bool, bool) override {
+    CRect                           GetBleedBox() override { return paper; }
+    bool                            SupportsText(const CGDIFont*, const CString&, const CWordArray&,
+                                                 const T2DLtGeneral&) const override {
+        return true;
+    }
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen*, bool,
+                                                 bool) override {
         return brush->IsTransparent() ? DevicePenBrushAction::Raster : DevicePenBrushAction::Native;
     }
-    DeviceBitmapAction::Type GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override { return DeviceBitmapAction::Native; }
+    DeviceBitmapAction::Type GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override {
+        return DeviceBitmapAction::Native;
+    }
     void SetWorldTransform(const T2DLtGeneral&) override {}
     void SetPolyFillMode(RenderTargetFillMode::Type) override {}
     void SetBrush(const CGDIBrush*) override {}
@@ -63,7 +69,10 @@ struct OpaqueTreeDevice : RenderTreeDevice {
     bool PushPolyPolygonClip(const CPoint*, const int*, int) override { return true; }
     bool PushPolyCurveClip(const T2DPolyCurve*) override { return true; }
     bool PopClip() override { return true; }
-    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray&, const CDWordArray&, bool) override { return true; }
+    bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray&, const CDWordArray&,
+                   bool) override {
+        return true;
+    }
     bool DrawPolyCurve(const T2DPolyCurve*) override { return true; }
     bool DrawPolyPolygon(const CPoint*, const int*, int, bool) override { return true; }
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override { return true; }
@@ -72,7 +81,7 @@ struct OpaqueTreeDevice : RenderTreeDevice {
 } // namespace
 
 int main() {
-    CrowdedPage page(5000, true, 50);
+    CrowdedPage       page(5000, true, 50);
     CompositeSettings settings;
     settings.transparency = CompositeSettings::Transparency::None;
 
@@ -88,7 +97,8 @@ int main() {
         context.Render(&page);
     });
     Report("the page flattened by a render context", flattened, "one direct drawing", once);
-    Report("the same", flattened, "cairo's PostScript", Time([&] { PrintWithCairo("/dev/null", 1, [&](cairo_t* cairo, int) { page.Draw(cairo); }); }));
+    Report("the same", flattened, "cairo's PostScript",
+           Time([&] { PrintWithCairo("/dev/null", 1, [&](cairo_t* cairo, int) { page.Draw(cairo); }); }));
 
     const double replayed = Time([&] {
         TreeRenderTarget recorder;

@@ -14,7 +14,8 @@ using namespace bench;
 
 namespace {
 
-const std::string path = std::filesystem::temp_directory_path() / ("print-" + std::to_string(getpid()) + ".ps");
+const std::string path =
+    std::filesystem::temp_directory_path() / ("print-" + std::to_string(getpid()) + ".ps");
 
 template <class Drawing>
 void Print(int pages, Drawing draw) {
@@ -45,7 +46,9 @@ void Measure(const std::string& what, int pages, Ours ours, Theirs theirs) {
 }
 
 void MeasureShapes(const std::string& what, int pages, CrowdedPage page) {
-    Measure(what, pages, [&](CPrinterRC& context, int) { context.Render(&page); }, [&](cairo_t* cairo, int) { page.Draw(cairo); });
+    Measure(
+        what, pages, [&](CPrinterRC& context, int) { context.Render(&page); },
+        [&](cairo_t* cairo, int) { page.Draw(cairo); });
 }
 
 void MeasureText() {
@@ -78,14 +81,17 @@ void MeasureText() {
 void MeasurePictures() {
     struct Photograph : CRenderer {
         CLtBitmap picture{1600, 1200, 32, Kernel::ColourOrder::Bgr};
-        void      Render(CRenderContext* context) override { context->DrawBitmap(&picture, {0, 0, 400'000, 300'000}); }
+        void      Render(CRenderContext* context) override {
+            context->DrawBitmap(&picture, {0, 0, 400'000, 300'000});
+        }
     } page;
     const pixels::View view = page.picture.GetView();
     FillLikePhotograph(view);
     Measure(
         "six photographs of 1600 x 1200", 6, [&](CPrinterRC& context, int) { context.Render(&page); },
         [&](cairo_t* cairo, int) {
-            cairo_surface_t* picture = cairo_image_surface_create_for_data(std::min(view.Row(0), view.Row(1199)), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
+            cairo_surface_t* picture = cairo_image_surface_create_for_data(
+                std::min(view.Row(0), view.Row(1199)), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
             cairo_identity_matrix(cairo);
             cairo_scale(cairo, 0.25, 0.25);
             cairo_set_source_surface(cairo, picture, 0, 0);

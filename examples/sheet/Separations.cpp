@@ -16,7 +16,8 @@ CRect Inside(CRect box) { // the marks
 }
 
 // The photograph in inks, a badge in a spot colour, and marks in the registration colour
-CPtr<CBitmap> DrawArtwork(const CRect& box, const CBitmap& photograph, const CColour& spot, const CDrawMode* plate) {
+CPtr<CBitmap> DrawArtwork(const CRect& box, const CBitmap& photograph, const CColour& spot,
+                          const CDrawMode* plate) {
     CBitmapRC context(RC_ColourOrder::Cmyk);
     Require(context.Create(InPixels(box), CBitmapRC::Depth32, box), "there is no memory for a plate");
     if (plate)
@@ -48,7 +49,8 @@ CPtr<CBitmap> AsFilm(const CBitmap& plate) {
 } // namespace
 
 void DrawSeparations(CRenderContext& page, const CRect& area) {
-    const CRect body  = DrawHeading(page, area, u"Separations", u"One picture as its plates, with a spot colour and registration marks");
+    const CRect body  = DrawHeading(page, area, u"Separations",
+                                    u"One picture as its plates, with a spot colour and registration marks");
     const auto  cells = Split(body, 6, 1, 14 * pixel);
 
     const CSize size = InPixels(Inside(AboveCaption(cells[0])));
@@ -59,7 +61,8 @@ void DrawSeparations(CRenderContext& page, const CRect& area) {
 
     const CRect first = DrawCaption(page, cells[0], u"All inks");
     CLtBitmap   proof(InPixels(first), 24);
-    proof.Convert(MakeColourTransform(Destination::Screen).get(), DrawArtwork(first, photograph, spot, nullptr).get());
+    proof.Convert(MakeColourTransform(Destination::Screen).get(),
+                  DrawArtwork(first, photograph, spot, nullptr).get());
     page.DrawBitmap(&proof, first);
 
     const CString          captions[] = {u"Cyan", u"Magenta", u"Yellow", u"Black", u"Spot colour"};

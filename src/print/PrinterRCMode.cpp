@@ -113,7 +113,8 @@ Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& p
 
 bool CPrinterRCMode::IsClipTooHard() const {
     const T2DPolyPolygon* const area = context.GetClipArea();
-    return context.GetDevice()->HasFeatheredClipArea() || (area && !context.CanClipShapes() && !area->IsRect());
+    return context.GetDevice()->HasFeatheredClipArea() ||
+           (area && !context.CanClipShapes() && !area->IsRect());
 }
 
 bool CPrinterRCMode::IsBrushTransparent() const {
@@ -133,8 +134,8 @@ PrintNeed CPrinterRCMode::GetBrushNeed() const {
     const CFill&     fill  = *brush.GetFill();
     const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
     if (!even || fill.GetType() == Fill::Other || fill.HasAlphaChannel() ||
-        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsClipTooHard() || context.IsValidEdge() ||
-        (context.IsMeshApplied() && !fill.IsSolid()))
+        fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsClipTooHard() ||
+        context.IsValidEdge() || (context.IsMeshApplied() && !fill.IsSolid()))
         return PrintNeed::Area;
     return brush.IsTransparent() ? PrintNeed::OverPaper : PrintNeed::Plain;
 }

@@ -20,7 +20,7 @@ public:
     int  GetDeviceDpi() const override { return deviceDpi; }
 
     bool       NeedAnsiText() const override { return !unicodeText; }
-    bool CanClipShapes() const override { return false; }
+    bool       CanClipShapes() const override { return false; }
     bool       NeedVectorText(const CString&, const CWordArray* glyphs) const override;
     RC_PicMode SetPicMode(RC_PicMode) override;
 

@@ -25,14 +25,19 @@ public:
     CRect                           GetBleedBox() override { return paper; }
 
     bool SupportsPolyCurve(const T2DPolyCurve*) const override { return sheet.takesEverything; }
-    bool SupportsText(const CGDIFont*, const CString&, const CWordArray&, const T2DLtGeneral&) const override {
+    bool SupportsText(const CGDIFont*, const CString&, const CWordArray&,
+                      const T2DLtGeneral&) const override {
         return sheet.takesEverything;
     }
-    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) override {
+    DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen, bool,
+                                                 bool) override {
         using namespace DevicePenBrushAction;
         Type action = 0;
         if (!sheet.CanFill(*brush))
-            action |= brush->IsTransparent() || brush->GetFill()->GetFillType() != Fill::Linear || sheet.settings.renderAsBitmap ? Raster : Bands;
+            action |= brush->IsTransparent() || brush->GetFill()->GetFillType() != Fill::Linear ||
+                              sheet.settings.renderAsBitmap
+                          ? Raster
+                          : Bands;
         if (!sheet.CanFill(*pen))
             action |= Raster;
         else if (!sheet.CanStroke(*pen))
@@ -49,7 +54,9 @@ public:
     }
 
     void SetWorldTransform(const T2DLtGeneral& given) override { transform = given; }
-    void SetPolyFillMode(RenderTargetFillMode::Type mode) override { winding = mode == RenderTargetFillMode::Winding; }
+    void SetPolyFillMode(RenderTargetFillMode::Type mode) override {
+        winding = mode == RenderTargetFillMode::Winding;
+    }
     void SetBrush(const CGDIBrush* brush) override { sheet.brush = brush; }
     void SetPen(const CGDIPen* pen) override { sheet.pen = pen; }
 
@@ -85,7 +92,7 @@ public:
 };
 
 bool Send(const MixedPage& page, RenderTreeDevice& device, const T2DLtGeneral& view = {}) {
-    const auto flag = Kernel::MakePtr<AbortFlag>();
+    const auto              flag = Kernel::MakePtr<AbortFlag>();
     DeviceRenderTreeVisitor visitor(&device, flag.get());
     visitor.Render(page.Record(view).get());
     return !flag->IsAborting();
@@ -102,7 +109,8 @@ TEST(TreeOutput, APageLooksAsWhenItIsDrawnDirectly) {
             sheet.settings.pageAsBitmap = way == 4;
             SheetDevice device(sheet);
 
-            const auto which = std::string("tree-output") + (takesEverything ? "-all-" : "-few-") + std::to_string(way);
+            const auto which =
+                std::string("tree-output") + (takesEverything ? "-all-" : "-few-") + std::to_string(way);
             EXPECT_TRUE(Send(page, device, turnedView)) << which;
             EXPECT_LE(sheet.WrongPixels(*direct, which), 0.05) << which;
         }
@@ -111,9 +119,9 @@ TEST(TreeOutput, APageLooksAsWhenItIsDrawnDirectly) {
 struct Slant : RenderTargetDistortion {
     const T2DLtGeneral by = T2DLtScale(0.8) + T2DLtShearX(0.2);
 
-    bool IsDistortFills() const override { return false; }
-    bool IsDistortLineStyles() const override { return true; }
-    void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override { shape.Transform(by); }
+    bool  IsDistortFills() const override { return false; }
+    bool  IsDistortLineStyles() const override { return true; }
+    void  DistortPolyPolygon(T2DPolyPolygon& shape, double) const override { shape.Transform(by); }
     CRect GetDestBBox(const CRect& rect, const T2DLtGeneral& to) const override {
         return (to.GetInverse() + by + to).ApplyToMaxRect(rect);
     }
@@ -122,7 +130,9 @@ struct Slant : RenderTargetDistortion {
 
 TEST(TreeOutput, WithoutBlendModesTooAndThroughADistortion) {
     MixedPage page = MixedPage::Make();
-    std::erase_if(page.items, [](const MixedPage::Item& item) { return item.brush && item.brush->GetBlendMode() != Fill::Normal; });
+    std::erase_if(page.items, [](const MixedPage::Item& item) {
+        return item.brush && item.brush->GetBlendMode() != Fill::Normal;
+    });
     for (const bool bent : {false, true})
         for (const auto transparency : {None, Mask}) {
             page.distortion = bent ? Kernel::MakePtr<Slant>() : nullptr;
@@ -132,10 +142,9 @@ TEST(TreeOutput, WithoutBlendModesTooAndThroughADistortion) {
             CairoSheet sheet(transparency == None);
             sheet.settings.transparency = transparency;
             SheetDevice device(sheet);
-            EXPECT_TRUE(Send(page, device));
+            EXPECT_TRUE(Send(page, device, turnedView));
             const auto which = "tree-output-bent-" + std::to_string(bent) + std::to_string(int(transparency));
-            Show(*page.DrawInTarget(), which + "-direct");
-            EXPECT_LE(sheet.WrongPixels(*page.DrawInTarget(), which), 0.05) << which;
+            EXPECT_LE(sheet.WrongPixels(*page.DrawInTarget(turnedView), which), 0.05) << which;
         }
 }
 
@@ -144,7 +153,8 @@ TEST(TreeOutput, WhatTheDeviceCanDrawStaysNative) {
         for (const auto transparency : {None, Mask, Alpha}) {
             MixedPage page = MixedPage::Make(true);
             std::erase_if(page.items, [](const MixedPage::Item& item) {
-                return item.picture || item.clip || (item.brush && item.brush->GetFill()->GetType() == Fill::Other);
+                return item.picture || item.clip ||
+                       (item.brush && item.brush->GetFill()->GetType() == Fill::Other);
             });
             CairoSheet sheet(takesEverything);
             sheet.settings.transparency = transparency;
@@ -199,7 +209,7 @@ TEST(TreeOutputHostile, ARefusalOrAnAbortEndsThePageWithItsClipsBalanced) {
             sheet.settings.transparency = None;
             sheet.settings.transAreaDpi = 30;
             SheetDevice             device(sheet);
-            const auto flag = Kernel::MakePtr<AbortFlag>();
+            const auto              flag = Kernel::MakePtr<AbortFlag>();
             DeviceRenderTreeVisitor visitor(&device, flag.get());
             TCProgress              progress;
             progress.SetRange(0, 1000, 1, false);
@@ -242,7 +252,8 @@ TEST(DcRenderTreeDevice, DrawsThePageInBothModes) {
             large.Create({1600, 1200}, CBitmapRC::Depth32);
             RenderTreeDeviceSettings settings;
             settings.transparency = transparency;
-            DcRenderTreeDevice device(large.GetBitmapDC(), compatible, &settings, MixedPage::paper, {0, 0, 1600, 1200});
+            DcRenderTreeDevice device(large.GetBitmapDC(), compatible, &settings, MixedPage::paper,
+                                      {0, 0, 1600, 1200});
             EXPECT_TRUE(Send(page, device, turnedView));
 
             const auto drawn = ScaledDown(*large.GetBitmap(), 4);
@@ -255,7 +266,8 @@ TEST(DcRenderTreeDevice, DrawsThePageInBothModes) {
 TEST(DcRenderTreeDevice, AnotherProgramReadsItsWindowsMetafile) {
     MixedPage page = MixedPage::Make(true);
     std::erase_if(page.items, [](const MixedPage::Item& item) {
-        return item.picture || item.clip || item.winding || !item.text.empty() || (item.brush && !item.brush->GetFill()->IsSolid());
+        return item.picture || item.clip || item.winding || !item.text.empty() ||
+               (item.brush && !item.brush->GetFill()->IsSolid());
     });
     page.AddBox({0, 0, 400, 2}, 0); // the reader shows only what is drawn on
     page.AddBox({0, 298, 400, 300}, 0);
@@ -271,7 +283,10 @@ TEST(DcRenderTreeDevice, AnotherProgramReadsItsWindowsMetafile) {
     }
     const TempFolder folder;
     WriteFile(folder.Path("page.wmf"), gdi::Bits(gdi::FinishWmf(*dc), true, &window, upi));
-    ASSERT_EQ(test::Run("wmf2gd --maxwidth=400 --maxheight=300 --maxsize -o " + folder.Path("page.png") + " " + folder.Path("page.wmf")).status, 0);
+    ASSERT_EQ(test::Run("wmf2gd --maxwidth=400 --maxheight=300 --maxsize -o " + folder.Path("page.png") +
+                        " " + folder.Path("page.wmf"))
+                  .status,
+              0);
     const auto drawn = LoadPng(folder.Path("page.png"));
     Show(*drawn, "tree-wmf");
     EXPECT_LE(WrongPixels(*drawn, *page.DrawInTarget()), 0.5);

@@ -34,7 +34,8 @@ struct Server {
             fs::create_directory(folder.Path(name));
             fs::permissions(folder.Path(name), fs::perms(01777));
         }
-        for (const char* name : {"RequestRoot", "CacheDir", "StateDir", "TempDir", "Printcap", "AccessLog", "ErrorLog", "PageLog"})
+        for (const char* name : {"RequestRoot", "CacheDir", "StateDir", "TempDir", "Printcap", "AccessLog",
+                                 "ErrorLog", "PageLog"})
             files << name << ' ' << folder.Path(name) << '\n';
         files.close();
         std::ofstream(folder.Path("cupsd.conf"))
@@ -42,8 +43,10 @@ struct Server {
             << "<Policy default>\n<Limit All>\nOrder deny,allow\n</Limit>\n</Policy>\n";
 
         const std::string conf = folder.Path("cupsd.conf"), paths = folder.Path("files.conf");
-        const char* const arguments[] = {"/usr/sbin/cupsd", "-f", "-c", conf.c_str(), "-s", paths.c_str(), nullptr};
-        EXPECT_EQ(posix_spawn(&process, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ), 0);
+        const char* const arguments[] = {"/usr/sbin/cupsd", "-f",   "-c", conf.c_str(), "-s",
+                                         paths.c_str(),     nullptr};
+        EXPECT_EQ(
+            posix_spawn(&process, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ), 0);
         setenv("CUPS_SERVER", folder.Path("sock").c_str(), 1);
     }
     ~Server() {
@@ -71,11 +74,13 @@ TEST(PrintQueues, TwoPagesPassARealServer) {
         box.Render(&context);
     });
 
-    for (const auto& [queue, driver] : {std::pair<std::string, std::string>{"ps", "-m drv:///sample.drv/generic.ppd"},
-                                        {"pdf", "-P /usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd"}}) {
+    for (const auto& [queue, driver] :
+         {std::pair<std::string, std::string>{"ps", "-m drv:///sample.drv/generic.ppd"},
+          {"pdf", "-P /usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd"}}) {
         SCOPED_TRACE(queue);
         const std::string output = server.folder.Path("TempDir/" + queue);
-        const Outcome     added  = test::Run("/usr/sbin/lpadmin -p " + queue + " -E -v file:" + output + ' ' + driver);
+        const Outcome     added =
+            test::Run("/usr/sbin/lpadmin -p " + queue + " -E -v file:" + output + ' ' + driver);
         ASSERT_EQ(added.status, 0) << added.output;
         const auto found = gdi::Printer::Find(queue);
         ASSERT_TRUE(found);

@@ -40,6 +40,11 @@ double WrongOnPaper(PrintJob& job, const pixels::View& direct, const std::string
     return WrongPixels(*printed, direct);
 }
 
+Kernel::CPtr<CGDIBrush> BrushOf(const CColour& colour, BYTE opacity = 255) {
+    const CFillSolid fill(colour);
+    return MakePtr<CGDIBrush>(&fill, opacity < 255 ? MakePtr<CTransparencyFlat>(opacity).get() : nullptr);
+}
+
 MixedPage FullPage() {
     MixedPage  page  = MixedPage::Make();
     const auto keyed = MixedPage::MakePicture(8);
@@ -49,8 +54,8 @@ MixedPage FullPage() {
     page.AddPicture({260, 130, 330, 180}, keyed);
     MixedPage::Item& graded = page.AddBox({330, 190, 390, 240}, 0);
     const CFillSolid brown(RGB(120, 60, 0));
-    const auto ramp = CGDIBrush::CreateLinearFillBrush(graded.box, 0, 0xFFFFFF);
-    graded.brush = MakePtr<CGDIBrush>(&brown, ramp->GetFill());
+    const auto       ramp = CGDIBrush::CreateLinearFillBrush(graded.box, 0, 0xFFFFFF);
+    graded.brush          = MakePtr<CGDIBrush>(&brown, ramp->GetFill());
     return page;
 }
 
@@ -80,10 +85,12 @@ TEST(PrinterRC, APageLooksAsOnABitmapUnderEveryOption) {
 TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
     MixedPage all;
     for (int i = 0; i < 24; ++i)
-        all.AddOval(CRect(CPoint(i * 20 - 70, 40 + i % 5 * 30), CSize(50, 60)), 0x0A4073 * i & 0xFFFFFF, i % 3 ? 255 : 120);
-    Drawn page([&](CRenderContext& context) {
+        all.AddOval(CRect(CPoint(i * 20 - 70, 40 + i % 5 * 30), CSize(50, 60)), 0x0A4073 * i & 0xFFFFFF,
+                    i % 3 ? 255 : 120);
+    Drawn    page([&](CRenderContext& context) {
         MixedPage seen = all;
-        std::erase_if(seen.items, [&](const MixedPage::Item& item) { return !context.RectVisible(item.box); });
+        std::erase_if(seen.items,
+                         [&](const MixedPage::Item& item) { return !context.RectVisible(item.box); });
         seen.Render(&context);
     });
     PrintJob job;
@@ -98,6 +105,51 @@ TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
         const auto printed = Ghostscript(job.Path(), 72, number);
         Show(*printed, "print-skipping");
         EXPECT_LE(WrongPixels(*printed, *direct), 0.05);
+    }
+}
+
+TEST(PrinterRC, TheRecordsOfAMetafileKeepTheirNumbersUnderTransparency) {
+    const auto recording = gdi::RecordEmf({0, 0, 5000, 5000});
+    for (int i = 0; i < 5; ++i) {
+        CBrush       brush(RGB(50 * i, 200 - 40 * i, 90));
+        const CPoint corners[] = {{i * 25, 170}, {i * 25 + 30, 20}, {i * 25 + 70, 150}};
+        recording->SelectStockObject(NULL_PEN);
+        recording->SelectObject(&brush);
+        recording->Polygon(corners, 3);
+    }
+    const MetafileHandle metafile = gdi::FinishEmf(*recording);
+    MixedPage            above;
+    above.AddOval({150, 60, 330, 160}, RGB(255, 0, 0), 120);
+    above.AddBox({200, 100, 380, 120}, 0);
+    Drawn      page([&](CRenderContext& context) {
+        context.PlayMetaFile(metafile, {20'000, 20'000, 300'000, 280'000});
+        above.Render(&context);
+    });
+    const auto direct = page.DrawInContext();
+    ASSERT_NE(At(*direct, 100, 200), 0xFFFFFFu);
+    for (const auto mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
+        PrintJob job;
+        job.context.SetPicMode(mode);
+        EXPECT_TRUE(job.Print(page));
+        EXPECT_LE(WrongOnPaper(job, *direct, "metafile-" + std::to_string(int(mode))), 0.05);
+    }
+}
+
+TEST(PrinterRC, TrappingSpreadsAShapeThatLiesOnAnother) {
+    MixedPage page;
+    page.AddBox({20, 20, 380, 280}, 0).brush   = BrushOf(CCMYKColour(0x00FF0000));
+    page.AddBox({100, 100, 200, 200}, 0).brush = BrushOf(CCMYKColour(0xFF000000));
+    const CDrawModeSepCMYK cyan;
+    for (const bool on : {false, true}) {
+        PrintJob job;
+        job.context.SetRCFlag(RC_Flags::Separation, true);
+        job.context.SetTrapping(on, 50, 12, 2, 133, false);
+        job.context.PushDrawMode(&cyan);
+        ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        job.context.PopDrawMode();
+        const auto printed = Ghostscript(job.Path());
+        EXPECT_EQ(At(*printed, 98, 150), on ? 0 : 0xFFFFFFu);
+        EXPECT_EQ(At(*printed, 95, 150), 0xFFFFFFu);
     }
 }
 
@@ -165,11 +217,6 @@ TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
 
 // ---- Plates
 
-Kernel::CPtr<CGDIBrush> BrushOf(const CColour& colour, BYTE opacity = 255) {
-    const CFillSolid fill(colour);
-    return MakePtr<CGDIBrush>(&fill, opacity < 255 ? MakePtr<CTransparencyFlat>(opacity).get() : nullptr);
-}
-
 // Ghostscript's picture of one plate, by the render context or by the render tree
 Kernel::CPtr<CLtBitmap> PrintPlate(MixedPage& page, const CDrawModeSep& plate, bool tree) {
     if (!tree) {
@@ -198,10 +245,11 @@ TEST(Plates, ProcessPlatesAreTheChannelsOfThePageInInks) {
     const auto inks = MakePtr<CCMYKBitmap>(120, 90, 32);
     for (int y = 0; y < 90; ++y)
         for (int x = 0; x < 120; ++x)
-            reinterpret_cast<DWORD*>(inks->GetView().Row(y))[x] = DWORD(x * 2) << 24 | y * 2 << 16 | (200 - x) << 8 | y;
+            reinterpret_cast<DWORD*>(inks->GetView().Row(y))[x] =
+                DWORD(x * 2) << 24 | y * 2 << 16 | (200 - x) << 8 | y;
 
     MixedPage page;
-    page.AddBox({20, 20, 200, 100}, 0).brush  = BrushOf(CCMYKColour(0xC8642810));
+    page.AddBox({20, 20, 200, 100}, 0).brush   = BrushOf(CCMYKColour(0xC8642810));
     page.AddOval({150, 50, 300, 130}, 0).brush = BrushOf(CCMYKColour(0x0080FF40));
     page.AddPicture({20, 150, 140, 240}, inks);
     page.AddPicture({-380, 150, -260, 240}, inks).transform = T2DLtGeneral(-1, 0, 0, 0, 1, 0);
@@ -219,7 +267,8 @@ TEST(Plates, ProcessPlatesAreTheChannelsOfThePageInInks) {
                 wanted.GetView().Row(y)[x] = 255 - channels->GetView().Row(y)[x / 3 * 4 + ink];
         Show(wanted, "plate-" + std::to_string(ink));
         for (const bool tree : {false, true}) {
-            const auto printed = PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepColour(ink), 15, 0), tree);
+            const auto printed =
+                PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepColour(ink), 15, 0), tree);
             Show(*printed, "plate-" + std::to_string(ink) + (tree ? "-tree" : "-context"));
             EXPECT_LE(WrongPixels(*printed, wanted, 3), 0.3) << ink << tree; // light and ink round apart
             EXPECT_LE(WrongPixels(*printed, wanted), 0.05) << ink << tree;
@@ -248,7 +297,8 @@ TEST(Plates, SpotColoursOverprintAndRegistration) {
             process.AddExcludedColour(&spot);
             if (ink < 3)
                 process.AddOverPrintProcess(3);
-            const auto printed = ink < 4 ? PrintPlate(page, process, tree) : PrintPlate(page, CDrawModeSepSpot(spot), tree);
+            const auto printed =
+                ink < 4 ? PrintPlate(page, process, tree) : PrintPlate(page, CDrawModeSepSpot(spot), tree);
             const CPoint places[] = {{300, 60}, {60, 60}, {160, 60}, {260, 220}};
             for (int i = 0; i < 4; ++i)
                 EXPECT_EQ(At(*printed, places[i].x, places[i].y), greys[ink][i] * 0x010101u)
@@ -266,7 +316,8 @@ Box MarkedBox(const std::string& path) {
     const Outcome outcome = test::Run("gs -q -dSAFER -dBATCH -dNOPAUSE -sDEVICE=bbox " + path);
     EXPECT_EQ(outcome.status, 0) << outcome.output;
     Box box;
-    std::sscanf(outcome.output.c_str(), "%*[^\n]\n%%%%HiResBoundingBox: %lf %lf %lf %lf", &box.left, &box.top, &box.right, &box.bottom);
+    std::sscanf(outcome.output.c_str(), "%*[^\n]\n%%%%HiResBoundingBox: %lf %lf %lf %lf", &box.left, &box.top,
+                &box.right, &box.bottom);
     return box;
 }
 
@@ -275,21 +326,25 @@ TEST(PlacedEps, LandsWithinAPointOfItsPlace) {
     for (const char* maker :
          {"gnuplot -e 'set terminal postscript eps color; plot sin(x)'",
           "printf '#FIG 3.2\\nLandscape\\nCenter\\nInches\\nLetter\\n100\\nSingle\\n-2\\n1200 2\\n"
-          "2 2 0 1 0 4 50 -1 20 0.0 0 0 -1 0 0 5\\n600 600 3000 600 3000 1800 600 1800 600 600\\n' | fig2dev -L eps"}) {
+          "2 2 0 1 0 4 50 -1 20 0.0 0 0 -1 0 0 5\\n600 600 3000 600 3000 1800 600 1800 600 600\\n' | fig2dev "
+          "-L eps"}) {
         ASSERT_EQ(test::Run(std::string(maker) + " > " + folder.Path("art.eps")).status, 0);
-        const Box marked = MarkedBox(folder.Path("art.eps"));
-        const CRect box(int(std::lround(marked.left)), int(std::lround(marked.top)), int(std::lround(marked.right)), int(std::lround(marked.bottom)));
+        const Box   marked = MarkedBox(folder.Path("art.eps"));
+        const CRect box(int(std::lround(marked.left)), int(std::lround(marked.top)),
+                        int(std::lround(marked.right)), int(std::lround(marked.bottom)));
         const CRect placement(0, 0, 120'000, 80'000);
         for (const int degrees : {0, 90}) {
-            Drawn page([&](CRenderContext& context) {
+            Drawn    page([&](CRenderContext& context) {
                 context.PushWorldTransform(T2DLtRotate(degrees * 100) + T2DLtTranslate(150'000, 140'000));
-                context.OutputFileDirect(folder.Name("art.eps"), true, 0, int(ReadFile(folder.Path("art.eps")).size()), placement, box);
+                context.OutputFileDirect(folder.Name("art.eps"), true, 0,
+                                            int(ReadFile(folder.Path("art.eps")).size()), placement, box);
                 context.PopWorldTransform();
             });
             PrintJob job;
             ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
-            const CRect      wanted = T2DLtGeneral(T2DLtRotate(degrees * 100) + T2DLtTranslate(150'000, 140'000)).ApplyTo(placement, true);
-            const Box found  = MarkedBox(job.Path());
+            const CRect wanted = T2DLtGeneral(T2DLtRotate(degrees * 100) + T2DLtTranslate(150'000, 140'000))
+                                     .ApplyTo(placement, true);
+            const Box found = MarkedBox(job.Path());
             EXPECT_NEAR(found.left, wanted.left / 1000., 1);
             EXPECT_NEAR(found.right, wanted.right / 1000., 1);
             EXPECT_NEAR(300 - found.bottom, wanted.top / 1000., 1);
@@ -301,13 +356,14 @@ TEST(PlacedEps, LandsWithinAPointOfItsPlace) {
 TEST(PlacedEpsHostile, RubbishOnTheStacksStopsNothingAndInksAreSeparated) {
     const std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n0 .6 0 0 setcmykcolor 0 0 100 100 rectfill\n"
                             "(left) [1 2] 5 dict begin 3 dict begin gsave 9 9 scale showpage\n%%EOF";
-    MixedPage after;
+    MixedPage         after;
     after.AddBox({200, 200, 250, 250}, 0).brush = BrushOf(CCMYKColour(0x00FF0000));
-    Drawn page([&](CRenderContext& context) {
+    Drawn      page([&](CRenderContext& context) {
         context.PushWorldTransform(T2DLtTranslate(20'000, 20'000));
         context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 100'000, 100'000}, {0, 0, 100, 100});
         context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 100'000, 100'000}, {0, 0, 0, 100});
-        context.OutputFileDirect(u"/nowhere/art.eps", true, 0, 100, {0, 0, 100'000, 100'000}, {0, 0, 100, 100});
+        context.OutputFileDirect(u"/nowhere/art.eps", true, 0, 100, {0, 0, 100'000, 100'000},
+                                      {0, 0, 100, 100});
         context.PopWorldTransform();
         after.Render(&context);
     });
@@ -363,8 +419,8 @@ TEST(PrintJobHostile, ALineBreakInANameStartsNoProgram) {
 TEST(PostScriptJob, DrawsAsABitmapsContextDoes) {
     const auto draw = [](CDC& dc) {
         const CPoint corners[] = {{100, 400}, {350, 100}, {600, 380}, {650, 400}, {850, 100}, {1100, 300}};
-CBrush green(RGB(0, 180, 60));
-        CPen   wide(PS_SOLID, 24, RGB(200, 0, 0));
+        CBrush       green(RGB(0, 180, 60));
+        CPen         wide(PS_SOLID, 24, RGB(200, 0, 0));
         dc.SelectObject(&wide);
         dc.SelectObject(&green);
         dc.Polygon(corners, 3);

@@ -1,10 +1,10 @@
+#include "tests/support/Stored.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/print/DocPrintInfoBase.h"
 #include "src/print/DrawModeSep.h"
 #include "tests/support/Damage.h"
-#include "tests/support/Stored.h"
 
 #include <thread>
 
@@ -42,7 +42,7 @@ TEST(DocPrintInfo, BothStoredFormsComeBack) {
 }
 
 TEST(DocPrintInfo, TheOldestFormLeavesTheRestAsItWas) {
-    const Bytes oldest = Store([](CArchive& archive) {
+    const Bytes       oldest = Store([](CArchive& archive) {
         TCFF::SerializeSchema(archive, 0, 0);
         int    numbers[] = {PI_ModeFixed, 6, 11, 12, 21, 22, 30, 40};
         bool   automatic = false;
@@ -54,7 +54,7 @@ TEST(DocPrintInfo, TheOldestFormLeavesTheRestAsItWas) {
         }
         TCFF::Serialize(archive, scale);
     });
-    CDocPrintInfoBase read = Unusual();
+    CDocPrintInfoBase read   = Unusual();
     Load(oldest, [&](CArchive& archive) { read.Serialize(archive); });
     EXPECT_EQ(read.GetPrintMode(), PI_ModeFixed);
     EXPECT_EQ(read.GetMarginTop(), 22);
@@ -84,7 +84,8 @@ TEST(DrawModes, ComeBackFromTheirProperties) {
         const auto read = FromXml<CDrawMode>(AsXml(*mode));
         ASSERT_TRUE(read);
         EXPECT_EQ(AsXml(*read), AsXml(*mode));
-        for (const CCMYKColour& colour : {CCMYKColour(0x10203040, u"Logo"), CCMYKColour(0x4080C000), CCMYKColour(0xFF)}) {
+        for (const CCMYKColour& colour :
+             {CCMYKColour(0x10203040, u"Logo"), CCMYKColour(0x4080C000), CCMYKColour(0xFF)}) {
             EXPECT_EQ(read->Process(colour, nullptr), mode->Process(colour, nullptr));
             EXPECT_EQ(read->CanDrawColour(colour), mode->CanDrawColour(colour));
         }

@@ -32,7 +32,7 @@ struct MixedPage : TovixGDI::CRenderer {
         int                                     feather = 0;
     };
 
-    std::vector<Item> items;
+    std::vector<Item>                                    items;
     Kernel::CPtr<const TovixGDI::RenderTargetDistortion> distortion; // of all, on render targets
 
     // Gradients, holes, dashes with arrow heads, text, a clip, a palette picture and a turned one; then,

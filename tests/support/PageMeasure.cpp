@@ -48,13 +48,16 @@ double WrongPixels(const pixels::View& page, const pixels::View& direct, int lev
 
 Kernel::CPtr<TovixGDI::CLtBitmap> ScaledDown(const pixels::View& large, int times) {
     const auto colours = ReadAll(large);
-    const auto small   = Kernel::MakePtr<TovixGDI::CLtBitmap>(large.width / times, large.height / times, 24, Kernel::ColourOrder::Bgr);
+    const auto small   = Kernel::MakePtr<TovixGDI::CLtBitmap>(large.width / times, large.height / times, 24,
+                                                            Kernel::ColourOrder::Bgr);
     const pixels::View view = small->GetView();
     for (int y = 0; y < view.height; ++y)
         for (int x = 0; x < view.width * 3; ++x) {
             int sum = times * times / 2;
             for (int i = 0; i < times * times; ++i)
-                sum += pixels::Channel(colours[size_t(y * times + i / times) * large.width + x / 3 * times + i % times], 2 - x % 3);
+                sum += pixels::Channel(
+                    colours[size_t(y * times + i / times) * large.width + x / 3 * times + i % times],
+                    2 - x % 3);
             view.Row(y)[x] = BYTE(sum / (times * times));
         }
     return small;

@@ -12,7 +12,7 @@ using Bytes = std::vector<BYTE>;
 
 template <class Function>
 Bytes Store(Function write) {
-    CMemFile    file;
+    CMemFile              file;
     TovixGDI::CGDIArchive archive(&file, CArchive::store);
     write(archive);
     archive.Close();
@@ -21,7 +21,7 @@ Bytes Store(Function write) {
 
 template <class Function>
 auto Load(const Bytes& bytes, Function read) {
-    CMemFile    file(bytes.data(), bytes.size());
+    CMemFile              file(bytes.data(), bytes.size());
     TovixGDI::CGDIArchive archive(&file, CArchive::load);
     return read(archive);
 }

@@ -100,7 +100,8 @@ private:
     Kernel::CPtr<CBitmap> OnCreateFailed(int code);
     bool                  NeedsIncludeBackground(const TreeNode*) const;
     std::vector<CRect>    GetDeviceTiles(bool cmyk, const CRect&) const;
-    Kernel::CPtr<CBitmap> MakeBitmap(const TreeNode*, const CRect&, bool withBackground, bool cmyk, bool onPaper = false);
+    Kernel::CPtr<CBitmap> MakeBitmap(const TreeNode*, const CRect&, bool withBackground, bool cmyk,
+                                     bool onPaper = false);
     Kernel::CPtr<CBitmap> MakeTile(const TreeNode*, const CRect&, bool withBackground, bool cmyk,
                                    bool clipped);
 

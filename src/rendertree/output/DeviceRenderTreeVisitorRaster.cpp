@@ -4,11 +4,11 @@
 #include "platform/geometry/Line.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/raster/Plane.h"
-#include "src/colour/RGBColour.h"
-#include "src/colour/CMYKColour.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/colour/CMYKColour.h"
 #include "src/colour/DrawMode.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
 #include "src/pixelops/Alpha.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
@@ -144,7 +144,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, co
     const Transparency ability = settings->transparency;
     // Without blend modes, drawing on the paper comes to the same as laying the raster on it.
     const bool onPaper = withBackground && !node->GetTree()->GetRoot()->UsesBlendModes();
-    const auto         bitmap  = MakeBitmap(node, rect, withBackground, cmyk, onPaper);
+    const auto bitmap  = MakeBitmap(node, rect, withBackground, cmyk, onPaper);
     if (!bitmap || (ability == Transparency::Alpha && !withBackground))
         return bitmap;
 
@@ -153,7 +153,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, co
         !node->UsesBlendErase())
         coverage = withBackground ? MakeBitmap(node, rect, false, cmyk) : bitmap->Clone();
     if (!onPaper)
-    Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);
+        Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);
     if (coverage)
         SetAlphaFromCoverage(*bitmap, *coverage);
     else
