@@ -54,8 +54,8 @@ void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 
     DrawResources(page, NextRow(rest, 400));
 
-    [[maybe_unused]] const auto metafilesAndEps = Split(NextRow(rest, 560), 2, 1, gutter);
-    // metafiles: [0]
+    const auto metafilesAndEps = Split(NextRow(rest, 560), 2, 1, gutter);
+    DrawPlayedPictures(page, metafilesAndEps[0]);
 
     // EPS: [1]
 

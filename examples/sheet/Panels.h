@@ -16,6 +16,7 @@ void DrawStrokes(CRenderContext& page, const CRect& area);
 void DrawLineEnds(CRenderContext& page, const CRect& area);
 void DrawPictureFiles(CRenderContext& page, const CRect& area);
 void DrawMetafile(CRenderContext& page, const CRect& area);
+void DrawPlayedPictures(CRenderContext& page, const CRect& area);
 void DrawBothRoads(CRenderContext& page, const CRect& area);
 void DrawMeshes(CRenderContext& page, const CRect& area);
 void DrawWireFrame(CRenderContext& page, const CRect& area);

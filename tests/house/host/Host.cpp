@@ -1,9 +1,16 @@
 #include <TovixGDI/Devices.h>
+#include <TovixGDI/Host.h>
 #include <TovixGDI/RenderContexts.h>
+
+#include <cstdio>
 
 using namespace TovixGDI;
 
-int main() {
+// With an argument it only shows a text of the library.
+int main(int count, char**) {
+    if (count > 1)
+        return std::puts(ToUtf8(LoadLocalisedString(3)).c_str()) < 0;
+
     CBitmapRC page;
     if (!page.Create(CSize(300, 300), CBitmapRC::Depth32, CRect(0, 0, 72000, 72000))) // an inch at 300 dpi
         return 1;

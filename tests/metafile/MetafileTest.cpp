@@ -1,0 +1,452 @@
+#include "TovixGDI/Bitmaps.h"
+#include "TovixGDI/Colours.h"
+#include "TovixGDI/Devices.h"
+#include "TovixGDI/Fills.h"
+#include "TovixGDI/Metafiles.h"
+#include "TovixGDI/RenderTargets.h"
+#include "platform/gdi/Clipboard.h"
+#include "platform/gdi/Records.h"
+#include "platform/objects/CompressionArchive.h"
+#include "src/render/BorrowingSessions.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Metafiles.h"
+#include "tests/support/PageMeasure.h"
+#include "tests/support/Pictures.h"
+#include "tests/support/Recorder.h"
+
+#include <thread>
+
+using namespace TovixGDI;
+using Kernel::CPtr, Kernel::MakePtr;
+using test::GetColour;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr COLORREF red = RGB(255, 0, 0), blue = RGB(0, 0, 255), white = RGB(255, 255, 255);
+constexpr CRect    sheet(0, 0, 72000, 36000);
+constexpr CSize    sheetPixels(360, 180);
+
+struct Page : CBitmapRC {
+    explicit Page(CSize size = sheetPixels) {
+        Create(size, Depth32, sheet);
+        Clear(0xFFFFFFFF);
+    }
+    COLORREF At(int x, int y) const { return GetColour(*GetBitmap(), x, y); }
+};
+
+struct Target : BitmapRenderTarget {
+    explicit Target(CSize size = sheetPixels) {
+        Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        Clear(CRGBColour(white));
+        SetViewTransform(T2DLtGeneral(CRect(CPoint(), size), sheet));
+    }
+};
+
+void Paint(CRenderContext& context, const CRect& rect, COLORREF colour) {
+    const CBrushSession brush(&context, colour);
+    context.Rectangle(rect);
+}
+
+CPtr<CLtBitmap> MakeBands(COLORREF top) {
+    const auto  bitmap = MakePtr<CLtBitmap>(CSize(40, 40), 24);
+    const CRect upper(0, 0, 40, 20);
+    bitmap->Clear(RGB(250, 200, 0));
+    bitmap->Clear(top, &upper);
+    return bitmap;
+}
+
+// Every kind of record that a recorder makes, but meshes. Layers and recolouring show on one road each.
+void DrawScene(CRenderContext& context, bool recolour = true, int layerOpacity = 255) {
+    Paint(context, sheet, RGB(235, 240, 245));
+    {
+        CFillLinear gradient;
+        gradient.SetControls(T2DDblPoint(2000, 0), T2DDblPoint(14000, 0));
+        const CBrushSession brush(&context, &gradient, nullptr);
+        const CPenSession   pen(&context, blue, 600.);
+        context.Ellipse({2000, 2000, 14000, 14000});
+        context.PolyLine(test::Points({{16000, 2000}, {16000, 14000}, {20000, 8000}}));
+        const FillModeSession winding(context, WINDING);
+        context.PolyPolygon(test::Points({{2000, 16000}, {12000, 16000}, {7000, 30000}, {2000, 20000}, {12000, 20000}, {7000, 34000}}), {3, 3});
+    }
+    for (const COLORREF top : {red, blue}) { // the second may well lie at the address of the first
+        const CRect place = top == red ? CRect(22000, 2000, 30000, 10000) : CRect(32000, 2000, 40000, 10000);
+        CFillBitmap picture;
+        picture.SetBitmapForFill(MakeBands(top));
+        picture.SetControlsForNonTiling(place);
+        const CBrushSession brush(&context, &picture, nullptr);
+        context.Rectangle(place);
+    }
+    context.DrawBitmap(MakeBands(RGB(0, 150, 0)).get(), {42000, 2000, 50000, 10000}, u"bands");
+    {
+        const T2DArrayPoint wedge = test::Points({{52000, 2000}, {70000, 2000}, {60000, 16000}, {52000, 2000}});
+        const ClipAreaSession   clip(context, wedge); // pushed in other units than the shape
+        const CTransformSession outer(&context, T2DLtTranslate(52000, 4000));
+        const CTransformSession inner(&context, T2DLtRotate(-1000) + T2DLtScale(2));
+        T2DPolyCurve            curves;
+        curves.AddRect({0, 0, 9000, 3000});
+        const CBrushSession brush(&context, red);
+        context.PolyCurve(curves);
+    }
+    {
+        const CFontSession  font(&context, u"Liberation Sans", -8000);
+        const CBrushSession brush(&context, RGB(0, 0, 90));
+        context.TextOutW({16000, 26000}, u"Café", TextAlign::Baseline | TextAlign::Left);
+    }
+    const CRGBColour tone(RGB(0, 120, 120));
+    if (recolour)
+        context.PushReColour(&tone);
+    Paint(context, {40000, 18000, 48000, 30000}, RGB(120, 120, 120));
+    if (recolour)
+        context.PopReColour();
+
+    context.PushBlendBackground({});
+    context.PushLayer({.opacity = layerOpacity});
+    Paint(context, {52000, 18000, 68000, 30000}, RGB(0, 0, 0));
+    context.PopLayer();
+    context.PopBlendBackground(false);
+}
+
+template <class Drawing>
+std::unique_ptr<TMetaFile> Recorded(Drawing draw) {
+    TovixMetaFileRC recorder;
+    draw(recorder);
+    return recorder.DetachMetaFile();
+}
+
+std::vector<std::string> KindsOf(const TMRTransform& group) {
+    std::vector<std::string> kinds;
+    for (const auto& record : group.GetChildren())
+        kinds.push_back(record->GetRuntimeClassName() + FormatA("%+d", record->GetStackChange().entries));
+    return kinds;
+}
+
+std::vector<BYTE> Zip(const char* name, std::span<const BYTE> member, std::span<const BYTE> base = {}) {
+    CMemFile             out, in(base.data(), base.size());
+    TCCompressionArchive archive, old;
+    archive.NewArchive(&out);
+    if (old.OpenArchive(&in))
+        for (const std::string& each : old.GetFileNames())
+            archive.AddFile(each.c_str(), old.Extract(each.c_str())->GetData(), old.GetFileSize(each.c_str()));
+    archive.AddFile(name, member.data(), member.size());
+    archive.CloseArchive();
+    return out.Detach();
+}
+
+std::unique_ptr<TMetaFile> FromXml(std::string_view xml) {
+    return ImportMetafile(Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}));
+}
+
+int GetLargestDifference(const pixels::View& a, const pixels::View& b) {
+    int largest = 0;
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x)
+            for (const int shift : {0, 8, 16})
+                largest = std::max(largest, std::abs(int(GetColour(a, x, y) >> shift & 255) - int(GetColour(b, x, y) >> shift & 255)));
+    return largest;
+}
+
+} // namespace
+
+TEST(OwnMetafile, SavedAndLoadedItEqualsDirectDrawingOnBothRoads) {
+    const auto document = Recorded([](CRenderContext& on) { DrawScene(on); })->Clone();
+    ASSERT_TRUE(document);
+    ASSERT_EQ(document->GetBBox(), sheet);
+    Page direct, played;
+    DrawScene(direct);
+    TMetaFile(*document).Play(&played, sheet);
+    test::Show(*played.GetBitmap(), "own-metafile");
+    EXPECT_LE(GetLargestDifference(*direct.GetBitmap(), *played.GetBitmap()), 1);
+
+    Page   notRecoloured;
+    Target target;
+    DrawScene(notRecoloured, false);
+    document->Play(&target, sheet);
+    test::Show(*target.GetBitmap(), "own-metafile-target");
+    EXPECT_LT(test::WrongPixels(*target.GetBitmap(), *notRecoloured.GetBitmap(), 4), 0.1);
+}
+
+TEST(OwnMetafile, RecordedAgainALayerStillShows) {
+    const auto first  = Recorded([](CRenderContext& on) { DrawScene(on, true, 128); });
+    const auto second = Recorded([&](CRenderContext& on) { first->Play(&on, sheet); });
+    Target     target;
+    second->Play(&target, sheet);
+    EXPECT_NEAR(GetColour(*target.GetBitmap(), 300, 120) & 255, 117, 2);
+}
+
+TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
+    using namespace gdi::wmf;
+    const HMETAFILE square = test::Assemble({{SetWindowExt, 10, 10}, {CreateBrush, BS_SOLID, 0x00FF, 0, 0}, {SelectObject, 0}, {Rectangle, 10, 10, 0, 0}});
+    const auto      recorded = Recorded([&](CRenderContext& on) { on.PlayMetaFile(square, sheet); });
+    EXPECT_EQ(recorded->GetBBox(), sheet);
+
+    TMetaFile embedding;
+    auto      older    = std::make_unique<TMRHMETAFILE>();
+    auto      enhanced = std::make_unique<TMRHENHMETAFILE>();
+    older->handle      = square;
+    older->bounds      = {0, 0, 36000, 36000};
+    enhanced->handle   = gdi::ToEmf(square, {MM_ANISOTROPIC, 2540, 2540});
+    enhanced->bounds   = {36000, 0, 72000, 36000};
+    embedding.GetRecords().AddRecord(std::move(older));
+    embedding.GetRecords().AddRecord(std::move(enhanced));
+    embedding.OnRender();
+    for (const TMetaFile* document : {recorded.get(), &embedding}) {
+        Page page;
+        document->Clone()->Play(&page, sheet);
+        EXPECT_EQ(std::pair(page.At(90, 90), page.At(270, 90)), std::pair(red, red));
+    }
+}
+
+TEST(OwnMetafile, OtherProgramsAcceptItsFile) {
+    const test::TempFolder folder;
+    const auto             document = Recorded([](CRenderContext& on) { DrawScene(on); });
+    ASSERT_TRUE(ExportMetafile(document.get(), folder.Name("a.tmf")));
+    const auto outcome = test::Run("cd " + folder.Path() + " && unzip -tq a.tmf && unzip -q a.tmf && xmllint --noout document && pngcheck thumb.png");
+    EXPECT_EQ(outcome.status, 0) << outcome.output;
+    EXPECT_THAT(outcome.output, testing::HasSubstr("240x120"));
+    EXPECT_EQ(GetColour(*GetThumbnailFromMetafile(folder.Name("a.tmf")), 200, 80), RGB(0, 0, 0));
+    EXPECT_EQ(ImportMetafile(folder.Name("a.tmf"))->GetDataSize(), test::ReadFile(folder.Path("a.tmf")).size());
+
+    STGMEDIUM medium;
+    ASSERT_TRUE(ExportMetafile(document.get(), &medium));
+    EXPECT_EQ(ImportMetafileAsBitmap(GlobalBytes(medium.hGlobal))->Size(), CSize(96, 48));
+    ReleaseStgMedium(&medium);
+}
+
+TEST(OwnMetafile, MetadataIsWrittenOnlyIntoDocuments) {
+    const test::TempFolder     folder;
+    ImageMetaData::XmpMetaData metadata;
+    metadata.SetTags({u"lake"});
+    ASSERT_TRUE(ExportMetafile(Recorded([](CRenderContext& on) { Paint(on, sheet, red); }).get(), folder.Name("a.tmf")));
+    EXPECT_FALSE(TMFGetMetaData(folder.Name("a.tmf")));
+    ASSERT_TRUE(TMFSetMetaData(folder.Name("a.tmf"), &metadata));
+    EXPECT_THAT(TMFGetMetaData(folder.Name("a.tmf"))->GetTags(), ElementsAre(u"lake"));
+    EXPECT_EQ(ImportMetafile(folder.Name("a.tmf"))->GetBBox(), sheet);
+
+    const std::vector<BYTE> stranger = Zip("letter.txt", std::vector<BYTE>(9, 'x'));
+    test::WriteFile(folder.Path("b.zip"), stranger);
+    EXPECT_TRUE(ImportMetafile(folder.Name("b.zip")));
+    EXPECT_FALSE(TMFSetMetaData(folder.Name("b.zip"), &metadata));
+    EXPECT_EQ(test::ReadFile(folder.Path("b.zip")), stranger);
+    EXPECT_FALSE(FromXml("<document Bounds="));
+}
+
+TEST(OwnMetafile, SchemeColoursOlderListsAndUnknownRecordsAreRead) {
+    const auto session = TCClassPropertySession::Create();
+    CRGBColour(blue).GetProperties(session->GetFork("item", true));
+    session->GetFork("item", false)->AddAttribute("_class", "CRGBColour");
+    CFillSolid(red).GetProperties(session->GetFork("fill", true));
+    const std::string fill = session->WriteProperties("fill");
+    const std::string key  = fill.substr(fill.find('<', 1) + 1, fill.find(" _class") - fill.find('<', 1) - 1);
+
+    const auto square = [&](int left, const std::string& colour) {
+        return FormatA(R"(<item _class="TMRPolygon"><Brush _class="CGDIBrush"><fill _class="CFillSolid"><%s _class="SchemeColour" %s</%s></fill></Brush>)"
+                       R"(<Points><item value="%d 0"/><item value="%d 0"/><item value="%d 10"/><item value="%d 10"/></Points></item>)",
+                       key, colour, key, left, left + 10, left + 10, left);
+    };
+    const test::Mistakes quiet;
+    const auto           document = FromXml(
+        R"(<document Bounds="0 0 20 10" Transform="5 0 0 0 5 0"><Records><item _class="TMRFromTheFuture"/>)" +
+        square(0, R"(index="1"><scheme _class="ColourScheme" _id="1"><Colours><item _class="Unknown"/>)" + session->WriteProperties("item") + "</Colours></scheme>") +
+        square(10, R"(index="1" tint="100"><scheme _class="ColourScheme" _ref="1"/>)") + "</Records></document>");
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->GetRecords().GetChildren().size(), 2u);
+    EXPECT_FALSE(GetPixelSize(*document)); // it tells no resolution
+    Page page;
+    page.Clear(0);
+    document->Play(&page, sheet);
+    EXPECT_EQ(std::pair(page.At(90, 90), page.At(270, 90)), std::pair(blue, white));
+}
+
+TEST(OwnMetafile, SharedAttributesAreRemappedOnceAndNeverChangedByPlaying) {
+    const auto document = Recorded([](CRenderContext& on) {
+        for (const int left : {0, 36000})
+            Paint(on, {left, 0, left + 36000, 36000}, RGB(10, 0, 0));
+    });
+    const auto& records = document->GetRecords().GetChildren();
+    EXPECT_EQ(records[0]->brush, records[1]->brush);
+    const TMetaFile before(*document);
+    document->RemapColours([](const CColour* colour, void*) -> CColour* { return new CRGBColour(colour->GetRGB() + 10); }, nullptr);
+    EXPECT_EQ(records[0]->brush, records[1]->brush);
+
+    CColourMapper mapper;
+    document->FillMap(&mapper);
+    ASSERT_THAT(mapper.GetEntries(), ElementsAre(testing::Key(RGB(20, 0, 0))));
+    const CRGBColour replacement(blue);
+    mapper.PushBack(RGB(20, 0, 0), &replacement);
+    const auto colourOf = [](const TMetaFile& played, const CColourMapper* colours) {
+        return GetColour(*PlayTMetaFileToBitmap(&played, {20, 20}, Kernel::ColourOrder::Bgr, false, false, colours), 15, 5);
+    };
+    EXPECT_EQ(colourOf(*document, &mapper), blue);
+    EXPECT_EQ(colourOf(*document, nullptr), RGB(20, 0, 0));
+    EXPECT_EQ(colourOf(before, nullptr), RGB(10, 0, 0));
+}
+
+TEST(OwnMetafile, AGivenTransparencyKeepsItsPlaceThroughGroups) {
+    CTransparencyLinear fade;
+    fade.SetControls(T2DDblPoint(0, 0), T2DDblPoint(72000, 0));
+    const auto document = Recorded([](CRenderContext& on) {
+        const CTransformSession doubled(&on, T2DLtScale(2));
+        Paint(on, {0, 0, 36000, 18000}, red);
+    });
+    Page                played, direct;
+    Target              target;
+    const CFillSolid    solid(red);
+    const CBrushSession brush(&direct, &solid, &fade);
+    direct.Rectangle(sheet);
+    document->Play(&played, sheet, nullptr, &fade);
+    document->Play(&target, sheet, nullptr, &fade);
+    EXPECT_LE(GetLargestDifference(*direct.GetBitmap(), *played.GetBitmap()), 1);
+    EXPECT_LE(GetLargestDifference(*direct.GetBitmap(), *target.GetBitmap()), 4);
+}
+
+TEST(Recorder, ClipsWaitAndRegionsEnd) {
+    const T2DArrayPoint area(sheet, true);
+    T2DOutline          region;
+    region.AddRect(sheet);
+    region.AddRect(sheet);
+
+    TovixMetaFileRC recorder;
+    recorder.SetClipRegion(region, {}, {});
+    for (int i = 0; i < 3; ++i)
+        recorder.PushClipArea(&area);
+    recorder.Polygon(area); // neither pen nor brush
+    recorder.PushLayer({});
+    Paint(recorder, sheet, red);
+    for (int i = 0; i < 3; ++i)
+        recorder.PopClipArea();
+    recorder.SetLogicalClipRect({});
+
+    const std::string pop = "TMRClipOutline-1";
+    EXPECT_THAT(KindsOf(recorder.GetMetaFile()->GetRecords()),
+                ElementsAre("TMRClipOutline+2", "TMRPushLayer+1", "TMRClipOutline+3", "TMRPolygon+0", pop, pop, pop, pop, pop));
+}
+
+TEST(Recorder, BoundsCountUprightLinesAndNothingOutsideTheClip) {
+    TovixMetaFileRC recorder;
+    EXPECT_EQ(recorder.GetBBox(), CRect(0, 0, 100000, 100000));
+    EXPECT_EQ(recorder.GetBBox(96), CRect());
+    {
+        const ClipAreaSession clip(recorder, T2DArrayPoint({10000, 10000, 20000, 20000}, true));
+        Paint(recorder, {15000, 15000, 90000, 90000}, red);
+        Paint(recorder, {50000, 50000, 60000, 60000}, red);
+    }
+    EXPECT_EQ(recorder.GetBBox(), CRect(15000, 15000, 20000, 20000));
+    const CPenSession pen(&recorder, red, 200.);
+    recorder.LineTo(30000, 16000, 30000, 18000);
+    EXPECT_EQ(recorder.GetBBox().right, 30100);
+}
+
+TEST(Records, SubstitutesAndTheWidthsOfGlyphs) {
+    TMRBitmap       picture({0, 0, 100, 100}, MakeBands(red).get(), {});
+    const CLtBitmap tall(CSize(10, 20), 24), wide(CSize(40, 10), 24);
+    picture.SubstituteBitmap(&tall);
+    EXPECT_EQ(picture.rect, CRect(25, 0, 75, 100));
+    picture.SubstituteBitmap(&wide);
+    EXPECT_EQ(picture.rect, CRect(0, 37, 100, 62));
+
+    const CWordArray  glyphs{1, 2, 3};
+    const CDWordArray widths{10, 10, 11};
+    TMRText           text({}, u"ab", &glyphs, &widths, {}, false, nullptr);
+    const auto        session = TCClassPropertySession::Create();
+    text.GetProperties(session->GetFork("text", true));
+    EXPECT_THAT(session->WriteProperties("text"), testing::HasSubstr(R"(GlyphWidths="10 10 11" Widths="15 16")"));
+
+    test::Recorder context;
+    text.SubstituteText(u"AB", u"no");
+    text.SubstituteText(u"ab", u"yes");
+    const CBrushSession brush(&context, red);
+    text.Play(&context, nullptr, nullptr, nullptr);
+    EXPECT_THAT(context.Texts(), ElementsAre(u"yes"));
+}
+
+TEST(OwnMetafile, SizesAndKindsOfBitmaps) {
+    for (auto [size, enlarge, fitted] : {std::tuple(CSize(200, 100), false, CSize(100, 50)), {{50, 20}, false, {50, 20}},
+                                         {{50, 20}, true, {100, 40}}, {{9000, 1}, true, {100, 1}}}) {
+        ScaleSizeToFit(size, {100, 100}, enlarge);
+        EXPECT_EQ(size, fitted);
+    }
+    const auto document = Recorded([](CRenderContext& on) {
+        const CBrushSession brush(&on, red);
+        on.Ellipse(sheet);
+    });
+    document->SetDPI(700);
+    EXPECT_EQ(GetPixelSize(*document)->cx, 705);
+    const auto play = [&](Kernel::ColourOrder::Type order, bool alpha) {
+        return PlayTMetaFileToBitmap(document.get(), {40, 40}, order, false, alpha);
+    };
+    EXPECT_EQ(play(Kernel::ColourOrder::Grey, false)->GetBitsPerPixel(), 8);
+    for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
+        const auto bitmap = play(order, true);
+        EXPECT_EQ(bitmap->IsCMYK(), order == Kernel::ColourOrder::Cmyk);
+        EXPECT_EQ(bitmap->GetXResolution(), 700);
+        EXPECT_EQ(std::pair(+bitmap->GetAlphaAtPixel(0, 0), +bitmap->GetAlphaAtPixel(20, 10)), std::pair(0, 255));
+    }
+    document->SetDPI(72001);
+    EXPECT_FALSE(GetPixelSize(*document));
+}
+
+TEST(OwnMetafile, ThreadsPlayOneDocument) {
+    const auto               document = Recorded([](CRenderContext& on) { DrawScene(on); });
+    const CTransparencyFlat  veil(128);
+    Page                     pages[3];
+    std::vector<std::thread> threads;
+    for (Page& page : pages)
+        threads.emplace_back([&] { document->Play(&page, sheet, nullptr, &veil); });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(GetLargestDifference(*pages[0].GetBitmap(), *pages[2].GetBitmap()), 0);
+}
+
+TEST(OwnMetafile, HostileFilesLeaveTheStacksAsTheyWere) {
+    const test::Mistakes quiet;
+    const CRGBColour     callers(blue);
+    const auto           play = [&](const std::unique_ptr<TMetaFile>& document) {
+        if (!document)
+            return;
+        Page   page({24, 12});
+        Target target({24, 12});
+        const T2DArrayPoint half({0, 0, 36000, 36000}, true);
+        page.PushReColour(&callers);
+        page.PushClipArea(&half);
+        target.PushClipArea(half, {});
+        document->Play(&page, sheet);
+        document->Play(&target, sheet);
+
+        ASSERT_EQ(page.PopReColour(), &callers);
+        ASSERT_EQ(page.GetWorldTransformStackSize(), 1u);
+        const CGDIBrush brush(RGB(1, 2, 3));
+        Paint(page, sheet, RGB(1, 2, 3));
+        target.DrawRectangle(sheet, &brush, nullptr);
+        for (const CPtr<CBitmap>& bitmap : {page.GetBitmap(), target.GetBitmap()})
+            ASSERT_EQ(std::pair(GetColour(*bitmap, 5, 5), GetColour(*bitmap, 20, 5)), std::pair(RGB(1, 2, 3), white));
+    };
+
+    const auto scene = Recorded([](CRenderContext& on) { DrawScene(on); });
+    for (const bool pushes : {false, true}) { // only the pops, and only the pushes
+        auto uneven = std::make_unique<TMetaFile>();
+        scene->GetRecords().ForEachConstRecord([&](const TMetafileRecord& record) {
+            if (const int entries = record.GetStackChange().entries; pushes ? entries > 0 : entries < 0)
+                uneven->GetRecords().AddRecord(record.CloneRecord());
+        });
+        play(uneven);
+    }
+
+    CPtr<Kernel::RefRawData> file;
+    ASSERT_TRUE(ExportMetafile(scene.get(), file));
+    test::ForEachDamaged(file->GetBytes(), 100, [&](const std::vector<BYTE>& bytes) { play(ImportMetafile(bytes)); });
+
+    // Digits of the tree become others, so that it stays well formed.
+    CMemFile             in(file->GetData(), file->GetSize());
+    TCCompressionArchive archive;
+    ASSERT_TRUE(archive.OpenArchive(&in));
+    const auto   tree = archive.Extract("document");
+    std::mt19937 random(1);
+    for (int i = 0; i < 250; ++i) {
+        std::string xml(reinterpret_cast<const char*>(tree->GetData()), tree->GetSize());
+        for (int changes = 0; changes < 4; ++changes)
+            if (const size_t at = xml.find_first_of("0123456789", random() % xml.size()); at != xml.npos)
+                xml.replace(at, 1, std::array{"0", "7", "-", "2147483647", "-2147483648", " "}[random() % 6]);
+        play(ImportMetafile(Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, file->GetBytes())));
+    }
+}

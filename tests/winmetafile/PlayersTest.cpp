@@ -1,0 +1,295 @@
+#include "TovixGDI/Colours.h"
+#include "TovixGDI/Devices.h"
+#include "TovixGDI/Fills.h"
+#include "TovixGDI/LineStyles.h"
+#include "TovixGDI/WinMetafiles.h"
+#include "platform/base/ByteWriter.h"
+#include "platform/gdi/Records.h"
+#include "platform/gdi/Shapes.h"
+#include "src/lines/LineEndFactory.h"
+#include "src/render/BorrowingSessions.h"
+#include "src/colour/GDIArchive.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Metafiles.h"
+#include "tests/support/Pictures.h"
+#include "tests/support/Recorder.h"
+
+using namespace TovixGDI;
+using namespace gdi::wmf;
+using test::Assemble, test::GetColour, test::GetStrayInk;
+
+namespace {
+
+constexpr COLORREF red = RGB(255, 0, 0), green = RGB(0, 255, 0), blue = RGB(0, 0, 255), white = RGB(255, 255, 255);
+
+struct Page : CBitmapRC {
+    explicit Page(CSize size, RC_PicMode mode = RC_PicMode::Records) {
+        Create(size, Depth32);
+        Clear(0xFFFFFFFF);
+        SetPicMode(mode);
+    }
+    HBITMAP  Pixels() const { return GetBitmap()->GetHBITMAP(); }
+    COLORREF At(int x, int y) const { return GetColour(*GetBitmap(), x, y); }
+};
+
+// A red square on the left, a green one on the right
+HMETAFILE TwoSquares() {
+    return Assemble({{SetWindowExt, 10, 20},
+                     {CreatePen, PS_NULL, 0, 0, 0, 0},
+                     {SelectObject, 0},
+                     {CreateBrush, BS_SOLID, 0x00FF, 0, 0},
+                     {SelectObject, 1},
+                     {Polygon, 4, 0, 0, 10, 0, 10, 10, 0, 10},
+                     {CreateBrush, BS_SOLID, 0xFF00, 0, 0},
+                     {SelectObject, 2},
+                     {Rectangle, 10, 20, 0, 10}});
+}
+
+// Text, a clip, and a picture of four colours of which the upper two are drawn
+HENHMETAFILE MixedEmf() {
+    const auto     dc = gdi::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
+    const LOGFONTW face{.lfHeight = -30, .lfFaceName = u"Liberation Sans"};
+    CFont          font;
+    font.CreateFontIndirectW(&face);
+    dc->SelectObject(&font);
+    dc->SetBkMode(TRANSPARENT);
+    dc->SetTextColor(blue);
+    dc->ExtTextOut(5, 5, 0, nullptr, u"Hi  ");
+
+    const HBITMAP picture = pixels::PixelStore::Make(2, 2, pixels::Layout::Bgr24);
+    picture->bits[2] = picture->bits[4] = 255;
+    dc->IntersectClipRect({100, 0, 200, 50});
+    dc->Stretch({100, 0, 200, 100}, picture, {0, 0, 2, 1});
+    return gdi::FinishEmf(*dc);
+}
+
+} // namespace
+
+TEST(Players, FilesOfOtherProgramsAgreeWithAnotherRenderer) {
+    for (const int which : {0, 1}) {
+        const test::TempFolder folder;
+        const HENHMETAFILE     file = gdi::OpenEmf(test::MakeStrangersEmf(folder, which));
+        ASSERT_TRUE(file);
+
+        // The other renderer shows the bounds, where we are given the frame.
+        const CSize      size(640, MulDiv(640, file->bounds.Height(), file->bounds.Width()));
+        const T2DLtScale toPixels(0.01 * file->device.cx / file->millimetres.cx, 0.01 * file->device.cy / file->millimetres.cy);
+        const CRect      place(CPoint(5000, -3000), size);
+        Page             page(size);
+        page.SetViewTransform(T2DLtTranslate(-place.left, -place.top));
+        page.PlayMetaFile(file, (toPixels + T2DLtGeneral(place, file->bounds)).ApplyTo(file->frame, false), {}, 1);
+
+        test::Show(*page.Pixels(), "metafile-records-" + std::to_string(which));
+        const HBITMAP theirs = test::ReadWithOtherTools(
+            folder, "emf2svg-conv -i in.emf -o out.svg && rsvg-convert -w 1280 out.svg -o out.png", size);
+        EXPECT_LT(GetStrayInk(page.Pixels(), theirs), 0.05) << which;
+    }
+}
+
+TEST(Players, RecordsAndDirectPlayingAgreeTurnedMirroredAndClipped) {
+    const CRect        upright(120, 180, 680, 600), mirrored(680, 180, 120, 600), visible(0, 0, 500, 800);
+    const T2DLtGeneral turned = T2DLtTranslate(-400, -400) + T2DLtRotate(3000) + T2DLtTranslate(400, 400);
+    for (const int which : {0, 1}) {
+        const test::TempFolder folder;
+        const HENHMETAFILE     enhanced = gdi::OpenEmf(test::MakeStrangersEmf(folder, which));
+        for (const MetafileHandle& file : {MetafileHandle(enhanced), MetafileHandle(gdi::ToWmf(enhanced))})
+            for (int i = 0; const auto& [rect, transform] : {std::pair(upright, T2DLtGeneral()), {upright, turned}, {mirrored, {}}}) {
+                Page records({800, 800}), direct({800, 800}, RC_PicMode::Whole);
+                for (Page* page : {&records, &direct}) {
+                    const ClipAreaSession   clip(*page, T2DArrayPoint(visible, true));
+                    const CTransformSession placed(page, transform);
+                    page->PlayMetaFile(file, rect, {}, 1);
+                    for (int y = 0; y < 800; ++y)
+                        for (int x = visible.right + 1; x < 800; x += 3)
+                            ASSERT_EQ(page->At(x, y), white);
+                }
+                const std::string name = FormatA("metafile-%d-%d-%d", which, file.index(), i++);
+                test::Show(*records.Pixels(), name);
+                test::Show(*direct.Pixels(), name + "-direct");
+                EXPECT_LT(GetStrayInk(records.Pixels(), direct.Pixels()), 0.05) << name;
+            }
+    }
+}
+
+TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
+    struct Listener : test::Recorder {
+        void PlayMetaFileFromHandle(const MetafileHandle& file, const CRect&, const CString&, int) override {
+            enhanced = std::holds_alternative<HENHMETAFILE>(file);
+        }
+        std::optional<bool> enhanced;
+    };
+    CMetafile    older;
+    CEnhMetafile newer;
+    ASSERT_TRUE(older.FromHandle(TwoSquares()) && newer.FromHEnhMetafile(MixedEmf()));
+    const std::tuple<RC_PicMode, const CGDIMetafile*, bool> cases[] = {
+        {RC_PicMode::Records, &older, false}, {RC_PicMode::Records, &newer, false}, {RC_PicMode::Box, &older, false},
+        {RC_PicMode::Box, &newer, true},      {RC_PicMode::Whole, &older, true},    {RC_PicMode::Whole, &newer, true}};
+    for (const auto& [mode, picture, enhanced] : cases) {
+        Listener context;
+        context.SetPicMode(mode);
+        context.PlayMetaFile(picture, {0, 0, 100, 100});
+        EXPECT_EQ(context.enhanced, enhanced) << int(mode);
+        EXPECT_EQ(context.GetObjectCount(), 1u);
+    }
+}
+
+TEST(Players, MapperKeyAndRecolouringApplyOnBothWays) {
+    CColourMapper    mapper;
+    const CRGBColour replacement(blue);
+    mapper.PushBack(red, &replacement);
+    CTransparencyAttributes keys;
+    keys.SetTransparencyColour(green);
+
+    for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
+        Page page({40, 20}, mode);
+        page.PushColourMapper(&mapper);
+        page.PushTransparencyAttributes(&keys);
+        page.PlayMetaFile(TwoSquares(), {0, 0, 40, 20});
+        EXPECT_EQ(page.At(10, 10), blue);
+        EXPECT_EQ(page.At(30, 10), white);
+
+        Page plain({200, 100}, mode), shaded({200, 100}, mode);
+        shaded.PushShade(-50);
+        for (Page* each : {&plain, &shaded})
+            each->PlayMetaFile(MixedEmf(), {0, 0, 200, 100});
+        EXPECT_EQ(plain.At(110, 25), red);
+        EXPECT_EQ(plain.At(190, 25), green);
+        EXPECT_EQ(plain.At(110, 75), white);
+        EXPECT_NEAR(shaded.At(110, 25), RGB(128, 0, 0), 1);
+    }
+}
+
+TEST(Players, TheCallersTransparencyKeepsItsPlace) {
+    CTransparencyLinear fade;
+    fade.SetControls(T2DDblPoint(100, 0), T2DDblPoint(140, 0));
+    Page played({200, 20}), drawn({200, 20});
+    const CBrushSession veil(&played, CFill::GetNull(), &fade);
+    played.PlayMetaFile(TwoSquares(), {100, 0, 140, 20});
+
+    const CFillSolid    fill(red);
+    const CBrushSession brush(&drawn, &fill, &fade);
+    drawn.Rectangle({100, 0, 120, 20});
+    for (const int x : {102, 110, 118})
+        EXPECT_NEAR(played.At(x, 10) >> 16, drawn.At(x, 10) >> 16, 2) << x;
+    EXPECT_NE(played.At(102, 10), played.At(118, 10));
+}
+
+TEST(Players, TextStaysTextAndGoesThroughTheFontMap) {
+    struct Map : TCFontMap {
+        bool Substitute(LOGFONTW& font) const override { return std::ranges::copy(u"DejaVu Serif", font.lfFaceName), true; }
+    } map;
+    struct Listener : test::Recorder {
+        bool NeedVectorText(const CString&, const CWordArray*) const override { return face = CurrentFont()->lfFaceName, false; }
+        mutable CString face;
+    } context;
+    context.SetFontMap(&map);
+    context.PlayMetaFile(MixedEmf(), {0, 0, 200000, 100000});
+    EXPECT_THAT(context.Kinds(), testing::ElementsAre("text", "bitmap"));
+    EXPECT_EQ(context.calls[0].text, u"Hi");
+    EXPECT_EQ(context.face, u"DejaVu Serif");
+}
+
+TEST(Players, WhatCombinesPixelsIsLeftOutAndADamagedRecordGetsNoBox) {
+    test::Recorder context;
+    context.PlayMetaFile(Assemble({{SetWindowExt, 10, 10},
+                                   {PatBlt, 0x0049, 0x005A, 5, 5, 0, 0},
+                                   {Polygon, 500, 1, 1},
+                                   {PatBlt, 0x0021, 0x00F0, 5, 5, 0, 0}}),
+                         {0, 0, 200000, 200000});
+    ASSERT_THAT(context.Kinds(), testing::ElementsAre("fill"));
+    EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(0, 0, 100000, 100000));
+}
+
+TEST(Players, ThePlayerForDeviceContextsReplacesOnlyTheColoursOfPolygons) {
+    CColourMapper    mapper;
+    const CRGBColour replacement(blue);
+    mapper.PushBack(red, &replacement);
+    mapper.PushBack(green, &replacement);
+    Page page({20, 10});
+    EXPECT_TRUE(CMetaFilePlayerDC(page.GetBitmapDC(), &mapper).PlayMetaFile(TwoSquares()));
+    EXPECT_EQ(page.At(5, 5), blue);
+    EXPECT_EQ(page.At(15, 5), green);
+}
+
+TEST(Walkers, ColoursFontsAndCompatibility) {
+    CMetafile     picture;
+    CColourMapper colours;
+    picture.FromHandle(TwoSquares());
+    picture.FillMap(&colours);
+    EXPECT_THAT(colours.GetEntries(), testing::ElementsAre(testing::Key(red), testing::Key(green)));
+    EXPECT_TRUE(picture.IsRCCompatible());
+
+    colours.RemoveAll();
+    picture.FromHandle(Assemble({{Arc, 1, 2, 3, 4, 9, 9, 0, 0}, {SetRop2, R2_XORPEN}, {SetRop2, R2_COPYPEN}}));
+    picture.FillMap(&colours);
+    EXPECT_EQ(colours.GetCount(), 0);
+    EXPECT_FALSE(picture.IsRCCompatible());
+
+    CEnhMetafile          enhanced;
+    std::vector<LOGFONTW> fonts;
+    enhanced.FromHEnhMetafile(MixedEmf());
+    enhanced.GetFonts(&fonts);
+    enhanced.GetFonts(&fonts);
+    enhanced.FillMap(&colours);
+    ASSERT_EQ(fonts.size(), 1u);
+    EXPECT_EQ(CString(fonts[0].lfFaceName), u"Liberation Sans");
+    EXPECT_THAT(colours.GetEntries(), testing::ElementsAre(testing::Key(blue)));
+
+    for (const float shear : {0.f, 0.5f}) {
+        ByteWriter file{gdi::Bits(MixedEmf())};
+        file.bytes.resize(108);
+        file.U32(gdi::emf::SetWorldTransform).U32(32).F32(2).F32(shear).F32(0).F32(2).F32(5).F32(5);
+        ASSERT_TRUE(enhanced.FromMemory(file.bytes));
+        EXPECT_EQ(enhanced.IsRCCompatible(), shear == 0);
+    }
+}
+
+TEST(Walkers, ALineEndTakesItsShapeFromAResource) {
+    static const std::vector<BYTE> picture = gdi::Bits(
+        Assemble({{Polygon, 2, 0, 0, 99, 99}, {PolyPolygon, 2, 3, 3, 0, 0, 10, 0, 0, 10, 20, 0, 30, 0, 20, 40}}), true);
+    CLineEndFactory::Instance(); // other tests go on seeing the built-in shape
+    AddResource(nullptr, LineEndTypeToResource(LineEnd::Type(3)), "WMF", picture);
+    const CMetaFileLineEnds shape{LineEnd::Type(3)};
+    ASSERT_EQ(shape.GetOutline().GetSize(), 1);
+    EXPECT_EQ(shape.GetOutline().GetAt(0).counts.size(), 2u);
+    EXPECT_EQ(shape.GetOutline().GetBBox(), CRect(0, 0, 30, 40));
+}
+
+TEST(RecordedObjects, AStreamDrawsAgainAndPopsOnlyItsOwnBrushes) {
+    const T2DArrayPoint corners = test::Points({{0, 0}, {20, 0}, {0, 20}});
+    const CArray<int>   counts{3};
+    const CGDIBrush     recorded(red), hosts(blue);
+    EXPECT_EQ(test::Stored([&](CGDIArchive& out) { CPolyPolygonObject(&corners, &counts, &out); }).size(), 36u);
+
+    const auto stream = test::Stored([&](CGDIArchive& out) {
+        CPopBrushObject{&out};
+        CPushBrushObject(&recorded, &out);
+        CPolyPolygonObject(&corners, &counts, &out);
+        CPopBrushObject{&out};
+        out << int32_t(305);
+    });
+    Page page({20, 20});
+    page.PushBrush(&hosts);
+    test::Loaded(stream, [&](CGDIArchive& in) {
+        for (int i = 0; i < 4; ++i)
+            in.ReadAndExecuteObject(&page);
+        EXPECT_THROW(in.ReadAndExecuteObject(&page), CArchiveException);
+    });
+    EXPECT_EQ(page.At(3, 3), red);
+    EXPECT_EQ(page.PopBrush(), &hosts);
+}
+
+TEST(Players, HostileFilesLeaveTheStacksAsTheyWere) {
+    const test::Mistakes quiet;
+    const auto           play = [](const MetafileHandle& file) {
+        for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
+            Page page({32, 16}, mode);
+            page.PlayMetaFile(file, {0, 0, 32, 16}, {}, 1);
+            ASSERT_EQ(page.GetWorldTransformStackSize(), 1u);
+            ASSERT_TRUE(!page.GetClipArea() || page.GetClipArea()->IsEmpty());
+            ASSERT_TRUE(!page.PopPen() && !page.PopBrush() && !page.PopFont());
+        }
+    };
+    test::ForEachDamaged(gdi::Bits(MixedEmf()), 400, [&](std::vector<BYTE> bytes) { play(gdi::OpenEmf(std::move(bytes))); });
+    test::ForEachDamaged(gdi::Bits(TwoSquares()), 400, [&](std::vector<BYTE> bytes) { play(gdi::OpenWmf(std::move(bytes))); });
+}
