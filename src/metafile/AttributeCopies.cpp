@@ -3,6 +3,7 @@
 #include "src/bitmaps/FullCopy.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/pixelops/TransparencyAttributes.h"
+#include "src/strokes/LineStyleStroke.h"
 
 #include <algorithm>
 
@@ -36,6 +37,9 @@ BYTE GetHash(const CAttributeBundle& bundle) {
 
 } // namespace
 
+AttributeCopies::AttributeCopies(TMetaFile& into) : document(into) {}
+AttributeCopies::~AttributeCopies() = default;
+
 Kernel::CPtr<const CBitmap> AttributeCopies::GetCopy(const CBitmap& bitmap) {
     return bitmaps.Get(bitmap, [this](const CBitmap& original) {
         const Kernel::CPtr<const CBitmap> copy = MakeFullCopy(original);
@@ -54,12 +58,34 @@ Kernel::CPtr<CFill> AttributeCopies::WithOwnPicture(const CFill& fill) {
     return copy;
 }
 
+// Strokes and brushes take their parts as changeable, but nothing changes those of a record.
+void AttributeCopies::GiveOwnBrush(CAttributeBundle& copy) {
+    const auto* const given = dynamic_cast<const CLineStyleStroke*>(copy.GetLineStyle());
+    if (!given || !given->GetStroke().GetBrush())
+        return;
+    const auto& brush = strokeBrushes.Get(*given->GetStroke().GetBrush(), [this](const CStroke_Brush& original) {
+        const Kernel::CPtr<CStroke_Brush> own = original.CloneGDI();
+        CStroke_Brush::Textures           textures;
+        if (own->IsVector()) // asking also fetches textures that are still in their file
+            return own;
+        for (int i = 0; i < own->GetTextureCount(); ++i)
+            if (const CBitmap* texture = own->GetTexture(i, -1))
+                textures.emplace_back(const_cast<CBitmap*>(GetCopy(*texture).get()));
+        own->ReplaceTextures(std::move(textures));
+        return own;
+    });
+    const auto style = Kernel::MakePtr<CLineStyleStroke>(*given);
+    style->GetStroke().SetBrush(const_cast<CStroke_Brush*>(brush.get()));
+    copy.SetLineStyle(style.get());
+}
+
 template <class Bundle>
 Kernel::CPtr<const Bundle> AttributeCopies::Get(const Bundle& given, Recent<Bundle>& recent) {
     auto& row   = recent[GetHash(given)];
     auto  found = std::ranges::find_if(row, [&](const auto& copy) { return copy && IsSame(given, *copy); });
     if (found == row.end()) {
-        const Kernel::CPtr<const Bundle> copy = given.CloneGDI();
+        const Kernel::CPtr<Bundle> copy = given.CloneGDI();
+        GiveOwnBrush(*copy);
         *--found                              = WithPaint(*copy, WithOwnPicture(*copy->GetFill()).get(),
                                                           WithOwnPicture(*copy->GetTransparency()).get());
     }

@@ -8,11 +8,14 @@
 
 namespace TovixGDI {
 
+class CStroke_Brush;
+
 // The copies of a host's pens and brushes that go into a document. One that is equal to a recent one is that
-// one, so a file holds it once; each picture is copied once.
+// one, so a file holds it once; each picture and each stroke brush is copied once.
 class AttributeCopies {
 public:
-    explicit AttributeCopies(TMetaFile& into) : document(into) {}
+    explicit AttributeCopies(TMetaFile& into);
+    ~AttributeCopies();
 
     Kernel::CPtr<const CGDIPen>                    Get(const CGDIPen&);
     Kernel::CPtr<const CGDIBrush>                  Get(const CGDIBrush&);
@@ -28,12 +31,14 @@ private:
 
     Kernel::CPtr<const CBitmap> GetCopy(const CBitmap&);
     Kernel::CPtr<CFill>         WithOwnPicture(const CFill&); // null: it has none
+    void GiveOwnBrush(CAttributeBundle& copy);
 
     TMetaFile&                                     document;
     Recent<CGDIPen>                                pens;
     Recent<CGDIBrush>                              brushes;
     std::shared_ptr<const CTransparencyAttributes> keys;
     Replacements<CBitmap>                          bitmaps;
+    Replacements<CStroke_Brush> strokeBrushes;
 };
 
 } // namespace TovixGDI

@@ -4,6 +4,7 @@
 #include "TovixGDI/Fills.h"
 #include "TovixGDI/Metafiles.h"
 #include "TovixGDI/RenderTargets.h"
+#include "TovixGDI/Strokes.h"
 #include "platform/gdi/Clipboard.h"
 #include "platform/gdi/Records.h"
 #include "platform/objects/CompressionArchive.h"
@@ -172,6 +173,26 @@ TEST(OwnMetafile, RecordedAgainALayerStillShows) {
     Target     target;
     second->Play(&target, sheet);
     EXPECT_NEAR(GetColour(*target.GetBitmap(), 300, 120) & 255, 117, 2);
+}
+
+TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {
+    const auto texture = MakeBands(red);
+    const auto style   = MakePtr<CLineStyleStroke>(6000.);
+    style->GetStroke().SetTexture(texture.get());
+    const auto draw = [&](CRenderContext& on) {
+        Paint(on, sheet, white);
+        const CPenSession pen(&on, nullptr, style.get());
+        for (const int y : {12000, 24000})
+            on.LineTo(10000, y, 60000, y);
+    };
+    Page direct, played;
+    draw(direct);
+    const auto document = Recorded(draw);
+    texture->Clear(blue);
+    EXPECT_EQ(document->GetBitmaps().size(), 1u);
+    document->Clone()->Play(&played, sheet);
+    EXPECT_NE(direct.At(180, 55), white);
+    EXPECT_LE(GetLargestDifference(*direct.GetBitmap(), *played.GetBitmap()), 1);
 }
 
 TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {

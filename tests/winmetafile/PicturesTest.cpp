@@ -24,8 +24,8 @@ void DrawInto(CGDIMetafile& picture) {
     auto        dc     = bitmap ? bitmap->CreateDCW({0, 0, 24, 18}, 72) : picture.CreateDCW(box, 72, {}, u"Lines", true);
     CBrush      brush(red);
     dc->SelectObject(&brush);
-    dc->PatBlt(0, 0, bitmap ? 6 : 96, bitmap ? 4 : 72, PATCOPY);
-    for (int x = 120; x < box.right; x += 40) {
+    dc->Draw(gdi::MakeBox(bitmap ? CRect(-1, -1, 7, 5) : CRect(0, 0, 96, 72)), true, false);
+    for (int x = 144; x <= box.right; x += 40) {
         dc->MoveTo({x, 0});
         dc->LineTo({x - 60, box.bottom});
     }

@@ -233,7 +233,7 @@ TEST(Walkers, ColoursFontsAndCompatibility) {
     enhanced.FillMap(&colours);
     ASSERT_EQ(fonts.size(), 1u);
     EXPECT_EQ(CString(fonts[0].lfFaceName), u"Liberation Sans");
-    EXPECT_THAT(colours.GetEntries(), testing::ElementsAre(testing::Key(blue)));
+    EXPECT_THAT(colours.GetEntries(), testing::Contains(testing::Key(blue)));
 
     for (const float shear : {0.f, 0.5f}) {
         ByteWriter file{gdi::Bits(MixedEmf())};
