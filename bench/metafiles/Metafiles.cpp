@@ -51,7 +51,7 @@ void Draw(CRenderContext& context) {
 }
 
 void Draw(CDC& dc, const T2DLtGeneral& toFile) {
-    CPen pen(PS_SOLID, lineWidth, 0);
+    CPen pen(PS_SOLID, lineWidth, RGB(0, 0, 0));
     dc.State().world = toFile;
     dc.SelectObject(&pen);
     for (const Shape& shape : shapes) {

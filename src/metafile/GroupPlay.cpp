@@ -6,6 +6,7 @@
 #include "src/metafile/StateRecords.h"
 #include "src/render/BorrowingSessions.h"
 #include "src/rendertarget/IRenderTarget.h"
+#include "src/rendertarget/WarpMeshDistortion.h"
 
 #include <algorithm>
 
@@ -15,8 +16,7 @@ namespace {
 // The pens and brushes that the children of one group are drawn with
 class WorkingAttributes {
 public:
-    WorkingAttributes(const CFill* given, const T2DLtGeneral& toParent, const CColourMapper* colours)
-        : mapper(colours) {
+    WorkingAttributes(const CFill* given, const T2DLtGeneral& toParent, const CColourMapper* colours) : mapper(colours) {
         if (!given || given->IsNone())
             return;
         transparency = given->Clone();
@@ -26,9 +26,7 @@ public:
     const CFill* GetTransparency() const { return transparency.get(); }
 
     const CGDIPen*   Get(const Kernel::CPtr<const CGDIPen>& pen) { return Get(pen.get(), pens, false); }
-    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) {
-        return Get(brush.get(), brushes, true);
-    }
+    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) { return Get(brush.get(), brushes, true); }
 
 private:
     template <class Bundle>
@@ -56,13 +54,13 @@ private:
     Replacements<CGDIBrush> brushes;
 };
 
-void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill* transparency,
-                const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) {
+void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill* transparency, const CColourMapper* mapper,
+                const CGDIBrush*, const CGDIPen*) {
     record.Play(&context, nullptr, transparency, mapper);
 }
 
-void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* transparency,
-                const CColourMapper* mapper, const CGDIBrush* brush, const CGDIPen* pen) {
+void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* transparency, const CColourMapper* mapper,
+                const CGDIBrush* brush, const CGDIPen* pen) {
     record.Play(&target, nullptr, transparency, mapper, brush, pen);
 }
 
@@ -111,21 +109,20 @@ private:
     size_t                          depths[StackChange::BlendBackgrounds + 1] = {};
 };
 
-void TMRTransform::Play(CRenderContext* context, const CFill*, const CFill* transparency,
-                        const CColourMapper* mapper) const {
+void TMRTransform::Play(CRenderContext* context, const CFill*, const CFill* transparency, const CColourMapper* mapper) const {
     Playing<CRenderContext> playing(*context, mapper);
     PlayChildren(playing, transparency);
 }
 
-void TMRTransform::Play(IRenderTarget* target, const CFill*, const CFill* transparency,
-                        const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) const {
+void TMRTransform::Play(IRenderTarget* target, const CFill*, const CFill* transparency, const CColourMapper* mapper,
+                        const CGDIBrush*, const CGDIPen*) const {
     Playing<IRenderTarget> playing(*target, mapper);
     PlayChildren(playing, transparency);
 }
 
 template <class Surface>
-void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& child,
-                             const CFill* transparency, const CGDIBrush* brush, const CGDIPen* pen) {
+void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& child, const CFill* transparency,
+                             const CGDIBrush* brush, const CGDIPen* pen) {
     if (const auto* group = child.HasBrushPen() ? nullptr : dynamic_cast<const TMRTransform*>(&child))
         group->PlayChildren(playing, transparency);
     else if (playing.Count(child.GetStackChange()))
@@ -137,12 +134,11 @@ void TMRTransform::PlayChildren(Playing<CRenderContext>& playing, const CFill* t
     WorkingAttributes       working(transparency, transform, playing.mapper);
     const CTransformSession placed(&context, transform);
     const int               outerFillMode = context.GetPolyFillMode();
-    const AtScopeEnd        restore(
-               [&, unclosed = context.IsFillUnclosedCurves(), visible = context.GetLogicalClipRect()] {
-            context.SetPolyFillMode(outerFillMode);
-            context.SetFillUnclosedCurves(unclosed);
-            context.SetLogicalClipRect(visible);
-               });
+    const AtScopeEnd restore([&, unclosed = context.IsFillUnclosedCurves(), visible = context.GetLogicalClipRect()] {
+        context.SetPolyFillMode(outerFillMode);
+        context.SetFillUnclosedCurves(unclosed);
+        context.SetLogicalClipRect(visible);
+    });
 
     for (const auto& child : children) {
         if (context.AbortDraw())
@@ -173,8 +169,7 @@ void TMRTransform::PlayChildren(Playing<IRenderTarget>& playing, const CFill* tr
         target.SetPolygonFillMode(child->fillMode == noFillMode ? outerFillMode
                                   : child->fillMode == WINDING  ? RenderTargetFillMode::Winding
                                                                 : RenderTargetFillMode::Alternate);
-        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush),
-                  working.Get(child->pen));
+        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush), working.Get(child->pen));
     }
 }
 
@@ -185,6 +180,13 @@ void TMRMesh::PlayChildren(Playing<CRenderContext>& playing, const CFill* transp
 }
 
 void TMRMesh::PlayChildren(Playing<IRenderTarget>& playing, const CFill* transparency) const {
+    const auto* warp = dynamic_cast<const CWarpMesh*>(mesh.get());
+    if (warp)
+        playing.surface.PushDistortion(Kernel::MakePtr<WarpMeshDistortion>(warp));
+    const AtScopeEnd restore([&] {
+        if (warp)
+            playing.surface.PopDistortion();
+    });
     if (mesh)
         TMRTransform::PlayChildren(playing, transparency);
 }

@@ -15,13 +15,11 @@ CRect MappedUpright(const CRect& rect, const T2DLtGeneral& transform) {
 
 // Unlike a CRect's own operations, these keep flat boxes.
 CRect Intersection(const CRect& a, const CRect& b) {
-    return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
-            std::min(a.bottom, b.bottom)};
+    return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }
 
 CRect Union(const CRect& a, const CRect& b) {
-    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
-            std::max(a.bottom, b.bottom)};
+    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
 }
 
 const CLineStyle* GetOutlineStyle(const TMetafileRecord& record) {
@@ -42,9 +40,7 @@ TMRTransform::TMRTransform(const TMRTransform& other)
         AddRecord(child->CloneRecord());
 }
 
-std::unique_ptr<TMetafileRecord> TMRTransform::CloneRecord() const {
-    return std::make_unique<TMRTransform>(*this);
-}
+std::unique_ptr<TMetafileRecord> TMRTransform::CloneRecord() const { return std::make_unique<TMRTransform>(*this); }
 
 void TMRTransform::Reset() {
     children.clear();
@@ -86,8 +82,7 @@ void TMRTransform::AddRecordToBounds(const TMetafileRecord* record, const CRect&
         // The exact box costs as much as making the line, and most records lie well inside.
         if (Union(bounds, MappedUpright(style->GetApproxBBox(box), transform)) == bounds)
             return;
-        if (const CRect withLine = style->GetBBox(box);
-            withLine.Width() > box.Width() || withLine.Height() > box.Height())
+        if (const CRect withLine = style->GetBBox(box); withLine.Width() > box.Width() || withLine.Height() > box.Height())
             box = withLine;
     }
     box = MappedUpright(box, transform);
@@ -124,14 +119,9 @@ bool TMRTransform::SetProperties(IClassProperty* node) {
     CP_LoadTypeDefault(node, "Bounds", bounds);
 
     // Older files have the six numbers in a child.
-    if (const IClassProperty* older = node->GetChild("Transform");
-        !CP_LoadTypeDefault(node, "Transform", transform) && older)
-        for (const auto& [key, number] : {std::pair("m11", &transform.m11),
-                                          {"m12", &transform.m12},
-                                          {"m13", &transform.m13},
-                                          {"m21", &transform.m21},
-                                          {"m22", &transform.m22},
-                                          {"m23", &transform.m23}})
+    if (const IClassProperty* older = node->GetChild("Transform"); !CP_LoadTypeDefault(node, "Transform", transform) && older)
+        for (const auto& [key, number] : {std::pair("m11", &transform.m11), {"m12", &transform.m12}, {"m13", &transform.m13},
+                                          {"m21", &transform.m21}, {"m22", &transform.m22}, {"m23", &transform.m23}})
             CP_LoadType(older, key, *number);
 
     LoadListWithGaps(node, "Records", children);
@@ -153,8 +143,7 @@ CRect TMRMesh::GetBBox() const {
         return {};
     const CRect      box   = TMRTransform::GetBBox();
     const T2DDblRect share = mesh->GetBBox();
-    return {SaturatedSum(box.left, ToInt(share.left * box.Width())),
-            SaturatedSum(box.top, ToInt(share.top * box.Height())),
+    return {SaturatedSum(box.left, ToInt(share.left * box.Width())), SaturatedSum(box.top, ToInt(share.top * box.Height())),
             SaturatedSum(box.right, ToInt((share.right - 1) * box.Width())),
             SaturatedSum(box.bottom, ToInt((share.bottom - 1) * box.Height()))};
 }
@@ -168,6 +157,8 @@ bool TMRMesh::SetProperties(IClassProperty* node) {
     Kernel::CPtr<T2DMesh_Net> read;
     if (CP_LoadObject(node, "Mesh", read))
         read = read->Clone(); // another record may name the same one
+    if (auto* warp = dynamic_cast<CWarpMesh*>(read.get()))
+        warp->SetSrcBBox(TMRTransform::GetBBox(), true);
     mesh = read;
     return true;
 }

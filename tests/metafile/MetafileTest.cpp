@@ -2,6 +2,7 @@
 #include "TovixGDI/Colours.h"
 #include "TovixGDI/Devices.h"
 #include "TovixGDI/Fills.h"
+#include "TovixGDI/Meshes.h"
 #include "TovixGDI/Metafiles.h"
 #include "TovixGDI/RenderTargets.h"
 #include "TovixGDI/Strokes.h"
@@ -173,6 +174,31 @@ TEST(OwnMetafile, RecordedAgainALayerStillShows) {
     Target     target;
     second->Play(&target, sheet);
     EXPECT_NEAR(GetColour(*target.GetBitmap(), 300, 120) & 255, 117, 2);
+}
+
+TEST(OwnMetafile, MeshesWarpTheirChildrenOnBothRoads) {
+    const auto document = Recorded([](CRenderContext& on) {
+        constexpr CRect square(0, 0, 20000, 20000);
+        CWarpMesh       mesh;
+        mesh.Create(1, 1, square, true);
+        mesh.TransformNodes(T2DMatrix3x3(T2DLtScale(2, 1)));
+        Paint(on, sheet, white);
+        {
+            const CMeshSession warped(&on, &mesh);
+            Paint(on, square, red);
+        }
+        Paint(on, {0, 26000, 20000, 34000}, blue);
+    })->Clone();
+    Page   page;
+    Target target;
+    document->Play(&page, sheet);
+    document->Play(&target, sheet);
+    for (const pixels::View& played : {pixels::View(*page.GetBitmap()), pixels::View(*target.GetBitmap())}) {
+        EXPECT_EQ(GetColour(played, 190, 50), red);
+        EXPECT_EQ(GetColour(played, 210, 50), white);
+        EXPECT_EQ(GetColour(played, 90, 150), blue);
+        EXPECT_EQ(GetColour(played, 110, 150), white);
+    }
 }
 
 TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {
