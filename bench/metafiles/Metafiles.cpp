@@ -16,9 +16,9 @@ using namespace TovixGDI;
 
 namespace {
 
-constexpr CSize  size(2480, 3508);
-constexpr int    unitsPerPixel = 240, lineWidth = 2 * unitsPerPixel;
-constexpr CRect  sheet(0, 0, size.cx* unitsPerPixel, size.cy* unitsPerPixel);
+constexpr CSize size(2480, 3508);
+constexpr int   unitsPerPixel = 240, lineWidth = 2 * unitsPerPixel;
+constexpr CRect sheet(0, 0, size.cx* unitsPerPixel, size.cy* unitsPerPixel);
 
 struct Shape {
     T2DArrayPoint corners;
@@ -31,7 +31,8 @@ std::vector<Shape> MakeShapes() {
     for (Shape& shape : shapes) {
         const CPoint at(random() % (size.cx - 60), random() % (size.cy - 60));
         for (int i = 0; i < 6; ++i)
-            shape.corners.emplace_back((at.x + random() % 60) * unitsPerPixel, (at.y + random() % 60) * unitsPerPixel);
+            shape.corners.emplace_back((at.x + random() % 60) * unitsPerPixel,
+                                       (at.y + random() % 60) * unitsPerPixel);
         shape.corners.AddClose();
         shape.colour = RGB(random() % 4 * 80, random() % 4 * 80, random() % 4 * 80);
     }
@@ -71,7 +72,8 @@ cairo_surface_t* RecordWithCairo() {
         for (const CPoint point : std::span(shape.corners).subspan(1))
             cairo_line_to(cairo, point.x / unitsPerPixel, point.y / unitsPerPixel);
         cairo_close_path(cairo);
-        cairo_set_source_rgb(cairo, (shape.colour & 255) / 255., (shape.colour >> 8 & 255) / 255., (shape.colour >> 16) / 255.);
+        cairo_set_source_rgb(cairo, (shape.colour & 255) / 255., (shape.colour >> 8 & 255) / 255.,
+                             (shape.colour >> 16) / 255.);
         cairo_fill_preserve(cairo);
         cairo_set_source_rgb(cairo, 0, 0, 0);
         cairo_stroke(cairo);
@@ -94,9 +96,10 @@ std::string WriteScript(cairo_surface_t* recording) {
 }
 
 void ReadScript(const std::string& script) {
-    const cairo_script_interpreter_hooks_t hooks{.surface_create = [](void*, cairo_content_t content, double, double, long) {
-        return cairo_recording_surface_create(content, nullptr);
-    }};
+    const cairo_script_interpreter_hooks_t hooks{
+        .surface_create = [](void*, cairo_content_t content, double, double, long) {
+            return cairo_recording_surface_create(content, nullptr);
+        }};
     cairo_script_interpreter_t* const reader = cairo_script_interpreter_create();
     cairo_script_interpreter_install_hooks(reader, &hooks);
     cairo_script_interpreter_feed_string(reader, script.data(), int(script.size()));
@@ -123,7 +126,8 @@ int main() {
         cairo_paint(cairo);
     });
 
-    const auto enhanced = gdi::RecordEmf({0, 0, 21000, 29700}), older = gdi::RecordWmf({0, 0, 8 * size.cx, 8 * size.cy});
+    const auto enhanced = gdi::RecordEmf({0, 0, 21000, 29700}),
+               older    = gdi::RecordWmf({0, 0, 8 * size.cx, 8 * size.cy});
     Draw(*enhanced, T2DLtScale(96. / 72000));
     Draw(*older, T2DLtScale(8. / unitsPerPixel));
     const MetafileHandle emf = gdi::FinishEmf(*enhanced), wmf = gdi::FinishWmf(*older);
@@ -142,8 +146,12 @@ int main() {
 
     Kernel::CPtr<Kernel::RefRawData> file;
     std::string                      script;
-    const double thumbnail = bench::Time([&] { PlayTMetaFileToBitmap(document.get(), {240, 320}, Kernel::ColourOrder::Bgr, false, false); });
-    bench::Report("saving, less drawing the thumbnail", bench::Time([&] { ExportMetafile(document.get(), file); }) - thumbnail,
-                  "cairo's script", bench::Time([&] { script = WriteScript(recording); }));
-    bench::Compare("loading", [&] { ImportMetafile(file->GetBytes()); }, "cairo's script", [&] { ReadScript(script); });
+    const double                     thumbnail = bench::Time([&] {
+        PlayTMetaFileToBitmap(document.get(), {240, 320}, Kernel::ColourOrder::Bgr, false, false);
+    });
+    bench::Report("saving, less drawing the thumbnail",
+                  bench::Time([&] { ExportMetafile(document.get(), file); }) - thumbnail, "cairo's script",
+                  bench::Time([&] { script = WriteScript(recording); }));
+    bench::Compare(
+        "loading", [&] { ImportMetafile(file->GetBytes()); }, "cairo's script", [&] { ReadScript(script); });
 }

@@ -1,5 +1,7 @@
 #include "Frame.h"
 
+#include <TovixGDI/Metafiles.h>
+
 #include <algorithm>
 #include <stdexcept>
 
@@ -99,6 +101,11 @@ void DrawChequers(CRenderContext& page, const CRect& area) {
             square.IntersectRect(square, area);
             FillBox(page, square, (row + column) % 2 ? white : silver);
         }
+}
+
+CRect FitInto(const CRect& area, CSize size) {
+    ScaleSizeToFit(size, area.Size(), true);
+    return {area.CenterPoint() - CSize(size.cx / 2, size.cy / 2), size};
 }
 
 } // namespace sheet

@@ -35,6 +35,7 @@ CSize  InPixels(const CRect&);
 CPoint PointIn(const CRect&, double x, double y); // 0 is its left or top, 1 its right or bottom
 
 CRect CutTop(CRect& area, int height, int gap = 0); // answers the strip, and leaves the rest
+CRect FitInto(const CRect& area, CSize);            // as large as can be without distortion, and centred
 
 // Cells of one size, row by row
 std::vector<CRect> Split(const CRect&, int columns, int rows, int gap);

@@ -56,8 +56,7 @@ void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 
     const auto metafilesAndEps = Split(NextRow(rest, 560), 2, 1, gutter);
     DrawPlayedPictures(page, metafilesAndEps[0]);
-
-    // EPS: [1]
+    DrawEps(page, metafilesAndEps[1]);
 
     DrawSeparations(page, NextRow(rest, 420));
 

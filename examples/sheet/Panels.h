@@ -17,6 +17,7 @@ void DrawLineEnds(CRenderContext& page, const CRect& area);
 void DrawPictureFiles(CRenderContext& page, const CRect& area);
 void DrawMetafile(CRenderContext& page, const CRect& area);
 void DrawPlayedPictures(CRenderContext& page, const CRect& area);
+void DrawEps(CRenderContext& page, const CRect& area);
 void DrawBothRoads(CRenderContext& page, const CRect& area);
 void DrawMeshes(CRenderContext& page, const CRect& area);
 void DrawWireFrame(CRenderContext& page, const CRect& area);

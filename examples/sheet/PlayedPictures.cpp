@@ -20,7 +20,9 @@ void DrawFigure(CDC& dc, COLORREF colour, const T2DPolyDblCurve& figure) {
     dc.Draw(figure, true, true);
 }
 
-T2DPolyDblCurve MakePolygon(std::initializer_list<CPoint> corners) { return gdi::MakeShape(gdi::MakeFigure(corners, true)); }
+T2DPolyDblCurve MakePolygon(std::initializer_list<CPoint> corners) {
+    return gdi::MakeShape(gdi::MakeFigure(corners, true));
+}
 
 void RecordClipArt(CMetafile& picture) {
     auto dc = picture.CreateDCW(clipArtBox, 1440, {}, {}, true);
@@ -48,19 +50,16 @@ std::unique_ptr<TMetaFile> MakePostcard(const CMetafile& clipArt) {
     TovixMetaFileRC recorder;
     recorder.DrawBitmap(MakeLandscape(InPixels(card)).get(), card);
     {
-        const CTransformSession tilted(&recorder, T2DLtRotate(800) + T2DLtTranslate(170 * pixel, 110 * pixel));
+        const CTransformSession tilted(&recorder,
+                                       T2DLtRotate(800) + T2DLtTranslate(170 * pixel, 110 * pixel));
         recorder.PlayMetaFile(clipArt.GetHandle(), {0, 0, 160 * pixel, 104 * pixel});
     }
-    Write(recorder, {16 * pixel, 40 * pixel}, u"Greetings", {.size = 32 * pixel, .bold = true, .colour = white});
+    Write(recorder, {16 * pixel, 40 * pixel}, u"Greetings",
+          {.size = 32 * pixel, .bold = true, .colour = white});
 
     CPtr<Kernel::RefRawData> file;
     Require(ExportMetafile(recorder.GetMetaFile(), file), "the own metafile could not be saved");
     return ImportMetafile(file->GetBytes());
-}
-
-CRect FitInto(const CRect& area, CSize size) {
-    ScaleSizeToFit(size, area.Size(), true);
-    return {area.CenterPoint() - CSize(size.cx / 2, size.cy / 2), size};
 }
 
 } // namespace
@@ -70,7 +69,9 @@ void DrawPlayedPictures(CRenderContext& page, const CRect& area) {
     const auto  cells = Split(body, 2, 2, 12 * pixel);
     CMetafile   clipArt;
     RecordClipArt(clipArt);
-    const auto play = [&](const CRect& cell) { page.PlayMetaFile(&clipArt, FitInto(cell, clipArtBox.Size())); };
+    const auto play = [&](const CRect& cell) {
+        page.PlayMetaFile(&clipArt, FitInto(cell, clipArtBox.Size()));
+    };
 
     play(DrawCaption(page, cells[0], u"A Windows metafile"));
 
@@ -89,7 +90,8 @@ void DrawPlayedPictures(CRenderContext& page, const CRect& area) {
 
     const auto postcard = MakePostcard(clipArt);
     Require(postcard != nullptr, "the own metafile could not be loaded");
-    postcard->Play(&page, FitInto(DrawCaption(page, cells[3], u"An own metafile, saved and loaded"), postcard->GetBBox().Size()));
+    postcard->Play(&page, FitInto(DrawCaption(page, cells[3], u"An own metafile, saved and loaded"),
+                                  postcard->GetBBox().Size()));
 }
 
 } // namespace sheet

@@ -14,4 +14,5 @@
 #include "src/filters/ProfileMismatchDlg.h"
 #include "src/filters/RasterExportDialog.h"
 #include "src/filters/Registration.h"
+#include "src/filters/TMetaFileFilter.h"
 #include "src/filters/WicFilter.h"

@@ -1,5 +1,7 @@
+#include "src/eps/FilterEPS.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Registration.h"
+#include "src/filters/TMetaFileFilter.h"
 #include "src/filters/WicFilter.h"
 #include "src/oldfilters/LeadFilter.h"
 #include "src/photoeditor/LumvexFilter.h"
@@ -21,10 +23,12 @@ FilterManager::FilterManager() {
     PSDRegisterFilters(this);
     WICRegisterFilters(this);
     LTRegisterFilters(this);
+    EPSRegisterFilters(this);
     TGARegisterFilters(this);
     RASRegisterFilters(this);
     PCXRegisterFilters(this);
     LumvexRegisterFilters(this);
+    TMFRegisterFilters(this);
     OrderImportFilters();
 }
 

@@ -63,17 +63,18 @@ void AttributeCopies::GiveOwnBrush(CAttributeBundle& copy) {
     const auto* const given = dynamic_cast<const CLineStyleStroke*>(copy.GetLineStyle());
     if (!given || !given->GetStroke().GetBrush())
         return;
-    const auto& brush = strokeBrushes.Get(*given->GetStroke().GetBrush(), [this](const CStroke_Brush& original) {
-        const Kernel::CPtr<CStroke_Brush> own = original.CloneGDI();
-        CStroke_Brush::Textures           textures;
-        if (own->IsVector()) // asking also fetches textures that are still in their file
+    const auto& brush =
+        strokeBrushes.Get(*given->GetStroke().GetBrush(), [this](const CStroke_Brush& original) {
+            const Kernel::CPtr<CStroke_Brush> own = original.CloneGDI();
+            CStroke_Brush::Textures           textures;
+            if (own->IsVector()) // asking also fetches textures that are still in their file
+                return own;
+            for (int i = 0; i < own->GetTextureCount(); ++i)
+                if (const CBitmap* texture = own->GetTexture(i, -1))
+                    textures.emplace_back(const_cast<CBitmap*>(GetCopy(*texture).get()));
+            own->ReplaceTextures(std::move(textures));
             return own;
-        for (int i = 0; i < own->GetTextureCount(); ++i)
-            if (const CBitmap* texture = own->GetTexture(i, -1))
-                textures.emplace_back(const_cast<CBitmap*>(GetCopy(*texture).get()));
-        own->ReplaceTextures(std::move(textures));
-        return own;
-    });
+        });
     const auto style = Kernel::MakePtr<CLineStyleStroke>(*given);
     style->GetStroke().SetBrush(const_cast<CStroke_Brush*>(brush.get()));
     copy.SetLineStyle(style.get());
@@ -86,8 +87,8 @@ Kernel::CPtr<const Bundle> AttributeCopies::Get(const Bundle& given, Recent<Bund
     if (found == row.end()) {
         const Kernel::CPtr<Bundle> copy = given.CloneGDI();
         GiveOwnBrush(*copy);
-        *--found                              = WithPaint(*copy, WithOwnPicture(*copy->GetFill()).get(),
-                                                          WithOwnPicture(*copy->GetTransparency()).get());
+        *--found = WithPaint(*copy, WithOwnPicture(*copy->GetFill()).get(),
+                             WithOwnPicture(*copy->GetTransparency()).get());
     }
     std::rotate(row.begin(), found, found + 1);
     return row.front();

@@ -31,14 +31,14 @@ private:
 
     Kernel::CPtr<const CBitmap> GetCopy(const CBitmap&);
     Kernel::CPtr<CFill>         WithOwnPicture(const CFill&); // null: it has none
-    void GiveOwnBrush(CAttributeBundle& copy);
+    void                        GiveOwnBrush(CAttributeBundle& copy);
 
     TMetaFile&                                     document;
     Recent<CGDIPen>                                pens;
     Recent<CGDIBrush>                              brushes;
     std::shared_ptr<const CTransparencyAttributes> keys;
     Replacements<CBitmap>                          bitmaps;
-    Replacements<CStroke_Brush> strokeBrushes;
+    Replacements<CStroke_Brush>                    strokeBrushes;
 };
 
 } // namespace TovixGDI

@@ -16,7 +16,8 @@ namespace {
 // The pens and brushes that the children of one group are drawn with
 class WorkingAttributes {
 public:
-    WorkingAttributes(const CFill* given, const T2DLtGeneral& toParent, const CColourMapper* colours) : mapper(colours) {
+    WorkingAttributes(const CFill* given, const T2DLtGeneral& toParent, const CColourMapper* colours)
+        : mapper(colours) {
         if (!given || given->IsNone())
             return;
         transparency = given->Clone();
@@ -26,7 +27,9 @@ public:
     const CFill* GetTransparency() const { return transparency.get(); }
 
     const CGDIPen*   Get(const Kernel::CPtr<const CGDIPen>& pen) { return Get(pen.get(), pens, false); }
-    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) { return Get(brush.get(), brushes, true); }
+    const CGDIBrush* Get(const Kernel::CPtr<const CGDIBrush>& brush) {
+        return Get(brush.get(), brushes, true);
+    }
 
 private:
     template <class Bundle>
@@ -54,13 +57,13 @@ private:
     Replacements<CGDIBrush> brushes;
 };
 
-void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill* transparency, const CColourMapper* mapper,
-                const CGDIBrush*, const CGDIPen*) {
+void PlayRecord(const TMetafileRecord& record, CRenderContext& context, const CFill* transparency,
+                const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) {
     record.Play(&context, nullptr, transparency, mapper);
 }
 
-void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* transparency, const CColourMapper* mapper,
-                const CGDIBrush* brush, const CGDIPen* pen) {
+void PlayRecord(const TMetafileRecord& record, IRenderTarget& target, const CFill* transparency,
+                const CColourMapper* mapper, const CGDIBrush* brush, const CGDIPen* pen) {
     record.Play(&target, nullptr, transparency, mapper, brush, pen);
 }
 
@@ -109,20 +112,21 @@ private:
     size_t                          depths[StackChange::BlendBackgrounds + 1] = {};
 };
 
-void TMRTransform::Play(CRenderContext* context, const CFill*, const CFill* transparency, const CColourMapper* mapper) const {
+void TMRTransform::Play(CRenderContext* context, const CFill*, const CFill* transparency,
+                        const CColourMapper* mapper) const {
     Playing<CRenderContext> playing(*context, mapper);
     PlayChildren(playing, transparency);
 }
 
-void TMRTransform::Play(IRenderTarget* target, const CFill*, const CFill* transparency, const CColourMapper* mapper,
-                        const CGDIBrush*, const CGDIPen*) const {
+void TMRTransform::Play(IRenderTarget* target, const CFill*, const CFill* transparency,
+                        const CColourMapper* mapper, const CGDIBrush*, const CGDIPen*) const {
     Playing<IRenderTarget> playing(*target, mapper);
     PlayChildren(playing, transparency);
 }
 
 template <class Surface>
-void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& child, const CFill* transparency,
-                             const CGDIBrush* brush, const CGDIPen* pen) {
+void TMRTransform::PlayChild(Playing<Surface>& playing, const TMetafileRecord& child,
+                             const CFill* transparency, const CGDIBrush* brush, const CGDIPen* pen) {
     if (const auto* group = child.HasBrushPen() ? nullptr : dynamic_cast<const TMRTransform*>(&child))
         group->PlayChildren(playing, transparency);
     else if (playing.Count(child.GetStackChange()))
@@ -134,11 +138,12 @@ void TMRTransform::PlayChildren(Playing<CRenderContext>& playing, const CFill* t
     WorkingAttributes       working(transparency, transform, playing.mapper);
     const CTransformSession placed(&context, transform);
     const int               outerFillMode = context.GetPolyFillMode();
-    const AtScopeEnd restore([&, unclosed = context.IsFillUnclosedCurves(), visible = context.GetLogicalClipRect()] {
-        context.SetPolyFillMode(outerFillMode);
-        context.SetFillUnclosedCurves(unclosed);
-        context.SetLogicalClipRect(visible);
-    });
+    const AtScopeEnd        restore(
+               [&, unclosed = context.IsFillUnclosedCurves(), visible = context.GetLogicalClipRect()] {
+            context.SetPolyFillMode(outerFillMode);
+            context.SetFillUnclosedCurves(unclosed);
+            context.SetLogicalClipRect(visible);
+               });
 
     for (const auto& child : children) {
         if (context.AbortDraw())
@@ -169,7 +174,8 @@ void TMRTransform::PlayChildren(Playing<IRenderTarget>& playing, const CFill* tr
         target.SetPolygonFillMode(child->fillMode == noFillMode ? outerFillMode
                                   : child->fillMode == WINDING  ? RenderTargetFillMode::Winding
                                                                 : RenderTargetFillMode::Alternate);
-        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush), working.Get(child->pen));
+        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush),
+                  working.Get(child->pen));
     }
 }
 

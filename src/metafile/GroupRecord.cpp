@@ -15,11 +15,13 @@ CRect MappedUpright(const CRect& rect, const T2DLtGeneral& transform) {
 
 // Unlike a CRect's own operations, these keep flat boxes.
 CRect Intersection(const CRect& a, const CRect& b) {
-    return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
+    return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+            std::min(a.bottom, b.bottom)};
 }
 
 CRect Union(const CRect& a, const CRect& b) {
-    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right), std::max(a.bottom, b.bottom)};
+    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+            std::max(a.bottom, b.bottom)};
 }
 
 const CLineStyle* GetOutlineStyle(const TMetafileRecord& record) {
@@ -40,7 +42,9 @@ TMRTransform::TMRTransform(const TMRTransform& other)
         AddRecord(child->CloneRecord());
 }
 
-std::unique_ptr<TMetafileRecord> TMRTransform::CloneRecord() const { return std::make_unique<TMRTransform>(*this); }
+std::unique_ptr<TMetafileRecord> TMRTransform::CloneRecord() const {
+    return std::make_unique<TMRTransform>(*this);
+}
 
 void TMRTransform::Reset() {
     children.clear();
@@ -82,7 +86,8 @@ void TMRTransform::AddRecordToBounds(const TMetafileRecord* record, const CRect&
         // The exact box costs as much as making the line, and most records lie well inside.
         if (Union(bounds, MappedUpright(style->GetApproxBBox(box), transform)) == bounds)
             return;
-        if (const CRect withLine = style->GetBBox(box); withLine.Width() > box.Width() || withLine.Height() > box.Height())
+        if (const CRect withLine = style->GetBBox(box);
+            withLine.Width() > box.Width() || withLine.Height() > box.Height())
             box = withLine;
     }
     box = MappedUpright(box, transform);
@@ -119,9 +124,14 @@ bool TMRTransform::SetProperties(IClassProperty* node) {
     CP_LoadTypeDefault(node, "Bounds", bounds);
 
     // Older files have the six numbers in a child.
-    if (const IClassProperty* older = node->GetChild("Transform"); !CP_LoadTypeDefault(node, "Transform", transform) && older)
-        for (const auto& [key, number] : {std::pair("m11", &transform.m11), {"m12", &transform.m12}, {"m13", &transform.m13},
-                                          {"m21", &transform.m21}, {"m22", &transform.m22}, {"m23", &transform.m23}})
+    if (const IClassProperty* older = node->GetChild("Transform");
+        !CP_LoadTypeDefault(node, "Transform", transform) && older)
+        for (const auto& [key, number] : {std::pair("m11", &transform.m11),
+                                          {"m12", &transform.m12},
+                                          {"m13", &transform.m13},
+                                          {"m21", &transform.m21},
+                                          {"m22", &transform.m22},
+                                          {"m23", &transform.m23}})
             CP_LoadType(older, key, *number);
 
     LoadListWithGaps(node, "Records", children);
@@ -143,7 +153,8 @@ CRect TMRMesh::GetBBox() const {
         return {};
     const CRect      box   = TMRTransform::GetBBox();
     const T2DDblRect share = mesh->GetBBox();
-    return {SaturatedSum(box.left, ToInt(share.left * box.Width())), SaturatedSum(box.top, ToInt(share.top * box.Height())),
+    return {SaturatedSum(box.left, ToInt(share.left * box.Width())),
+            SaturatedSum(box.top, ToInt(share.top * box.Height())),
             SaturatedSum(box.right, ToInt((share.right - 1) * box.Width())),
             SaturatedSum(box.bottom, ToInt((share.bottom - 1) * box.Height()))};
 }

@@ -69,7 +69,10 @@ void DrawScene(CRenderContext& context, bool recolour = true, int layerOpacity =
         context.Ellipse({2000, 2000, 14000, 14000});
         context.PolyLine(test::Points({{16000, 2000}, {16000, 14000}, {20000, 8000}}));
         const FillModeSession winding(context, WINDING);
-        context.PolyPolygon(test::Points({{2000, 16000}, {12000, 16000}, {7000, 30000}, {2000, 20000}, {12000, 20000}, {7000, 34000}}), {3, 3});
+        context.PolyPolygon(
+            test::Points(
+                {{2000, 16000}, {12000, 16000}, {7000, 30000}, {2000, 20000}, {12000, 20000}, {7000, 34000}}),
+            {3, 3});
     }
     for (const COLORREF top : {red, blue}) { // the second may well lie at the address of the first
         const CRect place = top == red ? CRect(22000, 2000, 30000, 10000) : CRect(32000, 2000, 40000, 10000);
@@ -81,7 +84,8 @@ void DrawScene(CRenderContext& context, bool recolour = true, int layerOpacity =
     }
     context.DrawBitmap(MakeBands(RGB(0, 150, 0)).get(), {42000, 2000, 50000, 10000}, u"bands");
     {
-        const T2DArrayPoint wedge = test::Points({{52000, 2000}, {70000, 2000}, {60000, 16000}, {52000, 2000}});
+        const T2DArrayPoint wedge =
+            test::Points({{52000, 2000}, {70000, 2000}, {60000, 16000}, {52000, 2000}});
         const ClipAreaSession   clip(context, wedge); // pushed in other units than the shape
         const CTransformSession outer(&context, T2DLtTranslate(52000, 4000));
         const CTransformSession inner(&context, T2DLtRotate(-1000) + T2DLtScale(2));
@@ -129,7 +133,8 @@ std::vector<BYTE> Zip(const char* name, std::span<const BYTE> member, std::span<
     archive.NewArchive(&out);
     if (old.OpenArchive(&in))
         for (const std::string& each : old.GetFileNames())
-            archive.AddFile(each.c_str(), old.Extract(each.c_str())->GetData(), old.GetFileSize(each.c_str()));
+            archive.AddFile(each.c_str(), old.Extract(each.c_str())->GetData(),
+                            old.GetFileSize(each.c_str()));
     archive.AddFile(name, member.data(), member.size());
     archive.CloseArchive();
     return out.Detach();
@@ -144,7 +149,8 @@ int GetLargestDifference(const pixels::View& a, const pixels::View& b) {
     for (int y = 0; y < a.height; ++y)
         for (int x = 0; x < a.width; ++x)
             for (const int shift : {0, 8, 16})
-                largest = std::max(largest, std::abs(int(GetColour(a, x, y) >> shift & 255) - int(GetColour(b, x, y) >> shift & 255)));
+                largest = std::max(largest, std::abs(int(GetColour(a, x, y) >> shift & 255) -
+                                                     int(GetColour(b, x, y) >> shift & 255)));
     return largest;
 }
 
@@ -178,19 +184,19 @@ TEST(OwnMetafile, RecordedAgainALayerStillShows) {
 
 TEST(OwnMetafile, MeshesWarpTheirChildrenOnBothRoads) {
     const auto document = Recorded([](CRenderContext& on) {
-        constexpr CRect square(0, 0, 20000, 20000);
-        CWarpMesh       mesh;
-        mesh.Create(1, 1, square, true);
-        mesh.TransformNodes(T2DMatrix3x3(T2DLtScale(2, 1)));
-        Paint(on, sheet, white);
-        {
-            const CMeshSession warped(&on, &mesh);
-            Paint(on, square, red);
-        }
-        Paint(on, {0, 26000, 20000, 34000}, blue);
-    })->Clone();
-    Page   page;
-    Target target;
+                              constexpr CRect square(0, 0, 20000, 20000);
+                              CWarpMesh       mesh;
+                              mesh.Create(1, 1, square, true);
+                              mesh.TransformNodes(T2DMatrix3x3(T2DLtScale(2, 1)));
+                              Paint(on, sheet, white);
+                              {
+                                  const CMeshSession warped(&on, &mesh);
+                                  Paint(on, square, red);
+                              }
+                              Paint(on, {0, 26000, 20000, 34000}, blue);
+                          })->Clone();
+    Page       page;
+    Target     target;
     document->Play(&page, sheet);
     document->Play(&target, sheet);
     for (const pixels::View& played : {pixels::View(*page.GetBitmap()), pixels::View(*target.GetBitmap())}) {
@@ -223,7 +229,10 @@ TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {
 
 TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
     using namespace gdi::wmf;
-    const HMETAFILE square = test::Assemble({{SetWindowExt, 10, 10}, {CreateBrush, BS_SOLID, 0x00FF, 0, 0}, {SelectObject, 0}, {Rectangle, 10, 10, 0, 0}});
+    const HMETAFILE square   = test::Assemble({{SetWindowExt, 10, 10},
+                                               {CreateBrush, BS_SOLID, 0x00FF, 0, 0},
+                                               {SelectObject, 0},
+                                               {Rectangle, 10, 10, 0, 0}});
     const auto      recorded = Recorded([&](CRenderContext& on) { on.PlayMetaFile(square, sheet); });
     EXPECT_EQ(recorded->GetBBox(), sheet);
 
@@ -248,11 +257,14 @@ TEST(OwnMetafile, OtherProgramsAcceptItsFile) {
     const test::TempFolder folder;
     const auto             document = Recorded([](CRenderContext& on) { DrawScene(on); });
     ASSERT_TRUE(ExportMetafile(document.get(), folder.Name("a.tmf")));
-    const auto outcome = test::Run("cd " + folder.Path() + " && unzip -tq a.tmf && unzip -q a.tmf && xmllint --noout document && pngcheck thumb.png");
+    const auto outcome =
+        test::Run("cd " + folder.Path() +
+                  " && unzip -tq a.tmf && unzip -q a.tmf && xmllint --noout document && pngcheck thumb.png");
     EXPECT_EQ(outcome.status, 0) << outcome.output;
     EXPECT_THAT(outcome.output, testing::HasSubstr("240x120"));
     EXPECT_EQ(GetColour(*GetThumbnailFromMetafile(folder.Name("a.tmf")), 200, 80), RGB(0, 0, 0));
-    EXPECT_EQ(ImportMetafile(folder.Name("a.tmf"))->GetDataSize(), test::ReadFile(folder.Path("a.tmf")).size());
+    EXPECT_EQ(ImportMetafile(folder.Name("a.tmf"))->GetDataSize(),
+              test::ReadFile(folder.Path("a.tmf")).size());
 
     STGMEDIUM medium;
     ASSERT_TRUE(ExportMetafile(document.get(), &medium));
@@ -264,7 +276,8 @@ TEST(OwnMetafile, MetadataIsWrittenOnlyIntoDocuments) {
     const test::TempFolder     folder;
     ImageMetaData::XmpMetaData metadata;
     metadata.SetTags({u"lake"});
-    ASSERT_TRUE(ExportMetafile(Recorded([](CRenderContext& on) { Paint(on, sheet, red); }).get(), folder.Name("a.tmf")));
+    ASSERT_TRUE(ExportMetafile(Recorded([](CRenderContext& on) { Paint(on, sheet, red); }).get(),
+                               folder.Name("a.tmf")));
     EXPECT_FALSE(TMFGetMetaData(folder.Name("a.tmf")));
     ASSERT_TRUE(TMFSetMetaData(folder.Name("a.tmf"), &metadata));
     EXPECT_THAT(TMFGetMetaData(folder.Name("a.tmf"))->GetTags(), ElementsAre(u"lake"));
@@ -287,15 +300,18 @@ TEST(OwnMetafile, SchemeColoursOlderListsAndUnknownRecordsAreRead) {
     const std::string key  = fill.substr(fill.find('<', 1) + 1, fill.find(" _class") - fill.find('<', 1) - 1);
 
     const auto square = [&](int left, const std::string& colour) {
-        return FormatA(R"(<item _class="TMRPolygon"><Brush _class="CGDIBrush"><fill _class="CFillSolid"><%s _class="SchemeColour" %s</%s></fill></Brush>)"
-                       R"(<Points><item value="%d 0"/><item value="%d 0"/><item value="%d 10"/><item value="%d 10"/></Points></item>)",
-                       key, colour, key, left, left + 10, left + 10, left);
+        return FormatA(
+            R"(<item _class="TMRPolygon"><Brush _class="CGDIBrush"><fill _class="CFillSolid"><%s _class="SchemeColour" %s</%s></fill></Brush>)"
+            R"(<Points><item value="%d 0"/><item value="%d 0"/><item value="%d 10"/><item value="%d 10"/></Points></item>)",
+            key, colour, key, left, left + 10, left + 10, left);
     };
     const test::Mistakes quiet;
     const auto           document = FromXml(
-        R"(<document Bounds="0 0 20 10" Transform="5 0 0 0 5 0"><Records><item _class="TMRFromTheFuture"/>)" +
-        square(0, R"(index="1"><scheme _class="ColourScheme" _id="1"><Colours><item _class="Unknown"/>)" + session->WriteProperties("item") + "</Colours></scheme>") +
-        square(10, R"(index="1" tint="100"><scheme _class="ColourScheme" _ref="1"/>)") + "</Records></document>");
+                  R"(<document Bounds="0 0 20 10" Transform="5 0 0 0 5 0"><Records><item _class="TMRFromTheFuture"/>)" +
+                  square(0, R"(index="1"><scheme _class="ColourScheme" _id="1"><Colours><item _class="Unknown"/>)" +
+                                session->WriteProperties("item") + "</Colours></scheme>") +
+                  square(10, R"(index="1" tint="100"><scheme _class="ColourScheme" _ref="1"/>)") +
+                  "</Records></document>");
     ASSERT_TRUE(document);
     EXPECT_EQ(document->GetRecords().GetChildren().size(), 2u);
     EXPECT_FALSE(GetPixelSize(*document)); // it tells no resolution
@@ -306,14 +322,16 @@ TEST(OwnMetafile, SchemeColoursOlderListsAndUnknownRecordsAreRead) {
 }
 
 TEST(OwnMetafile, SharedAttributesAreRemappedOnceAndNeverChangedByPlaying) {
-    const auto document = Recorded([](CRenderContext& on) {
+    const auto  document = Recorded([](CRenderContext& on) {
         for (const int left : {0, 36000})
             Paint(on, {left, 0, left + 36000, 36000}, RGB(10, 0, 0));
     });
-    const auto& records = document->GetRecords().GetChildren();
+    const auto& records  = document->GetRecords().GetChildren();
     EXPECT_EQ(records[0]->brush, records[1]->brush);
     const TMetaFile before(*document);
-    document->RemapColours([](const CColour* colour, void*) -> CColour* { return new CRGBColour(colour->GetRGB() + 10); }, nullptr);
+    document->RemapColours(
+        [](const CColour* colour, void*) -> CColour* { return new CRGBColour(colour->GetRGB() + 10); },
+        nullptr);
     EXPECT_EQ(records[0]->brush, records[1]->brush);
 
     CColourMapper mapper;
@@ -322,7 +340,9 @@ TEST(OwnMetafile, SharedAttributesAreRemappedOnceAndNeverChangedByPlaying) {
     const CRGBColour replacement(blue);
     mapper.PushBack(RGB(20, 0, 0), &replacement);
     const auto colourOf = [](const TMetaFile& played, const CColourMapper* colours) {
-        return GetColour(*PlayTMetaFileToBitmap(&played, {20, 20}, Kernel::ColourOrder::Bgr, false, false, colours), 15, 5);
+        return GetColour(
+            *PlayTMetaFileToBitmap(&played, {20, 20}, Kernel::ColourOrder::Bgr, false, false, colours), 15,
+            5);
     };
     EXPECT_EQ(colourOf(*document, &mapper), blue);
     EXPECT_EQ(colourOf(*document, nullptr), RGB(20, 0, 0));
@@ -332,7 +352,7 @@ TEST(OwnMetafile, SharedAttributesAreRemappedOnceAndNeverChangedByPlaying) {
 TEST(OwnMetafile, AGivenTransparencyKeepsItsPlaceThroughGroups) {
     CTransparencyLinear fade;
     fade.SetControls(T2DDblPoint(0, 0), T2DDblPoint(72000, 0));
-    const auto document = Recorded([](CRenderContext& on) {
+    const auto          document = Recorded([](CRenderContext& on) {
         const CTransformSession doubled(&on, T2DLtScale(2));
         Paint(on, {0, 0, 36000, 18000}, red);
     });
@@ -366,7 +386,8 @@ TEST(Recorder, ClipsWaitAndRegionsEnd) {
 
     const std::string pop = "TMRClipOutline-1";
     EXPECT_THAT(KindsOf(recorder.GetMetaFile()->GetRecords()),
-                ElementsAre("TMRClipOutline+2", "TMRPushLayer+1", "TMRClipOutline+3", "TMRPolygon+0", pop, pop, pop, pop, pop));
+                ElementsAre("TMRClipOutline+2", "TMRPushLayer+1", "TMRClipOutline+3", "TMRPolygon+0", pop,
+                            pop, pop, pop, pop));
 }
 
 TEST(Recorder, BoundsCountUprightLinesAndNothingOutsideTheClip) {
@@ -397,7 +418,8 @@ TEST(Records, SubstitutesAndTheWidthsOfGlyphs) {
     TMRText           text({}, u"ab", &glyphs, &widths, {}, false, nullptr);
     const auto        session = TCClassPropertySession::Create();
     text.GetProperties(session->GetFork("text", true));
-    EXPECT_THAT(session->WriteProperties("text"), testing::HasSubstr(R"(GlyphWidths="10 10 11" Widths="15 16")"));
+    EXPECT_THAT(session->WriteProperties("text"),
+                testing::HasSubstr(R"(GlyphWidths="10 10 11" Widths="15 16")"));
 
     test::Recorder context;
     text.SubstituteText(u"AB", u"no");
@@ -408,8 +430,10 @@ TEST(Records, SubstitutesAndTheWidthsOfGlyphs) {
 }
 
 TEST(OwnMetafile, SizesAndKindsOfBitmaps) {
-    for (auto [size, enlarge, fitted] : {std::tuple(CSize(200, 100), false, CSize(100, 50)), {{50, 20}, false, {50, 20}},
-                                         {{50, 20}, true, {100, 40}}, {{9000, 1}, true, {100, 1}}}) {
+    for (auto [size, enlarge, fitted] : {std::tuple(CSize(200, 100), false, CSize(100, 50)),
+                                         {{50, 20}, false, {50, 20}},
+                                         {{50, 20}, true, {100, 40}},
+                                         {{9000, 1}, true, {100, 1}}}) {
         ScaleSizeToFit(size, {100, 100}, enlarge);
         EXPECT_EQ(size, fitted);
     }
@@ -427,7 +451,8 @@ TEST(OwnMetafile, SizesAndKindsOfBitmaps) {
         const auto bitmap = play(order, true);
         EXPECT_EQ(bitmap->IsCMYK(), order == Kernel::ColourOrder::Cmyk);
         EXPECT_EQ(bitmap->GetXResolution(), 700);
-        EXPECT_EQ(std::pair(+bitmap->GetAlphaAtPixel(0, 0), +bitmap->GetAlphaAtPixel(20, 10)), std::pair(0, 255));
+        EXPECT_EQ(std::pair(+bitmap->GetAlphaAtPixel(0, 0), +bitmap->GetAlphaAtPixel(20, 10)),
+                  std::pair(0, 255));
     }
     document->SetDPI(72001);
     EXPECT_FALSE(GetPixelSize(*document));
@@ -451,8 +476,8 @@ TEST(OwnMetafile, HostileFilesLeaveTheStacksAsTheyWere) {
     const auto           play = [&](const std::unique_ptr<TMetaFile>& document) {
         if (!document)
             return;
-        Page   page({24, 12});
-        Target target({24, 12});
+        Page                page({24, 12});
+        Target              target({24, 12});
         const T2DArrayPoint half({0, 0, 36000, 36000}, true);
         page.PushReColour(&callers);
         page.PushClipArea(&half);
@@ -466,7 +491,8 @@ TEST(OwnMetafile, HostileFilesLeaveTheStacksAsTheyWere) {
         Paint(page, sheet, RGB(1, 2, 3));
         target.DrawRectangle(sheet, &brush, nullptr);
         for (const CPtr<CBitmap>& bitmap : {page.GetBitmap(), target.GetBitmap()})
-            ASSERT_EQ(std::pair(GetColour(*bitmap, 5, 5), GetColour(*bitmap, 20, 5)), std::pair(RGB(1, 2, 3), white));
+            ASSERT_EQ(std::pair(GetColour(*bitmap, 5, 5), GetColour(*bitmap, 20, 5)),
+                                std::pair(RGB(1, 2, 3), white));
     };
 
     const auto scene = Recorded([](CRenderContext& on) { DrawScene(on); });
@@ -481,7 +507,8 @@ TEST(OwnMetafile, HostileFilesLeaveTheStacksAsTheyWere) {
 
     CPtr<Kernel::RefRawData> file;
     ASSERT_TRUE(ExportMetafile(scene.get(), file));
-    test::ForEachDamaged(file->GetBytes(), 100, [&](const std::vector<BYTE>& bytes) { play(ImportMetafile(bytes)); });
+    test::ForEachDamaged(file->GetBytes(), 100,
+                         [&](const std::vector<BYTE>& bytes) { play(ImportMetafile(bytes)); });
 
     // Digits of the tree become others, so that it stays well formed.
     CMemFile             in(file->GetData(), file->GetSize());
@@ -494,6 +521,7 @@ TEST(OwnMetafile, HostileFilesLeaveTheStacksAsTheyWere) {
         for (int changes = 0; changes < 4; ++changes)
             if (const size_t at = xml.find_first_of("0123456789", random() % xml.size()); at != xml.npos)
                 xml.replace(at, 1, std::array{"0", "7", "-", "2147483647", "-2147483648", " "}[random() % 6]);
-        play(ImportMetafile(Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, file->GetBytes())));
+        play(ImportMetafile(
+            Zip("document", {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}, file->GetBytes())));
     }
 }

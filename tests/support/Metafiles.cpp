@@ -16,8 +16,8 @@ COLORREF GetColour(const pixels::View& view, int x, int y) {
 HBITMAP ReadWithOtherTools(const TempFolder& folder, const std::string& command, CSize size) {
     const std::string geometry = std::to_string(size.cx) + "x" + std::to_string(size.cy);
     const auto        outcome  = Run("cd " + folder.Path() + " && " + command +
-                                           " && convert out.png -background white -flatten -resize " + geometry +
-                                           "! -type TrueColor bmp3:out.bmp");
+                                     " && convert out.png -background white -flatten -resize " + geometry +
+                                     "! -type TrueColor bmp3:out.bmp");
     EXPECT_EQ(outcome.status, 0) << outcome.output;
     const std::vector<BYTE> bytes = ReadFile(folder.Path("out.bmp"));
     return pixels::PixelStore::FromDib(std::span(bytes).subspan(14));

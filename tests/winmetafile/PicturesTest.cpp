@@ -1,3 +1,4 @@
+#include "tests/support/Pictures.h"
 #include "TovixGDI/Bitmaps.h"
 #include "TovixGDI/WinMetafiles.h"
 #include "platform/base/ByteWriter.h"
@@ -7,7 +8,6 @@
 #include "src/colour/GDIArchive.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Metafiles.h"
-#include "tests/support/Pictures.h"
 #include "tests/support/Recorder.h"
 
 using namespace TovixGDI;
@@ -21,8 +21,8 @@ constexpr CRect    box(0, 0, 384, 288);
 // Red in the upper left, with thin lines all over
 void DrawInto(CGDIMetafile& picture) {
     auto* const bitmap = dynamic_cast<CDiBitmap*>(&picture);
-    auto        dc     = bitmap ? bitmap->CreateDCW({0, 0, 24, 18}, 72) : picture.CreateDCW(box, 72, {}, u"Lines", true);
-    CBrush      brush(red);
+    auto dc = bitmap ? bitmap->CreateDCW({0, 0, 24, 18}, 72) : picture.CreateDCW(box, 72, {}, u"Lines", true);
+    CBrush brush(red);
     dc->SelectObject(&brush);
     dc->Draw(gdi::MakeBox(bitmap ? CRect(-1, -1, 7, 5) : CRect(0, 0, 96, 72)), true, false);
     for (int x = 144; x <= box.right; x += 40) {
@@ -72,7 +72,8 @@ std::vector<BYTE> SummaryStream(std::unique_ptr<CGDIMetafile> thumbnail, const C
     summary.created  = 1257257109;
     summary.SetThumbNail(std::move(thumbnail));
     TCFFStorage storage;
-    EXPECT_TRUE(storage.Open(path, TCFFStorage::modeCreate) && summary.WriteToStorage(storage) && storage.Commit());
+    EXPECT_TRUE(storage.Open(path, TCFFStorage::modeCreate) && summary.WriteToStorage(storage) &&
+                storage.Commit());
     return *storage.ReadStream("\005SummaryInformation");
 }
 
@@ -92,7 +93,8 @@ TEST(Pictures, EveryKindSurvivesEveryFormThatItHas) {
         const bool isBitmap = picture->IsKindOf(CDiBitmap::GetThisClass());
         EXPECT_EQ(imported->GetBBox(72), isBitmap ? CRect(0, 0, 24, 18) : box);
 
-        const std::unique_ptr<CGDIMetafile> other(static_cast<CGDIMetafile*>(picture->GetRuntimeClass()->CreateObject()));
+        const std::unique_ptr<CGDIMetafile> other(
+            static_cast<CGDIMetafile*>(picture->GetRuntimeClass()->CreateObject()));
         EXPECT_FALSE(other->ToDisk(folder.Name("picture")));
         EXPECT_TRUE(CGDIMetafile::ImportFile(folder.Name("picture"))); // still there
         EXPECT_TRUE(Loaded(Stored(*other)));                           // the archive stays in step
@@ -125,11 +127,13 @@ TEST(Pictures, AnotherProgramShowsOurPlaceableFile) {
     ASSERT_TRUE(picture.ToDisk(folder.Name("in.wmf"), CMetafile::WithPlaceableHeader));
     METAHEADER header;
     bool       placeable = false;
-    ASSERT_TRUE(picture.GetHeader(&header) && CMetafile::IsMetafile(folder.Name("in.wmf"), &placeable) && placeable);
+    ASSERT_TRUE(picture.GetHeader(&header) && CMetafile::IsMetafile(folder.Name("in.wmf"), &placeable) &&
+                placeable);
     EXPECT_EQ(test::ReadFile(folder.Path("in.wmf")).size(), 22 + 2 * header.mtSize);
-    EXPECT_LT(test::GetStrayInk(PlayMetaFileToBitmap(&picture, box.Size())->GetHBITMAP(),
-                                test::ReadWithOtherTools(folder, "wmf2gd -t png -o out.png in.wmf", box.Size())),
-              0.05);
+    EXPECT_LT(
+        test::GetStrayInk(PlayMetaFileToBitmap(&picture, box.Size())->GetHBITMAP(),
+                          test::ReadWithOtherTools(folder, "wmf2gd -t png -o out.png in.wmf", box.Size())),
+        0.05);
 }
 
 TEST(Pictures, BoxesOfPlaceableHeadersAndClipboardPictures) {
@@ -147,10 +151,11 @@ TEST(Pictures, BoxesOfPlaceableHeadersAndClipboardPictures) {
     picture.SetValidBBox({10, 10, 2550, 1280}, 2540);
     EXPECT_EQ(picture.GetBBox(96), CRect(0, 0, 96, 48));
 
-    const std::tuple<METAFILEPICT, CSize, int, bool> cases[] = {{{MM_ANISOTROPIC, -4, -3}, {2540, 1905}, 2540, false},
-                                                                {{MM_ANISOTROPIC, 400, 0}, {2540, 2540}, 2540, false},
-                                                                {{MM_ANISOTROPIC, 400, 300}, {400, 300}, 2540, true},
-                                                                {{MM_TWIPS, 0, 300}, {1440, 300}, 1440, true}};
+    const std::tuple<METAFILEPICT, CSize, int, bool> cases[] = {
+        {{MM_ANISOTROPIC, -4, -3}, {2540, 1905}, 2540, false},
+        {{MM_ANISOTROPIC, 400, 0}, {2540, 2540}, 2540, false},
+        {{MM_ANISOTROPIC, 400, 300}, {400, 300}, 2540, true},
+        {{MM_TWIPS, 0, 300}, {1440, 300}, 1440, true}};
     for (auto [form, size, units, valid] : cases) {
         form.hMF            = file;
         const HGLOBAL block = GlobalAllocObject(form);
@@ -166,12 +171,17 @@ TEST(Pictures, BoxesOfPlaceableHeadersAndClipboardPictures) {
 
 TEST(DibPictures, BmpFilesGoBothWaysWithAnotherProgram) {
     const test::TempFolder folder;
-    for (const char* kind : {"-type TrueColor bmp", "-type Palette -compress RLE bmp3", "-type TrueColor bmp2"}) {
-        ASSERT_EQ(test::Run("cd " + folder.Path() + " && convert rose: -colors 50 " + kind + ":in.bmp").status, 0);
+    for (const char* kind :
+         {"-type TrueColor bmp", "-type Palette -compress RLE bmp3", "-type TrueColor bmp2"}) {
+        ASSERT_EQ(
+            test::Run("cd " + folder.Path() + " && convert rose: -colors 50 " + kind + ":in.bmp").status, 0);
         CDiBitmap picture;
-        ASSERT_TRUE(picture.FromDisk(folder.Name("in.bmp")) && picture.ToDisk(folder.Name("out.bmp"))) << kind;
+        ASSERT_TRUE(picture.FromDisk(folder.Name("in.bmp")) && picture.ToDisk(folder.Name("out.bmp")))
+            << kind;
         EXPECT_EQ(picture.LockBitmapInfo()->bmiHeader.biSize, 40u);
-        EXPECT_EQ(test::Run("cd " + folder.Path() + " && compare -metric AE in.bmp out.bmp null:").output, "0") << kind;
+        EXPECT_EQ(test::Run("cd " + folder.Path() + " && compare -metric AE in.bmp out.bmp null:").output,
+                  "0")
+            << kind;
     }
 
     // A gap before the rows
@@ -190,7 +200,16 @@ TEST(DibPictures, ComeOutOfRecords) {
     dib.U32(40).U32(1).U32(-2).U16(1).U16(24).Zeros(24).U32(0xFF0000).U32(0x0000FF);
     ByteWriter older, enhanced;
     older.U32(0).U16(gdi::wmf::StretchDib).U32(SRCCOPY).U16(0).U16(2).U16(1).Zeros(12).Bytes(dib.bytes);
-    enhanced.U32(gdi::emf::StretchDibits).Zeros(36).U32(1).U32(2).U32(80).U32(40).U32(120).U32(8).Zeros(16).Bytes(dib.bytes);
+    enhanced.U32(gdi::emf::StretchDibits)
+        .Zeros(36)
+        .U32(1)
+        .U32(2)
+        .U32(80)
+        .U32(40)
+        .U32(120)
+        .U32(8)
+        .Zeros(16)
+        .Bytes(dib.bytes);
 
     CDiBitmap first, second;
     ASSERT_TRUE(first.FromMf(older.bytes) && second.FromEmf(enhanced.bytes));
@@ -218,7 +237,8 @@ TEST(DibPictures, AreDrawnTurned) {
 
     const BYTE source[] = {0x12, 0x30};
     BYTE       target[] = {0xFF, 0xFF};
-    CDiBitmap::TransformBits(source, {0, 0, 3, 1}, 2, target, {0, 0, 4, 1}, 2, 4, T2DLtScale(-1, 1) + T2DLtTranslate(4, 0));
+    CDiBitmap::TransformBits(source, {0, 0, 3, 1}, 2, target, {0, 0, 4, 1}, 2, 4,
+                             T2DLtScale(-1, 1) + T2DLtTranslate(4, 0));
     EXPECT_THAT(target, testing::ElementsAre(0xF3, 0x21));
 }
 
@@ -249,11 +269,15 @@ TEST(Summary, OtherProgramsReadItAndItsThumbnailImports) {
     for (const int kind : {0, 2}) {
         SummaryStream(std::move(pictures[kind]), folder.Name("a.doc"));
         EXPECT_TRUE(ShowsTheRedCorner(CGDIMetafile::ImportFile(folder.Name("a.doc")).get()));
-        EXPECT_EQ(test::Run("/usr/bin/python3 -c \"import olefile; m = olefile.OleFileIO('" + folder.Path("a.doc") +
-                            "').get_metadata(); print(m.title.decode() == 'Gr\\xfc\\xdfe', m.create_time)\"").output,
+        EXPECT_EQ(test::Run("/usr/bin/python3 -c \"import olefile; m = olefile.OleFileIO('" +
+                            folder.Path("a.doc") +
+                            "').get_metadata(); print(m.title.decode() == 'Gr\\xfc\\xdfe', m.create_time)\"")
+                      .output,
                   "True 2009-11-03 14:05:09\n");
-        const std::string properties = test::Run("gsf props " + folder.Path("a.doc") + " dc:title gsf:thumbnail").output;
-        EXPECT_THAT(properties, testing::AllOf(testing::HasSubstr("\"Gr"), testing::HasSubstr("GsfClipData")));
+        const std::string properties =
+            test::Run("gsf props " + folder.Path("a.doc") + " dc:title gsf:thumbnail").output;
+        EXPECT_THAT(properties,
+                    testing::AllOf(testing::HasSubstr("\"Gr"), testing::HasSubstr("GsfClipData")));
     }
 }
 
@@ -262,12 +286,28 @@ TEST(Summary, ReadsTheFormsOfOtherWriters) {
     DrawInto(picture);
     ByteWriter values; // a code page of UTF-16, a title in it, and a thumbnail with its extents in front
     values.U32(2).U32(1200).U32(30).U32(6).U16('H').U16(0x3A9).U32(0);
-    values.U32(71).U32(16 + picture.GetDataSize()).U32(-1).U32(3).U16(8).U16(99).U16(99).U16(0).Bytes(picture.GetHandle()->bytes);
+    values.U32(71)
+        .U32(16 + picture.GetDataSize())
+        .U32(-1)
+        .U32(3)
+        .U16(8)
+        .U16(99)
+        .U16(99)
+        .U16(0)
+        .Bytes(picture.GetHandle()->bytes);
 
     const test::TempFolder folder;
     ByteWriter             set{SummaryStream(nullptr, folder.Name("a.doc"))};
     set.bytes.resize(48);
-    set.U32(32 + values.bytes.size()).U32(3).U32(17).U32(56).U32(1).U32(32).U32(2).U32(40).Bytes(values.bytes);
+    set.U32(32 + values.bytes.size())
+        .U32(3)
+        .U32(17)
+        .U32(56)
+        .U32(1)
+        .U32(32)
+        .U32(2)
+        .U32(40)
+        .Bytes(values.bytes);
     TCFFStorage         storage;
     CSummaryInformation summary;
     ASSERT_TRUE(storage.Open(folder.Name("b.doc"), TCFFStorage::modeCreate) &&
@@ -278,11 +318,13 @@ TEST(Summary, ReadsTheFormsOfOtherWriters) {
 
 TEST(Summary, PropertiesKeepTimesAsTexts) {
     const auto session = TCClassPropertySession::Create();
-    ASSERT_TRUE(session->ReadProperties("a", R"(<a Title="T" Created="3/11/2009 14:5:9" Saved="3/11/2009" Printed="31/2/2009 1:1:1"/>)"));
+    ASSERT_TRUE(session->ReadProperties(
+        "a", R"(<a Title="T" Created="3/11/2009 14:5:9" Saved="3/11/2009" Printed="31/2/2009 1:1:1"/>)"));
     CSummaryInformation summary;
     summary.saved = summary.pages = 5;
     summary.SetProperties(session->GetFork("a", false));
-    EXPECT_EQ(std::tuple(summary.created, summary.saved, summary.printed, summary.pages), std::tuple(1257257109, 0, 0, 1));
+    EXPECT_EQ(std::tuple(summary.created, summary.saved, summary.printed, summary.pages),
+              std::tuple(1257257109, 0, 0, 1));
     summary.GetProperties(session->GetFork("b", true));
     EXPECT_EQ(session->WriteProperties("b"), "<b Title=\"T\" Created=\"3/11/2009 14:5:9\" />\n");
 }
@@ -306,15 +348,17 @@ TEST(Pictures, HostileArchivesFilesAndSummariesAreRefusedOrDrawn) {
             copy->FromMemory(bytes);
             if (dib.FromFile(file) || dib.FromMf(bytes) || dib.FromEmf(bytes))
                 transparent.FromDIB(dib);
-            for (const CGDIMetafile* each : std::initializer_list<const CGDIMetafile*>{copy.get(), &dib, &transparent})
+            for (const CGDIMetafile* each :
+                 std::initializer_list<const CGDIMetafile*>{copy.get(), &dib, &transparent})
                 PlayMetaFileToBitmap(each, {16, 16});
         });
-        test::ForEachDamaged(SummaryStream(std::move(picture), folder.Name("a.doc")), 300, [&](const std::vector<BYTE>& bytes) {
-            TCFFStorage         storage;
-            CSummaryInformation summary;
-            storage.Open(folder.Name("never written"), TCFFStorage::modeCreate);
-            storage.WriteStream("\005SummaryInformation", bytes);
-            summary.ReadFromStorage(storage);
-        });
+        test::ForEachDamaged(SummaryStream(std::move(picture), folder.Name("a.doc")), 300,
+                             [&](const std::vector<BYTE>& bytes) {
+                                 TCFFStorage         storage;
+                                 CSummaryInformation summary;
+                                 storage.Open(folder.Name("never written"), TCFFStorage::modeCreate);
+                                 storage.WriteStream("\005SummaryInformation", bytes);
+                                 summary.ReadFromStorage(storage);
+                             });
     }
 }

@@ -6,9 +6,9 @@
 #include "platform/base/ByteWriter.h"
 #include "platform/gdi/Records.h"
 #include "platform/gdi/Shapes.h"
+#include "src/colour/GDIArchive.h"
 #include "src/lines/LineEndFactory.h"
 #include "src/render/BorrowingSessions.h"
-#include "src/colour/GDIArchive.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Metafiles.h"
 #include "tests/support/Pictures.h"
@@ -20,7 +20,8 @@ using test::Assemble, test::GetColour, test::GetStrayInk;
 
 namespace {
 
-constexpr COLORREF red = RGB(255, 0, 0), green = RGB(0, 255, 0), blue = RGB(0, 0, 255), white = RGB(255, 255, 255);
+constexpr COLORREF red = RGB(255, 0, 0), green = RGB(0, 255, 0), blue = RGB(0, 0, 255),
+                   white = RGB(255, 255, 255);
 
 struct Page : CBitmapRC {
     explicit Page(CSize size, RC_PicMode mode = RC_PicMode::Records) {
@@ -73,11 +74,13 @@ TEST(Players, FilesOfOtherProgramsAgreeWithAnotherRenderer) {
 
         // The other renderer shows the bounds, where we are given the frame.
         const CSize      size(640, MulDiv(640, file->bounds.Height(), file->bounds.Width()));
-        const T2DLtScale toPixels(0.01 * file->device.cx / file->millimetres.cx, 0.01 * file->device.cy / file->millimetres.cy);
+        const T2DLtScale toPixels(0.01 * file->device.cx / file->millimetres.cx,
+                                  0.01 * file->device.cy / file->millimetres.cy);
         const CRect      place(CPoint(5000, -3000), size);
         Page             page(size);
         page.SetViewTransform(T2DLtTranslate(-place.left, -place.top));
-        page.PlayMetaFile(file, (toPixels + T2DLtGeneral(place, file->bounds)).ApplyTo(file->frame, false), {}, 1);
+        page.PlayMetaFile(file, (toPixels + T2DLtGeneral(place, file->bounds)).ApplyTo(file->frame, false),
+                          {}, 1);
 
         test::Show(*page.Pixels(), "metafile-records-" + std::to_string(which));
         const HBITMAP theirs = test::ReadWithOtherTools(
@@ -93,7 +96,8 @@ TEST(Players, RecordsAndDirectPlayingAgreeTurnedMirroredAndClipped) {
         const test::TempFolder folder;
         const HENHMETAFILE     enhanced = gdi::OpenEmf(test::MakeStrangersEmf(folder, which));
         for (const MetafileHandle& file : {MetafileHandle(enhanced), MetafileHandle(gdi::ToWmf(enhanced))})
-            for (int i = 0; const auto& [rect, transform] : {std::pair(upright, T2DLtGeneral()), {upright, turned}, {mirrored, {}}}) {
+            for (int i = 0; const auto& [rect, transform] :
+                            {std::pair(upright, T2DLtGeneral()), {upright, turned}, {mirrored, {}}}) {
                 Page records({800, 800}), direct({800, 800}, RC_PicMode::Whole);
                 for (Page* page : {&records, &direct}) {
                     const ClipAreaSession   clip(*page, T2DArrayPoint(visible, true));
@@ -122,8 +126,9 @@ TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
     CEnhMetafile newer;
     ASSERT_TRUE(older.FromHandle(TwoSquares()) && newer.FromHEnhMetafile(MixedEmf()));
     const std::tuple<RC_PicMode, const CGDIMetafile*, bool> cases[] = {
-        {RC_PicMode::Records, &older, false}, {RC_PicMode::Records, &newer, false}, {RC_PicMode::Box, &older, false},
-        {RC_PicMode::Box, &newer, true},      {RC_PicMode::Whole, &older, true},    {RC_PicMode::Whole, &newer, true}};
+        {RC_PicMode::Records, &older, false}, {RC_PicMode::Records, &newer, false},
+        {RC_PicMode::Box, &older, false},     {RC_PicMode::Box, &newer, true},
+        {RC_PicMode::Whole, &older, true},    {RC_PicMode::Whole, &newer, true}};
     for (const auto& [mode, picture, enhanced] : cases) {
         Listener context;
         context.SetPicMode(mode);
@@ -162,7 +167,7 @@ TEST(Players, MapperKeyAndRecolouringApplyOnBothWays) {
 TEST(Players, TheCallersTransparencyKeepsItsPlace) {
     CTransparencyLinear fade;
     fade.SetControls(T2DDblPoint(100, 0), T2DDblPoint(140, 0));
-    Page played({200, 20}), drawn({200, 20});
+    Page                played({200, 20}), drawn({200, 20});
     const CBrushSession veil(&played, CFill::GetNull(), &fade);
     played.PlayMetaFile(TwoSquares(), {100, 0, 140, 20});
 
@@ -176,10 +181,14 @@ TEST(Players, TheCallersTransparencyKeepsItsPlace) {
 
 TEST(Players, TextStaysTextAndGoesThroughTheFontMap) {
     struct Map : TCFontMap {
-        bool Substitute(LOGFONTW& font) const override { return std::ranges::copy(u"DejaVu Serif", font.lfFaceName), true; }
+        bool Substitute(LOGFONTW& font) const override {
+            return std::ranges::copy(u"DejaVu Serif", font.lfFaceName), true;
+        }
     } map;
     struct Listener : test::Recorder {
-        bool NeedVectorText(const CString&, const CWordArray*) const override { return face = CurrentFont()->lfFaceName, false; }
+        bool NeedVectorText(const CString&, const CWordArray*) const override {
+            return face = CurrentFont()->lfFaceName, false;
+        }
         mutable CString face;
     } context;
     context.SetFontMap(&map);
@@ -220,7 +229,8 @@ TEST(Walkers, ColoursFontsAndCompatibility) {
     EXPECT_TRUE(picture.IsRCCompatible());
 
     colours.RemoveAll();
-    picture.FromHandle(Assemble({{Arc, 1, 2, 3, 4, 9, 9, 0, 0}, {SetRop2, R2_XORPEN}, {SetRop2, R2_COPYPEN}}));
+    picture.FromHandle(
+        Assemble({{Arc, 1, 2, 3, 4, 9, 9, 0, 0}, {SetRop2, R2_XORPEN}, {SetRop2, R2_COPYPEN}}));
     picture.FillMap(&colours);
     EXPECT_EQ(colours.GetCount(), 0);
     EXPECT_FALSE(picture.IsRCCompatible());
@@ -245,8 +255,10 @@ TEST(Walkers, ColoursFontsAndCompatibility) {
 }
 
 TEST(Walkers, ALineEndTakesItsShapeFromAResource) {
-    static const std::vector<BYTE> picture = gdi::Bits(
-        Assemble({{Polygon, 2, 0, 0, 99, 99}, {PolyPolygon, 2, 3, 3, 0, 0, 10, 0, 0, 10, 20, 0, 30, 0, 20, 40}}), true);
+    static const std::vector<BYTE> picture =
+        gdi::Bits(Assemble({{Polygon, 2, 0, 0, 99, 99},
+                            {PolyPolygon, 2, 3, 3, 0, 0, 10, 0, 0, 10, 20, 0, 30, 0, 20, 40}}),
+                  true);
     CLineEndFactory::Instance(); // other tests go on seeing the built-in shape
     AddResource(nullptr, LineEndTypeToResource(LineEnd::Type(3)), "WMF", picture);
     const CMetaFileLineEnds shape{LineEnd::Type(3)};
@@ -259,7 +271,8 @@ TEST(RecordedObjects, AStreamDrawsAgainAndPopsOnlyItsOwnBrushes) {
     const T2DArrayPoint corners = test::Points({{0, 0}, {20, 0}, {0, 20}});
     const CArray<int>   counts{3};
     const CGDIBrush     recorded(red), hosts(blue);
-    EXPECT_EQ(test::Stored([&](CGDIArchive& out) { CPolyPolygonObject(&corners, &counts, &out); }).size(), 36u);
+    EXPECT_EQ(test::Stored([&](CGDIArchive& out) { CPolyPolygonObject(&corners, &counts, &out); }).size(),
+              36u);
 
     const auto stream = test::Stored([&](CGDIArchive& out) {
         CPopBrushObject{&out};
@@ -268,7 +281,7 @@ TEST(RecordedObjects, AStreamDrawsAgainAndPopsOnlyItsOwnBrushes) {
         CPopBrushObject{&out};
         out << int32_t(305);
     });
-    Page page({20, 20});
+    Page       page({20, 20});
     page.PushBrush(&hosts);
     test::Loaded(stream, [&](CGDIArchive& in) {
         for (int i = 0; i < 4; ++i)
@@ -290,6 +303,8 @@ TEST(Players, HostileFilesLeaveTheStacksAsTheyWere) {
             ASSERT_TRUE(!page.PopPen() && !page.PopBrush() && !page.PopFont());
         }
     };
-    test::ForEachDamaged(gdi::Bits(MixedEmf()), 400, [&](std::vector<BYTE> bytes) { play(gdi::OpenEmf(std::move(bytes))); });
-    test::ForEachDamaged(gdi::Bits(TwoSquares()), 400, [&](std::vector<BYTE> bytes) { play(gdi::OpenWmf(std::move(bytes))); });
+    test::ForEachDamaged(gdi::Bits(MixedEmf()), 400,
+                         [&](std::vector<BYTE> bytes) { play(gdi::OpenEmf(std::move(bytes))); });
+    test::ForEachDamaged(gdi::Bits(TwoSquares()), 400,
+                         [&](std::vector<BYTE> bytes) { play(gdi::OpenWmf(std::move(bytes))); });
 }

@@ -1,0 +1,185 @@
+#include "platform/postscript/Interpreter.h"
+
+#include "platform/base/Text.h"
+#include "platform/codecs/Codec.h"
+#include "platform/common/ChildFolder.h"
+#include "platform/postscript/PageReader.h"
+
+#include <atomic>
+#include <charconv>
+#include <cstring>
+
+namespace postscript {
+namespace {
+
+using Bytes     = std::span<const BYTE>;
+using Arguments = std::vector<std::string>;
+
+std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
+
+// Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
+// round it only loses that. A line under an uneven scale becomes a fill, since devices have one width.
+// Palette pictures need a higher level for a moment, or they become a rectangle for each pixel.
+constexpr std::string_view startup = R"(
+/T 32 dict def T begin
+/toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
+/rgb { gsave s /ColorSpace get setcolorspace aload pop setcolor [ currentrgbcolor ] grestore } bind def
+/shading { /m exch def /s exch def /f s /Function get def /c s /Coords get def
+  f /FunctionType get 3 eq { f /Functions get length 1 eq f /Encode get 0 get 0 eq and { /f f /Functions get 0 get def } if } if
+  f /FunctionType get 2 ne f /N get 1 ne or s /Extend get aload pop and not or s /BBox known or { stop } if
+  c length 6 eq { c 0 get c 3 get ne c 1 get c 4 get ne or c 2 get 0 ne or { stop } if } if
+  << /Coords c /Matrix m /From f /C0 get rgb /To f /C1 get rgb >> } bind def
+/noted { //T begin /describe exch def /tag exch def /inside exch def /plain exch def /depth count 1 sub def
+  /describe load stopped { count depth sub { pop } repeat $error /newerror false put /plain load end exec }
+  { [ tag 3 -1 roll /BDC pdfmark /inside load end exec [ /EMC pdfmark } ifelse } bind def
+/filled { currentcolorspace 0 get /Pattern eq { dup [ /gsave load 0 /setgray load 5 -1 roll /exec load /grestore load /newpath load ] cvx
+  /Shade { currentcolor dup /Shading get exch /ToPage get shading } //noted exec } { exec } ifelse } bind def
+end
+/show { { //show } dup /Text { /text 1 index def
+  << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
+     /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
+     /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
+/stroke { matrix currentmatrix aload pop pop pop 4 dict begin /d exch def /c exch def /b exch def /a exch def
+  a a mul b b mul add dup c c mul d d mul add sub abs a c mul b d mul add abs add exch .01 mul end gt
+  { strokepath //fill } { //stroke } ifelse } bind def
+/image { dup type /dicttype eq { dup /ImageType get 1 eq currentcolorspace 0 get /Indexed eq and } { false } ifelse
+  { << /CompatibilityLevel 1.3 >> setdistillerparams //image << /CompatibilityLevel 1.2 >> setdistillerparams } { //image } ifelse } bind def
+)";
+
+// Not for inks: the stops of a device's gradients are RGB.
+constexpr std::string_view startupOfShadings = R"(
+/shfill { { //shfill } { pop gsave 0 setgray clippath //fill grestore } /Shade { dup toPage shading } //T /noted get exec } bind def
+/makepattern { exch dup length 1 add dict copy dup /ToPage 3 index //T /toPage get exec matrix concatmatrix put exch //makepattern } bind def
+/fill { { //fill } //T /filled get exec } bind def
+/eofill { { //eofill } //T /filled get exec } bind def
+)";
+
+// The child sees only names of ours, so no file name ever becomes an option.
+Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
+                                                const Arguments& options, const Arguments& afterwards = {}) {
+    Arguments arguments{"gs", "-q", "-dSAFER", "-P-", "-dBATCH", "-dNOPAUSE", "-dLastPage=1"};
+    for (const Arguments& more : {options, Arguments{"-o", "page", "startup.ps", "in.ps"}, afterwards})
+        arguments.insert(arguments.end(), more.begin(), more.end());
+
+    ChildFolder folder;
+    const bool  ended =
+        folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) &&
+        folder.Put("in.ps", program) && folder.Run(arguments, {.seconds = timeLimit});
+    return ended ? folder.Get("page") : nullptr;
+}
+
+// At this level every font becomes outlines, every colour a process colour, and masks and most shadings
+// become clipped pictures.
+Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks) {
+    const std::string prologue =
+        std::string(startup) + std::string(inks ? "" : startupOfShadings) + "userdict /T undef\n";
+    return RunGhostscript(program, prologue,
+                          {"-dEPSCrop", "-sDEVICE=pdfwrite", "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
+                           "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",
+                           inks ? "-sProcessColorModel=DeviceCMYK" : "-sProcessColorModel=DeviceRGB",
+                           "-dPreserveSeparation=false", "-dPreserveDeviceN=false",
+                           "-dTransferFunctionInfo=/Apply", "-dCompressPages=false",
+                           "-dCompressStreams=false", "-dMaxInlineImageSize=0", "-dEncodeColorImages=false",
+                           "-dEncodeGrayImages=false", "-dEncodeMonoImages=false",
+                           "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"});
+}
+
+// A page in the forms that Ghostscript writes: "P6", or "P7" with four inks
+struct Raster {
+    Kernel::CPtr<Kernel::RefRawData> file;
+    CSize                            size;
+    size_t                           rowBytes = 0;
+    Bytes                            rows; // none: it failed
+};
+
+Raster RunRasteriser(Bytes program, bool inks, Arguments options) {
+    options.insert(options.end(), {inks ? "-sDEVICE=pamcmyk32" : "-sDEVICE=ppmraw", "-dTextAlphaBits=4",
+                                   "-dGraphicsAlphaBits=4"});
+    Raster page{RunGhostscript(program, {}, options, {"-c", "showpage"})}; // many EPS files have none
+    if (!page.file)
+        return page;
+
+    const std::string_view head(reinterpret_cast<const char*>(page.file->GetData()),
+                                std::min<size_t>(page.file->GetSize(), 512));
+    const std::string_view last = inks ? "ENDHDR\n" : "\n255\n";
+    const size_t           end  = head.find(last);
+    if (end == head.npos)
+        return page;
+    std::vector<int> numbers;
+    for (const CString& line : Tokenize(FromUtf8(head.substr(0, end)), u"\n"))
+        for (const CString& word : line.starts_with(u'#') ? CStringArray() : Tokenize(line, u" "))
+            if (const int number = TCParseStringList(word).GetNextLong(); number > 0)
+                numbers.push_back(number);
+    if (numbers.size() < 2 || int64_t(numbers[0]) * numbers[1] > TovixIMG::Codec::GetPixelLimit())
+        return page;
+
+    page.size        = {numbers[0], numbers[1]};
+    page.rowBytes    = size_t(page.size.cx) * (inks ? 4 : 3);
+    const Bytes rest = page.file->GetBytes().subspan(end + last.size());
+    if (rest.size() >= page.rowBytes * page.size.cy)
+        page.rows = rest;
+    return page;
+}
+
+void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& device) {
+    constexpr double unitsPerInch = 72 * unitsPerPoint, mostPixels = 1 << 26;
+    const double     allowed = std::min(mostPixels, 0.9 * double(TovixIMG::Codec::GetPixelLimit()));
+    const double     area    = (page.right - page.left) * (page.bottom - page.top);
+    const int        dpi     = std::max(
+                   1, ToInt(std::min<double>(device.GetResolution(), unitsPerInch * std::sqrt(allowed / area))));
+
+    const Raster raster = RunRasteriser(program, device.IsInks(), {"-dEPSCrop", FormatA("-r%d", dpi)});
+    if (raster.rows.empty())
+        return;
+    const CRect box = page.Round();
+    PSDVIMGS    image{raster.size.cx,
+                   raster.size.cy,
+                   {{box.left, box.bottom}, box.BottomRight(), box.TopLeft()},
+                   8,
+                   device.IsInks() ? 4 : 3};
+    device.Send(ImageStart, image);
+    for (int y = 0; y < raster.size.cy; ++y)
+        device.Send(ImageRow, PSDVIMGR{raster.rows.subspan(y * raster.rowBytes, raster.rowBytes)});
+    device.Send(ImageEnd);
+}
+
+} // namespace
+
+int SetTimeLimit(int seconds) { return timeLimit.exchange(seconds); }
+
+Bytes FindProgram(Bytes bytes) {
+    constexpr size_t reach = 128;
+    const size_t     start =
+        std::string_view(reinterpret_cast<const char*>(bytes.data()), std::min(bytes.size(), reach + 1))
+            .find("%!");
+    return start == std::string_view::npos ? Bytes() : bytes.subspan(start);
+}
+
+void Interpret(Bytes given, stPS_CONFIG& config) {
+    const Bytes program = FindProgram(given);
+    DeviceLink  device(config);
+    device.StartPage();
+    if (const auto pdf = program.empty() ? nullptr : MakePlainPdf(program, device.IsInks()))
+        if (T2DDblRect page; !ReadPage(pdf->GetBytes(), device, page) && !page.IsEmpty()) {
+            device.StartPage();
+            SendAsPicture(program, page, device);
+        }
+    device.Send(Close);
+}
+
+HBITMAP Rasterise(Bytes given, CSize size) {
+    const Bytes program = FindProgram(given);
+    if (program.empty() || std::min(size.cx, size.cy) < 1 ||
+        int64_t(size.cx) * size.cy > TovixIMG::Codec::GetPixelLimit())
+        return nullptr;
+    const Raster  raster = RunRasteriser(program, false, {"-dFitPage", FormatA("-g%dx%d", size.cx, size.cy)});
+    const HBITMAP pixels =
+        raster.rows.empty()
+            ? nullptr
+            : pixels::PixelStore::Make(raster.size.cx, raster.size.cy, pixels::Layout::Rgb24, false, {}, 1);
+    if (pixels)
+        std::memcpy(pixels->bits, raster.rows.data(), raster.rowBytes * raster.size.cy);
+    return pixels;
+}
+
+} // namespace postscript

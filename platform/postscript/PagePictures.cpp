@@ -1,0 +1,166 @@
+// Pictures and stencils. Both lie in the unit square, with their first row at its top.
+#include "platform/codecs/Codec.h"
+#include "platform/postscript/Painter.h"
+
+namespace postscript {
+namespace {
+
+constexpr size_t streamSlack = 1024;
+
+// The samples of a picture, and what they stand for
+struct Samples {
+    explicit Samples(Object image)
+        : size(ToInt(ToNumber(GetMember(image, "/Width"))), ToInt(ToNumber(GetMember(image, "/Height")))) {
+        Object mask = GetMember(image, "/ImageMask");
+        isStencil   = mask.isBool() && mask.getBoolValue();
+        Require(size.cx > 0 && size.cy > 0 && GetMember(image, "/Mask").isNull() &&
+                GetMember(image, "/SMask").isNull());
+        if (!isStencil) {
+            depth = ToInt(ToNumber(GetMember(image, "/BitsPerComponent")));
+            ReadSpace(GetMember(image, "/ColorSpace"));
+        }
+        Require(depth == 1 || depth == 2 || depth == 4 || depth == 8);
+        rowBytes = (size_t(size.cx) * perPixel * depth + 7) / 8;
+
+        Object                    given = GetMember(image, "/Decode");
+        const int                 most  = (1 << depth) - 1;
+        const std::vector<double> ranges =
+            given.isNull() ? std::vector<double>() : ToNumbers(given, 2 * perPixel);
+        const double unit = palette.empty() ? 255 : 1;
+        for (int part = 0; part < perPixel; ++part)
+            for (int sample = 0; sample <= most; ++sample)
+                levels[part][sample] =
+                    ranges.empty() ? BYTE(palette.empty() ? sample * 255 / most : sample)
+                                   : Clamp<BYTE>(unit * Between(ranges[2 * part], ranges[2 * part + 1],
+                                                                double(sample) / most) +
+                                                 0.5);
+    }
+
+    static int CountComponents(Object space) {
+        if (space.isArray() && space.getArrayItem(0).isNameAndEquals("/ICCBased"))
+            return ToInt(ToNumber(GetMember(space.getArrayItem(1), "/N")));
+        return space.isNameAndEquals("/DeviceGray")   ? 1
+               : space.isNameAndEquals("/DeviceRGB")  ? 3
+               : space.isNameAndEquals("/DeviceCMYK") ? 4
+                                                      : 0;
+    }
+
+    void ReadSpace(Object space) {
+        const bool indexed = space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed");
+        components         = CountComponents(indexed ? space.getArrayItem(1) : space);
+        Require(components == 1 || components == 3 || components == 4);
+        perPixel = indexed ? 1 : components;
+        if (indexed) {
+            Object table = space.getArrayItem(3);
+            palette = table.isString() ? table.getStringValue() : ReadStream(table, 256 * 4 + streamSlack);
+            palette.resize(256 * components);
+        }
+    }
+
+    // One byte for each component of each pixel
+    void Unpack(std::string_view data, int y, BYTE* out) const {
+        const auto* const row = reinterpret_cast<const BYTE*>(data.data()) + y * rowBytes;
+        size_t            bit = 0;
+        for (int x = 0; x < size.cx; ++x)
+            for (int part = 0; part < perPixel; ++part, bit += depth) {
+                const BYTE level = levels[part][row[bit / 8] >> (8 - depth - bit % 8) & ((1 << depth) - 1)];
+                if (palette.empty())
+                    *out++ = level;
+                else
+                    out = std::copy_n(palette.begin() + level * components, components, out);
+            }
+    }
+
+    CSize       size;
+    bool        isStencil = false;
+    int         depth = 1, components = 1, perPixel = 1;
+    size_t      rowBytes = 0;
+    std::string palette;
+    BYTE        levels[4][256] = {};
+};
+
+} // namespace
+
+void Painter::DrawImage(const GraphicsState& state, Object image) {
+    Require(GetMember(image, "/Subtype").isNameAndEquals("/Image"));
+    const Samples samples(image);
+    const CSize   size = samples.size;
+    if (IsMarked(Mark::SentText) || !Prepare(state, state.toDevice.ApplyToDRect({0, 1, 0, 1}).RoundOut()))
+        return;
+    if (IsMarked(Mark::Text)) // part of it is drawn by now
+        marks.back().kind = Mark::Other;
+
+    const int64_t pixels = int64_t(size.cx) * size.cy;
+    Require(pixels <= TovixIMG::Codec::GetPixelLimit() - pixelsSent);
+    pixelsSent += pixels;
+    Spend(pointsLeft, 16);
+    const std::string data = ReadStream(image, samples.rowBytes * size.cy + streamSlack);
+    Require(data.size() >= samples.rowBytes * size.cy);
+
+    if (samples.isStencil) {
+        std::vector<BYTE> inked(pixels);
+        for (int y = 0; y < size.cy; ++y)
+            samples.Unpack(data, y, &inked[size_t(y) * size.cx]);
+        for (BYTE& level : inked)
+            level = level == 0;
+        return DrawStencil(state, size, std::move(inked));
+    }
+
+    const bool grey    = samples.components == 1;
+    const bool bilevel = grey && samples.depth == 1 && !device.IsInks() && samples.palette.empty() &&
+                         std::minmax(samples.levels[0][0], samples.levels[0][1]) ==
+                             std::pair<const BYTE&, const BYTE&>(0, 255);
+    const auto corner = [&](double x, double y) { return state.toDevice.ApplyTo(T2DDblPoint(x, y)).Round(); };
+    PSDVIMGS   start{size.cx,
+                   size.cy,
+                   {corner(0, 1), corner(1, 1), corner(0, 0)},
+                   bilevel ? 1 : 8,
+                   grey              ? 1
+                     : device.IsInks() ? 4
+                                       : 3};
+    device.Send(ImageStart, start);
+
+    std::vector<BYTE> unpacked(size_t(size.cx) * samples.components);
+    std::vector<BYTE> row((size_t(size.cx) * start.components * start.bitsPerComponent + 7) / 8);
+    for (int y = 0; y < size.cy; ++y) {
+        if (bilevel) {
+            const BYTE flip = samples.levels[0][0] ? 0 : 255;
+            std::ranges::transform(std::string_view(data).substr(y * samples.rowBytes, samples.rowBytes),
+                                   row.begin(), [&](char bits) { return BYTE(bits ^ flip); });
+        } else {
+            samples.Unpack(data, y, grey ? row.data() : unpacked.data());
+            if (!grey)
+                device.Convert(unpacked.data(), samples.components, size.cx, row.data());
+        }
+        device.Send(ImageRow, PSDVIMGR{row});
+    }
+    device.Send(ImageEnd);
+}
+
+void Painter::DrawStencil(const GraphicsState& state, CSize size, std::vector<BYTE> inked) {
+    const T2DLtGeneral& toDevice = state.toDevice;
+    const auto          rowAt    = [&](int y) { return inked.begin() + size_t(y) * size.cx; };
+    if (!device.IsInks() && !state.fill.pattern && toDevice.m12 == 0 && toDevice.m21 == 0 &&
+        toDevice.m11 > 0) {
+        for (int y = 0; toDevice.m22 > 0 && y < size.cy / 2; ++y)
+            std::swap_ranges(rowAt(y), rowAt(y + 1), rowAt(size.cy - 1 - y));
+        const CRect       box    = toDevice.ApplyToDRect({0, 1, 0, 1}).Round();
+        const PSDVCOLOUR& colour = state.fill.colour;
+        device.Send(Glyph, PSDVGLYPH{size.cx, size.cy, inked, box.left, box.bottom, box.Width(), box.Height(),
+                                     colour[0], colour[1], colour[2]});
+        return;
+    }
+
+    const T2DLtGeneral fromPixels = T2DLtScale(1. / size.cx, -1. / size.cy) + T2DLtTranslate(0, 1) + toDevice;
+    Path               runs;
+    for (int y = 0; y < size.cy; ++y)
+        for (auto start = rowAt(y); (start = std::find(start, rowAt(y + 1), 1)) != rowAt(y + 1);) {
+            const auto end = std::find(start, rowAt(y + 1), 0);
+            runs.AddBox({double(start - rowAt(y)), double(end - rowAt(y)), double(y), y + 1.}, fromPixels);
+            Require(int64_t(runs.points.size()) <= pointsLeft);
+            start = end;
+        }
+    Fill(state, runs, false);
+}
+
+} // namespace postscript

@@ -1,0 +1,348 @@
+// Paths, clips, patterns, and the marks for text and gradients
+#include "platform/postscript/Painter.h"
+
+#include <numeric>
+
+namespace postscript {
+namespace {
+
+constexpr int deepestClip = 256;
+
+// The height of a font as a driver defines it, and the glyph space of the standard fonts
+constexpr double definedEm = 101333, glyphUnitsPerEm = 1000;
+
+// An even list that starts at the phase, in the device's units. None: a solid line.
+std::vector<float> GetDashes(const GraphicsState& state, double scale) {
+    std::vector<double> list = state.dashes;
+    if (list.size() % 2)
+        list.insert(list.end(), state.dashes.begin(), state.dashes.end());
+    const double period = std::accumulate(list.begin(), list.end(), 0.);
+    if (!(period > 0) || !std::isfinite(period) || std::ranges::min(list) < 0)
+        return {};
+
+    double passed = state.dashPhase - period * std::floor(state.dashPhase / period);
+    if (passed > 0) {
+        size_t index = 0;
+        for (; index + 1 < list.size() && passed >= list[index]; ++index)
+            passed -= list[index];
+        std::rotate(list.begin(), list.begin() + index, list.end());
+        list.front() -= passed;
+        list.push_back(passed);
+        list.insert(index % 2 ? list.begin() : list.end(), 0); // it starts with a dash, and ends with a gap
+    }
+    std::vector<float> dashes;
+    for (const double length : list)
+        dashes.push_back(Clamp<float>(length * scale));
+    return dashes;
+}
+
+std::array<double, 3> ToRgb(Object colour) {
+    const std::vector<double> parts = ToNumbers(colour, 3);
+    return {parts[0], parts[1], parts[2]};
+}
+
+} // namespace
+
+// ---- Paths
+
+void Path::Add(PathOperator kind, CPoint point) {
+    if (kind == MoveTo)
+        figureStart = points.size();
+    else if (Require(!points.empty()); operators.back() == ClosePath)
+        Add(MoveTo, points.back());
+    points.push_back(point);
+    operators.push_back(kind);
+}
+
+void Path::AddBox(const T2DDblRect& box, const T2DLtGeneral& toDevice) {
+    Add(MoveTo, toDevice.ApplyTo(T2DDblPoint(box.left, box.top)).Round());
+    for (const T2DDblPoint corner :
+         {T2DDblPoint(box.right, box.top), {box.right, box.bottom}, {box.left, box.bottom}})
+        Add(LineTo, toDevice.ApplyTo(corner).Round());
+    CloseFigure();
+}
+
+void Path::CloseFigure() {
+    if (!points.empty() && operators.back() != ClosePath)
+        Add(ClosePath, points[figureStart]);
+}
+
+void Path::CloseAll() {
+    bool open = false;
+    for (size_t i = 1; i < points.size(); ++i)
+        open |= operators[i] == MoveTo && operators[i - 1] != ClosePath;
+    if (open) {
+        const Path given = std::exchange(*this, {});
+        for (size_t i = 0; i < given.points.size(); ++i) {
+            if (given.operators[i] == MoveTo)
+                CloseFigure();
+            Add(PathOperator(given.operators[i]), given.points[i]);
+        }
+    }
+    CloseFigure();
+}
+
+void Path::Clear() {
+    points.clear();
+    operators.clear();
+}
+
+CRect Path::GetBox() const {
+    CRect box = points.empty() ? CRect() : CRect(points[0], points[0]);
+    for (const CPoint point : points)
+        box = {std::min(box.left, point.x), std::min(box.top, point.y), std::max(box.right, point.x),
+               std::max(box.bottom, point.y)};
+    return box;
+}
+
+PSDVPATH Path::Lend(size_t first, size_t count) const {
+    return {std::span(points).subspan(first, count), std::span(operators).subspan(first, count)};
+}
+
+// ---- Clips
+
+void Painter::Clip(GraphicsState& state, Path path, bool evenOdd) {
+    path.CloseAll();
+    ClipPath clip{state.clip, std::move(path), evenOdd};
+    clip.common = clip.path.GetBox();
+    if (clip.outer) {
+        clip.common.IntersectRect(clip.common, clip.outer->common);
+        clip.depth = clip.outer->depth + 1;
+    }
+    Require(clip.depth <= deepestClip);
+    state.clip = std::make_shared<const ClipPath>(std::move(clip));
+}
+
+bool Painter::Prepare(const GraphicsState& state, const CRect& inked) {
+    CRect shown;
+    if (!shown.IntersectRect(inked, state.clip ? state.clip->common : inked) ||
+        !CRect().IntersectRect(shown, page))
+        return false;
+
+    // What hardly sticks out is left whole: a clip costs something at every play.
+    CRect margin = page;
+    margin.InflateRect(unitsPerPoint, unitsPerPoint);
+    const bool sticksOut = !clipsToPage && margin.IntersectRect(margin, shown) && margin != shown;
+    if (state.clip == sentClip && !sticksOut)
+        return true;
+    clipsToPage |= sticksOut;
+    sentClip = state.clip;
+
+    Path                             all;
+    std::vector<stPSDVCLIP::SubPath> subPaths;
+    std::vector<int>                 rules;
+    const auto                       add = [&](const Path& path, bool evenOdd) {
+        Spend(pointsLeft, double(path.points.size()));
+        subPaths.push_back({.firstPoint = int(all.points.size()), .pointCount = int(path.points.size())});
+        rules.push_back(evenOdd);
+        all.points.insert(all.points.end(), path.points.begin(), path.points.end());
+        all.operators.insert(all.operators.end(), path.operators.begin(), path.operators.end());
+    };
+    for (const ClipPath* clip = state.clip.get(); clip; clip = clip->outer.get())
+        add(clip->path, clip->evenOdd);
+    if (Path sheet; clipsToPage && !(state.clip && margin.IntersectRect(page, state.clip->common) &&
+                                     margin == state.clip->common)) {
+        sheet.AddBox(page, {});
+        add(sheet, false);
+    }
+    device.Send(postscript::Clip, stPSDVCLIP{all.Lend(), subPaths, rules});
+    return true;
+}
+
+// ---- Painting
+
+void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
+    if (IsMarked(Mark::SentText) || path.points.empty())
+        return;
+    path.CloseAll();
+    if (state.fill.pattern)
+        return FillWithPattern(state, path, evenOdd);
+    if (!Prepare(state, path.GetBox()))
+        return;
+
+    if (IsMarked(Mark::Text)) {
+        marks.back().kind =
+            SendText(marks.back().description, state.fill.colour) ? Mark::SentText : Mark::Other;
+        if (IsMarked(Mark::SentText))
+            return;
+    }
+    Spend(pointsLeft, double(path.points.size()));
+    if (IsMarked(Mark::Shade))
+        Require(SendShade(marks.back().description, path, evenOdd));
+    else
+        device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, state.fill.colour});
+}
+
+void Painter::Stroke(const GraphicsState& state, const Path& path) {
+    Require(!state.stroke.pattern);
+    const double scale = state.toDevice.ApplyTo(1.0);
+    const int    width =
+        RoundHalfUp(std::max(state.width * scale, 72. * unitsPerPoint / device.GetResolution()));
+    CRect inked = path.GetBox();
+    inked.InflateRect(width / 2 + 1, width / 2 + 1);
+    if (IsMarked(Mark::SentText) || path.points.empty() || !Prepare(state, inked))
+        return;
+    Spend(pointsLeft, double(path.points.size()));
+
+    const std::vector<float> dashes = GetDashes(state, scale);
+    const auto               send   = [&](const PSDVPATH& figures) {
+        device.Send(Line, stPSDVLINE{figures, width, dashes, 0, state.cap, state.join,
+                                     float(state.miterLimit), state.stroke.colour});
+    };
+
+    // A driver draws all figures of a line as open when one is, and drops one without length.
+    size_t waiting = 0;
+    for (size_t first = 0, end; first < path.points.size(); first = end) {
+        end = std::find(path.operators.begin() + first + 1, path.operators.end(), MoveTo) -
+              path.operators.begin();
+        const PSDVPATH figure = path.Lend(first, end - first);
+        const bool     isDot =
+            size_t(std::ranges::count(figure.points, figure.points[0])) == figure.points.size();
+        if (!isDot && figure.points.front() != figure.points.back())
+            continue;
+        if (waiting < first)
+            send(path.Lend(waiting, first - waiting));
+        waiting = end;
+        if (!isDot)
+            send(figure);
+        else if (figure.points.size() > 1 && state.cap != 0)
+            send({std::array{figure.points[0], figure.points[0] + CSize(1, 0)},
+                  std::array<BYTE, 2>{MoveTo, LineTo}});
+    }
+    if (waiting < path.points.size())
+        send(path.Lend(waiting));
+}
+
+// The path becomes a clip, and the cell's stream is run for each cell that may show.
+void Painter::FillWithPattern(const GraphicsState& state, const Path& path, bool evenOdd) {
+    const Object pattern = *state.fill.pattern;
+    Require(ToNumber(GetMember(pattern, "/PatternType")) == 1);
+    Object             matrix = GetMember(pattern, "/Matrix");
+    const T2DLtGeneral toDevice =
+        (matrix.isNull() ? T2DLtGeneral() : ToTransform(ToNumbers(matrix, 6))) + patternSpaces.back();
+    const std::vector<double> corners = ToNumbers(GetMember(pattern, "/BBox"), 4);
+    const T2DDblSize          step(std::abs(ToNumber(GetMember(pattern, "/XStep"))),
+                                   std::abs(ToNumber(GetMember(pattern, "/YStep"))));
+    T2DDblRect                cell(corners[0], corners[2], corners[1], corners[3]);
+    cell.NormalizeRect();
+    Require(toDevice.HasInverse() && step.cx > 0 && step.cy > 0);
+
+    GraphicsState inside{.clip = state.clip, .fill = {state.fill.colour}, .stroke = {state.fill.colour}};
+    const bool    keepsColours = ToNumber(GetMember(pattern, "/PaintType")) == 2;
+    if (!keepsColours)
+        inside.fill = inside.stroke = {device.Convert(std::array{0.})};
+    Clip(inside, path, evenOdd);
+    CRect shown;
+    if (!shown.IntersectRect(inside.clip->common, page))
+        return;
+
+    const T2DDblRect area   = toDevice.GetInverse().ApplyToDRect(shown);
+    const double     firstX = std::floor((area.left - cell.right) / step.cx) + 1,
+                 columns    = std::ceil((area.right - cell.left) / step.cx) - firstX;
+    const double firstY     = std::floor((area.top - cell.bottom) / step.cy) + 1,
+                 rows       = std::ceil((area.bottom - cell.top) / step.cy) - firstY;
+    if (columns < 1 || rows < 1)
+        return;
+    Spend(cellsLeft, columns * rows);
+
+    const std::string content = ReadStream(pattern, size_t(bytesLeft));
+    for (int row = 0; row < rows; ++row)
+        for (int column = 0; column < columns; ++column) {
+            GraphicsState placed = inside;
+            placed.toDevice =
+                T2DLtTranslate((firstX + column) * step.cx, (firstY + row) * step.cy) + toDevice;
+            Path frame;
+            frame.AddBox(cell, placed.toDevice);
+            Clip(placed, std::move(frame), false);
+            Run(content, GetMember(pattern, "/Resources"), std::move(placed), keepsColours);
+        }
+}
+
+// ---- Marks
+
+void Painter::BeginMark(std::string_view tag, Object description) {
+    marks.push_back({IsMarked(Mark::SentText) ? Mark::SentText
+                     : tag == "/Text"         ? Mark::Text
+                     : tag == "/Shade"        ? Mark::Shade
+                                              : Mark::Other,
+                     description});
+}
+
+void Painter::EndMark() {
+    if (!marks.empty())
+        marks.pop_back();
+}
+
+// Only upright text whose letters the driver's font has, and sets as wide
+bool Painter::SendText(Object description, const PSDVCOLOUR& colour) try {
+    Object name = GetMember(description, "/Font"), glyphs = GetMember(description, "/Names");
+    const std::vector<double> matrix = ToNumbers(GetMember(description, "/Matrix"), 6),
+                              at     = ToNumbers(GetMember(description, "/At"), 2);
+    const double width               = ToNumber(GetMember(description, "/Width")) * unitsPerPoint;
+    const double em                  = matrix[0] * glyphUnitsPerEm * unitsPerPoint;
+    Require(patternSpaces.size() == 1 && name.isName() && glyphs.isArray() && em >= 100 && em < 1e8);
+    Require(std::abs(matrix[1]) + std::abs(matrix[2]) + std::abs(matrix[3] - matrix[0]) < matrix[0] / 1000);
+
+    CString text;
+    for (Object glyph : glyphs.getArrayAsVector()) {
+        const std::optional<char16_t> character =
+            glyph.isName() ? GetCharacter(glyph.getName().substr(1)) : std::nullopt;
+        Require(character.has_value());
+        text += *character;
+    }
+    Spend(pointsLeft, double(text.size()));
+
+    const std::string face        = name.getName().substr(1);
+    const auto [known, isNewFace] = fontNumbers.emplace(face, 0);
+    if (PSDVFONT font{.name = face.c_str()}; isNewFace && device.Send(Font, font)) {
+        font.request  = PSDVFONT::Define;
+        known->second = device.Send(Font, font) ? font.number : 0;
+    }
+    Require(known->second && device.Send(Font, PSDVFONT{PSDVFONT::Select,
+                                                        known->second,
+                                                        face.c_str(),
+                                                        {1, 0, 0, float(em / definedEm), 0, 0}}));
+
+    double theirs = 0;
+    for (const char16_t character : text) {
+        PSDVCHAR measure{character};
+        Require(device.Send(Char, measure));
+        theirs += measure.advanceX;
+    }
+    Require(std::abs(theirs - width) <= width / 100);
+    return device.Send(
+        Text, PSDVTEXT{text, colour, RoundHalfUp(at[0] * unitsPerPoint), RoundHalfUp(at[1] * unitsPerPoint)});
+} catch (const Refused&) {
+    return false;
+}
+
+bool Painter::SendShade(Object description, const Path& path, bool evenOdd) {
+    const std::vector<double> coords = ToNumbers(GetMember(description, "/Coords"), 0);
+    const T2DLtGeneral        toDevice =
+        ToTransform(ToNumbers(GetMember(description, "/Matrix"), 6)) + patternSpaces.back();
+    Require((coords.size() == 4 || coords.size() == 6) && toDevice.HasInverse());
+
+    PSDVSHADE shade{
+        path.Lend(),
+        evenOdd,
+        {.from = ToRgb(GetMember(description, "/From")), .to = ToRgb(GetMember(description, "/To"))}};
+    if (coords.size() == 6) {
+        shade.shading.type = PSDVSHADE::Shading::Radial;
+        std::ranges::copy(coords, shade.shading.coords.begin());
+        shade.matrix = {Clamp<float>(toDevice.m11), Clamp<float>(toDevice.m21), Clamp<float>(toDevice.m12),
+                        Clamp<float>(toDevice.m22), Clamp<float>(toDevice.m13), Clamp<float>(toDevice.m23)};
+    } else {
+        // A driver's bands stand upright on its axis, so the end moves onto the normal of the mapped bands.
+        const T2DDblPoint start = toDevice.ApplyTo(T2DDblPoint(coords[0], coords[1]));
+        const T2DDblSize  axis  = toDevice.ApplyTo(T2DDblSize(coords[2] - coords[0], coords[3] - coords[1]));
+        const T2DDblSize  band  = toDevice.ApplyTo(T2DDblSize(coords[1] - coords[3], coords[2] - coords[0]));
+        const double      along =
+            band.SqrLength() > 0 ? (axis.cx * band.cx + axis.cy * band.cy) / band.SqrLength() : 0;
+        shade.shading.coords = {start.x, start.y, start.x + axis.cx - along * band.cx,
+                                start.y + axis.cy - along * band.cy};
+    }
+    Require(std::ranges::all_of(shade.shading.coords, [](double number) { return std::abs(number) < 1e15; }));
+    return device.Send(postscript::Shade, shade);
+}
+
+} // namespace postscript

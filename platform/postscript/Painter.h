@@ -1,0 +1,116 @@
+// The insides of the page reader, for the sources of this room only
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "platform/postscript/DeviceLink.h"
+
+#include <qpdf/QPDFObjectHandle.hh>
+
+#include <map>
+#include <optional>
+
+namespace postscript {
+
+using Object = QPDFObjectHandle;
+
+// The page cannot be sent as commands.
+struct Refused : std::exception {};
+
+inline void Require(bool condition) {
+    if (!condition)
+        throw Refused();
+}
+
+Object GetMember(Object dictionary, const std::string& key); // null for anything but a dictionary
+double ToNumber(Object);
+std::vector<double> ToNumbers(Object array, size_t count); // 0: any number of them
+T2DLtGeneral        ToTransform(std::span<const double> six);
+std::string         ReadStream(Object, size_t mostBytes);
+
+// In the device's units
+struct Path {
+    std::vector<CPoint> points;
+    std::vector<BYTE>   operators;
+    size_t              figureStart = 0;
+
+    void Add(PathOperator, CPoint);
+    void AddBox(const T2DDblRect&, const T2DLtGeneral&);
+    void CloseFigure();
+    void CloseAll();
+    void Clear();
+
+    CRect    GetBox() const;
+    PSDVPATH Lend(size_t first = 0, size_t count = std::dynamic_extent) const;
+};
+
+struct ClipPath {
+    std::shared_ptr<const ClipPath> outer;
+    Path                            path;
+    bool                            evenOdd = false;
+    CRect                           common; // of its box and those of all outer ones
+    int                             depth = 1;
+};
+
+struct Paint {
+    PSDVCOLOUR                    colour{};
+    std::shared_ptr<const Object> pattern; // the colour is for a pattern that has none of its own
+};
+
+struct GraphicsState {
+    T2DLtGeneral                    toDevice;
+    std::shared_ptr<const ClipPath> clip;
+    Paint                           fill, stroke;
+    double                          width = 1, miterLimit = 10, dashPhase = 0;
+    std::vector<double>             dashes;
+    int                             cap = 0, join = 0;
+};
+
+// Turns what a page paints into those commands that a driver draws rightly.
+class Painter {
+public:
+    Painter(const DeviceLink& link, const CRect& pageBox) : device(link), page(pageBox) {}
+
+    // A page's or a pattern cell's stream. A cell without colours of its own keeps those of the state.
+    void Run(std::string_view content, Object resources, GraphicsState, bool keepsColours = false);
+
+    void Clip(GraphicsState&, Path, bool evenOdd);
+    void Fill(const GraphicsState&, Path&, bool evenOdd);
+    void Stroke(const GraphicsState&, const Path&);
+    void DrawImage(const GraphicsState&, Object image);
+
+    void BeginMark(std::string_view tag, Object description);
+    void EndMark();
+
+    const DeviceLink& device;
+
+private:
+    struct Mark {
+        enum Kind { Other, Text, SentText, Shade } kind = Other;
+        Object description;
+    };
+
+    void Spend(int64_t& left, double amount) {
+        Require(amount <= double(left) && (left -= int64_t(amount), true));
+    }
+    bool Prepare(const GraphicsState&, const CRect& inked); // sends the clip; false: nothing would show
+    bool IsMarked(Mark::Kind kind) const { return !marks.empty() && marks.back().kind == kind; }
+
+    void FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
+    bool SendText(Object description, const PSDVCOLOUR&);
+    bool SendShade(Object description, const Path&, bool evenOdd);
+    void DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
+
+    const CRect page;
+    bool        clipsToPage = false; // from the first paint that sticks out
+
+    std::shared_ptr<const ClipPath> sentClip;
+    std::vector<T2DLtGeneral>       patternSpaces; // of the streams that are running
+    std::vector<Mark>               marks;
+    std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
+
+    int64_t cellsLeft = 100'000, pointsLeft = 20'000'000, bytesLeft = int64_t(1) << 30, pixelsSent = 0;
+};
+
+std::optional<char16_t> GetCharacter(std::string_view glyphName); // of code page 1252
+
+} // namespace postscript

@@ -1,0 +1,22 @@
+// Importing EPS and PostScript files, which Ghostscript runs in a child (see platform/postscript)
+#pragma once
+
+#include "src/filters/Filter.h"
+#include "src/metafile/TMetaFile.h"
+
+namespace TovixGDI {
+
+// The first page as a drawing, whose box is that of its ink. The import info gives the colour order (inks or
+// RGB) and the resolution, which is that of the thinnest lines. With a profile and a colour manager the
+// colours are converted into the working space. Null: nothing was drawn.
+std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
+                                     const Filter::RawData& profile);
+std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::tagImportInfo*,
+                                     const Filter::RawData& profile);
+
+// The same as a bitmap with alpha, at that resolution; at a lower one where a side would exceed 3072 pixels
+Kernel::CPtr<CBitmap> ImportEPS(const CString& path, const Filter::tagImportInfo*);
+Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE>  file, const Filter::tagImportInfo*,
+                                        const Filter::RawData& profile);
+
+} // namespace TovixGDI

@@ -1,0 +1,260 @@
+#include "src/resources/TMetaFileResource.h"
+
+#include "platform/objects/Archive.h"
+#include "platform/objects/PropertyHelpers.h"
+#include "src/eps/EPSImport.h"
+#include "src/metafile/MetafileFiles.h"
+#include "src/resources/Formats.h"
+#include "src/resources/Texts.h"
+
+namespace TovixGDI {
+
+TOVIX_CLASS_IMPL(TMetaFileResource, &DocResource::classInfo, 10)
+
+using Document = std::unique_ptr<TMetaFile>;
+
+TMetaFileResource& TMetaFileResource::operator=(const DocResource& other) {
+    if (const auto* const same = dynamic_cast<const TMetaFileResource*>(&other))
+        return *this = *same;
+    DocResource::operator=(other);
+    Unload();
+    return *this;
+}
+
+TMetaFileResource& TMetaFileResource::operator=(const TMetaFileResource& other) {
+    if (this == &other)
+        return *this;
+    DocResource::operator=(other);
+    document      = other.document ? std::make_unique<TMetaFile>(*other.document) : nullptr;
+    container     = other.container;
+    eps           = other.eps;
+    ignoreProfile = other.ignoreProfile;
+    profileDescription.clear();
+    return *this;
+}
+
+bool TMetaFileResource::IsEps() const { return container == FormatId::Eps; }
+
+// ---- Loading
+
+bool TMetaFileResource::Create(const TCFileName& file, bool embed, tagImportInfo* info) {
+    ignoreProfile = info && info->GetIgnoreICCProfile();
+    return DocResource::Create(file, embed, info);
+}
+
+bool TMetaFileResource::Load(int, const CString&) { return embedded = true; }
+
+void TMetaFileResource::Attach(Document given) {
+    document = nullptr;
+    Take(std::move(given));
+}
+
+bool TMetaFileResource::Take(Document given) {
+    if (!given)
+        return false;
+    document  = std::move(given);
+    allocated = true;
+    delayLoad = false;
+    return true;
+}
+
+tagImportInfo TMetaFileResource::GetWishes(const tagImportInfo* given) const {
+    tagImportInfo wishes(given);
+    wishes.SetIgnoreICCProfile(ignoreProfile);
+    if (!wishes.GetColourManager() && manager)
+        wishes.SetColourManager(manager->GetColourManager());
+    return wishes;
+}
+
+bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
+    if (const Filter* const filter = container ? nullptr : FindImportFilter(fileName.GetExt()))
+        container = filter->GetGuid();
+    eps = {};
+    if (IsEps())
+        EPSGetData(eps, file);
+
+    FilterManager* const filters = FilterManager::GetInstance();
+    tagImportInfo        wishes  = GetWishes(given);
+    if (!filters || !Take(filters->LoadTMF(file, container ? container : format, &wishes)))
+        return false;
+    ColourRemapper remap   = nullptr;
+    void*          context = nullptr;
+    if (manager)
+        manager->GetTMFRemapper(remap, context);
+    RemapColours(remap, context);
+    return true;
+}
+
+bool TMetaFileResource::LoadResource(tagImportInfo* info) {
+    document           = nullptr;
+    const RawData file = fileName.IsRegularFile() ? Kernel::RefRawData::Load(fileName) : nullptr;
+    if (file && Import(file->GetBytes(), info) && (IsLinked() || SetResourceData(file)))
+        return true;
+    FreeResource();
+    return false;
+}
+
+bool TMetaFileResource::LoadResourceFromBuffer(Bytes file, tagImportInfo*) {
+    if (!Take(ImportMetafile(file))) {
+        FreeResource();
+        return false;
+    }
+    container = FormatId::Tmf;
+    if (embedded)
+        EmbedOriginal(file);
+    return true;
+}
+
+bool TMetaFileResource::LoadEmbedded(tagImportInfo* info) {
+    if (!HasOriginal())
+        return false;
+    const RawData file = document ? nullptr : GetResourceData();
+    return document || (file && Import(file->GetBytes(), info));
+}
+
+bool TMetaFileResource::FreeResource() {
+    document  = nullptr;
+    delayLoad = true;
+    return DocResource::FreeResource();
+}
+
+void TMetaFileResource::Unload() {
+    document  = nullptr;
+    delayLoad = true;
+    allocated = false;
+    profileDescription.clear();
+}
+
+void TMetaFileResource::ReloadForRC(int xDpi, int yDpi, bool cmyk) const {
+    const auto order = cmyk ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr;
+    const auto held  = GetMetafile();
+    if (!IsEps() ||
+        (held && held->GetXDPI() >= xDpi && held->GetYDPI() >= yDpi && held->GetColourOrder() == order))
+        return;
+    tagImportInfo wishes = GetWishes(nullptr);
+    wishes.SetDpi({xDpi, yDpi});
+    wishes.SetColourOrder(order);
+    if (const RawData file = GetResourceData())
+        if (Document finer = ImportEPS(file->GetBytes(), &wishes, nullptr))
+            document = std::move(finer);
+}
+
+void TMetaFileResource::RemapColours(ColourRemapper remap, void* context) {
+    if (document && remap)
+        document->RemapColours(remap, context);
+}
+
+// ---- What it is
+
+const TMetaFile* TMetaFileResource::GetMetafile() const {
+    PerformDelayedLoad();
+    return document.get();
+}
+
+TMetaFile* TMetaFileResource::GetMetafile() {
+    DelayLoad();
+    return document.get();
+}
+
+CRect TMetaFileResource::GetBBox() const {
+    return GetMetafile() ? document->GetBBox() : CRect(0, 0, 1000, 1000);
+}
+size_t TMetaFileResource::GetDataSize() const { return GetMetafile() ? document->GetDataSize() : 0; }
+
+bool TMetaFileResource::GetImageInfo(ImageInfo& info) const {
+    Filter* const filter = FindImportFilter(container);
+    if (!filter || IsLinked())
+        return filter && filter->GetInfo(fileName, info, nullptr, nullptr);
+    const RawData file = GetResourceData();
+    return file && filter->GetInfo(file->GetBytes(), info, nullptr, nullptr);
+}
+
+CString TMetaFileResource::DescribeFormat() const {
+    const Filter* const filter = FindImportFilter(container);
+    return filter ? filter->GetDescription() : CString();
+}
+
+CString TMetaFileResource::DescribeICCProfile() const {
+    if (profileDescription.empty()) {
+        ImageInfo     info;
+        tagImportInfo answer;
+        answer.SetIgnoreICCProfile(ignoreProfile);
+        GetImageInfo(info);
+        Filter::DescribeColourProfile(info, &answer);
+        profileDescription = answer.GetICCProfileName();
+    }
+    return profileDescription;
+}
+
+CString TMetaFileResource::DescribeNormalization() const {
+    return LoadLocalisedString(ignoreProfile ? ResourceText::NotNormalized : ResourceText::Normalized);
+}
+
+// ---- Previews
+
+Kernel::CPtr<CLtBitmap> TMetaFileResource::GetPreview(const CSize& size, bool) {
+    return boost::dynamic_pointer_cast<CLtBitmap>(
+        PlayTMetaFileToBitmap(GetMetafile(), size, Kernel::ColourOrder::Bgr, false, true));
+}
+
+Kernel::CPtr<CBitmap> TMetaFileResource::GetPreviewImage(const CSize& size) const {
+    const TMetaFile* const drawing = GetMetafile();
+    if (eps.bitmap && eps.bitmap->Width() > size.cx && eps.bitmap->Height() > size.cy)
+        return eps.bitmap;
+    return PlayTMetaFileToBitmap(drawing, size, Kernel::ColourOrder::Bgr, false, true);
+}
+
+Kernel::CPtr<CBitmap> TMetaFileResource::GetPreviewImage(int resolution) const {
+    if (!GetMetafile())
+        return nullptr;
+    CSize size = document->GetBBox(resolution).Size();
+    ScaleSizeToFit(size, {3072, 2048}, false);
+    return GetPreviewImage(size);
+}
+
+// ---- Documents
+
+void TMetaFileResource::Serialize(CArchive& archive) {
+    DocResource::Serialize(archive);
+    if (archive.IsLoading())
+        document = nullptr;
+    if (!embedded)
+        return;
+    RawData file    = Kernel::MakePtr<Kernel::RefRawData>(0);
+    DWORD   present = archive.IsStoring() && ExportMetafile(GetMetafile(), file);
+    TCFF::Serialize(archive, present);
+    if (present == 1)
+        file->Serialize(archive);
+    if (present == 1 && archive.IsLoading())
+        Take(ImportMetafile(file->GetBytes()));
+}
+
+bool TMetaFileResource::GetProperties(IClassProperty* node) const {
+    if (!DocResource::GetProperties(node) || (embedded && !CP_SaveObject(node, "Metafile", document)))
+        return false;
+    CP_SaveType(node, "Container", container);
+    CP_SaveTypeDefault(node, "IgnoreICCProfile", ignoreProfile);
+    return true;
+}
+
+bool TMetaFileResource::SetProperties(IClassProperty* node) {
+    if (!DocResource::SetProperties(node))
+        return false;
+    bool olderEps = false;
+    CP_LoadTypeDefault(node, "IgnoreICCProfile", ignoreProfile);
+    CP_LoadType(node, "EPS", olderEps);
+    CP_LoadTypeDefault(node, "Container", container, olderEps ? FormatId::Eps : FormatId::Tmf);
+    if (Document read; embedded && CP_LoadObject(node, "Metafile", read))
+        Take(std::move(read));
+
+    // PostScript without a box has been imported all the same, and must not fail the host's document.
+    const RawData file = IsEps() && HasOriginal() ? GetResourceData() : nullptr;
+    return !file || EPSGetData(eps, file->GetBytes()) || document;
+}
+
+CArchive& operator>>(CArchive& archive, TMetaFileResource*& resource) {
+    resource = archive.ReadShared<TMetaFileResource>().get();
+    return archive;
+}
+
+} // namespace TovixGDI

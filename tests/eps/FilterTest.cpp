@@ -1,0 +1,195 @@
+// Probes, previews, bitmaps and resources
+#include "tests/eps/Samples.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Studio.h"
+
+using namespace test;
+using testing::SizeIs;
+
+namespace {
+
+const File halfRed =
+    Program("1 0 0 setrgbcolor 0 18 72 18 rectfill 0 0 1 setrgbcolor 0 0 72 18 rectfill showpage");
+
+void ExpectRedAboveBlue(const CBitmap* picture) {
+    ASSERT_TRUE(picture);
+    EXPECT_EQ(GetColour(picture->GetSourceView(), picture->Width() / 2, picture->Height() / 4), red);
+    EXPECT_EQ(GetColour(picture->GetSourceView(), picture->Width() / 2, picture->Height() * 3 / 4),
+              RGB(0, 0, 255));
+}
+
+struct Eps : Studio {
+    Eps() { Put("plain.eps", halfRed); }
+
+    // As "binary.eps"
+    File WithPreview(const std::string& option) {
+        Run("epstool --quiet " + option + " plain.eps binary.eps");
+        return Get("binary.eps");
+    }
+
+    CPtr<TMetaFileResource> ImportDrawing(const std::string& name, bool embed) {
+        return boost::dynamic_pointer_cast<TMetaFileResource>(filters.Import(&document, Name(name), embed));
+    }
+
+    // Through an archive and through a tree
+    template <class Kind>
+    std::vector<CPtr<Kind>> GetStoredCopies(const CPtr<Kind>& resource) {
+        const auto unarchived =
+            Unarchive<Kind>(Archived([&](CArchive& out) { out.WriteObject(resource.get()); }));
+        Save({resource});
+        return {unarchived, Open<Kind>().at(0)};
+    }
+
+    FilterEPS filter;
+};
+
+} // namespace
+
+TEST_F(Eps, TheBoxIsFoundByEachClasssRule) {
+    const struct {
+        std::string          text;
+        std::optional<CRect> box;
+        bool                 inHead;
+    } cases[] = {
+        {"%!PS\r%%BoundingBox: -1 2 30 40\r", CRect(-1, 2, 30, 40), true},
+        {"\4%!PS\r\n%" + std::string(300, 'x') + "\r\n%%BoundingBox: 1 2 3 4", CRect(1, 2, 3, 4), true},
+        {"%!PS\n%%BoundingBox: (atend)\nshowpage\n%%Trailer\n%%BoundingBox: 1 2 3 4\n", CRect(1, 2, 3, 4),
+         false},
+        {"%!PS\nshowpage\n", std::nullopt, false},
+        {"%PS\n%%BoundingBox: 1 2 3 4\n", std::nullopt, false}};
+    for (const auto& [text, box, inHead] : cases) {
+        SCOPED_TRACE(text);
+        EPSData data;
+        EXPECT_EQ(EPSGetData(data, AsFile(text)) ? std::optional(data.box) : std::nullopt, box);
+        Put("a.eps", AsFile(text));
+        EXPECT_EQ(EPSResource().Verify(Name("a.eps")), inHead);
+    }
+}
+
+TEST_F(Eps, AskingForTheSizeStartsNoChild) {
+    const std::string path = getenv("PATH");
+    setenv("PATH", "/nowhere", 1);
+    ImageInfo     usual, fine;
+    EPSImportInfo settings(300, Kernel::ColourOrder::Cmyk);
+    EXPECT_TRUE(filters.GetInfo(Name("plain.eps"), usual));
+    EXPECT_TRUE(filter.GetInfo(halfRed, fine, nullptr, &settings));
+    EXPECT_FALSE(Imported(halfRed));
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_EQ(CSize(usual.width, usual.height), CSize(100, 50));
+    EXPECT_EQ(CSize(fine.width, fine.height), CSize(300, 150));
+    EXPECT_EQ(fine.xResolution, 300);
+    EXPECT_EQ(fine.bitsPerPixel, 32);
+
+    ImageInfo ofInk; // without a box it has to be run
+    EXPECT_TRUE(filter.GetInfo(Program(redPage, ""), ofInk, nullptr, &settings));
+    EXPECT_EQ(CSize(ofInk.width, ofInk.height), CSize(300, 150));
+}
+
+TEST_F(Eps, BitmapsKeepThePhysicalSize) {
+    for (const auto& [dpi, width, resolution] : {std::tuple(150, 150, 150), {6144, 3072, 3072}}) {
+        EPSImportInfo settings(dpi);
+        const auto    bitmap = filter.Load(Name("plain.eps"), nullptr, &settings);
+        ExpectRedAboveBlue(bitmap.get());
+        EXPECT_EQ(bitmap->Size(), CSize(width, width / 2));
+        EXPECT_EQ(bitmap->GetXResolution(), resolution);
+    }
+    ExpectRedAboveBlue(filter.Load(halfRed, CSize(40, 20), nullptr).get());
+    ExpectRedAboveBlue(filter.Load(Name("plain.eps"), CSize(40, 20), nullptr).get());
+}
+
+TEST_F(Eps, TheUsersChoiceIsKept) {
+    bool          confirm = true;
+    const Setting asking(Host().dialog, [&](std::any& model, int) {
+        std::any_cast<CEPSImportOptions*>(model)->SetResolution(confirm ? 200 : 72);
+        std::any_cast<CEPSImportOptions*>(model)->SetColourOrder(Kernel::ColourOrder::Cmyk);
+        return confirm;
+    });
+    const auto    bitmap = filter.Load(Name("plain.eps"), nullptr, nullptr);
+    ASSERT_TRUE(bitmap);
+    EXPECT_EQ(bitmap->Width(), 200);
+    EXPECT_EQ(bitmap->GetColourOrder(), Kernel::ColourOrder::Cmyk);
+    confirm = false;
+    EXPECT_FALSE(filter.Load(Name("plain.eps"), nullptr, nullptr));
+    EXPECT_EQ(dynamic_cast<EPSImportInfo&>(*filter.GetImportInfo()).resolution, 200);
+}
+
+TEST_F(Eps, PreviewsComeFromFileAndMemory) {
+    for (const char* option : {"--copy", "--add-tiff6p-preview", "--add-metafile-preview"}) {
+        SCOPED_TRACE(option);
+        const File       file = WithPreview(option);
+        Filter::Previews previews;
+        filter.GetPreview(file, previews, {60, 30}, nullptr);
+        filter.GetPreview(Name("binary.eps"), previews, {60, 30}, nullptr);
+        EXPECT_THAT(previews, SizeIs(2));
+        for (const auto& preview : previews)
+            ExpectRedAboveBlue(preview.get());
+        EXPECT_TRUE(Imported(file));
+    }
+}
+
+TEST_F(Eps, AResourceKeepsItsBytesAndItsStoredPreview) {
+    for (const bool tiff : {true, false}) {
+        const File file     = WithPreview(tiff ? "--add-tiff6p-preview" : "--add-metafile-preview");
+        const auto resource = MakePtr<EPSResource>(&document);
+        ASSERT_TRUE(resource->Verify(Name("binary.eps")) &&
+                    resource->Create(Name("binary.eps"), true, nullptr));
+        for (const auto& copy : GetStoredCopies(resource)) {
+            ASSERT_TRUE(copy);
+            EXPECT_EQ(BytesOf(*copy), file);
+            EXPECT_EQ(copy->GetEPSBbox(), CRect(0, 0, 72, 36));
+            const auto program =
+                std::span(file).subspan(copy->GetPostscriptOffset(), copy->GetPostscriptLength());
+            EXPECT_THAT(std::string(program.begin(), program.end()),
+                        testing::AllOf(testing::StartsWith("%!"), testing::HasSubstr("showpage")));
+            EXPECT_EQ(copy->GetBitmap() != nullptr, tiff);
+            ExpectRedAboveBlue(tiff ? copy->GetBitmap()
+                                    : PlayMetaFileToBitmap(copy->GetMetafile(), {72, 36}).get());
+        }
+    }
+}
+
+TEST_F(Eps, DrawingsImportAsResources) {
+    WithPreview("--add-tiff6p-preview");
+    ASSERT_TRUE(ExportMetafile(Imported(halfRed).get(), Name("own.tmf")));
+    for (const auto& [name, format] : {std::pair("binary.eps", FormatId::Eps), {"own.tmf", FormatId::Tmf}})
+        for (const bool embed : {true, false}) {
+            SCOPED_TRACE(FormatA("%s %d", name, embed));
+            const auto resource = ImportDrawing(name, embed);
+            ASSERT_TRUE(resource);
+            EXPECT_EQ(resource->GetContainerFormat(), format);
+            auto copies = GetStoredCopies(resource);
+            resource->Unload();
+            copies.push_back(resource);
+            for (const auto& copy : copies) {
+                ASSERT_TRUE(copy);
+                EXPECT_EQ(copy->GetBBox().Size(), CSize(72000, 36000));
+                ExpectRedAboveBlue(copy->GetPreview({80, 80}, false).get());
+            }
+        }
+
+    filters.SetVectorImport(VectorImport::AsBitmap);
+    for (const char* name : {"binary.eps", "own.tmf"})
+        ExpectRedAboveBlue(Draw(*Import(name, true)).get());
+}
+
+TEST_F(Eps, AResourceIsImportedAgainForAFinerOrAnInkDevice) {
+    const auto resource = ImportDrawing("plain.eps", true);
+    resource->ReloadForRC(600, 600, false);
+    const TMetaFile* const fine = resource->GetMetafile();
+    EXPECT_EQ(fine->GetXDPI(), 600);
+    resource->ReloadForRC(300, 300, false);
+    EXPECT_EQ(resource->GetMetafile(), fine);
+    resource->ReloadForRC(300, 300, true);
+    EXPECT_EQ(resource->GetMetafile()->GetColourOrder(), Kernel::ColourOrder::Cmyk);
+}
+
+TEST_F(Eps, HostileHeadersPointNowhereOutsideTheFile) {
+    const Setting quiet(Host().log, [](std::string_view) {});
+    for (const char* option : {"--add-tiff4-preview --dpi 10", "--add-metafile-preview --dpi 10"})
+        ForEachDamaged(WithPreview(option), 400, [](const File& file) {
+            EPSData data;
+            EPSGetData(data, file);
+            FilterEPS::IsEPS(file);
+            EXPECT_LE(size_t(data.postscriptOffset) + data.postscriptLength, file.size());
+        });
+}

@@ -1,0 +1,240 @@
+// Pages that run through the interpreter
+#include "TovixGDI/Colours.h"
+#include "TovixGDI/Fills.h"
+#include "TovixGDI/Host.h"
+#include "platform/postscript/Interpreter.h"
+#include "platform/postscript/PageReader.h"
+#include "tests/eps/Samples.h"
+#include "tests/support/Damage.h"
+#include "tests/support/PageMeasure.h"
+#include "tests/support/Pictures.h"
+#include "tests/support/Profiles.h"
+
+using namespace test;
+using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
+
+namespace {
+
+double GetMeanDifference(const pixels::View& a, const pixels::View& b) {
+    if (a.width != b.width || a.height != b.height)
+        return 255;
+    double sum = 0;
+    for (int y = 0; y < a.height; ++y)
+        for (int x = 0; x < a.width; ++x)
+            for (const int shift : {0, 8, 16})
+                sum +=
+                    std::abs(int(GetColour(a, x, y) >> shift & 255) - int(GetColour(b, x, y) >> shift & 255));
+    return sum / (3. * a.width * a.height);
+}
+
+// At 144 dpi: ours and Ghostscript's
+std::pair<CPtr<CBitmap>, CPtr<CLtBitmap>> DrawBothWays(const std::string& path, const std::string& shownAs) {
+    const TempFolder folder;
+    test::Run("gs -q -dSAFER -dEPSCrop -dLastPage=1 -sDEVICE=png16m -r576 -dDownScaleFactor=4 -o " +
+              folder.Path("gs.png") + " " + path);
+    EPSData    data;
+    const auto document = EPSGetData(data, FromUtf8(path)) ? Imported(ReadFile(path)) : nullptr;
+    const auto ours =
+        document ? Played(*document, CRect(CPoint(), data.box.Size())) : MakePtr<CLtBitmap>(CSize(1, 1), 24);
+    const auto theirs = LoadPng(folder.Path("gs.png"));
+    Show(*ours, shownAs);
+    Show(*theirs, shownAs + "-ghostscript");
+    return {ours, theirs};
+}
+
+std::array<int, 4> InksOf(const TMetafileRecord& record) {
+    const auto* const solid = dynamic_cast<const CFillSolid*>(record.brush->GetFill());
+    const auto* const inks  = solid ? dynamic_cast<const CCMYKColour*>(solid->GetColour()) : nullptr;
+    const DWORD       value = inks ? inks->GetCMYK() : 0;
+    return {int(value & 255), int(value >> 8 & 255), int(value >> 16 & 255), int(value >> 24)};
+}
+
+} // namespace
+
+TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {
+    const auto [ours, theirs] = DrawBothWays(Fixture("eps/marks.eps"), "eps-marks");
+    RecordProperty("mean", std::to_string(GetMeanDifference(*ours, *theirs)));
+    EXPECT_LT(GetMeanDifference(*ours, *theirs), 2.5);
+    EXPECT_LT(WrongPixels(*ours, *theirs, 64), 0.2);
+}
+
+TEST(EpsImport, ThePageArrivesAsADrawing) {
+    const auto document = Imported(ReadFile(Fixture("eps/marks.eps")));
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->GetBBox(), CRect(0, -300000, 400000, 0));
+
+    std::vector<CString> texts;
+    for (const TMRText* record : RecordsOf<TMRText>(*document))
+        texts.push_back(record->text);
+    EXPECT_THAT(texts, ElementsAre(u"Plain text", u"Café"));
+
+    int linear = 0, elliptical = 0;
+    for (const TMRPolyCurve* record : RecordsOf<TMRPolyCurve>(*document)) {
+        const CFill* const fill = record->brush ? record->brush->GetFill() : nullptr;
+        linear += dynamic_cast<const CFillLinear*>(fill) != nullptr;
+        elliptical += dynamic_cast<const CFillEllipse*>(fill) != nullptr;
+    }
+    EXPECT_EQ(linear, 1);
+    EXPECT_EQ(elliptical, 1);
+    for (const TMRBitmap* record : RecordsOf<TMRBitmap>(*document))
+        EXPECT_LT(record->bitmap->Width(), 400);
+}
+
+TEST(EpsImport, InksArriveAsInks) {
+    const auto document = Imported(
+        Program("0 0.5 1 0.1 setcmykcolor 0 0 24 36 rectfill 0.4 setgray 24 0 24 36 rectfill 48 0 translate "
+                "24 36 scale 1 1 8 [1 0 0 1 0 0] <c8003250> false 4 colorimage"),
+        Kernel::ColourOrder::Cmyk);
+    ASSERT_TRUE(document);
+    const auto shapes = RecordsOf<TMRPolyCurve>(*document);
+    ASSERT_THAT(shapes, SizeIs(2));
+    const auto near = [](int level) {
+        return testing::AllOf(testing::Ge(level - 1), testing::Le(level + 1));
+    };
+    EXPECT_THAT(InksOf(*shapes[0]), ElementsAre(0, near(128), 255, near(26)));
+    EXPECT_THAT(InksOf(*shapes[1]), ElementsAre(0, 0, 0, near(153)));
+
+    const auto bitmap =
+        PlayTMetaFileToBitmap(document.get(), {72, 36}, Kernel::ColourOrder::Cmyk, false, false);
+    const pixels::View plates = bitmap->GetView();
+    EXPECT_THAT(std::span(plates.Row(18) + 4 * 12, 4), ElementsAre(0, near(128), 255, near(26)));
+    EXPECT_THAT(std::span(plates.Row(18) + 4 * 60, 4), ElementsAre(200, 0, 50, 80));
+}
+
+TEST(EpsImport, AProfileInTheCommentsLeadsIntoTheWorkingSpace) {
+    struct : IColourManager {
+        bool                            IsCMYKDocument() const override { return false; }
+        CPtr<const CGDIColourTransform> GetWorkingTransform(bool, const CString&) const override {
+            return nullptr;
+        }
+        HPROFILE GetWorkingRGBProfile() const override {
+            return CColourProfile::OpenProfile(Kernel::RefRawData::Load(FromUtf8(wideProfile)));
+        }
+    } colours;
+    std::string hex;
+    for (int count = 0; const BYTE byte : ReadFile(screenProfile))
+        hex += FormatA(count++ % 32 ? "%02X" : "\n%% %02X", byte);
+    const File file = Program("%%BeginICCProfile: (screen) -1 Hex" + hex + "\n%%EndICCProfile\n" + redPage);
+
+    FilterEPS     filter;
+    tagImportInfo wishes;
+    wishes.SetColourManager(&colours);
+    const auto colour = [&] {
+        return GetColour(*Played(*filter.LoadTMF(file, &wishes), {0, 0, 72, 36}), 9, 9);
+    };
+    const BYTE     pure[]    = {255, 0, 0};
+    const auto     wanted    = Transicc("-t1 -i" + screenProfile + " -o" + wideProfile, pure, 3, 3);
+    const COLORREF converted = colour();
+    for (int channel = 0; channel < 3; ++channel)
+        EXPECT_NEAR(converted >> 8 * channel & 255, wanted.at(channel), 2);
+    wishes.SetIgnoreICCProfile(true);
+    EXPECT_EQ(colour(), red);
+}
+
+TEST(EpsImport, FilesOfOtherPrograms) {
+    const TempFolder folder;
+    WriteFile(folder.Path("in.fig"),
+              AsFile("#FIG 3.2\nLandscape\nCenter\nInches\nLetter\n100\nSingle\n-2\n1200 2\n"
+                     "1 3 0 2 1 4 50 -1 20 0 1 0 1500 1500 900 900 1500 1500 2400 1500\n"
+                     "2 1 1 3 2 7 40 -1 -1 6 0 0 -1 0 0 3\n300 300 3600 600 2700 2700\n"
+                     "4 0 0 30 -1 0 24 0 4 255 900 2500 1500 Figure\\001\n"));
+    WriteFile(
+        folder.Path("in.svg"),
+        AsFile("<svg xmlns='http://www.w3.org/2000/svg' width='200pt' height='100pt' viewBox='0 0 200 100'>"
+               "<linearGradient id='g'><stop stop-color='gold'/><stop offset='1' "
+               "stop-color='navy'/></linearGradient>"
+               "<rect width='200' height='100' rx='20' fill='url(#g)'/><circle cx='60' cy='50' r='30' "
+               "fill='none' "
+               "stroke='red' stroke-width='6'/><text x='100' y='60' font-size='30' "
+               "fill='white'>Logo</text></svg>"));
+    const std::pair<const char*, const char*> makers[] = {
+        {"plot", "gnuplot -e \"set term postscript eps color; set output 'out.eps'; plot sin(x), cos(x) with "
+                 "points\""},
+        {"surface",
+         "gnuplot -e \"set term epscairo; set output 'out.eps'; set isosamples 20; splot x*y with pm3d\""},
+        {"figure", "fig2dev -L eps in.fig out.eps"},
+        {"logo", "rsvg-convert -f eps -o out.eps in.svg"},
+        {"photo", "convert rose: eps3:out.eps"}};
+    for (const auto& [name, command] : makers) {
+        SCOPED_TRACE(name);
+        ASSERT_EQ(test::Run("cd " + folder.Path() + " && " + command).status, 0);
+        const auto [ours, theirs] = DrawBothWays(folder.Path("out.eps"), std::string("eps-") + name);
+        RecordProperty(name, std::to_string(GetMeanDifference(*ours, *theirs)));
+        EXPECT_LT(GetMeanDifference(*ours, *theirs), 5);
+        EXPECT_LT(GetStrayInk(ours->GetHBITMAP(), theirs->GetHBITMAP()), 0.05);
+    }
+}
+
+TEST(EpsImport, OnlyTheFirstPageOfWhatIsPostScript) {
+    EXPECT_FALSE(Imported(AsFile(redPage)));
+    EXPECT_FALSE(Imported(Program("0 0 10 10 rectclip")));
+    const auto first = Imported(AsFile("%!\n" + redPage + "showpage 0 0 200 200 rectfill showpage"));
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->GetBBox(), CRect(0, -36000, 72000, 0));
+}
+
+TEST(EpsImport, TheBoxIsThePageWhereverItStands) {
+    const std::string box = "%%BoundingBox: -100 -100 2000 1000\n", everything = "clippath fill\n";
+    for (const std::string& text :
+         {"%!\n" + box + everything,
+          "%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: (atend)\n" + everything + "%%Trailer\n" + box}) {
+        const auto document = Imported(AsFile(text));
+        ASSERT_TRUE(document);
+        EXPECT_EQ(document->GetBBox().Size(), CSize(2100000, 1100000));
+    }
+}
+
+TEST(EpsImport, HostileProgramsAreContained) {
+    const TempFolder outside, scratch;
+    WriteFile(outside.Path("secret"), AsFile("secret"));
+    const std::string before = getenv("TMPDIR") ? getenv("TMPDIR") : "/tmp";
+    setenv("TMPDIR", scratch.Path().c_str(), 1);
+
+    // Each is an error, which keeps the red and never gets to the black.
+    for (const std::string& attempt :
+         {"(" + outside.Path("secret") + ") (r) file pop", "(" + outside.Path("new") + ") (w) file pop",
+          "(%pipe%touch " + outside.Path("new") + ") (r) file pop",
+          "(" + outside.Path("secret") + ") deletefile", std::string("nonsense")}) {
+        SCOPED_TRACE(attempt);
+        const auto document = Imported(Program(redPage + attempt + " 0 setgray 0 0 72 36 rectfill"));
+        ASSERT_TRUE(document);
+        EXPECT_EQ(GetColour(*Played(*document, {0, 0, 72, 36}), 9, 9), red);
+    }
+
+    const int limit = postscript::SetTimeLimit(1);
+    EXPECT_FALSE(Imported(Program("{} loop")));
+    postscript::SetTimeLimit(limit);
+
+    setenv("TMPDIR", before.c_str(), 1);
+    EXPECT_THAT(test::Run("ls " + outside.Path()).output, "secret\n");
+    EXPECT_THAT(test::Run("ls -A " + scratch.Path()).output, IsEmpty());
+}
+
+TEST(EpsImport, APatternOfTooManyCellsGivesOnePicture) {
+    const auto document = Imported(Program(
+        "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 .1 .1] /XStep .1 /YStep .1 /PaintProc "
+        "{ pop 1 0 0 setrgbcolor 0 0 .1 .1 rectfill } >> matrix makepattern setpattern 0 0 72 36 rectfill"));
+    ASSERT_TRUE(document);
+    EXPECT_THAT(RecordsOf<TMRPolyCurve>(*document), IsEmpty());
+    ASSERT_THAT(RecordsOf<TMRBitmap>(*document), SizeIs(1));
+    EXPECT_EQ(RecordsOf<TMRBitmap>(*document)[0]->bitmap->Size(), CSize(144, 72));
+    EXPECT_EQ(GetColour(*Played(*document, {0, 0, 72, 36}), 9, 9), red);
+}
+
+TEST(EpsImport, HostilePagesOfTheChild) {
+    const auto read = [](const File& pdf) {
+        EPSDriver              driver;
+        stPS_CONFIG            config{EPSDriver::Callback, &driver};
+        postscript::DeviceLink device(config);
+        T2DDblRect             box;
+        device.StartPage();
+        const bool whole = postscript::ReadPage(pdf, device, box);
+        device.Send(postscript::Close);
+        if (const auto document = driver.GetMetaFile())
+            PlayTMetaFileToBitmap(document.get(), {16, 16}, Kernel::ColourOrder::Bgr, false, false);
+        return whole;
+    };
+    const File good = ReadFile(Fixture("eps/plain.pdf"));
+    ASSERT_TRUE(read(good));
+    ForEachDamaged(good, 600, read);
+}
