@@ -51,7 +51,9 @@ end
     [pptr pptg pptb] {1 exch sub 1 index mul 1 exch sub exch} forall pop tovixinks} if
   4 {pptint 100 div mul 4 1 roll} repeat
   ppca ppcr or not tovixplate and {3 ppink sub index 1 exch sub setgray 4 {pop} repeat}
-  {3 index 3 index add 2 index add 0 eq {1 exch sub setgray 3 {pop} repeat} {setcmykcolor} ifelse} ifelse
+  {3 index 3 index add 2 index add 0 eq {1 exch sub setgray 3 {pop} repeat}
+    {ppca ppcr or {3 {4 -1 roll 1 index add 1 exch sub exch} repeat pop setrgbcolor} {setcmykcolor} ifelse}
+    ifelse} ifelse
 } bind def
 <<
 /setcmykcolor {tovixchanges {tovixchange} {setcmykcolor} ifelse} bind

@@ -2,12 +2,14 @@
 #include "platform/pixels/ColourRows.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
 #include "src/fills/Transparency.h"
 #include "src/print/DrawModeSep.h"
 #include "src/print/PrinterRenderTreeDevice.h"
 #include "src/print/WindowsMetaFileRC.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
@@ -415,6 +417,66 @@ TEST(PrintJobHostile, ALineBreakInANameStartsNoProgram) {
 }
 
 // ---- The device context itself
+
+TEST(PostScriptJob, HatchesThinPensAndPicturesOfEveryKindShow) {
+    PrintJob job;
+    CDC&     dc = *job.dc;
+    dc.StartPage();
+    const auto square = [&](int left) {
+        const CPoint corners[] = {{left, 100}, {left + 300, 100}, {left + 300, 400}, {left, 400}};
+        dc.Polygon(corners, 4);
+    };
+    CBrush hatch, pattern;
+    hatch.CreateHatchBrush(HS_DIAGCROSS, RGB(0, 0, 200));
+    const auto tiled = std::make_shared<gdi::Brush>();
+    tiled->style     = BS_PATTERN;
+    tiled->pattern =
+        MixedPage::MakePicture(24)->CreateResizedClone(8, 8, ResampleOption::Smooth)->GetHBITMAP();
+    pattern.data = tiled;
+    CPen dashed(PS_DASH, 1, RGB(0, 0, 0));
+    dc.SelectObject(&dashed);
+    dc.SelectObject(&hatch);
+    square(100);
+    dc.SelectObject(&pattern);
+    square(500);
+    dc.Stretch({100, 600, 420, 840}, MixedPage::MakePicture(32)->GetHBITMAP(), {0, 0, 160, 120}, SRCCOPY,
+               true);
+    dc.Stretch({500, 600, 820, 840}, MixedPage::MakePicture(8)->GetHBITMAP(), {0, 0, 160, 120});
+    dc.Stretch({900, 600, 1220, 840}, MixedPage::MakePicture(24)->GetHBITMAP(), {80, 60, 82, 62});
+    dc.EndPage();
+    ASSERT_GT(dc.EndDoc(), 0);
+
+    const auto printed = Ghostscript(job.Path());
+    Show(*printed, "print-dc-kinds");
+    for (const CPoint marked :
+         {CPoint(60, 60), CPoint(160, 60), CPoint(100, 180), CPoint(160, 180), CPoint(260, 180)})
+        EXPECT_NE(At(*printed, marked.x, marked.y) & At(*printed, marked.x + 1, marked.y), 0xFFFFFFu)
+            << marked.x;
+    EXPECT_EQ(At(*printed, 35, 180), 0xFFFFFFu) << "where the first picture is clear";
+}
+
+TEST(PlacedEps, IsRecolouredAndClippedAndTheHostsProcedureSetReplacesOurs) {
+    const std::string eps = "0 setgray 0 0 100 100 rectfill\n";
+    const CRGBColour  red(RGB(255, 0, 0));
+    Drawn             page([&](CRenderContext& context) {
+        const ClipAreaSession clip(context, *MixedPage::Oval({0, 0, 100, 100}), nullptr);
+        context.PushReColour(&red);
+        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 100'000, 100'000}, {0, 0, 100, 100});
+        context.PopReColour();
+    });
+    for (const bool hosts : {false, true}) {
+        PrintJob          job;
+        const std::string set = "/tovixdict 50 dict def tovixdict begin /ppssrgbp {} def /setgray {pop 0 0 1 "
+                                "setrgbcolor} bind def end\n";
+        WriteFile(job.folder.Path("set.ps"), std::vector<BYTE>(set.begin(), set.end()));
+        if (hosts)
+            job.context.SetPostscriptFile(job.folder.Name("set.ps"));
+        ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        const auto printed = Ghostscript(job.Path());
+        EXPECT_EQ(At(*printed, 50, 50), hosts ? RGB(0, 0, 255) : RGB(255, 0, 0));
+        EXPECT_EQ(At(*printed, 95, 95), 0xFFFFFFu);
+    }
+}
 
 TEST(PostScriptJob, DrawsAsABitmapsContextDoes) {
     const auto draw = [](CDC& dc) {
