@@ -12,6 +12,23 @@ namespace {
 
 using pixels::Layout;
 
+// Most shapes of a clipped picture lie well inside its frame. Only a clip of few spans a row is looked at.
+bool LieInside(std::span<const CoverSpan> spans, const Coverage& clip) {
+    constexpr size_t mostSpans = 4;
+    for (auto span = spans.begin(); span != spans.end();) {
+        const int y = span->y, left = span->x;
+        int       right = left;
+        for (; span != spans.end() && span->y == y; ++span)
+            right = span->x + span->length;
+        const std::span<const CoverSpan> row = clip.GetRow(y);
+        if (row.size() > mostSpans || std::ranges::none_of(row, [&](const CoverSpan& part) {
+                return !part.covers && part.cover == 255 && part.x <= left && right <= part.x + part.length;
+            }))
+            return false;
+    }
+    return true;
+}
+
 // Takes the spans of an entity to the pixels, on one thread
 class SpanPainter {
 public:
@@ -23,7 +40,7 @@ public:
           cmyk(content.blender.GetRule().model == pixels::Model::Cmyk) {}
 
     void Paint(std::span<const CoverSpan> spans) {
-        if (sharpClip) {
+        if (sharpClip && !LieInside(spans, *sharpClip)) {
             thread_local Coverage clipped;
             clipped.AssignIntersection(spans, *sharpClip);
             spans = clipped.GetSpans();
