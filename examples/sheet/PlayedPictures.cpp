@@ -88,7 +88,7 @@ void DrawPlayedPictures(CRenderContext& page, const CRect& area) {
         play(third);
     }
 
-    const auto postcard = MakePostcard(clipArt);
+    static const auto postcard = MakePostcard(clipArt);
     Require(postcard != nullptr, "the own metafile could not be loaded");
     postcard->Play(&page, FitInto(DrawCaption(page, cells[3], u"An own metafile, saved and loaded"),
                                   postcard->GetBBox().Size()));

@@ -36,6 +36,23 @@ std::vector<float> GetDashes(const GraphicsState& state, double scale) {
     return dashes;
 }
 
+// Whether it is that closed figure of four corners, from any of them and either way round
+bool IsFrame(const Path& path, const Path& frame) {
+    constexpr int tolerance = unitsPerPoint / 50;
+    const auto    same      = [](CPoint a, CPoint b) {
+        return std::abs(int64_t(a.x) - b.x) <= tolerance && std::abs(int64_t(a.y) - b.y) <= tolerance;
+    };
+    if (path.points.size() != 5 || std::ranges::count(path.operators, LineTo) != 3)
+        return false;
+    for (int start = 0; start < 4; ++start)
+        for (const int turn : {1, 3})
+            if (std::ranges::all_of(std::array{0, 1, 2, 3}, [&](int i) {
+                    return same(path.points[i], frame.points[(start + i * turn) % 4]);
+                }))
+                return true;
+    return false;
+}
+
 std::array<double, 3> ToRgb(Object colour) {
     const std::vector<double> parts = ToNumbers(colour, 3);
     return {parts[0], parts[1], parts[2]};
@@ -114,6 +131,8 @@ void Painter::Clip(GraphicsState& state, Path path, bool evenOdd) {
 }
 
 bool Painter::Prepare(const GraphicsState& state, const CRect& inked) {
+    if (tiling)
+        tiling->isBlank = false;
     CRect shown;
     if (!shown.IntersectRect(inked, state.clip ? state.clip->common : inked) ||
         !CRect().IntersectRect(shown, page))
@@ -157,7 +176,7 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
     path.CloseAll();
     if (state.fill.pattern)
         return FillWithPattern(state, path, evenOdd);
-    if (!Prepare(state, path.GetBox()))
+    if (FillAsBackdrop(state, path) || !Prepare(state, path.GetBox()))
         return;
 
     if (IsMarked(Mark::Text)) {
@@ -246,16 +265,42 @@ void Painter::FillWithPattern(const GraphicsState& state, const Path& path, bool
     Spend(cellsLeft, columns * rows);
 
     const std::string content = ReadStream(pattern, size_t(bytesLeft));
+    Tiling            cells{inside, {}};
+    cells.area.AddBox(shown, {});
+    const bool gapless =
+        std::abs(cell.right - cell.left - step.cx) + std::abs(cell.bottom - cell.top - step.cy) < 0.001;
+    if (tiling)
+        tiling->isBlank = false;
+    Tiling* const outer = std::exchange(tiling, gapless ? &cells : nullptr);
     for (int row = 0; row < rows; ++row)
         for (int column = 0; column < columns; ++column) {
             GraphicsState placed = inside;
             placed.toDevice =
                 T2DLtTranslate((firstX + column) * step.cx, (firstY + row) * step.cy) + toDevice;
-            Path frame;
-            frame.AddBox(cell, placed.toDevice);
-            Clip(placed, std::move(frame), false);
+            cells.frame.Clear();
+            cells.frame.AddBox(cell, placed.toDevice);
+            cells.isBlank = true;
+            Clip(placed, cells.frame, false);
             Run(content, GetMember(pattern, "/Resources"), std::move(placed), keepsColours);
+            cells.isFirst = false;
         }
+    tiling = outer;
+}
+
+// A colour that first covers each cell is painted once under all of them, or their soft edges would show as a
+// grid.
+bool Painter::FillAsBackdrop(const GraphicsState& state, const Path& path) {
+    if (!tiling || !tiling->isBlank || !marks.empty() || !IsFrame(path, tiling->frame))
+        return false;
+    for (const ClipPath* clip = state.clip.get(); clip != tiling->whole.clip.get(); clip = clip->outer.get())
+        if (!IsFrame(clip->path, tiling->frame))
+            return false;
+    if (!tiling->isFirst && !tiling->hasBackdrop) // it would cover the cells before this one
+        return false;
+    tiling->isBlank = false;
+    if (!std::exchange(tiling->hasBackdrop, true) && Prepare(tiling->whole, tiling->area.GetBox()))
+        device.Send(Poly, stPSDVPOLY{tiling->area.Lend(), false, state.fill.colour});
+    return true;
 }
 
 // ---- Marks

@@ -89,6 +89,14 @@ private:
         Object description;
     };
 
+    // Cells that lie edge to edge, of which one is being run
+    struct Tiling {
+        const GraphicsState& whole;        // clipped to the filled path
+        Path                 area;         // around that path
+        Path                 frame   = {}; // of the cell
+        bool                 isBlank = true, hasBackdrop = false, isFirst = true;
+    };
+
     void Spend(int64_t& left, double amount) {
         Require(amount <= double(left) && (left -= int64_t(amount), true));
     }
@@ -96,6 +104,7 @@ private:
     bool IsMarked(Mark::Kind kind) const { return !marks.empty() && marks.back().kind == kind; }
 
     void FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
+    bool FillAsBackdrop(const GraphicsState&, const Path&);
     bool SendText(Object description, const PSDVCOLOUR&);
     bool SendShade(Object description, const Path&, bool evenOdd);
     void DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
@@ -105,6 +114,7 @@ private:
 
     std::shared_ptr<const ClipPath> sentClip;
     std::vector<T2DLtGeneral>       patternSpaces; // of the streams that are running
+    Tiling*                         tiling = nullptr;
     std::vector<Mark>               marks;
     std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
 

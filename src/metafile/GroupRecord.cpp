@@ -103,7 +103,7 @@ void TMRTransform::CalculateBounds() {
     for (const auto& child : children)
         if (!child->IsClip())
             AddRecordToBounds(child.get(), clip);
-        else if ((clip = child->GetBBox()) != CRect())
+        else if ((clip = child->GetClipBox()) != CRect())
             clip = MappedUpright(clip, transform);
     if (bounds == noBounds)
         bounds = clip;

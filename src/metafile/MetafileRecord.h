@@ -50,7 +50,8 @@ public:
 
     virtual CRect       GetBBox() const = 0; // in the units of its group
     virtual bool        HasBrushPen() const { return true; }
-    virtual bool        IsClip() const { return false; } // its box limits the bounds of those that follow
+    virtual bool        IsClip() const { return false; } // GetClipBox limits the bounds of what follows
+    virtual CRect       GetClipBox() const { return GetBBox(); }
     virtual StackChange GetStackChange() const { return {}; }
 
     virtual void SubstituteText(const CString& /*from*/, const CString& /*to*/) {}

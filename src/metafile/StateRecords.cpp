@@ -108,6 +108,14 @@ TOVIX_RECORD_IMPL(TMRClipOutline, Field(&TMRClipOutline::outline, "Outline"),
                   ArrayField(&TMRClipOutline::fillModes, "FillModes"),
                   ArrayField(&TMRClipOutline::feathers, "Feathers"))
 
+CRect TMRClipOutline::GetClipBox() const {
+    CRect common = GetBBox();
+    for (const T2DOutline::Item& area : outline.items)
+        if (CRect narrower; narrower.IntersectRect(common, area.polygons.GetBBox()))
+            common = narrower;
+    return common;
+}
+
 void TMRClipOutline::Play(CRenderContext* context, Paint, Paint, Mapper) const {
     if (outline.items.empty())
         context->PopClipArea();

@@ -67,6 +67,7 @@ class TMRClipOutline : public RecordKind<TMRClipOutline> {
         : outline(areas), fillModes(modes), feathers(widths) {}
 
     CRect       GetBBox() const override { return outline.GetBBox(); }
+    CRect       GetClipBox() const override; // what the boxes of its items have in common, if anything
     bool        IsClip() const override { return true; }
     StackChange GetStackChange() const override {
         return {StackChange::ClipAreas, outline.items.empty() ? -1 : outline.GetSize()};

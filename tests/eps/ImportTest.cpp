@@ -210,6 +210,19 @@ TEST(EpsImport, HostileProgramsAreContained) {
     EXPECT_THAT(test::Run("ls -A " + scratch.Path()).output, IsEmpty());
 }
 
+TEST(EpsImport, CellsLeaveNoSeamsAndStayInsideThePicture) {
+    const auto document = Imported(Program(
+        "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 /PaintProc { pop "
+        "1 0 0 setrgbcolor 0 0 10 10 rectfill 0 setgray 1 1 8 2 rectfill } >> [1 0 0 1 .25 0] makepattern "
+        "setpattern 0 0 65 36 rectfill"));
+    ASSERT_TRUE(document);
+    EXPECT_EQ(document->GetBBox(), CRect(0, -36000, 65000, 0));
+    const auto page = Played(*document, {0, 0, 72, 36});
+    EXPECT_EQ(GetColour(*page, 30, 68), RGB(0, 0, 0));
+    for (int x = 0; x < 130; ++x)
+        ASSERT_EQ(GetColour(*page, x, 60), red) << x;
+}
+
 TEST(EpsImport, APatternOfTooManyCellsGivesOnePicture) {
     const auto document = Imported(Program(
         "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 .1 .1] /XStep .1 /YStep .1 /PaintProc "
