@@ -4,6 +4,7 @@
 
 #include "platform/base/Errors.h"
 #include "platform/base/Host.h"
+#include "platform/base/Resources.h"
 #include "platform/base/Text.h"
 #include "platform/common/Registry.h"
 #include "platform/objects/File.h"
