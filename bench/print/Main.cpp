@@ -87,6 +87,7 @@ void MeasurePictures() {
     } page;
     const pixels::View view = page.picture.GetView();
     FillLikePhotograph(view);
+    page.picture.SetTransparent(false);
     Measure(
         "six photographs of 1600 x 1200", 6, [&](CPrinterRC& context, int) { context.Render(&page); },
         [&](cairo_t* cairo, int) {
@@ -103,9 +104,9 @@ void MeasurePictures() {
 } // namespace
 
 int main() {
+    MeasurePictures(); // first: after the shapes, cairo leaves a heap that makes large blocks slow
     MeasureShapes("20 pages of 2,500 polygons", 20, CrowdedPage(2500, false, 0));
     MeasureShapes("one such page, every 25th translucent", 1, CrowdedPage(2500, false, 25));
     MeasureText();
-    MeasurePictures();
     std::filesystem::remove(path);
 }
