@@ -1,14 +1,20 @@
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
-set(headers ${CMAKE_INSTALL_INCLUDEDIR}/TovixGDI)
 set(config ${CMAKE_INSTALL_LIBDIR}/cmake/TovixGDI)
 
-# The family headers include the class headers by their place in the tree, so the tree goes along.
-install(TARGETS TovixGDI EXPORT TovixGDI INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR} ${headers}/detail)
-install(DIRECTORY include/TovixGDI/ DESTINATION ${headers})
-install(DIRECTORY platform src DESTINATION ${headers}/detail FILES_MATCHING PATTERN "*.h")
+install(TARGETS TovixGDI EXPORT TovixGDI INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+install(CODE "
+    set(ROOT [[${PROJECT_SOURCE_DIR}]])
+    get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}\" ABSOLUTE)
+    get_filename_component(INTO [[${CMAKE_INSTALL_INCLUDEDIR}/TovixGDI]] ABSOLUTE BASE_DIR \"\${prefix}\")")
+install(SCRIPT ${CMAKE_CURRENT_LIST_DIR}/InstallHeaders.cmake)
 
 install(EXPORT TovixGDI NAMESPACE TovixGDI:: FILE TovixGDITargets.cmake DESTINATION ${config})
 write_basic_package_version_file(TovixGDIConfigVersion.cmake COMPATIBILITY SameMinorVersion)
 install(FILES cmake/TovixGDIConfig.cmake ${PROJECT_BINARY_DIR}/TovixGDIConfigVersion.cmake DESTINATION ${config})
+
+# Its folders are told from its own place, so that it holds for any prefix.
+file(RELATIVE_PATH toHeaders ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR})
+configure_file(cmake/TovixGDI.pc.in TovixGDI.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/TovixGDI.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)

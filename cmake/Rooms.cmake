@@ -50,7 +50,7 @@ function(tovix_link_rooms library)
     foreach(room IN LISTS plain avx2)
         target_link_libraries(${library} PRIVATE $<BUILD_INTERFACE:${room}>)
     endforeach()
-    target_link_libraries(${library} PUBLIC Boost::headers TBB::tbb Threads::Threads)
+    target_link_libraries(${library} PUBLIC Boost::headers Threads::Threads PRIVATE TBB::tbb)
     target_link_options(${library} PRIVATE LINKER:-Bsymbolic-functions LINKER:--no-undefined)
     target_compile_features(${library} PUBLIC cxx_std_20)
     target_include_directories(${library} PUBLIC

@@ -37,6 +37,14 @@ CSize GetPictureSize(const Wmf& file, const METAFILEPICT& picture) {
     return size;
 }
 
+// Records that cannot be read are left out. False: the play did not reach the end.
+template <class Handle>
+bool PlayWhatCanBeRead(const Handle& file, const CRect& target, CDC& recorder, const T2DLtGeneral& after = {}) {
+    size_t played = 0;
+    Play(file, target, *recorder.Sink(), {.after = after, .see = [&](const Op&, const State&) { return ++played > 0; }});
+    return played == file->records.size();
+}
+
 } // namespace
 
 HENHMETAFILE ToEmf(const HMETAFILE& file, const METAFILEPICT& picture) {
@@ -51,7 +59,7 @@ HENHMETAFILE ToEmf(const HMETAFILE& file, const METAFILEPICT& picture) {
     }
     const CRect frame(CPoint(), GetPictureSize(*file, picture));
     const auto  dc = RecordEmf(frame);
-    return Play(played, frame, *dc->Sink(), {.after = T2DLtScale(Caps().dpi.cx / frameUnitsPerInch)})
+    return PlayWhatCanBeRead(played, frame, *dc, T2DLtScale(Caps().dpi.cx / frameUnitsPerInch))
                ? FinishEmf(*dc)
                : nullptr;
 }
@@ -61,7 +69,7 @@ HMETAFILE ToWmf(const HENHMETAFILE& file) {
         return nullptr;
     const CRect     box(CPoint(), file->frame.Size());
     const auto      dc       = RecordWmf(box);
-    const HMETAFILE recorded = Play(file, box, *dc->Sink()) ? FinishWmf(*dc) : nullptr;
+    const HMETAFILE recorded = PlayWhatCanBeRead(file, box, *dc) ? FinishWmf(*dc) : nullptr;
     return recorded ? OpenWmf(Bits(recorded, true, &box, int(frameUnitsPerInch))) : nullptr;
 }
 

@@ -1,5 +1,6 @@
 #include "platform/gdi/Decode.h"
 
+#include "platform/base/ByteWriter.h"
 #include "platform/base/Text.h"
 #include "platform/gdi/RasterOperations.h"
 #include "platform/gdi/Records.h"
@@ -8,8 +9,6 @@
 #include <cstring>
 
 namespace gdi {
-
-namespace {
 
 COLORREF GetMeanColour(const pixels::View& view) {
     uint64_t                      sums[3] = {};
@@ -24,18 +23,68 @@ COLORREF GetMeanColour(const pixels::View& view) {
     return RGB(mean(0), mean(1), mean(2));
 }
 
-} // namespace
+COLORREF LookUp(const Palette& palette, size_t index) {
+    constexpr COLORREF system[] = {0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000,
+                                   0xC0C0C0, 0xC0DCC0, 0xF0CAA6, 0xF0FBFF, 0xA4A0A0, 0x808080, 0x0000FF,
+                                   0x00FF00, 0x00FFFF, 0xFF0000, 0xFF00FF, 0xFFFF00, 0xFFFFFF};
+    const auto entries = palette.empty() ? std::span<const COLORREF>(system) : palette;
+    return entries[index < entries.size() ? index : 0];
+}
 
-Decoder::Decoder(const Metafile& file, const Metafile::Record& record, size_t headSize, const State& current)
-    : state(current), in(ByteReader(file.bytes).Part(record.offset, record.size)) {
+T2DPolyDblCurve Shading::GetOutline() const {
+    return kind == Triangle ? MakeShape(MakeFigure(corners, true)) : MakeBox(CRect(corners[0], corners[1]));
+}
+
+Image Shading::Paint() const {
+    const int count = kind == Triangle ? 3 : 2;
+    int       steps = 1; // a pixel for each level
+    TCRect    around;
+    for (int i = 0; i < count; ++i) {
+        around |= corners[i];
+        for (int k = 0; k < 3; ++k)
+            steps = std::max(steps, std::abs(int(pixels::Channel(colours[i], k)) -
+                                             int(pixels::Channel(colours[(i + 1) % count], k))));
+    }
+    const CRect   box = kind == Triangle ? around.Get() : CRect(corners[0], corners[1]);
+    const CRect   all(0, 0, kind == Down ? 1 : steps, kind == Across ? 1 : steps);
+    const HBITMAP bitmap = pixels::PixelStore::Make(all.right, all.bottom, pixels::Layout::Rgb24);
+    if (!bitmap)
+        throw std::bad_alloc();
+
+    // From a pixel to the shares of the second and the third corner
+    T2DLtGeneral toShares(kind == Across ? 1. / steps : 0, kind == Down ? 1. / steps : 0, 0, 0, 0, 0);
+    if (kind == Triangle) {
+        const T2DDblPoint  a = corners[0], b = corners[1], c = corners[2];
+        const T2DLtGeneral fromShares(b.x - a.x, c.x - a.x, a.x, b.y - a.y, c.y - a.y, a.y);
+        toShares = T2DLtGeneral(box, all) + fromShares.GetInverse();
+    }
+    for (int y = 0; y < all.bottom; ++y)
+        for (int x = 0; x < all.right; ++x) {
+            const T2DDblPoint share = toShares.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
+            for (int k = 0; k < 3; ++k) {
+                const auto level = [&](int i) { return double(pixels::Channel(colours[i], k)); };
+                bitmap->bits[y * bitmap->stride + 3 * x + k] =
+                    Clamp<BYTE>(level(0) + share.x * (level(1) - level(0)) + share.y * (level(2) - level(0)) + 0.5);
+            }
+        }
+    return {bitmap, all, box};
+}
+
+Decoder::Decoder(const Metafile& file, const Metafile::Record& record, size_t headSize, const State& current,
+                 const Palette& selected)
+    : state(current), palette(selected), in(ByteReader(file.bytes).Part(record.offset, record.size)) {
     in.Take(headSize);
     op.record = record.type;
 }
 
-Op Decoder::Finish() {
+Decoded Decoder::Finish() {
     op.damaged = op.damaged || in.IsBad() || op.text.text.size() > mostLetters;
     if (op.damaged) // a broken object still takes its slot, or every later selection would miss
         op.kind = op.kind >= Op::NewPen && op.kind <= Op::NewOther ? Op::NewOther : Op::None;
+    if (op.damaged) {
+        op.shadings.clear();
+        op.further.clear();
+    }
     return std::move(op);
 }
 
@@ -118,9 +167,48 @@ void Decoder::SetNarrowText(std::string_view bytes, std::span<const DWORD> advan
     }
 }
 
+void Decoder::ReadPalette() {
+    in.U16(); // a version
+    const size_t count = in.U16();
+    op.palette.resize(in.Room(count, 4) ? count : 0);
+    for (COLORREF& colour : op.palette)
+        colour = in.U32() & 0xFFFFFF;
+}
+
+// A table of indices, or one that is left out, becomes a table of colours.
+HBITMAP Decoder::MakeBitmap(std::span<const BYTE> header, std::span<const BYTE> rows) const {
+    BITMAPINFOHEADER info{};
+    if (header.size() >= sizeof info)
+        std::memcpy(&info, header.data(), sizeof info);
+    if (info.biSize < sizeof info || info.biSize > header.size() || info.biBitCount < 1 || info.biBitCount > 8)
+        return pixels::PixelStore::FromDib(header, rows);
+
+    const size_t   most = size_t(1) << info.biBitCount, entries = info.biClrUsed ? std::min<size_t>(info.biClrUsed, most) : most;
+    const uint64_t rowBytes = !rows.empty()        ? 0
+                              : info.biCompression ? info.biSizeImage
+                                                   : (uint64_t(DWORD(info.biWidth)) * info.biBitCount + 31) / 32 * 4 *
+                                                         std::abs(int64_t(info.biHeight));
+    const std::span<const BYTE> rest = header.subspan(info.biSize);
+    const bool indexed = usage == Indices && rest.size() >= rowBytes + 2 * entries;
+    if (!indexed && (rest.size() < rowBytes || rest.size() >= rowBytes + 4 * (usage == NoTable ? entries : 1)))
+        return pixels::PixelStore::FromDib(header, rows);
+
+    ByteWriter whole;
+    ByteReader indices(rest);
+    whole.Bytes(header.first(info.biSize));
+    for (size_t i = 0; i < entries; ++i) {
+        const COLORREF colour = indexed               ? LookUp(palette, indices.U16())
+                                : info.biBitCount > 1 ? LookUp(palette, i)
+                                : i == 0              ? state.textColour
+                                                      : state.backColour;
+        whole.U8(colour >> 16).U8(colour >> 8).U8(colour).U8(0);
+    }
+    return pixels::PixelStore::FromDib(whole.bytes, rows.empty() ? rest.subspan(indexed ? 2 * entries : 0) : rows);
+}
+
 void Decoder::SetPatternBrush(std::span<const BYTE> header, std::span<const BYTE> rows) {
     constexpr COLORREF unknown = RGB(128, 128, 128);
-    const HBITMAP      pattern = pixels::PixelStore::FromDib(header, rows);
+    const HBITMAP      pattern = MakeBitmap(header, rows);
     if (pattern)
         pattern->alphaCounts = false;
     op.kind  = Op::NewBrush;
@@ -136,7 +224,7 @@ void Decoder::SetPicture(std::span<const BYTE> header, std::span<const BYTE> row
         op.options = rop;
         return;
     }
-    const HBITMAP bitmap = pixels::PixelStore::FromDib(header, rows);
+    const HBITMAP bitmap = MakeBitmap(header, rows);
     if (!bitmap) {
         op.damaged = true;
         return;

@@ -24,10 +24,10 @@ void DivideByAlpha(const pixels::View& view) {
 
 class EmfDecoder : Decoder {
 public:
-    EmfDecoder(const Emf& file, const Metafile::Record& record, const State& current)
-        : Decoder(file, record, emf::recordHeadSize, current) {}
+    EmfDecoder(const Emf& file, const Metafile::Record& record, const State& current, const Palette& selected)
+        : Decoder(file, record, emf::recordHeadSize, current, selected) {}
 
-    Op Run() {
+    Decoded Run() {
         DecodePoints() || DecodeState() || DecodePathOrClip() || DecodeObject() || DecodeShape() ||
             DecodeText() || DecodePicture();
         return Finish();
@@ -200,7 +200,12 @@ private:
         // Below 0 would ask for a free slot, which these files never do.
         const auto slot = [this] { return Clamp<int32_t>(in.U32()); };
         switch (op.record) {
+        case emf::CreatePalette:
+            Do(Op::NewOther, slot());
+            ReadPalette();
+            break;
         case emf::SelectObject:
+        case emf::SelectPalette:
             Do(Op::Select, in.I32());
             break;
         case emf::DeleteObject:
@@ -223,9 +228,11 @@ private:
         case emf::CreateMonoBrush:
         case emf::CreateDibPatternBrush: {
             op.a = slot();
-            in.U32();
+            usage = in.U32();
             const Dib dib = ReadDib();
             SetPatternBrush(dib.header, dib.rows);
+            if (op.record == emf::CreateMonoBrush && op.brush.pattern && op.brush.pattern->layout == pixels::Layout::Pal1)
+                op.brush.hatch = followsText;
             break;
         }
         case emf::CreateFont:
@@ -393,21 +400,66 @@ private:
     }
 
     bool DecodeText() {
-        if (op.record != emf::ExtTextOutA && op.record != emf::ExtTextOutW)
+        if (op.record == emf::SmallTextOut) {
+            ReadSmallText();
+            return true;
+        }
+        const bool several = op.record == emf::PolyTextOutA || op.record == emf::PolyTextOutW;
+        if (!several && op.record != emf::ExtTextOutA && op.record != emf::ExtTextOutW)
             return false;
-        constexpr unsigned noRectangle = 0x100, advancesInPairs = 0x2000;
         SkipBounds();
         Do(Op::Text, in.I32());
         in.Take(8); // scales
-        op.text.at         = ReadPoint();
-        const size_t count = in.U32(), textAt = in.U32();
-        op.options = in.U32();
+        if (!several) {
+            ReadText();
+            return true;
+        }
+
+        // Texts that share their letters could ask for any number of them.
+        const size_t         count = in.U32();
+        int64_t              room  = in.Left();
+        std::vector<Decoded> texts;
+        while (texts.size() < count && !in.IsBad() && !op.damaged) {
+            op.text = {};
+            ReadText();
+            room -= std::ssize(op.text.text);
+            op.damaged = op.damaged || room < 0 || op.text.text.size() > mostLetters;
+            texts.push_back(op);
+        }
+        op.text    = {};
+        op.options = 0;
+        op.further = std::move(texts);
+        return true;
+    }
+
+    void ReadOptionalBox() {
+        constexpr unsigned noRectangle = 0x100;
         if (op.options & noRectangle)
             op.options &= ~(ETO_OPAQUE | ETO_CLIPPED);
         else
             op.box = ReadCorners();
+    }
 
-        const bool                  wide    = op.record == emf::ExtTextOutW || op.options & ETO_GLYPH_INDEX;
+    void ReadSmallText() {
+        constexpr unsigned lowBytesOnly = 0x200;
+        op.text.at                      = ReadPoint();
+        const size_t count              = in.U32();
+        op.options                      = in.U32();
+        Do(Op::Text, in.I32());
+        in.Take(8); // scales
+        ReadOptionalBox();
+        for (size_t i = 0; i < count && !in.IsBad(); ++i)
+            op.text.text += op.options & lowBytesOnly ? in.U8() : in.U16();
+    }
+
+    void ReadText() {
+        constexpr unsigned advancesInPairs = 0x2000;
+        op.text.at                         = ReadPoint();
+        const size_t count = in.U32(), textAt = in.U32();
+        op.options = in.U32();
+        ReadOptionalBox();
+
+        const bool                  wide    = op.record == emf::ExtTextOutW || op.record == emf::PolyTextOutW || op.options & ETO_GLYPH_INDEX;
         const std::span<const BYTE> letters = GetBytes(textAt, count * (wide ? 2 : 1));
         const size_t                advancesAt = in.U32(), advanceSize = op.options & advancesInPairs ? 8 : 4;
         CDWordArray                 advances;
@@ -415,7 +467,7 @@ private:
              list.Take(advanceSize - 4))
             advances.push_back(list.U32());
         if (op.damaged)
-            return true;
+            return;
 
         if (wide) {
             for (ByteReader units(letters); units.Left();)
@@ -424,7 +476,6 @@ private:
         } else {
             SetNarrowText(std::string(letters.begin(), letters.end()), advances);
         }
-        return true;
     }
 
     bool DecodePicture() {
@@ -432,7 +483,15 @@ private:
         case emf::BitBlt:
         case emf::StretchBlt:
         case emf::AlphaBlend:
+        case emf::TransparentBlt:
+        case emf::MaskBlt:
             ReadCopy();
+            break;
+        case emf::PlgBlt:
+            ReadTurnedCopy();
+            break;
+        case emf::GradientFill:
+            ReadShadings();
             break;
         case emf::StretchDibits:
         case emf::SetDibitsToDevice: {
@@ -440,7 +499,7 @@ private:
             const CPoint target = ReadPoint();
             const CRect  source = ReadPlaceAndSize();
             const Dib    dib    = ReadDib();
-            in.U32();
+            usage = in.U32();
             if (const DWORD next = in.U32(); op.record == emf::StretchDibits)
                 SetPicture(dib.header, dib.rows, source, CRect(target, ReadSize()), next, true);
             else
@@ -453,19 +512,149 @@ private:
         return true;
     }
 
+    void ReadShadings() {
+        constexpr size_t cornerSize = 16;
+        SkipBounds();
+        const size_t cornerCount = in.U32(), count = in.U32();
+        const DWORD  kind = in.U32();
+        const auto   corners = Take(cornerCount * cornerSize);
+        const int    each    = kind == Shading::Triangle ? 3 : 2;
+        op.damaged           = kind > Shading::Triangle || !in.Room(count, 4 * each);
+        while (op.shadings.size() < count && !op.damaged) {
+            Shading& shading = op.shadings.emplace_back(Shading{Shading::Kind(kind)});
+            for (int i = 0; i < each; ++i) {
+                ByteReader corner  = ByteReader(corners).Part(in.U32() * cornerSize, cornerSize);
+                shading.corners[i] = CPoint{corner.I32(), corner.I32()};
+                for (int k = 0; k < 3; ++k)
+                    shading.colours[i] |= DWORD(corner.U16() >> 8) << 8 * k;
+                op.damaged = op.damaged || corner.IsBad();
+            }
+        }
+    }
+
+    struct Source {
+        T2DLtGeneral toPixels;
+        Dib          dib;
+
+        CRect Map(const CRect& rect) const { return toPixels.HasInverse() ? toPixels.ApplyTo(rect, false) : rect; }
+    };
+
+    Source ReadSource() {
+        const T2DLtGeneral toPixels = ReadTransform();
+        in.U32(); // background colour
+        usage = in.U32();
+        return {toPixels, ReadDib()};
+    }
+
+    // One bit a pixel, repeated from its origin
+    struct Mask {
+        CPoint  origin;
+        HBITMAP bits;
+
+        bool IsSet(int64_t x, int64_t y) const {
+            const auto         wrap = [](int64_t at, int size) { return int((at % size + size) % size); };
+            const int          column = wrap(origin.x + x, bits->width), row = wrap(origin.y + y, bits->height);
+            const BYTE* const  line = bits->bits + ptrdiff_t(bits->bottomUp ? bits->height - 1 - row : row) * bits->stride;
+            return line[column / 8] >> (7 - column % 8) & 1;
+        }
+    };
+
+    Mask ReadMask() {
+        const CPoint origin      = ReadPoint();
+        const DWORD  sourceUsage = std::exchange(usage, in.U32());
+        const Dib    dib         = ReadDib();
+        const HBITMAP bits       = dib.header.empty() ? nullptr : MakeBitmap(dib.header, dib.rows);
+        usage                    = sourceUsage;
+        return {origin, bits && bits->layout == pixels::Layout::Pal1 ? bits : nullptr};
+    }
+
+    // Gives the picture alpha by shows(colour, x, y), counted from the corner of its source rectangle.
+    template <class Shows>
+    void KeepPixels(Shows shows) {
+        if (op.kind != Op::Picture)
+            return;
+        op.image.bitmap->alphaCounts = false;
+        const pixels::View from      = op.image.bitmap->GetView();
+        const HBITMAP      kept      = pixels::PixelStore::Make(from.width, from.height, pixels::Layout::Rgb32);
+        if (!kept)
+            throw std::bad_alloc();
+        for (int y = 0; y < from.height; ++y) {
+            auto* const row = reinterpret_cast<pixels::Colour32*>(kept->bits + ptrdiff_t(y) * kept->stride);
+            pixels::ReadAsSeen(from, 0, y, from.width, row);
+            for (int x = 0; x < from.width; ++x)
+                if (!shows(row[x] & 0xFFFFFF, int64_t(x) - op.image.source.left, int64_t(y) - op.image.source.top))
+                    row[x] &= 0xFFFFFF;
+        }
+        op.image.bitmap = kept;
+        op.image.alpha  = true;
+    }
+
+    // The operation has two codes: one for where the mask is set, and above it one for the rest.
+    void SetMasked(const Source& source, const CRect& part, const CRect& target, DWORD operation) {
+        constexpr DWORD      keepsTarget = 0xAA0000;
+        const Mask           mask        = ReadMask();
+        std::vector<Decoded> sides;
+        for (const bool set : {true, false}) {
+            const DWORD rop = (set ? operation : operation >> 8) & 0xFF0000;
+            if (rop == keepsTarget || (!set && !mask.bits))
+                continue;
+            const bool copies = rop == (SRCCOPY & 0xFF0000);
+            op.within.reset();
+            SetPicture(source.dib.header, source.dib.rows, part, target, copies ? SRCCOPY : rop, false);
+            if (mask.bits && copies)
+                KeepPixels([&](COLORREF, int64_t x, int64_t y) { return mask.IsSet(x, y) == set; });
+            else if (mask.bits)
+                op.within = GetRuns(mask, set, target);
+            sides.push_back(op);
+        }
+        if (sides.size() == 2)
+            op.further = {sides.front()};
+    }
+
+    static T2DPolyDblCurve GetRuns(const Mask& mask, bool set, const CRect& target) {
+        T2DPolyDblCurve runs;
+        const int width = std::min(target.Width(), mask.bits->width), height = std::min(target.Height(), mask.bits->height);
+        for (int y = 0; y < height; ++y)
+            for (int left = 0, right = 0; left < width; left = right + 1) {
+                for (right = left; right < width && mask.IsSet(right, y) == set;)
+                    ++right;
+                if (right > left)
+                    runs.Add(MakeBox(CRect(target.TopLeft() + CSize(left, y), CSize(right - left, 1))).curves[0]);
+            }
+        return runs;
+    }
+
+    // Its points are where the left top, the right top and the left bottom go.
+    void ReadTurnedCopy() {
+        SkipBounds();
+        const T2DDblPoint corner = ReadPoint(), right = ReadPoint(), down = ReadPoint();
+        const CRect       part   = ReadPlaceAndSize();
+        const Source      source = ReadSource();
+        const Mask        mask   = ReadMask();
+        const CRect       target(CPoint(), part.Size());
+        SetPicture(source.dib.header, source.dib.rows, source.Map(part), target, SRCCOPY, false);
+        if (mask.bits)
+            KeepPixels([&](COLORREF, int64_t x, int64_t y) { return mask.IsSet(x, y); });
+        op.placement = T2DLtGeneral(CRect(0, 0, 1, 1), target) +
+                       T2DLtGeneral(right.x - corner.x, down.x - corner.x, corner.x, right.y - corner.y,
+                                    down.y - corner.y, corner.y);
+    }
+
     void ReadCopy() {
         SkipBounds();
-        const CRect        target    = ReadPlaceAndSize();
-        const DWORD        operation = in.U32();
-        const CPoint       from      = ReadPoint();
-        const T2DLtGeneral toPixels  = ReadTransform();
-        in.Take(8); // background colour, kind of colour table
-        const Dib   dib = ReadDib();
-        const CRect source(from, op.record == emf::BitBlt ? target.Size() : ReadSize());
+        const CRect  target    = ReadPlaceAndSize();
+        const DWORD  operation = in.U32();
+        const CPoint from      = ReadPoint();
+        const Source source    = ReadSource();
+        const bool   unscaled  = op.record == emf::BitBlt || op.record == emf::MaskBlt;
+        const CRect  part      = source.Map(CRect(from, unscaled ? target.Size() : ReadSize()));
+        if (op.record == emf::MaskBlt)
+            return SetMasked(source, part, target, operation);
 
-        const bool blends = op.record == emf::AlphaBlend;
-        SetPicture(dib.header, dib.rows, toPixels.HasInverse() ? toPixels.ApplyTo(source, false) : source,
-                   target, blends ? SRCCOPY : operation, false);
+        const bool blends = op.record == emf::AlphaBlend, keyed = op.record == emf::TransparentBlt;
+        SetPicture(source.dib.header, source.dib.rows, part, target, blends || keyed ? SRCCOPY : operation, false);
+        if (keyed)
+            KeepPixels([&](COLORREF colour, int64_t, int64_t) { return colour != (operation & 0xFFFFFF); });
         if (!blends || op.kind != Op::Picture)
             return;
         op.image.opacity             = BYTE(operation >> 16);
@@ -478,8 +667,8 @@ private:
 
 } // namespace
 
-Op Decode(const Emf& file, const Metafile::Record& record, const State& state) {
-    return EmfDecoder(file, record, state).Run();
+Decoded Decode(const Emf& file, const Metafile::Record& record, const State& state, const Palette& palette) {
+    return EmfDecoder(file, record, state, palette).Run();
 }
 
 } // namespace gdi

@@ -9,10 +9,10 @@ namespace {
 // Parameters stand in the reverse order of the call, but for arrays and structures.
 class WmfDecoder : Decoder {
 public:
-    WmfDecoder(const Wmf& file, const Metafile::Record& record, const State& current)
-        : Decoder(file, record, wmf::recordHeadSize, current) {}
+    WmfDecoder(const Wmf& file, const Metafile::Record& record, const State& current, const Palette& selected)
+        : Decoder(file, record, wmf::recordHeadSize, current, selected) {}
 
-    Op Run() {
+    Decoded Run() {
         DecodeState() || DecodeObject() || DecodeShape() || DecodeText() || DecodePicture();
         return Finish();
     }
@@ -111,6 +111,7 @@ private:
     bool DecodeObject() {
         switch (op.record) {
         case wmf::SelectObject:
+        case wmf::SelectPalette:
             Do(Op::Select, in.U16());
             break;
         case wmf::DeleteObject:
@@ -118,6 +119,7 @@ private:
             break;
         case wmf::CreatePalette:
             Do(Op::NewOther, -1);
+            ReadPalette();
             break;
         case wmf::CreateFont:
             ReadFont();
@@ -137,7 +139,8 @@ private:
             break;
         case wmf::DibCreatePatternBrush:
         case wmf::CreatePatternBrush: // its bitmap has no header: it comes out as a grey
-            in.U32();
+            in.U16();
+            usage = in.U16();
             op.a = -1;
             SetPatternBrush(TakeRest(), {});
             break;
@@ -211,9 +214,19 @@ private:
             Do(Op::Pixel, point.x, point.y);
             break;
         }
-        case wmf::FillRegion: {
+        case wmf::PaintRegion:
+        case wmf::InvertRegion:
+            Do(Op::PaintRegion, -1, in.U16());
+            op.c = op.record == wmf::InvertRegion ? R2_NOT : 0;
+            break;
+        case wmf::FillRegion:
+        case wmf::FrameRegion: {
             const int region = in.U16();
             Do(Op::PaintRegion, in.U16(), region);
+            if (op.record == wmf::FrameRegion) {
+                const CPoint thickness = ReadReversed();
+                op.frame = {std::max(1, std::abs(thickness.x)), std::max(1, std::abs(thickness.y))};
+            }
             break;
         }
         default:
@@ -275,7 +288,7 @@ private:
         case wmf::StretchDib: {
             const bool  packed = op.record == wmf::StretchDib;
             const DWORD rop    = in.U32();
-            in.Take(packed ? 2 : 0);
+            usage = packed ? in.U16() : DWORD(Colours);
             const CRect source = ReadPlaceAndSize();
             in.Take(bare && !packed ? 2 : 0);
             const CRect target = ReadPlaceAndSize();
@@ -283,7 +296,7 @@ private:
             break;
         }
         case wmf::SetDibToDevice: {
-            in.U16();
+            usage = in.U16();
             const DWORD  rowCount = in.U16(), firstRow = in.U16();
             const CPoint from   = ReadReversed();
             const CRect  target = ReadPlaceAndSize();
@@ -299,8 +312,8 @@ private:
 
 } // namespace
 
-Op Decode(const Wmf& file, const Metafile::Record& record, const State& state) {
-    return WmfDecoder(file, record, state).Run();
+Decoded Decode(const Wmf& file, const Metafile::Record& record, const State& state, const Palette& palette) {
+    return WmfDecoder(file, record, state, palette).Run();
 }
 
 } // namespace gdi

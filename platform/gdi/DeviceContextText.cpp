@@ -96,6 +96,19 @@ bool CDC::ExtTextOutGlyphs(int x, int y, unsigned options, const CRect* clip, st
 }
 
 bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun run) {
+    // Where one axis is mirrored the letters stay upright, but angles run the other way. Sinks get the font
+    // as it is seen.
+    struct Restorer {
+        gdi::State&                     state;
+        std::shared_ptr<const LOGFONTW> font = state.font;
+        ~Restorer() { state.font = std::move(font); }
+    } const restorer{state};
+    if (const T2DLtScale upright = state.GetUpright(); state.font->lfEscapement && upright.GetX() != upright.GetY()) {
+        LOGFONTW seen     = *state.font;
+        seen.lfEscapement = seen.lfOrientation = -(seen.lfEscapement % 3600);
+        state.font        = std::make_shared<const LOGFONTW>(seen);
+    }
+
     const fonts::FontSize  size(*state.font);
     const fonts::FontFace& face = *size.face;
     Space(run, state, size);

@@ -53,7 +53,7 @@ private:
 class Player {
 public:
     Player(Sink& sink, const Caps& caps, const PlayOptions& choices)
-        : dc(std::make_unique<BorrowedSink>(sink), caps), state(dc.State()), options(choices) {
+        : dc(std::make_unique<BorrowedSink>(sink), caps), state(dc.State()), options(choices), hasPixels(!caps.fixedViewport) {
         for (const int stock : {BLACK_PEN, WHITE_BRUSH, SYSTEM_FONT})
             Select(Find(stockObjectBit | stock));
         state.textColour = MapColour(state.textColour, PlayOptions::TextColour);
@@ -65,11 +65,13 @@ public:
         bool sound = true;
         allowance  = Allowance(file.bytes.size());
         for (const Metafile::Record& record : file.records) {
-            const Op op = Decode(file, record, state);
+            const Decoded op = Decode(file, record, state, *palette);
             sound       = sound && !op.damaged;
             if (options.admit && !options.admit(op))
                 continue;
             DoIfAllowed(op);
+            for (const Decoded& more : op.further)
+                DoIfAllowed(more);
             if (dc.Failed() || allowance.IsSpent() || (options.see && !options.see(op, state)))
                 return false;
         }
@@ -83,11 +85,16 @@ private:
     using PenPtr   = std::shared_ptr<const Pen>;
     using BrushPtr = std::shared_ptr<const Brush>;
     using FontPtr  = std::shared_ptr<const LOGFONTW>;
+    using PalettePtr = std::shared_ptr<const Palette>;
     using Object =
-        std::variant<std::monostate, PenPtr, BrushPtr, FontPtr, std::shared_ptr<const T2DPolyDblCurve>>;
+        std::variant<std::monostate, PenPtr, BrushPtr, FontPtr, PalettePtr, std::shared_ptr<const T2DPolyDblCurve>>;
+
+    static constexpr size_t clipperWeight = 32; // it takes far longer over a point than a copy does
+
+    static bool IsIndex(COLORREF colour) { return colour >> 24 == PALETTEINDEX(0) >> 24; }
 
     COLORREF MapColour(COLORREF colour, PlayOptions::Use use) const {
-        colour &= 0xFFFFFF;
+        colour = IsIndex(colour) ? LookUp(*palette, WORD(colour)) : colour & 0xFFFFFF;
         return !options.colour || options.colour(colour, use) ? colour : CLR_NONE;
     }
 
@@ -108,6 +115,30 @@ private:
         if (options.font)
             options.font(font);
         return std::make_shared<const LOGFONTW>(font);
+    }
+
+    // A pen or brush whose colour is an index waits for the palette that is there when it is used.
+    template <class Tool>
+    Object Prepare(const Tool& tool) const {
+        return IsIndex(tool.colour) ? std::make_shared<const Tool>(tool) : Make(tool);
+    }
+
+    template <class Tool>
+    std::shared_ptr<const Tool> Resolve(const std::shared_ptr<const Tool>& tool) const {
+        return IsIndex(tool->colour) ? std::get<std::shared_ptr<const Tool>>(Make(*tool)) : tool;
+    }
+
+    BrushPtr FollowText(const BrushPtr& brush) {
+        if (!brush->pattern || brush->hatch != followsText)
+            return brush;
+        const auto entry = [](COLORREF colour) { return RGBQUAD{BYTE(colour >> 16), BYTE(colour >> 8), BYTE(colour)}; };
+        const std::vector<RGBQUAD> colours = {entry(state.textColour), entry(state.backColour)};
+        if (std::ranges::equal(std::as_bytes(std::span(brush->pattern->palette)), std::as_bytes(std::span(colours))))
+            return brush;
+        const HBITMAP pattern = std::make_shared<pixels::PixelStore>(*brush->pattern); // shares the bits
+        pattern->palette      = colours;
+        allowance.SpendPixels(pattern);
+        return std::make_shared<const Brush>(Brush{BS_PATTERN, followsText, GetMeanColour(*pattern), pattern});
     }
 
     // Slots below `untouched` have been used; those that are free again stand in `freed`.
@@ -138,11 +169,13 @@ private:
 
     void Select(const Object& object) {
         if (const auto* pen = std::get_if<PenPtr>(&object))
-            state.pen = *pen;
+            state.pen = Resolve(*pen);
         else if (const auto* brush = std::get_if<BrushPtr>(&object))
-            state.brush = *brush;
+            state.brush = Resolve(*brush);
         else if (const auto* font = std::get_if<FontPtr>(&object))
             state.font = *font;
+        else if (const auto* colours = std::get_if<PalettePtr>(&object))
+            palette = *colours;
         else if (const T2DPolyDblCurve* region = AsRegion(object))
             ClipTo(region, state.ToDevice(), RGN_COPY);
     }
@@ -221,14 +254,44 @@ private:
         dc.SetWorldTransform(&world);
     }
 
-    void PaintRegion(const Op& op) {
+    void PaintRegion(const Decoded& op) {
         const Object named = op.b < 0 ? Object() : Find(op.b);
         const Object brush = op.c ? GetStockBrush(BLACK_BRUSH) : op.a == -1 ? state.brush : Find(op.a);
         const T2DPolyDblCurve* region = op.b < 0 ? &op.path : AsRegion(named);
         if (!region || !std::holds_alternative<BrushPtr>(brush))
             return;
         allowance.SpendPoints(CountPoints(*region));
-        dc.Paint(*region, std::get<BrushPtr>(brush), op.c ? op.c : state.rop2);
+        std::optional<T2DPolyDblCurve> border;
+        if (op.frame != CSize()) {
+            allowance.SpendPoints(clipperWeight * CountPoints(*region));
+            border = GetInnerFrame(*region, op.frame).value_or(T2DPolyDblCurve());
+        }
+        dc.Paint(border ? *border : *region, FollowText(Resolve(std::get<BrushPtr>(brush))), op.c ? op.c : state.rop2);
+    }
+
+    // As large as the file's own device had it, and never less than one of the target
+    void SetPixel(CPoint point, COLORREF colour) {
+        if (!hasPixels || state.placement.ApplyTo(1.0) <= 1)
+            return void(dc.SetPixelV(point, colour));
+        const T2DLtGeneral toPixels = state.ToDevice() + state.placement.GetInverse();
+        T2DPolyDblCurve    pixel    = MakeBox(CRect(toPixels.ApplyTo(point), CSize(1, 1)));
+        pixel.Transform(toPixels.GetInverse());
+        dc.Paint(pixel, std::make_shared<const Brush>(Brush{.colour = colour}), state.rop2);
+    }
+
+    template <class Draw>
+    void DrawWithin(const T2DPolyDblCurve& area, Draw draw) {
+        const Clip before = state.clip;
+        ClipTo(&area, state.ToDevice(), RGN_AND);
+        allowance.SpendPoints(CountPoints(state.clip));
+        draw();
+        state.clip = before;
+    }
+
+    void Shade(const Shading& shading) {
+        const Image image = shading.Paint();
+        allowance.SpendPixels(image.bitmap);
+        DrawWithin(shading.GetOutline(), [&] { dc.Stretch(image.target, image.bitmap, image.source); });
     }
 
     void DrawText(const Op& op) {
@@ -239,18 +302,22 @@ private:
         dc.SetGraphicsMode(mode);
     }
 
-    void DoIfAllowed(const Op& op) {
+    void DoIfAllowed(const Decoded& op) {
         allowance.SpendPixels(op.image.bitmap);
         allowance.SpendPixels(op.brush.pattern);
         if (allowance.IsSpent())
             return;
         const Clip before = state.clip;
-        Do(op);
+        if (op.kind >= Op::DrawPath && state.brush->pattern)
+            state.brush = FollowText(state.brush);
+        if (op.within)
+            DrawWithin(*op.within, [&] { Do(op); });
+        else
+            Do(op);
         if (!state.clip)
             return;
 
-        // One region that comes of two was worked out by the clipper, which takes far longer than a copy.
-        constexpr size_t clipperWeight = 32;
+        // One region that comes of two was worked out by the clipper.
         const bool       combines = op.kind >= Op::ClipBox && op.kind <= Op::ClipPath && op.a != RGN_COPY;
         if (combines && before && state.clip->size() == 1)
             allowance.SpendPoints(clipperWeight * std::max(CountPoints(before), CountPoints(state.clip)));
@@ -259,15 +326,17 @@ private:
             allowance.SpendPoints(CountPoints(state.clip));
     }
 
-    void Do(const Op& op) {
+    void Do(const Decoded& op) {
         switch (op.kind) {
         case Op::None:
+            for (size_t i = 0; i < op.shadings.size() && !allowance.IsSpent(); ++i)
+                Shade(op.shadings[i]);
             break;
         case Op::NewPen:
-            Keep(op.a, Make(op.pen));
+            Keep(op.a, Prepare(op.pen));
             break;
         case Op::NewBrush:
-            Keep(op.a, Make(op.brush));
+            Keep(op.a, Prepare(op.brush));
             break;
         case Op::NewFont:
             Keep(op.a, Make(op.font));
@@ -276,7 +345,7 @@ private:
             Keep(op.a, std::make_shared<const T2DPolyDblCurve>(op.path));
             break;
         case Op::NewOther:
-            Keep(op.a, {});
+            Keep(op.a, op.palette.empty() ? Object() : std::make_shared<const Palette>(op.palette));
             break;
         case Op::Select:
             Select(Find(op.a));
@@ -354,16 +423,23 @@ private:
             break;
         case Op::Pixel:
             if (const COLORREF colour = MapColour(op.c, PlayOptions::PenColour); colour != CLR_NONE)
-                dc.SetPixelV({op.a, op.b}, colour);
+                SetPixel({op.a, op.b}, colour);
             break;
-        case Op::Picture:
+        case Op::Picture: {
+            const T2DLtGeneral world = state.world;
+            if (op.placement)
+                state.world = *op.placement + world;
             dc.Stretch(op.image.target, op.image.bitmap, op.image.source, op.image.rop, op.image.alpha,
                        op.image.opacity);
+            state.world = world;
             break;
+        }
         }
     }
 
     const PlayOptions&    options;
+    const bool hasPixels; // the file was written for a device
+    PalettePtr palette = std::make_shared<const Palette>();
     Allowance             allowance{0};
     std::map<int, Object> objects;
     std::set<int>         freed;

@@ -136,6 +136,8 @@ bool Recorder::Text(const State& state, const TextRun& run) {
     font.lfWidth               = RoundHalfUp(font.lfWidth * scale);
     font.lfEscapement          = font.lfOrientation =
         RoundHalfUp((size.turn.Get() + double(seen.GetRotation().GetAngle().Get())) / 10) % 3600;
+    if (units.upright.GetX() != units.upright.GetY()) // its player will turn the other way
+        font.lfEscapement = font.lfOrientation = (3600 - font.lfEscapement) % 3600;
     font.lfUnderline = font.lfStrikeOut = 0;
 
     const bool fits = std::max(run.text.size(), run.glyphs.size()) <= mostLetters;

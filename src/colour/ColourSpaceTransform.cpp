@@ -160,9 +160,13 @@ bool CColourSpaceTransform::CreateColourTransform() {
         return false;
     transform = CreateColourTransform(destinationProfile ? destinationProfile : GetDestinationProfile(),
                                       icm::Open(targetName));
-    if (!transform)
-        TCTraceError("CreateColorTransform failed in ColourSpaceTransform", false);
-    return HasTransform();
+    if (transform)
+        return true;
+    TCTraceError("CreateColorTransform failed in ColourSpaceTransform", false);
+    for (const CString& name : {icm::FileNameOf(space), destinationName, targetName})
+        if (!name.empty() && !icm::Open(name))
+            TCTraceError(ToUtf8(u"No profile \"" + name + u"\" in the profile folders (color/icc)"), false);
+    return false;
 }
 
 HTRANSFORM CColourSpaceTransform::CreateColourTransform(const HPROFILE& destination,

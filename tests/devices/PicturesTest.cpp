@@ -166,6 +166,30 @@ TEST(BitmapRC, WhatChangesAPicturesColoursHoldsOnTheFastRoadToo) {
     EXPECT_EQ(picture->GetColAtPixel(0, 0) & white, 0x404040u);
 }
 
+TEST(BitmapRC, ABrushRecoloursAPictureOnTheFastRoadToo) {
+    const auto picture = MakePlain(0x404040);
+    const auto draw    = [&](bool fast) {
+        Canvas              canvas;
+        const CBrushSession red(&canvas, RGB(255, 0, 0));
+        canvas.SetAllowFastBitmapBlend(fast);
+        canvas.DrawBitmap(picture.get(), everything);
+        return canvas.At(20, 20);
+    };
+    EXPECT_NE(draw(false), 0x404040u);
+    EXPECT_EQ(draw(true), draw(false));
+}
+
+TEST(BitmapRC, TextWithAPenHasItsOutline) {
+    Canvas              canvas;
+    const CGDIFont      font(u"Liberation Sans", -150);
+    const CFontSession  lettering(&canvas, font);
+    const CBrushSession red(&canvas, RGB(255, 0, 0));
+    const CPenSession   blue(&canvas, RGB(0, 0, 255), 4);
+    canvas.TextOutW(CPoint(0, 60), u"I"); // its stem runs from 14 to 28
+    EXPECT_EQ(canvas.At(13, 20), 0x0000FFu);
+    EXPECT_EQ(canvas.At(21, 20), 0xFF0000u);
+}
+
 TEST(BitmapRC, APictureThatNobodyCountsKeepsItsAlpha) {
     CAlphaDibSection picture;
     picture.Create(8, 8, 32, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top);

@@ -9,6 +9,7 @@
 #include "tests/support/Pictures.h"
 
 #include <cairo.h>
+#include <freetype/freetype.h>
 #include <gtest/gtest.h>
 
 #include <numeric>
@@ -232,3 +233,33 @@ TEST(FontsHostile, BrokenTextAndDescriptionsStillDraw) {
 }
 
 } // namespace
+
+TEST(FontFace, KerningPairsAreThoseThatFreeTypeFinds) {
+    const auto face = FontFace::Match(Font(u"Liberation Sans", -100));
+    FT_Library library;
+    FT_Face    peer;
+    ASSERT_EQ(FT_Init_FreeType(&library), 0);
+    ASSERT_EQ(FT_New_Face(library, ToUtf8(face->file).c_str(), 0, &peer), 0);
+    for (char32_t first = '!'; first <= '~'; ++first)
+        for (char32_t second = '!'; second <= '~'; ++second) {
+            FT_Vector pair;
+            FT_Get_Kerning(peer, face->Glyph(first), face->Glyph(second), FT_KERNING_UNSCALED, &pair);
+            ASSERT_EQ(face->Kerning(first, second), pair.x) << char(first) << char(second);
+        }
+    FT_Done_FreeType(library);
+    EXPECT_EQ(face->Kerning('A', 'V'), -152);
+}
+
+TEST(FontFace, AMissingSymbolFaceIsReadByItsOwnCodes) {
+    const auto match = [](std::u16string_view name) {
+        LOGFONTW font  = Font(name, -100);
+        font.lfCharSet = 2;
+        return FontFace::Match(font);
+    };
+    const auto dingbats = match(u"Wingdings"), other = match(u"No such symbols");
+    for (const auto& [code, sign] : {std::pair(U'l', U'●'), {U'n', U'■'}, {U'q', U'❑'}, {0xF0FC, U'✓'}}) {
+        EXPECT_EQ(dingbats->Glyph(code), dingbats->Glyph(sign));
+        EXPECT_NE(dingbats->Glyph(code), 0u);
+    }
+    EXPECT_NE(other->Glyph('l'), other->Glyph(U'λ'));
+}

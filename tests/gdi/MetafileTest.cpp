@@ -229,3 +229,46 @@ TEST(Metafile, HostileRecordsOfEveryTypeArePlayedInBoundedTime) {
         gdi::Play(Assemble(wmf), {0, 0, 48, 36}, *CDC(page).Sink());
     }
 }
+
+TEST(Metafile, TurnedTextRunsTheOtherWayUnderOneMirroredAxis) {
+    const auto write = [](CDC& dc, int escapement) {
+        dc.State().font = std::make_shared<const LOGFONTW>(LOGFONTW{.lfHeight = -14, .lfEscapement = escapement});
+        dc.ExtTextOut(40, 50, 0, nullptr, u"Upward");
+    };
+    const auto inkOf = [&](CPoint origin, CSize extent) {
+        const HBITMAP page = MakePage({100, 100});
+        CDC           dc(page);
+        dc.SetMapMode(MM_ANISOTROPIC);
+        dc.SetWindowOrg(origin);
+        dc.SetWindowExt(extent);
+        dc.SetViewportExt({100, 100});
+        write(dc, 2700);
+        return GetInkBox(page);
+    };
+    EXPECT_LE(inkOf({0, 100}, {100, -100}).bottom, 51);
+    EXPECT_GE(inkOf({100, 100}, {-100, -100}).top, 49);
+
+    const auto recorder = gdi::RecordWmf({0, 0, 100, 100});
+    recorder->SetWindowOrg({0, 100});
+    recorder->SetWindowExt({100, -100});
+    write(*recorder, 2700);
+    const HMETAFILE file = gdi::FinishWmf(*recorder);
+    EXPECT_LE(GetInkBox(Play(file, {100, 100})).bottom, 51);
+    EXPECT_LE(GetInkBox(Play(gdi::ToEmf(file, {}), {100, 100})).bottom, 51);
+}
+
+TEST(Metafile, RegionsArePaintedAndFramedAndBitmapsNeedNoTable) {
+    using namespace gdi::wmf;
+    const std::vector<int> square = {CreateRegion, 0, 6, 0, 0, 0, 1, 2, 0, 0, 0, 0, 2, 10, 30, 10, 30, 2},
+                           brush  = {CreateBrush, BS_SOLID, 0xFF, 0, 0};
+    const HBITMAP painted = Play(Assemble({square, brush, {SelectObject, 1}, {PaintRegion, 0}}));
+    const HBITMAP framed  = Play(Assemble({square, brush, {FrameRegion, 0, 1, 3, 3}}));
+    EXPECT_EQ(GetPixel(painted, 20, 20), 0xFFu);
+    EXPECT_EQ(GetPixel(framed, 11, 20), 0xFFu);
+    EXPECT_EQ(GetPixel(framed, 20, 20), 0xFFFFFFu);
+
+    const HBITMAP bare = Play(Assemble({{SetTextColour, 0xFF00, 0},
+                                        {StretchDib, 0x20, 0xCC, 0, 1, 2, 0, 0, 40, 40, 0, 0, 40, 0, 2, 0, 1, 0, 1, 1,
+                                         0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x40, 0}}));
+    EXPECT_EQ(GetPixel(bare, 10, 20), 0xFF00u);
+}

@@ -49,6 +49,32 @@ TEST_F(Files, AFullDiskLeavesTheOldFile) {
     EXPECT_EQ(Contents(), "photo.tga\nold");
 }
 
+TEST_F(Files, InAFolderThatTakesNoNewFilesTheOldOneOutlastsAFullDisk) {
+    const auto save = [&] {
+        fs::permissions(folder.Path("photo.tga"), fs::perms(0666));
+        fs::permissions(folder.Path(), fs::perms(0555));
+        signal(SIGXFSZ, SIG_IGN);
+        if (geteuid() == 0 && setuid(65534) != 0)
+            return 1;
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit small{10, limit.rlim_max};
+        CFile        file(name, create);
+        file.Write("more than there is room for", 27);
+        setrlimit(RLIMIT_FSIZE, &small);
+        try {
+            file.Close();
+            return 2;
+        } catch (const CFileException&) {
+        }
+        setrlimit(RLIMIT_FSIZE, &limit);
+        return Contents() != "photo.tga\nold" ? 3 : TCFileName(name).Save("ne", 2) ? 0 : 4;
+    };
+    EXPECT_EXIT(_exit(save()), testing::ExitedWithCode(0), "");
+    fs::permissions(folder.Path(), fs::perms(0700));
+    EXPECT_EQ(Contents(), "photo.tga\nne");
+}
+
 TEST_F(Files, ReplacingFollowsLinksAndKeepsTheMode) {
     fs::permissions(folder.Path("photo.tga"), fs::perms(0640));
     fs::create_symlink("photo.tga", folder.Path("link"));

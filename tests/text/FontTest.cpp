@@ -107,6 +107,21 @@ private:
     }
 };
 
+TEST(TextAttributeCompositor, KernedAdvancesNeedNoAdjustment) {
+    const CString text = u"AVATAR";
+    CDWordArray   wanted;
+    sans.GetWidths(&wanted, text);
+    for (size_t i = 0; i + 1 < text.size(); ++i)
+        wanted[i] += sans.GetKerning(text[i], text[i + 1]);
+    for (const bool kerning : {true, false}) {
+        Composed composed;
+        composed.SetFont(&sans);
+        composed.SetKerning(kerning);
+        composed.Process(text, wanted);
+        EXPECT_EQ(composed.log == "c0 [AVATAR] ", kerning) << composed.log;
+    }
+}
+
 TEST(TextAttributeCompositor, SpacingsTakeWhatIsCommonAndAdjustmentsTheRest) {
     const struct {
         CString          text;

@@ -1,0 +1,40 @@
+#include "platform/common/ChildFolder.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+namespace {
+
+std::optional<int> RunScript(ChildFolder& folder, const std::string& script, ChildFolder::Limits limits = {}) {
+    return folder.Run(std::array<std::string, 3>{"sh", "-c", script}, limits, std::array<std::string, 1>{"GIVEN=1"});
+}
+
+std::string GetText(const ChildFolder& folder, const char* name) {
+    const auto bytes = folder.Get(name);
+    return bytes ? std::string(bytes->GetData(), bytes->GetData() + bytes->GetSize()) : "(none)";
+}
+
+TEST(ChildFolder, AChildSeesItsFolderAndNothingOfTheHost) {
+    std::string path;
+    {
+        ChildFolder folder;
+        path = folder.GetPath();
+        setenv("SECRET", "1", true);
+        ASSERT_TRUE(folder.Put("in", std::array<BYTE, 2>{'h', 'i'}));
+        EXPECT_EQ(RunScript(folder, "cat in; echo \"$SECRET,$GIVEN,$TMPDIR\"; mkdir d; ln -s /etc/passwd d/l; exit 3"), 3);
+        EXPECT_EQ(GetText(folder, "out"), "hi,1," + path + '\n');
+        EXPECT_EQ(GetText(folder, "d/l"), "(none)");
+    }
+    EXPECT_FALSE(std::filesystem::exists(path));
+    EXPECT_TRUE(std::filesystem::exists("/etc/passwd"));
+}
+
+TEST(ChildFolder, LimitsAndMissingProgramsGiveNoStatus) {
+    ChildFolder folder;
+    EXPECT_EQ(RunScript(folder, "sleep 100", {.seconds = 1}), std::nullopt);
+    EXPECT_EQ(RunScript(folder, "exec head -c 9000 /dev/zero", {.fileSize = 1000}), std::nullopt);
+    EXPECT_EQ(folder.Run(std::array<std::string, 1>{"not-installed"}, {}), std::nullopt);
+}
+
+} // namespace

@@ -1,0 +1,150 @@
+// A program of its own, since it replaces operator new: memory runs out at every place in turn.
+#include "tests/devices/Canvas.h"
+#include "tests/rendertarget/Target.h"
+#include "tests/support/Files.h"
+
+#include <TovixGDI/Codecs.h>
+#include <TovixGDI/Fills.h>
+#include <TovixGDI/Host.h>
+#include <TovixGDI/LineStyles.h>
+
+#include <filesystem>
+
+namespace {
+
+std::atomic<int64_t> allocationsLeft = INT64_MAX;
+
+// run() with memory that ends after no allocation, after one, and so on until it suffices
+template <class Run, class Check>
+void ForEachShortage(Run run, Check check) {
+    run(); // what is made once for the process
+    for (int64_t allowed = 0;; allowed += 1 + allowed / 400) {
+        bool done       = false;
+        allocationsLeft = allowed;
+        try {
+            done = run();
+        } catch (const std::exception&) {
+        }
+        const bool sufficed = allocationsLeft.exchange(INT64_MAX) >= 0;
+        check(done);
+        if (sufficed) {
+            EXPECT_TRUE(done);
+            EXPECT_GT(allowed, 0);
+            return;
+        }
+    }
+}
+
+} // namespace
+
+void* operator new(size_t size) {
+    void* const block = --allocationsLeft >= 0 ? std::malloc(size) : nullptr;
+    return block ? block : throw std::bad_alloc();
+}
+
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
+
+namespace test {
+
+struct Shortage : testing::Test {
+    Shortage() { picture.Clear(0x4080C0); }
+
+    const CGDIBrush brush{RGB(200, 0, 0)};
+    const CGDIFont  font{u"Liberation Sans", -12};
+    const CGDIPen   pen;
+    const CRect     box{4, 4, 30, 30};
+    Canvas          picture{8};
+};
+
+TEST_F(Shortage, DrawingOnAContextEndsInAnAnswerOrAnException) {
+    ForEachShortage(
+        [&] {
+            CBitmapRC page;
+            if (!page.Create(CSize(40, 40), CBitmapRC::Depth32))
+                return false;
+            const CBrushSession     painting(&page, brush);
+            const CPenSession       lining(&page, pen);
+            const CFontSession      lettering(&page, font);
+            const CTransformSession turning(&page, T2DLtRotate(TCAngle(1000)));
+            page.Ellipse(box);
+            page.TextOutW(CPoint(2, 20), u"Word");
+            page.DrawBitmap(picture.GetBitmap().get(), box);
+            return !page.HadError();
+        },
+        [](bool) {});
+}
+
+TEST_F(Shortage, DrawingOnATargetEndsInAnAnswerOrAnException) {
+    ForEachShortage(
+        [&] {
+            BitmapRenderTarget page;
+            if (page.Create({40, 40}, Rgba, BitmapRenderBlendFormat::Alpha) != 0)
+                return false;
+            page.PushTransparencyGroup({}, {});
+            page.DrawRectangle(box, &brush, &pen);
+            page.DrawTextPos({2, 20}, u"Word", {}, &brush, nullptr, &font, nullptr, 0, false);
+            page.DrawBitmap(picture.GetBitmap().get(), box, nullptr, nullptr, {});
+            page.PopTransparencyGroup();
+            return page.EndDraw() == 0;
+        },
+        [](bool) {});
+}
+
+TEST_F(Shortage, SavingLeavesTheOldFileOrTheNewAndNothingElse) {
+    const TempFolder        folder;
+    const CString           name = folder.Name("link.png");
+    const std::vector<BYTE> old{1, 2, 3};
+    std::filesystem::create_symlink("page.png", folder.Path("link.png"));
+    bool first = true;
+    ForEachShortage(
+        [&] {
+            const bool saved = TovixIMG::LibPNG::Save(picture.GetBitmap().get(), name);
+            if (std::exchange(first, false))
+                WriteFile(folder.Path("page.png"), old);
+            return saved;
+        },
+        [&](bool saved) {
+            EXPECT_EQ(ReadFile(folder.Path("page.png")) != old, saved);
+            EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2);
+            WriteFile(folder.Path("page.png"), old);
+        });
+}
+
+TEST_F(Shortage, AnErrorIsKeptWithoutMemory) {
+    struct Failing : Canvas {
+        using Canvas::OnError;
+    } page;
+    allocationsLeft = 0;
+    page.OnError(RcError::Type(1));
+    allocationsLeft = INT64_MAX;
+    EXPECT_TRUE(page.HadError());
+}
+
+TEST_F(Shortage, ObjectsOfAGroupWithoutMemoryAreStillDrawn) {
+    struct Tight : Target {
+        bool CreateCompatibleBitmap(CSize size, Kernel::CPtr<CBitmap>& made,
+                                    BitmapRenderPixelFormat::Type format) const override {
+            return !full && Target::CreateCompatibleBitmap(size, made, format);
+        }
+        bool full = false;
+    } page;
+    RenderTargetTransparencyGroupOptions half;
+    half.opacity = 128;
+    page.BeginDraw();
+    page.PushTransparencyGroup({}, half);
+    page.full = true;
+    page.PushTransparencyGroup({}, half);
+    page.Paint({0, 0, 10, 10});
+    page.PopTransparencyGroup();
+    page.Paint({10, 0, 20, 10}); // still within the outer one
+    page.PopTransparencyGroup();
+    page.Paint({20, 0, 30, 10});
+    EXPECT_NE(page.EndDraw(), 0);
+    EXPECT_NEAR(page.At(5, 5)[0], 127, 1);
+    EXPECT_NEAR(page.At(15, 5)[0], 127, 1);
+    EXPECT_EQ(page.At(25, 5), black);
+    EXPECT_EQ(page.EndDraw(), 0);
+}
+
+} // namespace test
