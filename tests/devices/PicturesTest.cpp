@@ -171,6 +171,7 @@ TEST(BitmapRC, ABrushRecoloursAPictureOnTheFastRoadToo) {
     const auto draw    = [&](bool fast) {
         Canvas              canvas;
         const CBrushSession red(&canvas, RGB(255, 0, 0));
+        canvas.SetRCFlag(RC_Flags::RecolourBitmaps, true);
         canvas.SetAllowFastBitmapBlend(fast);
         canvas.DrawBitmap(picture.get(), everything);
         return canvas.At(20, 20);

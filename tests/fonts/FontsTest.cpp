@@ -72,9 +72,10 @@ TEST(FontFace, StandsInForItsMetricTwinWithTheSameMeasures) {
 }
 
 TEST(FontFace, SymbolsHaveTwoCodesAndComeThroughTheSymbolEncoding) {
-    LOGFONTW            font  = Font(u"DejaVu Sans", 0);
+    LOGFONTW            font  = Font(u"Symbol", 0);
     const FontFace::Ptr plain = FontFace::Match(font);
     font.lfCharSet            = 2;
+    EXPECT_NE(FontFace::Match(font)->Glyph(U'p'), 0u);
     for (const char32_t code : {U'p', U'\uF070'})
         EXPECT_EQ(FontFace::Match(font)->Glyph(code), plain->Glyph(U'π'));
     EXPECT_EQ(ShapeText(FontSize(font), u"\u00A5").at(0).glyph, plain->Glyph(U'∞'));

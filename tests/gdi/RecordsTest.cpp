@@ -225,9 +225,9 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
                                Fields{0, 0, 128, 40, 168, 8, 0, 0, 2, 176, 40, 216, 4} + twoPixels + firstSet),
          {{{10, 20}, white}, {{30, 20}, green}}},
         {"turned picture",
-         File().Add(PlgBlt, bounds + Fields{40, 0, 40, 40, 0, 0, 0, 0, 2, 1} + unmoved +
+         File().Add(PlgBlt, bounds + Fields{40, 0, 40, 40, 20, 0, 0, 0, 2, 1} + unmoved +
                                 Fields{0, 0, 140, 40, 180, 8, 0, 0, 0, 0, 0, 0, 0} + twoPixels),
-         {{{20, 8}, red}, {{20, 32}, green}}},
+         {{{30, 8}, red}, {{30, 32}, green}}},
         {"pixel", File().Add(SetPixel, {7, 9, blue}), {{{7, 9}, blue}, {{9, 9}, white}}},
         {"damage before", File().Add(Polygon, {0}).Add(SetPixel, {7, 9, blue}), {{{7, 9}, blue}}}};
 

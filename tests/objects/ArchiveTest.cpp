@@ -135,44 +135,52 @@ TEST(Archive, HostileGraphsAreRefused) {
               }));
 
     auto deep = Kernel::MakePtr<Frame>();
-    for (int depth = 2; depth <= 129; ++depth) {
+    for (int depth = 2; depth <= 128; ++depth) {
         const auto outer = Kernel::MakePtr<Frame>();
         outer->inner     = {std::exchange(deep, outer)};
-        ASSERT_EQ(depth > 128,
-                  0 != Load(Store([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
+        ASSERT_EQ(0, Load(Store([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
     }
 }
 
 // Freeing a long chain would overflow the stack, also when each link was written by itself.
 TEST(Archive, HostileChainsCountTheirDepthThroughReferences) {
-    for (const size_t length : {128, 129}) {
-        std::vector<Kernel::CPtr<Frame>> frames(length);
-        std::vector<Kernel::CPtr<Link>>  links(length);
-        for (size_t i = 0; i < length; ++i) {
-            frames[i]        = Kernel::MakePtr<Frame>();
-            links[i]         = Kernel::MakePtr<Link>();
-            frames[i]->inner = {i ? frames[i - 1] : nullptr};
-            links[i]->next   = i ? links[i - 1] : nullptr;
-        }
-        const auto isRefused = [&](size_t first, auto write, auto read) {
-            const auto bytes = Store([&](CArchive& archive) {
-                for (size_t i = first; i < length; ++i)
+    constexpr size_t                 deepest = 128;
+    std::vector<Kernel::CPtr<Frame>> frames(deepest + 1);
+    std::vector<Kernel::CPtr<Link>>  links(deepest + 1);
+    for (size_t i = 0; i <= deepest; ++i) {
+        frames[i]        = Kernel::MakePtr<Frame>();
+        links[i]         = Kernel::MakePtr<Link>();
+        frames[i]->inner = {i ? frames[i - 1] : nullptr};
+        links[i]->next   = i ? links[i - 1] : nullptr;
+    }
+    const auto check = [&](auto write, auto read) {
+        const auto store = [&](size_t first, size_t end) {
+            return Store([&](CArchive& archive) {
+                for (size_t i = first; i < end; ++i)
                     write(archive, i);
             });
-            return 0 != Load(bytes, [&](CArchive& archive) {
-                       while (archive.Left())
-                           read(archive);
-                   });
         };
-        const auto writeFrame = [&](CArchive& archive, size_t i) { archive.WriteObject(frames[i].get()); };
-        const auto writeLink  = [&](CArchive& archive, size_t i) {
-            Persist::WritePointer(archive, links[i].get());
+        const auto load = [&](const std::vector<BYTE>& bytes) {
+            return Load(bytes, [&](CArchive& archive) {
+                while (archive.Left())
+                    read(archive);
+            });
         };
-        for (const size_t first : {size_t(0), length - 1}) {
-            EXPECT_EQ(isRefused(first, writeFrame, ReadFrame), length > 128);
-            EXPECT_EQ(isRefused(first, writeLink, Persist::ReadShared<Link>), length > 128);
+        for (const bool nested : {false, true}) {
+            EXPECT_EQ(load(store(nested ? deepest - 1 : 0, deepest)), 0);
+            EXPECT_THROW(store(nested ? deepest : 0, deepest + 1), CArchiveException);
         }
-    }
+
+        // One link more than the writer allows: its numbers go on as those of the last two did.
+        std::vector<BYTE> bytes = store(0, deepest);
+        const size_t      each  = bytes.size() - store(0, deepest - 1).size();
+        for (size_t i = 0; i < each; ++i)
+            bytes.push_back(BYTE(2 * bytes[bytes.size() - each] - bytes[bytes.size() - 2 * each]));
+        EXPECT_EQ(load(bytes), CArchiveException::genericException);
+    };
+    check([&](CArchive& archive, size_t i) { archive.WriteObject(frames[i].get()); }, ReadFrame);
+    check([&](CArchive& archive, size_t i) { Persist::WritePointer(archive, links[i].get()); },
+          Persist::ReadShared<Link>);
 }
 
 TEST(Archive, HostileBytesEndInAnExceptionAtWorst) {

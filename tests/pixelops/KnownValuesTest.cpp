@@ -89,7 +89,7 @@ TEST(KnownValues, EveryPass) {
          {0xFF000000, 0x7F000000, 0xB3FF00, 0x80FF}},
         {plain, Picture(Cmyk32, {0x640000C8, 0}), Blank(Rgb24, 2, 1), {0x9B9B00, 0xFFFFFF}},
         {plain, Picture(Cmyk32, {0x11223344}), Blank(Cmyka40, 1, 1), {0x11223344}},
-        {plain, Picture(Rgb24, {RGB(155, 205, 205)}), Blank(Cmyk32, 1, 1), {0x00302964}},
+        {plain, Picture(Rgb24, {RGB(155, 205, 205)}), Blank(Cmyk32, 1, 1), {0x32000032}},
         {plain, Picture(Rgb16, {0x1234}), Blank(Bgr16, 1, 1), {0xA222}},
         {plain, Picture(Rgb48, {0x07FF8000FFFF}), Blank(Bgr16, 1, 1), {0x041F}},
         {plain, Picture(GreyA32, {0xFEDC1234}), Blank(Rgb64, 1, 1), {0xFEDC123412341234}},

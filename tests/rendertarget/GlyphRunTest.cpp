@@ -35,7 +35,7 @@ TEST(GlyphRuns, PaintOverlapsOnceAndNothingWithoutWidth) {
 }
 
 TEST(GlyphRuns, GiveWayToOutlines) {
-    const CGDIPen pen;
+    const CGDIPen pen(COLORREF(0), 10);
     const CPoint  between(53, 297);
     EXPECT_EQ(Distance(Lettering(true).Write(between, {}, nullptr, &pen),
                        Lettering(false).Write(between, {}, nullptr, &pen)),

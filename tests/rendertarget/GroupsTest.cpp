@@ -237,7 +237,7 @@ TEST(TargetGroups, CompatibleBitmapsGoStraightOntoTheTarget) {
     EXPECT_NEAR(page.GetInkedArea(), 5 * 8 * 0.2 + 16, 1e-6);
 }
 
-TEST(TargetGroupsHostile, AGroupWithoutMemoryOrRoomSwallowsItsDrawingAndItsPop) {
+TEST(TargetGroupsHostile, AGroupWithoutRoomSwallowsItsDrawingAndOneWithoutMemoryPassesItOn) {
     struct Starved : Target {
         mutable int bitmapsLeft = 0;
 
@@ -258,7 +258,8 @@ TEST(TargetGroupsHostile, AGroupWithoutMemoryOrRoomSwallowsItsDrawingAndItsPop) 
         target.PopTransparencyGroup();
         target.Paint({0, 0, 10, 10});
         target.PopTransparencyGroup();
-        EXPECT_NEAR(target.GetInkedArea(), 20, 1e-6);
+        EXPECT_NEAR(target.GetInkedArea(), bitmaps == 99 ? 20 : 320, 1e-6);
+        EXPECT_EQ(target.EndDraw() == 0, bitmaps == 99);
     }
 }
 

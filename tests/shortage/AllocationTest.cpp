@@ -52,7 +52,7 @@ struct Shortage : testing::Test {
 
     const CGDIBrush brush{RGB(200, 0, 0)};
     const CGDIFont  font{u"Liberation Sans", -12};
-    const CGDIPen   pen;
+    const CGDIPen   pen{RGB(0, 0, 200), 3};
     const CRect     box{4, 4, 30, 30};
     Canvas          picture{8};
 };
