@@ -39,9 +39,11 @@ CSize GetPictureSize(const Wmf& file, const METAFILEPICT& picture) {
 
 // Records that cannot be read are left out. False: the play did not reach the end.
 template <class Handle>
-bool PlayWhatCanBeRead(const Handle& file, const CRect& target, CDC& recorder, const T2DLtGeneral& after = {}) {
+bool PlayWhatCanBeRead(const Handle& file, const CRect& target, CDC& recorder,
+                       const T2DLtGeneral& after = {}) {
     size_t played = 0;
-    Play(file, target, *recorder.Sink(), {.after = after, .see = [&](const Op&, const State&) { return ++played > 0; }});
+    Play(file, target, *recorder.Sink(),
+         {.after = after, .see = [&](const Op&, const State&) { return ++played > 0; }});
     return played == file->records.size();
 }
 

@@ -27,7 +27,7 @@ COLORREF LookUp(const Palette& palette, size_t index) {
     constexpr COLORREF system[] = {0x000000, 0x000080, 0x008000, 0x008080, 0x800000, 0x800080, 0x808000,
                                    0xC0C0C0, 0xC0DCC0, 0xF0CAA6, 0xF0FBFF, 0xA4A0A0, 0x808080, 0x0000FF,
                                    0x00FF00, 0x00FFFF, 0xFF0000, 0xFF00FF, 0xFFFF00, 0xFFFFFF};
-    const auto entries = palette.empty() ? std::span<const COLORREF>(system) : palette;
+    const auto         entries  = palette.empty() ? std::span<const COLORREF>(system) : palette;
     return entries[index < entries.size() ? index : 0];
 }
 
@@ -63,8 +63,8 @@ Image Shading::Paint() const {
             const T2DDblPoint share = toShares.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
             for (int k = 0; k < 3; ++k) {
                 const auto level = [&](int i) { return double(pixels::Channel(colours[i], k)); };
-                bitmap->bits[y * bitmap->stride + 3 * x + k] =
-                    Clamp<BYTE>(level(0) + share.x * (level(1) - level(0)) + share.y * (level(2) - level(0)) + 0.5);
+                bitmap->bits[y * bitmap->stride + 3 * x + k] = Clamp<BYTE>(
+                    level(0) + share.x * (level(1) - level(0)) + share.y * (level(2) - level(0)) + 0.5);
             }
         }
     return {bitmap, all, box};
@@ -180,17 +180,20 @@ HBITMAP Decoder::MakeBitmap(std::span<const BYTE> header, std::span<const BYTE> 
     BITMAPINFOHEADER info{};
     if (header.size() >= sizeof info)
         std::memcpy(&info, header.data(), sizeof info);
-    if (info.biSize < sizeof info || info.biSize > header.size() || info.biBitCount < 1 || info.biBitCount > 8)
+    if (info.biSize < sizeof info || info.biSize > header.size() || info.biBitCount < 1 ||
+        info.biBitCount > 8)
         return pixels::PixelStore::FromDib(header, rows);
 
-    const size_t   most = size_t(1) << info.biBitCount, entries = info.biClrUsed ? std::min<size_t>(info.biClrUsed, most) : most;
-    const uint64_t rowBytes = !rows.empty()        ? 0
-                              : info.biCompression ? info.biSizeImage
-                                                   : (uint64_t(DWORD(info.biWidth)) * info.biBitCount + 31) / 32 * 4 *
-                                                         std::abs(int64_t(info.biHeight));
-    const std::span<const BYTE> rest = header.subspan(info.biSize);
-    const bool indexed = usage == Indices && rest.size() >= rowBytes + 2 * entries;
-    if (!indexed && (rest.size() < rowBytes || rest.size() >= rowBytes + 4 * (usage == NoTable ? entries : 1)))
+    const size_t most                    = size_t(1) << info.biBitCount,
+                 entries                 = info.biClrUsed ? std::min<size_t>(info.biClrUsed, most) : most;
+    const uint64_t              rowBytes = !rows.empty()        ? 0
+                                           : info.biCompression ? info.biSizeImage
+                                                                : (uint64_t(DWORD(info.biWidth)) * info.biBitCount + 31) /
+                                                         32 * 4 * std::abs(int64_t(info.biHeight));
+    const std::span<const BYTE> rest     = header.subspan(info.biSize);
+    const bool                  indexed  = usage == Indices && rest.size() >= rowBytes + 2 * entries;
+    if (!indexed &&
+        (rest.size() < rowBytes || rest.size() >= rowBytes + 4 * (usage == NoTable ? entries : 1)))
         return pixels::PixelStore::FromDib(header, rows);
 
     ByteWriter whole;
@@ -203,7 +206,8 @@ HBITMAP Decoder::MakeBitmap(std::span<const BYTE> header, std::span<const BYTE> 
                                                       : state.backColour;
         whole.U8(colour >> 16).U8(colour >> 8).U8(colour).U8(0);
     }
-    return pixels::PixelStore::FromDib(whole.bytes, rows.empty() ? rest.subspan(indexed ? 2 * entries : 0) : rows);
+    return pixels::PixelStore::FromDib(whole.bytes,
+                                       rows.empty() ? rest.subspan(indexed ? 2 * entries : 0) : rows);
 }
 
 void Decoder::SetPatternBrush(std::span<const BYTE> header, std::span<const BYTE> rows) {

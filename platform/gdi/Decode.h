@@ -79,11 +79,11 @@ protected:
 
     enum Usage : DWORD { Colours, Indices, NoTable }; // what follows the header of a bitmap
 
-    const State& state;
+    const State&   state;
     const Palette& palette;
-    DWORD usage = Colours;
-    ByteReader   in; // of the whole record, standing behind its head
-    Decoded op;
+    DWORD          usage = Colours;
+    ByteReader     in; // of the whole record, standing behind its head
+    Decoded        op;
 };
 
 } // namespace gdi

@@ -227,11 +227,12 @@ private:
             break;
         case emf::CreateMonoBrush:
         case emf::CreateDibPatternBrush: {
-            op.a = slot();
-            usage = in.U32();
+            op.a          = slot();
+            usage         = in.U32();
             const Dib dib = ReadDib();
             SetPatternBrush(dib.header, dib.rows);
-            if (op.record == emf::CreateMonoBrush && op.brush.pattern && op.brush.pattern->layout == pixels::Layout::Pal1)
+            if (op.record == emf::CreateMonoBrush && op.brush.pattern &&
+                op.brush.pattern->layout == pixels::Layout::Pal1)
                 op.brush.hatch = followsText;
             break;
         }
@@ -459,8 +460,9 @@ private:
         op.options = in.U32();
         ReadOptionalBox();
 
-        const bool                  wide    = op.record == emf::ExtTextOutW || op.record == emf::PolyTextOutW || op.options & ETO_GLYPH_INDEX;
-        const std::span<const BYTE> letters = GetBytes(textAt, count * (wide ? 2 : 1));
+        const bool wide =
+            op.record == emf::ExtTextOutW || op.record == emf::PolyTextOutW || op.options & ETO_GLYPH_INDEX;
+        const std::span<const BYTE> letters    = GetBytes(textAt, count * (wide ? 2 : 1));
         const size_t                advancesAt = in.U32(), advanceSize = op.options & advancesInPairs ? 8 : 4;
         CDWordArray                 advances;
         for (ByteReader list = in.Part(advancesAt, count * advanceSize); advancesAt && list.Left();
@@ -499,7 +501,7 @@ private:
             const CPoint target = ReadPoint();
             const CRect  source = ReadPlaceAndSize();
             const Dib    dib    = ReadDib();
-            usage = in.U32();
+            usage               = in.U32();
             if (const DWORD next = in.U32(); op.record == emf::StretchDibits)
                 SetPicture(dib.header, dib.rows, source, CRect(target, ReadSize()), next, true);
             else
@@ -516,7 +518,7 @@ private:
         constexpr size_t cornerSize = 16;
         SkipBounds();
         const size_t cornerCount = in.U32(), count = in.U32();
-        const DWORD  kind = in.U32();
+        const DWORD  kind    = in.U32();
         const auto   corners = Take(cornerCount * cornerSize);
         const int    each    = kind == Shading::Triangle ? 3 : 2;
         op.damaged           = kind > Shading::Triangle || !in.Room(count, 4 * each);
@@ -536,7 +538,9 @@ private:
         T2DLtGeneral toPixels;
         Dib          dib;
 
-        CRect Map(const CRect& rect) const { return toPixels.HasInverse() ? toPixels.ApplyTo(rect, false) : rect; }
+        CRect Map(const CRect& rect) const {
+            return toPixels.HasInverse() ? toPixels.ApplyTo(rect, false) : rect;
+        }
     };
 
     Source ReadSource() {
@@ -552,19 +556,20 @@ private:
         HBITMAP bits;
 
         bool IsSet(int64_t x, int64_t y) const {
-            const auto         wrap = [](int64_t at, int size) { return int((at % size + size) % size); };
-            const int          column = wrap(origin.x + x, bits->width), row = wrap(origin.y + y, bits->height);
-            const BYTE* const  line = bits->bits + ptrdiff_t(bits->bottomUp ? bits->height - 1 - row : row) * bits->stride;
+            const auto wrap   = [](int64_t at, int size) { return int((at % size + size) % size); };
+            const int  column = wrap(origin.x + x, bits->width), row = wrap(origin.y + y, bits->height);
+            const BYTE* const line =
+                bits->bits + ptrdiff_t(bits->bottomUp ? bits->height - 1 - row : row) * bits->stride;
             return line[column / 8] >> (7 - column % 8) & 1;
         }
     };
 
     Mask ReadMask() {
-        const CPoint origin      = ReadPoint();
-        const DWORD  sourceUsage = std::exchange(usage, in.U32());
-        const Dib    dib         = ReadDib();
-        const HBITMAP bits       = dib.header.empty() ? nullptr : MakeBitmap(dib.header, dib.rows);
-        usage                    = sourceUsage;
+        const CPoint  origin      = ReadPoint();
+        const DWORD   sourceUsage = std::exchange(usage, in.U32());
+        const Dib     dib         = ReadDib();
+        const HBITMAP bits        = dib.header.empty() ? nullptr : MakeBitmap(dib.header, dib.rows);
+        usage                     = sourceUsage;
         return {origin, bits && bits->layout == pixels::Layout::Pal1 ? bits : nullptr};
     }
 
@@ -575,14 +580,15 @@ private:
             return;
         op.image.bitmap->alphaCounts = false;
         const pixels::View from      = op.image.bitmap->GetView();
-        const HBITMAP      kept      = pixels::PixelStore::Make(from.width, from.height, pixels::Layout::Rgb32);
+        const HBITMAP      kept = pixels::PixelStore::Make(from.width, from.height, pixels::Layout::Rgb32);
         if (!kept)
             throw std::bad_alloc();
         for (int y = 0; y < from.height; ++y) {
             auto* const row = reinterpret_cast<pixels::Colour32*>(kept->bits + ptrdiff_t(y) * kept->stride);
             pixels::ReadAsSeen(from, 0, y, from.width, row);
             for (int x = 0; x < from.width; ++x)
-                if (!shows(row[x] & 0xFFFFFF, int64_t(x) - op.image.source.left, int64_t(y) - op.image.source.top))
+                if (!shows(row[x] & 0xFFFFFF, int64_t(x) - op.image.source.left,
+                           int64_t(y) - op.image.source.top))
                     row[x] &= 0xFFFFFF;
         }
         op.image.bitmap = kept;
@@ -613,13 +619,15 @@ private:
 
     static T2DPolyDblCurve GetRuns(const Mask& mask, bool set, const CRect& target) {
         T2DPolyDblCurve runs;
-        const int width = std::min(target.Width(), mask.bits->width), height = std::min(target.Height(), mask.bits->height);
+        const int       width = std::min(target.Width(), mask.bits->width),
+                  height      = std::min(target.Height(), mask.bits->height);
         for (int y = 0; y < height; ++y)
             for (int left = 0, right = 0; left < width; left = right + 1) {
                 for (right = left; right < width && mask.IsSet(right, y) == set;)
                     ++right;
                 if (right > left)
-                    runs.Add(MakeBox(CRect(target.TopLeft() + CSize(left, y), CSize(right - left, 1))).curves[0]);
+                    runs.Add(
+                        MakeBox(CRect(target.TopLeft() + CSize(left, y), CSize(right - left, 1))).curves[0]);
             }
         return runs;
     }
@@ -652,7 +660,8 @@ private:
             return SetMasked(source, part, target, operation);
 
         const bool blends = op.record == emf::AlphaBlend, keyed = op.record == emf::TransparentBlt;
-        SetPicture(source.dib.header, source.dib.rows, part, target, blends || keyed ? SRCCOPY : operation, false);
+        SetPicture(source.dib.header, source.dib.rows, part, target, blends || keyed ? SRCCOPY : operation,
+                   false);
         if (keyed)
             KeepPixels([&](COLORREF colour, int64_t, int64_t) { return colour != (operation & 0xFFFFFF); });
         if (!blends || op.kind != Op::Picture)

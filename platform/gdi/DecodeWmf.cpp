@@ -141,7 +141,7 @@ private:
         case wmf::CreatePatternBrush: // its bitmap has no header: it comes out as a grey
             in.U16();
             usage = in.U16();
-            op.a = -1;
+            op.a  = -1;
             SetPatternBrush(TakeRest(), {});
             break;
         default:
@@ -288,7 +288,7 @@ private:
         case wmf::StretchDib: {
             const bool  packed = op.record == wmf::StretchDib;
             const DWORD rop    = in.U32();
-            usage = packed ? in.U16() : DWORD(Colours);
+            usage              = packed ? in.U16() : DWORD(Colours);
             const CRect source = ReadPlaceAndSize();
             in.Take(bare && !packed ? 2 : 0);
             const CRect target = ReadPlaceAndSize();
@@ -296,7 +296,7 @@ private:
             break;
         }
         case wmf::SetDibToDevice: {
-            usage = in.U16();
+            usage                 = in.U16();
             const DWORD  rowCount = in.U16(), firstRow = in.U16();
             const CPoint from   = ReadReversed();
             const CRect  target = ReadPlaceAndSize();

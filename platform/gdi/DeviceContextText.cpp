@@ -103,10 +103,11 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
         std::shared_ptr<const LOGFONTW> font = state.font;
         ~Restorer() { state.font = std::move(font); }
     } const restorer{state};
-    if (const T2DLtScale upright = state.GetUpright(); state.font->lfEscapement && upright.GetX() != upright.GetY()) {
+    if (const T2DLtScale upright = state.GetUpright();
+        state.font->lfEscapement && upright.GetX() != upright.GetY()) {
         LOGFONTW seen     = *state.font;
         seen.lfEscapement = seen.lfOrientation = -(seen.lfEscapement % 3600);
-        state.font        = std::make_shared<const LOGFONTW>(seen);
+        state.font                             = std::make_shared<const LOGFONTW>(seen);
     }
 
     const fonts::FontSize  size(*state.font);

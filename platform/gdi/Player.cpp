@@ -53,7 +53,8 @@ private:
 class Player {
 public:
     Player(Sink& sink, const Caps& caps, const PlayOptions& choices)
-        : dc(std::make_unique<BorrowedSink>(sink), caps), state(dc.State()), options(choices), hasPixels(!caps.fixedViewport) {
+        : dc(std::make_unique<BorrowedSink>(sink), caps), state(dc.State()), options(choices),
+          hasPixels(!caps.fixedViewport) {
         for (const int stock : {BLACK_PEN, WHITE_BRUSH, SYSTEM_FONT})
             Select(Find(stockObjectBit | stock));
         state.textColour = MapColour(state.textColour, PlayOptions::TextColour);
@@ -66,7 +67,7 @@ public:
         allowance  = Allowance(file.bytes.size());
         for (const Metafile::Record& record : file.records) {
             const Decoded op = Decode(file, record, state, *palette);
-            sound       = sound && !op.damaged;
+            sound            = sound && !op.damaged;
             if (options.admit && !options.admit(op))
                 continue;
             DoIfAllowed(op);
@@ -82,12 +83,12 @@ public:
     State& state;
 
 private:
-    using PenPtr   = std::shared_ptr<const Pen>;
-    using BrushPtr = std::shared_ptr<const Brush>;
-    using FontPtr  = std::shared_ptr<const LOGFONTW>;
+    using PenPtr     = std::shared_ptr<const Pen>;
+    using BrushPtr   = std::shared_ptr<const Brush>;
+    using FontPtr    = std::shared_ptr<const LOGFONTW>;
     using PalettePtr = std::shared_ptr<const Palette>;
-    using Object =
-        std::variant<std::monostate, PenPtr, BrushPtr, FontPtr, PalettePtr, std::shared_ptr<const T2DPolyDblCurve>>;
+    using Object     = std::variant<std::monostate, PenPtr, BrushPtr, FontPtr, PalettePtr,
+                                std::shared_ptr<const T2DPolyDblCurve>>;
 
     static constexpr size_t clipperWeight = 32; // it takes far longer over a point than a copy does
 
@@ -131,14 +132,18 @@ private:
     BrushPtr FollowText(const BrushPtr& brush) {
         if (!brush->pattern || brush->hatch != followsText)
             return brush;
-        const auto entry = [](COLORREF colour) { return RGBQUAD{BYTE(colour >> 16), BYTE(colour >> 8), BYTE(colour)}; };
+        const auto entry = [](COLORREF colour) {
+            return RGBQUAD{BYTE(colour >> 16), BYTE(colour >> 8), BYTE(colour)};
+        };
         const std::vector<RGBQUAD> colours = {entry(state.textColour), entry(state.backColour)};
-        if (std::ranges::equal(std::as_bytes(std::span(brush->pattern->palette)), std::as_bytes(std::span(colours))))
+        if (std::ranges::equal(std::as_bytes(std::span(brush->pattern->palette)),
+                               std::as_bytes(std::span(colours))))
             return brush;
         const HBITMAP pattern = std::make_shared<pixels::PixelStore>(*brush->pattern); // shares the bits
         pattern->palette      = colours;
         allowance.SpendPixels(pattern);
-        return std::make_shared<const Brush>(Brush{BS_PATTERN, followsText, GetMeanColour(*pattern), pattern});
+        return std::make_shared<const Brush>(
+            Brush{BS_PATTERN, followsText, GetMeanColour(*pattern), pattern});
     }
 
     // Slots below `untouched` have been used; those that are free again stand in `freed`.
@@ -266,7 +271,8 @@ private:
             allowance.SpendPoints(clipperWeight * CountPoints(*region));
             border = GetInnerFrame(*region, op.frame).value_or(T2DPolyDblCurve());
         }
-        dc.Paint(border ? *border : *region, FollowText(Resolve(std::get<BrushPtr>(brush))), op.c ? op.c : state.rop2);
+        dc.Paint(border ? *border : *region, FollowText(Resolve(std::get<BrushPtr>(brush))),
+                 op.c ? op.c : state.rop2);
     }
 
     // As large as the file's own device had it, and never less than one of the target
@@ -318,7 +324,7 @@ private:
             return;
 
         // One region that comes of two was worked out by the clipper.
-        const bool       combines = op.kind >= Op::ClipBox && op.kind <= Op::ClipPath && op.a != RGN_COPY;
+        const bool combines = op.kind >= Op::ClipBox && op.kind <= Op::ClipPath && op.a != RGN_COPY;
         if (combines && before && state.clip->size() == 1)
             allowance.SpendPoints(clipperWeight * std::max(CountPoints(before), CountPoints(state.clip)));
         else if (state.clip != before || op.kind == Op::Picture ||
@@ -438,8 +444,8 @@ private:
     }
 
     const PlayOptions&    options;
-    const bool hasPixels; // the file was written for a device
-    PalettePtr palette = std::make_shared<const Palette>();
+    const bool            hasPixels; // the file was written for a device
+    PalettePtr            palette = std::make_shared<const Palette>();
     Allowance             allowance{0};
     std::map<int, Object> objects;
     std::set<int>         freed;

@@ -20,7 +20,8 @@ File MakeTiff(int width, int photometric, int bits, int samples, const std::vect
     for (const WORD value : colourMap)
         out.U16(value);
     const int bytes = int(values.size()) * bits / 8;
-    tags.insert({{256, width}, {257, 1}, {258, bits}, {262, photometric}, {273, 8}, {277, samples}, {279, bytes}});
+    tags.insert(
+        {{256, width}, {257, 1}, {258, bits}, {262, photometric}, {273, 8}, {277, samples}, {279, bytes}});
     if (!colourMap.empty())
         tags[320] = 8 + bytes;
     out.U16(tags.size());
@@ -34,7 +35,7 @@ TEST(RareFiles, TiffSamplesAreReadAsImageMagickReadsThem) {
     for (int i = 0; i < 256; ++i)
         map[i] = map[256 + (255 - i)] = map[512 + i / 2] = WORD(257 * i);
     const std::pair<const char*, File> files[] = {
-        {"L*a*b*", MakeTiff(4, 8, 8, 3, {255, 0, 0, 128, 0, 0, 140, 60, 40, 90, 10, 256 - 45})},
+        {"L*a*b*", MakeTiff(4, 8, 8, 3, {255, 0, 0, 128, 0, 0, 140, 60, 40, 120, 20, 256 - 35})},
         {"wide L*a*b*", MakeTiff(2, 8, 16, 3, {0xFFFF, 0, 0, 0x8000, 0xD800, 0x2000})},
         {"signed", MakeTiff(4, 1, 16, 1, {0x8000, 0xFFFF, 0, 0x7FFF}, {{339, 2}})},
         {"untold alpha", MakeTiff(2, 2, 8, 4, {10, 20, 30, 255, 200, 100, 50, 128})},
@@ -43,7 +44,9 @@ TEST(RareFiles, TiffSamplesAreReadAsImageMagickReadsThem) {
     for (const auto& [name, file] : files) {
         SCOPED_TRACE(name);
         WriteFile(folder.Path("in.tif"), file);
-        ASSERT_EQ(test::Run("cd " + folder.Path() + " && convert in.tif -colorspace sRGB -depth 8 rgba:out").status, 0);
+        ASSERT_EQ(
+            test::Run("cd " + folder.Path() + " && convert in.tif -colorspace sRGB -depth 8 rgba:out").status,
+            0);
         const File wanted  = ReadFile(folder.Path("out"));
         const auto picture = tiff.Decode(file);
         ASSERT_TRUE(picture);
@@ -75,11 +78,16 @@ TEST(RareFiles, AFileThatIsShortenedMeanwhileKeepsItsBytes) {
 
 TEST(RareFiles, AProbeOfALargeFileFindsWhatLiesBeyondItsHead) {
     const TempFolder folder;
-    for (const auto& [codec, name] : {std::pair(&png, "in.png"), {&jpeg, "in.jpg"}, {&tiff, "in.tif"}, {&bmp, "in.bmp"}}) {
+    for (const auto& [codec, name] :
+         {std::pair(&png, "in.png"), {&jpeg, "in.jpg"}, {&tiff, "in.tif"}, {&bmp, "in.bmp"}}) {
         SCOPED_TRACE(name);
         ASSERT_EQ(test::Run("convert -size 500x400 xc: +noise Random -depth 8 -orient RightTop -profile "
-                            "/usr/share/color/icc/sRGB.icc " + folder.Path(name)).status, 0);
-        const auto whole = codec->Probe(ReadFile(folder.Path(name))), head = codec->ProbeFile(folder.Name(name));
+                            "/usr/share/color/icc/sRGB.icc " +
+                            folder.Path(name))
+                      .status,
+                  0);
+        const auto whole = codec->Probe(ReadFile(folder.Path(name))),
+                   head  = codec->ProbeFile(folder.Name(name));
         ASSERT_TRUE(whole && head);
         EXPECT_EQ(head->width, 500);
         EXPECT_EQ(head->rotation, whole->rotation);

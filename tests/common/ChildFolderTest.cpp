@@ -6,8 +6,10 @@
 
 namespace {
 
-std::optional<int> RunScript(ChildFolder& folder, const std::string& script, ChildFolder::Limits limits = {}) {
-    return folder.Run(std::array<std::string, 3>{"sh", "-c", script}, limits, std::array<std::string, 1>{"GIVEN=1"});
+std::optional<int> RunScript(ChildFolder& folder, const std::string& script,
+                             ChildFolder::Limits limits = {}) {
+    return folder.Run(std::array<std::string, 3>{"sh", "-c", script}, limits,
+                      std::array<std::string, 1>{"GIVEN=1"});
 }
 
 std::string GetText(const ChildFolder& folder, const char* name) {
@@ -22,7 +24,10 @@ TEST(ChildFolder, AChildSeesItsFolderAndNothingOfTheHost) {
         path = folder.GetPath();
         setenv("SECRET", "1", true);
         ASSERT_TRUE(folder.Put("in", std::array<BYTE, 2>{'h', 'i'}));
-        EXPECT_EQ(RunScript(folder, "cat in; echo \"$SECRET,$GIVEN,$TMPDIR\"; mkdir d; ln -s /etc/passwd d/l; exit 3"), 3);
+        EXPECT_EQ(
+            RunScript(folder,
+                      "cat in; echo \"$SECRET,$GIVEN,$TMPDIR\"; mkdir d; ln -s /etc/passwd d/l; exit 3"),
+            3);
         EXPECT_EQ(GetText(folder, "out"), "hi,1," + path + '\n');
         EXPECT_EQ(GetText(folder, "d/l"), "(none)");
     }

@@ -2,6 +2,7 @@
 
 #include "platform/base/Text.h"
 #include "platform/common/Bands.h"
+#include "platform/fonts/FontEngine.h"
 #include "platform/fonts/TextOutline.h"
 #include "platform/objects/Variant.h"
 #include "platform/raster/Rasterizer.h"
@@ -72,13 +73,12 @@ TEST(FontFace, StandsInForItsMetricTwinWithTheSameMeasures) {
 }
 
 TEST(FontFace, SymbolsHaveTwoCodesAndComeThroughTheSymbolEncoding) {
-    LOGFONTW            font  = Font(u"Symbol", 0);
-    const FontFace::Ptr plain = FontFace::Match(font);
-    font.lfCharSet            = 2;
-    EXPECT_NE(FontFace::Match(font)->Glyph(U'p'), 0u);
+    const FontFace::Ptr plain = FontFace::Match(Font(u"DejaVu Sans", 0));
+    FontSize            size(Font(u"Symbol", 0)); // as where no such face is installed
+    size.face = LoadFace(ToUtf8(plain->file), 0, Symbols::Greek);
     for (const char32_t code : {U'p', U'\uF070'})
-        EXPECT_EQ(FontFace::Match(font)->Glyph(code), plain->Glyph(U'π'));
-    EXPECT_EQ(ShapeText(FontSize(font), u"\u00A5").at(0).glyph, plain->Glyph(U'∞'));
+        EXPECT_EQ(size.face->Glyph(code), plain->Glyph(U'π'));
+    EXPECT_EQ(ShapeText(size, u"\u00A5").at(0).glyph, plain->Glyph(U'∞'));
 }
 
 TEST(FontSize, HeightWidthAndTurn) {

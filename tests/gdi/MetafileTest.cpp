@@ -232,7 +232,8 @@ TEST(Metafile, HostileRecordsOfEveryTypeArePlayedInBoundedTime) {
 
 TEST(Metafile, TurnedTextRunsTheOtherWayUnderOneMirroredAxis) {
     const auto write = [](CDC& dc, int escapement) {
-        dc.State().font = std::make_shared<const LOGFONTW>(LOGFONTW{.lfHeight = -14, .lfEscapement = escapement});
+        dc.State().font =
+            std::make_shared<const LOGFONTW>(LOGFONTW{.lfHeight = -14, .lfEscapement = escapement});
         dc.ExtTextOut(40, 50, 0, nullptr, u"Upward");
     };
     const auto inkOf = [&](CPoint origin, CSize extent) {
@@ -261,14 +262,15 @@ TEST(Metafile, RegionsArePaintedAndFramedAndBitmapsNeedNoTable) {
     using namespace gdi::wmf;
     const std::vector<int> square = {CreateRegion, 0, 6, 0, 0, 0, 1, 2, 0, 0, 0, 0, 2, 10, 30, 10, 30, 2},
                            brush  = {CreateBrush, BS_SOLID, 0xFF, 0, 0};
-    const HBITMAP painted = Play(Assemble({square, brush, {SelectObject, 1}, {PaintRegion, 0}}));
-    const HBITMAP framed  = Play(Assemble({square, brush, {FrameRegion, 0, 1, 3, 3}}));
+    const HBITMAP painted         = Play(Assemble({square, brush, {SelectObject, 1}, {PaintRegion, 0}}));
+    const HBITMAP framed          = Play(Assemble({square, brush, {FrameRegion, 0, 1, 3, 3}}));
     EXPECT_EQ(GetPixel(painted, 20, 20), 0xFFu);
     EXPECT_EQ(GetPixel(framed, 11, 20), 0xFFu);
     EXPECT_EQ(GetPixel(framed, 20, 20), 0xFFFFFFu);
 
-    const HBITMAP bare = Play(Assemble({{SetTextColour, 0xFF00, 0},
-                                        {StretchDib, 0x20, 0xCC, 0, 1, 2, 0, 0, 40, 40, 0, 0, 40, 0, 2, 0, 1, 0, 1, 1,
-                                         0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x40, 0}}));
+    const HBITMAP bare =
+        Play(Assemble({{SetTextColour, 0xFF00, 0},
+                       {StretchDib, 0x20, 0xCC, 0, 1, 2, 0, 0, 40, 40, 0, 0, 40, 0, 2, 0,    1,
+                        0,          1,    1,    0, 0, 0, 0, 0, 0,  0,  0, 0, 0,  0, 0, 0x40, 0}}));
     EXPECT_EQ(GetPixel(bare, 10, 20), 0xFF00u);
 }

@@ -181,10 +181,13 @@ Fields operator+(Fields a, const Fields& b) {
     return a;
 }
 
-Fields DibHeader(int width, int height, int bits) { return {40, width, height, bits << 16 | 1, 0, 0, 0, 0, 0, 0}; }
+Fields DibHeader(int width, int height, int bits) {
+    return {40, width, height, bits << 16 | 1, 0, 0, 0, 0, 0, 0};
+}
 
 // Red, then green; and a mask that is set for the first
-const Fields twoPixels = DibHeader(2, 1, 32) + Fields{0xFF0000, 0x00FF00}, firstSet = DibHeader(2, 1, 1) + Fields{0x80};
+const Fields twoPixels = DibHeader(2, 1, 32) + Fields{0xFF0000, 0x00FF00},
+             firstSet  = DibHeader(2, 1, 1) + Fields{0x80};
 
 constexpr COLORREF red = 0xFF, green = 0xFF00, blue = 0xFF0000, white = 0xFFFFFF;
 
@@ -198,15 +201,24 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
         std::vector<std::pair<CPoint, COLORREF>> pixels;
     } cases[] = {
         {"palette",
-         File().Add(CreateBrush, {1, BS_SOLID, 0x01000001, 0}).Add(CreatePalette, {2, 0x20300, red, green})
-             .Add(SelectPalette, {2}).Add(SelectObject, {1}).Add(Rectangle, box),
+         File()
+             .Add(CreateBrush, {1, BS_SOLID, 0x01000001, 0})
+             .Add(CreatePalette, {2, 0x20300, red, green})
+             .Add(SelectPalette, {2})
+             .Add(SelectObject, {1})
+             .Add(Rectangle, box),
          {{{20, 20}, green}}},
         {"mono brush",
-         File().Add(CreateMonoBrush, Fields{1, 2, 32, 40, 72, 4} + DibHeader(8, 1, 1) + Fields{0})
-             .Add(SelectObject, {1}).Add(SetTextColour, {blue}).Add(Rectangle, box),
+         File()
+             .Add(CreateMonoBrush, Fields{1, 2, 32, 40, 72, 4} + DibHeader(8, 1, 1) + Fields{0})
+             .Add(SelectObject, {1})
+             .Add(SetTextColour, {blue})
+             .Add(Rectangle, box),
          {{{20, 20}, blue}}},
         {"indices",
-         File().Add(CreatePalette, {2, 0x20300, red, green}).Add(SelectPalette, {2})
+         File()
+             .Add(CreatePalette, {2, 0x20300, red, green})
+             .Add(SelectPalette, {2})
              .Add(StretchDibits, bounds + Fields{0, 0, 0, 0, 2, 1, 80, 44, 124, 4, 1, SRCCOPY, 40, 40} +
                                      DibHeader(2, 1, 1) + Fields{0x00000001, 0x80}),
          {{{10, 20}, red}, {{30, 20}, green}}},
@@ -214,15 +226,19 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
          File().Add(GradientFill, bounds + Fields{2, 1, 0, 0, 0, 0xFF00, 0, 380, 40, 0, 0xFF00, 0, 1}),
          {{{0, 20}, red}, {{190, 20}, 0x800080}, {{379, 20}, blue}, {{10, 50}, white}}},
         {"gradient triangle",
-         File().Add(GradientFill, bounds + Fields{3, 1, 2, 0, 0, 0xFF00, 0, 270, 0, 0xFF000000, 0, 0, 270, 0, 0xFF00, 0, 1, 2}),
+         File().Add(GradientFill, bounds + Fields{3, 1, 2, 0, 0, 0xFF00, 0, 270, 0, 0xFF000000, 0, 0, 270, 0,
+                                                  0xFF00, 0, 1, 2}),
          {{{90, 90}, 0x555555}, {{1, 1}, red}, {{200, 200}, white}}},
         {"key colour",
-         File().Add(TransparentBlt, bounds + box + Fields{green, 0, 0} + unmoved + Fields{0, 0, 108, 40, 148, 8, 2, 1} + twoPixels),
+         File().Add(TransparentBlt, bounds + box + Fields{green, 0, 0} + unmoved +
+                                        Fields{0, 0, 108, 40, 148, 8, 2, 1} + twoPixels),
          {{{10, 20}, red}, {{30, 20}, white}}},
         {"mask",
-         File().Add(SetWorldTransform, {0x41A00000, 0, 0, 0x42200000, 0, 0}) // 20 by 40
+         File()
+             .Add(SetWorldTransform, {0x41A00000, 0, 0, 0x42200000, 0, 0}) // 20 by 40
              .Add(MaskBlt, bounds + Fields{0, 0, 2, 1, 0xCCAA0000, 0, 0} + unmoved +
-                               Fields{0, 0, 128, 40, 168, 8, 0, 0, 2, 176, 40, 216, 4} + twoPixels + firstSet),
+                               Fields{0, 0, 128, 40, 168, 8, 0, 0, 2, 176, 40, 216, 4} + twoPixels +
+                               firstSet),
          {{{10, 20}, white}, {{30, 20}, green}}},
         {"turned picture",
          File().Add(PlgBlt, bounds + Fields{40, 0, 40, 40, 20, 0, 0, 0, 2, 1} + unmoved +
@@ -253,13 +269,15 @@ TEST(Metafile, EveryKindOfTextRecordWrites) {
         return page;
     };
     constexpr int wide = 'H' | 'i' << 16, narrow = 'H' | 'i' << 8;
-    const HBITMAP wanted = play(File().Add(ExtTextOutW, head + textAt(10, 76) + Fields{wide})
+    const HBITMAP wanted = play(File()
+                                    .Add(ExtTextOutW, head + textAt(10, 76) + Fields{wide})
                                     .Add(ExtTextOutW, head + textAt(90, 76) + Fields{wide}));
     ASSERT_GT(GetInkBox(wanted).right, 95);
     for (const File& file :
          {File().Add(PolyTextOutW, head + Fields{2} + textAt(10, 120) + textAt(90, 120) + Fields{wide}),
           File().Add(PolyTextOutA, head + Fields{2} + textAt(10, 120) + textAt(90, 120) + Fields{narrow}),
-          File().Add(SmallTextOut, {10, 20, 2, 0x300, GM_COMPATIBLE, 0, 0, narrow})
+          File()
+              .Add(SmallTextOut, {10, 20, 2, 0x300, GM_COMPATIBLE, 0, 0, narrow})
               .Add(SmallTextOut, {90, 20, 2, 0, GM_COMPATIBLE, 0, 0, 0, 0, 0, 0, wide})})
         EXPECT_EQ(GetMeanDifference(play(file), wanted), 0);
 }

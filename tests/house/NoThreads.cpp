@@ -1,4 +1,5 @@
 // Preloaded into a host that may start no thread
 #include <cerrno>
+#include <pthread.h>
 
-extern "C" int pthread_create(void*, const void*, void* (*)(void*), void*) { return EAGAIN; }
+int pthread_create(pthread_t*, const pthread_attr_t*, void* (*)(void*), void*) noexcept { return EAGAIN; }
