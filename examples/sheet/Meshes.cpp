@@ -46,7 +46,7 @@ CPtr<CFillDiscreteMesh> MakeApple(const CRect& box) {
     for (T2DMesh_Node* junction : mesh.GetJunctions())
         for (const Mesh_Direction direction : meshDirections) {
             const T2DMesh_Node *const next    = junction->GetJunction(direction),
-                                      *before = junction->GetJunction(Opposite(direction));
+                                      *before = junction->GetJunction(OppositeOf(direction));
             if (!next)
                 continue;
             if (junction->IsCorner()) // the outline goes on round it
@@ -63,7 +63,7 @@ CPtr<CFillDiscreteMesh> MakeApple(const CRect& box) {
     // The shoulders, and the dip between them
     const auto moveHandle = [&](int row, int column, Mesh_Direction direction, double x, double y) {
         mesh.MoveNode(mesh.GetJunction(row, column)->GetNode(direction), {x, y});
-        mesh.MoveNode(mesh.GetJunction(row, 3 - column)->GetNode(Opposite(direction)), {1 - x, y});
+        mesh.MoveNode(mesh.GetJunction(row, 3 - column)->GetNode(OppositeOf(direction)), {1 - x, y});
     };
     moveHandle(0, 0, Mesh_NextCol, .24, .16);
     moveHandle(0, 1, Mesh_PrevCol, .35, .17);

@@ -12,7 +12,7 @@ void Relax(Node& junction, Node::Smoothness freest) {
     Node::Smoothness  found  = Node::Continuous;
     const T2DDblPoint middle = junction.GetPosition();
     for (const Mesh_Direction direction : forwardMeshDirections) {
-        const Node *ahead = junction.GetNode(direction), *behind = junction.GetNode(Opposite(direction));
+        const Node *ahead = junction.GetNode(direction), *behind = junction.GetNode(OppositeOf(direction));
         if (!ahead || !behind)
             continue;
         const T2DDblPoint a = ahead->GetPosition(), b = behind->GetPosition();

@@ -44,6 +44,7 @@ public:
     void SetCT_Quality(CST_QUALITY);
     void SetCT_GamutMethod(CST_GAMUT); // forgets the quality
 
+    // A name is looked for only in the profile folders (icm::Folders); a missing one is logged.
     void     SetDestinationProfile(const CString& profile);
     void     SetDestinationProfile(HPROFILE);
     HPROFILE GetDestinationProfile() const; // of the name

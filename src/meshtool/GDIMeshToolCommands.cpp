@@ -146,8 +146,8 @@ void CGDIMeshTool::SetNodeSmoothness(Node* node, Node::Smoothness smoothness) {
     CGDIMeshTool_ItemGroup               moved(*this);
     std::vector<std::pair<Node*, Node*>> pairs;
     for (const Mesh_Direction direction : forwardMeshDirections) {
-        Node *const first = node->GetInterior(Opposite(direction)), *const second =
-                                                                        node->GetInterior(direction);
+        Node *const first = node->GetInterior(OppositeOf(direction)), *const second =
+                                                                          node->GetInterior(direction);
         if (!first || !second || smoothness >= node->GetSmoothness())
             continue;
         pairs.emplace_back(first, second);

@@ -240,8 +240,9 @@ Owned CGDIMeshTool_ItemCurve::Make(CGDIMeshTool& tool, Node* junction, Mesh_Dire
     Node* const other = junction ? junction->GetJunction(direction) : nullptr;
     if (!other)
         return nullptr;
-    return IsForward(direction) ? std::make_unique<CGDIMeshTool_ItemCurve>(tool, junction, direction)
-                                : std::make_unique<CGDIMeshTool_ItemCurve>(tool, other, Opposite(direction));
+    return IsForward(direction)
+               ? std::make_unique<CGDIMeshTool_ItemCurve>(tool, junction, direction)
+               : std::make_unique<CGDIMeshTool_ItemCurve>(tool, other, OppositeOf(direction));
 }
 
 CRect CGDIMeshTool_ItemCurve::GetBBox(const CRect& meshRect) const {

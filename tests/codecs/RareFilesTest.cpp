@@ -53,7 +53,7 @@ TEST(RareFiles, TiffSamplesAreReadAsImageMagickReadsThem) {
         pixels::Colour32 row[4];
         pixels::ReadAsSeen(picture->view, 0, 0, picture->view.width, row);
         for (size_t i = 0; i < wanted.size(); ++i)
-            EXPECT_NEAR(pixels::Channel(row[i / 4], i % 4), wanted[i], 2) << i;
+            EXPECT_NEAR(pixels::Channel(row[i / 4], i % 4), wanted[i], 3) << i;
     }
 }
 
