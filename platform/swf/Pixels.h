@@ -2,6 +2,10 @@
 
 #include "platform/swf/Records.h"
 
+namespace TovixIMG {
+struct Picture;
+}
+
 namespace swf {
 
 // Blue, green, red and straight alpha; the top row first, rows without gaps
@@ -12,6 +16,11 @@ struct Pixels {
 
 // Nothing: it is damaged, empty, or has more pixels than the caller allows.
 std::optional<Pixels> Unpack(const Bitmap&, int64_t mostPixels);
+
+Pixels ReadPixels(const TovixIMG::Picture&); // any layout, as it is seen
+
+void Premultiply(Pixels&);
+void Unpremultiply(Pixels&); // the first gives back what this was given
 
 Bitmap Pack(Pixels); // without loss but that of premultiplying
 

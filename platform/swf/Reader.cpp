@@ -12,8 +12,7 @@ namespace swf {
 
 namespace {
 
-constexpr size_t HeadBytes  = 8;
-constexpr size_t MostFrames = 65535;
+constexpr size_t HeadBytes = 8;
 
 // What follows the head. Memory grows with what really comes, not with what the head promises.
 Bytes Inflate(std::span<const BYTE> packed, size_t most) {
@@ -111,21 +110,20 @@ std::string Parser::ReadName(BitReader& in) {
 void Parser::ReadTimeline(BitReader& in, Sprite& sprite, bool main) {
     Frame frame;
     while (in.Left() && Afford<Layout::Entry>(in)) {
-        const size_t start = Offset(in);
-        const int    head  = in.U16();
-        const Tag    tag   = Tag(head >> 6);
-        const size_t size  = (head & 63) == 63 ? in.U32() : head & 63;
-        const size_t from  = Offset(in);
+        const int    head = in.U16();
+        const Tag    tag  = Tag(head >> 6);
+        const size_t size = (head & 63) == 63 ? in.U32() : head & 63;
+        const size_t from = Offset(in);
         BitReader    body(in.Block(size));
         if (in.IsBad() || tag == Tag::End)
             break;
-        if (tag == Tag::ShowFrame && sprite.frames.size() < MostFrames && Afford<Frame>(in))
+        if (tag == Tag::ShowFrame && std::ssize(sprite.frames) < MostFrames && Afford<Frame>(in))
             sprite.frames.push_back(std::exchange(frame, {}));
         const bool known =
             tag == Tag::ShowFrame || ReadControl(tag, body, frame) || (main && ReadDefinition(tag, body));
         movie.damaged |= body.IsBad();
-        if (main || !known)
-            (main ? layout.tags : layout.strays).push_back({tag, start, from, from + size, known});
+        if (main)
+            layout.tags.push_back({tag, from, from + size, known});
     }
     movie.damaged |= in.IsBad();
     if (sprite.frames.empty())
@@ -248,8 +246,11 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
     case Tag::ButtonSound:
         ReadId(in);
         for (int state = 0; state < 4 && in.Left(); ++state) {
-            if (!ReadId(in))
+            if (!BitReader(in).U16()) { // no sound
+                in.U16();
                 continue;
+            }
+            ReadId(in);
             const int has = in.U8(); // a start, an end, loops, an envelope
             in.Block((has & 1) * 4 + (has & 2) * 2 + (has & 4) / 2);
             in.Block(has & 8 ? in.U8() * 8 : 0);
@@ -309,6 +310,7 @@ Place Parser::ReadPlace(BitReader& in, Tag tag) {
 
 void Parser::ReadClipScripts(BitReader& in, Place& place) {
     const auto readFlags = [&] { return movie.version >= 6 ? in.U32() : uint32_t(in.U16()); };
+    layout.clipEvents.push_back(Offset(in));
     in.U16();
     readFlags();
     while (in.Left() && Afford<EventScript>(in)) {
@@ -638,6 +640,8 @@ std::optional<Movie> ReadFile(const CString& path) {
 }
 
 std::optional<Bytes> LoadBytes(const CString& path) {
+    if (!TCFileName(path).IsRegularFile())
+        return {};
     try {
         CFile          file(path, CFile::modeRead);
         const uint64_t length = file.GetLength();
@@ -652,3 +656,10 @@ std::optional<Bytes> LoadBytes(const CString& path) {
 }
 
 } // namespace swf
+
+bool TCSWFHeader::ParseFile(const CString& path) {
+    const std::optional<swf::Movie> movie = swf::ReadFile(path);
+    const CRect                     stage = movie ? movie->stage : CRect();
+    size = {stage.Width() / swf::TwipsPerPixel, stage.Height() / swf::TwipsPerPixel};
+    return movie.has_value();
+}

@@ -21,16 +21,27 @@ std::optional<Bytes> LoadBytes(const CString& path);
 struct Layout {
     struct Entry {
         Tag    tag;
-        size_t start, body, end;
+        size_t body, end;
         bool   known;
     };
 
-    Bytes               bytes;   // unpacked
-    std::vector<Entry>  tags;    // of the main timeline, without its end
-    std::vector<size_t> numbers; // every 16-bit field that names a character
-    std::vector<Entry>  strays;  // tags in sprites that the reader does not know
+    Bytes               bytes;      // unpacked
+    std::vector<Entry>  tags;       // of the main timeline, without its end
+    std::vector<size_t> numbers;    // every 16-bit field that names a character
+    std::vector<size_t> clipEvents; // where the scripts of a placement start, ascending
 };
 
 std::optional<Movie> Read(std::span<const BYTE> file, Layout&);
 
 } // namespace swf
+
+// The size of a movie's stage, in pixels
+class TCSWFHeader {
+public:
+    bool ParseFile(const CString& path);
+    int  GetWidth() const { return size.cx; }
+    int  GetHeight() const { return size.cy; }
+
+private:
+    CSize size;
+};

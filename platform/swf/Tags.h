@@ -4,6 +4,8 @@
 
 namespace swf {
 
+constexpr int LastCharacter = 65534, LastDepth = 65535, MostFrames = 65535;
+
 enum class Tag {
     End             = 0,
     ShowFrame       = 1,

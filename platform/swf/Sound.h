@@ -1,0 +1,12 @@
+#pragma once
+
+#include "platform/swf/Records.h"
+
+#include <span>
+
+namespace swf {
+
+// A PCM WAV file, resampled where movies lack its rate, or an MP3 file. Nothing: neither, or no samples.
+std::optional<Sound> ReadSound(std::span<const BYTE> file);
+
+} // namespace swf
