@@ -5,6 +5,7 @@
 #include "platform/geometry/Winding.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
