@@ -6,6 +6,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <memory>
 
 std::vector<BYTE> Deflate(std::span<const BYTE> bytes, int level, size_t room) {
     const std::unique_ptr<libdeflate_compressor, Freeing<libdeflate_free_compressor>> compressor(

@@ -8,6 +8,7 @@
 #include <qpdf/QPDFPageDocumentHelper.hh>
 
 #include <charconv>
+#include <utility>
 
 namespace postscript {
 namespace {

@@ -2,6 +2,7 @@
 #include "platform/postscript/Painter.h"
 
 #include <numeric>
+#include <utility>
 
 namespace postscript {
 namespace {

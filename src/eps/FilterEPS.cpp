@@ -12,6 +12,7 @@
 #include "src/filters/Registration.h"
 #include "src/metafile/MetafileFiles.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 

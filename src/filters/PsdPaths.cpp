@@ -3,6 +3,8 @@
 #include "platform/base/ByteReader.h"
 #include "platform/codecs/PhotoshopResources.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using Bytes = std::span<const BYTE>;

@@ -8,6 +8,7 @@
 #include "platform/geometry/Line.h"
 #include "src/render/RenderContext.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace TovixGDI {

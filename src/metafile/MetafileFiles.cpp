@@ -8,6 +8,8 @@
 #include "src/metafile/TmfSession.h"
 #include "src/render/BorrowingSessions.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

@@ -3,6 +3,8 @@
 #include "src/oldfilters/LeadFileFilter.h"
 #include "src/oldfilters/Reduction.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 namespace {

@@ -6,6 +6,8 @@
 #include "src/filters/Registration.h"
 #include "src/oldfilters/LeadBitmaps.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using Kernel::CPtr;

@@ -10,6 +10,8 @@
 #include "src/text/Font.h"
 #include "src/text/TextLayout.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

@@ -7,6 +7,7 @@
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/PropertyHelpers.h"
 
+#include <cmath>
 #include <optional>
 
 namespace TovixGDI {

@@ -3,6 +3,8 @@
 #include "platform/base/Errors.h"
 #include "platform/base/Host.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using Object   = Kernel::CPtr<IDispatch>;

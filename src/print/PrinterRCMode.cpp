@@ -5,6 +5,8 @@
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

@@ -2,6 +2,8 @@
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 
+#include <algorithm>
+
 // BitmapResource: new bytes for the picture. They are always made from level 0, and stored before the old go.
 
 namespace TovixGDI {

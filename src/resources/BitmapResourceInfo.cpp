@@ -2,6 +2,8 @@
 #include "src/resources/Formats.h"
 #include "src/resources/Texts.h"
 
+#include <algorithm>
+
 // BitmapResource: what it tells without decoding, previews, and turns
 
 namespace TovixGDI {

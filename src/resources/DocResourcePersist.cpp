@@ -7,6 +7,8 @@
 #include "src/resources/ResourceData.h"
 #include "src/resources/Texts.h"
 
+#include <algorithm>
+
 // DocResource: in archives and property trees
 
 namespace TovixGDI {

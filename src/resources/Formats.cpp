@@ -3,6 +3,8 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/File.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using namespace std::string_view_literals;

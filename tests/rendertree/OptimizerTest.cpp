@@ -1,6 +1,7 @@
 #include "src/rendertree/output/RenderTreeDevice.h"
 #include "tests/rendertree/Recording.h"
 
+#include <algorithm>
 #include <random>
 
 using namespace test;

@@ -5,6 +5,7 @@
 
 #include <TovixGDI/Screens.h>
 
+#include <algorithm>
 #include <random>
 #include <thread>
 

@@ -9,6 +9,8 @@
 #include "src/rendertree/output/DcRenderTreeDevice.h"
 #include "src/text/Font.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
