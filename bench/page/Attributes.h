@@ -4,6 +4,7 @@
 #include "bench/page/Scene.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/Transparency.h"
@@ -12,11 +13,17 @@
 #include "src/lines/LineStyleSolid.h"
 #include "src/text/Font.h"
 
+#include <cstring>
+
 namespace page {
 
 inline const T2DLtScale toUnits(unitsPerPixel), toPixels(1. / unitsPerPixel);
 
 inline CPoint InUnits(T2DDblPoint point) { return toUnits.ApplyTo(point).Round(); }
+
+inline CRect InUnits(const T2DDblRect& box) {
+    return {InUnits(T2DDblPoint(box.left, box.top)), InUnits(T2DDblPoint(box.right, box.bottom))};
+}
 
 inline T2DPolyCurve MakeCurves(const Path& path, bool closed) {
     T2DPolyCurve curves;
@@ -38,8 +45,8 @@ Kernel::CPtr<TovixGDI::CFill> MakeGradient(const Paint& paint) {
     const auto gradient = Kernel::MakePtr<Gradient>();
     gradient->SetControls(toUnits.ApplyTo(paint.start), toUnits.ApplyTo(paint.end));
     gradient->Clear();
-    gradient->Add(TovixGDI::CRGBColour(paint.colour), 0);
-    gradient->Add(TovixGDI::CRGBColour(paint.endColour), TovixGDI::GradientEnd);
+    for (int i = 0, last = paint.GetLastStop(); i <= last; ++i)
+        gradient->Add(TovixGDI::CRGBColour(paint.GetStop(i)), TovixGDI::GradientEnd * i / last);
     return gradient;
 }
 
@@ -50,7 +57,21 @@ inline Kernel::CPtr<TovixGDI::CFill> MakeFill(const Paint& paint) {
                                        : MakeGradient<TovixGDI::CFillRadial>(paint);
 }
 
-inline Kernel::CPtr<TovixGDI::CLtBitmap> MakeBitmap(const Picture& picture) {
+inline Kernel::CPtr<TovixGDI::CGDIBrush> MakeBrush(const Paint& paint) {
+    using namespace TovixGDI;
+    if (paint.kind == Paint::Solid)
+        return CGDIBrush::CreateSolidBrush(paint.colour, paint.opacity);
+    return Kernel::MakePtr<CGDIBrush>(MakeFill(paint).get(), Kernel::MakePtr<CTransparencyFlat>(paint.opacity).get());
+}
+
+inline Kernel::CPtr<TovixGDI::CBitmap> MakeBitmap(const Picture& picture) {
+    if (picture.inks && !picture.pixels.empty()) {
+        const auto inks = Kernel::MakePtr<TovixGDI::CCMYKBitmap>(picture.width, picture.height, 32);
+        const pixels::View view = inks->GetView();
+        for (int y = 0; y < view.height; ++y)
+            std::memcpy(view.Row(y), &picture.pixels[y * view.width], 4 * view.width);
+        return inks;
+    }
     const auto bitmap = Kernel::MakePtr<TovixGDI::CLtBitmap>();
     if (!picture.pixels.empty())
         bitmap->Create(picture.width, picture.height, 32,
@@ -64,6 +85,8 @@ struct Attributes {
     explicit Attributes(const Item& item)
         : transform(toPixels + item.transform + toUnits), origin(InUnits(item.origin)) {
         using namespace TovixGDI;
+        if (item.kind == Item::Box)
+            return;
         if (item.kind != Item::Word)
             curves = MakeCurves(item.path, item.kind != Item::Line);
         if (!item.clip.empty())

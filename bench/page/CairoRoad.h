@@ -36,6 +36,10 @@ public:
         cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
         for (size_t i = 0; i < steps.size(); ++i) {
             const Item& item     = scene.items[i];
+            if (item.kind == Item::Box) {
+                DrawBox(cairo, item);
+                continue;
+            }
             const bool  ownState = !item.clip.empty() || !item.transform.IsIdentity();
             if (ownState)
                 cairo_save(cairo);
@@ -67,6 +71,12 @@ private:
         Owned<cairo_path_t>    path, clip;
         Owned<cairo_pattern_t> source;
     };
+
+    static void DrawBox(cairo_t* cairo, const Item& item) {
+        cairo_set_source(cairo, Owned<cairo_pattern_t>(MakePaint(item.paint), cairo_pattern_destroy).get());
+        cairo_rectangle(cairo, item.box.left, item.box.top, item.box.right - item.box.left, item.box.bottom - item.box.top);
+        cairo_fill(cairo);
+    }
 
     void DrawItem(cairo_t* cairo, const Item& item, const Step& step) const {
         cairo_set_source(cairo, step.source.get());
@@ -108,9 +118,9 @@ private:
             paint.kind == Paint::Linear
                 ? cairo_pattern_create_linear(a.x, a.y, b.x, b.y)
                 : cairo_pattern_create_radial(a.x, a.y, 0, a.x, a.y, std::hypot(b.x - a.x, b.y - a.y));
-        for (const int stop : {0, 1}) {
-            const COLORREF colour = stop ? paint.endColour : paint.colour;
-            cairo_pattern_add_color_stop_rgba(gradient, stop, RedOf(colour) / 255., GreenOf(colour) / 255.,
+        for (int i = 0, last = paint.GetLastStop(); i <= last; ++i) {
+            const COLORREF colour = paint.GetStop(i);
+            cairo_pattern_add_color_stop_rgba(gradient, double(i) / last, RedOf(colour) / 255., GreenOf(colour) / 255.,
                                               BlueOf(colour) / 255., alpha);
         }
         return gradient;
@@ -123,7 +133,7 @@ private:
                                                 width, scene.picture.height, 4 * width),
             cairo_surface_destroy);
         cairo_pattern_t* const pattern = cairo_pattern_create_for_surface(image.get());
-        cairo_pattern_set_filter(pattern, CAIRO_FILTER_BILINEAR);
+        cairo_pattern_set_filter(pattern, scene.smooth ? CAIRO_FILTER_BILINEAR : CAIRO_FILTER_NEAREST);
         cairo_pattern_set_extend(pattern, CAIRO_EXTEND_PAD);
         return pattern;
     }

@@ -16,8 +16,10 @@ public:
         context.Create(CSize(scene.width, scene.height), TovixGDI::CBitmapRC::Depth32);
         context.SetViewTransform(toPixels);
         context.SetPolyFillMode(WINDING);
-        context.SetAllowFastBitmapBlend(true);
-        context.SetDeviceSmoothDraw(true);
+        if (scene.smooth) {
+            context.SetAllowFastBitmapBlend(true);
+            context.SetDeviceSmoothDraw(true);
+        }
     }
 
     void Clear() override { context.Clear(context.IsCMYK() ? 0 : 0xFFFFFF); }
@@ -25,6 +27,10 @@ public:
     void Draw() override {
         const TovixGDI::CBitmapDeviceBlenderThreadSession threads(&context);
         for (size_t i = 0; i < steps.size(); ++i) {
+            if (scene.items[i].kind == Item::Box) {
+                DrawBox(scene.items[i]);
+                continue;
+            }
             const Attributes& step        = steps[i];
             const bool        transformed = !scene.items[i].transform.IsIdentity();
             if (step.clip)
@@ -43,9 +49,20 @@ public:
         }
     }
 
+    TovixGDI::CBitmapRC& GetContext() { return context; }
+
     pixels::View GetPixels() const override { return context.GetBitmap()->GetView(); }
 
 private:
+    void DrawBox(const Item& item) {
+        const auto brush = MakeBrush(item.paint);
+        context.PushPen(nullptr);
+        context.PushBrush(brush.get());
+        context.Rectangle(InUnits(item.box));
+        context.PopBrush();
+        context.PopPen();
+    }
+
     void DrawItem(const Item& item, const Attributes& step) {
         if (item.kind == Item::Photo) {
             context.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())));
@@ -62,7 +79,7 @@ private:
     const Scene&                      scene;
     TovixGDI::CBitmapRC               context;
     std::vector<Attributes>           steps;
-    Kernel::CPtr<TovixGDI::CLtBitmap> photo;
+    Kernel::CPtr<TovixGDI::CBitmap> photo;
 };
 
 } // namespace page

@@ -29,7 +29,8 @@ public:
 
     void DrawOn(QPaintDevice& device) const {
         QPainter painter(&device);
-        painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+        painter.setRenderHints(QPainter::Antialiasing);
+        painter.setRenderHint(QPainter::SmoothPixmapTransform, scene.smooth);
         for (size_t i = 0; i < steps.size(); ++i) {
             const Item& item     = scene.items[i];
             const Step& step     = steps[i];
@@ -43,6 +44,8 @@ public:
             }
             if (item.kind == Item::Photo)
                 painter.drawImage(0, 0, photo);
+            else if (item.kind == Item::Box)
+                painter.fillRect(QRectF(At({item.box.left, item.box.top}), At({item.box.right, item.box.bottom})), MakeBrush(item.paint));
             else if (item.kind == Item::Line)
                 painter.strokePath(step.path,
                                    QPen(step.brush, item.size, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));
@@ -89,7 +92,8 @@ private:
         QGradient    gradient = paint.kind == Paint::Linear
                                     ? QGradient(QLinearGradient(axis.p1(), axis.p2()))
                                     : QGradient(QRadialGradient(axis.p1(), axis.length()));
-        gradient.setStops({{0, colourOf(paint.colour)}, {1, colourOf(paint.endColour)}});
+        for (int i = 0, last = paint.GetLastStop(); i <= last; ++i)
+            gradient.setColorAt(double(i) / last, colourOf(paint.GetStop(i)));
         return gradient;
     }
 

@@ -27,15 +27,21 @@ struct Paint {
     COLORREF    colour = 0, endColour = 0;
     T2DDblPoint start, end; // of a radial gradient: its centre, and a point of its circle
     BYTE        opacity = 255;
+
+    std::vector<COLORREF> between; // the colours of more stops, evenly spaced
+
+    int      GetLastStop() const { return int(between.size()) + 1; }
+    COLORREF GetStop(int i) const { return i == 0 ? colour : i == GetLastStop() ? endColour : between[i - 1]; }
 };
 
 struct Picture {
     int                width = 0, height = 0;
     std::vector<DWORD> pixels; // opaque; blue is the lowest byte
+    bool inks = false; // this library's roads take the four bytes for cyan, magenta, yellow and black
 };
 
 struct Item {
-    enum Kind { Shape, Line, Word, Photo };
+    enum Kind { Shape, Line, Word, Photo, Box }; // the paint of a box is made while it is drawn, as in a table
 
     Kind         kind = Shape;
     Path         path; // of a word: its outline, for roads that would choose other glyphs
@@ -45,6 +51,7 @@ struct Item {
     T2DDblPoint  origin;    // of a word
     T2DLtGeneral transform; // for all of it; a photo lies from (0, 0) to its size
     Path         clip;      // not transformed
+    T2DDblRect   box;
 };
 
 struct Scene {
@@ -52,6 +59,7 @@ struct Scene {
     int               width = 0, height = 0;
     std::vector<Item> items;
     Picture           picture; // that the photos show
+    bool              smooth = true; // else nearest pixels, and a context's default settings
 };
 
 inline const CString fontName = u"DejaVu Sans";

@@ -64,6 +64,19 @@ public:
             {.path = {Blob(centre, radius)}, .paint = {kind, Colour(), Colour(), start, end, opacity}});
     }
 
+    Item& AddBox(int side, bool onPixels, Paint::Kind kind) {
+        const T2DDblPoint start = onPixels ? T2DDblPoint(Anywhere().Round()) : Anywhere();
+        const T2DDblPoint end(start.x + side, start.y + side);
+        return Add({.kind  = Item::Box,
+                    .paint = {kind, Colour(), Colour(), start, end, 128},
+                    .box   = T2DDblRect(start.x, end.x, start.y, end.y)});
+    }
+
+    void GiveFourStops() {
+        for (Item& item : scene.items)
+            item.paint.between = {Colour(), Colour()};
+    }
+
     Item& AddLine(int points, double step, double width) {
         Contour line{{Anywhere()}};
         for (int i = 1; i < points; ++i)
@@ -139,7 +152,7 @@ private:
 constexpr int sceneCount = 5;
 
 // On A4 at 300 dpi
-inline Scene MakeScene(int index) {
+inline Scene MakeScene(int index, bool fourStops = false) {
     constexpr const char* names[]  = {"20,000 small polygons", "200 large shapes", "50 pictures",
                                       "5,000 words", "300 polylines"};
     constexpr int         counts[] = {20000, 200, 50, 5000, 300};
@@ -156,6 +169,22 @@ inline Scene MakeScene(int index) {
             maker.AddWord(OnGrid(40 + i % 16 * 148.3, 60 + i / 16 % 80 * 42.7 + i / 1280 * 7), 33);
         else
             maker.AddLine(100, 60, 2 + i % 11);
+    if (fourStops)
+        maker.GiveFourStops();
+    maker.scene.smooth = !fourStops;
+    return std::move(maker.scene);
+}
+
+// Translucent, every other one on whole pixels, and each with colours of its own
+inline Scene MakeBoxes(int side, Paint::Kind kind) {
+    SceneMaker maker("10,000 boxes of " + std::to_string(side) + " pixels", 2480, 3508);
+    for (int i = 0; i < 10000; ++i)
+        maker.AddBox(side, i % 2, kind);
+    maker.scene.smooth = false;
+    if (kind != Paint::Solid) {
+        maker.GiveFourStops();
+        maker.scene.name += ", four stops";
+    }
     return std::move(maker.scene);
 }
 

@@ -21,6 +21,10 @@ public:
     void DrawOn(TovixGDI::IRenderTarget& to) const {
         to.SetPolygonFillMode(winding);
         for (size_t i = 0; i < steps.size(); ++i) {
+            if (const Item& item = scene.items[i]; item.kind == Item::Box) {
+                to.DrawRectangle(InUnits(item.box), MakeBrush(item.paint).get(), nullptr);
+                continue;
+            }
             const Attributes& step        = steps[i];
             const bool        transformed = !scene.items[i].transform.IsIdentity();
             if (step.clip)
@@ -45,7 +49,7 @@ private:
     void DrawItem(TovixGDI::IRenderTarget& to, const Item& item, const Attributes& step) const {
         if (item.kind == Item::Photo)
             to.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())), nullptr, nullptr,
-                          TovixGDI::RenderTargetBitmapQuality::Bilinear);
+                          scene.smooth ? TovixGDI::RenderTargetBitmapQuality::Bilinear : TovixGDI::RenderTargetBitmapQuality::Nearest);
         else if (item.kind == Item::Word)
             to.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(), nullptr, 0,
                            false);
@@ -56,7 +60,7 @@ private:
     const Scene&                      scene;
     TovixGDI::BitmapRenderTarget      target;
     std::vector<Attributes>           steps;
-    Kernel::CPtr<TovixGDI::CLtBitmap> photo;
+    Kernel::CPtr<TovixGDI::CBitmap> photo;
 };
 
 } // namespace page

@@ -5,14 +5,21 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <string>
 
 namespace bench {
 
+// The time that the process has worked, which a busy machine does not lengthen
+struct ProcessorClock {
+    static std::chrono::duration<double> now() {
+        return std::chrono::duration<double>(double(std::clock()) / CLOCKS_PER_SEC);
+    }
+};
+
 // The best of several runs, in milliseconds, with that many threads at most
-template <class Work>
+template <class Clock = std::chrono::steady_clock, class Work>
 double Time(Work work, int threads = 1) {
-    using Clock = std::chrono::steady_clock;
     const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);
 
     double best = 1e300, spent = 0;
