@@ -1,5 +1,7 @@
 #include "platform/common/Bands.h"
 
+#include "platform/common/StartedLoop.h"
+
 #include <tbb/global_control.h>
 #include <tbb/task_arena.h>
 
@@ -18,7 +20,7 @@
 namespace bands {
 namespace {
 
-// Lives on the stack of the thread that asks for it. That thread works on nothing else meanwhile, so it never
+// Belongs to the thread that asks for it. That thread works on no other loop while it waits, so it never
 // meets its own locks, and a loop ends even when no other thread comes.
 struct Loop {
     void (*const call)(void*, int);
@@ -153,6 +155,40 @@ int GetMostThreads() {
 }
 
 } // namespace bands
+
+struct StartedLoop::State {
+    State(int count, std::function<void(int)> body)
+        : function(std::move(body)),
+          loop{[](void* state, int index) { static_cast<State*>(state)->function(index); }, this, count,
+               bands::GetMostThreads()} {
+        if (loop.threads > 1)
+            bands::Pool::Instance().Offer(loop);
+    }
+
+    void End() {
+        if (!std::exchange(ended, true) && loop.threads > 1)
+            bands::Pool::Instance().Withdraw(loop);
+    }
+
+    std::function<void(int)> function;
+    bands::Loop              loop;
+    bool                     ended = false;
+};
+
+StartedLoop::StartedLoop(int count, std::function<void(int)> function)
+    : state(std::make_unique<State>(count, std::move(function))) {}
+
+StartedLoop::~StartedLoop() {
+    state->loop.next = state->loop.count;
+    state->End();
+}
+
+void StartedLoop::Finish() {
+    state->loop.Work();
+    state->End();
+    if (state->loop.thrown)
+        std::rethrow_exception(state->loop.thrown);
+}
 
 int Kernel::GetNumberOfCPUsWithAffinity() {
     cpu_set_t usable;

@@ -1,15 +1,12 @@
 #include "src/devices/BitmapDeviceBlender.h"
 
-#include "platform/common/Bands.h"
 #include "src/devices/BitmapRC.h"
-
-#include <atomic>
 
 namespace TovixGDI {
 namespace {
 
 constexpr size_t  mostQueued      = 1024;
-constexpr int64_t mostQueuedBytes = 64 << 20;
+constexpr int64_t mostQueuedBytes = 32 << 20; // in each of the two queues
 constexpr int     stripeHeight    = 64;
 
 int64_t SizeOf(const Plane& mask) { return mask.view.pitch * mask.view.height; }
@@ -27,53 +24,70 @@ CBitmapDeviceBlenderThread::CBitmapDeviceBlenderThread(int workers, std::functio
     : workers(workers), onFailure(std::move(onFailure)) {}
 
 CBitmapDeviceBlendEntity& CBitmapDeviceBlenderThread::GetFreeEntity() {
-    if (queued == entities.size())
-        entities.push_back(std::make_unique<CBitmapDeviceBlendEntity>());
-    return *entities[queued];
+    if (filling.count == filling.entities.size()) {
+        filling.areas.resize(filling.count + 1);
+        filling.entities.push_back(std::make_unique<CBitmapDeviceBlendEntity>());
+    }
+    return *filling.entities[filling.count];
 }
 
 void CBitmapDeviceBlenderThread::AddEntity() {
-    const ClipMap* clipBefore = queued > 0 ? entities[queued - 1]->content.clip.get() : nullptr;
-    queuedBytes += BytesHeld(GetFreeEntity().content, clipBefore);
-    if (++queued == mostQueued || queuedBytes > mostQueuedBytes)
-        WaitUntilFinished();
+    const auto&    content    = GetFreeEntity().content;
+    const ClipMap* clipBefore = filling.count > 0 ? filling.entities[filling.count - 1]->content.clip.get() : nullptr;
+    filling.bytes += BytesHeld(content, clipBefore);
+    filling.areas[filling.count] = content.area;
+    filling.all.UnionRect(filling.all, content.area);
+    if (++filling.count == mostQueued || filling.bytes > mostQueuedBytes)
+        StartBlending();
 }
 
-void CBitmapDeviceBlenderThread::BlendQueue() const {
-    std::vector<CRect> areas; // side by side, for every stripe looks at all of them
-    CRect              all;
-    for (size_t i = 0; i < queued; ++i) {
-        areas.push_back(entities[i]->content.area);
-        all.UnionRect(all, areas.back());
+void CBitmapDeviceBlenderThread::BlendStripes() {
+    const CRect        all   = blending.all;
+    const std::span    areas = std::span(blending.areas).first(blending.count);
+    const auto* const  entities = blending.entities.data();
+    for (int stripe; (stripe = nextStripe++) <= (all.Height() - 1) / stripeHeight;) {
+        const int   top = all.top + stripe * stripeHeight;
+        const CRect part(all.left, top, all.right, top + std::min(stripeHeight, all.bottom - top));
+        for (size_t i = 0; i < areas.size(); ++i)
+            if (areas[i].top < part.bottom && areas[i].bottom > part.top)
+                entities[i]->Blend(part);
     }
+}
 
-    const int        stripes = (all.Height() - 1) / stripeHeight + 1;
-    std::atomic<int> next    = 0;
-    ParallelFor(std::min(workers, stripes), [&](int) {
-        for (int stripe = next++; stripe < stripes; stripe = next++) {
-            const int   top = all.top + stripe * stripeHeight;
-            const CRect part(all.left, top, all.right, top + std::min(stripeHeight, all.bottom - top));
-            for (size_t i = 0; i < areas.size(); ++i)
-                if (areas[i].top < part.bottom && areas[i].bottom > part.top)
-                    entities[i]->Blend(part);
-        }
-    });
+void CBitmapDeviceBlenderThread::StartBlending() {
+    FinishBlending();
+    if (filling.count == 0)
+        return;
+    std::swap(filling, blending);
+    nextStripe = 0;
+    try {
+        loop.emplace(workers, [this](int) { BlendStripes(); });
+    } catch (const std::bad_alloc&) {
+        failed = true;
+    }
+}
+
+void CBitmapDeviceBlenderThread::FinishBlending() {
+    try {
+        if (loop)
+            loop->Finish();
+    } catch (const std::bad_alloc&) {
+        failed = true;
+    }
+    loop.reset();
+    for (size_t i = 0; i < blending.count; ++i)
+        blending.entities[i]->content = {};
+    blending.all   = {};
+    blending.count = 0;
+    blending.bytes = 0;
 }
 
 void CBitmapDeviceBlenderThread::WaitUntilFinished() {
     if (IsIdle())
         return;
-    bool failed = false;
-    try {
-        BlendQueue();
-    } catch (const std::bad_alloc&) {
-        failed = true;
-    }
-    for (size_t i = 0; i < queued; ++i)
-        entities[i]->content = {};
-    queued      = 0;
-    queuedBytes = 0;
-    if (failed)
+    StartBlending();
+    FinishBlending();
+    if (std::exchange(failed, false))
         onFailure();
 }
 

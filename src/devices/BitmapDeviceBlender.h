@@ -1,8 +1,11 @@
 #pragma once
 
+#include "platform/common/StartedLoop.h"
 #include "src/devices/BlendEntity.h"
 
+#include <atomic>
 #include <functional>
+#include <optional>
 
 namespace TovixGDI {
 
@@ -10,7 +13,7 @@ class CBitmapRC;
 
 // Shares the drawing of a page among several threads. While a session is open, shapes are prepared and
 // queued. Then each worker takes stripes of the page and blends the whole queue into them, in order: no
-// locks, rows that stay in the worker's cache, and the same bytes as on one thread.
+// locks, rows that stay in the worker's cache, and the same bytes as on one thread. Meanwhile the next queue fills.
 //
 // All members are for the drawing thread.
 class CBitmapDeviceBlenderThread {
@@ -19,7 +22,7 @@ public:
     CBitmapDeviceBlenderThread(int workers, std::function<void()> onFailure);
 
     int  GetWorkerCount() const { return workers; }
-    bool IsIdle() const { return queued == 0; }
+    bool IsIdle() const { return filling.count == 0 && blending.count == 0; }
     bool IsQueueing() const { return sessions > 0 && !held; }
 
     // An entity to prepare. Until AddEntity queues it, it is the same one.
@@ -32,16 +35,27 @@ public:
 private:
     friend class CBitmapDeviceBlenderThreadSession;
 
-    void BlendQueue() const;
+    struct Queue {
+        std::vector<std::unique_ptr<CBitmapDeviceBlendEntity>> entities; // those queued, then spare ones
+        std::vector<CRect> areas; // side by side, for every stripe looks at all of them
+        CRect              all;
+        size_t             count = 0;
+        int64_t            bytes = 0; // of masks
+    };
+
+    void StartBlending();
+    void FinishBlending();
+    void BlendStripes();
 
     int                   workers;
     std::function<void()> onFailure;
     int                   sessions = 0;
     bool                  held     = false;
 
-    std::vector<std::unique_ptr<CBitmapDeviceBlendEntity>> entities; // the queue, then spare ones
-    size_t                                                 queued      = 0;
-    int64_t                                                queuedBytes = 0; // of masks
+    Queue                      filling, blending;
+    std::atomic<int>           nextStripe = 0;
+    bool                       failed     = false; // and not yet told
+    std::optional<StartedLoop> loop; // last: it ends before what it reads
 };
 
 // While one lives, a render context with several threads uses them. When it ends, all is drawn.

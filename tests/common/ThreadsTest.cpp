@@ -1,5 +1,6 @@
 #include "platform/common/Bands.h"
 #include "platform/common/Memory.h"
+#include "platform/common/StartedLoop.h"
 
 #include <gtest/gtest.h>
 #include <tbb/global_control.h>
@@ -28,6 +29,27 @@ struct Block final : MemoryManager::IDisposable {
 };
 
 } // namespace
+
+TEST(BandsThreads, AStartedLoopIsWholeWhenFinishedAndMayBeGivenUp) {
+    for (const int threads : {1, 8}) {
+        const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);
+        std::vector<int>          met(1000), meanwhile(1000);
+        StartedLoop               loop(1000, [&](int i) { ++met[i]; });
+        ParallelFor(1000, [&](int i) { ++meanwhile[i]; });
+        loop.Finish();
+        EXPECT_EQ(met, std::vector<int>(1000, 1));
+        EXPECT_EQ(meanwhile, met);
+
+        EXPECT_THROW(StartedLoop(9, [](int) { throw std::bad_alloc(); }).Finish(), std::bad_alloc);
+        std::atomic<int> running = 0;
+        StartedLoop(1000, [&](int) {
+            ++running;
+            std::this_thread::yield();
+            --running;
+        });
+        EXPECT_EQ(running, 0);
+    }
+}
 
 TEST(BandsThreads, MeetEachRowOnceHoweverManyThereAre) {
     for (const int threads : {1, 8}) {

@@ -43,7 +43,10 @@ TEST(Page, AgreesWithCairoInInks) {
 }
 
 TEST(PageThreads, OneAndEightThreadsAndEveryProcessorGiveTheSameBytes) {
-    const Scene scene = MakePage();
+    Scene      scene = MakePage();
+    SceneMaker more("enough for several queues", scene.width, scene.height);
+    for (int i = 0; i < 3500; ++i)
+        scene.items.push_back(i % 4 ? more.AddPolygon(20, 128) : more.AddBox(12, i % 8, Paint::Kind(i % 3)));
     for (const auto order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
         ContextRoad one(scene, 1, order), eight(scene, 8, order);
         AllowAvx2(false);
