@@ -92,7 +92,7 @@ bool EdgeList::AddNearRing(size_t points, PointAt pointAt) {
     if (points < 3)
         return true;
     if (edges.size() < count + points)
-        edges.resize(std::max(count + points, 2 * edges.size()));
+        edges.resize(count + points + std::min<size_t>(count, 4096)); // what it reserves beyond stays untouched
 
     constexpr DoublePair farthest = {reach, reach};
     DoublePair           low = farthest, high = -farthest;

@@ -7,12 +7,14 @@
 #include <algorithm>
 #include <memory>
 #include <numeric>
+#include <utility>
 
 using namespace raster;
 
 namespace {
 
 constexpr int cellsInBand = 80 * 1024; // they stay in the second cache
+constexpr size_t mostKeptEdges = 1 << 20;
 
 // The memory of a sweep, which its thread keeps for the next
 struct Scratch {
@@ -97,10 +99,14 @@ void ForEachBand(std::span<const Edge> all, const RECT& area, int rowBits, Scrat
     for (const Edge& edge : all)
         ++ends[bandOf(edge)];
     std::exclusive_scan(ends.begin(), ends.end(), ends.begin(), size_t(0));
-    scratch.edges.resize(std::max(scratch.edges.size(), all.size()));
+    const size_t active = ends[bands]; // the idle ones all go to one place behind these
+    scratch.edges.resize(std::max(scratch.edges.size(), active + 1));
     Edge* const edges = scratch.edges.data();
-    for (const Edge& edge : all)
-        edges[ends[bandOf(edge)]++] = edge;
+    for (const Edge& edge : all) {
+        const int band = bandOf(edge);
+        edges[ends[band]] = edge;
+        ends[band] += band != bands;
+    }
 
     size_t first = 0;
     for (int band = 0; band < bands; ++band) {
@@ -119,6 +125,8 @@ void ForEachBand(std::span<const Edge> all, const RECT& area, int rowBits, Scrat
         }
         first = kept;
     }
+    if (scratch.edges.size() > mostKeptEdges)
+        scratch.edges = std::vector<Edge>();
 }
 
 // Answers the end of the spans that still cover something.
@@ -135,6 +143,84 @@ CoverSpan* ApplyGamma(const std::array<BYTE, 256>& table, CoverSpan* spans, cons
         out += span.cover != 0;
     }
     return out;
+}
+
+// ---- Upright boxes need no cells: a pixel's cover is the product of what its column and its row have inside.
+
+bool IsBox(std::span<const Edge> edges) {
+    return edges.size() == 2 && edges[0].x0 == edges[0].x1 && edges[1].x0 == edges[1].x1 &&
+           edges[0].y0 == edges[1].y1 && edges[0].y1 == edges[1].y0;
+}
+
+// batch(spans). Null for a gamma table: none.
+template <class Batch>
+void SweepBox(std::span<const Edge> edges, const RECT& area, CPoint origin, const BYTE* gamma, Batch batch) {
+    constexpr int widestInOne = 40, rowsAtOnce = 64;
+
+    const Edge &left = edges[edges[1].x0 < edges[0].x0], &right = edges[edges[1].x0 >= edges[0].x0];
+    const int   top = std::min(left.y0, left.y1), bottom = std::max(left.y0, left.y1);
+    const auto  inside = [](int pixel, int from, int to) {
+        return std::max(std::min(to, (pixel + 1) * subpixels) - std::max(from, pixel * subpixels), 0);
+    };
+    const int x0 = std::max(area.left, left.x0 >> subpixelBits),
+              x1 = std::min(area.right, (right.x0 + subpixels - 1) >> subpixelBits), width = x1 - x0;
+    const int y0 = std::max(area.top, top >> subpixelBits),
+              y1 = std::min(area.bottom, (bottom + subpixels - 1) >> subpixelBits);
+    if (width <= 0 || y0 >= y1)
+        return;
+    const int firstShare = inside(x0, left.x0, right.x0), lastShare = inside(x1 - 1, left.x0, right.x0);
+    const int rounding = left.y1 < left.y0 ? subpixels - 1 : 0; // cells round a negative area down too
+
+    union Spans { // left as it is until it is written
+        Spans() {}
+        CoverSpan at[3 * rowsAtOnce];
+    } spans;
+    CoverSpan* out = spans.at;
+
+    const auto addRows = [&](int from, int to, BYTE* covers) {
+        if (from >= to)
+            return;
+        const int  height  = inside(from, top, bottom);
+        const auto coverOf = [&](int share) {
+            const int cover = std::min((share * height + rounding) >> subpixelBits, 255);
+            return gamma ? gamma[cover] : BYTE(cover);
+        };
+        const BYTE first = coverOf(firstShare), middle = coverOf(subpixels), last = coverOf(lastShare);
+
+        CoverSpan  row[3];
+        int        count = 0;
+        const int  x = origin.x + x0, before = first != middle, behind = last != middle;
+        const auto add = [&](int start, int length, BYTE cover) {
+            if (cover != 0)
+                row[count++] = {start, length, nullptr, cover};
+        };
+        if ((before || behind) && width <= widestInOne) {
+            std::fill_n(covers, widestInOne, middle);
+            covers[0]         = first;
+            covers[width - 1] = last;
+            row[count++]      = {x, width, covers};
+        } else {
+            add(x, 1, before ? first : 0);
+            add(x + before, width - before - behind, middle);
+            add(x + width - 1, 1, behind ? last : 0);
+        }
+        for (int y = from; y < to; ++y) {
+            if (out + count > std::end(spans.at))
+                batch({spans.at, std::exchange(out, spans.at)});
+            for (int i = 0; i < count; ++i, ++out) {
+                *out   = row[i];
+                out->y = origin.y + y;
+            }
+        }
+    };
+    BYTE covers[3][widestInOne + CoverSpan::slack];
+    const int firstWhole = y0 + (inside(y0, top, bottom) < subpixels);
+    const int endOfWhole = std::max(firstWhole, y1 - (inside(y1 - 1, top, bottom) < subpixels));
+    addRows(y0, firstWhole, covers[0]);
+    addRows(firstWhole, endOfWhole, covers[1]);
+    addRows(endOfWhole, y1, covers[2]);
+    if (out != spans.at)
+        batch({spans.at, out});
 }
 
 } // namespace
@@ -211,6 +297,9 @@ void Rasterizer::SweepInto(const CRect& part, void* function, Receiver receiver)
     const CPoint origin = edges.GetOrigin();
     const RECT   area{common.left - origin.x, common.top - origin.y, common.right - origin.x,
                     common.bottom - origin.y};
+    if (IsBox(edges.Get()))
+        return SweepBox(edges.Get(), area, origin, gamma == Gamma::None ? nullptr : gammaTable.data(),
+                        [&](std::span<const CoverSpan> spans) { receiver(function, spans); });
     const int    width = area.right - area.left, height = area.bottom - area.top;
 
     // An edge may flag two cells beyond the last pixel. An odd number of groups spreads a column over the

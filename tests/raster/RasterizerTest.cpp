@@ -99,6 +99,25 @@ Mask AggMask(const Ring& ring, CSize size, T2DFill fill, Gamma gamma = {}) {
     return mask;
 }
 
+// A fifth corner in one of its sides sends a box the general way.
+TEST(RasterizerHostile, AnUprightBoxHasTheCoversOfAnyPolygon) {
+    const CRect clip(-3, 2, 120, 250);
+    for (int round = 0; round < 3000; ++round) {
+        const auto   snapped = [](double at) { return dice() % 3 ? at : std::round(at); };
+        const double size    = round % 3 == 0 ? 2 : round % 3 == 1 ? 50 : 300;
+        const double x0 = snapped(Between(-10, 130)), x1 = snapped(x0 + Between(-size, size));
+        const double y0 = snapped(Between(-10, 260)), y1 = snapped(y0 + Between(-size, size));
+        const auto   fill = round % 2 ? T2DFill::Winding : T2DFill::EvenOdd;
+
+        Rasterizer box     = Holding({{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}, clip, fill);
+        Rasterizer polygon = Holding({{x0, y0}, {x1, y0}, {x1, (y0 + y1) / 2}, {x1, y1}, {x0, y1}}, clip, fill);
+        for (Rasterizer* each : {&box, &polygon})
+            round % 5 == 0 ? each->SetAntialias(false) : each->SetGammaPower(round % 5 == 1 ? 0.6 : 1);
+        const CRect part = round % 4 ? clip : CRect(20, 30, 21 + dice() % 90, 31 + dice() % 90);
+        ASSERT_EQ(MaskOf(box, part), MaskOf(polygon, part)) << round;
+    }
+}
+
 TEST(Rasterizer, GivesTheCoversOfAggWithAndWithoutAvx2) {
     const std::pair<CSize, int> cases[] = {{{3, 3}, 400},   {{40, 40}, 400}, {{130, 20}, 200},
                                            {{3000, 9}, 60}, {{5, 900}, 60},  {{700, 500}, 20}};
