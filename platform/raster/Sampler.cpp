@@ -34,6 +34,26 @@ struct Source {
     int Row(int64_t y) const { return int(std::clamp<int64_t>(y, 0, view.height - 1)); }
 };
 
+// Narrows first..end to the steps at which the position lies from 0 up to, but not at, pixel `limit`.
+void KeepInside(int64_t position, int64_t step, int limit, int& first, int& end) {
+    using Wide        = __int128_t;
+    const Wide top    = Wide(limit) * one - 1;
+    const auto inside = [&](int i) {
+        return position + Wide(step) * i >= 0 && position + Wide(step) * i <= top;
+    };
+    if (first >= end || (inside(first) && inside(end - 1)))
+        return;
+    if (step == 0) {
+        end = first;
+        return;
+    }
+    const Wide from   = step > 0 ? Wide(position) : top - position,
+               stride = step > 0 ? Wide(step) : -Wide(step);
+    if (from < 0)
+        first = int(std::clamp<Wide>((stride - 1 - from) / stride, first, end));
+    end = int(std::clamp<Wide>(from > top ? 0 : (top - from) / stride + 1, first, end));
+}
+
 template <int size, bool planar>
 void SampleNearest(const Source<size, planar>& source, SampleWalk walk, int count, BYTE* out) {
     const int first = WholeOf(walk.u);
@@ -51,8 +71,25 @@ void SampleNearest(const Source<size, planar>& source, SampleWalk walk, int coun
     const View view = {source.view.layout, source.view.width, source.view.height,    source.view.bits,
                        source.view.pitch,  source.view.alpha, source.view.alphaPitch};
     const Source<size, planar> local{view, false}; // which no byte written can change
-    for (; count > 0; --count, out += size, walk.Advance(1))
-        local.Get(local.Column(WholeOf(walk.u)), local.Row(WholeOf(walk.v)), out);
+    const auto                 clamped = [&](int samples) {
+        for (; samples > 0; --samples, out += size, walk.Advance(1))
+            local.Get(local.Column(WholeOf(walk.u)), local.Row(WholeOf(walk.v)), out);
+    };
+    int inside = 0, end = count;
+    KeepInside(walk.u, walk.du, view.width, inside, end);
+    KeepInside(walk.v, walk.dv, view.height, inside, end);
+    clamped(inside);
+#ifdef __x86_64__
+    if (size == 4 && !planar && UseAvx2() && std::abs(view.pitch) * view.height <= INT32_MAX) {
+        const int done = SampleNearestInsideAvx2(view, walk, end - inside, out);
+        walk.Advance(done);
+        out += size_t(done) * size;
+        inside += done;
+    }
+#endif
+    for (; inside < end; ++inside, out += size, walk.Advance(1))
+        local.Get(WholeOf(walk.u), WholeOf(walk.v), out);
+    clamped(count - end);
 }
 
 template <int size, bool planar>
@@ -76,26 +113,6 @@ void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int cou
         raster::MixCorners(corners, left == right ? 0 : WeightOf(walk.u), WeightOf(walk.v), source.weighted,
                            out);
     }
-}
-
-// Narrows first..end to the steps at which the position lies from 0 up to, but not at, pixel `limit`.
-[[maybe_unused]] void KeepInside(int64_t position, int64_t step, int limit, int& first, int& end) {
-    using Wide        = __int128_t;
-    const Wide top    = Wide(limit) * one - 1;
-    const auto inside = [&](int i) {
-        return position + Wide(step) * i >= 0 && position + Wide(step) * i <= top;
-    };
-    if (first >= end || (inside(first) && inside(end - 1)))
-        return;
-    if (step == 0) {
-        end = first;
-        return;
-    }
-    const Wide from   = step > 0 ? Wide(position) : top - position,
-               stride = step > 0 ? Wide(step) : -Wide(step);
-    if (from < 0)
-        first = int(std::clamp<Wide>((stride - 1 - from) / stride, first, end));
-    end = int(std::clamp<Wide>(from > top ? 0 : (top - from) / stride + 1, first, end));
 }
 
 template <int size, bool planar>

@@ -227,6 +227,20 @@ void SampleEights(const pixels::View& source, const SampleWalk& walk, int count,
 
 } // namespace
 
+int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk walk, int count, BYTE* out) {
+    const BYTE* const bits = source.bits;
+    count &= ~7;
+    for (int done = 0; done < count; done += Run::most, walk.Advance(Run::most)) {
+        const int now = count - done < Run::most ? count - done : Run::most;
+        Run       run;
+        Locate<4>(run, source, walk, now);
+        for (int i = 0; i < now; i += 8, out += 32)
+            for (int lane = 0; lane < 8; ++lane)
+                std::memcpy(out + 4 * lane, bits + run.offsets[i + lane], 4);
+    }
+    return count;
+}
+
 int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk walk, int count,
                      BYTE* out) {
     if (count < 8)

@@ -46,6 +46,9 @@ void MixCorners(const BYTE (&corners)[4][size], int right, int down, bool weight
 // from row 0 exceeds 31 bits. Weighted: the fourth byte is an alpha that counts.
 int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk, int count, BYTE* out);
 
+// Likewise the nearest pixels of 4 bytes, all of which lie inside the source
+int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk, int count, BYTE* out);
+
 // ---- Filters with a table of weights ----
 
 constexpr int mostTaps   = 8;

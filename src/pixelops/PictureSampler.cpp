@@ -79,6 +79,15 @@ void SampleBytes(const View& source, int64_t u, int64_t v, int64_t du, int64_t d
     }
 }
 
+void MakeOpaque(BYTE* pixels, int count) {
+    for (BYTE* pixel = pixels; pixel < pixels + 4 * count; pixel += 4) {
+        Colour32 colour;
+        std::memcpy(&colour, pixel, 4);
+        colour |= alphaBits<Colour32>;
+        std::memcpy(pixel, &colour, 4);
+    }
+}
+
 // The mean of four neighbours, colours weighted by alpha. Where all are transparent it is white.
 template <class Colour>
 Colour BlendFour(const std::array<Colour, 4>& near, uint32_t xFraction, uint32_t yFraction) {
@@ -302,10 +311,14 @@ void PictureSampler::ApplyKey(Colour* colours, int count, bool targetHasAlpha) c
 
 void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY) const {
     const bool sameForm = HaveSameStoredForm(to, source);
-    if (to.layout == source.layout && SuitsRowSampler(source) && !IsInk(to.layout) && boxSize == 1 &&
-        !options.keyColour && Describe(to.layout).alpha == source.HasTransparency()) {
-        SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth,
-                    to.Row(toY) + RowBytes(to.layout, toX));
+    const bool direct   = to.layout == source.layout && SuitsRowSampler(source) && boxSize == 1 &&
+                        !options.keyColour && (!IsInk(to.layout) || to.layout == Layout::Cmyk32);
+    const bool opaque32 = (to.layout == Layout::Rgb32 || to.layout == Layout::Bgr32) && !source.HasTransparency();
+    if (direct && (opaque32 || Describe(to.layout).alpha == source.HasTransparency())) {
+        BYTE* const out = to.Row(toY) + RowBytes(to.layout, toX);
+        SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, out);
+        if (opaque32)
+            MakeOpaque(out, run.count);
     } else if (IsInk(source.layout) || (IsPalette(source.layout) && sameForm && !options.smooth)) {
         uint64_t words[runLength];
         SampleWords(run, words);

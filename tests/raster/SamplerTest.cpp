@@ -48,7 +48,7 @@ std::vector<BYTE> Bilinear(const Picture& source, const Walk& walk, int count) {
     return out;
 }
 
-TEST(SampleRowHostile, IsBilinearAtEveryLengthInsideAndOutside) {
+TEST(SampleRowHostile, IsBilinearOrNearestAtEveryLengthInsideAndOutside) {
     std::mt19937 dice(1);
     const auto   on256ths = [&](int low, int high) {
         return low + double(dice() % (256 * (high - low))) / 256;
@@ -71,6 +71,14 @@ TEST(SampleRowHostile, IsBilinearAtEveryLengthInsideAndOutside) {
                 << int(layout) << " " << count;
             ASSERT_TRUE(ours == WithoutAvx2([&] { return Sampled(source.view, walk, count); }))
                 << int(layout) << " " << count;
+
+            std::vector<BYTE> nearest;
+            for (int i = 0; i < count; ++i) {
+                const BYTE* pixel = source.At(std::clamp(int(std::floor(walk.u + i * walk.du)), 0, source.view.width - 1),
+                                              std::clamp(int(std::floor(walk.v + i * walk.dv)), 0, 46));
+                nearest.insert(nearest.end(), pixel, pixel + source.size);
+            }
+            ASSERT_EQ(Sampled(source.view, walk, count, false), nearest) << int(layout) << " " << count;
         }
 }
 
