@@ -98,7 +98,7 @@ constexpr float kneeSlope = 841.0f / 108;
 constexpr float kneeBase  = 16.0f / 116;
 
 // Unlike the library's, it runs in vectors: a third of the exponent, then two steps of Newton's method.
-float CubeRoot(float value) {
+[[gnu::always_inline]] inline float CubeRoot(float value) {
     constexpr int bias = 709921077;
     float         root = std::bit_cast<float>(int(float(std::bit_cast<int>(value)) * (1.0f / 3)) + bias);
     for (int step = 0; step < 2; ++step)
@@ -106,7 +106,7 @@ float CubeRoot(float value) {
     return root;
 }
 
-float Compress(float share) {
+[[gnu::always_inline]] inline float Compress(float share) {
     constexpr float limit = knee * knee * knee;
     const float     root  = CubeRoot(share > limit ? share : limit);
     return share > limit ? root : kneeSlope * share + kneeBase;

@@ -6,30 +6,10 @@
 #include "src/fills/SpanMaps.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/FillFractal.h"
+#include "src/fills/pictures/PictureInks.h"
 
 namespace TovixGDI {
 namespace {
-
-// The RGB colours of another source as inks
-class InkSource : public SpanSource {
-public:
-    InkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform* transform)
-        : light(std::move(light)), chain(transform, COLOR_RGB, COLOR_CMYK) {}
-
-    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
-        light->Generate(colours, nullptr, x, y, count);
-        if (alpha)
-            std::transform(colours, colours + count, alpha, [](DWORD rgba) { return BYTE(rgba >> 24); });
-        chain.Convert(colours, colours, count);
-        std::transform(colours, colours + count, colours, ReverseInks);
-    }
-
-    bool IsBlank() const override { return light->IsBlank(); }
-
-private:
-    std::unique_ptr<SpanSource> light;
-    ColourChain                 chain;
-};
 
 // The fill draws itself. Where a profile makes the inks, it does so in RGB first. Else it mixes the inks of
 // its stops: the mapper's formulas would turn the dark colours between them green.
@@ -42,7 +22,7 @@ std::unique_ptr<SpanSource> CreateLegacySpanSource(const CFill& fill, const Fill
     auto source = fill.Prepare({.transform = request.transform, .colourTransform = request.colourTransform},
                                throughRgb ? SpanFormat::Rgba : request.format, request.area);
     if (source && throughRgb)
-        return std::make_unique<InkSource>(std::move(source), request.colourTransform);
+        return MakeInkSource(std::move(source), request.colourTransform);
     return source;
 }
 

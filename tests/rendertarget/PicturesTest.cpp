@@ -1,6 +1,7 @@
 #include "src/attributes/Pictures.h"
 #include "src/attributes/Brush.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/pictures/FillBitmap.h"
@@ -427,6 +428,35 @@ TEST(TargetPicturesThreads, WholeAndInTilesTheyAreTheSame) {
             workers.emplace_back([&target] { DrawScene(target); });
         workers.clear();
         EXPECT_TRUE(test::WordsOf(*whole.GetBitmap()) == test::WordsOf(*shared.GetBitmap()));
+    }
+}
+
+// Enlarged without a filter, a picture is converted before it is sampled; one that has alpha is not.
+TEST(TargetPictures, ThroughAProfileTheirOwnPixelsGiveTheInksOfThePaintedOnes) {
+    const auto press = MakePtr<CGDIColourTransform>();
+    press->SetLogColSpaceCmyk(u"default_cmyk.icc");
+    press->SetDestinationProfile(u"default_cmyk.icc", true);
+    const CPtr<CBitmap> withAlpha = Photograph(150, 100), opaque = BitmapOf(test::Blank(Layout::Bgr24, 150, 100));
+    Kernel::CopyPixels(*opaque, *withAlpha);
+    ASSERT_TRUE(withAlpha->GetSourceView().HasTransparency());
+
+    const auto draw = [&](const CBitmap& picture, Quality::Type quality, int tile) {
+        BitmapRenderTarget target;
+        target.Create({300, 240}, BitmapRenderPixelFormat::Cmyka, BitmapRenderBlendFormat::Opaque);
+        target.Clear(CRGBColour(0xFFFFFF));
+        target.SetColourTransform(press.get());
+        target.SetViewTransform(T2DLtScale(1.9, 1.4) + T2DLtRotate(2000) + T2DLtTranslate(-10, 100));
+        for (int y = 0; y < 240; y += tile)
+            for (int x = 0; x < 300; x += tile) {
+                target.SetDeviceClipRect({x, y, x + tile, y + tile});
+                target.DrawBitmap(&picture, {0, 0, 150, 100}, nullptr, nullptr, quality);
+            }
+        return target.GetBitmap()->GetView();
+    };
+    for (const auto quality : {Quality::Nearest, Quality::Bilinear}) {
+        const View whole = draw(*opaque, quality, 300), general = draw(*withAlpha, quality, 300);
+        EXPECT_TRUE(test::WordsOf(whole) == test::WordsOf(draw(*opaque, quality, 23)));
+        EXPECT_TRUE(test::WordsOf(whole) == test::WordsOf(general));
     }
 }
 

@@ -7,6 +7,7 @@
 #include "src/attributes/Pictures.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/Fill.h"
+#include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/SpanConvMask8.h"
@@ -156,8 +157,12 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         return true;
     }
 
-    auto colours = CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::Reflect, quality,
-                                                 toDevice.GetInverse(), request);
+    const T2DLtGeneral toPicture = toDevice.GetInverse();
+    const View         inks      = request.format == SpanFormat::Cmyk && quality == RenderTargetBitmapQuality::Nearest
+                                       ? ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform)
+                                       : View();
+    auto colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks, BitmapFillExtendMode::Reflect,
+                                                 quality, toPicture, request);
     if (!colours)
         return false;
     if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
