@@ -28,6 +28,21 @@ void FillRow(DWORD* out, int count, DWORD colour) {
         out[i] = colour;
 }
 
+void StraightSharesRow(int first, int count, int last, int from, int to, double* shares) {
+    for (int i = 0; i < count; ++i)
+        shares[i] = (double(first + i) / last * 10000 - from) / (double(to) - from);
+}
+
+void MixStopsRow(DWORD from, DWORD to, const double* shares, int count, DWORD* __restrict out) {
+    for (int i = 0; i < count; ++i) {
+        const auto channel = [&](int shift) {
+            const int a = BYTE(from >> shift), b = BYTE(to >> shift);
+            return DWORD(int((b - a) * 128 * shares[i] + a * 128) + 64) >> 7 << shift;
+        };
+        out[i] = channel(0) | channel(8) | channel(16) | channel(24);
+    }
+}
+
 template <class Out>
 void LookUpRow(const DWORD* table, int, const int32_t* indices, int count, Out* __restrict out) {
     for (int i = 0; i < count; ++i)
@@ -149,6 +164,8 @@ void TileRow(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int co
 
 constexpr SpanRows plainLoops = {
     .fill          = FillRow,
+    .straightShares = StraightSharesRow,
+    .mixStops = MixStopsRow,
     .lookUp        = LookUpRow<DWORD>,
     .lookUpBytes   = LookUpRow<BYTE>,
     .line          = {LineRow<false>, LineRow<true>},

@@ -1,7 +1,9 @@
+#include "src/fills/gradients/GradientFill.h"
 #include "src/fills/gradients/GradientTables.h"
 #include "tests/fills/Samples.h"
 
 #include <cmath>
+#include <random>
 
 namespace test {
 namespace {
@@ -38,6 +40,25 @@ TEST(Stops, BlackToWhiteGivesEveryLevelOnce) {
     EXPECT_EQ(CreateGradientPaletteRGBA(stops, 256)[128], 0xFF7F7F7F);
     EXPECT_EQ(stops.GetRGBGradientFill(false)->GetSingleValueFixed(0.5), 16320);
     EXPECT_EQ(stops.GetGreyLevels(), 255);
+}
+
+TEST(Stops, TablesHoldWhatTheLookupAnswers) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 400; ++round) {
+        ColourIntPairs stops;
+        for (int i = 0; i <= round % 6; ++i) {
+            CColourIntPair stop(CRGBColour(random() & 0xFFFFFF, {}, 0, short(random() % 256)),
+                                round % 2 ? int(random() % 11000) - 500 : int(random() % 6) * 2000);
+            if (random() % 5 == 0)
+                stop.SetBezier({0.1, 0.6}, {0.7, 0.9});
+            stops.Add(stop);
+        }
+        const int  n      = round % 4 ? 256 : 2 + int(random() % 1200);
+        const auto table  = CreateGradientColourTable(stops, n, false);
+        const auto lookup = stops.GetRGBGradientFill(true);
+        for (int i = 0; i < n; ++i)
+            ASSERT_EQ(table[i], lookup->GetQuadValueDword(double(i) / (n - 1))) << round << ", entry " << i;
+    }
 }
 
 TEST(Stops, TheLastColourStandsAtTheEndButInPalettes) {

@@ -33,6 +33,8 @@ void ColourIntPairs::MakeGDISafe() {
 
 int ColourIntPairs::Add(const CColourIntPair& stop) {
     const int value = stop.GetValue();
+    if (capacity() == 0)
+        reserve(4);
     push_back(stop);
     Sort();
     return int(std::ranges::upper_bound(*this, value, {}, &CColourIntPair::GetValue) - begin()) - 1;
@@ -55,7 +57,10 @@ void ColourIntPairs::Delete(int index) {
         erase(begin() + index);
 }
 
-void ColourIntPairs::Sort() { std::stable_sort(begin(), end()); }
+void ColourIntPairs::Sort() {
+    if (!std::is_sorted(begin(), end()))
+        std::stable_sort(begin(), end());
+}
 
 void ColourIntPairs::Reverse() {
     std::reverse(begin(), end());

@@ -2,9 +2,12 @@
 
 #include "platform/base/Verify.h"
 #include "src/colour/Colour.h"
+#include "src/fills/SpanRows.h"
 #include "src/fills/gradients/GradientFill.h"
 
 #include <algorithm>
+#include <ranges>
+#include <typeinfo>
 
 namespace TovixGDI {
 
@@ -14,13 +17,52 @@ namespace {
 constexpr int lanesSwapped  = 0b11'00'01'10;
 constexpr int lanesReversed = 0b00'01'10'11;
 
-template <class Entry, class Value>
-std::vector<Entry> Sample(const ColourIntPairs& stops, int n, Value valueAt) {
-    std::vector<Entry> table(stops.empty() ? 0 : std::max(n, 0));
-    for (size_t i = 0; i < table.size(); ++i)
-        table[i] = valueAt(double(i) / std::max(n - 1, 1));
+// What the gradient answers for n places, found stop by stop
+std::vector<DWORD> Sample(const ColourIntPairs& stops, const CGradientFill& gradient, int n) {
+    std::vector<DWORD> table;
+    if (stops.empty() || n <= 0)
+        return table;
+    table.reserve(size_t(n) + 1); // for the entry that callers add
+    table.resize(n);
+
+    const int  last    = std::max(n - 1, 1);
+    const auto placeOf = [last](int entry) { return double(entry) / last; };
+    const auto endOf   = [&](int entry, auto isBefore) {
+        const auto rest = std::views::iota(entry, n);
+        return entry + int(std::ranges::partition_point(rest, isBefore, placeOf) - rest.begin());
+    };
+    const CGradientColPosList& positions = gradient.GetColPosList();
+    const SpanRows&            rows      = GetSpanRows();
+
+    int entry = endOf(0, [&](double t) { return t <= positions.front()->GetdPos(); });
+    std::fill_n(table.begin(), entry, positions.front()->GetDwordValue());
+    for (size_t next = 1; next < positions.size(); ++next) {
+        const CGradientColPos &from = *positions[next - 1], &to = *positions[next];
+        const int end = endOf(entry, [&](double t) { return t < to.GetdPos(); });
+        for (int count; entry < end; entry += count) {
+            double shares[standardEntries];
+            count = std::min(end - entry, standardEntries);
+            if (typeid(from) == typeid(CGradientColPos))
+                rows.straightShares(entry, count, last, from.GetPos(), to.GetPos(), shares);
+            else
+                for (int i = 0; i < count; ++i)
+                    shares[i] = from.GetRangePos(placeOf(entry + i), to.GetPos());
+            rows.mixStops(from.GetDwordValue(), to.GetDwordValue(), shares, count, &table[entry]);
+        }
+    }
+    std::fill(table.begin() + entry, table.end(), positions.back()->GetDwordValue());
     return table;
 }
+
+// Each byte is mixed by itself, so they may change places beforehand.
+std::vector<DWORD> SampleReordered(const ColourIntPairs& stops, CGradientFill& gradient, int n, DWORD (*reorder)(DWORD)) {
+    if (reorder)
+        for (const auto& position : gradient.GetColPosList())
+            position->SetDwordValue(reorder(position->GetDwordValue()));
+    return Sample(stops, gradient, n);
+}
+
+std::vector<BYTE> LowestBytes(const std::vector<DWORD>& words) { return {words.begin(), words.end()}; }
 
 // mix(value of one stop, value of the next, weight of the next from 0 to 255)
 template <class Entry, class Value, class Mix>
@@ -56,29 +98,19 @@ DWORD MixWords(DWORD from, DWORD to, DWORD weight) {
 } // namespace
 
 std::vector<DWORD> CreateGradientColourTable(const ColourIntPairs& stops, int n, bool swapRedBlue) {
-    const auto gradient = stops.GetRGBGradientFill(true);
-    return Sample<DWORD>(stops, n, [&](double t) {
-        const DWORD colour = gradient->GetQuadValueDword(t);
-        return swapRedBlue ? SwapKeepingAlpha(colour) : colour;
-    });
+    return SampleReordered(stops, *stops.GetRGBGradientFill(true), n, swapRedBlue ? SwapKeepingAlpha : nullptr);
 }
 
 std::vector<DWORD> CreateGradientKYMCTable(const ColourIntPairs& stops, int n, bool reverse) {
-    const auto gradient = stops.GetKYMCGradientFill();
-    return Sample<DWORD>(stops, n, [&](double t) {
-        const DWORD inks = gradient->GetQuadValueDword(t);
-        return reverse ? ReverseInks(inks) : inks;
-    });
+    return SampleReordered(stops, *stops.GetKYMCGradientFill(), n, reverse ? ReverseInks : nullptr);
 }
 
 std::vector<BYTE> CreateGradientByteTable(const ColourIntPairs& stops, int n) {
-    const auto gradient = stops.GetRGBGradientFill(true);
-    return Sample<BYTE>(stops, n, [&](double t) { return gradient->GetSingleValueByte(t); });
+    return LowestBytes(Sample(stops, *stops.GetRGBGradientFill(true), n));
 }
 
 std::vector<BYTE> CreateGradientAlphaTable(const ColourIntPairs& stops, int n) {
-    const auto gradient = stops.GetAlphaGradientFill();
-    return Sample<BYTE>(stops, n, [&](double t) { return gradient->GetSingleValueByte(t); });
+    return LowestBytes(Sample(stops, *stops.GetAlphaGradientFill(), n));
 }
 
 std::vector<DWORD> CreateGradientPaletteRGBA(const ColourIntPairs& stops, int n) {
