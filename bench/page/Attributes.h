@@ -61,12 +61,13 @@ inline Kernel::CPtr<TovixGDI::CGDIBrush> MakeBrush(const Paint& paint) {
     using namespace TovixGDI;
     if (paint.kind == Paint::Solid)
         return CGDIBrush::CreateSolidBrush(paint.colour, paint.opacity);
-    return Kernel::MakePtr<CGDIBrush>(MakeFill(paint).get(), Kernel::MakePtr<CTransparencyFlat>(paint.opacity).get());
+    return Kernel::MakePtr<CGDIBrush>(MakeFill(paint).get(),
+                                      Kernel::MakePtr<CTransparencyFlat>(paint.opacity).get());
 }
 
 inline Kernel::CPtr<TovixGDI::CBitmap> MakeBitmap(const Picture& picture) {
     if (picture.inks && !picture.pixels.empty()) {
-        const auto inks = Kernel::MakePtr<TovixGDI::CCMYKBitmap>(picture.width, picture.height, 32);
+        const auto         inks = Kernel::MakePtr<TovixGDI::CCMYKBitmap>(picture.width, picture.height, 32);
         const pixels::View view = inks->GetView();
         for (int y = 0; y < view.height; ++y)
             std::memcpy(view.Row(y), &picture.pixels[y * view.width], 4 * view.width);

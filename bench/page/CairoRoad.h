@@ -35,12 +35,12 @@ public:
     void DrawOn(cairo_t* cairo) const {
         cairo_set_line_join(cairo, CAIRO_LINE_JOIN_ROUND);
         for (size_t i = 0; i < steps.size(); ++i) {
-            const Item& item     = scene.items[i];
+            const Item& item = scene.items[i];
             if (item.kind == Item::Box) {
                 DrawBox(cairo, item);
                 continue;
             }
-            const bool  ownState = !item.clip.empty() || !item.transform.IsIdentity();
+            const bool ownState = !item.clip.empty() || !item.transform.IsIdentity();
             if (ownState)
                 cairo_save(cairo);
             if (!item.clip.empty()) {
@@ -74,7 +74,8 @@ private:
 
     static void DrawBox(cairo_t* cairo, const Item& item) {
         cairo_set_source(cairo, Owned<cairo_pattern_t>(MakePaint(item.paint), cairo_pattern_destroy).get());
-        cairo_rectangle(cairo, item.box.left, item.box.top, item.box.right - item.box.left, item.box.bottom - item.box.top);
+        cairo_rectangle(cairo, item.box.left, item.box.top, item.box.right - item.box.left,
+                        item.box.bottom - item.box.top);
         cairo_fill(cairo);
     }
 
@@ -120,8 +121,8 @@ private:
                 : cairo_pattern_create_radial(a.x, a.y, 0, a.x, a.y, std::hypot(b.x - a.x, b.y - a.y));
         for (int i = 0, last = paint.GetLastStop(); i <= last; ++i) {
             const COLORREF colour = paint.GetStop(i);
-            cairo_pattern_add_color_stop_rgba(gradient, double(i) / last, RedOf(colour) / 255., GreenOf(colour) / 255.,
-                                              BlueOf(colour) / 255., alpha);
+            cairo_pattern_add_color_stop_rgba(gradient, double(i) / last, RedOf(colour) / 255.,
+                                              GreenOf(colour) / 255., BlueOf(colour) / 255., alpha);
         }
         return gradient;
     }

@@ -76,9 +76,9 @@ private:
         }
     }
 
-    const Scene&                      scene;
-    TovixGDI::CBitmapRC               context;
-    std::vector<Attributes>           steps;
+    const Scene&                    scene;
+    TovixGDI::CBitmapRC             context;
+    std::vector<Attributes>         steps;
     Kernel::CPtr<TovixGDI::CBitmap> photo;
 };
 

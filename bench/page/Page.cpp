@@ -83,19 +83,22 @@ void MeasureBesideCairo(const Scene& scene, double goal, int mostThreads = 1) {
         const std::unique_ptr<Road> road = entry.make(scene);
         const double                time = TimeRoad(*road, entry.threads);
         bench::Report(FormatA("    %s (%.2f levels from cairo, #%04x)", entry.name,
-                              MeanDifference(road->GetPixels(), cairo.GetPixels()), Digest(road->GetPixels())),
+                              MeanDifference(road->GetPixels(), cairo.GetPixels()),
+                              Digest(road->GetPixels())),
                       time, "cairo", cairoTime);
     }
 }
 
-void CompareRoads(const std::string& name, Road& road, int threads, const std::string& otherName, Road&& other) {
+void CompareRoads(const std::string& name, Road& road, int threads, const std::string& otherName,
+                  Road&& other) {
     const double time = TimeRoad(road, threads);
-    bench::Report(FormatA("    %s (#%04x)", name, Digest(road.GetPixels())), time, otherName, TimeRoad(other));
+    bench::Report(FormatA("    %s (#%04x)", name, Digest(road.GetPixels())), time, otherName,
+                  TimeRoad(other));
 }
 
 void MeasureInks(const Scene& scene, bool throughProfile, double goal) {
-    std::printf("%s in inks%s (goal x%.1f)\n", scene.name.c_str(), throughProfile ? ", through a profile" : "",
-                1 / goal);
+    std::printf("%s in inks%s (goal x%.1f)\n", scene.name.c_str(),
+                throughProfile ? ", through a profile" : "", 1 / goal);
     const auto press = throughProfile ? Kernel::MakePtr<CGDIColourTransform>() : nullptr;
     if (press) {
         press->SetLogColSpaceCmyk(u"default_cmyk.icc");
@@ -136,13 +139,14 @@ int TakePeakMemory() {
 void MeasureMemory() {
     std::printf("a million polygons in one path (goal 300 MB, with the path and the page)\n");
     TakePeakMemory();
-    SceneMaker  maker("", 2480, 3508);
-    TargetRoad  road(maker.scene);
+    SceneMaker    maker("", 2480, 3508);
+    TargetRoad    road(maker.scene);
     T2DArrayPoint points;
     CArray<int>   counts;
     for (int i = 0; i < 1000000; ++i) {
         counts.push_back(3 + i % 6);
-        for (const T2DDblPoint point : maker.Around(maker.Anywhere(), maker.Between(8, 40), counts.back()).points)
+        for (const T2DDblPoint point :
+             maker.Around(maker.Anywhere(), maker.Between(8, 40), counts.back()).points)
             points.push_back(InUnits(point));
     }
     const CGDIBrush brush(RGB(0, 0, 200));

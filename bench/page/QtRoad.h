@@ -45,7 +45,9 @@ public:
             if (item.kind == Item::Photo)
                 painter.drawImage(0, 0, photo);
             else if (item.kind == Item::Box)
-                painter.fillRect(QRectF(At({item.box.left, item.box.top}), At({item.box.right, item.box.bottom})), MakeBrush(item.paint));
+                painter.fillRect(
+                    QRectF(At({item.box.left, item.box.top}), At({item.box.right, item.box.bottom})),
+                    MakeBrush(item.paint));
             else if (item.kind == Item::Line)
                 painter.strokePath(step.path,
                                    QPen(step.brush, item.size, Qt::SolidLine, Qt::FlatCap, Qt::RoundJoin));

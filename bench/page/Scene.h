@@ -31,17 +31,25 @@ struct Paint {
     std::vector<COLORREF> between; // the colours of more stops, evenly spaced
 
     int      GetLastStop() const { return int(between.size()) + 1; }
-    COLORREF GetStop(int i) const { return i == 0 ? colour : i == GetLastStop() ? endColour : between[i - 1]; }
+    COLORREF GetStop(int i) const {
+        return i == 0 ? colour : i == GetLastStop() ? endColour : between[i - 1];
+    }
 };
 
 struct Picture {
     int                width = 0, height = 0;
     std::vector<DWORD> pixels; // opaque; blue is the lowest byte
-    bool inks = false; // this library's roads take the four bytes for cyan, magenta, yellow and black
+    bool inks = false;         // this library's roads take the four bytes for cyan, magenta, yellow and black
 };
 
 struct Item {
-    enum Kind { Shape, Line, Word, Photo, Box }; // the paint of a box is made while it is drawn, as in a table
+    enum Kind {
+        Shape,
+        Line,
+        Word,
+        Photo,
+        Box
+    }; // the paint of a box is made while it is drawn, as in a table
 
     Kind         kind = Shape;
     Path         path; // of a word: its outline, for roads that would choose other glyphs
@@ -58,7 +66,7 @@ struct Scene {
     std::string       name;
     int               width = 0, height = 0;
     std::vector<Item> items;
-    Picture           picture; // that the photos show
+    Picture           picture;       // that the photos show
     bool              smooth = true; // else nearest pixels, and a context's default settings
 };
 

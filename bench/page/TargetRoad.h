@@ -49,7 +49,8 @@ private:
     void DrawItem(TovixGDI::IRenderTarget& to, const Item& item, const Attributes& step) const {
         if (item.kind == Item::Photo)
             to.DrawBitmap(photo.get(), CRect(CPoint(), toUnits.ApplyTo(photo->Size())), nullptr, nullptr,
-                          scene.smooth ? TovixGDI::RenderTargetBitmapQuality::Bilinear : TovixGDI::RenderTargetBitmapQuality::Nearest);
+                          scene.smooth ? TovixGDI::RenderTargetBitmapQuality::Bilinear
+                                       : TovixGDI::RenderTargetBitmapQuality::Nearest);
         else if (item.kind == Item::Word)
             to.DrawTextPos(step.origin, item.word, {}, step.brush.get(), nullptr, step.font.get(), nullptr, 0,
                            false);
@@ -57,9 +58,9 @@ private:
             to.DrawPolyCurve(&step.curves, step.brush.get(), step.pen.get());
     }
 
-    const Scene&                      scene;
-    TovixGDI::BitmapRenderTarget      target;
-    std::vector<Attributes>           steps;
+    const Scene&                    scene;
+    TovixGDI::BitmapRenderTarget    target;
+    std::vector<Attributes>         steps;
     Kernel::CPtr<TovixGDI::CBitmap> photo;
 };
 

@@ -3,8 +3,8 @@
 #include <functional>
 #include <memory>
 
-// ParallelFor in two steps: the other threads begin at once, and the one that started the loop joins them when
-// it has time. Where there are no others, it does all the work then.
+// ParallelFor in two steps: the other threads begin at once, and the one that started the loop joins them
+// when it has time. Where there are no others, it does all the work then.
 class StartedLoop {
 public:
     StartedLoop(int count, std::function<void(int)>);

@@ -92,7 +92,8 @@ bool EdgeList::AddNearRing(size_t points, PointAt pointAt) {
     if (points < 3)
         return true;
     if (edges.size() < count + points)
-        edges.resize(count + points + std::min<size_t>(count, 4096)); // what it reserves beyond stays untouched
+        edges.resize(count + points +
+                     std::min<size_t>(count, 4096)); // what it reserves beyond stays untouched
 
     constexpr DoublePair farthest = {reach, reach};
     DoublePair           low = farthest, high = -farthest;

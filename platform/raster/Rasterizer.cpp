@@ -13,7 +13,7 @@ using namespace raster;
 
 namespace {
 
-constexpr int cellsInBand = 80 * 1024; // they stay in the second cache
+constexpr int    cellsInBand   = 80 * 1024; // they stay in the second cache
 constexpr size_t mostKeptEdges = 1 << 20;
 
 // The memory of a sweep, which its thread keeps for the next
@@ -103,7 +103,7 @@ void ForEachBand(std::span<const Edge> all, const RECT& area, int rowBits, Scrat
     scratch.edges.resize(std::max(scratch.edges.size(), active + 1));
     Edge* const edges = scratch.edges.data();
     for (const Edge& edge : all) {
-        const int band = bandOf(edge);
+        const int band    = bandOf(edge);
         edges[ends[band]] = edge;
         ends[band] += band != bands;
     }
@@ -145,7 +145,8 @@ CoverSpan* ApplyGamma(const std::array<BYTE, 256>& table, CoverSpan* spans, cons
     return out;
 }
 
-// ---- Upright boxes need no cells: a pixel's cover is the product of what its column and its row have inside.
+// ---- Upright boxes need no cells: a pixel's cover is the product of what its column and its row have
+// inside.
 
 bool IsBox(std::span<const Edge> edges) {
     return edges.size() == 2 && edges[0].x0 == edges[0].x1 && edges[1].x0 == edges[1].x1 &&
@@ -213,7 +214,7 @@ void SweepBox(std::span<const Edge> edges, const RECT& area, CPoint origin, cons
             }
         }
     };
-    BYTE covers[3][widestInOne + CoverSpan::slack];
+    BYTE      covers[3][widestInOne + CoverSpan::slack];
     const int firstWhole = y0 + (inside(y0, top, bottom) < subpixels);
     const int endOfWhole = std::max(firstWhole, y1 - (inside(y1 - 1, top, bottom) < subpixels));
     addRows(y0, firstWhole, covers[0]);
@@ -300,7 +301,7 @@ void Rasterizer::SweepInto(const CRect& part, void* function, Receiver receiver)
     if (IsBox(edges.Get()))
         return SweepBox(edges.Get(), area, origin, gamma == Gamma::None ? nullptr : gammaTable.data(),
                         [&](std::span<const CoverSpan> spans) { receiver(function, spans); });
-    const int    width = area.right - area.left, height = area.bottom - area.top;
+    const int width = area.right - area.left, height = area.bottom - area.top;
 
     // An edge may flag two cells beyond the last pixel. An odd number of groups spreads a column over the
     // sets of the cache.

@@ -6,6 +6,12 @@
 
 namespace TovixGDI {
 
+// From a span to the row that is fetched while it is blended. Memory takes several rows' time to answer, but
+// below a short span the shape is soon somewhere else.
+[[gnu::always_inline]] inline ptrdiff_t GetWayAhead(int length, ptrdiff_t pitch) {
+    return length < 96 ? pitch : 4 * pitch;
+}
+
 // Spans without gaps between them share the calls of their sources: generate(x, y, length) for each piece of
 // such a stretch, then paint(part of a span, index of its first pixel in the piece) for all that lies in it.
 template <class Generate, class Paint>

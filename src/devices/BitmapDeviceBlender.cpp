@@ -32,8 +32,9 @@ CBitmapDeviceBlendEntity& CBitmapDeviceBlenderThread::GetFreeEntity() {
 }
 
 void CBitmapDeviceBlenderThread::AddEntity() {
-    const auto&    content    = GetFreeEntity().content;
-    const ClipMap* clipBefore = filling.count > 0 ? filling.entities[filling.count - 1]->content.clip.get() : nullptr;
+    const auto&    content = GetFreeEntity().content;
+    const ClipMap* clipBefore =
+        filling.count > 0 ? filling.entities[filling.count - 1]->content.clip.get() : nullptr;
     filling.bytes += BytesHeld(content, clipBefore);
     filling.areas[filling.count] = content.area;
     filling.all.UnionRect(filling.all, content.area);
@@ -42,9 +43,9 @@ void CBitmapDeviceBlenderThread::AddEntity() {
 }
 
 void CBitmapDeviceBlenderThread::BlendStripes() {
-    const CRect        all   = blending.all;
-    const std::span    areas = std::span(blending.areas).first(blending.count);
-    const auto* const  entities = blending.entities.data();
+    const CRect       all      = blending.all;
+    const std::span   areas    = std::span(blending.areas).first(blending.count);
+    const auto* const entities = blending.entities.data();
     for (int stripe; (stripe = nextStripe++) <= (all.Height() - 1) / stripeHeight;) {
         const int   top = all.top + stripe * stripeHeight;
         const CRect part(all.left, top, all.right, top + std::min(stripeHeight, all.bottom - top));

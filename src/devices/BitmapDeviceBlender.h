@@ -13,7 +13,8 @@ class CBitmapRC;
 
 // Shares the drawing of a page among several threads. While a session is open, shapes are prepared and
 // queued. Then each worker takes stripes of the page and blends the whole queue into them, in order: no
-// locks, rows that stay in the worker's cache, and the same bytes as on one thread. Meanwhile the next queue fills.
+// locks, rows that stay in the worker's cache, and the same bytes as on one thread. Meanwhile the next queue
+// fills.
 //
 // All members are for the drawing thread.
 class CBitmapDeviceBlenderThread {
@@ -55,7 +56,7 @@ private:
     Queue                      filling, blending;
     std::atomic<int>           nextStripe = 0;
     bool                       failed     = false; // and not yet told
-    std::optional<StartedLoop> loop; // last: it ends before what it reads
+    std::optional<StartedLoop> loop;               // last: it ends before what it reads
 };
 
 // While one lives, a render context with several threads uses them. When it ends, all is drawn.

@@ -64,8 +64,9 @@ private:
     static constexpr int pieceLength = 1024; // all buffers together stay in the nearest cache
 
     BlendRun Generate(int x, int y, int length) {
-        BlendRun run{
-            .length = length, .destination = target.colour.At(x, y), .nextRow = target.colour.view.pitch};
+        BlendRun run{.length      = length,
+                     .destination = target.colour.At(x, y),
+                     .nextRow     = GetWayAhead(length, target.colour.view.pitch)};
         if (target.alpha)
             run.destinationAlpha = target.alpha.At(x, y);
         if (target.background)

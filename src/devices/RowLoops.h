@@ -1,6 +1,7 @@
 // The loops that lay paint onto pixels. Compiled once for each kind of processor.
 #pragma once
 
+#include "platform/raster/SpanPieces.h"
 #include "src/devices/BlendKernels.h"
 #include "src/devices/RowLoopTable.h"
 
@@ -137,10 +138,11 @@ void BlendSolidSpans(const Constants& constants, const pixels::View& destination
     const ptrdiff_t      pitch   = destination.pitch;
 
     for (const CoverSpan span : spans) {
-        BYTE* const start        = bits + span.y * pitch + 4 * ptrdiff_t(span.x);
-        const auto  forEachBlock = [&](auto mix) TOVIX_INLINE_LAMBDA {
+        BYTE* const     start        = bits + span.y * pitch + 4 * ptrdiff_t(span.x);
+        const ptrdiff_t ahead        = GetWayAhead(span.length, pitch);
+        const auto      forEachBlock = [&](auto mix) TOVIX_INLINE_LAMBDA {
             ForEachBlock(span.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
-                Expect(start + 4 * first, pitch);
+                Expect(start + 4 * first, ahead);
                 StorePixels(start + 4 * first, mix(LoadPixels(start + 4 * first, count), first), count);
             });
         };

@@ -163,19 +163,19 @@ void TileRow(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int co
 }
 
 constexpr SpanRows plainLoops = {
-    .fill          = FillRow,
+    .fill           = FillRow,
     .straightShares = StraightSharesRow,
-    .mixStops = MixStopsRow,
-    .lookUp        = LookUpRow<DWORD>,
-    .lookUpBytes   = LookUpRow<BYTE>,
-    .line          = {LineRow<false>, LineRow<true>},
-    .mirroredLine  = {MirroredLineRow<false>, MirroredLineRow<true>},
-    .ellipse       = {EllipseRow<false>, EllipseRow<true>},
-    .square        = {SquareRow, SmoothSquareRow},
-    .triangle      = {TriangleRow<false>, TriangleRow<true>},
-    .parallelogram = {ParallelogramRow<false>, ParallelogramRow<true>},
-    .mixCorners    = MixCornersRow,
-    .tilePixels    = TileRow,
+    .mixStops       = MixStopsRow,
+    .lookUp         = LookUpRow<DWORD>,
+    .lookUpBytes    = LookUpRow<BYTE>,
+    .line           = {LineRow<false>, LineRow<true>},
+    .mirroredLine   = {MirroredLineRow<false>, MirroredLineRow<true>},
+    .ellipse        = {EllipseRow<false>, EllipseRow<true>},
+    .square         = {SquareRow, SmoothSquareRow},
+    .triangle       = {TriangleRow<false>, TriangleRow<true>},
+    .parallelogram  = {ParallelogramRow<false>, ParallelogramRow<true>},
+    .mixCorners     = MixCornersRow,
+    .tilePixels     = TileRow,
 };
 
 } // namespace

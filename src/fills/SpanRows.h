@@ -26,8 +26,9 @@ struct CornerRow {
 struct SpanRows {
     void (*fill)(DWORD* out, int count, DWORD colour);
 
-    // Entries of a gradient's table between two stops, rounded as its look-up rounds them; the shares are those
-    // of `to`. Straight: of the entries from `first` on, of which the one numbered `last` is the gradient's end.
+    // Entries of a gradient's table between two stops, rounded as its look-up rounds them; the shares are
+    // those of `to`. Straight: of the entries from `first` on, of which the one numbered `last` is the
+    // gradient's end.
     void (*straightShares)(int first, int count, int last, int fromPosition, int toPosition, double* shares);
     void (*mixStops)(DWORD from, DWORD to, const double* shares, int count, DWORD* out);
 

@@ -313,7 +313,8 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
     const bool sameForm = HaveSameStoredForm(to, source);
     const bool direct   = to.layout == source.layout && SuitsRowSampler(source) && boxSize == 1 &&
                         !options.keyColour && (!IsInk(to.layout) || to.layout == Layout::Cmyk32);
-    const bool opaque32 = (to.layout == Layout::Rgb32 || to.layout == Layout::Bgr32) && !source.HasTransparency();
+    const bool opaque32 =
+        (to.layout == Layout::Rgb32 || to.layout == Layout::Bgr32) && !source.HasTransparency();
     if (direct && (opaque32 || Describe(to.layout).alpha == source.HasTransparency())) {
         BYTE* const out = to.Row(toY) + RowBytes(to.layout, toX);
         SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, out);

@@ -11,15 +11,42 @@ namespace {
 constexpr int rampSize = std::tuple_size_v<ColourRamp>;
 
 // Inks go in rounded 256ths of the way, light and opacity in steps with 14 bits of fraction.
-SpanColour Between(SpanColour from, SpanColour to, int step, int steps, bool inks) {
-    const int  share   = RoundHalfUp(256.0 * step / steps);
-    const auto channel = [&](BYTE a, BYTE b) {
-        return BYTE(a + (inks ? (b - a) * share >> 8 : (b - a) * (1 << 14) / steps * step >> 14));
+void WriteBetween(DWORD from, DWORD to, int count, bool inks, DWORD* __restrict out) {
+    const int steps = count + 1;
+    int       start[4], way[4], slope[4];
+    for (int i = 0; i < 4; ++i) {
+        start[i] = BYTE(from >> 8 * i);
+        way[i]   = BYTE(to >> 8 * i) - start[i];
+        slope[i] = way[i] * (1 << 14) / steps;
+    }
+    const auto pack = [&](auto gone) {
+        const auto channel = [&](int i) { return DWORD(start[i] + gone(i)) << 8 * i; };
+        return channel(0) | channel(1) | channel(2) | channel(3);
     };
-    SpanColour mixed{0, channel(from.alpha, to.alpha)};
-    for (int shift = 0; shift < 32; shift += 8)
-        mixed.colour |= DWORD(channel(BYTE(from.colour >> shift), BYTE(to.colour >> shift))) << shift;
-    return mixed;
+    if (inks)
+        for (int step = 0; step < count; ++step) {
+            const auto share = int16_t(float(512 * step + steps) / float(2 * steps));
+            out[step]        = pack([&](int i) { return int16_t(way[i]) * share >> 8; });
+        }
+    else
+        for (int step = 0; step < count; ++step)
+            out[step] = pack([&](int i) { return slope[i] * step >> 14; });
+}
+
+template <class Word>
+void WriteRamp(std::span<const RampStop> sorted, bool inks, Word wordOf, DWORD* out) {
+    const auto entryOf = [](const RampStop& stop) { return RoundHalfUp(stop.position * 0.0001 * rampSize); };
+
+    const RampStop* from = &sorted.front();
+    std::fill_n(out, entryOf(*from), wordOf(from->colour));
+    for (const RampStop& to : sorted) {
+        if (to.position == from->position)
+            continue;
+        const int start = entryOf(*from);
+        WriteBetween(wordOf(from->colour), wordOf(to.colour), entryOf(to) - start, inks, out + start);
+        from = &to;
+    }
+    std::fill(out + entryOf(*from), out + rampSize, wordOf(from->colour));
 }
 
 } // namespace
@@ -27,32 +54,38 @@ SpanColour Between(SpanColour from, SpanColour to, int step, int steps, bool ink
 std::vector<RampStop> GetRampStops(const ColourIntPairs& list, SpanFormat format,
                                    const CGDIColourTransform* transform) {
     std::vector<RampStop> stops;
+    stops.reserve(list.size());
     for (const CColourIntPair& stop : list)
         stops.push_back({std::clamp(stop.GetValue(), 0, GradientEnd),
                          GetSpanColour(stop.GetColourOrBlack(), format, transform)});
     return stops;
 }
 
+void WriteColourRamp(std::span<const RampStop> stops, SpanFormat format, DWORD* words, DWORD* alphas) {
+    std::vector<RampStop> sorted(stops.empty(), {0, {0, 0}});
+    if (!std::ranges::is_sorted(stops, {}, &RampStop::position)) {
+        sorted.assign(stops.begin(), stops.end());
+        std::ranges::stable_sort(sorted, {}, &RampStop::position);
+    }
+    if (!sorted.empty())
+        stops = sorted;
+
+    const bool inks = format == SpanFormat::Cmyk, rgba = format == SpanFormat::Rgba;
+    WriteRamp(
+        stops, inks, [=](SpanColour stop) { return rgba ? stop.GetRgba() : stop.colour; }, words);
+    if (alphas)
+        WriteRamp(
+            stops, inks, [](SpanColour stop) { return DWORD(stop.alpha); }, alphas);
+}
+
 ColourRamp MakeColourRamp(std::vector<RampStop> stops, SpanFormat format) {
-    std::ranges::stable_sort(stops, {}, &RampStop::position);
-    const auto entryOf = [](const RampStop& stop) { return RoundHalfUp(stop.position * 0.0001 * rampSize); };
+    DWORD words[rampSize], alphas[rampSize];
+    WriteColourRamp(stops, format, words, alphas);
 
     ColourRamp ramp;
-    ramp.fill(stops.empty() ? SpanColour{0, 0} : stops.front().colour);
-    if (stops.empty())
-        return ramp;
-
-    const RampStop* from = &stops.front();
-    for (const RampStop& to : stops) {
-        if (to.position == from->position)
-            continue;
-        const int start = entryOf(*from), end = entryOf(to);
-        for (int entry = start; entry < end; ++entry)
-            ramp[entry] =
-                Between(from->colour, to.colour, entry - start, end - start + 1, format == SpanFormat::Cmyk);
-        from = &to;
-    }
-    std::fill(ramp.begin() + entryOf(*from), ramp.end(), from->colour);
+    for (int entry = 0; entry < rampSize; ++entry)
+        ramp[entry] = {format == SpanFormat::Rgba ? words[entry] & 0xFFFFFF : words[entry],
+                       BYTE(alphas[entry])};
     return ramp;
 }
 

@@ -3,6 +3,7 @@
 #include "src/rendertarget/SpanPaint.h"
 
 #include <array>
+#include <span>
 
 namespace TovixGDI {
 
@@ -23,5 +24,8 @@ using ColourRamp = std::array<SpanColour, 256>;
 
 ColourRamp MakeColourRamp(std::vector<RampStop>, SpanFormat);
 ColourRamp MakeColourRamp(const ColourIntPairs&, SpanFormat, const CGDIColourTransform*);
+
+// The same as words and, unless that is null, as alphas. For Rgba a word has the alpha too.
+void WriteColourRamp(std::span<const RampStop>, SpanFormat, DWORD* words, DWORD* alphas);
 
 } // namespace TovixGDI

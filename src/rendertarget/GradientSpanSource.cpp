@@ -47,13 +47,18 @@ public:
     GradientSource(const GradientShape& shape, const std::vector<RampStop>& stops, SpanFormat format)
         : shape{shape.origin, shape.toPlane + T2DLtScale(256), shape.byDistance}, format(format),
           isRamp(stops.size() > 2), before(stops.front().colour),
-          firstColumn(std::clamp(RoundHalfUp(shape.origin.x), -farthestColumn, farthestColumn)) {
+          firstColumn(std::clamp(RoundHalfUp(shape.origin.x), -farthestColumn, farthestColumn)),
+          evenAlpha(
+              std::ranges::all_of(stops, [&](RampStop stop) { return stop.colour.alpha == before.alpha; })) {
+        // Two stops lie at the ends, whatever their positions.
+        const int start = isRamp ? std::tuple_size_v<ColourRamp> : 1,
+                  end   = isRamp ? GradientWords::rampSize : 2;
+        words[0]        = WordOf(before);
+        alphas[0]       = before.alpha;
         if (isRamp)
-            std::ranges::for_each(MakeColourRamp(stops, format), [this](SpanColour entry) { Append(entry); });
-        else
-            Append(stops.front().colour); // two stops lie at the ends, whatever their positions
-        Append(stops.back().colour);
-        Append(stops.back().colour);
+            WriteColourRamp(stops, format, words.data(), evenAlpha ? nullptr : alphas.data());
+        std::fill(words.data() + start, words.data() + end, WordOf(stops.back().colour));
+        std::fill(alphas.data() + start, alphas.data() + end, stops.back().colour.alpha);
     }
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
@@ -63,7 +68,9 @@ public:
                               Clamp<float>(shape.toPlane.m21), x - firstColumn};
         if (colours)
             rows.colours[shape.byDistance]({words.data(), isRamp, WordOf(before)}, row, count, colours);
-        if (alpha)
+        if (alpha && evenAlpha)
+            std::fill_n(alpha, count, before.alpha);
+        else if (alpha)
             (format == SpanFormat::Opacity ? rows.opacities : rows.alphas)[shape.byDistance](
                 {alphas.data(), isRamp, before.alpha}, row, count, alpha);
     }
@@ -75,20 +82,15 @@ private:
         return format == SpanFormat::Rgba ? entry.GetRgba() : entry.colour;
     }
 
-    void Append(SpanColour entry) {
-        words[size]    = WordOf(entry);
-        alphas[size++] = entry.alpha;
-    }
-
     const PaintRows&    rows = GetPaintRows();
     const GradientShape shape;
     const SpanFormat    format;
     const bool          isRamp;
     const SpanColour    before;
     const int           firstColumn; // that all spans count from
+    const bool          evenAlpha;
 
     std::array<DWORD, GradientWords::rampSize> words, alphas;
-    size_t                                     size = 0;
 };
 
 } // namespace

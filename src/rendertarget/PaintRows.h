@@ -13,9 +13,9 @@ struct GradientRow {
     int   first;
 };
 
-// What a gradient runs through: two words, or a ramp of 256 and then its last word twice
+// What a gradient runs through: two words, or a ramp of 256 and then its last word as often as a vector needs
 struct GradientWords {
-    static constexpr int rampSize = 258;
+    static constexpr int rampSize = 256 + 9;
 
     const DWORD* words;
     bool         isRamp;
@@ -34,6 +34,9 @@ struct PaintRows {
     // Multiply alpha by levels or, where these are null, by one level.
     void (*fadeColours)(DWORD* colours, const BYTE* levels, BYTE level, int count);
     void (*fadeAlphas)(BYTE* alphas, const BYTE* levels, BYTE level, int count);
+
+    // To pixels of five bytes
+    void (*joinInks)(const DWORD* inks, const BYTE* alphas, int count, BYTE* pixels);
 };
 
 const PaintRows& GetPaintRows();

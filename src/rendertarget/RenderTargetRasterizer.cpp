@@ -5,8 +5,6 @@
 #include "platform/raster/SpanPieces.h"
 #include "src/rendertarget/PaintRows.h"
 
-#include <cstring>
-
 namespace TovixGDI {
 namespace {
 
@@ -45,16 +43,11 @@ public:
 
 private:
     static constexpr int pieceLength = SpanPaint::longestSpan;
+    static constexpr int room        = pieceLength + CoverSpan::slack;
 
     void Generate(int x, int y, int length) {
-        if (solid)
-            return;
-        paint.Generate(colours, inks ? alphas : nullptr, x, y, length, lastOpacity == 255);
-        for (int i = 0; inks && i < length; ++i) {
-            BYTE* const pixel = inkPixels + i * sizeof(cmyka8);
-            std::memcpy(pixel, colours + i, sizeof(DWORD));
-            pixel[sizeof(DWORD)] = alphas[i];
-        }
+        if (!solid)
+            paint.Generate(colours, inks ? alphas : nullptr, x, y, length, lastOpacity == 255);
     }
 
     // The span begins at that pixel of the piece that was generated last.
@@ -64,6 +57,8 @@ private:
             GetPaintRows().fadeAlphas(covers, span.covers, span.cover, span.length);
             span.covers = covers;
         }
+        if (inks && !solid)
+            return OutputInks(span, first);
         if (lastOpacity != 255 && !span.covers && span.cover == 255)
             span.cover = lastOpacity;
         else if (lastOpacity != 255)
@@ -75,11 +70,26 @@ private:
             operations.blend_solid_hspan(backdrop, destination, &colour, span.covers, span.cover,
                                          span.length);
         } else {
-            const void* const from =
-                inks ? static_cast<const void*>(inkPixels + first * sizeof(cmyka8)) : colours + first;
-            operations.blend_color_hspan(backdrop, destination, from, span.covers, span.cover, span.length,
-                                         renderer.target.view.pitch);
+            operations.blend_color_hspan(backdrop, destination, colours + first, span.covers, span.cover,
+                                         span.length, GetWayAhead(span.length, renderer.target.view.pitch));
         }
+    }
+
+    void OutputInks(const CoverSpan& span, int first) {
+        const Plane& target = renderer.target;
+        const int    done   = operations.BlendInkPlanes(
+                 {target.At(span.x, span.y), colours + first, alphas + first, span.covers, span.length, span.cover,
+                  lastOpacity, GetWayAhead(span.length, target.view.pitch)});
+        const int x = span.x + done, length = span.length - done;
+        if (length == 0)
+            return;
+        first += done;
+        if (lastOpacity != 255)
+            GetPaintRows().fadeAlphas(alphas + first, nullptr, lastOpacity, length);
+        GetPaintRows().joinInks(colours + first, alphas + first, length, inkPixels);
+        operations.blend_color_hspan(renderer.BackdropAt(x, span.y), target.At(x, span.y), inkPixels,
+                                     span.covers ? span.covers + done : nullptr, span.cover, length,
+                                     target.view.pitch);
     }
 
     const RenderTargetRasterizer& renderer;
@@ -90,11 +100,11 @@ private:
     const SpanColour* const       solid;
     cmyka8                        colour; // of a solid paint; an rgba8 takes its first four bytes
 
-    // In plain Normal blending of RGB, an opacity gives the same bytes as a cover does.
+    // In plain Normal blending of RGB, an opacity gives the same bytes as a cover does; inks take it along.
     const BYTE lastOpacity;
 
-    alignas(32) DWORD colours[pieceLength];
-    alignas(32) BYTE alphas[pieceLength], covers[pieceLength], inkPixels[pieceLength * sizeof(cmyka8)];
+    alignas(32) DWORD colours[room];
+    alignas(32) BYTE alphas[room], covers[room], inkPixels[pieceLength * sizeof(cmyka8)];
 };
 
 void RenderTargetRasterizer::AttachBitmap(Plane pixels, const BlendSpanTable& blendTable, Plane under) {

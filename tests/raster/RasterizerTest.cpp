@@ -109,8 +109,9 @@ TEST(RasterizerHostile, AnUprightBoxHasTheCoversOfAnyPolygon) {
         const double y0 = snapped(Between(-10, 260)), y1 = snapped(y0 + Between(-size, size));
         const auto   fill = round % 2 ? T2DFill::Winding : T2DFill::EvenOdd;
 
-        Rasterizer box     = Holding({{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}, clip, fill);
-        Rasterizer polygon = Holding({{x0, y0}, {x1, y0}, {x1, (y0 + y1) / 2}, {x1, y1}, {x0, y1}}, clip, fill);
+        Rasterizer box = Holding({{x0, y0}, {x1, y0}, {x1, y1}, {x0, y1}}, clip, fill);
+        Rasterizer polygon =
+            Holding({{x0, y0}, {x1, y0}, {x1, (y0 + y1) / 2}, {x1, y1}, {x0, y1}}, clip, fill);
         for (Rasterizer* each : {&box, &polygon})
             round % 5 == 0 ? each->SetAntialias(false) : each->SetGammaPower(round % 5 == 1 ? 0.6 : 1);
         const CRect part = round % 4 ? clip : CRect(20, 30, 21 + dice() % 90, 31 + dice() % 90);

@@ -74,8 +74,9 @@ TEST(SampleRowHostile, IsBilinearOrNearestAtEveryLengthInsideAndOutside) {
 
             std::vector<BYTE> nearest;
             for (int i = 0; i < count; ++i) {
-                const BYTE* pixel = source.At(std::clamp(int(std::floor(walk.u + i * walk.du)), 0, source.view.width - 1),
-                                              std::clamp(int(std::floor(walk.v + i * walk.dv)), 0, 46));
+                const BYTE* pixel =
+                    source.At(std::clamp(int(std::floor(walk.u + i * walk.du)), 0, source.view.width - 1),
+                              std::clamp(int(std::floor(walk.v + i * walk.dv)), 0, 46));
                 nearest.insert(nearest.end(), pixel, pixel + source.size);
             }
             ASSERT_EQ(Sampled(source.view, walk, count, false), nearest) << int(layout) << " " << count;

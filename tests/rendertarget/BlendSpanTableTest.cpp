@@ -132,6 +132,48 @@ TEST(BlendSpanTableHostile, EveryCellGivesTheSameAtAnyLengthOnAnyProcessor) {
                         ExpectSpanEqualsSinglePixels(random, size, table, mode, Row(row), length);
 }
 
+// The destination is exactly as long as the span; the other rows have the slack that short paths may read.
+TEST(BlendSpanTableHostile, TheShortPathsOfInksGiveTheTablesBytes) {
+    std::mt19937 random(4);
+    for (int round = 0; round < 6000 && !HasFailure(); ++round) {
+        const int         length = 1 + round % 20, room = length + CoverSpan::slack;
+        const BlendSpans& spans = Table(5, random() % 2 ? opaqueTable : random() % 2)[Fill::Normal];
+        const Bytes       mask = RandomBytes(random, room), colour = RandomBytes(random, 5);
+        const BYTE* const covers = random() % 2 ? mask.data() : nullptr;
+        const BYTE        cover = RandomBytes(random, 1)[0], opacity = RandomBytes(random, 1)[0];
+
+        Bytes before = RandomBytes(random, 5 * length);
+        SetAlpha(before, 5, 255);
+        const bool opaque = random() % 4;
+        if (!opaque)
+            before[5 * (random() % length) + 4] = BYTE(random());
+
+        Bytes general = before, quick = before;
+        if (spans.BlendsSolidSpans()) {
+            const CoverSpan span{0, length, covers, cover};
+            spans.blend_solid_hspan(nullptr, general.data(), colour.data(), covers, cover, length);
+            spans.BlendSolidSpans({quick.data(), 0, 0, 0, colour.data(), &span, 1});
+            EXPECT_EQ(quick, general) << round;
+        }
+
+        const Bytes         alphas = random() % 2 ? RandomBytes(random, room) : Bytes(room, 255);
+        std::vector<DWORD>  inks(room);
+        std::vector<cmyka8> joined(length);
+        for (int i = 0; i < length; ++i) {
+            const DWORD word = inks[i] = DWORD(random());
+            const int   product        = alphas[i] * opacity;
+            joined[i]                  = {BYTE(word), BYTE(word >> 8), BYTE(word >> 16), BYTE(word >> 24),
+                                          BYTE((product + (product >> 8) + 128) >> 8)};
+        }
+        general = quick = before;
+        const int done  = spans.BlendInkPlanes(
+             {quick.data(), inks.data(), alphas.data(), covers, length, cover, opacity, 0});
+        spans.blend_color_hspan(nullptr, general.data(), joined.data(), covers, cover, done);
+        EXPECT_EQ(quick, general) << round;
+        EXPECT_TRUE(done == length || !opaque || !spans.BlendsSolidSpans());
+    }
+}
+
 TEST(BlendSpanTable, WorkedPixels) {
     using namespace EBackdropMode;
     const struct {

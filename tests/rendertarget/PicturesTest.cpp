@@ -436,7 +436,8 @@ TEST(TargetPictures, ThroughAProfileTheirOwnPixelsGiveTheInksOfThePaintedOnes) {
     const auto press = MakePtr<CGDIColourTransform>();
     press->SetLogColSpaceCmyk(u"default_cmyk.icc");
     press->SetDestinationProfile(u"default_cmyk.icc", true);
-    const CPtr<CBitmap> withAlpha = Photograph(150, 100), opaque = BitmapOf(test::Blank(Layout::Bgr24, 150, 100));
+    const CPtr<CBitmap> withAlpha = Photograph(150, 100),
+                        opaque    = BitmapOf(test::Blank(Layout::Bgr24, 150, 100));
     Kernel::CopyPixels(*opaque, *withAlpha);
     ASSERT_TRUE(withAlpha->GetSourceView().HasTransparency());
 

@@ -38,7 +38,7 @@ std::vector<DWORD> Sample(const ColourIntPairs& stops, const CGradientFill& grad
     std::fill_n(table.begin(), entry, positions.front()->GetDwordValue());
     for (size_t next = 1; next < positions.size(); ++next) {
         const CGradientColPos &from = *positions[next - 1], &to = *positions[next];
-        const int end = endOf(entry, [&](double t) { return t < to.GetdPos(); });
+        const int              end = endOf(entry, [&](double t) { return t < to.GetdPos(); });
         for (int count; entry < end; entry += count) {
             double shares[standardEntries];
             count = std::min(end - entry, standardEntries);
@@ -55,7 +55,8 @@ std::vector<DWORD> Sample(const ColourIntPairs& stops, const CGradientFill& grad
 }
 
 // Each byte is mixed by itself, so they may change places beforehand.
-std::vector<DWORD> SampleReordered(const ColourIntPairs& stops, CGradientFill& gradient, int n, DWORD (*reorder)(DWORD)) {
+std::vector<DWORD> SampleReordered(const ColourIntPairs& stops, CGradientFill& gradient, int n,
+                                   DWORD (*reorder)(DWORD)) {
     if (reorder)
         for (const auto& position : gradient.GetColPosList())
             position->SetDwordValue(reorder(position->GetDwordValue()));
@@ -98,7 +99,8 @@ DWORD MixWords(DWORD from, DWORD to, DWORD weight) {
 } // namespace
 
 std::vector<DWORD> CreateGradientColourTable(const ColourIntPairs& stops, int n, bool swapRedBlue) {
-    return SampleReordered(stops, *stops.GetRGBGradientFill(true), n, swapRedBlue ? SwapKeepingAlpha : nullptr);
+    return SampleReordered(stops, *stops.GetRGBGradientFill(true), n,
+                           swapRedBlue ? SwapKeepingAlpha : nullptr);
 }
 
 std::vector<DWORD> CreateGradientKYMCTable(const ColourIntPairs& stops, int n, bool reverse) {

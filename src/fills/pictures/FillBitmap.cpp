@@ -13,8 +13,8 @@
 #include "src/fills/pictures/FillBitmapHelper.h"
 #include "src/fills/pictures/FilterParams.h"
 #include "src/fills/pictures/PictureInks.h"
-#include "src/pixelops/PictureSampler.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
+#include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
 namespace TovixGDI {
@@ -190,10 +190,12 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
         return sample(format);
 
     if (format == SpanFormat::Cmyk && !inks && !adjustLater && !ChangesColours(rules)) {
-        if (!tiling && !helper.smooth && !rules.transparencyAttributes && helper.filter == FilterType::Nearest) {
-            const auto         at = SamplePlacement::Fit(view.width, view.height, rectangle, helper.transform);
+        if (!tiling && !helper.smooth && !rules.transparencyAttributes &&
+            helper.filter == FilterType::Nearest) {
+            const auto at = SamplePlacement::Fit(view.width, view.height, rectangle, helper.transform);
             const T2DLtGeneral toPicture(at.uPerColumn, at.uPerRow, at.u, at.vPerColumn, at.vPerRow, at.v);
-            if (const auto own = ConvertEnlargedToInks(view, toPicture, area, rules.colourTransform); !own.IsEmpty())
+            if (const auto own = ConvertEnlargedToInks(view, toPicture, area, rules.colourTransform);
+                !own.IsEmpty())
                 return helper.PrepareStretched(own, format);
         }
         return MakeInkSource(sample(SpanFormat::Rgba), rules.colourTransform);

@@ -74,7 +74,8 @@ View ConvertEnlargedToInks(const View& picture, const T2DLtGeneral& map, const C
     const bool plain = picture.layout == Layout::Rgb24 || picture.layout == Layout::Bgr24 ||
                        picture.layout == Layout::Rgb32 || picture.layout == Layout::Bgr32;
     const bool enlarged = std::abs(map.m11 * map.m22 - map.m12 * map.m21) < largestShare &&
-                          std::hypot(map.m11, map.m12) < longestStep && std::hypot(map.m21, map.m22) < longestStep;
+                          std::hypot(map.m11, map.m12) < longestStep &&
+                          std::hypot(map.m21, map.m22) < longestStep;
     if (!transform || !plain || !enlarged || picture.IsEmpty() || picture.HasTransparency())
         return {};
     const ColourChain chain(transform, COLOR_RGB, COLOR_CMYK);
@@ -85,7 +86,8 @@ View ConvertEnlargedToInks(const View& picture, const T2DLtGeneral& map, const C
         return {};
 
     // Pages of it that are never written cost nothing.
-    const std::shared_ptr<void> words(std::calloc(size_t(picture.width) * picture.height, sizeof(DWORD)), std::free);
+    const std::shared_ptr<void> words(std::calloc(size_t(picture.width) * picture.height, sizeof(DWORD)),
+                                      std::free);
     if (!words)
         return {};
     View inks{Layout::Cmyk32, picture.width, picture.height, static_cast<BYTE*>(words.get()),

@@ -18,8 +18,8 @@ std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light, con
 // that are painted. This is the picture in inks, right as far as the area shows it or its nearest border;
 // empty where that does not pay.
 //
-// For nearest pixels only, which come out the same. A filter would mix inks where light is to be mixed: at the
-// edges in a photograph that is up to 50 levels off.
+// For nearest pixels only, which come out the same. A filter would mix inks where light is to be mixed: at
+// the edges in a photograph that is up to 50 levels off.
 pixels::View ConvertEnlargedToInks(const pixels::View& picture, const T2DLtGeneral& pixelsToPicture,
                                    const CRect& area, const CGDIColourTransform*);
 

@@ -78,8 +78,10 @@ BlendSpanTable::BlendSpanTable(const spans::Compositors& compositors, bool cmyk,
             modes[mode].cells[row] = {CompositorOf(compositors, backdropMode, Fill::BlendMode(mode), rule),
                                       rule};
         }
-    if (backdropMode == EBackdropMode::Plain || backdropMode == EBackdropMode::NonIsolated)
+    if (backdropMode == EBackdropMode::Plain || (backdropMode == EBackdropMode::NonIsolated && !cmyk)) {
         modes[Fill::Normal].shapeCompositor = compositors.plainNormalShape;
+        modes[Fill::Normal].inkCompositor   = compositors.plainNormalInks;
+    }
 }
 
 const BlendSpanTable* GetBlendSpanTable(BitmapRenderPixelFormat::Type pixelFormat,

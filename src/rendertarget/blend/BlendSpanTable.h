@@ -39,6 +39,10 @@ public:
         shapeCompositor(cells[int(spans::Row::Solid)].rule, shape);
     }
 
+    // A short path for the start of a span of inks, in place of blend_color_hspan. Answers how many pixels it
+    // has done.
+    int BlendInkPlanes(const spans::InkPlanes& span) const { return inkCompositor ? inkCompositor(span) : 0; }
+
 private:
     friend class BlendSpanTable;
 
@@ -57,6 +61,7 @@ private:
 
     Cell                   cells[spans::rowCount];
     spans::ShapeCompositor shapeCompositor = nullptr;
+    spans::InkCompositor   inkCompositor   = nullptr;
 };
 
 class BlendSpanTable {

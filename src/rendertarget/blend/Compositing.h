@@ -2,8 +2,13 @@
 // Compiled once for each kind of processor.
 #pragma once
 
+#include "platform/raster/SpanPieces.h"
 #include "src/rendertarget/blend/PixelAccess.h"
 #include "src/rendertarget/blend/SpanRule.h"
+
+#ifdef __AVX2__
+#include "src/rendertarget/blend/OpaqueInks.h"
+#endif
 
 #include <utility>
 
@@ -274,9 +279,10 @@ TOVIX_INLINE void PaintShape(const Rule& rule, const SolidSpans shape) {
         const CoverSpan span = *next;
         BYTE* const     start =
             shape.bits + (span.y - shape.top) * shape.pitch + 4 * ptrdiff_t(span.x - shape.left);
-        const auto paint = [&](ptrdiff_t first, int count, Words alpha) TOVIX_INLINE_LAMBDA {
+        const ptrdiff_t ahead = GetWayAhead(span.length, shape.pitch);
+        const auto      paint = [&](ptrdiff_t first, int count, Words alpha) TOVIX_INLINE_LAMBDA {
             BYTE* const destination = start + 4 * first;
-            Expect(destination, shape.pitch);
+            Expect(destination, ahead);
             const Ints lower = LoadPixels(destination, count);
             if (!opaque && !NoneOf(~lower & fourthByte & (LaneNumbers() < count)))
                 return Composite<Rgba, Fill::Normal>(rule, {nullptr, destination, rgba,
@@ -284,7 +290,7 @@ TOVIX_INLINE void PaintShape(const Rule& rule, const SolidSpans shape) {
                                                             count, span.cover});
             const Words rest  = alpha ^ 255;
             const Ints  mixed = Interleave(Div255(EvenBytes(lower) * rest + EvenBytes(source) * alpha),
-                                           Div255(OddBytes(lower) * rest + OddBytes(source) * alpha));
+                                                Div255(OddBytes(lower) * rest + OddBytes(source) * alpha));
             const Ints  kept  = (lower | Ints(alpha == 255)) & fourthByte;
             StorePixels(destination, (mixed & ~fourthByte) | kept, count);
         };
@@ -300,7 +306,7 @@ TOVIX_INLINE void PaintShape(const Rule& rule, const SolidSpans shape) {
             });
         else
             ForEachBlock(span.length, [&](ptrdiff_t first, int count) TOVIX_INLINE_LAMBDA {
-                Expect(start + 4 * first, shape.pitch);
+                Expect(start + 4 * first, ahead);
                 StorePixels(start + 4 * first, source, count);
             });
     }
@@ -313,9 +319,28 @@ inline void PlainNormalShape(const Rule& rule, const SolidSpans& shape) {
         PaintShape<false>(rule, shape);
 }
 
+#ifdef __AVX2__
+inline void PlainNormalInkShape(const Rule& rule, const SolidSpans& given) {
+    const SolidSpans  shape  = given;
+    const BYTE* const colour = static_cast<const BYTE*>(shape.colour);
+    const Ints        source = All(Read<int>(colour));
+    const Words       alpha  = Words{} + uint16_t(colour[4]);
+    for (const CoverSpan span : std::span(shape.spans, shape.count)) {
+        BYTE* const start =
+            shape.bits + (span.y - shape.top) * shape.pitch + Cmyka::size * ptrdiff_t(span.x - shape.left);
+        if (const int done =
+                inks::PaintSolid(start, span, GetWayAhead(span.length, shape.pitch), source, alpha);
+            done < span.length)
+            Composite<Cmyka, Fill::Normal>(rule, {nullptr, start + Cmyka::size * ptrdiff_t(done), colour,
+                                                  span.covers ? span.covers + done : nullptr,
+                                                  span.length - done, span.cover});
+    }
+}
+#endif
+
 template <class Format, int... mode>
 constexpr Compositors MakeCompositors(std::integer_sequence<int, mode...>) {
-    Compositors made{{&Composite<Format, Fill::BlendMode(mode)>...}, &Copy<Format>, {}, nullptr};
+    Compositors made{{&Composite<Format, Fill::BlendMode(mode)>...}, &Copy<Format>, {}, nullptr, nullptr};
     for (Compositor& normal : made.plainNormal)
         normal = made.modes[Fill::Normal];
     if (Format::channelCount == 3) {
@@ -324,6 +349,12 @@ constexpr Compositors MakeCompositors(std::integer_sequence<int, mode...>) {
         made.plainNormal[int(Row::Bitmap)]  = &PlainNormal<Row::Bitmap>;
         made.plainNormalShape               = &PlainNormalShape;
     }
+#ifdef __AVX2__
+    if (Format::channelCount == 4) {
+        made.plainNormalShape = &PlainNormalInkShape;
+        made.plainNormalInks  = &inks::PaintPlanes;
+    }
+#endif
     return made;
 }
 

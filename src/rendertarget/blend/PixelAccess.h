@@ -52,11 +52,14 @@ struct Cmyka {
     }
 
     TOVIX_INLINE static void Store(BYTE* to, const Block& block, int count) {
-        const Ints inks = Pack(block.colour, Ints{});
+        Store(to, Pack(block.colour, Ints{}), block.alpha, count);
+    }
+
+    TOVIX_INLINE static void Store(BYTE* to, Ints inks, Ints alpha, int count) {
         if (count >= laneCount)
-            StoreWhole(to, inks, block.alpha);
+            StoreWhole(to, inks, alpha);
         else
-            StoreEach(to, inks, block.alpha, count);
+            StoreEach(to, inks, alpha, count);
     }
 
     TOVIX_INLINE static Block FromColours(const Block& block) { return block; }

@@ -53,6 +53,19 @@ struct SolidSpans {
     size_t           count;
 };
 
+// Colours of ink as span sources give them. All three rows may be read for eight items beyond their end.
+struct InkPlanes {
+    BYTE*        destination;
+    const DWORD* inks;
+    const BYTE*  alphas;
+    const BYTE*  covers; // null: `cover` throughout
+    int          length;
+    BYTE         cover;
+    BYTE         opacity; // multiplies the alphas first
+    ptrdiff_t    nextRow;
+};
+
+using InkCompositor   = int (*)(const InkPlanes&);
 using Compositor      = void (*)(const Rule&, const Span&);
 using ShapeCompositor = void (*)(const Rule&, const SolidSpans&);
 
@@ -62,6 +75,7 @@ struct Compositors {
     Compositor      copy;
     Compositor      plainNormal[rowCount]; // short paths, where there are any: Normal without knockout
     ShapeCompositor plainNormalShape;      // may be null
+    InkCompositor   plainNormalInks;       // likewise
 };
 
 extern const Compositors portableCompositors[2]; // by BitmapRenderPixelFormat

@@ -158,11 +158,11 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     }
 
     const T2DLtGeneral toPicture = toDevice.GetInverse();
-    const View         inks      = request.format == SpanFormat::Cmyk && quality == RenderTargetBitmapQuality::Nearest
-                                       ? ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform)
-                                       : View();
-    auto colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks, BitmapFillExtendMode::Reflect,
-                                                 quality, toPicture, request);
+    const View inks    = request.format == SpanFormat::Cmyk && quality == RenderTargetBitmapQuality::Nearest
+                             ? ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform)
+                             : View();
+    auto       colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks,
+                                                 BitmapFillExtendMode::Reflect, quality, toPicture, request);
     if (!colours)
         return false;
     if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
