@@ -1,0 +1,100 @@
+#pragma once
+
+#include "src/movies/MotionDevice.h"
+#include "src/movies/SWFExporter.h"
+
+namespace TovixGDI {
+
+class CSWFRC;
+
+// Turns the objects of a CSWFRC into shapes, sprites and buttons of a movie. Solid and linear fills and solid
+// lines stay what they are; other fills become images, and other lines come back from the render context as
+// bitmaps. Of clip areas only curves become masks.
+class CSWFDevice : public CMotionDevice {
+    TOVIX_CLASS(CSWFDevice)
+public:
+    static constexpr int unitsPerTwip = 37, unitsPerPixel = 750;
+
+    // The writer is borrowed. The transforms lead from device space to twips and to pixels.
+    CSWFDevice(CSWFRC*, CSWFExporter*, const T2DLtGeneral& toTwips, const T2DLtGeneral& toPixels, SWFVersion,
+               int imageSetting);
+
+    CSWFDevice& operator=(const CDevice&) override;
+    CSWFDevice& operator=(const CSWFDevice& other) { return *this = static_cast<const CDevice&>(other); }
+
+    virtual void SetCompactMode(bool on) { own.compact = on; } // on at first: open lines get round caps
+
+    // ---- Shapes
+
+    bool CanSetBrushAndPen(const CGDIBrush*, const CGDIPen*, bool, bool) const override;
+    void AssessFillsAndPensAndTransparency(bool closed) override;
+    void PlaceNewShape() override;
+    void SetFillsAndPensAndTransparency(const CRect& twips) override;
+
+    using CMotionDevice::PolyPolygon;
+    bool PolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
+    bool PolyCurve(const T2DPolyCurve&) override;
+
+    void PushClipArea(const T2DPolyPolygon*, const ClipParameters*) override { own.clips.emplace_back(); }
+    void PushClipArea(const CPoint*, const int*, int) override { own.clips.emplace_back(); }
+    void PushClipCurveArea(const T2DPolyCurve&, const ClipParameters*) override;
+    void PopClipArea() override;
+
+    // ---- Pictures and clips. One that cannot be put into the movie leaves a warning.
+
+    bool CanRecolourBitmap(const CBitmap*, const CColour*) const override { return false; }
+    bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*, const IPictureResource*) override;
+    void DrawMovieClip(const CRect&, const TCFileName& video) override;
+    void DrawSWFClip(const CRect&, const TCFileName& movie) override;
+
+    // ---- Objects
+
+    void StartObject() override {}
+    void EndMorphDrawStep() override { object.steps.push_back(TakeShapes()); }
+    void EndButtonDrawStep() override { CSWFDevice::EndMorphDrawStep(); }
+    void EndObject() override;
+    void PlaceExistingShape(MotionPlacement) override;
+
+protected:
+    void OutputShapePrimitives(const Shapes&); // into the writer's current sprite
+
+private:
+    struct OpenClip {
+        int mask  = -1; // its shape
+        int index = -1; // in the shapes; it has none yet in those of a later object or step
+    };
+
+    struct Own {
+        CSWFExporter* writer;
+        T2DLtGeneral  toTwips, toPixels;
+        SWFVersion    version;
+        int           imageSetting;
+        bool          compact = true, masking = false;
+
+        Shapes                shapes = {};
+        std::vector<OpenClip> clips  = {};
+    };
+
+    void   AddEntry(int id, bool isSprite);
+    Shapes TakeShapes();
+
+    bool DrawAsBitmap(const auto&... shape);
+    void WriteCurves(T2DPolyCurve onDevice, int fillMode);
+    void WriteShape(const T2DPolyPolygon& twips, bool closed);
+    void WriteCurve(const T2DCurve& twips);
+    void WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs);
+    void WriteFill(const CRect& bounds);
+    void WriteGradient(const CFill& placed, const CRect& bounds, const auto& colourOfStop);
+    void WriteFillBitmap(const CRect& bounds, bool graded);
+    int  AddImage(const CBitmap&);
+    void SetFillMatrix(const T2DLtGeneral&);
+
+    int  MakeSprite(const Shapes&);
+    int  MakeHolder(const Shapes&, const CString& name);
+    int  MakeButton();
+    int  Compile(const CString& snippet);
+
+    Own own;
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,321 @@
+// The Flash device: shapes, fills, lines, masks and pictures
+
+#include "platform/codecs/Libraries.h"
+#include "platform/common/Compress.h"
+#include "platform/gdi/Shapes.h"
+#include "platform/geometry/Winding.h"
+#include "platform/swf/Pixels.h"
+#include "src/fills/FillSolid.h"
+#include "src/fills/gradients/FillLinear.h"
+#include "src/lines/LineStyleNone.h"
+#include "src/lines/LineStyleSolid.h"
+#include "src/movies/SWFRC.h"
+#include "src/render/DrawingSessions.h"
+
+#include <numbers>
+
+namespace TovixGDI {
+
+namespace {
+
+constexpr size_t mostStops = 8;
+
+swf::Colour ToColour(const CColour& colour, int alpha) {
+    const DWORD rgb = colour.GetRGB();
+    return {BYTE(rgb), BYTE(rgb >> 8), BYTE(rgb >> 16), Clamp<BYTE>(alpha)};
+}
+
+bool IsPlainGradient(const CFill& fill) {
+    const auto* linear = dynamic_cast<const CFillLinear*>(&fill);
+    return linear && !linear->GetColourIntPairs().empty() && linear->GetColourIntPairs().size() <= mostStops;
+}
+
+double GetArea(const T2DPolyPolygon& rings) {
+    double twice = 0;
+    rings.ForEachPolygon([&](std::span<const CPoint> ring) {
+        for (size_t i = 2; i < ring.size(); ++i)
+            twice += T2DWinding::Cross(ring[0], ring[i - 1], ring[i]);
+    });
+    return std::abs(twice / 2);
+}
+
+// What the rings cover by the winding rule, where movies, which fill even-odd, might show something else. Rings
+// that wind once and the same way round all that they cover have just the area of their union.
+std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
+    if (rings.points.size() <= 3)
+        return {};
+    gdi::Region region{{}, T2DFill::Winding};
+    rings.ForEachPolygon([&](std::span<const CPoint> ring) { region.path.Add(gdi::MakeFigure(ring, true)); });
+    const auto curves = gdi::Unite(region);
+    if (!curves)
+        return {};
+    T2DPolyPolygon united;
+    for (const T2DDblCurve& ring : curves->curves) {
+        for (const T2DDblPoint point : ring.points)
+            united.points.push_back(point.Round());
+        united.counts.push_back(int(ring.points.size()));
+    }
+    return std::abs(GetArea(united) - GetArea(rings)) < 1 ? std::nullopt : std::optional(std::move(united));
+}
+
+} // namespace
+
+// ---- What a movie can hold
+
+bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
+    return !pen || !pen->GetFill()->HasAlphaChannel() || (brush && brush->GetFill()->HasAlphaChannel());
+}
+
+void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
+    const CGDIPen&    pen   = GetPen();
+    const CLineStyle& style = *pen.GetLineStyle();
+    object.asBitmap         = !closed && !GetBrush().IsNone();
+    if (!style.IsKindOf(CLineStyleSolid::GetThisClass()))
+        object.asBitmap |= !style.IsKindOf(CLineStyleNone::GetThisClass());
+    else if (!pen.GetFill()->IsNone())
+        object.asBitmap |= !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() || !style.IsMultiStyleNone() ||
+                           (!closed && (pen.HasLineEnds() || (!own.compact && style.GetLineCap() != CLineStyle::Round)));
+}
+
+// With the paint that the device was given, which may be only a part of the render context's
+bool CSWFDevice::DrawAsBitmap(const auto&... shape) {
+    const CGDIBrush& brush = GetBrush();
+    const CGDIPen&   pen   = GetPen();
+    context->PushBrush(&brush);
+    context->PushPen(&pen);
+    const AtScopeEnd pop([&] { context->PopPen(), context->PopBrush(); });
+    context->DrawAsAlpha(shape...);
+    return !context->HadError();
+}
+
+// ---- Figures
+
+void CSWFDevice::PlaceNewShape() { AddEntry(own.writer->AddShape(), false); }
+
+void CSWFDevice::WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs) {
+    const auto united = fillMode == ALTERNATE || GetBrush().IsNone() ? std::nullopt : UniteOverlaps(twips);
+    if (!united)
+        return writeAsItIs();
+    const CGDIBrush* const brush = object.brush;
+    const CGDIPen* const   pen   = object.pen;
+    SetBrushAndPen(brush, nullptr);
+    WriteShape(*united, true);
+    SetBrushAndPen(nullptr, pen);
+    if (!own.masking && !GetPen().IsNone())
+        writeAsItIs();
+    SetBrushAndPen(brush, pen);
+}
+
+bool CSWFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
+    T2DPolyPolygon shape;
+    for (const int count : std::span(counts, std::max(polygons, 0)))
+        if (count > 0) {
+            shape.points.insert(shape.points.end(), points, points + count);
+            shape.counts.push_back(count);
+            points += count;
+        }
+    if (shape.IsEmpty())
+        return true;
+    AssessFillsAndPensAndTransparency(closed);
+    if (object.asBitmap && closed)
+        return DrawAsBitmap(shape.points, shape.counts);
+    if (object.asBitmap) {
+        T2DPolyCurve lines;
+        shape.ForEachPolygon([&](std::span<const CPoint> line) {
+            lines.curves.emplace_back().StartCurve(line.front());
+            lines.curves.back().AddPolyline(line.data() + 1, int(line.size()) - 1);
+        });
+        return DrawAsBitmap(lines);
+    }
+    shape.Transform(GetCurrentTransform() + own.toTwips);
+    WriteByRule(shape, GetPolyFillMode(), [&] { WriteShape(shape, closed); });
+    return true;
+}
+
+bool CSWFDevice::PolyCurve(const T2DPolyCurve& curves) {
+    if (curves.IsEmpty())
+        return true;
+    AssessFillsAndPensAndTransparency(curves.IsClosed());
+    if (object.asBitmap)
+        return DrawAsBitmap(curves);
+    T2DPolyCurve onDevice = curves;
+    onDevice.Transform(GetCurrentTransform());
+    WriteCurves(std::move(onDevice), GetPolyFillMode());
+    return true;
+}
+
+// One curve stays a curve; several become straight edges.
+void CSWFDevice::WriteCurves(T2DPolyCurve curves, int fillMode) {
+    const bool     single = curves.curves.size() == 1;
+    T2DPolyPolygon flat;
+    if (!single || fillMode != ALTERNATE)
+        curves.ExpandAdaptive(&flat, unitsPerTwip);
+    flat.Transform(own.toTwips);
+    curves.Transform(own.toTwips);
+    WriteByRule(flat, fillMode, [&] { single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed()); });
+}
+
+void CSWFDevice::WriteShape(const T2DPolyPolygon& twips, bool closed) {
+    PlaceNewShape();
+    twips.ForEachPolygon([&](std::span<const CPoint> points) {
+        if (points.empty())
+            return;
+        own.writer->SHAPE_MoveTo(points[0].x, points[0].y);
+        for (const CPoint point : points.subspan(1))
+            own.writer->SHAPE_LineTo(point.x, point.y);
+        if (closed && points.back() != points[0])
+            own.writer->SHAPE_LineTo(points[0].x, points[0].y);
+    });
+    SetFillsAndPensAndTransparency(twips.GetBBox());
+}
+
+void CSWFDevice::WriteCurve(const T2DCurve& twips) {
+    const std::vector<CPoint>& p = twips.points;
+    PlaceNewShape();
+    if (!p.empty())
+        own.writer->SHAPE_MoveTo(p[0].x, p[0].y);
+    for (size_t i = 1; i < p.size(); ++i)
+        if (T2DNodeKind::StartsCubic(twips.kinds, i, p.size())) {
+            own.writer->SHAPE_CubicBesier(p[i - 1].x, p[i - 1].y, p[i].x, p[i].y, p[i + 1].x, p[i + 1].y, p[i + 2].x, p[i + 2].y);
+            i += 2;
+        } else {
+            own.writer->SHAPE_LineTo(p[i].x, p[i].y);
+        }
+    if (twips.IsClosed() && !p.empty() && p.back() != p[0])
+        own.writer->SHAPE_LineTo(p[0].x, p[0].y);
+    SetFillsAndPensAndTransparency(twips.GetBBox());
+}
+
+// ---- Paint
+
+void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const auto& colourOfStop) {
+    constexpr double ratioPerStep = 0.0255, across = 2 * swf::Fill::GradientReach;
+    CSWFExporter&    writer = *own.writer;
+    writer.SHAPE_BeginLinearGradient(true);
+    for (const CColourIntPair& stop : static_cast<const CFillLinear&>(placed).GetColourIntPairs()) {
+        const swf::Colour colour = colourOfStop(stop);
+        writer.SHAPE_AddLinearGradientColor(colour.r, colour.g, colour.b, colour.a, ToInt(stop.GetValue() * ratioPerStep));
+    }
+    writer.SHAPE_EndLinearGradient(0);
+
+    T2DArrayPoint controls;
+    placed.GetControls(&controls);
+    controls.Transform(GetCurrentTransform());
+    const CPoint a = controls.front(), b = controls.back();
+    const CSize  step   = b - a;
+    const CSize  centre = a + CSize(step.cx / 2, step.cy / 2) - own.toTwips.GetInverse().ApplyTo(CPoint());
+    const int    angle  = RoundHalfUp(std::atan2(double(a.y) - b.y, double(a.x) - b.x) * (180 / std::numbers::pi));
+    const int    length = ToInt(T2DDblSize(step).Length()) / unitsPerTwip;
+    writer.MATRIX_SetTranslate(centre.cx / unitsPerTwip, centre.cy / unitsPerTwip);
+    writer.MATRIX_SetScale(float(std::max(length, 1) / across), float(std::max(bounds.Height(), 1) / across));
+    writer.MATRIX_SetRotate(float(180 - angle));
+}
+
+void CSWFDevice::WriteFill(const CRect& bounds) {
+    const CFill& fill         = *GetBrush().GetFill();
+    const CFill& transparency = *GetBrush().GetTransparency();
+    const bool   graded       = !transparency.IsNone() && !transparency.IsSolid();
+    if (fill.IsNone())
+        return;
+    if (fill.IsSolid() && IsPlainGradient(transparency)) {
+        WriteGradient(transparency, bounds, [&](const CColourIntPair& stop) {
+            return ToColour(*fill.GetLastColour(), stop.GetColourOrBlack().GetIntensity());
+        });
+    } else if (fill.IsSolid() && !graded) {
+        const swf::Colour colour = ToColour(*fill.GetLastColour(), fill.GetAlpha());
+        own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
+    } else if (!graded && IsPlainGradient(fill)) {
+        WriteGradient(fill, bounds, [](const CColourIntPair& stop) { return ToColour(stop.GetColourOrBlack(), stop.GetAlpha()); });
+    } else {
+        WriteFillBitmap(bounds, graded);
+    }
+}
+
+// The bitmap is upright on the device, so under a turn it covers more than the bounds.
+void CSWFDevice::WriteFillBitmap(const CRect& bounds, bool graded) {
+    const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
+    const CRect        logical = toTwips.GetInverse().ApplyTo(bounds, false);
+    const auto         bitmap  = graded ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
+    const int          image   = bitmap ? AddImage(*bitmap) : -1;
+    if (image < 0)
+        return;
+    own.writer->SHAPE_SetImageFill(image, 1);
+    if (toTwips.IsRotateOrShear())
+        SetFillMatrix({toTwips.ApplyTo(logical, false), CRect(CPoint(), bitmap->Size())});
+}
+
+void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
+    own.writer->SHAPE_SetBounds(bounds.left, bounds.top, bounds.right, bounds.bottom);
+    const CGDIPen& pen = GetPen();
+    WriteFill(bounds);
+    if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
+        return;
+    const swf::Colour colour = ToColour(*pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
+    const double      width  = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
+    own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
+                                   ToInt(width / unitsPerTwip));
+}
+
+// ---- Masks
+
+void CSWFDevice::PushClipCurveArea(const T2DPolyCurve& area, const ClipParameters* parameters) {
+    const CGDIBrush brush(RGB(255, 0, 0));
+    const CGDIPen   pen(RGB(255, 0, 0), 1.0);
+    SetBrushAndPen(&brush, &pen);
+    own.masking = true;
+    const AtScopeEnd done([&] { own.masking = false, SetBrushAndPen(nullptr, nullptr); });
+    T2DPolyCurve     closed = area;
+    for (T2DCurve& curve : closed.curves)
+        curve.SetIsClosed(true);
+    WriteCurves(std::move(closed), parameters ? parameters->fillMode : GetPolyFillMode());
+    own.clips.push_back({own.shapes.back().id, int(own.shapes.size()) - 1});
+}
+
+void CSWFDevice::PopClipArea() {
+    if (!own.clips.empty())
+        own.clips.pop_back();
+}
+
+// ---- Pictures
+
+// The checksum is of what is seen, which also depends on palette and transparency.
+int CSWFDevice::AddImage(const CBitmap& bitmap) {
+    const swf::Pixels seen  = swf::ReadPixels(TovixIMG::PictureOf(bitmap));
+    const DWORD       sum   = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
+    const int         image = own.writer->AddImage(bitmap, sum, own.imageSetting);
+    if (image < 0)
+        OutputWarning(u"A picture could not be put into the movie.");
+    return image;
+}
+
+void CSWFDevice::SetFillMatrix(const T2DLtGeneral& matrix) {
+    own.writer->MATRIX_SetScale(float(matrix.m11), float(matrix.m22));
+    own.writer->MATRIX_SetSkew(float(matrix.m12), float(matrix.m21));
+    own.writer->MATRIX_SetTranslate(RoundHalfUp(matrix.m13), RoundHalfUp(matrix.m23));
+}
+
+bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& toDevice, const CColour*,
+                            const IPictureResource*) {
+    const int image = bitmap && bitmap->Width() > 1 && bitmap->Height() > 1 ? AddImage(*bitmap) : -1;
+    if (image < 0)
+        return true;
+    const CRect        whole(CPoint(), bitmap->Size());
+    const T2DLtGeneral matrix = T2DLtGeneral(rect, whole) + toDevice + own.toTwips;
+    T2DArrayPoint      corners;
+    matrix.ApplyTo(&corners, whole);
+
+    PlaceNewShape();
+    if (matrix.m12 == 0 && matrix.m21 == 0 && matrix.m11 > 0 && matrix.m22 > 0) {
+        own.writer->SHAPE_Rectangle(corners[0].x, corners[0].y, corners[2].x, corners[2].y);
+        own.writer->SHAPE_SetImageFill(image, 1);
+        return true;
+    }
+    own.writer->SHAPE_MoveTo(corners[3].x, corners[3].y);
+    for (const CPoint corner : std::span(corners).first(4))
+        own.writer->SHAPE_LineTo(corner.x, corner.y);
+    own.writer->SHAPE_SetImageFill(image, 1);
+    SetFillMatrix(matrix);
+    return true;
+}
+
+} // namespace TovixGDI

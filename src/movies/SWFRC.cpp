@@ -1,0 +1,260 @@
+#include "src/movies/SWFRC.h"
+
+#include "platform/base/Host.h"
+#include "platform/base/Verify.h"
+#include "platform/common/Progress.h"
+#include "platform/gdi/DeviceContext.h"
+#include "src/attributes/Pen.h"
+#include "src/lines/LineStyle.h"
+#include "src/movies/ScriptSnippet.h"
+
+namespace TovixGDI {
+
+namespace {
+
+constexpr int fullTurn = 36000;
+
+double GetTime(const MotionTransform& motion, double share) { return Between(motion.startTime, motion.endTime, share); }
+
+// Where an animation ID stands in the host's list
+struct Depths {
+    int first, last;
+};
+
+std::unordered_map<int, Depths> FindDepths(const CArray<int>* ids) {
+    std::unordered_map<int, Depths> depths;
+    for (int depth = 0; ids && depth < std::ssize(*ids); ++depth)
+        depths.try_emplace((*ids)[depth], depth, depth).first->second.last = depth;
+    return depths;
+}
+
+} // namespace
+
+CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRect& rect, double framesPerSecond,
+               COLORREF background, bool transparent, SWFVersion version, int imageSetting)
+    : CMotionRC(rect), writer(writer), animationIDs(animationIDs), background(background), transparent(transparent),
+      version(version), imageSetting(imageSetting), memoryDC(std::make_unique<CDC>()) {
+    rate = framesPerSecond;
+    CCompositeRC::SetPDFSettings(&settings);
+}
+
+CSWFRC::~CSWFRC() = default;
+
+bool CSWFRC::Create() {
+    const auto shrunk = [&](int units) { return CRect(0, 0, page.Width() / units, page.Height() / units); };
+    const CRect frame = shrunk(CSWFDevice::unitsPerTwip);
+    toTwips           = T2DLtGeneral(frame, page);
+    toPixels          = T2DLtGeneral(shrunk(CSWFDevice::unitsPerPixel), page);
+
+    writer->BeginMovie(0, 0, frame.Width(), frame.Height(), 0, float(rate), version);
+    writer->BackgroundMode(transparent);
+    if (!transparent)
+        writer->SetBackgroundColor(BYTE(background), BYTE(background >> 8), BYTE(background >> 16));
+    if (version != SWFVersion4)
+        writer->Compressed(true);
+
+    if (!Create(std::make_unique<CSWFDevice>(this, writer, toTwips, toPixels, version, imageSetting)))
+        return false;
+    GetMotionDevice()->SetPolyFillMode(GetPolyFillMode());
+    AttachDeviceDC(memoryDC.get());
+    SetDeviceClipRect({-INT32_MAX, -INT32_MAX, INT32_MAX, INT32_MAX});
+    return true;
+}
+
+void CSWFRC::PlayBackgroundSound(const CString& file) {
+    if (!TC_VERIFY(TCFileName(file).Exists()))
+        return;
+    if (const int sound = writer->AddSoundFromFileName(file); sound >= 0)
+        writer->StartSound(sound);
+    else
+        OutputWarning(Format(u"%s could not be put into the movie.", file));
+}
+
+bool CSWFRC::HasFailed() {
+    if (version != SWFVersion4 || writer->MinVersionSupported() < 5)
+        return false;
+    AfxMessageBox(u"SWF export failed - document contains objects which are not compatible with the selected flash version.");
+    return true;
+}
+
+void CSWFRC::WriteFile(const TCFileName& file) {
+    writer->EndMovie();
+    writer->SaveToFile(file);
+}
+
+// ---- Drawing
+
+CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
+    return toPixels.ApplyTo(GetCurrentTransform().ApplyToMaxRect(rect).Size());
+}
+
+void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
+    const CLineStyle& style = *CurrentPen()->GetLineStyle();
+    if ((style.IsStroke() || style.HasValidPressureProfile()) && !curve.IsEmpty())
+        DrawAsAlpha(curve);
+    else
+        CMotionRC::DoPolyCurve(curve);
+}
+
+void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap, const CRect& rect) {
+    if (IsMeshApplied() || rect.Width() == 0 || rect.Height() == 0)
+        CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
+    else
+        DrawWithAlphaTransparency(&resource, rect);
+}
+
+// ---- Where an object is
+
+double CSWFRC::Tween(const MotionTransform& motion, double time, FlashTweenEnvelope envelope, double start, double end) {
+    return start == end ? start : Between(start, end, GetTweenPosition(motion, time, envelope));
+}
+
+int CSWFRC::GetRotation(const MotionTransform& motion, double time, double pathAngle) {
+    constexpr double     degreesPerRadian = 57.29582790879778;
+    const CTweenOptions& options          = motion.tweenOptions;
+    if (options.GetPathRotate())
+        return SaturatedSum(motion.startRotation, ToInt(pathAngle * degreesPerRadian * 100));
+
+    const int  ahead     = int(((int64_t(motion.endRotation) - motion.startRotation) % fullTurn + fullTurn) % fullTurn);
+    const int  back      = (fullTurn - ahead) % fullTurn;
+    const bool clockwise = (options.GetAutoRotation() && back < ahead) || options.GetClockwise();
+    return SaturatedSum(motion.startRotation,
+                        ToInt(Tween(motion, time, CTweenOptions::Envelope_Rotation, 0, clockwise ? -back : ahead)));
+}
+
+auto CSWFRC::GetPose(const MotionTransform& motion, double share) -> Pose {
+    using enum FlashTweenEnvelope;
+    const double time = GetTime(motion, share);
+    Pose         pose;
+    for (int i = 0; i < 3; ++i) {
+        const auto level = [&](const CRGBColour& colour) { return BYTE(colour.GetUntintedRGB() >> 8 * i); };
+        const int  base  = level(motion.baseColour);
+        pose.colour[i] = ToInt(Tween(motion, time, Envelope_Colour, level(motion.startColour) - base, level(motion.endColour) - base));
+    }
+    pose.colour[3] = ToInt(Tween(motion, time, Envelope_Alpha, motion.startColour.GetAlpha() - CColour::opaque,
+                                 motion.endColour.GetAlpha() - CColour::opaque));
+
+    double       angle    = 0;
+    const CPoint location = GetMotionCurveLocation(motion, &angle, time);
+    pose.scaleX           = Tween(motion, time, Envelope_Scale, motion.startScaleX, motion.endScaleX);
+    pose.scaleY           = Tween(motion, time, Envelope_Scale, motion.startScaleY, motion.endScaleY);
+    pose.skew             = Tween(motion, time, Envelope_Skew, motion.startSkew, motion.endSkew);
+    pose.rotation         = GetRotation(motion, time, angle);
+
+    const auto deform = [&](CPoint point) {
+        point = T2DLtShearX(pose.skew).ApplyTo(T2DLtScale(pose.scaleX, pose.scaleY).ApplyTo(point));
+        return T2DLtRotate(pose.rotation).ApplyTo(point) - CPoint();
+    };
+    pose.move = location - deform({motion.anchorX, motion.anchorY});
+    if (motion.tweenOptions.GetObeyCamera())
+        LookThroughCamera(pose, share);
+
+    // Shapes are stored relative to the page's corner already.
+    pose.move = toTwips.ApplyTo(pose.move + deform(page.TopLeft()));
+    pose.skew *= pose.scaleY;
+    return pose;
+}
+
+void CSWFRC::LookThroughCamera(Pose& pose, double share) {
+    const double time  = GetTime(camera, share);
+    const auto   zoom  = [&](double start, double end, double ofFrame) {
+        const double factor = Tween(camera, time, CTweenOptions::Envelope_Scale, start, end) * ofFrame;
+        return factor == 0 ? 1 : factor;
+    };
+    const double zoomX = zoom(camera.startScaleX, camera.endScaleX, cameraFrame.GetScale().GetX());
+    const double zoomY = zoom(camera.startScaleY, camera.endScaleY, cameraFrame.GetScale().GetY());
+
+    double       angle    = 0;
+    const CPoint centre   = GetMotionCurveLocation(camera, &angle, time);
+    const int    rotation = GetRotation(camera, time, angle);
+    const CPoint turned   = centre + T2DLtRotate(SaturatedDifference(0, rotation)).ApplyTo(pose.move - centre);
+
+    const auto seen = [](int place, int middle, int pageStart, int pageLength, double factor) {
+        const int64_t corner = middle - (2 * int64_t(pageStart) + ToInt(pageLength * factor)) / 2;
+        return SaturatedDifference(ToInt(place / factor), ToInt(double(corner) / factor));
+    };
+    pose.move = {seen(turned.x, centre.x, page.left, page.Width(), zoomX), seen(turned.y, centre.y, page.top, page.Height(), zoomY)};
+    pose.scaleX /= zoomX;
+    pose.scaleY /= zoomY;
+    pose.rotation = SaturatedDifference(pose.rotation, rotation);
+}
+
+// ---- Frames
+
+void CSWFRC::PositionPlacedSprite(const MotionPlacement& placement, int sprite, int depth, double share) {
+    const bool    isMorph = placement.kind == MotionPlacement::Morph;
+    const Pose    pose    = GetPose(placement.transform, share);
+    const OnStage before  = std::exchange(stage[depth], {sprite, pose, isMorph, true});
+    const bool    moves   = before.sprite == sprite && !isMorph;
+    if (moves && before.pose == pose)
+        return;
+
+    writer->PlaceSprite(sprite, depth);
+    if (!isMorph && !usedDepths.insert(depth).second)
+        writer->PLACE_AutoRemoveDepth(true);
+    writer->PLACE_TransformColor(0, pose.colour[0], pose.colour[1], pose.colour[2], true, pose.colour[3]);
+    writer->PLACE_SetScale(float(pose.scaleX), float(pose.scaleY));
+    writer->PLACE_SetSkew(float(pose.skew), 0);
+    writer->PLACE_SetRotate(float(pose.rotation / 100.0));
+    writer->PLACE_SetTranslate(pose.move.x, pose.move.y);
+    if (moves)
+        return;
+    writer->PLACE_Name(placement.name);
+    if (placement.maskDepth != -1)
+        writer->PLACE_ClipDepth(placement.maskDepth);
+}
+
+void CSWFRC::RemoveFromStage(bool (*leaves)(const OnStage&)) {
+    std::erase_if(stage, [&](const auto& entry) {
+        if (!leaves(entry.second))
+            return false;
+        writer->RemoveObject(entry.first);
+        return true;
+    });
+}
+
+void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bool stopAtLast, bool stopAtFirst) {
+    const int  count  = single ? 1 : frames;
+    const auto depths = FindDepths(animationIDs);
+    if (progress)
+        progress->SetRange(0, count, 1, false);
+
+    for (int frame = 0; frame < count; ++frame) {
+        if (stopped)
+            return;
+        if (progress)
+            progress->SetPos(frame);
+        for (auto& entry : stage)
+            entry.second.inThisFrame = false;
+
+        for (const MotionPlacement& placement : placements) {
+            if (stopped)
+                return;
+            const CArray<int>& sprites = placement.spriteIDs;
+            const auto         found   = depths.find(placement.animationID);
+            if (placement.kind == MotionPlacement::Camera) {
+                camera = placement.transform;
+            } else if (found != depths.end() && !sprites.empty()) {
+                const bool isMorph = placement.kind == MotionPlacement::Morph;
+                PositionPlacedSprite(placement, sprites[isMorph ? std::min<size_t>(frame, sprites.size() - 1) : 0],
+                                     isMorph ? found->second.first + morphSteps[placement.animationID]++ : found->second.last,
+                                     double(frame) / count);
+            }
+        }
+        RemoveFromStage([](const OnStage& shown) { return !shown.inThisFrame; });
+
+        CString script = (frame == count - 1 && stopAtLast) || (frame == 0 && stopAtFirst) ? u"stop();" : u"";
+        if (frame == 0) {
+            CScriptSnippet snippet;
+            snippet.SetCode(frameActions);
+            script += snippet.GenerateCode(writer);
+        }
+        if (!script.empty())
+            writer->SetFrameActions(writer->SCRIPT_AddAndCompile(script));
+        writer->ShowFrame(1);
+        RemoveFromStage([](const OnStage& shown) { return shown.isMorph; });
+    }
+    placements.clear();
+}
+
+} // namespace TovixGDI

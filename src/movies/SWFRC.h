@@ -1,0 +1,93 @@
+#pragma once
+
+#include "src/movies/MotionRC.h"
+#include "src/movies/SWFDevice.h"
+
+#include <unordered_set>
+
+namespace TovixGDI {
+
+// Exports a document as a Flash movie, 740 units to the pixel:
+//
+//     CSWFScoutExporter writer;
+//     writer.Init();
+//     const CArray<int> order = {7};
+//     CSWFRC context(&writer, &order, page, 24, RGB(255, 255, 255), false, 8, 0);
+//     context.Create();
+//     context.SetAnimationInfo(7, u"ball", nullptr);
+//     context.SetMotionTransform(motion);
+//     context.StartObject();
+//     context.Ellipse(box);
+//     context.EndObject();
+//     context.EndAnimationFrame(nullptr, false, 48, true, false);
+//     if (!context.HasFailed())
+//         context.WriteFile(name);
+class CSWFRC : public CMotionRC {
+public:
+    // The writer, which has been initialised, and the animation IDs are borrowed. An ID's place in the list is its
+    // object's depth; an object whose ID is missing there is not shown.
+    CSWFRC(CSWFExporter*, const CArray<int>* animationIDs, const CRect& page, double framesPerSecond,
+           COLORREF background, bool transparent, SWFVersion, int imageSetting);
+    ~CSWFRC() override;
+
+    using CMotionRC::Create;
+    bool Create() override;
+    void EndAnimationFrame(TCProgress*, bool single, int frames, bool stopAtLast, bool stopAtFirst) override;
+    void SetFrameActions(const CString& source) override { frameActions = source; }
+    void PlayBackgroundSound(const CString& file) override;
+    bool HasFailed() override; // version 4 was asked for and cannot hold the movie; the user is told
+    void WriteFile(const TCFileName&) override; // throws CFileException
+
+    T2DLtGeneral GetRasterTransform() const override { return GetCurrentTransform() + toPixels; }
+    int          GetRasterDpi() const override { return 96; }
+    double       GetDeviceDpi() const override { return GetRasterDpi(); }
+    CSize        GetTransparentBitmapSize(const CRect&, double) const override;
+    bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
+
+protected:
+    void DoPolyCurve(const T2DPolyCurve&) override;
+    void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
+    bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
+
+private:
+    // An object at one time, as the writer is given it
+    struct Pose {
+        CPoint             move;
+        double             scaleX = 1, scaleY = 1, skew = 0;
+        int                rotation = 0;
+        std::array<int, 4> colour   = {};
+
+        bool operator==(const Pose&) const = default;
+    };
+
+    struct OnStage {
+        int  sprite = -1;
+        Pose pose;
+        bool isMorph = false, inThisFrame = false;
+    };
+
+    double Tween(const MotionTransform&, double time, FlashTweenEnvelope, double start, double end);
+    int    GetRotation(const MotionTransform&, double time, double pathAngle);
+    Pose   GetPose(const MotionTransform&, double share);
+    void   LookThroughCamera(Pose&, double share);
+    void   PositionPlacedSprite(const MotionPlacement&, int sprite, int depth, double share);
+    void   RemoveFromStage(bool (*leaves)(const OnStage&));
+
+    CSWFExporter*      writer;
+    const CArray<int>* animationIDs;
+    COLORREF           background;
+    bool               transparent;
+    SWFVersion         version;
+    int                imageSetting;
+
+    CompositeSettings    settings;
+    T2DLtGeneral         toTwips, toPixels;
+    std::unique_ptr<CDC> memoryDC; // for measuring text
+    CString              frameActions;
+
+    std::map<int, OnStage>       stage; // by depth
+    std::unordered_set<int>      usedDepths;
+    std::unordered_map<int, int> morphSteps; // shown so far, by animation ID
+};
+
+} // namespace TovixGDI

@@ -1,0 +1,79 @@
+// node ruffle.js FOLDER COUNT: plays N.swf by N.steps, and leaves N.traces and N.png. See support/Ruffle.h.
+const fs = require('fs'), http = require('http'), path = require('path');
+const puppeteer = require('puppeteer-core');
+
+const [folder, count] = process.argv.slice(2);
+const ruffle = path.dirname(require.resolve('@ruffle-rs/ruffle'));
+const types = {'.wasm': 'application/wasm', '.js': 'text/javascript', '.swf': 'application/x-shockwave-flash'};
+const patience = 60000;
+
+const server = http.createServer((request, response) => {
+    const name = path.basename(request.url), kind = path.extname(name);
+    const file = path.join(kind === '.swf' ? folder : ruffle, name);
+    if (types[kind] && fs.existsSync(file))
+        response.writeHead(200, {'Content-Type': types[kind]}).end(fs.readFileSync(file));
+    else
+        response.writeHead(200, {'Content-Type': 'text/html'}).end('<body style="margin: 0"><script src="ruffle.js"></script>');
+});
+
+function complain(text) {
+    console.log(text);
+    process.exitCode = 1;
+}
+
+async function play(browser, number) {
+    const base = path.join(folder, String(number));
+    const [size, ...steps] = fs.readFileSync(base + '.steps', 'utf8').split('\n');
+    const [width, height] = size.split(' ').map(Number);
+    const page = await browser.newPage(), traces = [];
+    page.on('console', line => /WARN|ERROR/.test(line.text()) && complain(`${number}: ${line.text()}`));
+    page.on('pageerror', error => complain(`${number}: ${error}`));
+    await page.setViewport({width, height});
+    await page.exposeFunction('report', text => traces.push(text));
+    await page.goto(`http://127.0.0.1:${server.address().port}/`);
+    await page.evaluate(async (url, width, height) => {
+        const player = RufflePlayer.newest().createPlayer();
+        player.style = `display: block; width: ${width}px; height: ${height}px`;
+        document.body.append(player);
+        await player.ruffle().load({url, autoplay: 'on', unmuteOverlay: 'hidden', splashScreen: false,
+                                    preferredRenderer: 'canvas', logLevel: 'warn'});
+        player.ruffle().traceObserver = report;
+    }, `${number}.swf`, width, height);
+
+    const drawn = () => page.evaluate(() => new Promise(go => requestAnimationFrame(() => requestAnimationFrame(go))));
+    for (const step of steps) {
+        const [verb, ...words] = step.split(' '), word = words.join(' ');
+        if (verb === 'wait') {
+            for (const end = Date.now() + patience; !traces.includes(word) && Date.now() < end;)
+                await new Promise(go => setTimeout(go, 20));
+            if (!traces.includes(word)) {
+                complain(`${number}: "${word}" never came`);
+                break;
+            }
+        } else if (verb === 'key') {
+            await page.keyboard.press(word);
+        } else {
+            await page.mouse[verb](...words.map(Number));
+        }
+        await drawn();
+    }
+    await page.screenshot({path: base + '.png'});
+    fs.writeFileSync(base + '.traces', traces.map(text => text + '\0').join(''));
+    await page.close();
+}
+
+server.listen(0, '127.0.0.1', async () => {
+    const browser = await puppeteer.launch({
+        executablePath: '/usr/bin/chromium',
+        timeout: patience,
+        args: ['--autoplay-policy=no-user-gesture-required', '--force-color-profile=srgb',
+               ...(process.getuid() === 0 ? ['--no-sandbox'] : [])]
+    });
+    try {
+        for (let number = 0; number < count; ++number)
+            await play(browser, number);
+    } finally {
+        await browser.close();
+        server.close();
+    }
+});
