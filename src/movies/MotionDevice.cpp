@@ -30,7 +30,8 @@ void CMotionDevice::SetMaskDepth(int depth, int hostValue) {
 }
 
 void CMotionDevice::DrawKeyframeCamera(const CRect&, int) {
-    context->GetMotionPlacement()->push_back({{}, MotionPlacement::Camera, {-1}, object.animationID, -1, object.transform});
+    context->GetMotionPlacement()->push_back(
+        {{}, MotionPlacement::Camera, {-1}, object.animationID, -1, object.transform});
 }
 
 void CMotionDevice::SetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen) {
@@ -38,8 +39,10 @@ void CMotionDevice::SetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen) {
     object.pen   = pen;
 }
 
-const CGDIBrush& CMotionDevice::GetBrush() const { return object.brush ? *object.brush : *CGDIBrush::GetNull(); }
-const CGDIPen&   CMotionDevice::GetPen() const { return object.pen ? *object.pen : *CGDIPen::GetNull(); }
+const CGDIBrush& CMotionDevice::GetBrush() const {
+    return object.brush ? *object.brush : *CGDIBrush::GetNull();
+}
+const CGDIPen& CMotionDevice::GetPen() const { return object.pen ? *object.pen : *CGDIPen::GetNull(); }
 
 std::unique_ptr<CColour> CMotionDevice::ProcessDeviceColour(const CColour*, bool) const {
     TC_VERIFY(!"a motion device takes colours as they are");
@@ -51,12 +54,15 @@ Kernel::CPtr<CBitmap> CMotionDevice::ProcessDeviceBitmap(const CBitmap*) const {
     return nullptr;
 }
 
-void CMotionDevice::SetClipRects(const std::list<CRect>&) { TC_VERIFY(!"a motion device clips by curves only"); }
+void CMotionDevice::SetClipRects(const std::list<CRect>&) {
+    TC_VERIFY(!"a motion device clips by curves only");
+}
 void CMotionDevice::PushClip(const CClip*) { CMotionDevice::SetClipRects({}); }
 void CMotionDevice::PopClip() { CMotionDevice::SetClipRects({}); }
 void CMotionDevice::PushClipArea(const CPoint*, const int*, int) { CMotionDevice::SetClipRects({}); }
 
-bool CMotionDevice::ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&, bool) {
+bool CMotionDevice::ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*,
+                                   const CRect&, bool) {
     return TC_VERIFY(!"a motion device takes text as outlines only");
 }
 

@@ -26,7 +26,9 @@ public:
     explicit CMotionDevice(CMotionRC* owner) : context(owner) {}
 
     CMotionDevice& operator=(const CDevice&) override;
-    CMotionDevice& operator=(const CMotionDevice& other) { return *this = static_cast<const CDevice&>(other); }
+    CMotionDevice& operator=(const CMotionDevice& other) {
+        return *this = static_cast<const CDevice&>(other);
+    }
 
     // ---- The object
 
@@ -52,7 +54,7 @@ public:
 
     virtual void AssessFillsAndPensAndTransparency(bool closed) = 0; // for GetDrawObjectAsBitmap
     virtual bool GetDrawObjectAsBitmap() const { return object.asBitmap; }
-    virtual void PlaceNewShape()                                   = 0;
+    virtual void PlaceNewShape()                                     = 0;
     virtual void SetFillsAndPensAndTransparency(const CRect& bounds) = 0;
 
     // ---- Of no meaning here
@@ -74,7 +76,8 @@ public:
     void                     PushClip(const CClip*) override;
     void                     PopClip() override;
     void                     PushClipArea(const CPoint*, const int*, int) override;
-    bool ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&, bool) override;
+    bool ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
+                        bool) override;
 
 protected:
     struct Object {

@@ -114,7 +114,9 @@ void CMotionRC::DrawKeyframeCamera(const CRect& rect, int number) {
         GetMotionDevice()->DrawKeyframeCamera(rect, number);
 }
 
-void CMotionRC::MapAnimationID(int id, const MotionPlacement& placement) { firstPlacements.try_emplace(id, placement); }
+void CMotionRC::MapAnimationID(int id, const MotionPlacement& placement) {
+    firstPlacements.try_emplace(id, placement);
+}
 
 bool CMotionRC::CanRecyclePlace(int id) {
     const auto found = firstPlacements.find(id);
@@ -126,7 +128,7 @@ bool CMotionRC::CanRecyclePlace(int id) {
 
 double CMotionRC::GetTweenPosition(const MotionTransform& motion, double time, FlashTweenEnvelope which) {
     constexpr double accuracy = 1e-6;
-    const auto&      envelope = measures->envelopes.Get(motion.tweenOptions.GetTweenEnvelope(which), accuracy);
+    const auto& envelope = measures->envelopes.Get(motion.tweenOptions.GetTweenEnvelope(which), accuracy);
     return std::clamp(envelope.GetPointAtParam(time).y, 0.0, 1.0);
 }
 
@@ -142,7 +144,9 @@ CPoint CMotionRC::GetMotionCurveLocation(const MotionTransform& motion, double* 
     path.GetDistanceAtNode(motion.pathNode, &from);
     path.GetDistanceAtNode(SaturatedSum(motion.pathNode, 1), &to);
     CPoint point;
-    return path.GetDataAtDistance(&point, angle, Between(from, to, share)) ? point : PointBetween(start, end, share).Round();
+    return path.GetDataAtDistance(&point, angle, Between(from, to, share))
+               ? point
+               : PointBetween(start, end, share).Round();
 }
 
 } // namespace TovixGDI

@@ -10,7 +10,8 @@ class TCProgress;
 namespace TovixGDI {
 
 // The render context of animations. For each object of a frame the host gives SetAnimationInfo and
-// SetMotionTransform, and then, unless CanRecyclePlace answers true, draws it between StartObject and EndObject.
+// SetMotionTransform, and then, unless CanRecyclePlace answers true, draws it between StartObject and
+// EndObject.
 class CMotionRC : public CCompositeRC {
 public:
     using FlashTweenEnvelope = CTweenOptions::FlashTweenEnvelope;
@@ -24,15 +25,18 @@ public:
     bool         Create(std::unique_ptr<CDevice>) override; // false unless it is a CMotionDevice
 
     // Shows the objects given since the last call, for one frame or for `frames`. The progress may be null.
-    virtual void EndAnimationFrame(TCProgress*, bool single, int frames, bool stopAtLast, bool stopAtFirst) = 0;
-    virtual void SetFrameActions(const CString&)     = 0; // for the first frame of every later such call
+    virtual void EndAnimationFrame(TCProgress*, bool single, int frames, bool stopAtLast,
+                                   bool stopAtFirst)      = 0;
+    virtual void SetFrameActions(const CString&)          = 0; // for the first frame of every later such call
     virtual void PlayBackgroundSound(const CString& file) = 0;
     virtual bool HasFailed() { return false; }
     virtual void WriteFile(const TCFileName&) = 0;
 
     void           SetAbort() { stopped = true; } // no more frames, for good; from any thread
     double         GetFPS() const { return rate; }
-    CMotionDevice* GetMotionDevice() { return static_cast<CMotionDevice*>(GetDevice()); } // null before Create
+    CMotionDevice* GetMotionDevice() {
+        return static_cast<CMotionDevice*>(GetDevice());
+    } // null before Create
 
     // ---- Objects, as the device has them
 

@@ -6,8 +6,9 @@
 
 namespace TovixGDI {
 
-// What the host says about one object's animation, in document units and hundredths of a degree. The object is
-// scaled, sheared and turned about its anchor, which is then put at the position. As it is made, it changes nothing.
+// What the host says about one object's animation, in document units and hundredths of a degree. The object
+// is scaled, sheared and turned about its anchor, which is then put at the position. As it is made, it
+// changes nothing.
 struct MotionTransform {
     int    startX = 0, startY = 0, startRotation = 0;
     double startScaleX = 1, startScaleY = 1, startSkew = 0;
@@ -15,7 +16,8 @@ struct MotionTransform {
     double endScaleX = 1, endScaleY = 1, endSkew = 0;
     bool   flag = false; // the host's
 
-    // The stretch of the tween, out of 0 to 1, that the next frames show: frame i of n at start + (end - start) i / n
+    // The stretch of the tween, out of 0 to 1, that the next frames show: frame i of n at start + (end -
+    // start) i / n
     double startTime = 0, endTime = 1;
     int    pathNode = 0; // the tween runs from this node of the path to the next
 

@@ -19,8 +19,8 @@ CString CannotInclude(const CString& file) { return Format(u"%s could not be put
 
 TOVIX_ABSTRACT_CLASS_IMPL(CSWFDevice, CMotionDevice::GetThisClass(), 0)
 
-CSWFDevice::CSWFDevice(CSWFRC* owner, CSWFExporter* writer, const T2DLtGeneral& toTwips, const T2DLtGeneral& toPixels,
-                       SWFVersion version, int imageSetting)
+CSWFDevice::CSWFDevice(CSWFRC* owner, CSWFExporter* writer, const T2DLtGeneral& toTwips,
+                       const T2DLtGeneral& toPixels, SWFVersion version, int imageSetting)
     : CMotionDevice(owner), own{writer, toTwips, toPixels, version, imageSetting} {}
 
 CSWFDevice& CSWFDevice::operator=(const CDevice& other) {
@@ -104,7 +104,8 @@ int CSWFDevice::MakeButton() {
     constexpr int hitState = 3;
     CSWFExporter& writer   = *own.writer;
     object.steps.resize(std::max<size_t>(object.steps.size(), hitState + 1), Shapes(object.steps.front()));
-    const int looks[] = {MakeSprite(object.steps[0]), MakeSprite(object.steps[1]), MakeSprite(object.steps[2])};
+    const int looks[] = {MakeSprite(object.steps[0]), MakeSprite(object.steps[1]),
+                         MakeSprite(object.steps[2])};
     const int button  = writer.AddButton();
     for (int state = 0; state < hitState; ++state)
         writer.BUTTON_AddSprite(looks[state], state);
@@ -113,7 +114,8 @@ int CSWFDevice::MakeButton() {
 
     for (int event = 0; event < CScriptOptions::Event_Count; ++event) {
         const CString source = object.transform.scriptOptions.GetSourceForEvent(Event(event), 0);
-        const int     ofButton = source.empty() ? -1 : writer.ButtonEventFromSpriteEvent(writer.SpriteEventFromAppEvent(event));
+        const int     ofButton =
+            source.empty() ? -1 : writer.ButtonEventFromSpriteEvent(writer.SpriteEventFromAppEvent(event));
         if (ofButton != -1)
             writer.BUTTON_SetScriptOnEvent(ofButton, Compile(source));
     }
@@ -130,7 +132,8 @@ void CSWFDevice::EndObject() {
     if (object.steps.empty())
         object.steps.push_back(shapes);
 
-    MotionPlacement placement{object.name, MotionPlacement::Object, {}, object.animationID, object.maskDepth, object.transform};
+    MotionPlacement placement{object.name,        MotionPlacement::Object, {},
+                              object.animationID, object.maskDepth,        object.transform};
     if (object.isMorph) {
         placement.kind = MotionPlacement::Morph;
         for (const Shapes& step : object.steps)
@@ -160,7 +163,8 @@ void CSWFDevice::DrawSWFClip(const CRect& rect, const TCFileName& file) {
     const CSize size = own.toTwips.ApplyTo(rect, false).Size();
     const int   clip = writer.AddSprite();
     writer.SPRITE_PlaceSprite(movie, 1);
-    writer.PLACE_SetTranslate(std::max(SaturatedDifference(0, size.cx), 0), std::max(SaturatedDifference(0, size.cy), 0));
+    writer.PLACE_SetTranslate(std::max(SaturatedDifference(0, size.cx), 0),
+                              std::max(SaturatedDifference(0, size.cy), 0));
     writer.PLACE_SetScale(float(size.cx) / float(swf::TwipsPerPixel * header.GetWidth()),
                           float(size.cy) / float(swf::TwipsPerPixel * header.GetHeight()));
     writer.PLACE_Name(u"_subobject");
@@ -174,13 +178,15 @@ void CSWFDevice::DrawMovieClip(const CRect& rect, const TCFileName& file) {
         return;
     CRect upright = rect;
     upright.NormalizeRect();
-    const CSize twips = own.toTwips.ApplyTo(upright, false).Size(), pixels = own.toPixels.ApplyTo(upright, false).Size();
+    const CSize twips  = own.toTwips.ApplyTo(upright, false).Size(),
+                pixels = own.toPixels.ApplyTo(upright, false).Size();
     writer->BeginMovie(0, 0, twips.cx, twips.cy, 0, float(context->GetFPS()), own.version);
     const int video = writer->AddVideoFromFileName(file);
     if (video < 0 || writer->VIDEO_Width() <= 0 || writer->VIDEO_Height() <= 0)
         return OutputWarning(CannotInclude(file));
     writer->PlaceVideo(video, 1);
-    writer->PLACE_SetScale(float(pixels.cx) / float(writer->VIDEO_Width()), float(pixels.cy) / float(writer->VIDEO_Height()));
+    writer->PLACE_SetScale(float(pixels.cx) / float(writer->VIDEO_Width()),
+                           float(pixels.cy) / float(writer->VIDEO_Height()));
     writer->ShowFrame(writer->VIDEO_FrameCount());
     writer->EndMovie();
 

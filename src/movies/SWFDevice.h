@@ -43,7 +43,8 @@ public:
     // ---- Pictures and clips. One that cannot be put into the movie leaves a warning.
 
     bool CanRecolourBitmap(const CBitmap*, const CColour*) const override { return false; }
-    bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*, const IPictureResource*) override;
+    bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*,
+                    const IPictureResource*) override;
     void DrawMovieClip(const CRect&, const TCFileName& video) override;
     void DrawSWFClip(const CRect&, const TCFileName& movie) override;
 
@@ -89,10 +90,10 @@ private:
     int  AddImage(const CBitmap&);
     void SetFillMatrix(const T2DLtGeneral&);
 
-    int  MakeSprite(const Shapes&);
-    int  MakeHolder(const Shapes&, const CString& name);
-    int  MakeButton();
-    int  Compile(const CString& snippet);
+    int MakeSprite(const Shapes&);
+    int MakeHolder(const Shapes&, const CString& name);
+    int MakeButton();
+    int Compile(const CString& snippet);
 
     Own own;
 };

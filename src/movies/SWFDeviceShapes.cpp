@@ -39,8 +39,8 @@ double GetArea(const T2DPolyPolygon& rings) {
     return std::abs(twice / 2);
 }
 
-// What the rings cover by the winding rule, where movies, which fill even-odd, might show something else. Rings
-// that wind once and the same way round all that they cover have just the area of their union.
+// What the rings cover by the winding rule, where movies, which fill even-odd, might show something else.
+// Rings that wind once and the same way round all that they cover have just the area of their union.
 std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
     if (rings.points.size() <= 3)
         return {};
@@ -73,8 +73,9 @@ void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     if (!style.IsKindOf(CLineStyleSolid::GetThisClass()))
         object.asBitmap |= !style.IsKindOf(CLineStyleNone::GetThisClass());
     else if (!pen.GetFill()->IsNone())
-        object.asBitmap |= !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() || !style.IsMultiStyleNone() ||
-                           (!closed && (pen.HasLineEnds() || (!own.compact && style.GetLineCap() != CLineStyle::Round)));
+        object.asBitmap |=
+            !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() || !style.IsMultiStyleNone() ||
+            (!closed && (pen.HasLineEnds() || (!own.compact && style.GetLineCap() != CLineStyle::Round)));
 }
 
 // With the paint that the device was given, which may be only a part of the render context's
@@ -152,7 +153,8 @@ void CSWFDevice::WriteCurves(T2DPolyCurve curves, int fillMode) {
         curves.ExpandAdaptive(&flat, unitsPerTwip);
     flat.Transform(own.toTwips);
     curves.Transform(own.toTwips);
-    WriteByRule(flat, fillMode, [&] { single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed()); });
+    WriteByRule(flat, fillMode,
+                [&] { single ? WriteCurve(curves.curves[0]) : WriteShape(flat, curves.IsClosed()); });
 }
 
 void CSWFDevice::WriteShape(const T2DPolyPolygon& twips, bool closed) {
@@ -176,7 +178,8 @@ void CSWFDevice::WriteCurve(const T2DCurve& twips) {
         own.writer->SHAPE_MoveTo(p[0].x, p[0].y);
     for (size_t i = 1; i < p.size(); ++i)
         if (T2DNodeKind::StartsCubic(twips.kinds, i, p.size())) {
-            own.writer->SHAPE_CubicBesier(p[i - 1].x, p[i - 1].y, p[i].x, p[i].y, p[i + 1].x, p[i + 1].y, p[i + 2].x, p[i + 2].y);
+            own.writer->SHAPE_CubicBesier(p[i - 1].x, p[i - 1].y, p[i].x, p[i].y, p[i + 1].x, p[i + 1].y,
+                                          p[i + 2].x, p[i + 2].y);
             i += 2;
         } else {
             own.writer->SHAPE_LineTo(p[i].x, p[i].y);
@@ -194,7 +197,8 @@ void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const a
     writer.SHAPE_BeginLinearGradient(true);
     for (const CColourIntPair& stop : static_cast<const CFillLinear&>(placed).GetColourIntPairs()) {
         const swf::Colour colour = colourOfStop(stop);
-        writer.SHAPE_AddLinearGradientColor(colour.r, colour.g, colour.b, colour.a, ToInt(stop.GetValue() * ratioPerStep));
+        writer.SHAPE_AddLinearGradientColor(colour.r, colour.g, colour.b, colour.a,
+                                            ToInt(stop.GetValue() * ratioPerStep));
     }
     writer.SHAPE_EndLinearGradient(0);
 
@@ -204,8 +208,9 @@ void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const a
     const CPoint a = controls.front(), b = controls.back();
     const CSize  step   = b - a;
     const CSize  centre = a + CSize(step.cx / 2, step.cy / 2) - own.toTwips.GetInverse().ApplyTo(CPoint());
-    const int    angle  = RoundHalfUp(std::atan2(double(a.y) - b.y, double(a.x) - b.x) * (180 / std::numbers::pi));
-    const int    length = ToInt(T2DDblSize(step).Length()) / unitsPerTwip;
+    const int    angle =
+        RoundHalfUp(std::atan2(double(a.y) - b.y, double(a.x) - b.x) * (180 / std::numbers::pi));
+    const int length = ToInt(T2DDblSize(step).Length()) / unitsPerTwip;
     writer.MATRIX_SetTranslate(centre.cx / unitsPerTwip, centre.cy / unitsPerTwip);
     writer.MATRIX_SetScale(float(std::max(length, 1) / across), float(std::max(bounds.Height(), 1) / across));
     writer.MATRIX_SetRotate(float(180 - angle));
@@ -225,7 +230,9 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
         const swf::Colour colour = ToColour(*fill.GetLastColour(), fill.GetAlpha());
         own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
     } else if (!graded && IsPlainGradient(fill)) {
-        WriteGradient(fill, bounds, [](const CColourIntPair& stop) { return ToColour(stop.GetColourOrBlack(), stop.GetAlpha()); });
+        WriteGradient(fill, bounds, [](const CColourIntPair& stop) {
+            return ToColour(stop.GetColourOrBlack(), stop.GetAlpha());
+        });
     } else {
         WriteFillBitmap(bounds, graded);
     }
@@ -235,8 +242,8 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
 void CSWFDevice::WriteFillBitmap(const CRect& bounds, bool graded) {
     const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
     const CRect        logical = toTwips.GetInverse().ApplyTo(bounds, false);
-    const auto         bitmap  = graded ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
-    const int          image   = bitmap ? AddImage(*bitmap) : -1;
+    const auto bitmap = graded ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
+    const int  image  = bitmap ? AddImage(*bitmap) : -1;
     if (image < 0)
         return;
     own.writer->SHAPE_SetImageFill(image, 1);
@@ -294,8 +301,8 @@ void CSWFDevice::SetFillMatrix(const T2DLtGeneral& matrix) {
     own.writer->MATRIX_SetTranslate(RoundHalfUp(matrix.m13), RoundHalfUp(matrix.m23));
 }
 
-bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& toDevice, const CColour*,
-                            const IPictureResource*) {
+bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& toDevice,
+                            const CColour*, const IPictureResource*) {
     const int image = bitmap && bitmap->Width() > 1 && bitmap->Height() > 1 ? AddImage(*bitmap) : -1;
     if (image < 0)
         return true;

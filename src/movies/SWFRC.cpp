@@ -14,7 +14,9 @@ namespace {
 
 constexpr int fullTurn = 36000;
 
-double GetTime(const MotionTransform& motion, double share) { return Between(motion.startTime, motion.endTime, share); }
+double GetTime(const MotionTransform& motion, double share) {
+    return Between(motion.startTime, motion.endTime, share);
+}
 
 // Where an animation ID stands in the host's list
 struct Depths {
@@ -30,10 +32,12 @@ std::unordered_map<int, Depths> FindDepths(const CArray<int>* ids) {
 
 } // namespace
 
-CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRect& rect, double framesPerSecond,
-               COLORREF background, bool transparent, SWFVersion version, int imageSetting)
-    : CMotionRC(rect), writer(writer), animationIDs(animationIDs), background(background), transparent(transparent),
-      version(version), imageSetting(imageSetting), memoryDC(std::make_unique<CDC>()) {
+CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRect& rect,
+               double framesPerSecond, COLORREF background, bool transparent, SWFVersion version,
+               int imageSetting)
+    : CMotionRC(rect), writer(writer), animationIDs(animationIDs), background(background),
+      transparent(transparent), version(version), imageSetting(imageSetting),
+      memoryDC(std::make_unique<CDC>()) {
     rate = framesPerSecond;
     CCompositeRC::SetPDFSettings(&settings);
 }
@@ -41,10 +45,10 @@ CSWFRC::CSWFRC(CSWFExporter* writer, const CArray<int>* animationIDs, const CRec
 CSWFRC::~CSWFRC() = default;
 
 bool CSWFRC::Create() {
-    const auto shrunk = [&](int units) { return CRect(0, 0, page.Width() / units, page.Height() / units); };
-    const CRect frame = shrunk(CSWFDevice::unitsPerTwip);
-    toTwips           = T2DLtGeneral(frame, page);
-    toPixels          = T2DLtGeneral(shrunk(CSWFDevice::unitsPerPixel), page);
+    const auto  shrunk = [&](int units) { return CRect(0, 0, page.Width() / units, page.Height() / units); };
+    const CRect frame  = shrunk(CSWFDevice::unitsPerTwip);
+    toTwips            = T2DLtGeneral(frame, page);
+    toPixels           = T2DLtGeneral(shrunk(CSWFDevice::unitsPerPixel), page);
 
     writer->BeginMovie(0, 0, frame.Width(), frame.Height(), 0, float(rate), version);
     writer->BackgroundMode(transparent);
@@ -73,7 +77,8 @@ void CSWFRC::PlayBackgroundSound(const CString& file) {
 bool CSWFRC::HasFailed() {
     if (version != SWFVersion4 || writer->MinVersionSupported() < 5)
         return false;
-    AfxMessageBox(u"SWF export failed - document contains objects which are not compatible with the selected flash version.");
+    AfxMessageBox(u"SWF export failed - document contains objects which are not compatible with the selected "
+                  u"flash version.");
     return true;
 }
 
@@ -96,7 +101,8 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
         CMotionRC::DoPolyCurve(curve);
 }
 
-void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap, const CRect& rect) {
+void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
+                                  const CRect& rect) {
     if (IsMeshApplied() || rect.Width() == 0 || rect.Height() == 0)
         CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     else
@@ -105,7 +111,8 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
 
 // ---- Where an object is
 
-double CSWFRC::Tween(const MotionTransform& motion, double time, FlashTweenEnvelope envelope, double start, double end) {
+double CSWFRC::Tween(const MotionTransform& motion, double time, FlashTweenEnvelope envelope, double start,
+                     double end) {
     return start == end ? start : Between(start, end, GetTweenPosition(motion, time, envelope));
 }
 
@@ -115,11 +122,12 @@ int CSWFRC::GetRotation(const MotionTransform& motion, double time, double pathA
     if (options.GetPathRotate())
         return SaturatedSum(motion.startRotation, ToInt(pathAngle * degreesPerRadian * 100));
 
-    const int  ahead     = int(((int64_t(motion.endRotation) - motion.startRotation) % fullTurn + fullTurn) % fullTurn);
+    const int ahead =
+        int(((int64_t(motion.endRotation) - motion.startRotation) % fullTurn + fullTurn) % fullTurn);
     const int  back      = (fullTurn - ahead) % fullTurn;
     const bool clockwise = (options.GetAutoRotation() && back < ahead) || options.GetClockwise();
-    return SaturatedSum(motion.startRotation,
-                        ToInt(Tween(motion, time, CTweenOptions::Envelope_Rotation, 0, clockwise ? -back : ahead)));
+    return SaturatedSum(motion.startRotation, ToInt(Tween(motion, time, CTweenOptions::Envelope_Rotation, 0,
+                                                          clockwise ? -back : ahead)));
 }
 
 auto CSWFRC::GetPose(const MotionTransform& motion, double share) -> Pose {
@@ -129,10 +137,12 @@ auto CSWFRC::GetPose(const MotionTransform& motion, double share) -> Pose {
     for (int i = 0; i < 3; ++i) {
         const auto level = [&](const CRGBColour& colour) { return BYTE(colour.GetUntintedRGB() >> 8 * i); };
         const int  base  = level(motion.baseColour);
-        pose.colour[i] = ToInt(Tween(motion, time, Envelope_Colour, level(motion.startColour) - base, level(motion.endColour) - base));
+        pose.colour[i]   = ToInt(Tween(motion, time, Envelope_Colour, level(motion.startColour) - base,
+                                       level(motion.endColour) - base));
     }
-    pose.colour[3] = ToInt(Tween(motion, time, Envelope_Alpha, motion.startColour.GetAlpha() - CColour::opaque,
-                                 motion.endColour.GetAlpha() - CColour::opaque));
+    pose.colour[3] =
+        ToInt(Tween(motion, time, Envelope_Alpha, motion.startColour.GetAlpha() - CColour::opaque,
+                    motion.endColour.GetAlpha() - CColour::opaque));
 
     double       angle    = 0;
     const CPoint location = GetMotionCurveLocation(motion, &angle, time);
@@ -156,8 +166,8 @@ auto CSWFRC::GetPose(const MotionTransform& motion, double share) -> Pose {
 }
 
 void CSWFRC::LookThroughCamera(Pose& pose, double share) {
-    const double time  = GetTime(camera, share);
-    const auto   zoom  = [&](double start, double end, double ofFrame) {
+    const double time = GetTime(camera, share);
+    const auto   zoom = [&](double start, double end, double ofFrame) {
         const double factor = Tween(camera, time, CTweenOptions::Envelope_Scale, start, end) * ofFrame;
         return factor == 0 ? 1 : factor;
     };
@@ -167,13 +177,14 @@ void CSWFRC::LookThroughCamera(Pose& pose, double share) {
     double       angle    = 0;
     const CPoint centre   = GetMotionCurveLocation(camera, &angle, time);
     const int    rotation = GetRotation(camera, time, angle);
-    const CPoint turned   = centre + T2DLtRotate(SaturatedDifference(0, rotation)).ApplyTo(pose.move - centre);
+    const CPoint turned = centre + T2DLtRotate(SaturatedDifference(0, rotation)).ApplyTo(pose.move - centre);
 
     const auto seen = [](int place, int middle, int pageStart, int pageLength, double factor) {
         const int64_t corner = middle - (2 * int64_t(pageStart) + ToInt(pageLength * factor)) / 2;
         return SaturatedDifference(ToInt(place / factor), ToInt(double(corner) / factor));
     };
-    pose.move = {seen(turned.x, centre.x, page.left, page.Width(), zoomX), seen(turned.y, centre.y, page.top, page.Height(), zoomY)};
+    pose.move = {seen(turned.x, centre.x, page.left, page.Width(), zoomX),
+                 seen(turned.y, centre.y, page.top, page.Height(), zoomY)};
     pose.scaleX /= zoomX;
     pose.scaleY /= zoomY;
     pose.rotation = SaturatedDifference(pose.rotation, rotation);
@@ -213,7 +224,8 @@ void CSWFRC::RemoveFromStage(bool (*leaves)(const OnStage&)) {
     });
 }
 
-void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bool stopAtLast, bool stopAtFirst) {
+void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bool stopAtLast,
+                               bool stopAtFirst) {
     const int  count  = single ? 1 : frames;
     const auto depths = FindDepths(animationIDs);
     if (progress)
@@ -236,9 +248,10 @@ void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bo
                 camera = placement.transform;
             } else if (found != depths.end() && !sprites.empty()) {
                 const bool isMorph = placement.kind == MotionPlacement::Morph;
-                PositionPlacedSprite(placement, sprites[isMorph ? std::min<size_t>(frame, sprites.size() - 1) : 0],
-                                     isMorph ? found->second.first + morphSteps[placement.animationID]++ : found->second.last,
-                                     double(frame) / count);
+                PositionPlacedSprite(
+                    placement, sprites[isMorph ? std::min<size_t>(frame, sprites.size() - 1) : 0],
+                    isMorph ? found->second.first + morphSteps[placement.animationID]++ : found->second.last,
+                    double(frame) / count);
             }
         }
         RemoveFromStage([](const OnStage& shown) { return !shown.inThisFrame; });

@@ -24,8 +24,8 @@ namespace TovixGDI {
 //         context.WriteFile(name);
 class CSWFRC : public CMotionRC {
 public:
-    // The writer, which has been initialised, and the animation IDs are borrowed. An ID's place in the list is its
-    // object's depth; an object whose ID is missing there is not shown.
+    // The writer, which has been initialised, and the animation IDs are borrowed. An ID's place in the list
+    // is its object's depth; an object whose ID is missing there is not shown.
     CSWFRC(CSWFExporter*, const CArray<int>* animationIDs, const CRect& page, double framesPerSecond,
            COLORREF background, bool transparent, SWFVersion, int imageSetting);
     ~CSWFRC() override;

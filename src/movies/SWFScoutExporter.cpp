@@ -43,8 +43,8 @@ auto ReadLogged(const CString& file, const char* kind, Read read) {
 
 } // namespace
 
-// Kept as drafts until the movie ends, for callers add images, sounds and scripts while a shape or a placement is
-// still current.
+// Kept as drafts until the movie ends, for callers add images, sounds and scripts while a shape or a
+// placement is still current.
 struct CSWFScoutExporter::Work {
     struct Placement {
         swf::TimelineDraft*          timeline;
@@ -72,14 +72,14 @@ struct CSWFScoutExporter::Work {
     void              AddButtonScript(int event, int key, int script);
     void              Finish();
 
-    swf::Movie                       movie;
-    swf::TimelineDraft               main;
-    std::map<int, swf::ShapeDraft>   shapes;
+    swf::Movie                        movie;
+    swf::TimelineDraft                main;
+    std::map<int, swf::ShapeDraft>    shapes;
     std::map<int, swf::TimelineDraft> sprites;
-    std::map<int, swf::Pixels>       pictures;
-    std::deque<Placement>            placements;
-    std::vector<swf::CompiledScript> compiled;
-    std::unordered_map<CString, int> sounds; // by path
+    std::map<int, swf::Pixels>        pictures;
+    std::deque<Placement>             placements;
+    std::vector<swf::CompiledScript>  compiled;
+    std::unordered_map<CString, int>  sounds; // by path
 
     // The current ones
     swf::ShapeDraft*    shape     = nullptr;
@@ -105,7 +105,8 @@ int CSWFScoutExporter::Work::Put(swf::TimelineDraft* timeline, int id, int depth
 }
 
 const swf::Bytes* CSWFScoutExporter::Work::UseScript(int id) {
-    if (id < FirstScript || id - FirstScript >= std::ssize(compiled) || compiled[id - FirstScript].code.empty())
+    if (id < FirstScript || id - FirstScript >= std::ssize(compiled) ||
+        compiled[id - FirstScript].code.empty())
         return nullptr;
     Need(compiled[id - FirstScript].version);
     return &compiled[id - FirstScript].code;
@@ -122,7 +123,8 @@ void CSWFScoutExporter::Work::Finish() {
     std::vector<std::pair<swf::Character*, swf::Pixels*>> packing;
     for (auto& [id, pixels] : pictures)
         packing.emplace_back(&movie.characters[id], &pixels);
-    ParallelFor(int(packing.size()), [&](int i) { *packing[i].first = swf::Pack(std::move(*packing[i].second)); });
+    ParallelFor(int(packing.size()),
+                [&](int i) { *packing[i].first = swf::Pack(std::move(*packing[i].second)); });
 
     for (auto& [id, draft] : shapes)
         movie.characters.emplace(id, std::move(draft).Finish());
@@ -135,7 +137,9 @@ void CSWFScoutExporter::Work::Finish() {
     file = swf::Write(std::exchange(movie, {}));
 }
 
-CSWFScoutExporter::Work* CSWFScoutExporter::Open() const { return work && !work->ended ? work.get() : nullptr; }
+CSWFScoutExporter::Work* CSWFScoutExporter::Open() const {
+    return work && !work->ended ? work.get() : nullptr;
+}
 
 void CSWFScoutExporter::OnShape(auto change) {
     if (Open() && work->shape)
@@ -143,7 +147,9 @@ void CSWFScoutExporter::OnShape(auto change) {
 }
 
 void CSWFScoutExporter::OnFillMatrix(auto change) {
-    OnShape([&](swf::ShapeDraft& shape) { change(shape.fillMatrix ? *shape.fillMatrix : shape.fillMatrix.emplace()); });
+    OnShape([&](swf::ShapeDraft& shape) {
+        change(shape.fillMatrix ? *shape.fillMatrix : shape.fillMatrix.emplace());
+    });
 }
 
 void CSWFScoutExporter::OnPlacement(auto change) {
@@ -178,9 +184,10 @@ void CSWFScoutExporter::ConvertSWF2SCR(const CString&, const CString&, const CSt
 int CSWFScoutExporter::SpriteEventFromAppEvent(int event) {
     using namespace swf;
     constexpr ClipEvent events[ClipEventCount] = {
-        ClipPress,    ClipRelease, ClipReleaseOutside, ClipRollOut,    ClipRollOver,  ClipDragOver,  ClipDragOut,
-        ClipKeyPress, ClipKeyUp,   ClipKeyDown,        ClipEnterFrame, ClipMouseUp,   ClipMouseDown, ClipMouseMove,
-        ClipLoad,     ClipUnload,  ClipInitialize,     ClipConstruct,  ClipData};
+        ClipPress,      ClipRelease,    ClipReleaseOutside, ClipRollOut,   ClipRollOver,
+        ClipDragOver,   ClipDragOut,    ClipKeyPress,       ClipKeyUp,     ClipKeyDown,
+        ClipEnterFrame, ClipMouseUp,    ClipMouseDown,      ClipMouseMove, ClipLoad,
+        ClipUnload,     ClipInitialize, ClipConstruct,      ClipData};
     return TC_VERIFY(event >= 0 && event < ClipEventCount) ? events[event] : -1;
 }
 
@@ -202,7 +209,8 @@ bool CSWFScoutExporter::Init() {
 
 CSWFExporter* CSWFScoutExporter::CreateSubExporter() { return new CSWFScoutExporter; }
 
-void CSWFScoutExporter::BeginMovie(int left, int top, int right, int bottom, int, float rate, SWFVersion version) {
+void CSWFScoutExporter::BeginMovie(int left, int top, int right, int bottom, int, float rate,
+                                   SWFVersion version) {
     if (!Open())
         return;
     work->movie.stage   = {left, top, right, bottom};
@@ -276,7 +284,8 @@ void CSWFScoutExporter::SHAPE_CubicBesier(int x0, int y0, int x1, int y1, int x2
 
 void CSWFScoutExporter::SHAPE_Rectangle(int left, int top, int right, int bottom) {
     SHAPE_MoveTo(left, top);
-    for (const CPoint corner : {CPoint(right, top), CPoint(right, bottom), CPoint(left, bottom), CPoint(left, top)})
+    for (const CPoint corner :
+         {CPoint(right, top), CPoint(right, bottom), CPoint(left, bottom), CPoint(left, top)})
         SHAPE_LineTo(corner.x, corner.y);
 }
 
@@ -285,7 +294,8 @@ void CSWFScoutExporter::SHAPE_SetBounds(int left, int top, int right, int bottom
 }
 
 void CSWFScoutExporter::SHAPE_SetSolidColor(int red, int green, int blue, bool hasAlpha, int alpha) {
-    OnShape([&](auto& shape) { shape.fill.emplace().colour = MakeColour(red, green, blue, hasAlpha, alpha); });
+    OnShape(
+        [&](auto& shape) { shape.fill.emplace().colour = MakeColour(red, green, blue, hasAlpha, alpha); });
 }
 
 void CSWFScoutExporter::SHAPE_SetImageFill(int image, int mode) {
@@ -323,8 +333,11 @@ void CSWFScoutExporter::SHAPE_EndLinearGradient(float degrees) {
     OnShape([&](auto& shape) { shape.gradientTurn = degrees; });
 }
 
-void CSWFScoutExporter::SHAPE_AddLineStyle(int red, int green, int blue, bool hasAlpha, int alpha, int width) {
-    OnShape([&](auto& shape) { shape.line = swf::Line{Clamp<uint16_t>(width), MakeColour(red, green, blue, hasAlpha, alpha)}; });
+void CSWFScoutExporter::SHAPE_AddLineStyle(int red, int green, int blue, bool hasAlpha, int alpha,
+                                           int width) {
+    OnShape([&](auto& shape) {
+        shape.line = swf::Line{Clamp<uint16_t>(width), MakeColour(red, green, blue, hasAlpha, alpha)};
+    });
 }
 
 void CSWFScoutExporter::MATRIX_SetScale(float x, float y) {
@@ -394,8 +407,9 @@ int CSWFScoutExporter::AddSoundFromFileName(const CString& file) {
 int CSWFScoutExporter::AddVideoFromFileName(const CString& file) {
     if (!Open())
         return -1;
-    auto video  = ReadLogged(file, "a video", swf::ReadVideo);
-    work->video = video ? Work::VideoFacts{video->size, int(video->packets.size()), video->rate} : Work::VideoFacts();
+    auto video = ReadLogged(file, "a video", swf::ReadVideo);
+    work->video =
+        video ? Work::VideoFacts{video->size, int(video->packets.size()), video->rate} : Work::VideoFacts();
     if (!video)
         return -1;
     work->Need(video->codec >= 4 ? 8 : video->codec == 3 ? 7 : 6);
@@ -409,7 +423,9 @@ int    CSWFScoutExporter::VIDEO_Height() { return work ? work->video.size.cy : -
 
 // ---- Timelines
 
-int CSWFScoutExporter::PlaceShape(int id, int depth) { return Open() ? work->Put(&work->main, id, depth) : -1; }
+int CSWFScoutExporter::PlaceShape(int id, int depth) {
+    return Open() ? work->Put(&work->main, id, depth) : -1;
+}
 int CSWFScoutExporter::PlaceSprite(int id, int depth) { return CSWFScoutExporter::PlaceShape(id, depth); }
 int CSWFScoutExporter::PlaceButton(int id, int depth) { return CSWFScoutExporter::PlaceShape(id, depth); }
 int CSWFScoutExporter::PlaceVideo(int id, int depth) { return CSWFScoutExporter::PlaceShape(id, depth); }
@@ -447,11 +463,21 @@ void CSWFScoutExporter::SPRITE_Index(int id) {
         work->sprite = work->sprites.contains(id) ? &work->sprites[id] : nullptr;
 }
 
-int CSWFScoutExporter::SPRITE_PlaceShape(int id, int depth) { return Open() ? work->Put(work->sprite, id, depth) : -1; }
-int CSWFScoutExporter::SPRITE_PlaceSprite(int id, int depth) { return CSWFScoutExporter::SPRITE_PlaceShape(id, depth); }
-int CSWFScoutExporter::SPRITE_PlaceButton(int id, int depth) { return CSWFScoutExporter::SPRITE_PlaceShape(id, depth); }
-int CSWFScoutExporter::SPRITE_PlaceVideo(int id, int depth) { return CSWFScoutExporter::SPRITE_PlaceShape(id, depth); }
-int CSWFScoutExporter::SPRITE_CurrentMaxDepth() { return Open() && work->sprite ? work->sprite->GetMostDepth() - 1 : -1; }
+int CSWFScoutExporter::SPRITE_PlaceShape(int id, int depth) {
+    return Open() ? work->Put(work->sprite, id, depth) : -1;
+}
+int CSWFScoutExporter::SPRITE_PlaceSprite(int id, int depth) {
+    return CSWFScoutExporter::SPRITE_PlaceShape(id, depth);
+}
+int CSWFScoutExporter::SPRITE_PlaceButton(int id, int depth) {
+    return CSWFScoutExporter::SPRITE_PlaceShape(id, depth);
+}
+int CSWFScoutExporter::SPRITE_PlaceVideo(int id, int depth) {
+    return CSWFScoutExporter::SPRITE_PlaceShape(id, depth);
+}
+int CSWFScoutExporter::SPRITE_CurrentMaxDepth() {
+    return Open() && work->sprite ? work->sprite->GetMostDepth() - 1 : -1;
+}
 
 void CSWFScoutExporter::SPRITE_ShowFrame(int count) {
     if (Open() && work->sprite)
@@ -478,7 +504,9 @@ void CSWFScoutExporter::PLACE_ClipDepth(int depth) {
 void CSWFScoutExporter::PLACE_AutoRemoveDepth(bool) {}
 
 void CSWFScoutExporter::PLACE_TransformColor(int, int red, int green, int blue, bool hasAlpha, int alpha) {
-    OnPlacement([&](swf::Place& place, auto&) { place.colours.emplace().add = {red, green, blue, hasAlpha ? alpha : 0}; });
+    OnPlacement([&](swf::Place& place, auto&) {
+        place.colours.emplace().add = {red, green, blue, hasAlpha ? alpha : 0};
+    });
 }
 
 void CSWFScoutExporter::PLACE_SetScale(float x, float y) {
@@ -499,7 +527,8 @@ void CSWFScoutExporter::PLACE_SetTranslate(int x, int y) {
 
 void CSWFScoutExporter::PLACE_SetScriptForEvent(int script, int event, int key) {
     OnPlacement([&](swf::Place& place, auto&) {
-        if (const swf::Bytes* code = event >= 0 && event < swf::ClipEventCount ? work->UseScript(script) : nullptr) {
+        if (const swf::Bytes* code =
+                event >= 0 && event < swf::ClipEventCount ? work->UseScript(script) : nullptr) {
             place.scripts.push_back({1u << event, key, *code});
             work->Need(GetVersionOfEvent(event));
         }

@@ -75,7 +75,9 @@ auto CScriptOptions::GetKeyScripts(FlashEvent event) const -> const KeyScripts& 
 }
 
 int CScriptOptions::GetKeyEventCount(FlashEvent event) const { return int(GetKeyScripts(event).keys.size()); }
-int CScriptOptions::GetKeyEventCode(FlashEvent event, int index) const { return GetKeyScripts(event).keys.at(index); }
+int CScriptOptions::GetKeyEventCode(FlashEvent event, int index) const {
+    return GetKeyScripts(event).keys.at(index);
+}
 
 void CScriptOptions::Serialize(CArchive& archive) {
     const int schema = TCFF::SerializeSchema(archive, 1, 2);

@@ -34,13 +34,16 @@ public:
         Event_Count
     };
 
-    bool operator==(const CScriptOptions& other) const { return sources == other.sources && keyed == other.keyed; }
+    bool operator==(const CScriptOptions& other) const {
+        return sources == other.sources && keyed == other.keyed;
+    }
 
     // The key counts for Event_KeyPress only, where an empty source removes it.
     CString GetSourceForEvent(FlashEvent, int key) const;
     void    SetSourceForEvent(FlashEvent, const CString& source, int key);
 
-    // The keys of Event_KeyPress; or those that documents keep for Event_KeyUp and, for all others, Event_KeyDown
+    // The keys of Event_KeyPress; or those that documents keep for Event_KeyUp and, for all others,
+    // Event_KeyDown
     int GetKeyEventCount(FlashEvent) const;
     int GetKeyEventCode(FlashEvent, int index) const;
 

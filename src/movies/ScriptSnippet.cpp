@@ -28,7 +28,8 @@ Parameter Split(std::u16string_view content) {
 template <class Replace>
 CString ReplaceBlocks(std::u16string_view text, Replace replace) {
     CString result;
-    for (size_t start, end; (start = text.find(u"[{")) != text.npos && (end = text.find(u"}]", start + 2)) != text.npos;
+    for (size_t start, end;
+         (start = text.find(u"[{")) != text.npos && (end = text.find(u"}]", start + 2)) != text.npos;
          text.remove_prefix(end + 2))
         result.append(text.substr(0, start)).append(replace(Split(text.substr(start + 2, end - start - 2))));
     return result.append(text);

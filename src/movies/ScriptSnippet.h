@@ -26,8 +26,8 @@ public:
 
     CArray<Parameter>* GetParams() { return &parameters; } // the first block of each name
 
-    // Plain source, by the blocks as SetCode had them. With a writer, sounds go into its movie and their blocks
-    // become the names they are exported under; nothing, where there is no such sound.
+    // Plain source, by the blocks as SetCode had them. With a writer, sounds go into its movie and their
+    // blocks become the names they are exported under; nothing, where there is no such sound.
     CString GenerateCode(CSWFExporter*) const;
 
     bool CanDefault() const { return parameters.empty(); }

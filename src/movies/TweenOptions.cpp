@@ -61,7 +61,8 @@ bool CTweenOptions::SetProperties(IClassProperty* node) { return Fields().Load(n
 
 T2DDblCurve CTweenOptions::GetTweenEnvelope(FlashTweenEnvelope which) const {
     if (which == Envelope_All)
-        return std::ranges::count(envelopes, envelopes[0]) == Envelope_Count ? envelopes[0] : MakeStraightEnvelope();
+        return std::ranges::count(envelopes, envelopes[0]) == Envelope_Count ? envelopes[0]
+                                                                             : MakeStraightEnvelope();
     return TC_VERIFY(size_t(which) < envelopes.size()) ? envelopes[which] : MakeStraightEnvelope();
 }
 

@@ -55,7 +55,8 @@ private:
 
     std::array<T2DDblCurve, Envelope_Count> envelopes;
 
-    bool autoRotation = true, clockwise = false, natural = true, temporal = true, pathRotate = false, obeyCamera = true;
+    bool autoRotation = true, clockwise = false, natural = true, temporal = true, pathRotate = false,
+         obeyCamera = true;
 };
 
 } // namespace TovixGDI

@@ -34,9 +34,9 @@ inline std::vector<Shown> PlayInRuffle(const std::vector<Showing>& showings) {
         WriteFile(name + ".swf", showing.movie);
         WriteFile(name + ".steps", std::vector<BYTE>(steps.begin(), steps.end()));
     }
-    const Outcome outcome = Run("NODE_PATH='" + PicturePath("../npm/node_modules") + "' node '" +
-                                Fixture("outside/ruffle.js") + "' '" + folder.Path() + "' " +
-                                std::to_string(showings.size()));
+    const Outcome outcome =
+        Run("NODE_PATH='" + PicturePath("../npm/node_modules") + "' node '" + Fixture("outside/ruffle.js") +
+            "' '" + folder.Path() + "' " + std::to_string(showings.size()));
     EXPECT_EQ(outcome.status, 0) << outcome.output;
 
     std::vector<Shown> all(showings.size());
