@@ -38,7 +38,7 @@ void ExpectSamePaint(const CAttributeBundle& a, const CAttributeBundle& b) {
 template <class T>
 Kernel::CPtr<T> ThroughArchive(const T& object) {
     Kernel::CPtr<T> copy;
-    Loaded(Stored([&](CArchive& archive) { archive.WriteObject(&object); }), [&](CArchive& archive) {
+    Loaded(Archived([&](CArchive& archive) { archive.WriteObject(&object); }), [&](CArchive& archive) {
         T* read = nullptr;
         archive >> read;
         copy = read;
@@ -161,9 +161,9 @@ TEST(Attributes, ArchivesKeepWhatTheyAlwaysHave) {
     font.lfItalic       = 1;
     font.lfFaceName[20] = u'x';
     EXPECT_EQ(*ThroughArchive(font)->GetFont(), *font.GetFont());
-    EXPECT_EQ(Stored([&](CArchive& archive) { CFontNone().Serialize(archive); }).size(), 4u + 4 + 92);
+    EXPECT_EQ(Archived([&](CArchive& archive) { CFontNone().Serialize(archive); }).size(), 4u + 4 + 92);
 
-    const auto clipBytes = Stored([](CArchive& archive) { CClip({1, 2, 3, 4}).Serialize(archive); });
+    const auto clipBytes = Archived([](CArchive& archive) { CClip({1, 2, 3, 4}).Serialize(archive); });
     EXPECT_EQ(Words(clipBytes), std::vector{0});
     CClip clip;
     Loaded(clipBytes, [&](CArchive& archive) { clip.Serialize(archive); });
@@ -186,7 +186,7 @@ TEST(Attributes, PropertyTreesKeepEverything) {
 }
 
 TEST(Attributes, RecordsCanBeReadOneAfterAnother) {
-    const auto bytes = Stored([](CGDIArchive& archive) {
+    const auto bytes = Archived([](CGDIArchive& archive) {
         archive.WriteRecord(CBrushNone());
         archive.WriteRecord(EdgedBrush());
         DashedPen().SerializeMetaFile(&archive);
@@ -215,7 +215,7 @@ TEST(MetaFileRC, WritesItsStream) {
     const T2DArrayPoint triangle = Points({{1, 2}, {3, 4}, {5, 6}});
     const CGDIBrush     brush    = EdgedBrush();
 
-    const auto written  = Stored([&](CGDIArchive& archive) {
+    const auto written  = Archived([&](CGDIArchive& archive) {
         StreamRC context(&archive);
         context.Create(CRect(0, 0, 100, 50));
         context.Polygon(triangle);
@@ -224,7 +224,7 @@ TEST(MetaFileRC, WritesItsStream) {
         { const CBrushSession pushed(&context, brush); }
         { const CPenSession pushed(&context, DashedPen()); }
     });
-    const auto expected = Stored([&](CGDIArchive& archive) {
+    const auto expected = Archived([&](CGDIArchive& archive) {
         archive << 500 << 0 << 0 << 100 << 50;
         archive << 0 << 1 << 2 << 3 << 4 << 5 << 6;
         archive << 1 << WORD(3) << 1 << 2 << 3 << 4 << 5 << 6 << WORD(1) << 3;
@@ -240,7 +240,7 @@ TEST(MetaFileRC, RefusesAShapeThatItsRecordCannotCount) {
     const Mistakes quiet;
     T2DArrayPoint  many;
     many.resize(70000);
-    const auto written = Stored([&](CGDIArchive& archive) {
+    const auto written = Archived([&](CGDIArchive& archive) {
         StreamRC context(&archive);
         context.PolyPolygon(many, {70000});
         EXPECT_TRUE(context.HadError());
@@ -250,7 +250,7 @@ TEST(MetaFileRC, RefusesAShapeThatItsRecordCannotCount) {
 
 TEST(AttributesHostile, ObjectsOfAnotherClassAreRefused) {
     const CLineStyleSolid notAFill(1);
-    const auto            bytes = Stored([&](CArchive& archive) {
+    const auto            bytes = Archived([&](CArchive& archive) {
         archive << 0;
         archive.WriteObject(&notAFill);
         archive.WriteObject(nullptr);
@@ -259,7 +259,7 @@ TEST(AttributesHostile, ObjectsOfAnotherClassAreRefused) {
     EXPECT_THROW(Loaded(bytes, [&](CArchive& archive) { brush.Serialize(archive); }), CArchiveException);
 
     for (const int id : {100, 301, 9999})
-        EXPECT_THROW(Loaded(Stored([&](CArchive& archive) { archive << id; }),
+        EXPECT_THROW(Loaded(Archived([&](CArchive& archive) { archive << id; }),
                             [&](CGDIArchive& archive) { brush.SerializeMetaFile(&archive); }),
                      CArchiveException);
     EXPECT_EQ(brush, CGDIBrush());
@@ -269,7 +269,7 @@ TEST(AttributesHostile, DamagedArchivesThrowOrGiveUsableObjects) {
     const Mistakes quiet;
     const CGDIPen  pen = DashedPen();
     const CGDIFont font(u"A name of thirty-one characters", -100);
-    const auto     good = Stored([&](CArchive& archive) {
+    const auto     good = Archived([&](CArchive& archive) {
         archive.WriteObject(&font);
         archive.WriteObject(&pen);
     });

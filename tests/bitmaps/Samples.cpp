@@ -1,6 +1,7 @@
 #include "tests/bitmaps/Samples.h"
 
 #include "platform/pixels/ColourRows.h"
+#include "tests/support/Archives.h"
 
 #include <random>
 
@@ -91,11 +92,7 @@ CPtr<CLtBitmap> MakeIndexed(int width, int height, int depth, const std::vector<
 }
 
 std::vector<BYTE> Store(const CObject& object) {
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    archive.WriteObject(&object);
-    archive.Close();
-    return file.Detach();
+return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 std::string ToXml(const IPropHandler& object) {

@@ -17,7 +17,7 @@ namespace {
 using Colour = std::unique_ptr<CColour>;
 
 Bytes AsRecord(const CColour& colour) {
-    return Store([&](CGDIArchive& archive) { archive.WriteRecord(colour); });
+    return Archived([&](CGDIArchive& archive) { archive.WriteRecord(colour); });
 }
 
 Colour FromRecord(const Bytes& bytes) {
@@ -88,7 +88,7 @@ TEST(StoredColour, RecordsKeepTheirForm) {
     EXPECT_EQ(AsRecord(test::PaletteColour(&entry, 30)), AsRecord(CRGBColour(0x123456, u"", 30)));
 
     // Within a base class's part the object's own id stays out, but that of a nested record does not.
-    const Bytes nested = Store([&](CGDIArchive& archive) {
+    const Bytes nested = Archived([&](CGDIArchive& archive) {
         archive.SerializingBaseClass();
         archive.WriteRecord(entry);
         archive.SerializeRecordID(400);
@@ -123,7 +123,7 @@ TEST(StoredColour, TheHostsPaletteHasTheLastWord) {
     EXPECT_EQ(FromXml<CColour>(AsXml(stored))->GetRGB(), RGB(111, 30, 60));
 
     // The oldest form has the name alone.
-    const Bytes    oldest = Store([](CArchive& archive) {
+    const Bytes    oldest = Archived([](CArchive& archive) {
         TCFF::SerializeSchema(archive, 0, 0);
         CRGBColour(0, u"House red").CColour::Serialize(archive);
         archive << WORD(0) << WORD(0) << WORD(0);
@@ -155,7 +155,7 @@ TEST(StoredColour, MappersAttributesAndDrawModes) {
 
 TEST(StoredColourHostile, OtherClassesAreNotTakenForColours) {
     const CColourAttributes stranger;
-    const Bytes             tween = Store([&](CArchive& archive) {
+    const Bytes             tween = Archived([&](CArchive& archive) {
         TCFF::SerializeSchema(archive, 0, 1);
         CRGBColour().CColour::Serialize(archive);
         archive.WriteObject(&stranger);

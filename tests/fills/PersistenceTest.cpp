@@ -2,18 +2,10 @@
 #include "src/colour/GDIArchive.h"
 #include "tests/fills/Samples.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Archives.h"
 
 namespace test {
 namespace {
-
-template <class Write>
-std::vector<BYTE> Stored(Write write) {
-    CMemFile    file;
-    CGDIArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
-}
 
 template <class Read>
 auto Loaded(const std::vector<BYTE>& bytes, Read read) {
@@ -23,7 +15,7 @@ auto Loaded(const std::vector<BYTE>& bytes, Read read) {
 }
 
 std::vector<BYTE> ToArchive(const CObject& object) {
-    return Stored([&](CArchive& archive) { archive.WriteObject(&object); });
+    return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 template <class Class = CFill>
@@ -32,7 +24,7 @@ CPtr<Class> FromArchive(const std::vector<BYTE>& bytes) {
 }
 
 std::vector<BYTE> ToRecord(const CFill& fill) {
-    return Stored([&](CGDIArchive& archive) { archive.WriteRecord(fill); });
+    return test::Archived([&](CGDIArchive& archive) { archive.WriteRecord(fill); });
 }
 
 CPtr<CFill> FromRecord(const std::vector<BYTE>& bytes) {
@@ -171,7 +163,7 @@ TEST(Persistence, OldArchivesHoldWholeNumbers) {
     const auto schema = [](CArchive& archive, int number) { TCFF::SerializeSchema(archive, number); };
 
     CFillLinear linear;
-    const auto  oldLinear = Stored([&](CArchive& archive) {
+    const auto  oldLinear = test::Archived([&](CArchive& archive) {
         for (int level = 0; level < 3; ++level)
             schema(archive, 0);
         archive << 0 << 1 << -2 << 3 << 4; // no stops, two points
@@ -183,7 +175,7 @@ TEST(Persistence, OldArchivesHoldWholeNumbers) {
                  CArchiveException);
 
     CFillBitmap picture;
-    const auto  oldPicture = Stored([&](CArchive& archive) {
+    const auto  oldPicture = test::Archived([&](CArchive& archive) {
         bool tiling = false;
         schema(archive, 1);
         schema(archive, 1);

@@ -4,6 +4,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Archives.h"
 
 #include <gtest/gtest.h>
 
@@ -13,11 +14,7 @@ namespace {
 
 template <class T>
 std::vector<BYTE> Stored(T value) {
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    value.Serialize(archive);
-    archive.Close();
-    return file.Detach();
+return test::Archived([&](CArchive& archive) { value.Serialize(archive); });
 }
 
 template <class T>

@@ -3,6 +3,7 @@
 #include "platform/objects/PropertyHelpers.h"
 #include "tests/lines/LineTools.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Archives.h"
 
 namespace test {
 namespace {
@@ -46,17 +47,8 @@ std::vector<StylePtr> MakeChangedKinds() {
     return styles;
 }
 
-template <class Write>
-Bytes Archived(Write write) {
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
-}
-
 Bytes Archived(const StylePtr& style) {
-    return Archived([&](CArchive& archive) { archive.WriteObject(style.get()); });
+    return test::Archived([&](CArchive& archive) { archive.WriteObject(style.get()); });
 }
 
 StylePtr FromArchive(const Bytes& bytes) {
@@ -255,12 +247,12 @@ TEST(StoredLines, HostsReadAStyleOfTheClassTheyExpect) {
 }
 
 TEST(StoredLines, TheArchiveOfASolidLine) {
-    const Bytes expected = Archived([](CArchive& out) {
+    const Bytes expected = test::Archived([](CArchive& out) {
         out << 1 << 11 << 1000.0 << WORD(2) << WORD(21) << WORD(41) << WORD(1) << true << true << WORD(3)
             << 2.5;
         out << 150.0 << 0.0 << 1.0 << WORD(2);
     });
-    EXPECT_EQ(Archived([](CArchive& out) { MakeChangedKinds()[1]->Serialize(out); }), expected);
+    EXPECT_EQ(test::Archived([](CArchive& out) { MakeChangedKinds()[1]->Serialize(out); }), expected);
 }
 
 TEST(StoredLines, OlderForms) {

@@ -3,6 +3,7 @@
 #include "tests/meshes/Nets.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
+#include "tests/support/Archives.h"
 
 namespace test {
 namespace {
@@ -185,11 +186,7 @@ std::vector<BYTE> Store(const TCObject& object, bool asTree) {
         const std::string xml = session->WriteProperties("main");
         return {xml.begin(), xml.end()};
     }
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    archive.WriteObject(&object);
-    archive.Close();
-    return file.Detach();
+return Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 template <class Class>

@@ -1,5 +1,6 @@
 #include "platform/objects/Persist.h"
 #include "tests/objects/Examples.h"
+#include "tests/support/Archives.h"
 
 #include <gtest/gtest.h>
 
@@ -36,15 +37,6 @@ public:
 
 TOVIX_CLASS_IMPL(Link, nullptr, 1)
 
-template <class Writer>
-std::vector<BYTE> Store(Writer write) {
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
-}
-
 // 0, or the cause of the exception
 template <class Reader>
 int Load(const std::vector<BYTE>& bytes, Reader read) try {
@@ -66,7 +58,7 @@ TEST(Archive, HasTheBytesOfTheClassLibrary) {
                                         0,    0,    0,  0xFF, 0xFE, 0xFF, 2,   'A',  0,    0xF1, 0};
     const auto              fill     = Kernel::MakePtr<Fill>();
     fill->colour                     = std::make_unique<Col>(0x112233);
-    EXPECT_EQ(expected, Store([&](CArchive& archive) {
+    EXPECT_EQ(expected, test::Archived([&](CArchive& archive) {
                   for (const Fill* object : {fill.get(), fill.get(), static_cast<Fill*>(nullptr)})
                       archive.WriteObject(object);
                   archive << CString(u"A\u00f1");
@@ -85,7 +77,7 @@ TEST(Archive, HasTheBytesOfTheClassLibrary) {
 
 TEST(Archive, KeepsTextsOfEveryLengthForm) {
     for (const size_t length : {0, 254, 255, 0xFFFD, 0xFFFE, 0xFFFF, 70000}) {
-        const auto bytes = Store([&](CArchive& archive) {
+        const auto bytes = test::Archived([&](CArchive& archive) {
             archive << CString(length, u'\u4e2d');
             archive.WriteNarrow(std::string(length, '\x80'));
         });
@@ -103,7 +95,7 @@ TEST(Archive, SharesObjectsBeyondTheShortNumbers) {
     many.inner.push_back(many.inner.back());
 
     Kernel::CPtr<Frame> read;
-    ASSERT_EQ(0, Load(Store([&](CArchive& archive) { archive.WriteObject(&many); }),
+    ASSERT_EQ(0, Load(test::Archived([&](CArchive& archive) { archive.WriteObject(&many); }),
                       [&](CArchive& archive) { read = archive.ReadShared<Frame>(); }));
     EXPECT_TRUE(*read == many);
     EXPECT_EQ(read->inner[40000], read->inner[40001]);
@@ -120,11 +112,11 @@ TEST(Archive, HostileGraphsAreRefused) {
     const auto looped = Kernel::MakePtr<Frame>();
     looped->inner     = {looped};
     EXPECT_EQ(CArchiveException::badIndex,
-              Load(Store([&](CArchive& archive) { archive.WriteObject(looped.get()); }), ReadFrame));
+              Load(test::Archived([&](CArchive& archive) { archive.WriteObject(looped.get()); }), ReadFrame));
     looped->inner.clear();
 
     const Col  colour;
-    const auto twice = Store([&](CArchive& archive) {
+    const auto twice = test::Archived([&](CArchive& archive) {
         archive.WriteObject(&colour);
         archive.WriteObject(&colour);
     });
@@ -138,7 +130,7 @@ TEST(Archive, HostileGraphsAreRefused) {
     for (int depth = 2; depth <= 128; ++depth) {
         const auto outer = Kernel::MakePtr<Frame>();
         outer->inner     = {std::exchange(deep, outer)};
-        ASSERT_EQ(0, Load(Store([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
+        ASSERT_EQ(0, Load(test::Archived([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
     }
 }
 
@@ -155,7 +147,7 @@ TEST(Archive, HostileChainsCountTheirDepthThroughReferences) {
     }
     const auto check = [&](auto write, auto read) {
         const auto store = [&](size_t first, size_t end) {
-            return Store([&](CArchive& archive) {
+            return test::Archived([&](CArchive& archive) {
                 for (size_t i = first; i < end; ++i)
                     write(archive, i);
             });
@@ -186,7 +178,7 @@ TEST(Archive, HostileChainsCountTheirDepthThroughReferences) {
 TEST(Archive, HostileBytesEndInAnExceptionAtWorst) {
     const auto example = MakeExample();
     example->name      = u"A";
-    const auto good    = Store([&](CArchive& archive) { archive.WriteObject(example.get()); });
+    const auto good    = test::Archived([&](CArchive& archive) { archive.WriteObject(example.get()); });
     ASSERT_EQ(0, Load(good, ReadFrame));
     for (size_t at = 0; at < good.size(); ++at) {
         ASSERT_EQ(CArchiveException::endOfFile, Load({good.begin(), good.begin() + at}, ReadFrame));

@@ -2,6 +2,7 @@
 #include "platform/objects/ClassProperty.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Archives.h"
 
 namespace {
 
@@ -82,11 +83,7 @@ struct Settings : Publication {
     }
 
     static std::vector<BYTE> Archived(PDFSettings s) {
-        CMemFile file;
-        CArchive archive(&file, CArchive::store);
-        s.Serialize(archive);
-        archive.Close();
-        return file.Detach();
+return Archived([&](CArchive& archive) { s.Serialize(archive); });
     }
 
     static void Read(PDFSettings& s, std::string_view xml) {

@@ -42,7 +42,7 @@ TEST(DocPrintInfo, BothStoredFormsComeBack) {
 }
 
 TEST(DocPrintInfo, TheOldestFormLeavesTheRestAsItWas) {
-    const Bytes       oldest = Store([](CArchive& archive) {
+    const Bytes       oldest = Archived([](CArchive& archive) {
         TCFF::SerializeSchema(archive, 0, 0);
         int    numbers[] = {PI_ModeFixed, 6, 11, 12, 21, 22, 30, 40};
         bool   automatic = false;

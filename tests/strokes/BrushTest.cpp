@@ -7,6 +7,7 @@
 #include "src/bitmaps/PictureCodecs.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
+#include "tests/support/Archives.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -18,11 +19,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 std::vector<BYTE> ToArchive(const CObject& object) {
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    archive.WriteObject(&object);
-    archive.Close();
-    return file.Detach();
+return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 template <class T>

@@ -105,14 +105,6 @@ double Area(const T2DPolyPolygon& polygons) {
     return std::abs(twice) / 2;
 }
 
-std::vector<BYTE> Stored(const std::function<void(CGDIArchive&)>& write) {
-    CMemFile    file;
-    CGDIArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
-}
-
 void Loaded(const std::vector<BYTE>& bytes, const std::function<void(CGDIArchive&)>& read) {
     CMemFile    file(bytes.data(), bytes.size());
     CGDIArchive archive(&file, CArchive::load);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "TovixGDI/RenderContexts.h"
+#include "tests/support/Archives.h"
 
 #include <functional>
 #include <gmock/gmock.h>
@@ -96,8 +97,7 @@ public:
 T2DArrayPoint Points(std::initializer_list<CPoint>);
 double        Area(const T2DPolyPolygon&); // holes run the other way
 
-// The bytes that write(archive) stores, and the way back
-std::vector<BYTE> Stored(const std::function<void(CGDIArchive&)>& write);
+// The way back from Archived
 void              Loaded(const std::vector<BYTE>&, const std::function<void(CGDIArchive&)>& read);
 
 } // namespace test

@@ -3,21 +3,13 @@
 
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/GDIArchive.h"
+#include "tests/support/Archives.h"
 
 #include <gtest/gtest.h>
 
 namespace test {
 
 using Bytes = std::vector<BYTE>;
-
-template <class Function>
-Bytes Store(Function write) {
-    CMemFile              file;
-    TovixGDI::CGDIArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
-}
 
 template <class Function>
 auto Load(const Bytes& bytes, Function read) {
@@ -27,7 +19,7 @@ auto Load(const Bytes& bytes, Function read) {
 }
 
 inline Bytes AsObject(const CObject& object) {
-    return Store([&](CArchive& archive) { archive.WriteObject(&object); });
+    return Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 template <class Class>

@@ -11,6 +11,7 @@
 #include "tests/support/Filters.h"
 #include "tests/support/Pixels.h"
 #include "tests/support/Workshop.h"
+#include "tests/support/Archives.h"
 
 #include <gmock/gmock.h>
 
@@ -55,15 +56,6 @@ inline CPtr<CBitmap> Draw(const BitmapResource& resource, CSize size = {120, 90}
     context.Clear(0xFFFFFFFF);
     context.DrawBitmapResource(&resource, CRect(CPoint(), size));
     return context.DetachBitmap();
-}
-
-template <class Writer>
-std::vector<BYTE> Archived(Writer write) {
-    CMemFile file;
-    CArchive archive(&file, CArchive::store);
-    write(archive);
-    archive.Close();
-    return file.Detach();
 }
 
 template <class T>

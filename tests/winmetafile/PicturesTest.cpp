@@ -48,7 +48,7 @@ bool ShowsTheRedCorner(const CGDIMetafile* picture) {
 }
 
 std::vector<BYTE> Stored(const CGDIMetafile& picture) {
-    return test::Stored([&](CGDIArchive& out) {
+    return test::Archived([&](CGDIArchive& out) {
         out.WriteObject(&picture);
         out << DWORD(77);
     });

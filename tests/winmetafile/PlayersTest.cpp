@@ -271,10 +271,10 @@ TEST(RecordedObjects, AStreamDrawsAgainAndPopsOnlyItsOwnBrushes) {
     const T2DArrayPoint corners = test::Points({{0, 0}, {20, 0}, {0, 20}});
     const CArray<int>   counts{3};
     const CGDIBrush     recorded(red), hosts(blue);
-    EXPECT_EQ(test::Stored([&](CGDIArchive& out) { CPolyPolygonObject(&corners, &counts, &out); }).size(),
+    EXPECT_EQ(test::Archived([&](CGDIArchive& out) { CPolyPolygonObject(&corners, &counts, &out); }).size(),
               36u);
 
-    const auto stream = test::Stored([&](CGDIArchive& out) {
+    const auto stream = test::Archived([&](CGDIArchive& out) {
         CPopBrushObject{&out};
         CPushBrushObject(&recorded, &out);
         CPolyPolygonObject(&corners, &counts, &out);
