@@ -92,7 +92,7 @@ CPtr<CLtBitmap> MakeIndexed(int width, int height, int depth, const std::vector<
 }
 
 std::vector<BYTE> Store(const CObject& object) {
-return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
+    return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 std::string ToXml(const IPropHandler& object) {

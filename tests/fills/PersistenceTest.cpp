@@ -1,8 +1,8 @@
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/GDIArchive.h"
 #include "tests/fills/Samples.h"
-#include "tests/support/Damage.h"
 #include "tests/support/Archives.h"
+#include "tests/support/Damage.h"
 
 namespace test {
 namespace {

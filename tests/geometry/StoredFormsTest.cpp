@@ -3,8 +3,8 @@
 #include "platform/base/Errors.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
-#include "tests/support/Damage.h"
 #include "tests/support/Archives.h"
+#include "tests/support/Damage.h"
 
 #include <gtest/gtest.h>
 
@@ -14,7 +14,7 @@ namespace {
 
 template <class T>
 std::vector<BYTE> Stored(T value) {
-return test::Archived([&](CArchive& archive) { value.Serialize(archive); });
+    return test::Archived([&](CArchive& archive) { value.Serialize(archive); });
 }
 
 template <class T>

@@ -2,8 +2,8 @@
 #include "platform/objects/Persist.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "tests/lines/LineTools.h"
-#include "tests/support/Damage.h"
 #include "tests/support/Archives.h"
+#include "tests/support/Damage.h"
 
 namespace test {
 namespace {
@@ -58,7 +58,7 @@ StylePtr FromArchive(const Bytes& bytes) {
 
 template <class Kind, class Write>
 Kernel::CPtr<Kind> ReadBody(Write write) {
-    const Bytes bytes = Archived(write);
+    const Bytes bytes = test::Archived(write);
     CMemFile    file(bytes.data(), bytes.size());
     CArchive    archive(&file, CArchive::load);
     const auto  style = Kernel::MakePtr<Kind>();
@@ -304,7 +304,7 @@ TEST(StoredLines, CADSegmentsAsPointerRecordsOrAsObjects) {
         record(out, "CLineStyleCADSegmentShape", 4);
         out << 1 << 1 << 1 << 1.0 << 0.5 << 3.0 << 1.0 << 2.0 << WORD(0x8000) << 3 << 1.0;
     };
-    const Bytes written = Archived(StylePtr(style)), tail = Archived(records);
+    const Bytes written = Archived(StylePtr(style)), tail = test::Archived(records);
     EXPECT_EQ(Bytes(written.end() - tail.size(), written.end()), tail);
 
     const auto fromObjects = ReadBody<CLineStyleCAD>([&](CArchive& out) {

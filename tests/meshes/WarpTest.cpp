@@ -1,9 +1,9 @@
 #include "platform/common/Bands.h"
 #include "src/fills/SpanMaps.h"
 #include "tests/meshes/Nets.h"
+#include "tests/support/Archives.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
-#include "tests/support/Archives.h"
 
 namespace test {
 namespace {
@@ -186,7 +186,7 @@ std::vector<BYTE> Store(const TCObject& object, bool asTree) {
         const std::string xml = session->WriteProperties("main");
         return {xml.begin(), xml.end()};
     }
-return Archived([&](CArchive& archive) { archive.WriteObject(&object); });
+    return Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 template <class Class>

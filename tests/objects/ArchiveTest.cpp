@@ -130,7 +130,8 @@ TEST(Archive, HostileGraphsAreRefused) {
     for (int depth = 2; depth <= 128; ++depth) {
         const auto outer = Kernel::MakePtr<Frame>();
         outer->inner     = {std::exchange(deep, outer)};
-        ASSERT_EQ(0, Load(test::Archived([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
+        ASSERT_EQ(
+            0, Load(test::Archived([&](CArchive& archive) { archive.WriteObject(deep.get()); }), ReadFrame));
     }
 }
 

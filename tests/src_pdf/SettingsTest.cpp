@@ -1,8 +1,8 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
 #include "tests/src_pdf/Publication.h"
-#include "tests/support/Damage.h"
 #include "tests/support/Archives.h"
+#include "tests/support/Damage.h"
 
 namespace {
 
@@ -83,7 +83,7 @@ struct Settings : Publication {
     }
 
     static std::vector<BYTE> Archived(PDFSettings s) {
-return Archived([&](CArchive& archive) { s.Serialize(archive); });
+        return test::Archived([&](CArchive& archive) { s.Serialize(archive); });
     }
 
     static void Read(PDFSettings& s, std::string_view xml) {

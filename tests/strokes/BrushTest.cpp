@@ -5,9 +5,9 @@
 #include "platform/objects/FFStorage.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "tests/support/Archives.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
-#include "tests/support/Archives.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -19,7 +19,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 std::vector<BYTE> ToArchive(const CObject& object) {
-return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
+    return test::Archived([&](CArchive& archive) { archive.WriteObject(&object); });
 }
 
 template <class T>

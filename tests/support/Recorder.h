@@ -98,6 +98,6 @@ T2DArrayPoint Points(std::initializer_list<CPoint>);
 double        Area(const T2DPolyPolygon&); // holes run the other way
 
 // The way back from Archived
-void              Loaded(const std::vector<BYTE>&, const std::function<void(CGDIArchive&)>& read);
+void Loaded(const std::vector<BYTE>&, const std::function<void(CGDIArchive&)>& read);
 
 } // namespace test

@@ -8,10 +8,10 @@
 #include "platform/objects/Archive.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/devices/BitmapRC.h"
+#include "tests/support/Archives.h"
 #include "tests/support/Filters.h"
 #include "tests/support/Pixels.h"
 #include "tests/support/Workshop.h"
-#include "tests/support/Archives.h"
 
 #include <gmock/gmock.h>
 
