@@ -101,6 +101,9 @@ protected:
     void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
                                 int options) override;
 
+    // True: the output shows nothing of a layer that begins so, and neither may what is flattened now.
+    virtual bool IsLayerOutOfSight(const CString& /*name*/, bool /*visible*/) const { return false; }
+
     // ---- What the drawing state asks for
 
     bool HasEdge() const { return IsValidEdge(); }
@@ -132,6 +135,8 @@ protected:
     static void MakeIntoMask(CBitmap* plane); // full wherever it is not 0
 
 private:
+    template <class Base>
+    class Flattening;
     class Shape;
     struct Picture;
     struct Text;

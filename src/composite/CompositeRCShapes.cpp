@@ -246,8 +246,9 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
 
     T2DOutline  bands;
     BandColours colours;
-    fill.GetPolyPolygons(&bands, colours, &area, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)),
-                         IsCMYK(), GetColourTransform());
+    MakeBands(fill, &bands, colours,
+              {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), IsCMYK()},
+              {.colourTransform = GetColourTransform()}, GetCurrentTransform());
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
         BitmapFill({area.points, area.counts});
@@ -283,8 +284,6 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
         drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;
         drawing.drawMode         = CurrentDrawMode();
         drawing.colourAttributes = CurrentColourAttributes();
-        if (CurrentShade() != 0)
-            drawing.shade = CurrentShade();
     }
     return fill.Draw_LPF(&bitmap, drawing);
 }

@@ -107,12 +107,35 @@ bool CCompositeRC::MaskByCoverage(CBitmap& bitmap, const CRect& rect, double dpi
     return true;
 }
 
+// Counts the objects of layers that are out of sight, but does not draw them
+template <class Base>
+class CCompositeRC::Flattening : public Base {
+public:
+    explicit Flattening(const CCompositeRC& output) : Base(output.GetColourOrder()), output(output) {}
+
+    bool BeginLayer(const CString& name, bool visible, bool other) override {
+        hiddenDepth += hiddenDepth > 0 || output.IsLayerOutOfSight(name, visible);
+        return Base::BeginLayer(name, visible, other);
+    }
+
+    bool EndLayer() override {
+        hiddenDepth -= hiddenDepth > 0;
+        return Base::EndLayer();
+    }
+
+    bool DrawObject() const override { return Base::DrawObject() && hiddenDepth == 0; }
+
+private:
+    const CCompositeRC& output;
+    int                 hiddenDepth = 0;
+};
+
 Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,
                                                                  bool whiteBackground) {
     // Only blend modes can tell white paper from none, and drawing on it is twice as quick.
-    CAlphaBitmapRC onNothing(GetColourOrder());
-    CBitmapRC      onPaper(GetColourOrder());
-    CBitmapRC&     context = whiteBackground && !pageBlends ? onPaper : onNothing;
+    Flattening<CAlphaBitmapRC> onNothing(*this);
+    Flattening<CBitmapRC>      onPaper(*this);
+    CBitmapRC& context = whiteBackground && !pageBlends ? static_cast<CBitmapRC&>(onPaper) : onNothing;
     if (!CreateOver(context, rect, dpi))
         return nullptr;
     pageStart.ApplyTo(context);

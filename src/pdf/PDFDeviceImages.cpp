@@ -6,6 +6,7 @@
 #include "platform/base/Verify.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/pixels/PixelRows.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/attributes/Pen.h"
 #include "src/attributes/Pictures.h"
 #include "src/bitmaps/BitmapStripper.h"
@@ -100,7 +101,7 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
     const CGDIBrush&         paint    = given ? *given : *CGDIBrush::GetNull();
     const CFill&             fill     = *paint.GetFill();
     if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() || paint.IsTransparent() ||
-        (fill.IsNone() && fill.GetShade() != 0) ||
+        (fill.IsNone() ? fill.GetShade() != 0 : !fill.IsSolid() || fill.HasAlphaChannel()) ||
         (fill.IsSolid() ? !CanRecolourBitmap(bitmap, fill.GetLastColour())
                         : settings.IsPDFX() && bitmap->GetBitsPerPixel() < 24))
         return Raster;
@@ -108,7 +109,11 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
         alpha != BT_None && settings.transparency != Transparency::Alpha &&
         (alpha == BT_Graded || settings.transparency != Transparency::Mask))
         return Raster;
-    return FitsColourSpace(*bitmap, settings.colourSpace) ? Native : Convert;
+    if (fill.IsSolid()) // it becomes greys of that ink, whatever it was
+        return Native;
+    const bool otherInks = settings.colourSpace == CompositeSettings::ColourSpace::Spot && bitmap->IsCMYK() &&
+                           !Kernel::IsKOnly(*bitmap);
+    return FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks ? Native : Convert;
 }
 
 bool CPDFDevice::CanRecolourBitmap(const CBitmap* bitmap, const CColour* colour) const {

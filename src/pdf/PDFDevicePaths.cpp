@@ -132,7 +132,8 @@ bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
 bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
     const auto* const linear =
         fill.GetType() == Fill::Gradient ? dynamic_cast<const CFillLinear*>(&fill) : nullptr;
-    if (!linear || linear->GetRepeat() || GetViewerVersion() < 5)
+    if (!linear || linear->GetRepeat() || fill.GetShade() != 0 || fill.GetReColour() ||
+        GetViewerVersion() < 5)
         return false;
     const ColourIntPairs& stops = linear->GetColourIntPairs();
     return stops.size() == 2 && stops[0].IsStraight() &&
@@ -310,9 +311,16 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outpu
         ExtendedFill();
         content.Restore();
     }
-    if (!shaded || !pen->IsNone()) {
+    // Painted in one step, a line knocks the fill out beneath it, which shows unless it is opaque.
+    const pdf::Effects& effects = content.GetEffects();
+    bool                fill    = WantFill(closed) && !shaded;
+    if (fill && !pen->IsNone() && (effects.strokeOpacity != 255 || pen->GetBlendMode() != Fill::Normal)) {
         outputPath();
-        content.Paint(WantFill(closed) && !shaded, !pen->IsNone(), evenOdd);
+        content.Paint(std::exchange(fill, false), false, evenOdd);
+    }
+    if (fill || !pen->IsNone()) {
+        outputPath();
+        content.Paint(fill, !pen->IsNone(), evenOdd);
     }
 }
 

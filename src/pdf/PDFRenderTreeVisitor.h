@@ -22,6 +22,9 @@ public:
     void VisitLayer(const TreeNodeLayer*) override; // a hidden one is left out of files that have no layers
     void OnError(int code) override;
 
+protected:
+    bool ShowsHiddenLayers() const override { return false; }
+
 private:
     CPDFDevice*                pdf;
     PdfRenderTreeDevice        treeDevice;

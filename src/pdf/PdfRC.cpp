@@ -52,8 +52,28 @@ RC_PicMode CPdfRC::SetPicMode(RC_PicMode mode) {
 
 void CPdfRC::Reset() {
     CCompositeRC::Reset();
+    openLayers.clear();
     if (GetDevice())
         Device().Reset();
+}
+
+bool CPdfRC::BeginLayer(const CString& name, bool visible, bool other) {
+    const bool begun = CCompositeRC::BeginLayer(name, visible, other);
+    if (begun)
+        openLayers.emplace_back(name, visible);
+    return begun;
+}
+
+bool CPdfRC::EndLayer() {
+    if (!openLayers.empty())
+        openLayers.pop_back();
+    return CCompositeRC::EndLayer();
+}
+
+// What is flattened within a hidden layer shows only when that does.
+bool CPdfRC::IsLayerOutOfSight(const CString& name, bool visible) const {
+    return !visible && GetDevice() && GetPDFDevice()->GetLayerHandle(name) >= 0 &&
+           std::ranges::count(openLayers, std::pair(name, false)) == 0;
 }
 
 void CPdfRC::SetObjectCallback(void (*function)(void*), void* argument) {

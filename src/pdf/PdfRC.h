@@ -37,6 +37,10 @@ public:
     bool         AllowSubsampled() const override { return false; }
     void         Reset() override;
 
+    // False, and what follows is shown: the file's version has no layers.
+    bool BeginLayer(const CString& name, bool visible, bool) override;
+    bool EndLayer() override;
+
     // It is called whenever drawing asks whether to stop, so at least once for each object.
     void SetObjectCallback(void (*function)(void*), void* argument);
     bool AbortDraw() const override;
@@ -89,8 +93,13 @@ public:
     }
     int AnnotationPosterImage(CString name, CRect rect) { return Device().AnnotationPosterImage(name, rect); }
 
+protected:
+    bool IsLayerOutOfSight(const CString& name, bool visible) const override;
+
 private:
     CPDFDevice& Device(); // throws without one
+
+    std::vector<std::pair<CString, bool>> openLayers; // their names, and whether they are visible
 
     std::unique_ptr<CDC> memoryDC; // for measuring text
     void (*callback)(void*) = nullptr;

@@ -6,6 +6,7 @@
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/Transparency.h"
+#include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/print/WindowsMetaFileRC.h"
 #include "src/render/DrawingSessions.h"
@@ -105,10 +106,12 @@ void CPrinterRCModeDraw::Take(const PrintedCall& call) {
 
 // The area holds the whole object, and is sent at its first part.
 void CPrinterRCModeDraw::TakeAsArea(const PrintedCall& call, const PrintedPage::Object& object) {
-    TC_VERIFY(call.kind != PrintedCall::Direct);
+    GetDevice().Check(call.kind != PrintedCall::Direct, pictureFailedText); // no bitmap can hold it
     if (object.area >= 0 && (GetPage().areas[object.area].merged || IsOnPlate(call))) {
         const bool    clips = context.GetPolyClipTransparent();
         const Clipped clipped(*this, clips);
+        if (GetPage().areas[object.area].merged) // the others may lie beyond this one's frame
+            GetDevice().SetFrameClipRegion(CClip::GetNull()->GetClipRegion());
 
         // Only where nothing of the object reaches beyond it
         T2DPolyPolygon outline;
@@ -162,10 +165,9 @@ bool CPrinterRCModeDraw::PrepareColour(const CAttributeBundle& paint, bool text)
     if (!colour || (!recolour && !TovixGDI::IsOnPlate(context, paint)))
         return false;
 
-    const int      shade = context.CurrentShade() ? context.CurrentShade() : paint.GetFill()->GetShade();
     const COLORREF shown =
         OnPaper(GetProcessedColourValue(context.CurrentColourAttributes(), context.GetColourTransform(),
-                                        false, *colour, recolour, mode, shade) &
+                                        false, *colour, recolour, mode, context.CurrentShade()) &
                     0xFFFFFF,
                 paint);
     const bool overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
@@ -213,8 +215,9 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
     drawing.colourAttributes = context.CurrentColourAttributes();
     T2DOutline  bands;
     BandColours colours;
-    paint.GetFill()->GetPolyPolygons(&bands, colours,
-                                     {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)}, drawing);
+    MakeBands(*paint.GetFill(), &bands, colours,
+              {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)}, drawing,
+              context.GetCurrentTransform());
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         GetDevice().SetColour(OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint), false);
         DrawSolidPolygons(band.points, band.counts, ALTERNATE);

@@ -6,7 +6,7 @@
 namespace TovixGDI {
 
 // Prints render trees. Application units address the whole sheet, from its corner. Between StartPage and
-// EndPage a DeviceRenderTreeVisitor draws the page; after one that it has abandoned, call AbortDoc.
+// EndPage a DeviceRenderTreeVisitor draws the page; one that it abandons ends the job.
 class PrinterRenderTreeDevice : public DcRenderTreeDevice {
 public:
     PrinterRenderTreeDevice(const TCPrinter*, const RenderTreeDeviceSettings*); // the settings are borrowed
@@ -26,6 +26,8 @@ public:
     bool EndPage();
     bool EndDoc();
     void AbortDoc();
+
+    void OnPageAbandoned() override { AbortDoc(); }
 
 private:
     const class CDrawModeSep* GetPlate() const;

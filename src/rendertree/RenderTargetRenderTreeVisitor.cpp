@@ -35,6 +35,11 @@ Kernel::CPtr<CBitmap> SampleMask(const pixels::View& mask, const CRect& area, co
     return sampled;
 }
 
+bool IsHiddenLayer(const TreeNode& node) {
+    const auto* const layer = dynamic_cast<const TreeNodeLayer*>(node.AsGroup());
+    return layer && !layer->IsVisible();
+}
+
 } // namespace
 
 RenderTargetRenderTreeVisitor::RenderTargetRenderTreeVisitor(Kernel::CPtr<IRenderTarget> target)
@@ -62,7 +67,7 @@ void RenderTargetRenderTreeVisitor::VisitUpTo(const TreeNode* node, bool withBel
 
 void RenderTargetRenderTreeVisitor::VisitSiblings(const TreeNode* first, const TreeNode* end) {
     for (const TreeNode* node = first; node != end && !IsAborting(); node = node->GetNext())
-        if (BoxesOverlap(node->GetDeviceBBox(), clip))
+        if (BoxesOverlap(node->GetDeviceBBox(), clip) && (showsHiddenLayers || !IsHiddenLayer(*node)))
             node->Accept(this);
 }
 

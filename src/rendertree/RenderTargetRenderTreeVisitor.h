@@ -17,6 +17,9 @@ public:
     void VisitWithBelow(const TreeNode* node) { VisitUpTo(node, true); }
     void VisitWithParents(const TreeNode* node) { VisitUpTo(node, false); }
 
+    // At first on. Off, only those are replayed that the wanted node is, or lies in.
+    void SetShowHiddenLayers(bool on) { showsHiddenLayers = on; }
+
     void VisitRoot(const TreeNodeRoot*) override;
     void VisitDeviceClipRect(const TreeNodeDeviceClipRect*) override;
     void VisitClipAreaCurve(const TreeNodeClipAreaCurve*) override;
@@ -62,7 +65,7 @@ private:
     Space                       space;
 
     std::vector<const TreeNode*> path; // from the node that is wanted up to the one that is visited next
-    bool                         drawsBelow = false;
+    bool                         drawsBelow = false, showsHiddenLayers = true;
 };
 
 } // namespace TovixGDI

@@ -16,7 +16,7 @@ constexpr int     leastStripeHeight  = 32;
 struct Wanted {
     const RenderTree& tree;
     const TreeNode*   node      = nullptr; // null: all
-    bool              withBelow = false;
+    bool              withBelow = false, hiddenLayers = true;
 };
 
 void Replay(IRenderTarget& target, CRect area, const Wanted& wanted, AbortFlag* flag) {
@@ -26,6 +26,7 @@ void Replay(IRenderTarget& target, CRect area, const Wanted& wanted, AbortFlag* 
     if (view != tree.GetViewTransform())
         area.InflateRect(1, 1); // the margin of the boxes may be less than one of these pixels
     RenderTargetRenderTreeVisitor visitor(target, tree.ToRecordedPixels(area, view), flag);
+    visitor.SetShowHiddenLayers(wanted.hiddenLayers);
     if (!wanted.node)
         visitor.VisitTree(&tree);
     else if (wanted.withBelow)
@@ -115,9 +116,10 @@ void DrawRenderTreeInArea(IRenderTarget* target, const CRect& area, const Render
     Replay(*target, area, {*tree}, flag);
 }
 
-void DrawTreeNode(BitmapRenderTarget& target, const TreeNode& node, bool withBelow, AbortFlag* flag) {
+void DrawTreeNode(BitmapRenderTarget& target, const TreeNode& node, bool withBelow, bool hiddenLayers,
+                  AbortFlag* flag) {
     const CRect  whole(CPoint(), target.GetBitmap()->Size());
-    const Wanted wanted{*node.GetTree(), &node, withBelow};
+    const Wanted wanted{*node.GetTree(), &node, withBelow, hiddenLayers};
     if (int64_t(whole.Width()) * whole.Height() >= 16 * leastPixelsToShare) // each stripe walks the page
         ReplayInStripes(target, whole, wanted, flag);
     else

@@ -17,6 +17,6 @@ void DrawRenderTreeInArea(IRenderTarget*, const CRect& area, const RenderTree*, 
 
 // The same for one node within its clips and groups, alone or over all that is drawn before it, into the
 // whole bitmap of a fresh target
-void DrawTreeNode(BitmapRenderTarget&, const TreeNode&, bool withBelow, AbortFlag*);
+void DrawTreeNode(BitmapRenderTarget&, const TreeNode&, bool withBelow, bool hiddenLayers, AbortFlag*);
 
 } // namespace TovixGDI

@@ -272,6 +272,62 @@ TEST_F(Pages, HiddenLayersOfATreeAreWrittenOnlyWhereTheyCanStayHidden) {
                 testing::ElementsAre(u"An error occurred and rendering of this page was abandoned"));
 }
 
+TEST_F(Pages, AHiddenLayerStaysOutOfWhatIsFlattenedAboveIt) {
+    MixedPage hidden, above;
+    hidden.AddBox({0, 0, 100, 50}, RGB(0, 0, 255));
+    hidden.AddBox({0, 0, 20, 50}, 0, 128);
+    above.AddOval({0, 0, 100, 50}, RGB(255, 0, 0), 128);
+    settings.transparency = Transparency::Mask;
+    const auto expectPink = [&](const char* road) {
+        const COLORREF seen = ColourAt(*Poppler(), 50, 25);
+        EXPECT_NEAR(RedOf(seen), 255, 2) << road;
+        EXPECT_NEAR(GreenOf(seen), 127, 2) << road;
+    };
+    Publish([&](CRenderContext& context) {
+        context.BeginLayer(u"Drafts", false, true);
+        hidden.Render(&context);
+        context.EndLayer();
+        above.Render(&context);
+    });
+    expectPink("context");
+    for (const auto& [version, asBitmap] :
+         {std::pair{PDFSettings::Pdf15, false}, {PDFSettings::PdfX3, false}, {PDFSettings::Pdf15, true}}) {
+        settings.pdfVersion   = version;
+        settings.pageAsBitmap = asBitmap;
+        PublishTree([&](IRenderTarget& target) {
+            target.PushLayer(u"Drafts", false, true);
+            hidden.Draw(target);
+            target.PopLayer();
+            above.Draw(target);
+        });
+        expectPink("tree");
+    }
+}
+
+TEST_F(Pages, APictureOfATreeKeepsItsBrushInAnotherColourSpace) {
+    CCMYKColour gold(MakeKymc(0, 40, 200, 10), u"Gold");
+    gold.SetIsSpotColour(true);
+    const auto multiplied = MakePtr<CFillNone>();
+    multiplied->SetBlendMode(Fill::Multiply);
+    MixedPage page;
+    page.AddPicture({0, 0, 80, 60}, MixedPage::MakePicture(24)).brush = MakePtr<CGDIBrush>(&gold);
+    page.AddPicture({100, 0, 180, 60}, MixedPage::MakePicture(24)).brush =
+        MakePtr<CGDIBrush>(multiplied.get(), nullptr);
+    settings.colourSpace      = ColourSpace::Cmyk;
+    settings.retainSpotColour = true;
+    PublishTree([&](IRenderTarget& target) { page.Draw(target); });
+    for (const char* name : {"/Gold", "/Multiply"})
+        EXPECT_GT(CountOf(Source(), name), 0) << name;
+
+    page.items.clear();
+    page.AddPicture({0, 0, 80, 60},
+                    Filled(MakePtr<CCMYKBitmap>(), 32, Kernel::ColourOrder::Cmyk, 0x0A3C78C8));
+    settings.colourSpace = ColourSpace::Spot;
+    PublishTree([&](IRenderTarget& target) { page.Draw(target); });
+    EXPECT_THAT(Ask("gs -q -dSAFER -sDEVICE=inkcov -o - %s"),
+                testing::ContainsRegex("^ *0.00000 +0.00000 +0.00000 +0.0[1-9]"));
+}
+
 TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
     const auto place = [&](const CBitmap& bitmap, const T2DLtGeneral& transform = {}) {
         Open();

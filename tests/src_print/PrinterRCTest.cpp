@@ -190,6 +190,55 @@ TEST(PrinterRenderTreeDevice, PrintsThePage) {
     }
 }
 
+TEST(PrinterRenderTreeDevice, AnAbandonedPageEndsTheJob) {
+    const TempFolder        folder;
+    const TCPrinter         printer = SmallPrinter();
+    PrinterRenderTreeDevice device(&printer, nullptr);
+    const DOCINFOW          document{u"Tree", folder.Name("job.ps")};
+    ASSERT_TRUE(device.StartDocW(&document) && device.StartPage());
+    DeviceRenderTreeVisitor visitor(&device);
+    visitor.Abort();
+    visitor.Render(FullPage().Record().get());
+    EXPECT_FALSE(device.EndPage());
+    EXPECT_FALSE(device.EndDoc());
+    EXPECT_FALSE(std::filesystem::exists(folder.Path("job.ps")));
+}
+
+TEST(PrinterRC, AnAreaThatStandsForOthersIsNotCutToItsOwnersFrame) {
+    MixedPage under, framed;
+    under.AddBox({20, 20, 300, 30}, 0);
+    under.AddBox({10, 10, 200, 200}, RGB(255, 0, 0), 128);
+    framed.AddBox({50, 50, 150, 150}, RGB(0, 0, 255), 128);
+    Drawn    page([&](CRenderContext& context) {
+        under.Render(&context);
+        const CClip frame(
+               context.GetCurrentTransform().ApplyToMaxRect(CRect(60'000, 60'000, 100'000, 100'000)));
+        context.PushClip(&frame);
+        framed.Render(&context);
+        context.PopClip();
+    });
+    PrintJob job;
+    job.context.SetTransparentOptions(144, false, false, CPrinterRC::ImageWhole);
+    job.Print(page);
+    EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "merged"), 0.05);
+}
+
+TEST(PrinterRC, AHostLeadsObjectsIntoABitmapOfItsOwn) {
+    const MixedPage all = MixedPage::Make();
+    for (const int owner : {7, -4}) {
+        MixedPage page = all, wanted;
+        wanted.items.assign(all.items.begin() + (owner < 0 ? -owner : 0),
+                            all.items.begin() + std::abs(owner) + 1);
+        CBitmapRC target;
+        ASSERT_TRUE(target.Create(MixedPage::points, CBitmapRC::Depth32));
+        target.SetViewTransform(T2DLtScale(0.001));
+        PrintJob job;
+        job.context.SetRCMode(CPrinterRC::ModeTrans, owner, &target, MixedPage::paper);
+        page.Render(&job.context);
+        EXPECT_LE(WrongPixels(*target.GetBitmap(), *wanted.DrawInContext()), 0.05) << owner;
+    }
+}
+
 TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
     MixedPage page = FullPage();
     CRect     window;

@@ -65,6 +65,8 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
     if (!PumpUI())
         guarded([&] { settings->pageAsBitmap ? RenderPageAsBitmap(*tree) : VisitRoot(tree->GetRoot()); });
     device->EndDraw();
+    if (IsAborting())
+        device->OnPageAbandoned();
     if (progress)
         progress->Complete();
 }

@@ -58,6 +58,9 @@ protected:
     void VisitChildren(const TreeNodeGroup*) override;
     void VisitDrawNode(const TreeNode* node) override { OutputAsRaster(node, false); }
 
+    // False: a raster leaves them out too, but for those that its node lies in.
+    virtual bool ShowsHiddenLayers() const { return true; }
+
     static constexpr int unitsOfANode = 12;
 
     bool OnVisitNode(const TreeNode*, int progressUnits); // true: stop

@@ -78,6 +78,13 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
                             [](auto* around) { return around->GetDistortion()->IsDistortFills(); }))
         action = Raster;
 
+    // Bands are opaque, and overlap. What a gradient's own adjustments do is for the replay to say, too.
+    if (const CGDIBrush& brush = *node.GetBrush();
+        action & Bands && brush.GetFill()->GetType() == Fill::Gradient &&
+        (brush.IsTransparent() || brush.GetBlendMode() != Fill::Normal || brush.GetFill()->GetShade() != 0 ||
+         brush.GetFill()->GetReColour()))
+        action = Raster;
+
     if (action & Raster) {
         OutputGraphicAsRaster(shape);
         return;
@@ -245,8 +252,8 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
     T2DOutline  bands;
     BandColours colours;
-    node.GetBrush()->GetFill()->GetPolyPolygons(&bands, colours, bounds, GetFillBandCount(node), cmyk,
-                                                transform.get());
+    MakeBands(*node.GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
+              {.colourTransform = transform.get()}, node.GetTransform());
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;

@@ -172,7 +172,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
     target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
 
     const auto stopped = Kernel::MakePtr<AbortFlag>();
-    DrawTreeNode(target, *node, withBackground, stopped.get());
+    DrawTreeNode(target, *node, withBackground, ShowsHiddenLayers(), stopped.get());
     const auto bitmap = stopped->IsAborting() ? nullptr : target.Detach(nullptr);
     if (!bitmap)
         return OnCreateFailed(441);
@@ -286,7 +286,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap*    node,
         const auto piece = ConvertBitmap(CopyRect(&source, tile), recolour, false);
         if (!piece)
             return;
-        device->SetNullBrush();
+        device->SetBrush(brush.IsNone() ? &brush : CGDIBrush::GetNull()); // for its blend mode
         if (!device->DrawBitmap(piece.get(), place.ApplyTo(tile, false), node->GetResource()))
             OnError(705);
     }

@@ -66,6 +66,28 @@ bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {
                                                                                 T2DFill::EvenOdd, &area));
 }
 
+void MakeBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill::BandRequest request,
+               const FillDrawing& drawing, const T2DLtGeneral& toDevice) {
+    // At the same size, so that the points keep their precision. It keeps angles when its squares add up
+    // to 2.
+    const double       size = std::sqrt(std::abs(toDevice.GetDeterminant()));
+    const T2DLtGeneral form(toDevice.m11 / size, toDevice.m12 / size, 0, toDevice.m21 / size,
+                            toDevice.m22 / size, 0);
+    const double       squares =
+        form.m11 * form.m11 + form.m12 * form.m12 + form.m21 * form.m21 + form.m22 * form.m22;
+    if (!(squares > 2.0001 && squares < 1e4))
+        return fill.GetPolyPolygons(bands, colours, request, drawing);
+
+    const auto mapped = fill.CloneWithAdjustments();
+    mapped->Transform(form);
+    T2DPolyPolygon area = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
+    area.Transform(form);
+    request.clipPolygon = &area;
+    mapped->GetPolyPolygons(bands, colours, request, drawing);
+    for (T2DOutline::Item& band : bands->items)
+        band.polygons.Transform(form.GetInverse());
+}
+
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap& source) {
     const bool alpha = source.IsTransparent();
     return FillWithGreys(Kernel::MakePtr<CMonoBitmap>(), source, alpha ? 16 : 8,

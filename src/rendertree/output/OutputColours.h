@@ -21,6 +21,11 @@ Kernel::CPtr<CBitmap> MakePlate(const CDrawMode&, const CBitmap&);
 // Bands are cut to an area even-odd; this makes one of another fill mode fit for that. False: it is empty.
 bool PrepareForBands(T2DPolyPolygon&, int fillMode);
 
+// As CFill::GetPolyPolygons, for a gradient that will be drawn under that transform. Bitmaps map its control
+// points first, so where angles change its bands are not merely the mapped ones.
+void MakeBands(const CFill&, T2DOutline*, BandColours&, CFill::BandRequest, const FillDrawing&,
+               const T2DLtGeneral& toDevice);
+
 // draw(polygons, brush) for the bands of a gradient in the order of painting, while it answers true. The
 // polygons are to be filled even-odd.
 template <class Draw>

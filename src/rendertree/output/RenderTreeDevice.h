@@ -80,6 +80,7 @@ public:
 
     virtual void BeginDraw() {}
     virtual void EndDraw() {}
+    virtual void OnPageAbandoned() {} // after EndDraw: an error or an abort has left the page incomplete
 
     // From the start of the baseline. Glyphs and widths may be empty.
     virtual bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray& glyphs,

@@ -1,0 +1,90 @@
+// Each kind of object under each way of changing its paint, as PDF and as printed
+
+#include "src/colour/RGBColour.h"
+#include "src/fills/FillSolid.h"
+#include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillLinear.h"
+#include "src/lines/LineStyleSolid.h"
+#include "tests/src_pdf/Publication.h"
+#include "tests/support/Pictures.h"
+#include "tests/support/PrintJob.h"
+
+namespace {
+
+using namespace test;
+using Kernel::MakePtr;
+
+struct Paint {
+    Kernel::CPtr<CFill> fill, transparency{};
+    T2DLtGeneral        transform{};
+};
+
+Kernel::CPtr<CFill> Ramp(std::initializer_list<COLORREF> colours) {
+    const auto ramp = MakePtr<CFillLinear>();
+    ramp->Clear();
+    for (const COLORREF& colour : colours)
+        ramp->Add(CRGBColour(colour), int((&colour - colours.begin()) * GradientEnd / (colours.size() - 1)));
+    ramp->SetControls(T2DDblPoint(-13'000, -13'000), T2DDblPoint(13'000, 13'000));
+    return ramp;
+}
+
+// Rows of an outlined oval, a gradient that PDF has, one that it has not, and a picture; each over a bar
+MixedPage MakeRows() {
+    const CRGBColour                  green(RGB(0, 130, 40));
+    const std::function<void(Paint&)> changes[] = {
+        [](Paint& paint) { paint.transform = T2DLtScale(1.2, 0.5); },
+        [](Paint& paint) { paint.transparency = MakePtr<CTransparencyFlat>(BYTE(128)); },
+        [](Paint& paint) { paint.fill->SetShade(50); }, // of one colour, its tint
+        [&](Paint& paint) { paint.fill->SetReColour(&green); },
+        [](Paint& paint) { paint.fill->SetBlendMode(Fill::Multiply); },
+        [](Paint& paint) {
+            paint.fill = Ramp({0, 0xFFFFFF});
+        }};
+    const CRect           box(-17, -17, 17, 17);
+    const CLineStyleSolid line(5000);
+    MixedPage             page;
+    for (int row = 0; row < int(std::size(changes)); ++row) {
+        page.AddBox({10, row * 50 + 20, 240, row * 50 + 30}, RGB(250, 220, 0));
+        Paint paints[] = {{MakePtr<CFillSolid>(RGB(200, 60, 30))},
+                          {Ramp({RGB(255, 0, 0), RGB(0, 0, 255)})},
+                          {Ramp({RGB(255, 0, 0), RGB(0, 200, 0), RGB(0, 0, 255)})},
+                          {MakePtr<CFillNone>()}};
+        for (int column = 0; Paint & paint : paints) {
+            changes[row](paint);
+            MixedPage::Item& item =
+                column < 3 ? page.AddOval(box, 0) : page.AddPicture(box, MixedPage::MakePicture(24));
+            item.brush = MakePtr<CGDIBrush>(paint.fill.get(), paint.transparency.get());
+            if (column == 0 && paint.transform.IsIdentity())
+                item.pen = MakePtr<CGDIPen>(paint.fill.get(), paint.transparency.get(), &line);
+            item.transform = paint.transform + T2DLtTranslate(++column * 50'000, row * 50'000 + 25'000);
+        }
+    }
+    return page;
+}
+
+struct Paints : Publication {
+    MixedPage page = MakeRows();
+
+    static void ExpectAs(const CBitmap& direct, const std::string& file, const std::string& name) {
+        const auto seen = Ghostscript(file);
+        Show(*seen, "paints-" + name);
+        EXPECT_LE(WrongPixels(*seen, direct), 0.05) << name;
+    }
+};
+
+TEST_F(Paints, LookInAPdfAsOnABitmap) {
+    Publish(page);
+    ExpectAs(*page.DrawInContext(), path, "context");
+    PublishTree([&](IRenderTarget& target) { page.Draw(target); });
+    ExpectAs(*page.DrawInTarget(), path, "tree");
+}
+
+TEST_F(Paints, LookOnPaperAsOnABitmap) {
+    PrintJob job;
+    job.context.SetRasterDpi(288);
+    job.Print(page);
+    ASSERT_GT(job.context.EndDoc(), 0);
+    ExpectAs(*page.DrawInContext(), job.Path(), "printed");
+}
+
+} // namespace
