@@ -1,0 +1,112 @@
+// Runs the scripts of one movie. They reach its clips and nothing else: no file, no address, no host. Unknown
+// names are undefined, unknown actions are passed over. The sources are Interpreter.cpp (values and objects),
+// Execution.cpp (the actions) and BuiltIns.cpp.
+#pragma once
+
+#include "platform/swf/ScriptValue.h"
+
+#include <functional>
+#include <random>
+
+namespace swf {
+
+class Interpreter {
+public:
+    static constexpr int     MostCalls   = 256; // within each other
+    static constexpr int64_t MostActions = 4'000'000; // from one Refresh to the next
+    static constexpr size_t  MostBytes   = size_t(64) << 20;
+
+    explicit Interpreter(int version);
+    Interpreter(const Interpreter&)            = delete;
+    Interpreter& operator=(const Interpreter&) = delete;
+
+    // For the player. A script that passes a limit stops all scripts for good.
+
+    void Run(std::span<const BYTE> code, Clip&); // the code must last as long as the interpreter
+    void RunHandler(Clip&, std::u16string_view name);
+    void SetVariable(Clip&, std::u16string_view name, CString text);
+    bool HasHandler(Clip&, std::u16string_view name) const;
+    bool HasStopped() const { return stopped; }
+
+    // Between frames. It may free every object that cannot be reached from the roots.
+    void Refresh(std::initializer_list<Object*> roots);
+
+    template <class Kind>
+    Kind* Adopt(std::unique_ptr<Kind> object, Object* prototype) {
+        Kind* const adopted = object.get();
+        adopted->prototype  = prototype;
+        objectBytes += adopted->GetBytes();
+        heap.push_back(std::move(object));
+        return adopted;
+    }
+
+    std::function<void(const CString&)> onTrace;
+    double                              milliseconds = 0; // what getTimer answers
+
+    // For what runs within a script; all of these may end it by throwing.
+
+    [[noreturn]] static void Exhaust();
+    void                     Spend(size_t actions = 1, size_t bytes = 0);
+
+    Value   MakeText(CString);
+    Object* MakeObject();
+    Array*  MakeArray(std::vector<Value> = {});
+    void    Resize(Array&, size_t);
+
+    bool       ToTruth(const Value&);
+    double     ToNumber(const Value&);
+    int32_t    ToInt32(const Value&);
+    SharedText ToText(const Value&);
+    Value      ToPrimitive(const Value&);
+    CString    TypeOf(const Value&) const;
+    bool       AreEqual(const Value&, const Value&);
+    bool       AreIdentical(const Value&, const Value&);
+    Value      IsLess(const Value&, const Value&); // undefined beside not-a-number
+    bool       IsInstance(const Value&, const Value& constructor);
+    CString    KeyOf(std::u16string_view name) const; // below version 7 names ignore case
+    bool       IsSameName(std::u16string_view, std::u16string_view) const;
+
+    std::optional<Value> FindOwn(Object&, std::u16string_view name);
+    std::optional<Value> Find(Object&, std::u16string_view name);
+    Value                Get(const Value&, std::u16string_view name);
+    void                 Set(Object&, std::u16string_view name, Value, bool hidden = false);
+    bool                 Delete(Object&, std::u16string_view name);
+    std::vector<Value>   ListNames(Object&);
+
+    Value Call(const Value& function, const Value& self, std::span<const Value> = {}, bool constructs = false);
+    Value Construct(const Value& function, std::span<const Value>);
+
+    void   Goto(Clip&, const Value& frameFromOneOrLabel, bool plays);
+    double Random() { return double(random()) / 4294967296.; }
+
+    struct Prototypes {
+        Object *object, *function, *array, *text, *number, *truth, *clip;
+    };
+
+    const int  version;
+    Object*    global = nullptr;
+    Prototypes prototypes{};
+
+private:
+    friend class Execution;
+    struct Exhausted {};
+
+    void    Guard(const std::function<void()>&);
+    CString PathOf(Clip&);
+    void    Collect(std::vector<Object*> roots);
+
+    size_t                               textBytes = 0; // first: texts count down as they die
+    size_t                               objectBytes = 0, keptBytes = 0, keptObjects = 0;
+    std::vector<std::unique_ptr<Object>> heap;
+    std::vector<Object*>                 spareScopes;
+    std::vector<Value>                   stack;
+    int64_t                              actionsLeft = MostActions;
+    uint64_t                             lastOrder   = 0;
+    int                                  calls       = 0;
+    bool                                 stopped     = false;
+    std::mt19937                         random{std::random_device()()};
+};
+
+CString NumberText(double); // with 15 digits
+
+} // namespace swf

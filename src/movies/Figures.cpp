@@ -1,0 +1,196 @@
+#include "src/movies/Figures.h"
+
+#include "src/lines/LineStyleSolid.h"
+#include "src/movies/MovieFill.h"
+
+#include <algorithm>
+
+namespace TovixGDI::player {
+namespace {
+
+struct Stretch {
+    const swf::Run* run;
+    bool            reversed;
+
+    CPoint From() const { return reversed ? run->edges.back().to : run->from; }
+    CPoint To() const { return reversed ? run->from : run->edges.back().to; }
+};
+
+// Thirds of the way from one point to another, in the units of figures
+CPoint Fine(CPoint from, CPoint to = {}, int thirds = 0) {
+    const auto mix = [&](int64_t a, int64_t b) {
+        return int(std::clamp<int64_t>((a * (3 - thirds) + b * thirds) * (Figures::UnitsPerTwip / 3), -(1 << 29), 1 << 29));
+    };
+    return {mix(from.x, to.x), mix(from.y, to.y)};
+}
+
+void Append(T2DCurve& curve, Stretch stretch) {
+    const std::vector<swf::Edge>& edges = stretch.run->edges;
+    if (curve.points.empty())
+        curve.StartCurve(Fine(stretch.From()));
+    for (size_t step = 0; step < edges.size(); ++step) {
+        const size_t index = stretch.reversed ? edges.size() - 1 - step : step;
+        CPoint       from = index ? edges[index - 1].to : stretch.run->from, to = edges[index].to;
+        if (stretch.reversed)
+            std::swap(from, to);
+        if (edges[index].curved)
+            curve.AddCubic(Fine(from, edges[index].control, 2), Fine(to, edges[index].control, 2), Fine(to));
+        else
+            curve.AddLine(Fine(to));
+    }
+}
+
+// Joins stretches that come in any order by their end points.
+std::vector<T2DCurve> Chain(const std::vector<Stretch>& stretches) {
+    std::multimap<std::pair<int, int>, size_t>  starts;
+    std::vector<decltype(starts)::iterator> entries; // the end: it is used
+    for (const Stretch stretch : stretches)
+        entries.push_back(starts.emplace(std::pair(stretch.From().x, stretch.From().y), entries.size()));
+
+    std::vector<T2DCurve> curves;
+    for (size_t first = 0; first < stretches.size(); ++first) {
+        if (entries[first] == starts.end())
+            continue;
+        T2DCurve& curve = curves.emplace_back();
+        for (auto next = entries[first];;) {
+            const Stretch stretch = stretches[next->second];
+            entries[next->second] = starts.end();
+            starts.erase(next);
+            Append(curve, stretch);
+            curve.closed = stretch.To() == stretches[first].From();
+            const std::pair end(stretch.To().x, stretch.To().y);
+            next = starts.lower_bound(end);
+            if (curve.closed || next == starts.end() || next->first != end)
+                break;
+        }
+    }
+    return curves;
+}
+
+Figures::Piece MakePiece(std::vector<T2DCurve> curves) {
+    const auto all = Kernel::MakePtr<T2DPolyCurve>();
+    all->curves    = std::move(curves);
+    Figures::Piece piece{all, T2DLtScale(1. / Figures::UnitsPerTwip), all->GetApproxBBox()};
+    for (const T2DCurve& curve : all->curves)
+        piece.nodes += curve.points.size();
+    return piece;
+}
+
+// By style, in their order
+std::map<int, Figures::Piece> MakeAreas(const std::vector<swf::Run>& runs) {
+    std::map<int, std::vector<Stretch>> borders;
+    for (const swf::Run& run : runs)
+        for (const bool reversed : {false, true})
+            if (const int fill = reversed ? run.fill0 : run.fill1; fill && run.fill0 != run.fill1 && !run.edges.empty())
+                borders[fill].push_back({&run, reversed});
+    std::map<int, Figures::Piece> areas;
+    for (const auto& [fill, border] : borders) {
+        std::vector<T2DCurve> rings = Chain(border);
+        for (T2DCurve& ring : rings)
+            ring.closed = true;
+        areas[fill] = MakePiece(std::move(rings));
+    }
+    return areas;
+}
+
+void AddLayer(const swf::ShapeLayer& layer, bool winding, std::vector<Figures::Piece>& pieces) {
+    for (auto& [number, area] : MakeAreas(layer.runs)) {
+        const swf::Fill& fill = layer.fills[number - 1];
+        area.colour           = fill.colour;
+        area.fill             = fill.kind == swf::Fill::Solid ? nullptr : &fill;
+        area.winding          = winding;
+        pieces.push_back(std::move(area));
+    }
+    std::map<int, std::vector<Stretch>> paths;
+    for (const swf::Run& run : layer.runs)
+        if (run.line && !run.edges.empty())
+            paths[run.line].push_back({&run, false});
+    for (const auto& [number, path] : paths) {
+        // One drawing call is all open or all closed.
+        std::vector<T2DCurve> kinds[2];
+        for (T2DCurve& curve : Chain(path))
+            kinds[curve.closed].push_back(std::move(curve));
+        for (std::vector<T2DCurve>& curves : kinds)
+            if (!curves.empty()) {
+                Figures::Piece& piece = pieces.emplace_back(MakePiece(std::move(curves)));
+                piece.line            = &layer.lines[number - 1];
+                piece.colour          = piece.line->colour;
+            }
+    }
+}
+
+} // namespace
+
+void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
+    for (const swf::TextRun& run : text.runs) {
+        const auto* const font = movie.Find<swf::Font>(run.font);
+        double            x    = run.origin.x;
+        for (const swf::TextRun::Glyph glyph : run.glyphs) {
+            if (font && size_t(glyph.index) < font->glyphs.size() && --glyphsLeft >= 0) {
+                const std::vector<swf::Run>& runs = font->glyphs[glyph.index];
+                const auto [known, isNew]         = glyphs.try_emplace(&runs);
+                if (isNew)
+                    known->second = MakeAreas(runs)[1];
+                if (known->second.curves) {
+                    Piece& piece = out.emplace_back(known->second);
+                    piece.colour = run.colour;
+                    piece.toTwips += T2DLtScale(double(run.height) / font->em) + T2DLtTranslate(x, run.origin.y) + text.matrix;
+                }
+            }
+            x += glyph.advance;
+        }
+    }
+}
+
+std::span<Figures::Piece> Figures::Get(int id) {
+    const auto [entry, isNew] = pieces.try_emplace(id);
+    if (const auto* const shape = isNew ? movie.Find<swf::Shape>(id) : nullptr)
+        for (const swf::ShapeLayer& layer : shape->layers)
+            AddLayer(layer, shape->winding, entry->second);
+    else if (const auto* const text = isNew ? movie.Find<swf::Text>(id) : nullptr)
+        AddText(*text, entry->second);
+    return entry->second;
+}
+
+const swf::Pixels* Figures::GetPixels(int id) {
+    const auto [entry, isNew]           = pictures.try_emplace(id);
+    std::optional<swf::Pixels>& picture = entry->second;
+    if (const auto* const bitmap = isNew && pixelsLeft > 0 ? movie.Find<swf::Bitmap>(id) : nullptr) {
+        picture = swf::Unpack(*bitmap, pixelsLeft);
+        pixelsLeft -= picture ? int64_t(picture->size.cx) * picture->size.cy : 1 << 20; // failing takes time too
+    }
+    return picture ? &*picture : nullptr;
+}
+
+const CGDIBrush* Figures::GetBrush(Piece& piece, const swf::ColourTransform& colours) {
+    if (piece.brush && piece.colours == colours)
+        return piece.brush.get();
+    piece.colours = colours;
+    if (const swf::Fill* const style = piece.fill) {
+        const auto fill = Kernel::MakePtr<MovieFill>(*style, style->kind == swf::Fill::Picture ? GetPixels(style->bitmap) : nullptr, colours, UnitsPerTwip);
+        piece.brush     = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
+    } else {
+        const swf::Colour colour = colours.ApplyTo(piece.colour);
+        piece.brush              = CGDIBrush::CreateSolidBrush(RGB(colour.r, colour.g, colour.b), colour.a);
+    }
+    return piece.brush.get();
+}
+
+const CGDIPen* Figures::GetPen(Piece& piece, const swf::ColourTransform& colours, double width) {
+    if (piece.pen && piece.colours == colours && piece.pen->GetLineStyle()->GetWidth() == width)
+        return piece.pen.get();
+    const swf::Line& line = *piece.line;
+    CLineStyleSolid  style(width);
+    style.SetLineCap(line.cap == swf::Line::NoCap       ? CLineStyle::Flat
+                     : line.cap == swf::Line::SquareCap ? CLineStyle::Extended
+                                                        : CLineStyle::Round);
+    style.SetJoinStyle(line.join == swf::Line::BevelJoin   ? CLineStyle::Join_Beveled
+                       : line.join == swf::Line::MitreJoin ? CLineStyle::Join_Direct
+                                                           : CLineStyle::Join_Rounded,
+                       line.mitre);
+    const CGDIBrush* const paint = GetBrush(piece, colours);
+    piece.pen = Kernel::MakePtr<CGDIPen>(paint->GetFill(), paint->GetTransparency(), style.Clone().get());
+    return piece.pen.get();
+}
+
+} // namespace TovixGDI::player

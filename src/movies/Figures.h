@@ -1,0 +1,53 @@
+// The shapes and texts of a movie as curves with brushes and pens, each made when it is first needed
+#pragma once
+
+#include "platform/geometry/Curve.h"
+#include "platform/swf/Pixels.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
+
+#include <unordered_map>
+
+namespace TovixGDI::player {
+
+class Figures {
+public:
+    static constexpr int UnitsPerTwip = 12; // so that the controls of cubics are whole
+
+    // One fill or one line
+    struct Piece {
+        Kernel::CPtr<const T2DPolyCurve> curves;
+        T2DLtGeneral                     toTwips;
+        CRect                            box; // of the nodes
+        size_t                           nodes = 0;
+        swf::Colour                      colour;
+        const swf::Fill*                 fill    = nullptr; // that is not plain
+        const swf::Line*                 line    = nullptr;
+        bool                             winding = false;
+
+        // As it was last drawn
+        swf::ColourTransform    colours;
+        Kernel::CPtr<CGDIBrush> brush;
+        Kernel::CPtr<CGDIPen>   pen;
+    };
+
+    explicit Figures(const swf::Movie& movie) : movie(movie) {}
+
+    std::span<Piece> Get(int id); // nothing for a character of another kind
+
+    // Both last until the piece is asked for another.
+    const CGDIBrush* GetBrush(Piece&, const swf::ColourTransform&);
+    const CGDIPen*   GetPen(Piece&, const swf::ColourTransform&, double width);
+
+private:
+    void               AddText(const swf::Text&, std::vector<Piece>&);
+    const swf::Pixels* GetPixels(int id);
+
+    const swf::Movie&                           movie;
+    std::unordered_map<int, std::vector<Piece>> pieces;
+    std::map<const void*, Piece>                glyphs;
+    std::map<int, std::optional<swf::Pixels>>   pictures;
+    int64_t                                     pixelsLeft = 64 << 20, glyphsLeft = 1 << 20;
+};
+
+} // namespace TovixGDI::player

@@ -1,0 +1,132 @@
+#include "src/movies/ShockwaveFlash.h"
+
+#include "platform/common/Bands.h"
+#include "platform/swf/Reader.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/movies/Stage.h"
+#include "src/movies/SwfFile.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
+
+using namespace TovixGDI;
+
+namespace {
+
+constexpr int MostCatchingUp = 5;
+
+std::chrono::microseconds GetPeriod(const swf::Movie& movie) {
+    return std::chrono::microseconds(int64_t(1e6 / (movie.rate > 0 ? movie.rate : 12)));
+}
+
+} // namespace
+
+TCShockwaveFlash::TCShockwaveFlash(CSize size) : size(size) {}
+
+TCShockwaveFlash::~TCShockwaveFlash() = default;
+
+bool TCShockwaveFlash::put_Movie(const CString& path) {
+    stage.reset();
+    layer = nullptr;
+    std::optional<swf::Movie> movie = swf::ReadFile(path);
+    if (!movie)
+        return false;
+    stage                       = std::make_unique<player::Stage>(std::move(*movie));
+    stage->GetMachine().onTrace = onTrace;
+    for (const auto& [name, value] : TCSwfFile::ParseFlashVars(variables))
+        stage->GetMachine().SetVariable(stage->GetRoot(), name, value);
+    started = Clock::now();
+    stage->Advance();
+    due = Clock::now() + GetPeriod(stage->GetMovie());
+    return true;
+}
+
+void TCShockwaveFlash::Update() {
+    const Clock::time_point now = Clock::now();
+    if (!stage || now < due)
+        return;
+    const auto    period = GetPeriod(stage->GetMovie());
+    const int64_t behind = (now - due) / period + 1;
+    due += behind * period;
+    Advance(int(std::min<int64_t>(behind, MostCatchingUp)));
+}
+
+void TCShockwaveFlash::Advance(int frames) {
+    for (; stage && frames > 0; --frames) {
+        stage->GetMachine().milliseconds = std::chrono::duration<double, std::milli>(Clock::now() - started).count();
+        stage->Advance();
+    }
+}
+
+int  TCShockwaveFlash::CurrentFrame() const { return stage ? stage->GetRoot().GetFrame() : 0; }
+bool TCShockwaveFlash::IsFrozen() const { return stage && stage->IsFrozen(); }
+bool TCShockwaveFlash::HasChanged() const { return !layer || (stage && stage->HasChanged()); }
+
+T2DLtGeneral TCShockwaveFlash::GetTwipsToPixels() const {
+    const T2DDblRect area(stage->GetMovie().stage);
+    const double     width = area.right - area.left, height = area.bottom - area.top;
+    if (width <= 0 || height <= 0)
+        return T2DLtScale(1. / swf::TwipsPerPixel);
+    return T2DLtTranslate(-area.left - width / 2, -area.top - height / 2) + T2DLtScale(std::min(size.cx / width, size.cy / height)) +
+           T2DLtTranslate(size.cx / 2., size.cy / 2.);
+}
+
+void TCShockwaveFlash::OnMouseMove(CPoint point) {
+    mouse = point;
+    if (stage)
+        stage->MoveMouse(GetTwipsToPixels().GetInverse().ApplyTo(T2DDblPoint(point.x + 0.5, point.y + 0.5)));
+}
+
+void TCShockwaveFlash::Press(CPoint point, bool down) {
+    if (point != mouse)
+        OnMouseMove(point);
+    if (stage)
+        stage->PressMouse(down);
+}
+
+void TCShockwaveFlash::OnLButtonDown(CPoint point) { Press(point, true); }
+void TCShockwaveFlash::OnLButtonUp(CPoint point) { Press(point, false); }
+
+void TCShockwaveFlash::OnKeyDown(int code) {
+    if (stage)
+        stage->PressKey(true, code);
+}
+
+void TCShockwaveFlash::OnKeyUp(int code) {
+    if (stage)
+        stage->PressKey(false, code);
+}
+
+bool TCShockwaveFlash::Draw(CBitmap& canvas) {
+    const pixels::View to = canvas.GetView();
+    if (CSize(to.width, to.height) != size || (to.layout != pixels::Layout::Bgr32 && to.layout != pixels::Layout::Rgb32))
+        return false;
+    if (HasChanged()) {
+        layer = nullptr;
+        BitmapRenderTarget target;
+        if (target.Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha) != IBitmapRenderTarget::Success)
+            return false;
+        if (stage)
+            stage->Draw(target, GetTwipsToPixels());
+        layer = target.GetBitmap();
+    }
+
+    swf::Colour under{255, 255, 255};
+    if (background != OwnBackground)
+        under = {BYTE(background >> 16), BYTE(background >> 8), BYTE(background)};
+    else if (stage)
+        under = stage->GetMovie().background.value_or(under);
+    const pixels::View from = layer->GetView();
+    const int fromRed = from.layout == pixels::Layout::Bgr32 ? 2 : 0, toRed = to.layout == pixels::Layout::Bgr32 ? 2 : 0;
+    ParallelRows(size.cy, size.cx, [&](int top, int bottom) {
+        for (int y = top; y < bottom; ++y) {
+            const BYTE* in = from.Row(y);
+            for (BYTE *out = to.Row(y), *end = out + 4 * size.cx; out != end; in += 4, out += 4) {
+                const auto over = [alpha = unsigned(in[3])](BYTE own, BYTE below) { return BYTE((own * alpha + below * (255 - alpha) + 127) / 255); };
+                out[toRed]      = over(in[fromRed], under.r);
+                out[1]          = over(in[1], under.g);
+                out[2 - toRed]  = over(in[2 - fromRed], under.b);
+                out[3]          = 255;
+            }
+        }
+    });
+    return true;
+}

@@ -1,0 +1,292 @@
+#include "src/movies/Stage.h"
+
+#include "src/rendertarget/BitmapRenderTarget.h"
+
+#include <algorithm>
+
+namespace TovixGDI::player {
+namespace {
+
+double DistanceToSide(T2DDblPoint point, T2DDblPoint from, T2DDblPoint to) {
+    const double dx = to.x - from.x, dy = to.y - from.y, square = dx * dx + dy * dy;
+    const double along = square > 0 ? std::clamp(((point.x - from.x) * dx + (point.y - from.y) * dy) / square, 0., 1.) : 0;
+    return point.Distance(T2DDblPoint(from.x + along * dx, from.y + along * dy));
+}
+
+bool Contains(const Figures::Piece& piece, T2DDblPoint point) {
+    const double reach = piece.line ? std::max(piece.line->width, swf::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
+    if (!(point.x >= piece.box.left - reach && point.x <= piece.box.right + reach && point.y >= piece.box.top - reach &&
+          point.y <= piece.box.bottom + reach))
+        return false;
+    T2DPolyPolygon polygons;
+    piece.curves->ExpandAdaptive(&polygons, std::max<double>({Figures::UnitsPerTwip, piece.box.Width() / 4096., piece.box.Height() / 4096.}));
+    int  turns = 0;
+    bool near  = false;
+    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
+        for (size_t i = piece.line ? 1 : 0; i < ring.size(); ++i) {
+            const T2DDblPoint from(i ? ring[i - 1] : ring.back()), to(ring[i]);
+            if (piece.line)
+                near |= DistanceToSide(point, from, to) <= reach;
+            else if ((from.y <= point.y) != (to.y <= point.y) && point.x < Between(from.x, to.x, (point.y - from.y) / (to.y - from.y)))
+                turns += to.y > from.y ? 1 : -1;
+        }
+    });
+    return near || (piece.winding ? turns : turns & 1);
+}
+
+} // namespace
+
+Stage::Stage(swf::Movie movie) : performance(std::move(movie)), figures(performance.movie), root(Instance::CreateRoot(performance)) {}
+
+// ---- Frames
+
+void Stage::RunTasks() {
+    while (!IsFrozen() && !(performance.urgentTasks.empty() && performance.tasks.empty())) {
+        auto&                   queue = performance.urgentTasks.empty() ? performance.tasks : performance.urgentTasks;
+        const Performance::Task task  = queue.front();
+        queue.pop_front();
+        if (task.handler.empty())
+            performance.machine.Run(task.code, *task.clip);
+        else
+            performance.machine.RunHandler(*task.clip, task.handler);
+    }
+    if (!IsFrozen()) {
+        performance.workLeft = performance.allowance;
+        performance.machine.Refresh({root, hovered, pressed});
+    }
+}
+
+void Stage::Advance() {
+    if (IsFrozen())
+        return;
+    root->Advance();
+    RunTasks();
+    if (mouse && performance.changed && !IsFrozen()) {
+        Hover();
+        RunTasks();
+    }
+}
+
+// ---- The mouse and the keys
+
+// function(child) for those that are no masks and that no mask hides at the mouse, from the bottom up
+template <class Function>
+void Stage::ForUnmasked(const Instance::Children& children, const T2DLtGeneral& outward, Function function) {
+    int hiddenUpTo = INT_MIN;
+    for (const auto& [depth, child] : children) {
+        if (!performance.Spend(1))
+            return;
+        if (child->clipDepth && !Covers(*child, outward))
+            hiddenUpTo = std::max(hiddenUpTo, child->clipDepth);
+        else if (!child->clipDepth && depth > hiddenUpTo && child->visible)
+            function(*child);
+    }
+}
+
+bool Stage::Covers(const Instance& instance, const T2DLtGeneral& outward) {
+    const T2DLtGeneral all = instance.matrix + outward;
+    if (!all.HasInverse())
+        return false;
+    const T2DDblPoint own = all.GetInverse().ApplyTo(*mouse);
+    for (const Figures::Piece& piece : figures.Get(instance.id))
+        if (performance.Spend(1 + piece.nodes / 16) && piece.toTwips.HasInverse() && Contains(piece, piece.toTwips.GetInverse().ApplyTo(own)))
+            return true;
+    bool covers = false;
+    ForUnmasked(instance.GetHitParts(), all, [&](const Instance& child) { covers = covers || Covers(child, all); });
+    return covers;
+}
+
+// What does not take the mouse lets it through.
+Instance* Stage::Pick(Instance& instance, const T2DLtGeneral& outward) {
+    if (instance.TakesMouse())
+        return Covers(instance, outward) ? &instance : nullptr;
+    const T2DLtGeneral all     = instance.matrix + outward;
+    Instance*          topmost = nullptr;
+    ForUnmasked(instance.GetChildren(), all, [&](Instance& child) {
+        if (Instance* const picked = Pick(child, all))
+            topmost = picked;
+    });
+    return topmost;
+}
+
+void Stage::Hover() {
+    Instance* const now = root->visible ? Pick(*root, {}) : nullptr;
+    Instance* const old = std::exchange(hovered, now);
+    if (now == old)
+        return;
+    if (mouseIsDown) {
+        if (pressed && (pressed == now || pressed == old)) {
+            pressed->Notify(pressed == now ? swf::ClipDragOver : swf::ClipDragOut);
+            pressed->SetButtonState(pressed == now ? swf::Button::Down : swf::Button::Over);
+        }
+        return;
+    }
+    if (old) {
+        old->Notify(swf::ClipRollOut);
+        old->SetButtonState(swf::Button::Up);
+    }
+    if (now) {
+        now->Notify(swf::ClipRollOver);
+        now->SetButtonState(swf::Button::Over);
+    }
+}
+
+void Stage::MoveMouse(T2DDblPoint point) {
+    if (IsFrozen())
+        return;
+    mouse = point;
+    root->NotifyAll(swf::ClipMouseMove);
+    Hover();
+    RunTasks();
+}
+
+void Stage::PressMouse(bool down) {
+    if (IsFrozen() || std::exchange(mouseIsDown, down) == down)
+        return;
+    root->NotifyAll(down ? swf::ClipMouseDown : swf::ClipMouseUp);
+    Instance* const held = std::exchange(pressed, down ? hovered : nullptr);
+    if (pressed) {
+        pressed->Notify(swf::ClipPress);
+        pressed->SetButtonState(swf::Button::Down);
+    } else if (held) {
+        held->Notify(held == hovered ? swf::ClipRelease : swf::ClipReleaseOutside);
+        held->SetButtonState(held == hovered ? swf::Button::Over : swf::Button::Up);
+    }
+    if (!down && held != hovered && mouse) {
+        hovered = nullptr; // what lies there has not heard of the mouse yet
+        Hover();
+    }
+    RunTasks();
+}
+
+void Stage::PressKey(bool down, int code) {
+    if (IsFrozen())
+        return;
+    root->NotifyAll(down ? swf::ClipKeyDown : swf::ClipKeyUp);
+    if (down && code)
+        root->NotifyAll(swf::ClipKeyPress, code);
+    RunTasks();
+}
+
+// ---- Drawing
+
+class Stage::Painter {
+public:
+    Painter(Stage& stage, BitmapRenderTarget& target)
+        : stage(stage), target(target), canvas(target.GetDeviceClipRect()) {}
+
+    void Draw(const Instance& instance, const T2DLtGeneral& outward, const swf::ColourTransform& outer) {
+        const T2DLtGeneral         all     = instance.matrix + outward;
+        const swf::ColourTransform colours = instance.colours + outer;
+        if (!instance.visible || (colours.multiply[3] <= 0 && colours.add[3] <= 0))
+            return;
+        for (Figures::Piece& piece : stage.figures.Get(instance.id))
+            if (workLeft >= 0)
+                Draw(piece, piece.toTwips + all, colours);
+
+        std::vector<int> maskEnds;
+        for (const auto& [depth, child] : instance.GetChildren()) {
+            for (; !maskEnds.empty() && maskEnds.back() < depth; maskEnds.pop_back())
+                PopMask();
+            if (workLeft < 0)
+                break;
+            if (!child->clipDepth) {
+                Draw(*child, all, colours);
+            } else if (child->clipDepth > depth) {
+                PushMask(*child, all);
+                maskEnds.push_back(child->clipDepth);
+            }
+        }
+        for (; !maskEnds.empty(); maskEnds.pop_back())
+            PopMask();
+    }
+
+    // A node costs 1, and so do 64 pixels. A few bytes can ask for a large shape very many times.
+    int64_t workLeft = 40'000'000;
+
+private:
+    static constexpr double MaskUnits = 64; // in a pixel
+    static constexpr double Farthest  = 1 << 23; // pixels
+    static constexpr int    MostMasks = 64;
+
+    // False: nothing of it can show.
+    bool Charge(const Figures::Piece& piece, const T2DLtGeneral& toPixels, double reach) {
+        const T2DDblRect box    = toPixels.ApplyToDRect(T2DDblRect(piece.box));
+        const double     width  = std::min<double>(box.right + reach, canvas.right) - std::max<double>(box.left - reach, canvas.left);
+        const double     height = std::min<double>(box.bottom + reach, canvas.bottom) - std::max<double>(box.top - reach, canvas.top);
+        workLeft -= 4;
+        if (!(width > 0 && height > 0 && box.right - box.left + box.bottom - box.top + reach < Farthest))
+            return false;
+        workLeft -= int64_t(16 + double(piece.nodes) * (1 + (width + height) / 64) + width * height / (piece.fill ? 16 : 64));
+        return workLeft >= 0;
+    }
+
+    void Draw(Figures::Piece& piece, const T2DLtGeneral& toPixels, const swf::ColourTransform& colours) {
+        const double scale = toPixels.ApplyTo(1.);
+        const double width = piece.line ? std::max<double>(piece.line->width * Figures::UnitsPerTwip, 1 / scale) : 0;
+        const double reach = width * (std::abs(toPixels.m11) + std::abs(toPixels.m12) + std::abs(toPixels.m21) + std::abs(toPixels.m22));
+        if (!Charge(piece, toPixels, piece.line && piece.line->join == swf::Line::MitreJoin ? reach * std::max(piece.line->mitre, 1.) : reach) ||
+            !(scale > 0 && width < 1 << 28))
+            return;
+        target.SetViewTransform(toPixels);
+        target.SetPolygonFillMode(piece.winding ? RenderTargetFillMode::Winding : RenderTargetFillMode::Alternate);
+        if (piece.line)
+            target.DrawPolyCurve(piece.curves.get(), nullptr, stage.figures.GetPen(piece, colours, width));
+        else
+            target.DrawPolyCurve(piece.curves.get(), stage.figures.GetBrush(piece, colours), nullptr);
+    }
+
+    // Only fills mask.
+    void Gather(const Instance& instance, const T2DLtGeneral& outward, std::vector<std::pair<T2DPolyPolygon, bool>>& areas) {
+        const T2DLtGeneral all = instance.matrix + outward;
+        for (const Figures::Piece& piece : stage.figures.Get(instance.id)) {
+            const T2DLtGeneral toPixels = piece.toTwips + all;
+            if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) || (workLeft -= 16 * piece.nodes) < 0)
+                continue;
+            T2DPolyCurve curves;
+            curves.curves = piece.curves->curves;
+            curves.Transform(toPixels + T2DLtScale(MaskUnits));
+            const CRect seen = T2DLtScale(MaskUnits).ApplyToMaxRect(canvas);
+            curves.ExpandToDevice(&areas.emplace_back(T2DPolyPolygon(), piece.winding).first, MaskUnits / 8, 0, &seen);
+        }
+        for (const auto& entry : instance.GetChildren())
+            if (!entry.second->clipDepth)
+                Gather(*entry.second, all, areas);
+    }
+
+    void PushMask(const Instance& mask, const T2DLtGeneral& outward) {
+        std::vector<std::pair<T2DPolyPolygon, bool>> areas;
+        if (++masks > MostMasks)
+            workLeft = -1;
+        Gather(mask, outward, areas);
+        T2DPolyPolygon all;
+        for (auto& [area, winding] : areas) {
+            if (areas.size() > 1 && (workLeft -= area.counts.size() * area.points.size() / 16) >= 0)
+                area.Orient(1); // so that they add up
+            all += area;
+        }
+        const bool winding = areas.size() != 1 || areas[0].second;
+        target.SetViewTransform(T2DLtScale(1 / MaskUnits));
+        target.PushClipArea(all, {winding ? RenderTargetFillMode::Winding : RenderTargetFillMode::Alternate});
+    }
+
+    void PopMask() {
+        --masks;
+        target.PopClipArea();
+    }
+
+    Stage&              stage;
+    BitmapRenderTarget& target;
+    const CRect         canvas;
+    int                 masks = 0;
+};
+
+void Stage::Draw(BitmapRenderTarget& target, const T2DLtGeneral& toPixels) {
+    Painter painter(*this, target);
+    painter.Draw(*root, toPixels, {});
+    performance.changed = false;
+    if (painter.workLeft < 0)
+        performance.Freeze();
+}
+
+} // namespace TovixGDI::player

@@ -1,0 +1,50 @@
+// One movie being played: its frames, its mouse and keys, and its picture. Points are in twips.
+#pragma once
+
+#include "src/movies/Figures.h"
+#include "src/movies/Timeline.h"
+
+namespace TovixGDI {
+class BitmapRenderTarget;
+}
+
+namespace TovixGDI::player {
+
+class Stage {
+public:
+    explicit Stage(swf::Movie);
+
+    const swf::Movie& GetMovie() const { return performance.movie; }
+    swf::Interpreter& GetMachine() { return performance.machine; }
+    Instance&         GetRoot() { return *root; }
+    bool              IsFrozen() const { return performance.IsFrozen(); }
+    bool              HasChanged() const { return performance.changed; } // since Draw
+
+    void Advance(); // the first call shows the first frame
+    void MoveMouse(T2DDblPoint);
+    void PressMouse(bool down);
+    void PressKey(bool down, int code);
+
+    void Draw(BitmapRenderTarget&, const T2DLtGeneral& toPixels);
+
+private:
+    class Painter;
+
+    void      RunTasks();
+    void      Hover();
+    bool      Covers(const Instance&, const T2DLtGeneral& outward);
+    Instance* Pick(Instance&, const T2DLtGeneral& outward);
+
+    template <class Function>
+    void ForUnmasked(const Instance::Children&, const T2DLtGeneral&, Function);
+
+    Performance performance;
+    Figures     figures;
+    Instance*   root;
+
+    std::optional<T2DDblPoint> mouse;
+    bool                       mouseIsDown = false;
+    Instance *                 hovered = nullptr, *pressed = nullptr;
+};
+
+} // namespace TovixGDI::player

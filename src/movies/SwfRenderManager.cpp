@@ -1,0 +1,221 @@
+#include "src/movies/SwfRenderManager.h"
+
+#include "platform/base/Numbers.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+
+ISwfRenderClient::ISwfRenderClient() { SwfRenderManager::GetInstance().RegisterClient(*this); }
+
+ISwfRenderClient::~ISwfRenderClient() {
+    SwfRenderManager::GetInstance().Stop(*this);
+    SwfRenderManager::GetInstance().UnregisterClient(*this);
+}
+
+// ---- The worker
+
+SwfRenderManagerThread::~SwfRenderManagerThread() {
+    Abort();
+    WaitUntilFinished();
+}
+
+bool SwfRenderManagerThread::RegisterThread(SwfRenderWrapper& wrapper) {
+    const TCRecursiveLock lock(section);
+    const bool            isNew = !std::ranges::count(wrappers, &wrapper);
+    if (isNew)
+        wrappers.push_back(&wrapper);
+    return isNew;
+}
+
+bool SwfRenderManagerThread::UnregisterThread(SwfRenderWrapper& wrapper) {
+    const TCRecursiveLock lock(section);
+    return std::erase(wrappers, &wrapper);
+}
+
+void SwfRenderManagerThread::SetFps(unsigned rate) { fps = rate ? rate : SwfRenderManager::DefaultFps; }
+
+void SwfRenderManagerThread::Go() {
+    SwfRenderManager& manager = SwfRenderManager::GetInstance();
+    for (; !IsAborting(); Sleep(1000 / fps)) {
+        SwfRenderManager::Batch batch;
+        TCRecursiveLock         lock(section);
+        for (const SwfRenderWrapper* wrapper : wrappers)
+            batch.push_back(new SwfRenderFrame{wrapper->GetCurrentFrame(), wrapper->GetId(), wrapper->GetSwfFile(), wrapper->GetSize()});
+        lock.unlock();
+        manager.OnThreadedRender(batch);
+    }
+}
+
+// ---- Renders
+
+struct SwfRenderManager::Posted {
+    explicit Posted(const Batch& batch) : batch(batch), frames(batch.begin(), batch.end()) {}
+
+    Batch                                        batch; // what the host is shown
+    std::vector<std::unique_ptr<SwfRenderFrame>> frames;
+};
+
+SwfRenderManager::RenderItemOptions::RenderItemOptions(const TCSwfFile& file, const CSize& size, const DWORD* background)
+    : file(file), size(size), background(background ? std::optional(*background) : std::nullopt) {}
+
+bool SwfRenderManager::RenderItemOptions::operator==(const RenderItemOptions& other) const {
+    return file.path == other.file.path && size == other.size && background == other.background;
+}
+
+// Bitmaps that are still held at the end are given back to services that must be older than the manager.
+SwfRenderManager::SwfRenderManager() { CLtBitmap(CSize(1, 1), 32, true); }
+
+SwfRenderManager::~SwfRenderManager() { Stop(); }
+
+SwfRenderManager& SwfRenderManager::GetInstance() {
+    static SwfRenderManager manager;
+    return manager;
+}
+
+void SwfRenderManager::SetMainThreadHandler(Handler post) {
+    const std::lock_guard lock(mutex);
+    handler.swap(post);
+}
+
+SwfRenderManager::Handler SwfRenderManager::GetMainThreadHandler() const {
+    const std::lock_guard lock(mutex);
+    return handler;
+}
+
+bool SwfRenderManager::IsBusy() const {
+    const std::lock_guard lock(mutex);
+    return posted || delivering;
+}
+
+void SwfRenderManager::RegisterClient(ISwfRenderClient& client) { clients.push_back(&client); }
+
+void SwfRenderManager::UnregisterClient(ISwfRenderClient& client) {
+    if (const auto found = std::ranges::find(clients, &client); found != clients.end())
+        clients.erase(found);
+}
+
+SwfRenderManager::RenderItem* SwfRenderManager::Find(unsigned id) {
+    const auto found = std::ranges::find(items, id, &RenderItem::id);
+    return found == items.end() ? nullptr : found->get();
+}
+
+SwfRenderManager::RenderItem* SwfRenderManager::Find(const RenderItemOptions& options) {
+    const auto found = std::ranges::find(items, options, &RenderItem::options);
+    return found == items.end() ? nullptr : found->get();
+}
+
+unsigned SwfRenderManager::RenderFile(ISwfRenderClient& client, const TCSwfFile& file, const CSize& size, const DWORD* background) {
+    if (!worker)
+        worker = std::make_unique<SwfRenderManagerThread>();
+    worker->Start();
+    const RenderItemOptions options(file, size, background);
+    RenderItem*             item = Find(options);
+    if (!item) {
+        auto wrapper = std::make_unique<SwfRenderWrapper>(*worker, nextId, file, size, background);
+        item         = items.emplace_back(new RenderItem{options, nextId++, std::move(wrapper)}).get();
+    }
+    if (!std::ranges::count(item->clients, &client))
+        item->clients.push_back(&client);
+    return item->id;
+}
+
+void SwfRenderManager::Leave(ISwfRenderClient& client, RenderItem* item) {
+    if (item)
+        std::erase(item->clients, &client);
+    std::erase_if(items, [](const auto& one) { return one->clients.empty(); });
+    StopManagerThread();
+}
+
+void SwfRenderManager::Stop() {
+    items.clear();
+    StopManagerThread();
+}
+
+void SwfRenderManager::Stop(ISwfRenderClient& client) {
+    for (const auto& item : items)
+        std::erase(item->clients, &client);
+    Leave(client, nullptr);
+}
+
+void SwfRenderManager::Stop(ISwfRenderClient& client, unsigned id) { Leave(client, Find(id)); }
+
+void SwfRenderManager::Stop(ISwfRenderClient& client, const TCSwfFile& file, const CSize& size, const DWORD* background) {
+    Leave(client, Find({file, size, background}));
+}
+
+void SwfRenderManager::StopManagerThread() {
+    if (!items.empty() || !worker)
+        return;
+    worker->Abort();
+    worker->WaitUntilFinished();
+    worker.reset();
+}
+
+void SwfRenderManager::HandleClick(unsigned id, CPoint pixel) {
+    if (const RenderItem* const item = Find(id))
+        item->wrapper->HandleClick(pixel);
+}
+
+// ---- Batches
+
+void SwfRenderManager::OnThreadedRender(const Batch& batch) {
+    const auto       own    = std::make_shared<Posted>(batch);
+    const unsigned   number = message;
+    std::unique_lock lock(mutex);
+    if (posted || delivering || batch.empty() || !handler || !number)
+        return;
+    const Handler post = handler;
+    posted             = own;
+    lock.unlock();
+    if (post(number, &own->batch))
+        return;
+    lock.lock();
+    if (posted == own)
+        posted.reset();
+}
+
+// A client may stop any render and destroy any client, itself too.
+void SwfRenderManager::Deliver(const SwfRenderFrame& frame) {
+    const RenderItem* const item = Find(frame.id);
+    if (!item)
+        return;
+    const RenderItemOptions options = item->options;
+    for (ISwfRenderClient* const client : std::vector(item->clients))
+        if (const RenderItem* const still = Find(frame.id); still && std::ranges::count(still->clients, client))
+            client->OnFrameRendered(frame.frame, frame.id, options.file, options.size, options.background ? &*options.background : nullptr);
+}
+
+unsigned SwfRenderManager::GetFpsAfter(double milliseconds) {
+    return milliseconds > 0 ? std::clamp(Clamp<unsigned>(1000 / (milliseconds * 3)), 1u, DefaultFps) : DefaultFps;
+}
+
+void SwfRenderManager::OnRender(Batch* batch) {
+    std::unique_lock lock(mutex);
+    if (!batch)
+        posted.reset();
+    if (!posted || batch != &posted->batch)
+        return;
+    const std::shared_ptr<Posted> own = std::move(posted);
+    delivering                        = true;
+    lock.unlock();
+    const std::shared_ptr<void> done(nullptr, [this](void*) { // also when a client throws
+        const std::lock_guard ending(mutex);
+        delivering = false;
+    });
+
+    // Drawing counts: it takes the host's thread as the clients do.
+    const auto start = std::chrono::steady_clock::now();
+    for (const auto& item : items)
+        if (SwfRenderWindow& window = item->wrapper->GetWindow(); window.IsTimerDue())
+            window.OnTimer();
+    for (const auto& frame : own->frames)
+        Deliver(*frame);
+    for (ISwfRenderClient* const client : std::vector(clients))
+        if (std::ranges::count(clients, client))
+            client->OnFramesDelivered();
+    if (worker)
+        worker->SetFps(GetFpsAfter(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count()));
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,397 @@
+#include "src/movies/Timeline.h"
+
+#include "platform/base/Numbers.h"
+#include "platform/base/Text.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace TovixGDI::player {
+namespace {
+
+using swf::Property;
+
+constexpr int    InstanceWork = 8;
+constexpr double Degree       = std::numbers::pi / 180;
+
+// In the order of the clip events
+constexpr struct {
+    std::u16string_view handler;
+    int                 buttonEvent = -1;
+} Events[swf::ClipEventCount] = {{}, // the keys reach no methods
+                                 {},
+                                 {u"onMouseUp"},
+                                 {u"onMouseDown"},
+                                 {u"onMouseMove"},
+                                 {u"onUnload"},
+                                 {u"onEnterFrame"},
+                                 {u"onLoad"},
+                                 {u"onDragOver", swf::ButtonDragOver},
+                                 {u"onRollOut", swf::ButtonRollOut},
+                                 {u"onRollOver", swf::ButtonRollOver},
+                                 {u"onReleaseOutside", swf::ButtonReleaseOutside},
+                                 {u"onRelease", swf::ButtonRelease},
+                                 {u"onPress", swf::ButtonPress},
+                                 {},
+                                 {},
+                                 {},
+                                 {},
+                                 {u"onDragOut", swf::ButtonDragOut}};
+
+int64_t CountChanges(const swf::Sprite& sprite) {
+    int64_t count = 0;
+    for (const swf::Frame& frame : sprite.frames)
+        count += 1 + frame.changes.size();
+    return count;
+}
+
+} // namespace
+
+Performance::Performance(swf::Movie played) : movie(std::move(played)), machine(movie.version) {
+    workLeft = allowance = 4'000'000 + 2 * CountChanges(movie.timeline); // going back plays them again
+}
+
+// What some frames in a row make of one depth
+struct Instance::Plan {
+    swf::Place        place;            // without scripts
+    const swf::Place* origin = nullptr; // null: the instance that is there is moved, or goes
+    bool              empty  = false;
+
+    void Take(const swf::Place& from) {
+        const auto take = [&](auto member) {
+            if (from.*member)
+                place.*member = from.*member;
+        };
+        take(&swf::Place::id);
+        take(&swf::Place::clipDepth);
+        take(&swf::Place::matrix);
+        take(&swf::Place::colours);
+        take(&swf::Place::name);
+    }
+};
+
+Instance::Instance(Performance& performance, Instance* parent, int id)
+    : id(id), performance(performance), parent(parent), level(parent ? parent->level + 1 : 0),
+      sprite(parent ? performance.movie.Find<swf::Sprite>(id) : &performance.movie.timeline),
+      button(performance.movie.Find<swf::Button>(id)) {
+    ++performance.instances;
+}
+
+Instance* Instance::CreateRoot(Performance& performance) {
+    return performance.machine.Adopt(std::make_unique<Instance>(performance, nullptr, -1), performance.machine.prototypes.clip);
+}
+
+void Instance::ListHeld(std::vector<Object*>& held) const {
+    held.push_back(parent);
+    for (const Children* list : {&children, &hitParts})
+        for (const auto& entry : *list)
+            held.push_back(entry.second);
+}
+
+// ---- Children
+
+Instance* Instance::Place(Children& list, int depth, const swf::Place& place) {
+    if (performance.instances >= Performance::MostInstances)
+        performance.Freeze();
+    if (level >= Performance::MostNesting || !performance.Spend(InstanceWork))
+        return nullptr;
+    swf::Interpreter& machine = performance.machine;
+    Instance* const   child   = machine.Adopt(std::make_unique<Instance>(performance, this, *place.id), machine.prototypes.clip);
+    child->silent             = silent || &list == &hitParts;
+    child->Move(place);
+    performance.changed = true;
+    return list[depth]  = child;
+}
+
+void Instance::Move(const swf::Place& place) {
+    const auto take = [&](auto& own, const auto& given) {
+        if (given && !(own == *given)) {
+            own                 = *given;
+            performance.changed = true;
+        }
+    };
+    const swf::Movie& movie = performance.movie;
+    if (place.id && !sprite && !button && !movie.Find<swf::Sprite>(*place.id) && !movie.Find<swf::Button>(*place.id))
+        take(id, place.id);
+    if (!pose) {
+        take(matrix, place.matrix);
+        take(colours, place.colours);
+    }
+    take(clipDepth, place.clipDepth);
+    if (place.name && frame < 0 && !buttonState && performance.Spend(place.name->size() / 4))
+        Rename(FromUtf8(*place.name));
+}
+
+void Instance::Rename(CString newName) {
+    if (parent && !removed && (sprite || button)) {
+        const auto [first, last] = parent->named.equal_range(performance.machine.KeyOf(name));
+        const auto own           = std::find_if(first, last, [&](auto& entry) { return !performance.Spend(1) || entry.second == this; });
+        if (own != last)
+            parent->named.erase(own);
+        if (!newName.empty())
+            parent->named.emplace(performance.machine.KeyOf(newName), this);
+    }
+    name = std::move(newName);
+}
+
+swf::Clip* Instance::FindChild(std::u16string_view wanted) const {
+    if (named.empty())
+        return nullptr;
+    const CString key   = performance.machine.KeyOf(wanted);
+    const auto    found = named.lower_bound(key);
+    return found != named.end() && found->first == key ? found->second : nullptr;
+}
+
+void Instance::Leave() {
+    for (const auto& entry : children)
+        entry.second->Leave();
+    Notify(swf::ClipUnload);
+    removed = true;
+}
+
+void Instance::Remove(Children::iterator child) {
+    const CString kept = child->second->name; // its last script may ask
+    child->second->Rename({});
+    child->second->name = kept;
+    child->second->Leave();
+    children.erase(child);
+    performance.changed = true;
+}
+
+// ---- Frames
+
+// Instances that come and go between the two frames are never made. Going back starts from the first frame,
+// and keeps the instances that the same placement made.
+void Instance::ShowFrame(int wanted) {
+    const bool          back = wanted < frame;
+    std::map<int, Plan> plans;
+    for (int at = back ? 0 : frame + 1; at <= wanted; ++at) {
+        if (!performance.Spend(1 + sprite->frames[at].changes.size()))
+            return;
+        for (const auto& change : sprite->frames[at].changes) {
+            const int depth          = std::visit([](const auto& any) { return any.depth; }, change);
+            const auto [entry, isNew] = plans.try_emplace(depth);
+            Plan& plan               = entry->second;
+            if (isNew)
+                plan.empty = back || !children.contains(depth);
+            const auto* const place = std::get_if<swf::Place>(&change);
+            if (!place)
+                plan = {.empty = true};
+            else if (place->name && !performance.Spend(place->name->size() / 64))
+                return;
+            else if (plan.empty && place->id && !place->move)
+                (plan = {{.clipDepth = 0, .matrix = T2DLtGeneral(), .colours = swf::ColourTransform()}, place}).Take(*place);
+            else if (!plan.empty && place->move)
+                plan.Take(*place);
+        }
+    }
+    frame = wanted;
+
+    if (back)
+        for (const auto& entry : children)
+            plans.try_emplace(entry.first, Plan{.empty = true});
+    for (const auto& [depth, plan] : plans)
+        if (const auto old = children.find(depth);
+            old != children.end() && (plan.empty || (plan.origin && plan.origin != old->second->origin)))
+            Remove(old);
+    for (const auto& [depth, plan] : plans) {
+        if (const auto kept = children.find(depth); kept != children.end()) {
+            kept->second->Move(plan.place);
+        } else if (Instance* const child = plan.origin ? Place(children, depth, plan.place) : nullptr) {
+            child->origin = plan.origin;
+            child->Advance();
+        }
+    }
+    QueueScripts();
+}
+
+void Instance::QueueScripts() {
+    const swf::Frame& shown = sprite->frames[frame];
+    if (silent || !performance.Spend(shown.initScripts.size() + shown.scripts.size()))
+        return;
+    for (const swf::InitScript& script : shown.initScripts)
+        if (!std::exchange(performance.initialised[script.sprite], true))
+            performance.urgentTasks.push_back({this, script.code});
+    for (const swf::Bytes& script : shown.scripts)
+        performance.tasks.push_back({this, script});
+}
+
+// The first step of an instance brings it to life.
+void Instance::Advance() {
+    if (!performance.Spend(1))
+        return;
+    for (auto child = children.rbegin(); child != children.rend(); ++child)
+        child->second->Advance();
+    if (button && !buttonState) {
+        for (const swf::Button::Part& part : button->parts)
+            if (performance.Spend(1) && part.states & swf::Button::Hit && !silent)
+                if (Instance* const hit = Place(hitParts, int(hitParts.size()), {.id = part.id, .matrix = part.matrix}))
+                    hit->Advance();
+        SetButtonState(swf::Button::Up);
+    }
+    if (!sprite || sprite->frames.empty())
+        return;
+    if (frame < 0) {
+        for (const auto event : {swf::ClipInitialize, swf::ClipConstruct, swf::ClipLoad})
+            Notify(event);
+        return ShowFrame(0);
+    }
+    Notify(swf::ClipEnterFrame);
+    if (playing && CountFrames() > 1)
+        ShowFrame((frame + 1) % CountFrames());
+}
+
+void Instance::Goto(int wanted, bool plays) {
+    playing = plays;
+    if (sprite && frame >= 0 && !removed && std::clamp(wanted, 0, CountFrames() - 1) != frame)
+        ShowFrame(std::clamp(wanted, 0, CountFrames() - 1));
+}
+
+std::optional<int> Instance::FindLabel(const CString& label) const {
+    const std::string wanted = ToUtf8(label);
+    const auto        lower  = [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; };
+    for (int at = 0; sprite && at < CountFrames() && !wanted.empty(); ++at) {
+        const std::string& own = sprite->frames[at].label;
+        if (!performance.Spend(1 + own.size() / 32))
+            break;
+        if (std::ranges::equal(own, wanted, {}, lower, lower))
+            return at;
+    }
+    return std::nullopt;
+}
+
+// ---- Events
+
+void Instance::SetButtonState(swf::Button::State state) {
+    const int before = buttonState;
+    if (!button || removed || before == state || !performance.Spend(button->parts.size()))
+        return;
+    buttonState = state;
+    for (const swf::Button::Part& part : button->parts)
+        if (const auto old = children.find(part.depth); part.states & before && !(part.states & state) && old != children.end())
+            Remove(old);
+    for (const swf::Button::Part& part : button->parts)
+        if (part.states & state && !children.contains(part.depth))
+            if (Instance* const child = Place(children, part.depth, {.id = part.id, .matrix = part.matrix, .colours = part.colours}))
+                child->Advance();
+}
+
+bool Instance::TakesMouse() {
+    for (int event = 0; sprite && parent && event < swf::ClipEventCount; ++event) {
+        const auto runs = [&](const swf::EventScript& script) { return !performance.Spend(1) || script.RunsOn(event); };
+        if (Events[event].buttonEvent >= 0 &&
+            ((origin && std::ranges::any_of(origin->scripts, runs)) || performance.machine.HasHandler(*this, Events[event].handler)))
+            return true;
+    }
+    return button;
+}
+
+void Instance::Notify(swf::ClipEvent event, int key) {
+    if (silent || removed)
+        return;
+    const auto& [handler, buttonEvent] = Events[event];
+    auto& tasks = event == swf::ClipInitialize || event == swf::ClipConstruct ? performance.urgentTasks : performance.tasks;
+    if (button && (buttonEvent >= 0 || event == swf::ClipKeyPress) && performance.Spend(button->scripts.size())) {
+        for (const swf::EventScript& script : button->scripts)
+            if (buttonEvent >= 0 ? script.RunsOn(buttonEvent) : script.key == key)
+                tasks.push_back({parent, script.code});
+    } else if (sprite && origin && performance.Spend(origin->scripts.size())) {
+        for (const swf::EventScript& script : origin->scripts)
+            if (script.RunsOn(event) && (event != swf::ClipKeyPress || script.key == key))
+                tasks.push_back({this, script.code});
+    }
+    if (!handler.empty() && (sprite || (button && buttonEvent >= 0)) && performance.machine.HasHandler(*this, handler))
+        tasks.push_back({this, {}, handler});
+}
+
+void Instance::NotifyAll(swf::ClipEvent event, int key) {
+    for (auto child = children.rbegin(); child != children.rend(); ++child)
+        child->second->NotifyAll(event, key);
+    Notify(event, key);
+}
+
+// ---- Properties
+
+void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>& bounds) {
+    if (!performance.Spend(1))
+        return;
+    const T2DLtGeneral all   = matrix + outward;
+    const auto* const  shape = performance.movie.Find<swf::Shape>(id);
+    const auto* const  text  = performance.movie.Find<swf::Text>(id);
+    if (shape || text) {
+        const T2DDblRect own = all.ApplyToDRect(T2DDblRect(shape ? shape->bounds : text->bounds));
+        const T2DDblRect old = bounds.value_or(own);
+        bounds = T2DDblRect(std::min(old.left, own.left), std::min(old.top, own.top), std::max(old.right, own.right),
+                            std::max(old.bottom, own.bottom));
+    }
+    for (const auto& entry : children)
+        entry.second->AddBounds(all, bounds);
+}
+
+double Instance::GetExtent(bool across) {
+    std::optional<T2DDblRect> bounds;
+    AddBounds({}, bounds);
+    return bounds ? std::round(across ? bounds->right - bounds->left : bounds->bottom - bounds->top) / swf::TwipsPerPixel : 0;
+}
+
+Instance::Pose Instance::GetPose() const {
+    const double turn = std::atan2(matrix.m21, matrix.m11);
+    return pose.value_or(Pose{std::hypot(matrix.m11, matrix.m21), std::hypot(matrix.m12, matrix.m22), turn,
+                              std::atan2(-matrix.m12, matrix.m22) - turn});
+}
+
+swf::Value Instance::GetProperty(Property property) {
+    switch (property) {
+    case Property::X: return matrix.m13 / swf::TwipsPerPixel;
+    case Property::Y: return matrix.m23 / swf::TwipsPerPixel;
+    case Property::XScale: return GetPose().xScale * 100;
+    case Property::YScale: return GetPose().yScale * 100;
+    case Property::Rotation: return GetPose().turn / Degree + 0.;
+    case Property::CurrentFrame: return double(GetFrame() + 1);
+    case Property::TotalFrames:
+    case Property::FramesLoaded: return double(CountFrames());
+    case Property::Alpha: return colours.multiply[3] * 100. / 256;
+    case Property::Visible: return visible;
+    case Property::Width: return GetExtent(true);
+    case Property::Height: return GetExtent(false);
+    case Property::Name: return performance.machine.MakeText(name);
+    default: return {};
+    }
+}
+
+void Instance::SetProperty(Property property, const swf::Value& value) {
+    swf::Interpreter& machine = performance.machine;
+    if (property == Property::Name) {
+        const swf::SharedText text = machine.ToText(value);
+        machine.Spend(text->size() / 8, 4 * text->size());
+        return Rename(*text);
+    }
+    const double number = value.IsNothing() ? NAN : machine.ToNumber(value);
+    if (!std::isfinite(number))
+        return;
+    const auto before = std::tuple(matrix, colours, visible);
+    Pose       now    = GetPose();
+    switch (property) {
+    case Property::X: matrix.m13 = RoundHalfUp(number * swf::TwipsPerPixel); break;
+    case Property::Y: matrix.m23 = RoundHalfUp(number * swf::TwipsPerPixel); break;
+    case Property::XScale: now.xScale = number / 100; break;
+    case Property::YScale: now.yScale = number / 100; break;
+    case Property::Rotation: now.turn = std::remainder(number, 360) * Degree; break;
+    case Property::Alpha: colours.multiply[3] = Clamp<int16_t>(number * 256 / 100); break;
+    case Property::Visible: visible = number != 0; break;
+    case Property::Width:
+    case Property::Height:
+        if (const double extent = GetExtent(property == Property::Width); extent > 0)
+            (property == Property::Width ? now.xScale : now.yScale) *= number / extent;
+        break;
+    default: return;
+    }
+    if (property != Property::Visible) {
+        pose   = now;
+        matrix = {now.xScale * std::cos(now.turn), -now.yScale * std::sin(now.turn + now.skew), matrix.m13,
+                  now.xScale * std::sin(now.turn), now.yScale * std::cos(now.turn + now.skew),  matrix.m23};
+    }
+    performance.changed |= before != std::tuple(matrix, colours, visible);
+}
+
+} // namespace TovixGDI::player

@@ -1,0 +1,120 @@
+// The instances of a movie that is being played, and how frames and scripts change them
+#pragma once
+
+#include "platform/swf/Interpreter.h"
+#include "platform/swf/Records.h"
+
+#include <deque>
+
+namespace TovixGDI::player {
+
+class Instance;
+
+// What all instances of one movie share
+struct Performance {
+    static constexpr int MostInstances = 400'000; // with those that wait to be freed
+    static constexpr int MostNesting   = 64;
+
+    // A script that waits for its turn, or the name of a method
+    struct Task {
+        Instance*             clip;
+        std::span<const BYTE> code;
+        std::u16string_view   handler;
+    };
+
+    explicit Performance(swf::Movie);
+
+    // Work is held to an allowance for each frame. A movie that passes a limit stands still for good.
+    bool Spend(int64_t work) { return (workLeft -= work) >= 0; }
+    bool IsFrozen() const { return workLeft < 0 || machine.HasStopped(); }
+    void Freeze() { workLeft = -1; }
+
+    const swf::Movie movie;
+    int              instances = 0;
+    swf::Interpreter machine;
+    std::deque<Task> urgentTasks, tasks;
+    int64_t          allowance = 0, workLeft = 0;
+    bool             changed = true; // since it was last drawn
+
+    std::map<int, bool> initialised; // by sprite
+};
+
+// A character on the stage. Sprites have a timeline; buttons hold the parts of their state.
+class Instance : public swf::Clip {
+public:
+    using Children = std::map<int, Instance*>; // by depth
+
+    static Instance* CreateRoot(Performance&);
+
+    Instance(Performance&, Instance* parent, int id);
+    ~Instance() override { --performance.instances; }
+
+    void Advance(); // by one frame, with all that it holds
+
+    // Both only queue the scripts.
+    void Notify(swf::ClipEvent, int key = 0);
+    void NotifyAll(swf::ClipEvent, int key = 0); // those within it first
+
+    void SetButtonState(swf::Button::State);
+    bool IsSprite() const { return sprite; }
+    bool IsOnStage() const { return !removed; }
+    bool TakesMouse();
+
+    const Children& GetChildren() const { return children; }
+    const Children& GetHitParts() const { return button ? hitParts : children; }
+
+    Clip*      GetParent() const override { return parent; }
+    Clip*      FindChild(std::u16string_view) const override;
+    swf::Value GetProperty(swf::Property) override;
+    void       SetProperty(swf::Property, const swf::Value&) override;
+
+    int                GetFrame() const override { return std::max(frame, 0); }
+    std::optional<int> FindLabel(const CString&) const override;
+    void               Goto(int frame, bool plays) override;
+
+    void ListHeld(std::vector<Object*>&) const override;
+
+    int                  id;
+    T2DLtGeneral         matrix; // to the parent's twips
+    swf::ColourTransform colours;
+    int                  clipDepth = 0; // not 0: it masks what lies above it, up to that depth
+    bool                 visible   = true;
+
+private:
+    struct Plan;
+
+    // Scales and turn as a script has set them: the matrix cannot tell them where a scale is 0 or below.
+    struct Pose {
+        double xScale, yScale, turn, skew; // radians
+    };
+
+    void      ShowFrame(int);
+    void      QueueScripts();
+    Instance* Place(Children&, int depth, const swf::Place&);
+    void      Move(const swf::Place&);
+    void      Remove(Children::iterator);
+    void      Leave();
+    void      Rename(CString);
+    void      AddBounds(const T2DLtGeneral&, std::optional<T2DDblRect>&);
+    double    GetExtent(bool across);
+    Pose      GetPose() const;
+    int       CountFrames() const { return sprite ? int(sprite->frames.size()) : 1; }
+
+    Performance&       performance;
+    Instance* const    parent;
+    const int          level;
+    const swf::Sprite* sprite = nullptr;
+    const swf::Button* button = nullptr;
+    const swf::Place*  origin = nullptr; // that made it, and has its scripts
+    CString            name;
+
+    Children                          children, hitParts;
+    std::multimap<CString, Instance*> named;
+
+    int                 frame = -1, buttonState = 0;
+    std::optional<Pose> pose; // once a script has moved it, its timeline no longer does
+    bool                playing = true, removed = false;
+    bool                silent = false; // it only tells where a button is
+};
+
+} // namespace TovixGDI::player
