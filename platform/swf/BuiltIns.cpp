@@ -28,7 +28,8 @@ struct NativeFunction : Callable {
 };
 
 Object* Define(Interpreter& machine, Object& owner, Word name, Native function) {
-    Object* const made = machine.Adopt(std::make_unique<NativeFunction>(std::move(function)), machine.prototypes.function);
+    Object* const made =
+        machine.Adopt(std::make_unique<NativeFunction>(std::move(function)), machine.prototypes.function);
     machine.Set(owner, name, made, true);
     return made;
 }
@@ -78,7 +79,8 @@ SharedText TextOf(Call call, const Value& value) {
 
 void InstallObjects(Interpreter& machine) {
     Object& objects = *machine.prototypes.object;
-    DefineClass(machine, u"Object", objects, [](Call c) { return c[0].As() ? c[0] : c.machine.MakeObject(); });
+    DefineClass(machine, u"Object", objects,
+                [](Call c) { return c[0].As() ? c[0] : c.machine.MakeObject(); });
     Define(machine, objects, u"valueOf", [](Call c) { return Unwrapped(c.self); });
     Define(machine, objects, u"toString", [](Call c) -> Value {
         if (const Value plain = Unwrapped(c.self); !plain.As() || plain.As<Clip>())
@@ -96,7 +98,8 @@ void InstallObjects(Interpreter& machine) {
     Define(machine, functions, u"apply", [](Call c) {
         // The copy is counted, and stays whatever the function does to the original.
         const Array* const list = c[1].As<Array>();
-        return c.machine.Call(c.self, c[0], c.machine.MakeArray(list ? list->items : std::vector<Value>())->items);
+        return c.machine.Call(c.self, c[0],
+                              c.machine.MakeArray(list ? list->items : std::vector<Value>())->items);
     });
 }
 
@@ -142,7 +145,8 @@ Value Sort(Array& array, Call call) {
     // A list is sorted safely, however the rule contradicts itself or changes the array.
     machine.Spend(array.items.size());
     std::list<Value> sorted(array.items.begin(), array.items.end());
-    sorted.sort([&](const Value& a, const Value& b) { return options & Descending ? after(a, b) : after(b, a); });
+    sorted.sort(
+        [&](const Value& a, const Value& b) { return options & Descending ? after(a, b) : after(b, a); });
     array.items.assign(sorted.begin(), sorted.end());
     return &array;
 }
@@ -161,23 +165,29 @@ void InstallArrays(Interpreter& machine) {
 
     const auto method = MethodsOf<Array>(machine, *machine.prototypes.array);
     const auto first  = [](const std::vector<Value>& taken) { return taken.empty() ? Value() : taken[0]; };
-    method(u"push", [](Array& a, Call c) { return Splice(a, c, SIZE_MAX, 0, c.arguments), double(a.items.size()); });
-    method(u"unshift", [](Array& a, Call c) { return Splice(a, c, 0, 0, c.arguments), double(a.items.size()); });
+    method(u"push",
+           [](Array& a, Call c) { return Splice(a, c, SIZE_MAX, 0, c.arguments), double(a.items.size()); });
+    method(u"unshift",
+           [](Array& a, Call c) { return Splice(a, c, 0, 0, c.arguments), double(a.items.size()); });
     method(u"pop", [=](Array& a, Call c) { return first(Splice(a, c, a.items.size() - 1, 1, {})); });
     method(u"shift", [=](Array& a, Call c) { return first(Splice(a, c, 0, 1, {})); });
     method(u"splice", [](Array& a, Call c) {
-        const size_t size = a.items.size(), at = Position(c, 0, size, size), count = Position(c, 1, size, size, false);
-        return c.machine.MakeArray(Splice(a, c, at, count, c.arguments.subspan(std::min<size_t>(c.arguments.size(), 2))));
+        const size_t size = a.items.size(), at = Position(c, 0, size, size),
+                     count = Position(c, 1, size, size, false);
+        return c.machine.MakeArray(
+            Splice(a, c, at, count, c.arguments.subspan(std::min<size_t>(c.arguments.size(), 2))));
     });
     method(u"slice", [](Array& a, Call c) {
-        const size_t size = a.items.size(), from = Position(c, 0, size, 0), wanted = Position(c, 1, size, size);
-        const size_t to   = std::min(wanted, a.items.size()); // working out an argument may have shortened it
+        const size_t size = a.items.size(), from = Position(c, 0, size, 0),
+                     wanted = Position(c, 1, size, size);
+        const size_t to = std::min(wanted, a.items.size()); // working out an argument may have shortened it
         return c.machine.MakeArray({a.items.begin() + std::min(from, to), a.items.begin() + to});
     });
     method(u"concat", [](Array& a, Call c) {
         Array* const all = c.machine.MakeArray(a.items);
         for (const Value& more : c.arguments)
-            Splice(*all, c, SIZE_MAX, 0, more.As<Array>() ? std::span<const Value>(more.As<Array>()->items) : std::span(&more, 1));
+            Splice(*all, c, SIZE_MAX, 0,
+                   more.As<Array>() ? std::span<const Value>(more.As<Array>()->items) : std::span(&more, 1));
         return all;
     });
     method(u"reverse", [](Array& a, Call c) {
@@ -185,7 +195,8 @@ void InstallArrays(Interpreter& machine) {
         std::ranges::reverse(a.items);
         return &a;
     });
-    method(u"join", [](Array& a, Call c) { return JoinItems(a, c, c[0].IsUndefined() ? u"," : *TextOf(c, c[0])); });
+    method(u"join",
+           [](Array& a, Call c) { return JoinItems(a, c, c[0].IsUndefined() ? u"," : *TextOf(c, c[0])); });
     method(u"toString", [](Array& a, Call c) { return JoinItems(a, c, u","); });
     method(u"sort", Sort);
 }
@@ -238,7 +249,8 @@ void InstallTexts(Interpreter& machine) {
 
     const auto method = [&](Word name, Value (*function)(Word, Call)) {
         Define(machine, *machine.prototypes.text, name, [function](Call c) {
-            const SharedText text = c.self.Is<SharedText>() ? std::get<SharedText>(c.self) : c.machine.ToText(c.self);
+            const SharedText text =
+                c.self.Is<SharedText>() ? std::get<SharedText>(c.self) : c.machine.ToText(c.self);
             return function(*text, c);
         });
     };
@@ -300,16 +312,19 @@ Value Parse(Call call, bool whole) {
 
 void InstallNumbers(Interpreter& machine) {
     Object& global = *machine.global;
-    DefineClass(machine, u"Boolean", *machine.prototypes.truth, [](Call c) { return Wrapped(c, c.machine.ToTruth(c[0])); });
-    Object* const type = DefineClass(machine, u"Number", *machine.prototypes.number,
-                                     [](Call c) { return Wrapped(c, c.arguments.empty() ? 0 : c.Number(0)); });
+    DefineClass(machine, u"Boolean", *machine.prototypes.truth,
+                [](Call c) { return Wrapped(c, c.machine.ToTruth(c[0])); });
+    Object* const type = DefineClass(machine, u"Number", *machine.prototypes.number, [](Call c) {
+        return Wrapped(c, c.arguments.empty() ? 0 : c.Number(0));
+    });
     Define(machine, *machine.prototypes.number, u"toString", [](Call c) {
         const double number = c.machine.ToNumber(c.self);
         const int    radix  = c.machine.ToInt32(c[0]);
         char         digits[40];
         if (radix < 2 || radix > 36 || radix == 10)
             return c.machine.MakeText(NumberText(number));
-        return c.machine.MakeText(CString(digits, std::to_chars(digits, digits + 40, c.machine.ToInt32(number), radix).ptr));
+        return c.machine.MakeText(
+            CString(digits, std::to_chars(digits, digits + 40, c.machine.ToInt32(number), radix).ptr));
     });
     Define(machine, global, u"parseInt", [](Call c) { return Parse(c, true); });
     Define(machine, global, u"parseFloat", [](Call c) { return Parse(c, false); });
@@ -320,17 +335,37 @@ void InstallNumbers(Interpreter& machine) {
     machine.Set(global, u"Math", math, true);
     using Limits = std::numeric_limits<double>;
     using namespace std::numbers;
-    for (const auto& [owner, name, number] : std::initializer_list<std::tuple<Object*, Word, double>>{
-             {&global, u"NaN", NAN}, {&global, u"Infinity", INFINITY}, {type, u"NaN", NAN},
-             {type, u"POSITIVE_INFINITY", INFINITY}, {type, u"NEGATIVE_INFINITY", -INFINITY},
-             {type, u"MAX_VALUE", Limits::max()}, {type, u"MIN_VALUE", Limits::denorm_min()},
-             {math, u"PI", pi}, {math, u"E", e}, {math, u"LN2", ln2}, {math, u"LN10", ln10}, {math, u"LOG2E", log2e},
-             {math, u"LOG10E", log10e}, {math, u"SQRT2", sqrt2}, {math, u"SQRT1_2", sqrt2 / 2}})
+    for (const auto& [owner, name, number] :
+         std::initializer_list<std::tuple<Object*, Word, double>>{{&global, u"NaN", NAN},
+                                                                  {&global, u"Infinity", INFINITY},
+                                                                  {type, u"NaN", NAN},
+                                                                  {type, u"POSITIVE_INFINITY", INFINITY},
+                                                                  {type, u"NEGATIVE_INFINITY", -INFINITY},
+                                                                  {type, u"MAX_VALUE", Limits::max()},
+                                                                  {type, u"MIN_VALUE", Limits::denorm_min()},
+                                                                  {math, u"PI", pi},
+                                                                  {math, u"E", e},
+                                                                  {math, u"LN2", ln2},
+                                                                  {math, u"LN10", ln10},
+                                                                  {math, u"LOG2E", log2e},
+                                                                  {math, u"LOG10E", log10e},
+                                                                  {math, u"SQRT2", sqrt2},
+                                                                  {math, u"SQRT1_2", sqrt2 / 2}})
         machine.Set(*owner, name, number, true);
-    for (const auto& entry : std::initializer_list<std::pair<Word, double (*)(double)>>{
-             {u"abs", fabs}, {u"acos", acos}, {u"asin", asin}, {u"atan", atan}, {u"ceil", ceil}, {u"cos", cos}, {u"exp", exp},
-             {u"floor", floor}, {u"log", log}, {u"sin", sin}, {u"sqrt", sqrt}, {u"tan", tan}})
-        Define(machine, *math, entry.first, [function = entry.second](Call c) { return function(c.Number(0)); });
+    for (const auto& entry : std::initializer_list<std::pair<Word, double (*)(double)>>{{u"abs", fabs},
+                                                                                        {u"acos", acos},
+                                                                                        {u"asin", asin},
+                                                                                        {u"atan", atan},
+                                                                                        {u"ceil", ceil},
+                                                                                        {u"cos", cos},
+                                                                                        {u"exp", exp},
+                                                                                        {u"floor", floor},
+                                                                                        {u"log", log},
+                                                                                        {u"sin", sin},
+                                                                                        {u"sqrt", sqrt},
+                                                                                        {u"tan", tan}})
+        Define(machine, *math, entry.first,
+               [function = entry.second](Call c) { return function(c.Number(0)); });
     Define(machine, *math, u"round", [](Call c) { return std::floor(c.Number(0) + 0.5); });
     Define(machine, *math, u"atan2", [](Call c) { return std::atan2(c.Number(0), c.Number(1)); });
     Define(machine, *math, u"pow", [](Call c) { return std::pow(c.Number(0), c.Number(1)); });
@@ -338,7 +373,10 @@ void InstallNumbers(Interpreter& machine) {
     for (const double sign : {1, -1})
         Define(machine, *math, sign > 0 ? u"max" : u"min", [sign](Call c) { // of two only
             const double a = c.Number(0), b = c.Number(1);
-            return c.arguments.empty() ? -sign * INFINITY : std::isunordered(a, b) ? NAN : sign * a > sign * b ? a : b;
+            return c.arguments.empty()      ? -sign * INFINITY
+                   : std::isunordered(a, b) ? NAN
+                   : sign * a > sign * b    ? a
+                                            : b;
         });
 }
 
@@ -347,7 +385,9 @@ void InstallClips(Interpreter& machine) {
     const auto method = MethodsOf<Clip>(machine, *machine.prototypes.clip);
     for (const auto& [name, step, plays] : std::initializer_list<std::tuple<Word, int, bool>>{
              {u"play", 0, true}, {u"stop", 0, false}, {u"nextFrame", 1, false}, {u"prevFrame", -1, false}})
-        method(name, [step = step, plays = plays](Clip& clip, Call) { return clip.Goto(clip.GetFrame() + step, plays), Value(); });
+        method(name, [step = step, plays = plays](Clip& clip, Call) {
+            return clip.Goto(clip.GetFrame() + step, plays), Value();
+        });
     for (const bool plays : {true, false})
         method(plays ? u"gotoAndPlay" : u"gotoAndStop",
                [plays](Clip& clip, Call c) { return c.machine.Goto(clip, c[0], plays), Value(); });
@@ -358,7 +398,8 @@ void InstallClips(Interpreter& machine) {
 void InstallBuiltIns(Interpreter& machine) {
     auto& all  = machine.prototypes;
     all.object = machine.MakeObject();
-    for (Object** object : {&machine.global, &all.function, &all.array, &all.text, &all.number, &all.truth, &all.clip})
+    for (Object** object :
+         {&machine.global, &all.function, &all.array, &all.text, &all.number, &all.truth, &all.clip})
         *object = machine.MakeObject();
     machine.Set(*machine.global, u"_global", machine.global, true);
     InstallObjects(machine);

@@ -16,7 +16,14 @@ using Word = std::u16string_view;
 using Pool = std::shared_ptr<const std::vector<Value>>;
 
 // What Function2 loads into registers, from 1 on and in this order
-enum Preload { LoadThis = 1, LoadArguments = 4, LoadSuper = 0x10, LoadRoot = 0x40, LoadParent = 0x80, LoadGlobal = 0x100 };
+enum Preload {
+    LoadThis      = 1,
+    LoadArguments = 4,
+    LoadSuper     = 0x10,
+    LoadRoot      = 0x40,
+    LoadParent    = 0x80,
+    LoadGlobal    = 0x100
+};
 
 struct Thrown {}; // nothing catches it: the script ends
 
@@ -51,9 +58,10 @@ public:
         : machine(machine), home(&clip), target(&clip), self(&clip), scopes{&clip}, locals(&clip) {}
 
     Execution(ScriptFunction& function, const Invocation& call)
-        : machine(call.machine), home(function.home), target(home), self(call.self.IsNothing() ? home : call.self),
-          scopes(function.scopes), pool(function.pool), registers(std::max<size_t>(function.registers + 1, 4)),
-          callee(&function), arguments(call.arguments) {
+        : machine(call.machine), home(function.home), target(home),
+          self(call.self.IsNothing() ? home : call.self), scopes(function.scopes), pool(function.pool),
+          registers(std::max<size_t>(function.registers + 1, 4)), callee(&function),
+          arguments(call.arguments) {
         machine.Spend((scopes.size() + registers.size()) / 8 + function.parameters.size());
         if (machine.spareScopes.empty())
             machine.spareScopes.push_back(machine.Adopt(std::make_unique<Object>(), nullptr));
@@ -137,8 +145,8 @@ private:
     double     PopNumber() { return machine.ToNumber(Pop()); }
     SharedText PopText() { return machine.ToText(Pop()); }
     size_t     PopCount() {
-        const size_t count = Clamp<size_t>(PopNumber());
-        return std::min(count, machine.stack.size() - base);
+            const size_t count = Clamp<size_t>(PopNumber());
+            return std::min(count, machine.stack.size() - base);
     }
 
     std::vector<Value> PopList() {
@@ -161,19 +169,28 @@ private:
             return list && index < list->size() ? (*list)[index] : Value();
         };
         switch (Pushed(data.U8())) {
-        case Pushed::Text: return machine.MakeText(ReadText(data));
-        case Pushed::Float: return double(std::bit_cast<float>(data.U32()));
-        case Pushed::Null: return nullptr;
-        case Pushed::Register: return from(&registers, data.U8());
-        case Pushed::Truth: return data.U8() != 0;
-        case Pushed::Whole: return double(int32_t(data.U32()));
-        case Pushed::Pool8: return from(pool.get(), data.U8());
-        case Pushed::Pool16: return from(pool.get(), data.U16());
+        case Pushed::Text:
+            return machine.MakeText(ReadText(data));
+        case Pushed::Float:
+            return double(std::bit_cast<float>(data.U32()));
+        case Pushed::Null:
+            return nullptr;
+        case Pushed::Register:
+            return from(&registers, data.U8());
+        case Pushed::Truth:
+            return data.U8() != 0;
+        case Pushed::Whole:
+            return double(int32_t(data.U32()));
+        case Pushed::Pool8:
+            return from(pool.get(), data.U8());
+        case Pushed::Pool16:
+            return from(pool.get(), data.U16());
         case Pushed::Double: {
             const uint64_t high = data.U32();
             return std::bit_cast<double>(high << 32 | data.U32());
         }
-        default: return {};
+        default:
+            return {};
         }
     }
 
@@ -187,12 +204,18 @@ private:
 
     Value Preloaded(Preload load) {
         switch (load) {
-        case LoadThis: return self;
-        case LoadArguments: return MakeArguments();
-        case LoadSuper: return machine.Get(machine.Get(self, u"__proto__"), u"__proto__");
-        case LoadRoot: return home->GetRoot();
-        case LoadParent: return home->GetParent();
-        default: return machine.global;
+        case LoadThis:
+            return self;
+        case LoadArguments:
+            return MakeArguments();
+        case LoadSuper:
+            return machine.Get(machine.Get(self, u"__proto__"), u"__proto__");
+        case LoadRoot:
+            return home->GetRoot();
+        case LoadParent:
+            return home->GetParent();
+        default:
+            return machine.global;
         }
     }
 
@@ -223,7 +246,8 @@ private:
             if (up)
                 found = machine.Get(found.value_or(target), u"_parent");
             else if (length)
-                found = found ? machine.Get(*found, path.substr(0, length)) : FindName(path.substr(0, length));
+                found =
+                    found ? machine.Get(*found, path.substr(0, length)) : FindName(path.substr(0, length));
             path.remove_prefix(std::max<size_t>(length, 1));
         }
         return found.value_or(target);
@@ -241,8 +265,9 @@ private:
             return;
         }
         machine.Spend(scopes.size() / 4);
-        const auto owner = std::find_if(scopes.rbegin(), scopes.rend() - 1,
-                                        [&](Object* scope) { return machine.Find(*scope, name).has_value(); });
+        const auto owner = std::find_if(scopes.rbegin(), scopes.rend() - 1, [&](Object* scope) {
+            return machine.Find(*scope, name).has_value();
+        });
         machine.Set(**owner, name, std::move(value));
     }
 
@@ -312,7 +337,8 @@ private:
 
     Value Sum(const Value& left, const Value& right) {
         const Value a = machine.ToPrimitive(left), b = machine.ToPrimitive(right);
-        return a.Is<SharedText>() || b.Is<SharedText>() ? Joined(a, b) : machine.ToNumber(a) + machine.ToNumber(b);
+        return a.Is<SharedText>() || b.Is<SharedText>() ? Joined(a, b)
+                                                        : machine.ToNumber(a) + machine.ToNumber(b);
     }
 
     bool Calculate(Action action) {
@@ -320,32 +346,58 @@ private:
         using V        = const Value&;
         Interpreter& m = machine;
         switch (action) {
-        case AddNumbers: return OnNumbers(std::plus());
-        case Subtract: return OnNumbers(std::minus());
-        case Multiply: return OnNumbers(std::multiplies());
-        case Divide: return OnNumbers(std::divides());
-        case Modulo: return OnNumbers([](double a, double b) { return std::fmod(a, b); });
-        case EqualNumbers: return OnNumbers(std::equal_to());
-        case LessNumbers: return OnNumbers(std::less());
-        case BitAnd: return OnBits(std::bit_and());
-        case BitOr: return OnBits(std::bit_or());
-        case BitXor: return OnBits(std::bit_xor());
-        case ShiftLeft: return OnBits([](int32_t a, int32_t b) { return a << (b & 31); });
-        case ShiftRight: return OnBits([](int32_t a, int32_t b) { return a >> (b & 31); });
-        case ShiftUnsigned: return OnBits([](uint32_t a, int32_t b) { return a >> (b & 31); });
-        case And: return OnValues([&](V a, V b) { return m.ToTruth(a) && m.ToTruth(b); });
-        case Or: return OnValues([&](V a, V b) { return m.ToTruth(a) || m.ToTruth(b); });
-        case EqualTexts: return OnValues([&](V a, V b) { return *m.ToText(a) == *m.ToText(b); });
-        case Join: return OnValues([&](V a, V b) { return Joined(a, b); });
-        case Add: return OnValues([&](V a, V b) { return Sum(a, b); });
-        case Less: return OnValues([&](V a, V b) { return m.IsLess(a, b); });
-        case Greater: return OnValues([&](V a, V b) { return m.IsLess(b, a); });
-        case Equal: return OnValues([&](V a, V b) { return m.AreEqual(a, b); });
-        case Identical: return OnValues([&](V a, V b) { return m.AreIdentical(a, b); });
-        case InstanceOf: return OnValues([&](V a, V b) { return m.IsInstance(a, b); });
-        case GetMember: return OnValues([&](V a, V b) { return m.Get(a, *m.ToText(b)); });
-        case DeleteMember: return OnValues([&](V a, V b) { return a.As() && m.Delete(*a.As(), *m.ToText(b)); });
-        default: return false;
+        case AddNumbers:
+            return OnNumbers(std::plus());
+        case Subtract:
+            return OnNumbers(std::minus());
+        case Multiply:
+            return OnNumbers(std::multiplies());
+        case Divide:
+            return OnNumbers(std::divides());
+        case Modulo:
+            return OnNumbers([](double a, double b) { return std::fmod(a, b); });
+        case EqualNumbers:
+            return OnNumbers(std::equal_to());
+        case LessNumbers:
+            return OnNumbers(std::less());
+        case BitAnd:
+            return OnBits(std::bit_and());
+        case BitOr:
+            return OnBits(std::bit_or());
+        case BitXor:
+            return OnBits(std::bit_xor());
+        case ShiftLeft:
+            return OnBits([](int32_t a, int32_t b) { return a << (b & 31); });
+        case ShiftRight:
+            return OnBits([](int32_t a, int32_t b) { return a >> (b & 31); });
+        case ShiftUnsigned:
+            return OnBits([](uint32_t a, int32_t b) { return a >> (b & 31); });
+        case And:
+            return OnValues([&](V a, V b) { return m.ToTruth(a) && m.ToTruth(b); });
+        case Or:
+            return OnValues([&](V a, V b) { return m.ToTruth(a) || m.ToTruth(b); });
+        case EqualTexts:
+            return OnValues([&](V a, V b) { return *m.ToText(a) == *m.ToText(b); });
+        case Join:
+            return OnValues([&](V a, V b) { return Joined(a, b); });
+        case Add:
+            return OnValues([&](V a, V b) { return Sum(a, b); });
+        case Less:
+            return OnValues([&](V a, V b) { return m.IsLess(a, b); });
+        case Greater:
+            return OnValues([&](V a, V b) { return m.IsLess(b, a); });
+        case Equal:
+            return OnValues([&](V a, V b) { return m.AreEqual(a, b); });
+        case Identical:
+            return OnValues([&](V a, V b) { return m.AreIdentical(a, b); });
+        case InstanceOf:
+            return OnValues([&](V a, V b) { return m.IsInstance(a, b); });
+        case GetMember:
+            return OnValues([&](V a, V b) { return m.Get(a, *m.ToText(b)); });
+        case DeleteMember:
+            return OnValues([&](V a, V b) { return a.As() && m.Delete(*a.As(), *m.ToText(b)); });
+        default:
+            return false;
         }
     }
 
@@ -356,12 +408,22 @@ private:
                 scopes[0] = target = clip;
         };
         switch (action) {
-        case Action::NextFrame: target->Goto(target->GetFrame() + 1, false); break;
-        case Action::PrevFrame: target->Goto(target->GetFrame() - 1, false); break;
+        case Action::NextFrame:
+            target->Goto(target->GetFrame() + 1, false);
+            break;
+        case Action::PrevFrame:
+            target->Goto(target->GetFrame() - 1, false);
+            break;
         case Action::Play:
-        case Action::Stop: target->Goto(target->GetFrame(), action == Action::Play); break;
-        case Action::GotoFrame: target->Goto(data.U16(), false); break;
-        case Action::GotoLabel: machine.Goto(*target, machine.MakeText(ReadText(data)), false); break;
+        case Action::Stop:
+            target->Goto(target->GetFrame(), action == Action::Play);
+            break;
+        case Action::GotoFrame:
+            target->Goto(data.U16(), false);
+            break;
+        case Action::GotoLabel:
+            machine.Goto(*target, machine.MakeText(ReadText(data)), false);
+            break;
         case Action::GotoFrom: {
             Value frame = Pop();
             Clip* clip  = target;
@@ -374,8 +436,12 @@ private:
                 machine.Goto(*clip, frame, data.U8() & 1);
             break;
         }
-        case Action::SetTarget: retarget(machine.MakeText(ReadText(data))); break;
-        case Action::SetTargetFrom: retarget(Pop()); break;
+        case Action::SetTarget:
+            retarget(machine.MakeText(ReadText(data)));
+            break;
+        case Action::SetTargetFrom:
+            retarget(Pop());
+            break;
         case Action::GetProperty: {
             const auto  property = Property(ToInt(PopNumber()));
             Clip* const clip     = FindClip(Pop());
@@ -389,7 +455,8 @@ private:
                 clip->SetProperty(property, value);
             break;
         }
-        default: return false;
+        default:
+            return false;
         }
         return true;
     }
@@ -424,24 +491,37 @@ private:
             pool = std::make_shared<std::vector<Value>>(std::move(texts));
             return;
         }
-        case Action::Pop: return void(Pop());
-        case Action::Duplicate: return Push(Top());
-        case Action::Store: return Keep(data.U8(), Top());
+        case Action::Pop:
+            return void(Pop());
+        case Action::Duplicate:
+            return Push(Top());
+        case Action::Store:
+            return Keep(data.U8(), Top());
         case Action::Swap: {
             const Value upper = Pop(), lower = Pop();
             Push(upper);
             return Push(lower);
         }
-        case Action::Not: return PushTruth(!machine.ToTruth(Pop()));
-        case Action::Increment: return Push(PopNumber() + 1);
-        case Action::Decrement: return Push(PopNumber() - 1);
-        case Action::ToInteger: return Push(double(machine.ToInt32(Pop())));
-        case Action::ToNumber: return Push(PopNumber());
-        case Action::ToText: return Push(PopText());
-        case Action::TypeOf: return Push(machine.MakeText(machine.TypeOf(Pop())));
-        case Action::Random: return Push(std::floor(machine.Random() * std::max(ToInt(PopNumber()), 0)));
-        case Action::GetTimer: return Push(std::floor(machine.milliseconds));
-        case Action::GetVariable: return Push(GetVariable(*PopText()));
+        case Action::Not:
+            return PushTruth(!machine.ToTruth(Pop()));
+        case Action::Increment:
+            return Push(PopNumber() + 1);
+        case Action::Decrement:
+            return Push(PopNumber() - 1);
+        case Action::ToInteger:
+            return Push(double(machine.ToInt32(Pop())));
+        case Action::ToNumber:
+            return Push(PopNumber());
+        case Action::ToText:
+            return Push(PopText());
+        case Action::TypeOf:
+            return Push(machine.MakeText(machine.TypeOf(Pop())));
+        case Action::Random:
+            return Push(std::floor(machine.Random() * std::max(ToInt(PopNumber()), 0)));
+        case Action::GetTimer:
+            return Push(std::floor(machine.milliseconds));
+        case Action::GetVariable:
+            return Push(GetVariable(*PopText()));
         case Action::SetVariable: {
             const Value value = Pop();
             return SetVariable(*PopText(), value);
@@ -456,8 +536,9 @@ private:
             return;
         case Action::Delete: {
             const SharedText name = PopText();
-            return Push(std::any_of(scopes.rbegin(), scopes.rend(),
-                                    [&](Object* scope) { return machine.Spend(), machine.Delete(*scope, *name); }));
+            return Push(std::any_of(scopes.rbegin(), scopes.rend(), [&](Object* scope) {
+                return machine.Spend(), machine.Delete(*scope, *name);
+            }));
         }
         case Action::SetMember: {
             const Value      value = Pop();
@@ -466,7 +547,8 @@ private:
                 machine.Set(*object, *name, value);
             return;
         }
-        case Action::MakeArray: return Push(machine.MakeArray(PopList()));
+        case Action::MakeArray:
+            return Push(machine.MakeArray(PopList()));
         case Action::MakeObject: {
             const size_t       count = PopCount();
             std::vector<Value> pairs(2 * count);
@@ -483,11 +565,16 @@ private:
                 Push(std::move(name));
             return;
         }
-        case Action::Call: return Invoke(false, false);
-        case Action::New: return Invoke(false, true);
-        case Action::CallMethod: return Invoke(true, false);
-        case Action::NewMethod: return Invoke(true, true);
-        case Action::Throw: throw Thrown();
+        case Action::Call:
+            return Invoke(false, false);
+        case Action::New:
+            return Invoke(false, true);
+        case Action::CallMethod:
+            return Invoke(true, false);
+        case Action::NewMethod:
+            return Invoke(true, true);
+        case Action::Throw:
+            throw Thrown();
         case Action::GetUrlFrom: // it leads nowhere
             Pop();
             return void(Pop());
@@ -498,7 +585,8 @@ private:
                 machine.onTrace(value.IsUndefined() ? u"undefined" : *text);
             return;
         }
-        default: return;
+        default:
+            return;
         }
     }
 

@@ -15,11 +15,12 @@ namespace {
 
 using Word = std::u16string_view;
 
-constexpr int    MostPrototypes = 256; // in a chain: it may be a ring
+constexpr int    MostPrototypes  = 256; // in a chain: it may be a ring
 constexpr size_t LettersAnAction = 8;
 
-constexpr Word PropertyNames[] = {u"_x",       u"_y",     u"_xscale", u"_yscale",   u"_currentframe", u"_totalframes", u"_alpha",
-                                  u"_visible", u"_width", u"_height", u"_rotation", u"_target", u"_framesloaded", u"_name"};
+constexpr Word PropertyNames[] = {u"_x",           u"_y",      u"_xscale",       u"_yscale", u"_currentframe",
+                                  u"_totalframes", u"_alpha",  u"_visible",      u"_width",  u"_height",
+                                  u"_rotation",    u"_target", u"_framesloaded", u"_name"};
 
 CString Folded(Word name) {
     CString folded(name);
@@ -30,7 +31,8 @@ CString Folded(Word name) {
 
 std::optional<Property> FindProperty(Word name) {
     if (name.starts_with(u'_'))
-        if (const auto found = std::ranges::find(PropertyNames, Folded(name)); found != std::end(PropertyNames))
+        if (const auto found = std::ranges::find(PropertyNames, Folded(name));
+            found != std::end(PropertyNames))
             return Property(found - PropertyNames);
     return std::nullopt;
 }
@@ -109,8 +111,8 @@ void Interpreter::Refresh(std::initializer_list<Object*> roots) {
 }
 
 void Interpreter::Collect(std::vector<Object*> open) {
-    open.insert(open.end(), {global, prototypes.object, prototypes.function, prototypes.array, prototypes.text,
-                             prototypes.number, prototypes.truth, prototypes.clip});
+    open.insert(open.end(), {global, prototypes.object, prototypes.function, prototypes.array,
+                             prototypes.text, prototypes.number, prototypes.truth, prototypes.clip});
     objectBytes = 0;
     while (!open.empty()) {
         Object* const object = open.back();
@@ -133,7 +135,9 @@ void Interpreter::Collect(std::vector<Object*> open) {
 
 Value Interpreter::MakeText(CString text) {
     struct Counted {
-        Counted(CString text, size_t& account) : text(std::move(text)), account(account) { account += Bytes(); }
+        Counted(CString text, size_t& account) : text(std::move(text)), account(account) {
+            account += Bytes();
+        }
         ~Counted() { account -= Bytes(); }
         size_t Bytes() const { return 80 + 2 * text.capacity(); }
 
@@ -201,7 +205,8 @@ Value Interpreter::ToPrimitive(const Value& value) {
 }
 
 CString Interpreter::PathOf(Clip& clip) {
-    return clip.GetParent() ? PathOf(*clip.GetParent()) + u"." + *ToText(clip.GetProperty(Property::Name)) : u"_level0";
+    return clip.GetParent() ? PathOf(*clip.GetParent()) + u"." + *ToText(clip.GetProperty(Property::Name))
+                            : u"_level0";
 }
 
 SharedText Interpreter::ToText(const Value& value) {
@@ -227,7 +232,9 @@ SharedText Interpreter::ToText(const Value& value) {
 
 CString Interpreter::TypeOf(const Value& value) const {
     constexpr Word names[] = {u"undefined", u"null", u"boolean", u"number", u"string", u"object"};
-    return CString(value.As<Clip>() ? u"movieclip" : value.As<Callable>() ? u"function" : names[value.index()]);
+    return CString(value.As<Clip>()       ? u"movieclip"
+                   : value.As<Callable>() ? u"function"
+                                          : names[value.index()]);
 }
 
 bool Interpreter::AreIdentical(const Value& a, const Value& b) {
@@ -377,7 +384,8 @@ std::vector<Value> Interpreter::ListNames(Object& first) {
 
 // ---- Calls
 
-Value Interpreter::Call(const Value& function, const Value& self, std::span<const Value> arguments, bool constructs) {
+Value Interpreter::Call(const Value& function, const Value& self, std::span<const Value> arguments,
+                        bool constructs) {
     Callable* const callable = function.As<Callable>();
     if (!callable)
         return {};

@@ -12,7 +12,7 @@ namespace swf {
 
 class Interpreter {
 public:
-    static constexpr int     MostCalls   = 256; // within each other
+    static constexpr int     MostCalls   = 256;       // within each other
     static constexpr int64_t MostActions = 4'000'000; // from one Refresh to the next
     static constexpr size_t  MostBytes   = size_t(64) << 20;
 
@@ -73,7 +73,8 @@ public:
     bool                 Delete(Object&, std::u16string_view name);
     std::vector<Value>   ListNames(Object&);
 
-    Value Call(const Value& function, const Value& self, std::span<const Value> = {}, bool constructs = false);
+    Value Call(const Value& function, const Value& self, std::span<const Value> = {},
+               bool constructs = false);
     Value Construct(const Value& function, std::span<const Value>);
 
     void   Goto(Clip&, const Value& frameFromOneOrLabel, bool plays);
@@ -95,7 +96,7 @@ private:
     CString PathOf(Clip&);
     void    Collect(std::vector<Object*> roots);
 
-    size_t                               textBytes = 0; // first: texts count down as they die
+    size_t                               textBytes   = 0; // first: texts count down as they die
     size_t                               objectBytes = 0, keptBytes = 0, keptObjects = 0;
     std::vector<std::unique_ptr<Object>> heap;
     std::vector<Object*>                 spareScopes;

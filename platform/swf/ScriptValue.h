@@ -83,14 +83,29 @@ struct Callable : Object {
 };
 
 // In pixels, per cent and degrees clockwise
-enum class Property { X, Y, XScale, YScale, CurrentFrame, TotalFrames, Alpha, Visible, Width, Height, Rotation, Target, FramesLoaded, Name };
+enum class Property {
+    X,
+    Y,
+    XScale,
+    YScale,
+    CurrentFrame,
+    TotalFrames,
+    Alpha,
+    Visible,
+    Width,
+    Height,
+    Rotation,
+    Target,
+    FramesLoaded,
+    Name
+};
 
 // A sprite, a button or the movie itself, as scripts see it. The player serves it.
 struct Clip : Object {
-    virtual Clip* GetParent() const                     = 0;
-    virtual Clip* FindChild(std::u16string_view) const  = 0;
-    virtual Value GetProperty(Property)                 = 0; // undefined for a number that names none
-    virtual void  SetProperty(Property, const Value&)   = 0;
+    virtual Clip* GetParent() const                    = 0;
+    virtual Clip* FindChild(std::u16string_view) const = 0;
+    virtual Value GetProperty(Property)                = 0; // undefined for a number that names none
+    virtual void  SetProperty(Property, const Value&)  = 0;
 
     // Frames count from 0; beyond the ends stand the first and the last.
     virtual int                GetFrame() const                = 0;

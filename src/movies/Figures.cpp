@@ -19,7 +19,8 @@ struct Stretch {
 // Thirds of the way from one point to another, in the units of figures
 CPoint Fine(CPoint from, CPoint to = {}, int thirds = 0) {
     const auto mix = [&](int64_t a, int64_t b) {
-        return int(std::clamp<int64_t>((a * (3 - thirds) + b * thirds) * (Figures::UnitsPerTwip / 3), -(1 << 29), 1 << 29));
+        return int(std::clamp<int64_t>((a * (3 - thirds) + b * thirds) * (Figures::UnitsPerTwip / 3),
+                                       -(1 << 29), 1 << 29));
     };
     return {mix(from.x, to.x), mix(from.y, to.y)};
 }
@@ -42,8 +43,8 @@ void Append(T2DCurve& curve, Stretch stretch) {
 
 // Joins stretches that come in any order by their end points.
 std::vector<T2DCurve> Chain(const std::vector<Stretch>& stretches) {
-    std::multimap<std::pair<int, int>, size_t>  starts;
-    std::vector<decltype(starts)::iterator> entries; // the end: it is used
+    std::multimap<std::pair<int, int>, size_t> starts;
+    std::vector<decltype(starts)::iterator>    entries; // the end: it is used
     for (const Stretch stretch : stretches)
         entries.push_back(starts.emplace(std::pair(stretch.From().x, stretch.From().y), entries.size()));
 
@@ -81,7 +82,8 @@ std::map<int, Figures::Piece> MakeAreas(const std::vector<swf::Run>& runs) {
     std::map<int, std::vector<Stretch>> borders;
     for (const swf::Run& run : runs)
         for (const bool reversed : {false, true})
-            if (const int fill = reversed ? run.fill0 : run.fill1; fill && run.fill0 != run.fill1 && !run.edges.empty())
+            if (const int fill = reversed ? run.fill0 : run.fill1;
+                fill && run.fill0 != run.fill1 && !run.edges.empty())
                 borders[fill].push_back({&run, reversed});
     std::map<int, Figures::Piece> areas;
     for (const auto& [fill, border] : borders) {
@@ -134,7 +136,8 @@ void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
                 if (known->second.curves) {
                     Piece& piece = out.emplace_back(known->second);
                     piece.colour = run.colour;
-                    piece.toTwips += T2DLtScale(double(run.height) / font->em) + T2DLtTranslate(x, run.origin.y) + text.matrix;
+                    piece.toTwips += T2DLtScale(double(run.height) / font->em) +
+                                     T2DLtTranslate(x, run.origin.y) + text.matrix;
                 }
             }
             x += glyph.advance;
@@ -157,7 +160,8 @@ const swf::Pixels* Figures::GetPixels(int id) {
     std::optional<swf::Pixels>& picture = entry->second;
     if (const auto* const bitmap = isNew && pixelsLeft > 0 ? movie.Find<swf::Bitmap>(id) : nullptr) {
         picture = swf::Unpack(*bitmap, pixelsLeft);
-        pixelsLeft -= picture ? int64_t(picture->size.cx) * picture->size.cy : 1 << 20; // failing takes time too
+        pixelsLeft -=
+            picture ? int64_t(picture->size.cx) * picture->size.cy : 1 << 20; // failing takes time too
     }
     return picture ? &*picture : nullptr;
 }
@@ -167,8 +171,10 @@ const CGDIBrush* Figures::GetBrush(Piece& piece, const swf::ColourTransform& col
         return piece.brush.get();
     piece.colours = colours;
     if (const swf::Fill* const style = piece.fill) {
-        const auto fill = Kernel::MakePtr<MovieFill>(*style, style->kind == swf::Fill::Picture ? GetPixels(style->bitmap) : nullptr, colours, UnitsPerTwip);
-        piece.brush     = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
+        const auto fill = Kernel::MakePtr<MovieFill>(
+            *style, style->kind == swf::Fill::Picture ? GetPixels(style->bitmap) : nullptr, colours,
+            UnitsPerTwip);
+        piece.brush = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
     } else {
         const swf::Colour colour = colours.ApplyTo(piece.colour);
         piece.brush              = CGDIBrush::CreateSolidBrush(RGB(colour.r, colour.g, colour.b), colour.a);

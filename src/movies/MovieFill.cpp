@@ -10,7 +10,8 @@ namespace {
 
 class GradientSource : public SpanSource {
 public:
-    GradientSource(const swf::Fill& style, const swf::ColourTransform& colours, const T2DLtGeneral& fromPixels)
+    GradientSource(const swf::Fill& style, const swf::ColourTransform& colours,
+                   const T2DLtGeneral& fromPixels)
         : style(style), toSquare(fromPixels + T2DLtScale(1. / swf::Fill::GradientReach)),
           focus(style.kind == swf::Fill::Focal ? std::clamp(style.focus, -0.98, 0.98) : 0) {
         size_t next = 0;
@@ -19,12 +20,13 @@ public:
                 ++next;
             const swf::Stop& low  = style.stops[next ? next - 1 : 0];
             const swf::Stop& high = style.stops[std::min(next, style.stops.size() - 1)];
-            const double     part = high.ratio > low.ratio ? double(ratio - low.ratio) / (high.ratio - low.ratio) : 0;
-            const auto       mix  = [&](BYTE swf::Colour::*channel) {
+            const double     part =
+                high.ratio > low.ratio ? double(ratio - low.ratio) / (high.ratio - low.ratio) : 0;
+            const auto mix = [&](BYTE swf::Colour::*channel) {
                 return BYTE(RoundHalfUp(Between(low.colour.*channel, high.colour.*channel, part)));
             };
-            ramp[ratio] = std::bit_cast<DWORD>(
-                colours.ApplyTo({mix(&swf::Colour::r), mix(&swf::Colour::g), mix(&swf::Colour::b), mix(&swf::Colour::a)}));
+            ramp[ratio] = std::bit_cast<DWORD>(colours.ApplyTo(
+                {mix(&swf::Colour::r), mix(&swf::Colour::g), mix(&swf::Colour::b), mix(&swf::Colour::a)}));
         }
     }
 
@@ -56,16 +58,20 @@ private:
 
 class PictureSource : public SpanSource {
 public:
-    PictureSource(const swf::Fill& style, const swf::Pixels& pixels, const swf::ColourTransform& change, const T2DLtGeneral& fromPixels)
-        : view{pixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, const_cast<BYTE*>(pixels.bgra.data()), ptrdiff_t(4) * pixels.size.cx},
-          rule{style.smooth ? SampleFilter::Bilinear : SampleFilter::Nearest, style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
+    PictureSource(const swf::Fill& style, const swf::Pixels& pixels, const swf::ColourTransform& change,
+                  const T2DLtGeneral& fromPixels)
+        : view{pixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, const_cast<BYTE*>(pixels.bgra.data()),
+               ptrdiff_t(4) * pixels.size.cx},
+          rule{style.smooth ? SampleFilter::Bilinear : SampleFilter::Nearest,
+               style.tiled ? SampleExtend::Repeat : SampleExtend::Clamp},
           change(change), toPicture(fromPixels) {}
 
     void Generate(DWORD* colours, BYTE*, int x, int y, int count) const override {
         const T2DDblPoint from = toPicture.ApplyTo(T2DDblPoint(x + 0.5, y + 0.5));
         SampleRow(view, ToSamplePosition(from.x), ToSamplePosition(from.y), ToSamplePosition(toPicture.m11),
                   ToSamplePosition(toPicture.m21), count, rule, reinterpret_cast<BYTE*>(colours));
-        const bool swaps = GetSampledLayout(view, rule.extend) == pixels::Layout::Bgr32, changes = !change.IsIdentity();
+        const bool swaps   = GetSampledLayout(view, rule.extend) == pixels::Layout::Bgr32,
+                   changes = !change.IsIdentity();
         for (DWORD& word : std::span(colours, count)) {
             auto colour = std::bit_cast<swf::Colour>(word);
             if (swaps)
@@ -83,13 +89,16 @@ private:
 
 } // namespace
 
-MovieFill::MovieFill(const swf::Fill& style, const swf::Pixels* picture, const swf::ColourTransform& colours, double unitsPerTwip)
+MovieFill::MovieFill(const swf::Fill& style, const swf::Pixels* picture, const swf::ColourTransform& colours,
+                     double unitsPerTwip)
     : style(style), picture(picture), colours(colours), unitsPerTwip(unitsPerTwip) {}
 
-std::unique_ptr<SpanSource> MovieFill::Prepare(const FillDrawing& drawing, SpanFormat format, const CRect&) const {
+std::unique_ptr<SpanSource> MovieFill::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                               const CRect&) const {
     const T2DLtGeneral toPixels = style.matrix + T2DLtScale(unitsPerTwip) + drawing.transform;
     // Scaled up first: a short gradient is a very small map.
-    const double       size       = std::abs(toPixels.m11) + std::abs(toPixels.m12) + std::abs(toPixels.m21) + std::abs(toPixels.m22);
+    const double size =
+        std::abs(toPixels.m11) + std::abs(toPixels.m12) + std::abs(toPixels.m21) + std::abs(toPixels.m22);
     const T2DLtScale   normalised(size > 0 ? 1 / size : 1);
     const T2DLtGeneral fromPixels = (normalised + toPixels).GetInverse() + normalised;
     if (format != SpanFormat::Rgba)

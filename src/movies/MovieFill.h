@@ -23,7 +23,8 @@ public:
     CColour*       GetLastColour() override { return nullptr; }
     bool           HasAlphaChannel(const FillDrawing&) const override { return true; }
 
-    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override; // Rgba only
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat,
+                                        const CRect&) const override; // Rgba only
 
 private:
     const swf::Fill&     style;

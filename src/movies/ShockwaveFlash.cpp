@@ -25,7 +25,7 @@ TCShockwaveFlash::~TCShockwaveFlash() = default;
 
 bool TCShockwaveFlash::put_Movie(const CString& path) {
     stage.reset();
-    layer = nullptr;
+    layer                           = nullptr;
     std::optional<swf::Movie> movie = swf::ReadFile(path);
     if (!movie)
         return false;
@@ -51,7 +51,8 @@ void TCShockwaveFlash::Update() {
 
 void TCShockwaveFlash::Advance(int frames) {
     for (; stage && frames > 0; --frames) {
-        stage->GetMachine().milliseconds = std::chrono::duration<double, std::milli>(Clock::now() - started).count();
+        stage->GetMachine().milliseconds =
+            std::chrono::duration<double, std::milli>(Clock::now() - started).count();
         stage->Advance();
     }
 }
@@ -65,7 +66,8 @@ T2DLtGeneral TCShockwaveFlash::GetTwipsToPixels() const {
     const double     width = area.right - area.left, height = area.bottom - area.top;
     if (width <= 0 || height <= 0)
         return T2DLtScale(1. / swf::TwipsPerPixel);
-    return T2DLtTranslate(-area.left - width / 2, -area.top - height / 2) + T2DLtScale(std::min(size.cx / width, size.cy / height)) +
+    return T2DLtTranslate(-area.left - width / 2, -area.top - height / 2) +
+           T2DLtScale(std::min(size.cx / width, size.cy / height)) +
            T2DLtTranslate(size.cx / 2., size.cy / 2.);
 }
 
@@ -97,12 +99,14 @@ void TCShockwaveFlash::OnKeyUp(int code) {
 
 bool TCShockwaveFlash::Draw(CBitmap& canvas) {
     const pixels::View to = canvas.GetView();
-    if (CSize(to.width, to.height) != size || (to.layout != pixels::Layout::Bgr32 && to.layout != pixels::Layout::Rgb32))
+    if (CSize(to.width, to.height) != size ||
+        (to.layout != pixels::Layout::Bgr32 && to.layout != pixels::Layout::Rgb32))
         return false;
     if (HasChanged()) {
         layer = nullptr;
         BitmapRenderTarget target;
-        if (target.Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha) != IBitmapRenderTarget::Success)
+        if (target.Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha) !=
+            IBitmapRenderTarget::Success)
             return false;
         if (stage)
             stage->Draw(target, GetTwipsToPixels());
@@ -114,17 +118,20 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
         under = {BYTE(background >> 16), BYTE(background >> 8), BYTE(background)};
     else if (stage)
         under = stage->GetMovie().background.value_or(under);
-    const pixels::View from = layer->GetView();
-    const int fromRed = from.layout == pixels::Layout::Bgr32 ? 2 : 0, toRed = to.layout == pixels::Layout::Bgr32 ? 2 : 0;
+    const pixels::View from    = layer->GetView();
+    const int          fromRed = from.layout == pixels::Layout::Bgr32 ? 2 : 0,
+              toRed            = to.layout == pixels::Layout::Bgr32 ? 2 : 0;
     ParallelRows(size.cy, size.cx, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y) {
             const BYTE* in = from.Row(y);
             for (BYTE *out = to.Row(y), *end = out + 4 * size.cx; out != end; in += 4, out += 4) {
-                const auto over = [alpha = unsigned(in[3])](BYTE own, BYTE below) { return BYTE((own * alpha + below * (255 - alpha) + 127) / 255); };
-                out[toRed]      = over(in[fromRed], under.r);
-                out[1]          = over(in[1], under.g);
-                out[2 - toRed]  = over(in[2 - fromRed], under.b);
-                out[3]          = 255;
+                const auto over = [alpha = unsigned(in[3])](BYTE own, BYTE below) {
+                    return BYTE((own * alpha + below * (255 - alpha) + 127) / 255);
+                };
+                out[toRed]     = over(in[fromRed], under.r);
+                out[1]         = over(in[1], under.g);
+                out[2 - toRed] = over(in[2 - fromRed], under.b);
+                out[3]         = 255;
             }
         }
     });

@@ -30,10 +30,12 @@ public:
     ~TCShockwaveFlash();
 
     void put_FlashVars(const CString& text) { variables = text; } // before put_Movie; see TCSwfFile
-    bool put_Movie(const CString& path);                          // shows the first frame; false: no movie, and nothing shows
+    bool put_Movie(const CString& path); // shows the first frame; false: no movie, and nothing shows
     void put_BackgroundColor(int32_t colour) { background = colour; } // 0xRRGGBB
 
-    void OnTrace(std::function<void(const CString&)> listener) { onTrace = std::move(listener); } // before put_Movie
+    void OnTrace(std::function<void(const CString&)> listener) {
+        onTrace = std::move(listener);
+    } // before put_Movie
 
     // Time. Update follows the clock at the movie's rate, and catches up by five frames at most.
     void Update();

@@ -9,17 +9,21 @@ namespace {
 
 double DistanceToSide(T2DDblPoint point, T2DDblPoint from, T2DDblPoint to) {
     const double dx = to.x - from.x, dy = to.y - from.y, square = dx * dx + dy * dy;
-    const double along = square > 0 ? std::clamp(((point.x - from.x) * dx + (point.y - from.y) * dy) / square, 0., 1.) : 0;
+    const double along =
+        square > 0 ? std::clamp(((point.x - from.x) * dx + (point.y - from.y) * dy) / square, 0., 1.) : 0;
     return point.Distance(T2DDblPoint(from.x + along * dx, from.y + along * dy));
 }
 
 bool Contains(const Figures::Piece& piece, T2DDblPoint point) {
-    const double reach = piece.line ? std::max(piece.line->width, swf::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
-    if (!(point.x >= piece.box.left - reach && point.x <= piece.box.right + reach && point.y >= piece.box.top - reach &&
-          point.y <= piece.box.bottom + reach))
+    const double reach =
+        piece.line ? std::max(piece.line->width, swf::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
+    if (!(point.x >= piece.box.left - reach && point.x <= piece.box.right + reach &&
+          point.y >= piece.box.top - reach && point.y <= piece.box.bottom + reach))
         return false;
     T2DPolyPolygon polygons;
-    piece.curves->ExpandAdaptive(&polygons, std::max<double>({Figures::UnitsPerTwip, piece.box.Width() / 4096., piece.box.Height() / 4096.}));
+    piece.curves->ExpandAdaptive(
+        &polygons,
+        std::max<double>({Figures::UnitsPerTwip, piece.box.Width() / 4096., piece.box.Height() / 4096.}));
     int  turns = 0;
     bool near  = false;
     polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
@@ -27,7 +31,8 @@ bool Contains(const Figures::Piece& piece, T2DDblPoint point) {
             const T2DDblPoint from(i ? ring[i - 1] : ring.back()), to(ring[i]);
             if (piece.line)
                 near |= DistanceToSide(point, from, to) <= reach;
-            else if ((from.y <= point.y) != (to.y <= point.y) && point.x < Between(from.x, to.x, (point.y - from.y) / (to.y - from.y)))
+            else if ((from.y <= point.y) != (to.y <= point.y) &&
+                     point.x < Between(from.x, to.x, (point.y - from.y) / (to.y - from.y)))
                 turns += to.y > from.y ? 1 : -1;
         }
     });
@@ -36,14 +41,15 @@ bool Contains(const Figures::Piece& piece, T2DDblPoint point) {
 
 } // namespace
 
-Stage::Stage(swf::Movie movie) : performance(std::move(movie)), figures(performance.movie), root(Instance::CreateRoot(performance)) {}
+Stage::Stage(swf::Movie movie)
+    : performance(std::move(movie)), figures(performance.movie), root(Instance::CreateRoot(performance)) {}
 
 // ---- Frames
 
 void Stage::RunTasks() {
     while (!IsFrozen() && !(performance.urgentTasks.empty() && performance.tasks.empty())) {
-        auto&                   queue = performance.urgentTasks.empty() ? performance.tasks : performance.urgentTasks;
-        const Performance::Task task  = queue.front();
+        auto& queue = performance.urgentTasks.empty() ? performance.tasks : performance.urgentTasks;
+        const Performance::Task task = queue.front();
         queue.pop_front();
         if (task.handler.empty())
             performance.machine.Run(task.code, *task.clip);
@@ -89,10 +95,12 @@ bool Stage::Covers(const Instance& instance, const T2DLtGeneral& outward) {
         return false;
     const T2DDblPoint own = all.GetInverse().ApplyTo(*mouse);
     for (const Figures::Piece& piece : figures.Get(instance.id))
-        if (performance.Spend(1 + piece.nodes / 16) && piece.toTwips.HasInverse() && Contains(piece, piece.toTwips.GetInverse().ApplyTo(own)))
+        if (performance.Spend(1 + piece.nodes / 16) && piece.toTwips.HasInverse() &&
+            Contains(piece, piece.toTwips.GetInverse().ApplyTo(own)))
             return true;
     bool covers = false;
-    ForUnmasked(instance.GetHitParts(), all, [&](const Instance& child) { covers = covers || Covers(child, all); });
+    ForUnmasked(instance.GetHitParts(), all,
+                [&](const Instance& child) { covers = covers || Covers(child, all); });
     return covers;
 }
 
@@ -205,31 +213,40 @@ public:
     int64_t workLeft = 40'000'000;
 
 private:
-    static constexpr double MaskUnits = 64; // in a pixel
+    static constexpr double MaskUnits = 64;      // in a pixel
     static constexpr double Farthest  = 1 << 23; // pixels
     static constexpr int    MostMasks = 64;
 
     // False: nothing of it can show.
     bool Charge(const Figures::Piece& piece, const T2DLtGeneral& toPixels, double reach) {
-        const T2DDblRect box    = toPixels.ApplyToDRect(T2DDblRect(piece.box));
-        const double     width  = std::min<double>(box.right + reach, canvas.right) - std::max<double>(box.left - reach, canvas.left);
-        const double     height = std::min<double>(box.bottom + reach, canvas.bottom) - std::max<double>(box.top - reach, canvas.top);
+        const T2DDblRect box   = toPixels.ApplyToDRect(T2DDblRect(piece.box));
+        const double     width = std::min<double>(box.right + reach, canvas.right) -
+                             std::max<double>(box.left - reach, canvas.left);
+        const double height = std::min<double>(box.bottom + reach, canvas.bottom) -
+                              std::max<double>(box.top - reach, canvas.top);
         workLeft -= 4;
         if (!(width > 0 && height > 0 && box.right - box.left + box.bottom - box.top + reach < Farthest))
             return false;
-        workLeft -= int64_t(16 + double(piece.nodes) * (1 + (width + height) / 64) + width * height / (piece.fill ? 16 : 64));
+        workLeft -= int64_t(16 + double(piece.nodes) * (1 + (width + height) / 64) +
+                            width * height / (piece.fill ? 16 : 64));
         return workLeft >= 0;
     }
 
     void Draw(Figures::Piece& piece, const T2DLtGeneral& toPixels, const swf::ColourTransform& colours) {
         const double scale = toPixels.ApplyTo(1.);
-        const double width = piece.line ? std::max<double>(piece.line->width * Figures::UnitsPerTwip, 1 / scale) : 0;
-        const double reach = width * (std::abs(toPixels.m11) + std::abs(toPixels.m12) + std::abs(toPixels.m21) + std::abs(toPixels.m22));
-        if (!Charge(piece, toPixels, piece.line && piece.line->join == swf::Line::MitreJoin ? reach * std::max(piece.line->mitre, 1.) : reach) ||
+        const double width =
+            piece.line ? std::max<double>(piece.line->width * Figures::UnitsPerTwip, 1 / scale) : 0;
+        const double reach = width * (std::abs(toPixels.m11) + std::abs(toPixels.m12) +
+                                      std::abs(toPixels.m21) + std::abs(toPixels.m22));
+        if (!Charge(piece, toPixels,
+                    piece.line && piece.line->join == swf::Line::MitreJoin
+                        ? reach * std::max(piece.line->mitre, 1.)
+                        : reach) ||
             !(scale > 0 && width < 1 << 28))
             return;
         target.SetViewTransform(toPixels);
-        target.SetPolygonFillMode(piece.winding ? RenderTargetFillMode::Winding : RenderTargetFillMode::Alternate);
+        target.SetPolygonFillMode(piece.winding ? RenderTargetFillMode::Winding
+                                                : RenderTargetFillMode::Alternate);
         if (piece.line)
             target.DrawPolyCurve(piece.curves.get(), nullptr, stage.figures.GetPen(piece, colours, width));
         else
@@ -237,17 +254,20 @@ private:
     }
 
     // Only fills mask.
-    void Gather(const Instance& instance, const T2DLtGeneral& outward, std::vector<std::pair<T2DPolyPolygon, bool>>& areas) {
+    void Gather(const Instance& instance, const T2DLtGeneral& outward,
+                std::vector<std::pair<T2DPolyPolygon, bool>>& areas) {
         const T2DLtGeneral all = instance.matrix + outward;
         for (const Figures::Piece& piece : stage.figures.Get(instance.id)) {
             const T2DLtGeneral toPixels = piece.toTwips + all;
-            if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) || (workLeft -= 16 * piece.nodes) < 0)
+            if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) ||
+                (workLeft -= 16 * piece.nodes) < 0)
                 continue;
             T2DPolyCurve curves;
             curves.curves = piece.curves->curves;
             curves.Transform(toPixels + T2DLtScale(MaskUnits));
             const CRect seen = T2DLtScale(MaskUnits).ApplyToMaxRect(canvas);
-            curves.ExpandToDevice(&areas.emplace_back(T2DPolyPolygon(), piece.winding).first, MaskUnits / 8, 0, &seen);
+            curves.ExpandToDevice(&areas.emplace_back(T2DPolyPolygon(), piece.winding).first, MaskUnits / 8,
+                                  0, &seen);
         }
         for (const auto& entry : instance.GetChildren())
             if (!entry.second->clipDepth)

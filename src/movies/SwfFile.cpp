@@ -8,7 +8,8 @@ namespace {
 CString Escaped(const CString& text) {
     CString escaped;
     for (const BYTE c : ToUtf8(text))
-        escaped += swf::DigitValue(c) < 36 || c == '_' || c == '.' || c == '-' ? CString(1, c) : Format(u"%%%02X", c);
+        escaped += swf::DigitValue(c) < 36 || c == '_' || c == '.' || c == '-' ? CString(1, c)
+                                                                               : Format(u"%%%02X", c);
     return escaped;
 }
 
@@ -16,7 +17,9 @@ CString Unescaped(std::u16string_view text) {
     const std::string from = ToUtf8(text);
     std::string       to;
     for (size_t i = 0; i < from.size(); ++i) {
-        const auto digit = [&](size_t ahead) { return i + ahead < from.size() ? swf::DigitValue(BYTE(from[i + ahead])) : 16; };
+        const auto digit = [&](size_t ahead) {
+            return i + ahead < from.size() ? swf::DigitValue(BYTE(from[i + ahead])) : 16;
+        };
         if (from[i] == '%' && digit(1) < 16 && digit(2) < 16) {
             to += char(digit(1) * 16 + digit(2));
             i += 2;

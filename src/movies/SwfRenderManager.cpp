@@ -41,7 +41,8 @@ void SwfRenderManagerThread::Go() {
         SwfRenderManager::Batch batch;
         TCRecursiveLock         lock(section);
         for (const SwfRenderWrapper* wrapper : wrappers)
-            batch.push_back(new SwfRenderFrame{wrapper->GetCurrentFrame(), wrapper->GetId(), wrapper->GetSwfFile(), wrapper->GetSize()});
+            batch.push_back(new SwfRenderFrame{wrapper->GetCurrentFrame(), wrapper->GetId(),
+                                               wrapper->GetSwfFile(), wrapper->GetSize()});
         lock.unlock();
         manager.OnThreadedRender(batch);
     }
@@ -56,7 +57,8 @@ struct SwfRenderManager::Posted {
     std::vector<std::unique_ptr<SwfRenderFrame>> frames;
 };
 
-SwfRenderManager::RenderItemOptions::RenderItemOptions(const TCSwfFile& file, const CSize& size, const DWORD* background)
+SwfRenderManager::RenderItemOptions::RenderItemOptions(const TCSwfFile& file, const CSize& size,
+                                                       const DWORD* background)
     : file(file), size(size), background(background ? std::optional(*background) : std::nullopt) {}
 
 bool SwfRenderManager::RenderItemOptions::operator==(const RenderItemOptions& other) const {
@@ -105,7 +107,8 @@ SwfRenderManager::RenderItem* SwfRenderManager::Find(const RenderItemOptions& op
     return found == items.end() ? nullptr : found->get();
 }
 
-unsigned SwfRenderManager::RenderFile(ISwfRenderClient& client, const TCSwfFile& file, const CSize& size, const DWORD* background) {
+unsigned SwfRenderManager::RenderFile(ISwfRenderClient& client, const TCSwfFile& file, const CSize& size,
+                                      const DWORD* background) {
     if (!worker)
         worker = std::make_unique<SwfRenderManagerThread>();
     worker->Start();
@@ -140,7 +143,8 @@ void SwfRenderManager::Stop(ISwfRenderClient& client) {
 
 void SwfRenderManager::Stop(ISwfRenderClient& client, unsigned id) { Leave(client, Find(id)); }
 
-void SwfRenderManager::Stop(ISwfRenderClient& client, const TCSwfFile& file, const CSize& size, const DWORD* background) {
+void SwfRenderManager::Stop(ISwfRenderClient& client, const TCSwfFile& file, const CSize& size,
+                            const DWORD* background) {
     Leave(client, Find({file, size, background}));
 }
 
@@ -182,12 +186,15 @@ void SwfRenderManager::Deliver(const SwfRenderFrame& frame) {
         return;
     const RenderItemOptions options = item->options;
     for (ISwfRenderClient* const client : std::vector(item->clients))
-        if (const RenderItem* const still = Find(frame.id); still && std::ranges::count(still->clients, client))
-            client->OnFrameRendered(frame.frame, frame.id, options.file, options.size, options.background ? &*options.background : nullptr);
+        if (const RenderItem* const still = Find(frame.id);
+            still && std::ranges::count(still->clients, client))
+            client->OnFrameRendered(frame.frame, frame.id, options.file, options.size,
+                                    options.background ? &*options.background : nullptr);
 }
 
 unsigned SwfRenderManager::GetFpsAfter(double milliseconds) {
-    return milliseconds > 0 ? std::clamp(Clamp<unsigned>(1000 / (milliseconds * 3)), 1u, DefaultFps) : DefaultFps;
+    return milliseconds > 0 ? std::clamp(Clamp<unsigned>(1000 / (milliseconds * 3)), 1u, DefaultFps)
+                            : DefaultFps;
 }
 
 void SwfRenderManager::OnRender(Batch* batch) {
@@ -215,7 +222,8 @@ void SwfRenderManager::OnRender(Batch* batch) {
         if (std::ranges::count(clients, client))
             client->OnFramesDelivered();
     if (worker)
-        worker->SetFps(GetFpsAfter(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count()));
+        worker->SetFps(GetFpsAfter(
+            std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count()));
 }
 
 } // namespace TovixGDI

@@ -23,9 +23,11 @@ public:
     ISwfRenderClient(const ISwfRenderClient&) {} // a copy is not registered
     virtual ~ISwfRenderClient();
 
-    // The frame is the render's own bitmap, and is drawn into again later. It is null where the size is empty.
-    virtual void OnFrameRendered(Kernel::CPtr<CLtBitmap> frame, unsigned id, const TCSwfFile&, const CSize&, const DWORD* background) = 0;
-    virtual void OnFramesDelivered() = 0; // after each batch
+    // The frame is the render's own bitmap, and is drawn into again later. It is null where the size is
+    // empty.
+    virtual void OnFrameRendered(Kernel::CPtr<CLtBitmap> frame, unsigned id, const TCSwfFile&, const CSize&,
+                                 const DWORD* background) = 0;
+    virtual void OnFramesDelivered()                      = 0; // after each batch
 };
 
 struct SwfRenderFrame {
@@ -90,7 +92,7 @@ public:
     bool UpdateFlashVars(unsigned) { return false; } // a movie keeps the variables that it started with
 
     void OnThreadedRender(const Batch&); // on the worker; takes over the frames
-    void OnRender(Batch*);               // null drops the batch that is on its way; any other than that is ignored
+    void OnRender(Batch*); // null drops the batch that is on its way; any other than that is ignored
 
     // Samples a second: a cycle takes three times as long as the last delivery.
     static unsigned GetFpsAfter(double deliveryMilliseconds);

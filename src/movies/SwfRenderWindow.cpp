@@ -83,7 +83,8 @@ void SwfRenderWindow::HandleClick(CPoint point) {
     control->OnLButtonUp(point);
 }
 
-void SwfRenderWindow::CalculateAlpha(Kernel::CPtr<CLtBitmap> destination, Kernel::CPtr<CLtBitmap> onBlack, Kernel::CPtr<CLtBitmap> onWhite) {
+void SwfRenderWindow::CalculateAlpha(Kernel::CPtr<CLtBitmap> destination, Kernel::CPtr<CLtBitmap> onBlack,
+                                     Kernel::CPtr<CLtBitmap> onWhite) {
     if (!destination || !onBlack || !onWhite)
         return;
     const pixels::View to = destination->GetView(), black = onBlack->GetView(), white = onWhite->GetView();
@@ -98,8 +99,10 @@ void SwfRenderWindow::CalculateAlpha(Kernel::CPtr<CLtBitmap> destination, Kernel
     });
 }
 
-SwfRenderWrapper::SwfRenderWrapper(SwfRenderManagerThread& worker, unsigned id, const TCSwfFile& file, const CSize& size, const DWORD* background)
-    : worker(worker), id(id), file(file), size(size), background(background ? std::optional(*background) : std::nullopt) {
+SwfRenderWrapper::SwfRenderWrapper(SwfRenderManagerThread& worker, unsigned id, const TCSwfFile& file,
+                                   const CSize& size, const DWORD* background)
+    : worker(worker), id(id), file(file), size(size),
+      background(background ? std::optional(*background) : std::nullopt) {
     window.OnCreate();
     frame = window.GetCurrentFrame();
     worker.RegisterThread(*this);

@@ -30,7 +30,8 @@ public:
     Kernel::CPtr<CLtBitmap> GetCurrentFrame() const { return frame; }
 
     // Colours and alpha from the same picture on black and on white; all of 32 bits and of one size
-    static void CalculateAlpha(Kernel::CPtr<CLtBitmap> destination, Kernel::CPtr<CLtBitmap> onBlack, Kernel::CPtr<CLtBitmap> onWhite);
+    static void CalculateAlpha(Kernel::CPtr<CLtBitmap> destination, Kernel::CPtr<CLtBitmap> onBlack,
+                               Kernel::CPtr<CLtBitmap> onWhite);
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -45,7 +46,8 @@ private:
 class SwfRenderWrapper {
 public:
     // The background is 0xRRGGBB. Null: frames have alpha.
-    SwfRenderWrapper(SwfRenderManagerThread&, unsigned id, const TCSwfFile&, const CSize&, const DWORD* background);
+    SwfRenderWrapper(SwfRenderManagerThread&, unsigned id, const TCSwfFile&, const CSize&,
+                     const DWORD* background);
     SwfRenderWrapper(const SwfRenderWrapper&)            = delete;
     SwfRenderWrapper& operator=(const SwfRenderWrapper&) = delete;
     virtual ~SwfRenderWrapper();

@@ -78,7 +78,8 @@ Instance::Instance(Performance& performance, Instance* parent, int id)
 }
 
 Instance* Instance::CreateRoot(Performance& performance) {
-    return performance.machine.Adopt(std::make_unique<Instance>(performance, nullptr, -1), performance.machine.prototypes.clip);
+    return performance.machine.Adopt(std::make_unique<Instance>(performance, nullptr, -1),
+                                     performance.machine.prototypes.clip);
 }
 
 void Instance::ListHeld(std::vector<Object*>& held) const {
@@ -96,8 +97,9 @@ Instance* Instance::Place(Children& list, int depth, const swf::Place& place) {
     if (level >= Performance::MostNesting || !performance.Spend(InstanceWork))
         return nullptr;
     swf::Interpreter& machine = performance.machine;
-    Instance* const   child   = machine.Adopt(std::make_unique<Instance>(performance, this, *place.id), machine.prototypes.clip);
-    child->silent             = silent || &list == &hitParts;
+    Instance* const   child =
+        machine.Adopt(std::make_unique<Instance>(performance, this, *place.id), machine.prototypes.clip);
+    child->silent = silent || &list == &hitParts;
     child->Move(place);
     performance.changed = true;
     return list[depth]  = child;
@@ -111,7 +113,8 @@ void Instance::Move(const swf::Place& place) {
         }
     };
     const swf::Movie& movie = performance.movie;
-    if (place.id && !sprite && !button && !movie.Find<swf::Sprite>(*place.id) && !movie.Find<swf::Button>(*place.id))
+    if (place.id && !sprite && !button && !movie.Find<swf::Sprite>(*place.id) &&
+        !movie.Find<swf::Button>(*place.id))
         take(id, place.id);
     if (!pose) {
         take(matrix, place.matrix);
@@ -125,7 +128,8 @@ void Instance::Move(const swf::Place& place) {
 void Instance::Rename(CString newName) {
     if (parent && !removed && (sprite || button)) {
         const auto [first, last] = parent->named.equal_range(performance.machine.KeyOf(name));
-        const auto own           = std::find_if(first, last, [&](auto& entry) { return !performance.Spend(1) || entry.second == this; });
+        const auto own           = std::find_if(
+                      first, last, [&](auto& entry) { return !performance.Spend(1) || entry.second == this; });
         if (own != last)
             parent->named.erase(own);
         if (!newName.empty())
@@ -169,9 +173,9 @@ void Instance::ShowFrame(int wanted) {
         if (!performance.Spend(1 + sprite->frames[at].changes.size()))
             return;
         for (const auto& change : sprite->frames[at].changes) {
-            const int depth          = std::visit([](const auto& any) { return any.depth; }, change);
+            const int depth           = std::visit([](const auto& any) { return any.depth; }, change);
             const auto [entry, isNew] = plans.try_emplace(depth);
-            Plan& plan               = entry->second;
+            Plan& plan                = entry->second;
             if (isNew)
                 plan.empty = back || !children.contains(depth);
             const auto* const place = std::get_if<swf::Place>(&change);
@@ -180,7 +184,9 @@ void Instance::ShowFrame(int wanted) {
             else if (place->name && !performance.Spend(place->name->size() / 64))
                 return;
             else if (plan.empty && place->id && !place->move)
-                (plan = {{.clipDepth = 0, .matrix = T2DLtGeneral(), .colours = swf::ColourTransform()}, place}).Take(*place);
+                (plan = {{.clipDepth = 0, .matrix = T2DLtGeneral(), .colours = swf::ColourTransform()},
+                         place})
+                    .Take(*place);
             else if (!plan.empty && place->move)
                 plan.Take(*place);
         }
@@ -225,7 +231,8 @@ void Instance::Advance() {
     if (button && !buttonState) {
         for (const swf::Button::Part& part : button->parts)
             if (performance.Spend(1) && part.states & swf::Button::Hit && !silent)
-                if (Instance* const hit = Place(hitParts, int(hitParts.size()), {.id = part.id, .matrix = part.matrix}))
+                if (Instance* const hit =
+                        Place(hitParts, int(hitParts.size()), {.id = part.id, .matrix = part.matrix}))
                     hit->Advance();
         SetButtonState(swf::Button::Up);
     }
@@ -268,19 +275,23 @@ void Instance::SetButtonState(swf::Button::State state) {
         return;
     buttonState = state;
     for (const swf::Button::Part& part : button->parts)
-        if (const auto old = children.find(part.depth); part.states & before && !(part.states & state) && old != children.end())
+        if (const auto old = children.find(part.depth);
+            part.states & before && !(part.states & state) && old != children.end())
             Remove(old);
     for (const swf::Button::Part& part : button->parts)
         if (part.states & state && !children.contains(part.depth))
-            if (Instance* const child = Place(children, part.depth, {.id = part.id, .matrix = part.matrix, .colours = part.colours}))
+            if (Instance* const child = Place(
+                    children, part.depth, {.id = part.id, .matrix = part.matrix, .colours = part.colours}))
                 child->Advance();
 }
 
 bool Instance::TakesMouse() {
     for (int event = 0; sprite && parent && event < swf::ClipEventCount; ++event) {
-        const auto runs = [&](const swf::EventScript& script) { return !performance.Spend(1) || script.RunsOn(event); };
-        if (Events[event].buttonEvent >= 0 &&
-            ((origin && std::ranges::any_of(origin->scripts, runs)) || performance.machine.HasHandler(*this, Events[event].handler)))
+        const auto runs = [&](const swf::EventScript& script) {
+            return !performance.Spend(1) || script.RunsOn(event);
+        };
+        if (Events[event].buttonEvent >= 0 && ((origin && std::ranges::any_of(origin->scripts, runs)) ||
+                                               performance.machine.HasHandler(*this, Events[event].handler)))
             return true;
     }
     return button;
@@ -290,8 +301,10 @@ void Instance::Notify(swf::ClipEvent event, int key) {
     if (silent || removed)
         return;
     const auto& [handler, buttonEvent] = Events[event];
-    auto& tasks = event == swf::ClipInitialize || event == swf::ClipConstruct ? performance.urgentTasks : performance.tasks;
-    if (button && (buttonEvent >= 0 || event == swf::ClipKeyPress) && performance.Spend(button->scripts.size())) {
+    auto& tasks = event == swf::ClipInitialize || event == swf::ClipConstruct ? performance.urgentTasks
+                                                                              : performance.tasks;
+    if (button && (buttonEvent >= 0 || event == swf::ClipKeyPress) &&
+        performance.Spend(button->scripts.size())) {
         for (const swf::EventScript& script : button->scripts)
             if (buttonEvent >= 0 ? script.RunsOn(buttonEvent) : script.key == key)
                 tasks.push_back({parent, script.code});
@@ -300,7 +313,8 @@ void Instance::Notify(swf::ClipEvent event, int key) {
             if (script.RunsOn(event) && (event != swf::ClipKeyPress || script.key == key))
                 tasks.push_back({this, script.code});
     }
-    if (!handler.empty() && (sprite || (button && buttonEvent >= 0)) && performance.machine.HasHandler(*this, handler))
+    if (!handler.empty() && (sprite || (button && buttonEvent >= 0)) &&
+        performance.machine.HasHandler(*this, handler))
         tasks.push_back({this, {}, handler});
 }
 
@@ -320,9 +334,7 @@ void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>&
     const auto* const  text  = performance.movie.Find<swf::Text>(id);
     if (shape || text) {
         const T2DDblRect own = all.ApplyToDRect(T2DDblRect(shape ? shape->bounds : text->bounds));
-        const T2DDblRect old = bounds.value_or(own);
-        bounds = T2DDblRect(std::min(old.left, own.left), std::min(old.top, own.top), std::max(old.right, own.right),
-                            std::max(old.bottom, own.bottom));
+        bounds               = bounds.value_or(own) |= own;
     }
     for (const auto& entry : children)
         entry.second->AddBounds(all, bounds);
@@ -331,7 +343,9 @@ void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>&
 double Instance::GetExtent(bool across) {
     std::optional<T2DDblRect> bounds;
     AddBounds({}, bounds);
-    return bounds ? std::round(across ? bounds->right - bounds->left : bounds->bottom - bounds->top) / swf::TwipsPerPixel : 0;
+    return bounds ? std::round(across ? bounds->right - bounds->left : bounds->bottom - bounds->top) /
+                        swf::TwipsPerPixel
+                  : 0;
 }
 
 Instance::Pose Instance::GetPose() const {
@@ -342,20 +356,33 @@ Instance::Pose Instance::GetPose() const {
 
 swf::Value Instance::GetProperty(Property property) {
     switch (property) {
-    case Property::X: return matrix.m13 / swf::TwipsPerPixel;
-    case Property::Y: return matrix.m23 / swf::TwipsPerPixel;
-    case Property::XScale: return GetPose().xScale * 100;
-    case Property::YScale: return GetPose().yScale * 100;
-    case Property::Rotation: return GetPose().turn / Degree + 0.;
-    case Property::CurrentFrame: return double(GetFrame() + 1);
+    case Property::X:
+        return matrix.m13 / swf::TwipsPerPixel;
+    case Property::Y:
+        return matrix.m23 / swf::TwipsPerPixel;
+    case Property::XScale:
+        return GetPose().xScale * 100;
+    case Property::YScale:
+        return GetPose().yScale * 100;
+    case Property::Rotation:
+        return GetPose().turn / Degree + 0.;
+    case Property::CurrentFrame:
+        return double(GetFrame() + 1);
     case Property::TotalFrames:
-    case Property::FramesLoaded: return double(CountFrames());
-    case Property::Alpha: return colours.multiply[3] * 100. / 256;
-    case Property::Visible: return visible;
-    case Property::Width: return GetExtent(true);
-    case Property::Height: return GetExtent(false);
-    case Property::Name: return performance.machine.MakeText(name);
-    default: return {};
+    case Property::FramesLoaded:
+        return double(CountFrames());
+    case Property::Alpha:
+        return colours.multiply[3] * 100. / 256;
+    case Property::Visible:
+        return visible;
+    case Property::Width:
+        return GetExtent(true);
+    case Property::Height:
+        return GetExtent(false);
+    case Property::Name:
+        return performance.machine.MakeText(name);
+    default:
+        return {};
     }
 }
 
@@ -372,19 +399,34 @@ void Instance::SetProperty(Property property, const swf::Value& value) {
     const auto before = std::tuple(matrix, colours, visible);
     Pose       now    = GetPose();
     switch (property) {
-    case Property::X: matrix.m13 = RoundHalfUp(number * swf::TwipsPerPixel); break;
-    case Property::Y: matrix.m23 = RoundHalfUp(number * swf::TwipsPerPixel); break;
-    case Property::XScale: now.xScale = number / 100; break;
-    case Property::YScale: now.yScale = number / 100; break;
-    case Property::Rotation: now.turn = std::remainder(number, 360) * Degree; break;
-    case Property::Alpha: colours.multiply[3] = Clamp<int16_t>(number * 256 / 100); break;
-    case Property::Visible: visible = number != 0; break;
+    case Property::X:
+        matrix.m13 = RoundHalfUp(number * swf::TwipsPerPixel);
+        break;
+    case Property::Y:
+        matrix.m23 = RoundHalfUp(number * swf::TwipsPerPixel);
+        break;
+    case Property::XScale:
+        now.xScale = number / 100;
+        break;
+    case Property::YScale:
+        now.yScale = number / 100;
+        break;
+    case Property::Rotation:
+        now.turn = std::remainder(number, 360) * Degree;
+        break;
+    case Property::Alpha:
+        colours.multiply[3] = Clamp<int16_t>(number * 256 / 100);
+        break;
+    case Property::Visible:
+        visible = number != 0;
+        break;
     case Property::Width:
     case Property::Height:
         if (const double extent = GetExtent(property == Property::Width); extent > 0)
             (property == Property::Width ? now.xScale : now.yScale) *= number / extent;
         break;
-    default: return;
+    default:
+        return;
     }
     if (property != Property::Visible) {
         pose   = now;

@@ -24,7 +24,8 @@ swf::Run Path(int fill0, int fill1, int line, std::vector<CPoint> points) {
 }
 
 swf::Shape Box(int width, int height, swf::Fill fill) {
-    return {CRect(0, 0, width * 20, height * 20), {{{fill}, {}, {Path(0, 1, 0, {{0, 0}, {width, 0}, {width, height}, {0, height}, {0, 0}})}}}};
+    return {CRect(0, 0, width * 20, height * 20),
+            {{{fill}, {}, {Path(0, 1, 0, {{0, 0}, {width, 0}, {width, height}, {0, height}, {0, 0}})}}}};
 }
 
 T2DLtGeneral At(int x, int y) { return T2DLtTranslate(x * 20, y * 20); }
@@ -60,27 +61,40 @@ swf::Movie ButtonMovie() {
 swf::Movie PaintedMovie() {
     swf::Movie movie = ScriptedMovie("");
     // Two fields that share an edge, in pieces and in any order, and an open line
-    movie.characters[1] = swf::Shape{CRect(0, 0, 800, 400),
-                                     {{{{.colour = red}, {.colour = green}},
-                                       {{.width = 1, .colour = blue}},
-                                       {Path(2, 0, 0, {{20, 20}, {40, 20}, {40, 0}}), Path(2, 1, 0, {{20, 0}, {20, 20}}),
-                                        Path(0, 2, 0, {{20, 0}, {40, 0}}), Path(0, 1, 0, {{20, 20}, {0, 20}, {0, 0}, {20, 0}}),
-                                        Path(0, 0, 1, {{45, 0}, {45, 20}, {60, 20}})}}}};
+    movie.characters[1] =
+        swf::Shape{CRect(0, 0, 800, 400),
+                   {{{{.colour = red}, {.colour = green}},
+                     {{.width = 1, .colour = blue}},
+                     {Path(2, 0, 0, {{20, 20}, {40, 20}, {40, 0}}), Path(2, 1, 0, {{20, 0}, {20, 20}}),
+                      Path(0, 2, 0, {{20, 0}, {40, 0}}), Path(0, 1, 0, {{20, 20}, {0, 20}, {0, 0}, {20, 0}}),
+                      Path(0, 0, 1, {{45, 0}, {45, 20}, {60, 20}})}}}};
     const T2DLtGeneral ramp = T2DLtScale(400. / 32768) + At(10, 10);
-    movie.characters[2]     = Box(40, 20, {.kind = swf::Fill::Linear, .matrix = ramp, .stops = {{64, red}, {192, blue}}, .spread = swf::Fill::Reflect});
-    movie.characters[3]     = Box(20, 20, {.kind = swf::Fill::Focal, .matrix = ramp, .stops = {{40, red}, {255, blue}}, .focus = 0.5});
-    movie.characters[4]     = swf::Pack({CSize(2, 1), {0, 0, 255, 255, 255, 0, 0, 255}});
-    movie.characters[5]     = Box(40, 10, {.kind = swf::Fill::Picture, .matrix = T2DLtScale(200), .bitmap = 4, .tiled = true, .smooth = false});
-    movie.characters[6]     = swf::Font{.glyphs = {{Path(1, 0, 0, {{0, 0}, {0, -51}, {51, -51}, {51, 0}, {0, 0}})}}};
-    movie.characters[7]     = swf::Text{.runs = {{6, 200, green, CPoint(0, 200), {{0, 400}, {9, 0}, {0, 0}}}}};
-    movie.characters[8]     = Box(20, 20, {.colour = red});
-    movie.characters[9]     = swf::Sprite{{{.changes = {Place{.depth = 1, .id = 8}, Place{.depth = 2, .id = 8, .matrix = At(10, 0)}}}}};
-    movie.characters[10]    = Box(100, 20, {.colour = blue});
+    movie.characters[2]     = Box(40, 20,
+                                  {.kind   = swf::Fill::Linear,
+                                   .matrix = ramp,
+                                   .stops  = {{64, red}, {192, blue}},
+                                   .spread = swf::Fill::Reflect});
+    movie.characters[3]     = Box(
+            20, 20, {.kind = swf::Fill::Focal, .matrix = ramp, .stops = {{40, red}, {255, blue}}, .focus = 0.5});
+    movie.characters[4] = swf::Pack({CSize(2, 1), {0, 0, 255, 255, 255, 0, 0, 255}});
+    movie.characters[5] = Box(
+        40, 10,
+        {.kind = swf::Fill::Picture, .matrix = T2DLtScale(200), .bitmap = 4, .tiled = true, .smooth = false});
+    movie.characters[6] =
+        swf::Font{.glyphs = {{Path(1, 0, 0, {{0, 0}, {0, -51}, {51, -51}, {51, 0}, {0, 0}})}}};
+    movie.characters[7] = swf::Text{.runs = {{6, 200, green, CPoint(0, 200), {{0, 400}, {9, 0}, {0, 0}}}}};
+    movie.characters[8] = Box(20, 20, {.colour = red});
+    movie.characters[9] = swf::Sprite{
+        {{.changes = {Place{.depth = 1, .id = 8}, Place{.depth = 2, .id = 8, .matrix = At(10, 0)}}}}};
+    movie.characters[10]             = Box(100, 20, {.colour = blue});
     movie.timeline.frames[0].changes = {
         Place{.depth = 1, .id = 1, .matrix = T2DLtTranslate(10, 0)},
         Place{.depth = 2, .id = 2, .matrix = At(0, 25)},
         Place{.depth = 3, .id = 3, .matrix = At(50, 25)},
-        Place{.depth = 4, .id = 5, .matrix = At(0, 50), .colours = swf::ColourTransform{{256, 256, 256, 128}, {0, 255, 0, 0}}},
+        Place{.depth   = 4,
+              .id      = 5,
+              .matrix  = At(0, 50),
+              .colours = swf::ColourTransform{{256, 256, 256, 128}, {0, 255, 0, 0}}},
         Place{.depth = 5, .id = 9, .clipDepth = 7, .matrix = At(0, 70)},
         Place{.depth = 6, .id = 8, .clipDepth = 7, .matrix = At(12, 70)},
         Place{.depth = 7, .id = 10, .matrix = At(0, 70)},
@@ -93,12 +107,14 @@ TEST(Player, DrawsEveryKindOfFillTextAndNestedMasks) {
     const auto  picture = Picture(played);
     Show(picture->GetView(), "played-movie");
     const std::tuple<int, int, DWORD> probes[] = {
-        {10, 10, 0xFFFF0000}, {30, 10, 0xFF00FF00}, {45, 10, 0xFF0000FF}, {53, 10, 0},          // fields, thinnest line
-        {2, 30, 0xFFFF0000},  {22, 30, 0xFF0000FF}, {38, 30, 0xFFFF0000},                       // reflected
-        {65, 35, 0xFFFF0000}, {50, 25, 0xFF0000FF},                                             // focus
-        {25, 55, 0x7FFFFF00}, {35, 55, 0x7F00FFFF},                                             // tiles
-        {55, 55, 0xFF00FF00}, {65, 55, 0},          {75, 55, 0xFF00FF00},                       // glyphs
-        {5, 80, 0},           {15, 80, 0xFF0000FF}, {25, 80, 0xFF0000FF}, {31, 80, 0}};         // masks
+        {10, 10, 0xFFFF0000}, {30, 10, 0xFF00FF00}, {45, 10, 0xFF0000FF},
+        {53, 10, 0},                                                      // fields, thinnest line
+        {2, 30, 0xFFFF0000},  {22, 30, 0xFF0000FF}, {38, 30, 0xFFFF0000}, // reflected
+        {65, 35, 0xFFFF0000}, {50, 25, 0xFF0000FF},                       // focus
+        {25, 55, 0x7FFFFF00}, {35, 55, 0x7F00FFFF},                       // tiles
+        {55, 55, 0xFF00FF00}, {65, 55, 0},          {75, 55, 0xFF00FF00}, // glyphs
+        {5, 80, 0},           {15, 80, 0xFF0000FF}, {25, 80, 0xFF0000FF},
+        {31, 80, 0}}; // masks
     for (const auto& [x, y, expected] : probes)
         EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
 }
@@ -117,17 +133,24 @@ TEST(Player, IsDrawnAgainOnlyWhenSomethingChanged) {
 
 TEST(Player, GoingBackKeepsInstancesAndSkippedOnesNeverLive) {
     const auto telling = [](int depth, const std::string& name) {
-        return Place{.depth = depth, .id = 2, .matrix = At(1, 0), .name = name,
-                     .scripts = {{1 << swf::ClipLoad, 0, Compiled("trace('+' + _name)")}, {1 << swf::ClipUnload, 0, Compiled("trace('-' + _name)")}}};
+        return Place{.depth   = depth,
+                     .id      = 2,
+                     .matrix  = At(1, 0),
+                     .name    = name,
+                     .scripts = {{1 << swf::ClipLoad, 0, Compiled("trace('+' + _name)")},
+                                 {1 << swf::ClipUnload, 0, Compiled("trace('-' + _name)")}}};
     };
-    swf::Movie movie    = ScriptedMovie("trace([a._x, a.mark, typeof c]); if (a.mark) stop(); else { a.mark = 7; gotoAndPlay('Last') }");
-    movie.characters[1] = Box(10, 10, {});
-    movie.characters[2] = Holding(1);
+    swf::Movie movie = ScriptedMovie(
+        "trace([a._x, a.mark, typeof c]); if (a.mark) stop(); else { a.mark = 7; gotoAndPlay('Last') }");
+    movie.characters[1]              = Box(10, 10, {});
+    movie.characters[2]              = Holding(1);
     movie.timeline.frames[0].changes = {telling(1, "a")};
-    movie.timeline.frames.push_back({.changes = {telling(2, "b")}, .scripts = {Compiled("trace('skipped')")}});
-    movie.timeline.frames.push_back({.changes = {swf::Remove{2}, telling(2, "c"), Place{.depth = 1, .move = true, .matrix = At(5, 0)}},
-                                     .scripts = {Compiled("trace([_currentframe, a._x, c._parent == _root])")},
-                                     .label   = "last"});
+    movie.timeline.frames.push_back(
+        {.changes = {telling(2, "b")}, .scripts = {Compiled("trace('skipped')")}});
+    movie.timeline.frames.push_back(
+        {.changes = {swf::Remove{2}, telling(2, "c"), Place{.depth = 1, .move = true, .matrix = At(5, 0)}},
+         .scripts = {Compiled("trace([_currentframe, a._x, c._parent == _root])")},
+         .label   = "last"});
     PlayedMovie played(movie);
     EXPECT_EQ(played.TakeTraces(), "+a|1,undefined,undefined|+c|3,5,true|");
     played.Advance();
@@ -136,11 +159,14 @@ TEST(Player, GoingBackKeepsInstancesAndSkippedOnesNeverLive) {
 }
 
 TEST(Player, ScriptsMoveClips) {
-    swf::Movie movie    = ScriptedMovie("a._x = 50; a._xscale = 0; a._rotation = 450; a._xscale = 200; a._alpha = 50; b._visible = false;"
-                                           "trace([a._width, a._height, a._rotation, a._alpha, a._totalframes]); b._width = 5; trace(b._xscale)");
-    movie.characters[1] = Box(20, 10, {.colour = red});
-    movie.characters[2] = Holding(1);
-    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .name = "a"}, Place{.depth = 2, .id = 2, .name = "b"}};
+    swf::Movie movie = ScriptedMovie(
+        "a._x = 50; a._xscale = 0; a._rotation = 450; a._xscale = 200; a._alpha = 50; b._visible = false;"
+        "trace([a._width, a._height, a._rotation, a._alpha, a._totalframes]); b._width = 5; "
+        "trace(b._xscale)");
+    movie.characters[1]              = Box(20, 10, {.colour = red});
+    movie.characters[2]              = Holding(1);
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .name = "a"},
+                                        Place{.depth = 2, .id = 2, .name = "b"}};
     PlayedMovie played(movie);
     EXPECT_EQ(played.traces, "10,40,90,50,1|25|");
     const auto picture = Picture(played);
@@ -149,8 +175,10 @@ TEST(Player, ScriptsMoveClips) {
 }
 
 TEST(Player, FiresTheEventsOfClipsAndButtons) {
-    const char* const clipEvents[] = {"keyUp", "keyDown", "up", "down", "move", "unload", "frame", "load", "dragOver", "out",
-                                      "over", "outside", "release", "press", "initialize", "data", "construct", "key", "dragOut"};
+    const char* const clipEvents[]   = {"keyUp",  "keyDown",   "up",      "down",     "move",
+                                        "unload", "frame",     "load",    "dragOver", "out",
+                                        "over",   "outside",   "release", "press",    "initialize",
+                                        "data",   "construct", "key",     "dragOut"};
     const char* const buttonEvents[] = {"over", "out", "press", "release", "dragOver", "dragOut", "outside"};
     const auto        scripts        = [](std::span<const char* const> names, int key) {
         std::vector<swf::EventScript> all;
@@ -160,8 +188,10 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
     };
     const auto gestures = [](PlayedMovie& played) {
         const T2DDblPoint in(100, 100), out(900, 900);
-        played.MoveMouse(in), played.PressMouse(true), played.MoveMouse(out), played.MoveMouse(in), played.PressMouse(false);
-        played.PressMouse(true), played.MoveMouse(out), played.PressMouse(false), played.MoveMouse(in), played.MoveMouse(out);
+        played.MoveMouse(in), played.PressMouse(true), played.MoveMouse(out), played.MoveMouse(in),
+            played.PressMouse(false);
+        played.PressMouse(true), played.MoveMouse(out), played.PressMouse(false), played.MoveMouse(in),
+            played.MoveMouse(out);
         played.PressKey(true, 'a'), played.PressKey(true, 'b'), played.PressKey(false, 'b');
         played.Advance();
         return played.traces;
@@ -174,8 +204,10 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
 
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .scripts = scripts(clipEvents, 'a')}};
     PlayedMovie clip(movie);
-    EXPECT_EQ(gestures(clip), "initialize|construct|load|move|over|down|press|move|dragOut|move|dragOver|up|release|down|press|"
-                              "move|dragOut|up|outside|move|over|move|out|keyDown|key|keyDown|keyUp|frame|unload|");
+    EXPECT_EQ(
+        gestures(clip),
+        "initialize|construct|load|move|over|down|press|move|dragOut|move|dragOver|up|release|down|press|"
+        "move|dragOut|up|outside|move|over|move|out|keyDown|key|keyDown|keyUp|frame|unload|");
 
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 3, .name = "b"}};
     movie.timeline.frames[0].scripts = {Compiled("b.onRelease = function () { trace(this._name) }")};
@@ -187,8 +219,9 @@ TEST(Player, FiresTheEventsOfClipsAndButtons) {
 }
 
 TEST(HostilePlayer, SpritesThatHoldThemselvesAndEndlessJumpsEnd) {
-    swf::Movie movie                 = ScriptedMovie("");
-    movie.characters[1]              = swf::Sprite{{{.changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 1}}}}};
+    swf::Movie movie = ScriptedMovie("");
+    movie.characters[1] =
+        swf::Sprite{{{.changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 1}}}}};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 1}};
     PlayedMovie tree(movie);
     EXPECT_TRUE(tree.IsFrozen());
@@ -204,7 +237,8 @@ TEST(HostilePlayer, DamagedMoviesPlay) {
         ForEachDamaged(*swf::Write(good), 1500, [](const swf::Bytes& bytes) {
             if (auto movie = swf::Read(bytes)) {
                 PlayedMovie played(std::move(*movie));
-                played.MoveMouse({300, 300}), played.PressMouse(true), played.PressMouse(false), played.Advance();
+                played.MoveMouse({300, 300}), played.PressMouse(true), played.PressMouse(false),
+                    played.Advance();
                 Picture(played);
             }
         });
@@ -213,7 +247,8 @@ TEST(HostilePlayer, DamagedMoviesPlay) {
 // ---- Off screen
 
 struct Client : ISwfRenderClient {
-    void OnFrameRendered(Kernel::CPtr<CLtBitmap> frame, unsigned id, const TCSwfFile&, const CSize&, const DWORD*) override {
+    void OnFrameRendered(Kernel::CPtr<CLtBitmap> frame, unsigned id, const TCSwfFile&, const CSize&,
+                         const DWORD*) override {
         frames[id] = frame;
         if (const auto act = onFrame)
             act();
@@ -259,9 +294,11 @@ struct OffScreenThreads : testing::Test {
 TEST_F(OffScreenThreads, ClientsGetFramesWithAlphaAndAClickActs) {
     Client         one, two, idle;
     const DWORD    orange = 0xFF8000;
-    const unsigned clear = manager.RenderFile(one, file, size, nullptr), backed = manager.RenderFile(one, file, size, &orange);
-    const unsigned empty   = manager.RenderFile(one, file, CSize(0, 10), nullptr);
-    const unsigned started = manager.RenderFile(one, {file.path, {{u"start", u"a b&c"}}}, CSize(10, 10), nullptr);
+    const unsigned clear  = manager.RenderFile(one, file, size, nullptr),
+                   backed = manager.RenderFile(one, file, size, &orange);
+    const unsigned empty  = manager.RenderFile(one, file, CSize(0, 10), nullptr);
+    const unsigned started =
+        manager.RenderFile(one, {file.path, {{u"start", u"a b&c"}}}, CSize(10, 10), nullptr);
     EXPECT_EQ(manager.RenderFile(two, file, size, nullptr), clear);
     ASSERT_TRUE(PumpUntil([&] { return one.frames.size() == 4; }));
     EXPECT_EQ(idle.batches, one.batches);
@@ -298,12 +335,15 @@ TEST_F(OffScreenThreads, ClientsComeAndGoWhileFramesFlow) {
 }
 
 TEST(OffScreen, AlphaComesFromBlackAndWhiteAndTheRateFromTheTime) {
-    const DWORD cases[][3] = {{0xFF123456, 0xFF123456, 0xFF123456}, {0xFF000000, 0xFFFFFFFF, 0},
-                              {0xFF800000, 0xFFFF7F7F, 0x80FF0000}, {0xFF001000, 0xFFFF10FF, 0x00FF10FF}};
+    const DWORD cases[][3] = {{0xFF123456, 0xFF123456, 0xFF123456},
+                              {0xFF000000, 0xFFFFFFFF, 0},
+                              {0xFF800000, 0xFFFF7F7F, 0x80FF0000},
+                              {0xFF001000, 0xFFFF10FF, 0x00FF10FF}};
     for (const auto& words : cases) {
         Kernel::CPtr<CLtBitmap> bitmaps[3];
         for (int i = 0; i < 3; ++i)
-            memcpy((bitmaps[i] = Kernel::MakePtr<CLtBitmap>(CSize(1, 1), 32))->GetView().bits, &words[i % 2], 4);
+            memcpy((bitmaps[i] = Kernel::MakePtr<CLtBitmap>(CSize(1, 1), 32))->GetView().bits, &words[i % 2],
+                   4);
         SwfRenderWindow::CalculateAlpha(bitmaps[2], bitmaps[0], bitmaps[1]);
         EXPECT_EQ(memcmp(bitmaps[2]->GetView().bits, &words[2], 4), 0) << std::hex << words[2];
     }

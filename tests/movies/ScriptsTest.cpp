@@ -7,7 +7,9 @@ using namespace test;
 
 namespace {
 
-std::string Traces(const std::string& source, int version = 8) { return PlayedMovie(ScriptedMovie(source, version)).traces; }
+std::string Traces(const std::string& source, int version = 8) {
+    return PlayedMovie(ScriptedMovie(source, version)).traces;
+}
 
 std::string Repeated(const std::string& text, int count) {
     std::string all;
@@ -22,18 +24,22 @@ TEST(Scripts, TraceWhatTheLanguageSays) {
 }
 
 TEST(Scripts, KnowWhatOnlyMoviesHave) {
-    EXPECT_EQ(Traces("var n:Number = int(-3.7); function f(a:flash.Thing):Void { return eval('n') + a } trace(f(1));"
-                     "_global.g = 1 / 3; trace(g); trace(random(1)); trace(this); trace(no.such.thing()); trace(1e15);"
-                     "getURL('file:' + n); fscommand('quit', n); startDrag(this); trace(eval('/:n')); throw 1; trace(2)"),
-              "-2|0.333333333333333|0|_level0|undefined|1e+15|-3|");
-    const std::string old = "var Name = 1; trace(NAME); trace('<' + nothing + '>'); trace(!'word'); trace(nothing + 1)";
+    EXPECT_EQ(
+        Traces(
+            "var n:Number = int(-3.7); function f(a:flash.Thing):Void { return eval('n') + a } trace(f(1));"
+            "_global.g = 1 / 3; trace(g); trace(random(1)); trace(this); trace(no.such.thing()); trace(1e15);"
+            "getURL('file:' + n); fscommand('quit', n); startDrag(this); trace(eval('/:n')); throw 1; "
+            "trace(2)"),
+        "-2|0.333333333333333|0|_level0|undefined|1e+15|-3|");
+    const std::string old =
+        "var Name = 1; trace(NAME); trace('<' + nothing + '>'); trace(!'word'); trace(nothing + 1)";
     EXPECT_EQ(Traces(old, 6), "1|<>|true|1|");
     EXPECT_EQ(Traces(old, 7), "undefined|<undefined>|false|NaN|");
 }
 
 TEST(Scripts, RunFunctionsWithRegistersAndPools) {
     // pool "f", "_totalframes"; function f(r2) { return r2 * this._totalframes + r2 }; trace(f(21))
-    const swf::Bytes body = {0x96, 6, 0, 4, 2, 4, 1, 8, 1, 0x4E, 0x0C, 0x96, 2, 0, 4, 2, 0x0A, 0x3E};
+    const swf::Bytes body  = {0x96, 6, 0, 4, 2, 4, 1, 8, 1, 0x4E, 0x0C, 0x96, 2, 0, 4, 2, 0x0A, 0x3E};
     swf::Movie       movie = ScriptedMovie("");
     swf::BitWriter   code(movie.timeline.frames[0].scripts[0] = {});
     code.U8(0x88).U16(17).U16(2).String("f").String("_totalframes");
@@ -45,7 +51,8 @@ TEST(Scripts, RunFunctionsWithRegistersAndPools) {
 
 TEST(Compiler, KeepsPlainTimelineCallsInVersion4) {
     const auto plain = swf::Compile(u"stop(); gotoAndPlay(3); gotoAndStop('a'); getURL('u', 'w')");
-    EXPECT_EQ(plain.code, (swf::Bytes{7, 0x81, 2, 0, 2, 0, 6, 0x8C, 2, 0, 'a', 0, 0x83, 4, 0, 'u', 0, 'w', 0, 0}));
+    EXPECT_EQ(plain.code,
+              (swf::Bytes{7, 0x81, 2, 0, 2, 0, 6, 0x8C, 2, 0, 'a', 0, 0x83, 4, 0, 'u', 0, 'w', 0, 0}));
     EXPECT_EQ(plain.version, 4);
     EXPECT_EQ(swf::Compile(u"gotoAndPlay(n)").version, 5);
     EXPECT_EQ(swf::Compile(u"gotoAndPlay('é')").version, 6);
@@ -74,31 +81,37 @@ TEST(Compiler, NamesTheLineOfAnError) {
 
 TEST(HostileScripts, DeepAndDamagedSourcesAreAnswered) {
     for (const char* opening : {"(", "[", "{", "!", "new ", "a=", "if(1)", "function f(){", "a?b:", "l:"})
-        EXPECT_EQ(ToUtf8(swf::Compile(FromUtf8(Repeated(opening, 50000))).messages), "line 1: nested too deeply") << opening;
+        EXPECT_EQ(ToUtf8(swf::Compile(FromUtf8(Repeated(opening, 50000))).messages),
+                  "line 1: nested too deeply")
+            << opening;
     for (const ScriptCase& script : scriptCases)
-        ForEachDamaged(swf::Bytes(script.source, script.source + strlen(script.source)), 20, [](const swf::Bytes& bytes) {
-            const auto result = swf::Compile(CString(bytes.begin(), bytes.end()));
-            EXPECT_EQ(result.code.empty(), !result.messages.empty());
-        });
+        ForEachDamaged(swf::Bytes(script.source, script.source + strlen(script.source)), 20,
+                       [](const swf::Bytes& bytes) {
+                           const auto result = swf::Compile(CString(bytes.begin(), bytes.end()));
+                           EXPECT_EQ(result.code.empty(), !result.messages.empty());
+                       });
 }
 
 TEST(HostileScripts, EndlessOnesStop) {
     for (const char* source :
-         {"for (;;);", "function f() { f() } f()", "s = 'a'; for (;;) s += s", "a = []; a[999999999] = 1", "a = []; a[0] = a; trace(a)",
-          "for (;;) o = {next: o}", "s = 'a'; for (i = 0; i < 20; i++) s += s; for (;;) s.indexOf(s + 'b')",
+         {"for (;;);", "function f() { f() } f()", "s = 'a'; for (;;) s += s", "a = []; a[999999999] = 1",
+          "a = []; a[0] = a; trace(a)", "for (;;) o = {next: o}",
+          "s = 'a'; for (i = 0; i < 20; i++) s += s; for (;;) s.indexOf(s + 'b')",
           "a = new Array(100000); function f() { a.sort(f) } f()"}) {
         PlayedMovie played(ScriptedMovie(std::string(source) + "; trace('after')"));
         EXPECT_TRUE(played.IsFrozen()) << source;
         EXPECT_EQ(played.traces, "");
     }
-    EXPECT_EQ(Traces("o = {}; o.__proto__ = o; trace(o.x); a = [1, 2, 3, 4]; a.sort(function () { a.length = 0; return 1 });"
+    EXPECT_EQ(Traces("o = {}; o.__proto__ = o; trace(o.x); a = [1, 2, 3, 4]; a.sort(function () { a.length = "
+                     "0; return 1 });"
                      "trace(a.slice(0, {valueOf: function () { a.length = 1; return 4 }}).length)"),
               "undefined|1|");
 }
 
 TEST(HostileScripts, GarbageGoesAndWhatIsHeldStays) {
     PlayedMovie played(ScriptedMovie("onEnterFrame = (function () { var kept = [{n: 0}]; return function () {"
-                                     "var ring = {big: new Array(100000)}; ring.self = ring; if (++kept[0].n == 60) trace('alive') } })()"));
+                                     "var ring = {big: new Array(100000)}; ring.self = ring; if (++kept[0].n "
+                                     "== 60) trace('alive') } })()"));
     for (int frame = 0; frame < 60; ++frame)
         played.Advance();
     EXPECT_EQ(played.traces, "alive|");

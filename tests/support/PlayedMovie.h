@@ -17,7 +17,10 @@ inline swf::Bytes Compiled(const std::string& source) {
 
 // 100 pixels square, with one frame
 inline swf::Movie ScriptedMovie(const std::string& source, int version = 8) {
-    return {.version = version, .stage = CRect(0, 0, 2000, 2000), .rate = 30, .timeline = {{{.scripts = {Compiled(source)}}}}};
+    return {.version  = version,
+            .stage    = CRect(0, 0, 2000, 2000),
+            .rate     = 30,
+            .timeline = {{{.scripts = {Compiled(source)}}}}};
 }
 
 // The first frame has been shown.
