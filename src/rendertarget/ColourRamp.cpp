@@ -13,24 +13,24 @@ constexpr int rampSize = std::tuple_size_v<ColourRamp>;
 // Inks go in rounded 256ths of the way, light and opacity in steps with 14 bits of fraction.
 void WriteBetween(DWORD from, DWORD to, int count, bool inks, DWORD* __restrict out) {
     const int steps = count + 1;
-    int       start[4], way[4], slope[4];
+    int       way[4], slope[4];
     for (int i = 0; i < 4; ++i) {
-        start[i] = BYTE(from >> 8 * i);
-        way[i]   = BYTE(to >> 8 * i) - start[i];
+        way[i]   = BYTE(to >> 8 * i) - BYTE(from >> 8 * i);
         slope[i] = way[i] * (1 << 14) / steps;
     }
-    const auto pack = [&](auto gone) {
-        const auto channel = [&](int i) { return DWORD(start[i] + gone(i)) << 8 * i; };
-        return channel(0) | channel(1) | channel(2) | channel(3);
+    const auto moved = [from](int a, int b, int c, int d) {
+        return from + DWORD(a) + (DWORD(b) << 8) + (DWORD(c) << 16) + (DWORD(d) << 24);
     };
     if (inks)
         for (int step = 0; step < count; ++step) {
             const auto share = int16_t(float(512 * step + steps) / float(2 * steps));
-            out[step]        = pack([&](int i) { return int16_t(way[i]) * share >> 8; });
+            const auto gone  = [&](int i) { return int16_t(way[i]) * share >> 8; };
+            out[step]        = moved(gone(0), gone(1), gone(2), gone(3));
         }
     else
-        for (int step = 0; step < count; ++step)
-            out[step] = pack([&](int i) { return slope[i] * step >> 14; });
+        for (int step = 0, a = 0, b = 0, c = 0, d = 0; step < count;
+             ++step, a += slope[0], b += slope[1], c += slope[2], d += slope[3])
+            out[step] = moved(a >> 14, b >> 14, c >> 14, d >> 14);
 }
 
 template <class Word>

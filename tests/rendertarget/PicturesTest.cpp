@@ -459,6 +459,22 @@ TEST(TargetPictures, ThroughAProfileTheirOwnPixelsGiveTheInksOfThePaintedOnes) {
         EXPECT_TRUE(test::WordsOf(whole) == test::WordsOf(draw(*opaque, quality, 23)));
         EXPECT_TRUE(test::WordsOf(whole) == test::WordsOf(general));
     }
+
+    // As render contexts draw them: inside the picture, across its border and beyond it
+    const T2DLtGeneral turned = T2DLtRotate(2000) + T2DLtTranslate(-10, 100);
+    for (const CRect area : {CRect(90, 90, 130, 110), CRect(-60, -60, 400, 300), CRect(350, -90, 390, -50)}) {
+        const auto inksOf = [&](CPtr<CBitmap> picture) {
+            const auto source =
+                Stretched(picture, {0, 0, 285, 140})
+                    ->Prepare({.transform = turned, .colourTransform = press.get(), .smooth = false},
+                              SpanFormat::Cmyk, area);
+            std::vector<DWORD> inks(area.Width() * area.Height());
+            for (int y = 0; y < area.Height(); ++y)
+                source->Generate(&inks[y * area.Width()], nullptr, area.left, area.top + y, area.Width());
+            return inks;
+        };
+        EXPECT_TRUE(inksOf(opaque) == inksOf(withAlpha));
+    }
 }
 
 TEST(TargetPicturesHostile, WhatCannotBeDrawnLeavesNoTrace) {
