@@ -227,11 +227,22 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(const CString& path, tagImportInfo* given,
 }
 
 Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, const CSize& size, tagImportInfo*) {
+    if (!IsEPS(file))
+        return nullptr;
+
+    // The interpreter would turn the page where it fits better so. It gets a size of the page's own shape.
+    const EpsStructure structure(file);
+    CSize              drawn = size;
+    if (const auto box = structure.FindBoundingBox(EpsStructure::Search::WholeFile); box && !box->IsRectEmpty()) {
+        const int longer = std::max(size.cx, size.cy);
+        ScaleSizeToFit(drawn = box->Size(), {longer, longer}, true);
+    }
     std::vector<BYTE> storage;
-    const HBITMAP     page =
-        IsEPS(file) ? postscript::Rasterise(EpsStructure(file).GetProgram(storage), size) : nullptr;
-    const auto bitmap = Kernel::MakePtr<CLtBitmap>();
-    return bitmap->CreateFromHBITMAP(page) ? bitmap : nullptr;
+    const auto        bitmap = Kernel::MakePtr<CLtBitmap>();
+    return bitmap->CreateFromHBITMAP(postscript::Rasterise(structure.GetProgram(storage), drawn)) &&
+                   (drawn == size || bitmap->Resize(size.cx, size.cy, ResampleOption::Smooth))
+               ? bitmap
+               : nullptr;
 }
 
 Kernel::CPtr<CBitmap> FilterEPS::Load(const CString& path, const CSize& size, tagImportInfo* wanted) {

@@ -30,6 +30,15 @@ View CopyWithAlpha(const Picture& picture) {
     return copied;
 }
 
+// Else a format without alpha would show the colour that hides behind a transparent entry or key.
+CPtr<CBitmap> MarkAsAlpha(const CBitmap& marked) {
+    const auto copy = Kernel::MakePtr<CLtBitmap>(marked.Size(), 32);
+    TovixIMG::CopyAsSeen(*copy, TovixIMG::PictureOf(marked));
+    copy->SetTransparent(true);
+    copy->SetResolution(marked.GetSafeXResolution(), marked.GetSafeYResolution());
+    return copy;
+}
+
 CPtr<CBitmap> ToInks(const Picture& picture, const tagExportInfo& settings) {
     const bool transparent = picture.HasTransparency();
     const bool keepsAlpha  = transparent && Kernel::HasAlpha(settings.pixelFormat);
@@ -102,7 +111,8 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
     if (settings->Suits(*source))
         return source;
     if (!Kernel::IsCMYK(format) && !Kernel::HasPalette(format))
-        return ReturnSupported(source, format, false, settings->transparent, settings->matte);
+        return ReturnSupported(source->IsTransparentIndexed() ? MarkAsAlpha(*source).get() : source, format, false,
+                               settings->transparent, settings->matte);
 
     const Picture       picture = TovixIMG::PictureOf(*source);
     const CPtr<CBitmap> result =

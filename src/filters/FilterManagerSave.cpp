@@ -82,10 +82,15 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
             settings->pixelFormat = Kernel::SupportedFormat::Pal8;
     } else if (!transparent && bitsPerPixel == -1) {
         settings->pixelFormat = Kernel::NearestNonAlphaFormat(settings->pixelFormat);
+    } else if (bitsPerPixel == -1 && bitmap->IsTransparentIndexed() && settings->transparent &&
+               !filter->Supports(bitmap)) { // its layout has no alpha, and the nearest would have none either
+        settings->pixelFormat = Kernel::NearestSupportedFormat(settings->pixelFormat, caps.transparentFormats);
     }
     settings->Validate(caps);
-    if (filter->GetGuid() == FormatId::FaxG4)
-        settings->palette = PaletteType::Grey;
+    if (filter->GetGuid() == FormatId::FaxG4) {
+        settings->palette     = PaletteType::Grey;
+        settings->transparent = false;
+    }
     return true;
 }
 

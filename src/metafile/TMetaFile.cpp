@@ -59,12 +59,15 @@ CRect TMetaFile::GetBBox() const {
 // ---- Playing
 
 T2DLtGeneral TMetaFile::GetPlacement(const CRect& destination) const {
-    const CRect  box  = root.GetBBox();
-    const CPoint from = box.CenterPoint(), to = destination.CenterPoint();
-    const auto   ratio = [](double a, double b) { return b ? a / b : 1; };
-    return T2DLtTranslate(-double(from.x), -double(from.y)) +
+    // Not rounded: in pixels, half a unit leaves a faint row along two sides.
+    const auto  toCentre = [](const CRect& rect, double sign) {
+        return T2DLtTranslate(sign * (double(rect.left) + rect.right) / 2, sign * (double(rect.top) + rect.bottom) / 2);
+    };
+    const auto  ratio = [](double a, double b) { return b ? a / b : 1; };
+    const CRect box   = root.GetBBox();
+    return toCentre(box, -1) +
            T2DLtScale(ratio(destination.Width(), box.Width()), ratio(destination.Height(), box.Height())) +
-           T2DLtTranslate(to.x, to.y);
+           toCentre(destination, 1);
 }
 
 void TMetaFile::Play(CRenderContext* context, const CRect& destination, const CFill* fill,

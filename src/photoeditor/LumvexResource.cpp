@@ -58,6 +58,8 @@ bool LumvexResource::Take(const RawData& document) {
     const Change change(*this);
     if (embedded)
         SetResourceData(document);
+    if (Rotation turn = Rotation::Upright; MakeImportInfo(nullptr).GetOverrideExifRotate(turn))
+        picture->ExifRotate(turn);
     picture->SetContainerFormat(FormatId::Lumvex);
     SetFormat(FormatId::Lumvex);
     ForgetFile();

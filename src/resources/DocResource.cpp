@@ -262,7 +262,7 @@ bool DocResource::SetResourceData(Kernel::ITicket* ticket, const CString&) {
     return bool(original);
 }
 
-bool DocResource::EmbedOriginal() { return SetResourceData(LoadResourceData(fileName)); }
+bool DocResource::EmbedOriginal() { return MayPackLink() && SetResourceData(LoadResourceData(fileName)); }
 
 bool DocResource::EmbedOriginal(Bytes file, const CString& name) {
     return SetResourceData(Kernel::MakePtr<RefRawData>(file.data(), file.size()), name);
@@ -300,7 +300,7 @@ bool DocResource::ConvertFormat(const GUID& target) {
 DocResource::RawData DocResource::GetBytesToCopy(CFileException* sourceError) const {
     RawData block = embedded ? original.GetBlock() : nullptr;
     if (!TC_VERIFY(block || IsLinked()) || IsLinked())
-        block = RefRawData::Load(fileName);
+        block = MayPackLink() ? RefRawData::Load(fileName) : nullptr;
     if (!block) {
         const int cause = fileName.Exists() ? CFileException::accessDenied : CFileException::fileNotFound;
         Report(ResourceText::CannotOpen, CFileException(cause, fileName), sourceError);

@@ -3,6 +3,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/eps/EPSImport.h"
+#include "src/eps/FilterEPS.h"
 #include "src/metafile/MetafileFiles.h"
 #include "src/resources/Formats.h"
 #include "src/resources/Texts.h"
@@ -17,6 +18,7 @@ TMetaFileResource& TMetaFileResource::operator=(const DocResource& other) {
     if (const auto* const same = dynamic_cast<const TMetaFileResource*>(&other))
         return *this = *same;
     DocResource::operator=(other);
+    document = nullptr;
     Unload();
     return *this;
 }
@@ -66,16 +68,23 @@ tagImportInfo TMetaFileResource::GetWishes(const tagImportInfo* given) const {
     return wishes;
 }
 
-bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
-    if (const Filter* const filter = container ? nullptr : FindImportFilter(fileName.GetExt()))
+// Archives keep no format, and an embedded drawing may have any name or none.
+void TMetaFileResource::Identify(Bytes file) {
+    if (const Filter* const filter = container ? nullptr : FindImportFilter(fileName.GetExt());
+        filter && filter->CanImportAsTMetaFile())
         container = filter->GetGuid();
+    else if (!container)
+        container = format ? format : FilterEPS::IsEPS(file) ? FormatId::Eps : FormatId::Tmf;
     eps = {};
     if (IsEps())
         EPSGetData(eps, file);
+}
 
+bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
+    Identify(file);
     FilterManager* const filters = FilterManager::GetInstance();
     tagImportInfo        wishes  = GetWishes(given);
-    if (!filters || !Take(filters->LoadTMF(file, container ? container : format, &wishes)))
+    if (!filters || !Take(filters->LoadTMF(file, container, &wishes)))
         return false;
     ColourRemapper remap   = nullptr;
     void*          context = nullptr;
@@ -88,7 +97,7 @@ bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
 bool TMetaFileResource::LoadResource(tagImportInfo* info) {
     document           = nullptr;
     const RawData file = fileName.IsRegularFile() ? Kernel::RefRawData::Load(fileName) : nullptr;
-    if (file && Import(file->GetBytes(), info) && (IsLinked() || SetResourceData(file)))
+    if (file && Import(file->GetBytes(), info) && (IsLinked() || EmbedOriginal()))
         return true;
     FreeResource();
     return false;
@@ -119,6 +128,8 @@ bool TMetaFileResource::FreeResource() {
 }
 
 void TMetaFileResource::Unload() {
+    if (embedded && document && !HasOriginal())
+        return;
     document  = nullptr;
     delayLoad = true;
     allocated = false;
@@ -220,6 +231,8 @@ void TMetaFileResource::Serialize(CArchive& archive) {
         document = nullptr;
     if (!embedded)
         return;
+    if (const RawData bytes = archive.IsLoading() ? original.GetBlock() : nullptr)
+        Identify(bytes->GetBytes());
     RawData file    = Kernel::MakePtr<Kernel::RefRawData>(0);
     DWORD   present = archive.IsStoring() && ExportMetafile(GetMetafile(), file);
     TCFF::Serialize(archive, present);

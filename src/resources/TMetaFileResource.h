@@ -70,7 +70,7 @@ public:
 
     bool LoadResource(tagImportInfo*) override;
     bool FreeResource() override;
-    void Unload() override;
+    void Unload() override; // a drawing that is its only copy stays
 
     void Serialize(CArchive&) override;
     bool GetProperties(IClassProperty*) const override;
@@ -83,6 +83,7 @@ protected:
 private:
     bool          IsEps() const;
     tagImportInfo GetWishes(const tagImportInfo*) const;
+    void Identify(Bytes file);
     bool          Import(Bytes file, const tagImportInfo*);
     bool          Take(std::unique_ptr<TMetaFile>); // false for null, and the document stays
 

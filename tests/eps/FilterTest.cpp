@@ -93,8 +93,12 @@ TEST_F(Eps, BitmapsKeepThePhysicalSize) {
         EXPECT_EQ(bitmap->Size(), CSize(width, width / 2));
         EXPECT_EQ(bitmap->GetXResolution(), resolution);
     }
-    ExpectRedAboveBlue(filter.Load(halfRed, CSize(40, 20), nullptr).get());
-    ExpectRedAboveBlue(filter.Load(Name("plain.eps"), CSize(40, 20), nullptr).get());
+    for (const CSize size : {CSize(40, 20), CSize(120, 240)}) // the second would fit better if it were turned
+        for (const auto& bitmap : {filter.Load(halfRed, size, nullptr), filter.Load(Name("plain.eps"), size, nullptr)}) {
+            ExpectRedAboveBlue(bitmap.get());
+            EXPECT_EQ(bitmap->Size(), size);
+            EXPECT_EQ(GetColour(bitmap->GetSourceView(), size.cx - 2, 1), red);
+        }
 }
 
 TEST_F(Eps, TheUsersChoiceIsKept) {
@@ -170,6 +174,24 @@ TEST_F(Eps, DrawingsImportAsResources) {
     filters.SetVectorImport(VectorImport::AsBitmap);
     for (const char* name : {"binary.eps", "own.tmf"})
         ExpectRedAboveBlue(Draw(*Import(name, true)).get());
+}
+
+TEST_F(Eps, UnloadingLosesNoEmbeddedDrawing) {
+    const auto attached = MakePtr<TMetaFileResource>();
+    attached->Attach(Imported(halfRed));
+    DocResource::RawData file;
+    ASSERT_TRUE(ExportMetafile(attached->GetMetafile(), file));
+    const auto unnamed = boost::dynamic_pointer_cast<TMetaFileResource>(
+        filters.Import(&document, file->GetBytes(), FormatId::Tmf));
+    const auto renamed = ImportDrawing("plain.eps", true);
+    renamed->SetFileName(u"Our logo");
+
+    for (const auto& resource : {attached, unnamed, renamed})
+        for (const auto& copy : GetStoredCopies(resource)) {
+            EXPECT_EQ(copy->GetEPSBbox().Width(), resource == renamed ? 72 : 0);
+            copy->Unload();
+            ExpectRedAboveBlue(copy->GetPreview({80, 80}, false).get());
+        }
 }
 
 TEST_F(Eps, AResourceIsImportedAgainForAFinerOrAnInkDevice) {

@@ -110,6 +110,8 @@ TEST_F(Editing, BothFormsImportAndComeBackFromADocument) {
             EXPECT_EQ(BytesOf(*opened), Get(name));
             opened->ExifRotateRight();
             EXPECT_EQ(opened->GetSize(), CSize(30, 40));
+            EXPECT_EQ(opened->UpdateLinked(), !opened->GetFileName().IsEmpty());
+            EXPECT_EQ(opened->GetSize(), CSize(30, 40));
         }
 
     EXPECT_EQ(BitmapResource::GetPreview(Name("new.LVX"), {99, 99}, false)->Size(), CSize(8, 6));

@@ -143,7 +143,7 @@ TEST_F(Links, HostileLinksNeitherHangNorLeakNorPlantFiles) {
         session.saveMode       = Session::PackLinked | Session::EmbedLinked;
         session.distributePath = Name("out");
     };
-    for (const char* kind : {"BitmapResource", "DocResource", "MetafileResource"})
+    for (const char* kind : {"BitmapResource", "DocResource", "MetafileResource", "EPSResource"})
         for (const CString& name : {Name("secret.png"), Name("pipe.png"), CString(u"/dev/zero")}) {
             const auto link =
                 FromXml<DocResource>(FormatA(R"(<a _class="%s" Embedded="0" FileName="%s"/>)", kind, name));
@@ -155,6 +155,15 @@ TEST_F(Links, HostileLinksNeitherHangNorLeakNorPlantFiles) {
             Save({link->Clone()}, packs);
             EXPECT_EQ(Run("ls out; unzip -Z1 doc.zip"), "document\nresources\n");
             EXPECT_TRUE(Open<DocResource>().at(0)->IsLinked());
+        }
+    Run("zip -q letter.tmf secret.png");
+    for (const char* kind : {"BitmapResource", "EPSResource", "TMetaFileResource"})
+        for (const CString& name : {Name("secret.png"), Name("letter.tmf")}) {
+            const auto hollow = FromXml<DocResource>(FormatA(R"(<a _class="%s" FileName="%s"/>)", kind, name));
+            CFileException unread, unwritten;
+            EXPECT_FALSE(hollow->RepairEmbedded() || hollow->UpdateLinked() || hollow->ConvertToEmbedded());
+            hollow->SetEmbedding(false);
+            EXPECT_FALSE(hollow->CopyResourceTo(Name("out/copy"), &unread, &unwritten) || hollow->HasOriginal());
         }
     const auto own = MakePtr<DocResource>();
     own->LinkFile(Name("secret.png"));
