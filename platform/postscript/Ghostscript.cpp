@@ -24,8 +24,12 @@ constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
 /rgb { gsave s /ColorSpace get setcolorspace aload pop setcolor [ currentrgbcolor ] grestore } bind def
+/whole { dup 0 get 0 eq exch 1 get 1 eq and } bind def
 /shading { /m exch def /s exch def /f s /Function get def /c s /Coords get def
-  f /FunctionType get 3 eq { f /Functions get length 1 eq f /Encode get 0 get 0 eq and { /f f /Functions get 0 get def } if } if
+  s /Domain known { s /Domain get whole not { stop } if } if
+  s /ColorSpace get dup type /nametype ne { 0 get } if dup /DeviceRGB ne exch /DeviceGray ne and { stop } if
+  f /FunctionType get 3 eq { f /Functions get length 1 eq f /Encode get whole and f /Domain get whole and
+    { /f f /Functions get 0 get def } if } if
   f /FunctionType get 2 ne f /N get 1 ne or s /Extend get aload pop and not or s /BBox known or { stop } if
   c length 6 eq { c 0 get c 3 get ne c 1 get c 4 get ne or c 2 get 0 ne or { stop } if } if
   << /Coords c /Matrix m /From f /C0 get rgb /To f /C1 get rgb >> } bind def
@@ -54,6 +58,15 @@ constexpr std::string_view startupOfShadings = R"(
 /eofill { { //eofill } //T /filled get exec } bind def
 )";
 
+// Programs load an operator and put it into global memory, or into a procedure to be run there. A
+// procedure of ours can do neither; an executable name that leads to it can do both.
+constexpr std::string_view endOfStartup = R"(
+<< /show /Tovix.show /stroke /Tovix.stroke /image /Tovix.image /shfill /Tovix.shfill
+   /makepattern /Tovix.makepattern /fill /Tovix.fill /eofill /Tovix.eofill >>
+{ userdict 2 index known { dup 2 index load def cvx def } { pop pop } ifelse } forall
+userdict /T undef
+)";
+
 // The child sees only names of ours, so no file name ever becomes an option.
 Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
                                                 const Arguments& options, const Arguments& afterwards = {}) {
@@ -72,7 +85,7 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
 // become clipped pictures.
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks) {
     const std::string prologue =
-        std::string(startup) + std::string(inks ? "" : startupOfShadings) + "userdict /T undef\n";
+        std::string(startup) + std::string(inks ? "" : startupOfShadings) + std::string(endOfStartup);
     return RunGhostscript(program, prologue,
                           {"-dEPSCrop", "-sDEVICE=pdfwrite", "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
                            "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",

@@ -233,7 +233,8 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, const CSize& size, tagImportIn
     // The interpreter would turn the page where it fits better so. It gets a size of the page's own shape.
     const EpsStructure structure(file);
     CSize              drawn = size;
-    if (const auto box = structure.FindBoundingBox(EpsStructure::Search::WholeFile); box && !box->IsRectEmpty()) {
+    if (const auto box = structure.FindBoundingBox(EpsStructure::Search::WholeFile);
+        box && !box->IsRectEmpty()) {
         const int longer = std::max(size.cx, size.cy);
         ScaleSizeToFit(drawn = box->Size(), {longer, longer}, true);
     }

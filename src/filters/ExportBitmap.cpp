@@ -111,8 +111,8 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
     if (settings->Suits(*source))
         return source;
     if (!Kernel::IsCMYK(format) && !Kernel::HasPalette(format))
-        return ReturnSupported(source->IsTransparentIndexed() ? MarkAsAlpha(*source).get() : source, format, false,
-                               settings->transparent, settings->matte);
+        return ReturnSupported(source->IsTransparentIndexed() ? MarkAsAlpha(*source).get() : source, format,
+                               false, settings->transparent, settings->matte);
 
     const Picture       picture = TovixIMG::PictureOf(*source);
     const CPtr<CBitmap> result =

@@ -84,7 +84,8 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
         settings->pixelFormat = Kernel::NearestNonAlphaFormat(settings->pixelFormat);
     } else if (bitsPerPixel == -1 && bitmap->IsTransparentIndexed() && settings->transparent &&
                !filter->Supports(bitmap)) { // its layout has no alpha, and the nearest would have none either
-        settings->pixelFormat = Kernel::NearestSupportedFormat(settings->pixelFormat, caps.transparentFormats);
+        settings->pixelFormat =
+            Kernel::NearestSupportedFormat(settings->pixelFormat, caps.transparentFormats);
     }
     settings->Validate(caps);
     if (filter->GetGuid() == FormatId::FaxG4) {

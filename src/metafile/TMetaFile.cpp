@@ -60,8 +60,9 @@ CRect TMetaFile::GetBBox() const {
 
 T2DLtGeneral TMetaFile::GetPlacement(const CRect& destination) const {
     // Not rounded: in pixels, half a unit leaves a faint row along two sides.
-    const auto  toCentre = [](const CRect& rect, double sign) {
-        return T2DLtTranslate(sign * (double(rect.left) + rect.right) / 2, sign * (double(rect.top) + rect.bottom) / 2);
+    const auto toCentre = [](const CRect& rect, double sign) {
+        return T2DLtTranslate(sign * (double(rect.left) + rect.right) / 2,
+                              sign * (double(rect.top) + rect.bottom) / 2);
     };
     const auto  ratio = [](double a, double b) { return b ? a / b : 1; };
     const CRect box   = root.GetBBox();

@@ -83,7 +83,7 @@ protected:
 private:
     bool          IsEps() const;
     tagImportInfo GetWishes(const tagImportInfo*) const;
-    void Identify(Bytes file);
+    void          Identify(Bytes file);
     bool          Import(Bytes file, const tagImportInfo*);
     bool          Take(std::unique_ptr<TMetaFile>); // false for null, and the document stays
 

@@ -94,7 +94,8 @@ TEST_F(Eps, BitmapsKeepThePhysicalSize) {
         EXPECT_EQ(bitmap->GetXResolution(), resolution);
     }
     for (const CSize size : {CSize(40, 20), CSize(120, 240)}) // the second would fit better if it were turned
-        for (const auto& bitmap : {filter.Load(halfRed, size, nullptr), filter.Load(Name("plain.eps"), size, nullptr)}) {
+        for (const auto& bitmap :
+             {filter.Load(halfRed, size, nullptr), filter.Load(Name("plain.eps"), size, nullptr)}) {
             ExpectRedAboveBlue(bitmap.get());
             EXPECT_EQ(bitmap->Size(), size);
             EXPECT_EQ(GetColour(bitmap->GetSourceView(), size.cx - 2, 1), red);

@@ -58,6 +58,26 @@ TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {
     EXPECT_LT(WrongPixels(*ours, *theirs, 64), 0.2);
 }
 
+TEST(EpsImport, LoadedOperatorsAndUnusualShadingsLookAsGhostscriptDrawsThem) {
+    const std::string axis     = "<< /ShadingType 2 /Coords [0 0 72 0] /Extend [true true] ";
+    const std::string ramp     = "<< /FunctionType 2 /Domain [0 1] /N 1 ";
+    const std::string toBlue   = ramp + "/C0 [1 0 0] /C1 [0 0 1] >> ";
+    const std::string triangle = "0 0 moveto 72 0 lineto 36 36 lineto ";
+    const std::string bodies[] = {
+        "true setglobal globaldict /F /fill load put false setglobal " + triangle + "F",
+        "/F [ /fill load ] cvx def " + triangle + "F",
+        axis + "/ColorSpace /DeviceRGB /Domain [.5 1] /Function " + toBlue + ">> shfill",
+        axis + "/ColorSpace /DeviceRGB /Function << /FunctionType 3 /Domain [0 1] /Bounds [] " +
+            "/Encode [0 .5] /Functions [" + toBlue + "] >> >> shfill",
+        axis + "/ColorSpace /DeviceCMYK /Function " + ramp + "/C0 [1 0 0 0] /C1 [0 1 0 0] >> >> shfill"};
+    const TempFolder folder;
+    for (const std::string& body : bodies) {
+        WriteFile(folder.Path("in.eps"), Program(body + " showpage"));
+        const auto [ours, theirs] = DrawBothWays(folder.Path("in.eps"), "eps-unusual");
+        EXPECT_LT(GetMeanDifference(*ours, *theirs), 2.5) << body;
+    }
+}
+
 TEST(EpsImport, ThePageArrivesAsADrawing) {
     const auto document = Imported(ReadFile(Fixture("eps/marks.eps")));
     ASSERT_TRUE(document);

@@ -64,7 +64,8 @@ TEST_F(Export, AlphaSurvivesWhereTheFormatHoldsIt) {
 TEST_F(Export, ATransparentEntryBecomesAlphaOrTheMatte) {
     constexpr RGBQUAD twoBlacks[2] = {};
     CLtBitmap         source;
-    ASSERT_TRUE(source.CreateWithPalette(32, 16, 8, twoBlacks, 2, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top));
+    ASSERT_TRUE(source.CreateWithPalette(32, 16, 8, twoBlacks, 2, Kernel::ColourOrder::Bgr,
+                                         Kernel::BitmapOrigin::Top));
     for (int y = 0; y < 16; ++y)
         for (int x = 0; x < 32; ++x)
             source.GetView().Row(y)[x] = x / 16;
@@ -78,7 +79,8 @@ TEST_F(Export, ATransparentEntryBecomesAlphaOrTheMatte) {
                                                {FormatId::FaxG4, 1, false}}) {
         SCOPED_TRACE(ToUtf8(filters.GetExtensionFromGuid(format)));
         Filter::RawData file;
-        ASSERT_TRUE(filters.Save(static_cast<CBitmap*>(&source), file, format, depth, CompressionPreset::Least, false));
+        ASSERT_TRUE(filters.Save(static_cast<CBitmap*>(&source), file, format, depth,
+                                 CompressionPreset::Least, false));
         const auto colours = ColoursOf(filters.Load(file->GetBytes(), nullptr)->GetSourceView());
         EXPECT_EQ(colours[0], 0xFF000000);
         EXPECT_EQ(clear ? Channel(colours[31], 3) : colours[31], clear ? 0 : 0xFFFFFFFF);

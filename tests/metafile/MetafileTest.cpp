@@ -460,7 +460,8 @@ TEST(OwnMetafile, SizesAndKindsOfBitmaps) {
 
 TEST(OwnMetafile, APictureFillsOddSidesToTheirEdges) {
     const auto document = Recorded([](CRenderContext& on) { Paint(on, {0, 0, 33000, 11000}, red); });
-    const auto bitmap   = PlayTMetaFileToBitmap(document.get(), {33, 11}, Kernel::ColourOrder::Bgr, false, true);
+    const auto bitmap =
+        PlayTMetaFileToBitmap(document.get(), {33, 11}, Kernel::ColourOrder::Bgr, false, true);
     EXPECT_EQ(bitmap->GetAlphaAtPixel(0, 0), 255);
     EXPECT_EQ(bitmap->GetAlphaAtPixel(32, 10), 255);
 }

@@ -159,11 +159,13 @@ TEST_F(Links, HostileLinksNeitherHangNorLeakNorPlantFiles) {
     Run("zip -q letter.tmf secret.png");
     for (const char* kind : {"BitmapResource", "EPSResource", "TMetaFileResource"})
         for (const CString& name : {Name("secret.png"), Name("letter.tmf")}) {
-            const auto hollow = FromXml<DocResource>(FormatA(R"(<a _class="%s" FileName="%s"/>)", kind, name));
+            const auto hollow =
+                FromXml<DocResource>(FormatA(R"(<a _class="%s" FileName="%s"/>)", kind, name));
             CFileException unread, unwritten;
             EXPECT_FALSE(hollow->RepairEmbedded() || hollow->UpdateLinked() || hollow->ConvertToEmbedded());
             hollow->SetEmbedding(false);
-            EXPECT_FALSE(hollow->CopyResourceTo(Name("out/copy"), &unread, &unwritten) || hollow->HasOriginal());
+            EXPECT_FALSE(hollow->CopyResourceTo(Name("out/copy"), &unread, &unwritten) ||
+                         hollow->HasOriginal());
         }
     const auto own = MakePtr<DocResource>();
     own->LinkFile(Name("secret.png"));
