@@ -87,8 +87,11 @@ private:
 };
 
 bool T2DMesh_Net::InsertSpline(T2DMesh_Node* node, Mesh_Direction direction, double t) {
+    // A patch thinner than this lies on a line that is there, and no deletion could undo it.
+    constexpr double hair = 1e-6;
+
     const bool addsColumn = RunsAlongRow(direction);
-    if (!HasJunction(node) || !node->GetNode(direction) || !(t > 0 && t < 1) ||
+    if (!HasJunction(node) || !node->GetNode(direction) || !(t > hair && t < 1 - hair) ||
         !IsValidSize(rows + !addsColumn, columns + addsColumn))
         return false;
 

@@ -10,6 +10,7 @@
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
+#include "src/strokes/BrushEdge.h"
 
 namespace TovixGDI {
 namespace {
@@ -248,11 +249,18 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     }
 
     const CRect box    = points.GetBBox();
-    CRect       target = warped.GetBBox();
+    CRect       source = box, target = warped.GetBBox();
+    if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
+        edge && !edge.EatsIn()) {
+        edge.Follow(warped.points, warped.counts);
+        target.UnionRect(target, edge.GetBounds());
+        const int reach = ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
+        source.InflateRect(reach, reach);
+    }
     if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty())
         target = Intersection(target, GetInverseTransform().ApplyToMaxRect(clip));
     target           = GrowToPixels(target, GetRasterTransform());
-    const auto warps = PlanPictureWarps(box, target);
+    const auto warps = PlanPictureWarps(source, target);
     if (warps.empty() || warps.front().from.IsRectEmpty())
         return;
 

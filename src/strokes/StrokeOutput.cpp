@@ -45,11 +45,8 @@ void PlaceColours(IDrawingLineRenderer& renderer, const LineBitmap& colours, COu
 
     const CGDIPen& pen = *(renderer.CurrentPen() ? renderer.CurrentPen() : CGDIPen::GetNull());
     colours.Fade(pen.GetFill()->GetAlpha());
-    if (renderer.AlphaDestination()) {
-        renderer.BlendBitmapAsPoly(colours.bitmap.get(), colours.rect, colours.rect);
-        return;
-    }
 
+    // As a picture, so that draw mode, shade and recolouring reach it
     const auto clear = Kernel::MakePtr<CFillNone>(); // held, so that no stock fill takes its place
     clear->SetBlendMode(pen.GetBlendMode());
     const Kernel::CPtr<CFill> transparency = pen.GetTransparency()->CloneWithAdjustments();

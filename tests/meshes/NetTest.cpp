@@ -77,6 +77,14 @@ TEST(Net, InsertingLinesMovesNoPointAndDeletingThemRestoresIt) {
     }
 }
 
+// A click just beyond the end of a curve asks for such a line.
+TEST(Net, NoLineComesOnTopOfAnother) {
+    T2DMesh_Net net(1);
+    for (const double t : {0.0, 1e-13, 1 - 1e-15, 1.0})
+        EXPECT_FALSE(net.InsertSpline(net.GetFirstNode(), Mesh_NextCol, t)) << t;
+    EXPECT_EQ(net.GetColCount(), 1);
+}
+
 TEST(Net, BordersGoOnlyFromANetThatIsNotFixedAndKeepsAPatch) {
     T2DMesh_Net fixed(2);
     EXPECT_FALSE(fixed.DeleteSpline(fixed.GetFirstNode(), Mesh_NextCol));

@@ -2,6 +2,7 @@
 #include "tests/strokes/Strokes.h"
 
 #include "platform/base/Processor.h"
+#include "src/colour/DrawModes.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/strokes/BrushEdge.h"
 #include "tests/support/Pixels.h"
@@ -73,6 +74,15 @@ const std::pair<const char*, T2DLtGeneral> placements[] = {
     {"mirrored", AboutTheMiddle(T2DLtScale(-1, 1))},
     {"half out of view", T2DLtTranslate(-110.5 * unit, -60 * unit)}};
 
+const CRect logical(0, 0, paper.cx* unit, paper.cy* unit);
+
+void DrawOn(CBitmapRC& context, const Figure& figure) {
+    const CPenSession   pen(&context, figure.penFill.get(), figure.transparency.get(), figure.line.get());
+    const CBrushSession brush(&context, figure.fill.get(), figure.transparency.get());
+    const CEdgeSession  edge(&context, CFill::GetNull(), figure.edge.get());
+    figure.path.IsClosed() ? context.Polygon(figure.path) : context.PolyLine(figure.path);
+}
+
 void ExpectAlike(const pixels::View& a, const pixels::View& b, double mean, int most) {
     const Difference difference = Compare(a, b);
     EXPECT_GT(difference.painted, 400);
@@ -137,18 +147,11 @@ TEST(Roads, EveryProcessorGivesTheSameBytes) {
 }
 
 TEST(Roads, TransparentPaperAndWarpsTakeEveryKind) {
-    const CRect logical(0, 0, paper.cx * unit, paper.cy * unit);
-    const auto  draw = [](CBitmapRC& context, const Figure& figure) {
-        const CPenSession   pen(&context, figure.penFill.get(), figure.transparency.get(), figure.line.get());
-        const CBrushSession brush(&context, figure.fill.get(), figure.transparency.get());
-        const CEdgeSession  edge(&context, CFill::GetNull(), figure.edge.get());
-        figure.path.IsClosed() ? context.Polygon(figure.path) : context.PolyLine(figure.path);
-    };
     for (auto [name, figure] : MakeKinds()) {
         SCOPED_TRACE(name);
         figure.transparency = MakePtr<CTransparencyFlat>(200);
         CAlphaBitmapRC transparent(paper, logical, RC_ColourOrder::Bgr);
-        draw(transparent, figure);
+        DrawOn(transparent, figure);
         transparent.BlendToWhite();
         ExpectAlike(*transparent.GetBitmap(), Draw(figure), 1.5, 5);
 
@@ -162,13 +165,40 @@ TEST(Roads, TransparentPaperAndWarpsTakeEveryKind) {
         warped.Clear(0xFFFFFFFF);
         {
             const CMeshSession bent(&warped, &mesh);
-            draw(warped, figure);
+            DrawOn(warped, figure);
         }
         figure.world = shift;
         // A warp cuts lines into short pieces, which changes sharp corners a little.
         const CRect bent = GetPaintedBox(*warped.GetBitmap()), moved = GetPaintedBox(Draw(figure));
         EXPECT_LE(T2DDblPoint(bent.TopLeft()).Distance(moved.TopLeft()), 6);
         EXPECT_LE(T2DDblPoint(bent.BottomRight()).Distance(moved.BottomRight()), 6);
+    }
+}
+
+TEST(Roads, DrawModesReachEveryKind) {
+    const CDrawModeMono greys;
+    for (const auto& [name, figure] : MakeKinds()) {
+        if (name == "colour_edge") // the device blends it as it is
+            continue;
+        CBitmapRC opaque;
+        opaque.Create(paper, CBitmapRC::Depth32, logical);
+        opaque.Clear(0xFFFFFFFF);
+        CAlphaBitmapRC transparent(paper, logical, RC_ColourOrder::Bgr);
+        for (CBitmapRC* context : {&opaque, static_cast<CBitmapRC*>(&transparent)}) {
+            context->PushDrawMode(&greys);
+            DrawOn(*context, figure);
+            context->PopDrawMode();
+            if (context == &transparent)
+                transparent.BlendToWhite();
+
+            const pixels::View drawn    = *context->GetBitmap();
+            int                coloured = 0;
+            for (int y = 0; y < paper.cy; ++y)
+                for (const BYTE* pixel = drawn.Row(y); pixel < drawn.Row(y) + 4 * paper.cx; pixel += 4)
+                    coloured += pixel[0] != pixel[1] || pixel[1] != pixel[2];
+            EXPECT_EQ(coloured, 0) << name;
+            EXPECT_NE(GetPaintedBox(drawn), CRect()) << name;
+        }
     }
 }
 
@@ -341,6 +371,26 @@ TEST(Edges, PaintedLinesAndEdgesFollowADistortion) {
 
         figure.path.Transform(T2DLtTranslate(20 * unit, 10 * unit));
         ExpectAlike(*target.Detach(nullptr), Draw(figure, {.target = true}), 0.05, 3);
+    }
+}
+
+TEST(Edges, ReachBeyondAGradientThatIsBentAsAPicture) {
+    CWarpMesh unbent;
+    unbent.Create(1, 1, logical, true);
+    unbent.SetWarpFill(true);
+    for (auto [name, figure] : MakeKinds()) {
+        if (const BrushEdge edge(figure.edge.get()); !edge || edge.EatsIn())
+            continue;
+        SCOPED_TRACE(name);
+        const auto gradient =
+            CGDIBrush::CreateLinearFillBrush(figure.path.GetBBox(), RGB(255, 0, 0), RGB(0, 0, 255));
+        figure.fill = gradient->GetFill();
+        CBitmapRC context;
+        context.Create(paper, CBitmapRC::Depth32, logical);
+        context.Clear(0xFFFFFFFF);
+        const CMeshSession warp(&context, &unbent);
+        DrawOn(context, figure);
+        EXPECT_LE(Compare(*context.GetBitmap(), Draw(figure)).mean, 2);
     }
 }
 

@@ -163,6 +163,7 @@ void CWarpMesh::AssignOwn(const CWarpMesh& other) {
 CWarpMesh& CWarpMesh::operator=(const CWarpMesh& other) {
     if (this == &other)
         return *this;
+    const Kernel::CPtr<CWarpMesh> kept = held; // it may be the other
     AssignOwn(other);
     const CWarpMesh* const lattice = other.GetLattice();
     if (!lattice || !source)
