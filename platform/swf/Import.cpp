@@ -62,8 +62,11 @@ Imported Copier::Copy() {
             AppendTag(copy.definitions, entry.tag, body);
         }
     }
+    std::string kinds;
     for (const Tag tag : dropped)
-        TCTraceError(FormatA("Tags of kind %d were left out of an imported movie", int(tag)));
+        kinds += FormatA(" %d", int(tag));
+    if (!kinds.empty())
+        TCTraceError("Tags of these kinds were left out of an imported movie:" + kinds);
     return std::move(copy);
 }
 

@@ -13,23 +13,27 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr const char* eventNames[] = {"Press",     "Release",   "ReleaseOutside", "RollOut", "RollOver",   "DragOver",  "DragOut",
-                                      "KeyPress",  "KeyUp",     "KeyDown",        "EnterFrame", "MouseUp", "MouseDown", "MouseMove",
-                                      "Load",      "Unload",    "Initialize",     "Construct",  "Data"};
+constexpr const char* eventNames[] = {"Press",      "Release",    "ReleaseOutside", "RollOut",   "RollOver",
+                                      "DragOver",   "DragOut",    "KeyPress",       "KeyUp",     "KeyDown",
+                                      "EnterFrame", "MouseUp",    "MouseDown",      "MouseMove", "Load",
+                                      "Unload",     "Initialize", "Construct",      "Data"};
 
 MotionTransform TracingEvents(int count) {
     MotionTransform motion;
     for (int event = 0; event < count; ++event)
-        motion.scriptOptions.SetSourceForEvent(CScriptOptions::FlashEvent(event), Format(u"trace('%s');", eventNames[event]), 'a');
+        motion.scriptOptions.SetSourceForEvent(CScriptOptions::FlashEvent(event),
+                                               Format(u"trace('%s');", eventNames[event]), 'a');
     return motion;
 }
 
 // The object is the upper left quarter.
-const std::vector<std::string> mouseTour = {"wait done", "move 80 80", "move 20 20", "down", "up", "down", "move 80 80",
-                                            "move 20 20", "move 80 80", "up", "move 20 20", "move 80 80", "wait RollOut"};
+const std::vector<std::string> mouseTour = {"wait done",  "move 80 80", "move 20 20",  "down",       "up",
+                                            "down",       "move 80 80", "move 20 20",  "move 80 80", "up",
+                                            "move 20 20", "move 80 80", "wait RollOut"};
 
 std::vector<std::string> OfButtons(std::vector<std::string> traces) {
-    std::erase_if(traces, [](const std::string& word) { return !std::count(eventNames, eventNames + 7, word); });
+    std::erase_if(traces,
+                  [](const std::string& word) { return !std::count(eventNames, eventNames + 7, word); });
     return traces;
 }
 
@@ -83,12 +87,14 @@ TEST(Ruffle, FiresEveryEventOfClipsAndButtons) {
 }
 
 TEST(Ruffle, LoadsSoundsAVideoAndAnImportedMovie) {
-    MovieExport     inner(InPixels(0, 0, 50, 50), SWFVersion4); // its clip events are narrower than the outer one's
+    MovieExport     inner(InPixels(0, 0, 50, 50),
+                          SWFVersion4); // its clip events are narrower than the outer one's
     MotionTransform greeting;
-    greeting.scriptOptions.SetSourceForEvent(CScriptOptions::Event_EnterFrame, u"if (!this.seen++) trace('inner');", 0);
+    greeting.scriptOptions.SetSourceForEvent(CScriptOptions::Event_EnterFrame,
+                                             u"if (!this.seen++) trace('inner');", 0);
     greeting.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Load, u"this.seen = 0;", 0);
     inner.Object(0, greeting, [](CRenderContext& on) {
-        CLtBitmap picture(CSize(4, 4), 24);
+        CLtBitmap picture(CSize(50, 50), 24);
         picture.Clear(RGB(0, 180, 0));
         on.DrawBitmap(&picture, InPixels(0, 0, 50, 50));
     });
@@ -104,13 +110,17 @@ TEST(Ruffle, LoadsSoundsAVideoAndAnImportedMovie) {
             motion.startX = motion.endX = id * 60 * MoviePixel;
             outer.Object(id, motion, [&](CRenderContext&) {
                 id < 2 ? outer.context.DrawSWFClip(InPixels(0, 0, 40, 80), inner.folder.Name("movie.swf"))
-                       : outer.context.DrawMovieClip(InPixels(0, 0, 80, 60), FromUtf8(Fixture("swf/fixtures/bars.flv")));
+                       : outer.context.DrawMovieClip(InPixels(0, 0, 80, 60),
+                                                     FromUtf8(Fixture("swf/fixtures/bars.flv")));
             });
         }
         const auto length = [](const std::string& path) {
-            return Format(u"s = new Sound(); s.attachSound('[{SOUND|s|%s||}]'); trace(Math.round(s.duration / 50) * 50);", path);
+            return Format(u"s = new Sound(); s.attachSound('[{SOUND|s|%s||}]'); trace(Math.round(s.duration "
+                          u"/ 50) * 50);",
+                          path);
         };
-        last ? outer.ShowLast(length(outer.folder.Path("saw.wav")) + length(Fixture("swf/fixtures/tone.mp3"))) : outer.Show(8);
+        last ? outer.ShowLast(length(outer.folder.Path("saw.wav")) + length(Fixture("swf/fixtures/tone.mp3")))
+             : outer.Show(8);
     }
 
     const Shown shown = PlayInRuffle({{outer.Save(), {"wait done"}, {200, 100}}}).front();
@@ -118,7 +128,8 @@ TEST(Ruffle, LoadsSoundsAVideoAndAnImportedMovie) {
     EXPECT_THAT(shown.traces, ElementsAre("inner", "inner", "250", "550", "done"));
     const auto colours = ColoursOf(shown.picture);
     const auto at      = [&](int x, int y) { return colours.at(y * 200 + x) & 0xFFFFFF; };
-    EXPECT_THAT((std::array{at(20, 70), at(50, 70), at(80, 70)}), ElementsAre(RGB(0, 180, 0), 0xFFFFFFu, RGB(0, 180, 0)));
+    EXPECT_THAT((std::array{at(20, 70), at(50, 70), at(80, 70)}),
+                ElementsAre(RGB(0, 180, 0), 0xFFFFFFu, RGB(0, 180, 0)));
     std::set<pixels::Colour32> bars; // the eight corners of the colour cube
     for (int x = 124; x < 198; x += 10)
         bars.insert(at(x, 3) & 0x808080);

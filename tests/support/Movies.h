@@ -13,7 +13,9 @@
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/support/Files.h"
+#include "tests/support/Pictures.h"
 #include "tests/support/Pixels.h"
+#include "tests/support/Workshop.h"
 
 #include <gtest/gtest.h>
 
@@ -91,11 +93,15 @@ constexpr CRect page = InPixels(0, 0, size.cx, size.cy);
 
 inline T2DPolyCurve Oval(const CRect& box) {
     T2DPolyCurve oval;
-    oval.curves.emplace_back().AppendEllipse({box.Width() / 2.0, box.Height() / 2.0}, 0, 36000, box.CenterPoint(), true);
+    oval.curves.emplace_back().AppendEllipse({box.Width() / 2.0, box.Height() / 2.0}, 0, 36000,
+                                             box.CenterPoint(), true);
     return oval;
 }
 
+// A movie skews a gradient with its shape, while a render context keeps its bands square to its axis. So the
+// two linear ones run in the directions that the pose leaves square to each other.
 inline void Draw(CRenderContext& on) {
+    const auto at      = [](int x, int y) { return T2DDblPoint(x * MoviePixel, y * MoviePixel); };
     const auto fillBox = [&](const CFill& fill, const CFill* transparency, const CRect& box) {
         const CBrushSession brush(&on, &fill, transparency);
         on.Rectangle(box);
@@ -104,7 +110,7 @@ inline void Draw(CRenderContext& on) {
     linear.Clear();
     linear.Add(CRGBColour(RGB(250, 200, 0)), 0);
     linear.Add(CRGBColour(RGB(0, 120, 200)), GradientEnd);
-    linear.SetControls(InPixels(10, 0, 130, 120).TopLeft(), InPixels(10, 0, 130, 120).BottomRight());
+    linear.SetControls(at(38, -7), at(102, 117));
     fillBox(linear, nullptr, InPixels(10, 10, 130, 100));
 
     CFillEllipse round;
@@ -113,7 +119,7 @@ inline void Draw(CRenderContext& on) {
     fillBox(round, nullptr, InPixels(150, 10, 270, 100));
 
     CTransparencyLinear fading;
-    fading.SetDefaultControls(InPixels(20, 0, 380, 10));
+    fading.SetControls(at(58, 170), at(342, 25));
     fillBox(CFillSolid(RGB(120, 0, 120)), &fading, InPixels(20, 80, 380, 115));
     {
         CLineStyleSolid style(8 * MoviePixel);
@@ -125,8 +131,10 @@ inline void Draw(CRenderContext& on) {
         T2DArrayPoint         star;
         for (const CPoint point : {CPoint(70, 120), {110, 230}, {10, 160}, {130, 160}, {30, 230}})
             star.emplace_back(point.x * MoviePixel, point.y * MoviePixel);
+        star.AddClose();
         on.Polygon(star);
-        const CTransformSession moved(&on, T2DLtScale(0.5) + T2DLtTranslate(290 * MoviePixel, 10 * MoviePixel));
+        const CTransformSession moved(&on,
+                                      T2DLtScale(0.5) + T2DLtTranslate(290 * MoviePixel, 10 * MoviePixel));
         on.PolyCurve(Oval(InPixels(0, 0, 180, 110)));
     }
     {
@@ -143,7 +151,8 @@ inline void Draw(CRenderContext& on) {
         picture.Clear(RGB(20, 150, 60));
         const CRect corner(0, 0, 45, 25);
         picture.Clear(RGB(240, 220, 40), &corner);
-        const CTransformSession turned(&on, T2DLtRotate(2500) + T2DLtTranslate(275 * MoviePixel, 165 * MoviePixel));
+        const CTransformSession turned(&on, T2DLtRotate(2500) +
+                                                T2DLtTranslate(275 * MoviePixel, 165 * MoviePixel));
         on.DrawBitmap(&picture, InPixels(0, 0, 90, 70));
     }
     const CFontSession  font(&on, CString(u"DejaVu Sans"), 64 * MoviePixel);
@@ -184,13 +193,15 @@ inline void ExpectPicture(const pixels::View& shown) {
     context.Create(size, CBitmapRC::Depth32, page);
     context.Clear(0xFFFFFFFF);
     {
-        const CTransformSession posed(&context, move(-200, -150) + T2DLtScale(0.8, 0.9) + T2DLtShearX(0.2) + T2DLtRotate(1000) +
-                                                    move(210 - 220, 145 - 150) + T2DLtRotate(500) + T2DLtScale(1 / 1.25) + move(200, 150));
+        const CTransformSession posed(&context, move(-200, -150) + T2DLtScale(0.8, 0.9) + T2DLtShearX(0.2) +
+                                                    T2DLtRotate(1000) + move(210 - 220, 145 - 150) +
+                                                    T2DLtRotate(500) + T2DLtScale(1 / 1.25) + move(200, 150));
         Draw(context);
     }
+    Show(In(pixels::Layout::Bgr24, *context.GetBitmap()), "movie-tweened-wanted");
     ASSERT_EQ(CSize(shown.width, shown.height), size);
     const auto wanted = ColoursOf(*context.GetBitmap()), got = ColoursOf(shown);
-    const auto apart  = [](pixels::Colour32 a, pixels::Colour32 b) {
+    const auto apart = [](pixels::Colour32 a, pixels::Colour32 b) {
         int most = 0;
         for (int i = 0; i < 3; ++i)
             most = std::max(most, std::abs(int(pixels::Channel(a, i)) - int(pixels::Channel(b, i))));

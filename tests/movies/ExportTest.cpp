@@ -1,0 +1,246 @@
+#include "tests/support/Movies.h"
+
+#include "platform/base/Host.h"
+#include "platform/objects/Archive.h"
+#include "platform/objects/ClassProperty.h"
+#include "platform/swf/Pixels.h"
+#include "src/lines/LineStyleDashed.h"
+#include "src/movies/ShockwaveFlash.h"
+#include "tests/support/Pictures.h"
+
+#include <gmock/gmock.h>
+
+using namespace test;
+using testing::ElementsAre;
+
+namespace {
+
+// Of each frame: "+depth" placed, "~depth" moved, "-depth" removed, "s" a script
+std::vector<std::string> Story(const swf::Sprite& timeline) {
+    std::vector<std::string> frames;
+    for (const swf::Frame& frame : timeline.frames) {
+        std::string& told = frames.emplace_back();
+        for (const auto& change : frame.changes)
+            if (const auto* place = std::get_if<swf::Place>(&change))
+                told += FormatA("%s%d%s", place->move ? "~" : "+", place->depth,
+                                place->clipDepth ? FormatA("<%d", *place->clipDepth) : "");
+            else
+                told += FormatA("-%d", std::get<swf::Remove>(change).depth);
+        told.append(frame.scripts.size(), 's');
+    }
+    return frames;
+}
+
+const swf::Place& Placed(const swf::Sprite& timeline, int frame = 0, int change = 0) {
+    return std::get<swf::Place>(timeline.frames.at(frame).changes.at(change));
+}
+
+const swf::Sprite& Content(const swf::Movie& movie, int object = 0) {
+    return *movie.Find<swf::Sprite>(
+        *Placed(*movie.Find<swf::Sprite>(*Placed(movie.timeline, 0, object).id)).id);
+}
+
+Kernel::CPtr<CLtBitmap> Play(const CString& file, CSize size, int frames = 0) {
+    TCShockwaveFlash player(size);
+    const auto       picture = Kernel::MakePtr<CLtBitmap>(size, 32);
+    EXPECT_TRUE(player.put_Movie(file));
+    player.Advance(frames);
+    EXPECT_TRUE(player.Draw(*picture));
+    return picture;
+}
+
+TEST(MovieExport, OurPlayerShowsATweenedPage) {
+    const TempFolder folder;
+    WriteFile(folder.Path("page.swf"), tweened::Export());
+    const auto picture = Play(folder.Name("page.swf"), tweened::size, 9);
+    Show(*picture, "movie-tweened");
+    tweened::ExpectPicture(*picture);
+}
+
+TEST(MovieExport, FramesPlaceMoveAndRemove) {
+    MovieExport     movie;
+    MotionTransform fading;
+    fading.endColour = CRGBColour(RGB(90, 0, 0), {}, 0, 0);
+    movie.context.SetMaskDepth(4, 0);
+    movie.Box(0);
+    movie.context.SetMaskDepth(-1, 0);
+    movie.Box(1, fading);
+    movie.Box(77);                               // not in the list
+    movie.Object(2, {}, [](CRenderContext&) {}); // draws nothing
+    movie.context.EndAnimationFrame(nullptr, false, 3, true, true);
+    movie.Show();
+    movie.Box(0); // back, unchanged
+    movie.Show();
+
+    movie.context.SetMorphDrawing(true);
+    movie.Object(5, {}, [&](CRenderContext& on) {
+        const CBrushSession brush(&on, RGB(0, 0, 0));
+        for (const int side : {10, 20}) {
+            on.Rectangle(InPixels(0, 0, side, side));
+            movie.context.EndMorphDrawStep();
+        }
+    });
+    movie.Show(3);
+    movie.context.SetAbort();
+    movie.Show(5);
+
+    const swf::Sprite timeline = movie.Read().timeline;
+    EXPECT_THAT(Story(timeline), ElementsAre("+1<5+2s", "~2", "~2s", "-1-2", "+1<5", "+6-1", "-6+7", "-7+8"));
+    EXPECT_THAT(Placed(timeline, 1).colours->add,
+                ElementsAre(testing::AnyOf(29, 30), 0, 0, testing::AnyOf(-84, -85)));
+    EXPECT_EQ(Placed(timeline, 4).name, "object0");
+    EXPECT_EQ(Placed(timeline, 6, 1).id, Placed(timeline, 7, 1).id);
+}
+
+TEST(MovieExport, EachMaskEndsAtItsOwnLastShape) {
+    MovieExport         movie;
+    const T2DPolyCurve  oval = tweened::Oval(InPixels(0, 0, 50, 50));
+    const CBrushSession brush(&movie.context, RGB(0, 0, 0));
+    movie.Object(0, {}, [&](CRenderContext& on) {
+        {
+            const ClipAreaSession outer(on, oval, nullptr), noMask(on, T2DArrayPoint(oval.GetBBox(), true));
+            {
+                const ClipAreaSession inner(on, oval, nullptr);
+                on.PolyCurve(oval);
+            }
+            on.PolyCurve(oval);
+        }
+        on.PolyCurve(oval);
+        on.PushClipCurveArea(oval);
+    });
+    movie.Box(1);
+    movie.context.PopClipArea();
+    movie.Show();
+    const swf::Movie read = movie.Read();
+    EXPECT_THAT(Story(Content(read)), ElementsAre("+1<4+2<3+3+4+5+6<6"));
+    EXPECT_THAT(Story(Content(read, 1)), ElementsAre("+1<2+2"));
+}
+
+TEST(MovieExport, WhatShapesCannotHoldBecomesAPictureOfTheSame) {
+    MovieExport movie(InPixels(1000, 2000, 1100, 2100)); // a page that does not start at the origin
+    movie.Object(0, {}, [](CRenderContext& on) {
+        const CTransformSession moved(&on, T2DLtTranslate(1000 * MoviePixel, 2000 * MoviePixel));
+        const CLineStyleDashed  dashes(6 * MoviePixel, 50, 1);
+        const CFillSolid        ink(RGB(200, 0, 0));
+        const CPenSession       pen(&on, &ink, &dashes);
+        const CBrushSession     brush(&on, RGB(0, 0, 200));
+        T2DPolyPolygon          frame(InPixels(5, 5, 95, 55));
+        on.PolyPolygon(frame += InPixels(35, 20, 65, 40));
+        T2DArrayPoint hook(InPixels(10, 65, 90, 95), false);
+        hook.pop_back();
+        on.PolyLine(hook);
+    });
+    movie.Show();
+    movie.Save();
+    const auto colours = ColoursOf(*Play(movie.folder.Name("movie.swf"), {100, 100}));
+    const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
+    EXPECT_THAT((std::array{at(20, 30), at(50, 30), at(50, 65), at(70, 75), at(50, 80)}),
+                ElementsAre(RGB(0, 0, 200), 0xFFFFFFu, RGB(200, 0, 0), 0xFFFFFFu, 0xFFFFFFu));
+}
+
+TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {
+    CLtBitmap picture(CSize(2, 2), 32);
+    SetWords(picture, {0xFF102030, 0x33FF00FF, 0, 0x80808080});
+    picture.SetTransparent(true);
+    MovieExport movie;
+    const int   direct = movie.writer.AddImage(picture, 1, 0),
+              filed    = movie.writer.CSWFExporter::AddImage(picture, 2, 0);
+    EXPECT_EQ(movie.writer.AddImageFromFilename(u"/no/such.bmp", 1, 0), direct);
+    movie.writer.ExportAssets(u"a", direct);
+    movie.writer.ExportAssets(u"b", filed);
+    const swf::Movie read = movie.Read();
+    ASSERT_TRUE(read.Find<swf::Bitmap>(filed));
+    EXPECT_EQ(swf::Unpack(*read.Find<swf::Bitmap>(filed), 4)->bgra,
+              swf::Unpack(*read.Find<swf::Bitmap>(direct), 4)->bgra);
+    EXPECT_EQ(swf::Unpack(*read.Find<swf::Bitmap>(direct), 4)->bgra.at(7), 0x33);
+}
+
+TEST(MovieExport, FailuresAreTold) {
+    CSWFScoutExporter idle;
+    EXPECT_EQ(std::tuple(idle.AddShape(), idle.VIDEO_FramesPerSecond()), std::tuple(-1, 12.0));
+    EXPECT_TRUE(CSWFScoutExporter::TestActionScript(u"stop();\nx = ;").starts_with(u"line 2"));
+    EXPECT_EQ(CSWFScoutExporter::GetFLVDuration(FromUtf8(Fixture("swf/fixtures/bars.flv"))), 500);
+
+    MovieExport old(InPixels(0, 0, 10, 10), SWFVersion4);
+    old.context.EndAnimationFrame(nullptr, true, 9, true, false);
+    EXPECT_FALSE(old.context.HasFailed());
+    old.context.DrawSWFClip(InPixels(0, 0, 5, 5), CString(u"/no/such.swf"));
+    old.context.DrawMovieClip(InPixels(0, 0, 5, 5), CString(u"/no/such.flv"));
+    EXPECT_EQ(old.context.GetMotionDevice()->GetOutputWarnings().size(), 2u);
+    old.ShowLast(u"x = [1];");
+    EXPECT_TRUE(old.context.HasFailed());
+    EXPECT_THROW(old.context.WriteFile(CString(u"/no/such/folder.swf")), CFileException);
+
+    MovieExport endless, crowded;
+    endless.writer.ShowFrame(INT32_MAX);
+    for (int i = 0; i < 65535; ++i)
+        crowded.writer.AddShape();
+    EXPECT_THROW(endless.Save(), CFileException);
+    EXPECT_THROW(crowded.Save(), CFileException);
+}
+
+TEST(MovieOptions, SnippetsFillInTheirParameters) {
+    CScriptSnippet snippet;
+    snippet.SetCode(u"f([{TEXT|p|1||a|b}], [{TEXT|p|2||}]); [{open");
+    ASSERT_EQ(snippet.GetParams()->size(), 1u);
+    EXPECT_EQ(snippet.GenerateCode(nullptr), u"f(1, 2); [{open");
+    snippet.GetParams()->front().value = u"5";
+    EXPECT_EQ(snippet.GetCode(), u"f([{TEXT|p|5||a|b}], [{TEXT|p|5||}]); [{open");
+
+    MovieExport movie;
+    WriteFile(movie.folder.Path("a.wav"), MakeWave(11025, 10));
+    const CString path = movie.folder.Name("a.wav");
+    snippet.SetCode(Format(
+        u"[{SOUND|a|%s||}],[{SOUND|b|none|../../../../..%s|}],[{SOUND|c|/etc/passwd||}],[{SOUND|d|%s||}]",
+        path, path, path));
+    EXPECT_FALSE(snippet.CanFlatten());
+    EXPECT_EQ(snippet.GenerateCode(&movie.writer), u"snd_1,,,snd_1");
+    EXPECT_THAT(movie.Read().exports, ElementsAre(testing::Pair("snd_1", 1)));
+}
+
+template <class Options>
+void ExpectToSurvive(Options options) {
+    Options  archived, listed;
+    CMemFile file;
+    EXPECT_FALSE(options == archived);
+    CArchive storing(&file, CArchive::store);
+    options.Serialize(storing);
+    storing.Close();
+    file.Seek(0, SEEK_SET);
+    CArchive loading(&file, CArchive::load);
+    archived.Serialize(loading);
+    EXPECT_TRUE(options == archived);
+
+    const auto      session = TCClassPropertySession::Create();
+    IClassProperty* node    = session->CreateProperty("options");
+    EXPECT_TRUE(options.GetProperties(node) && listed.SetProperties(node) && options == listed);
+}
+
+TEST(MovieOptions, SurviveArchivesAndProperties) {
+    CTweenOptions     tween;
+    const T2DDblCurve straight = tween.GetTweenEnvelope(CTweenOptions::Envelope_All);
+    T2DDblCurve       beyond;
+    beyond.StartCurve({0, -1});
+    beyond.AddLine({1, 3});
+    tween.SetTweenEnvelope(CTweenOptions::Envelope_Skew, beyond);
+    tween.SetObeyCamera(false);
+    EXPECT_TRUE(tween.GetTweenEnvelope(CTweenOptions::Envelope_All) == straight);
+    ExpectToSurvive(tween);
+
+    MovieExport     movie;
+    MotionTransform motion;
+    motion.tweenOptions = tween;
+    for (const auto& [time, share] : {std::pair(0.1, 0.0), {0.375, 0.5}, {0.9, 1.0}})
+        EXPECT_NEAR(movie.context.GetTweenPosition(motion, time, CTweenOptions::Envelope_Skew), share, 1e-9);
+
+    CScriptOptions scripts;
+    for (const int key : {-3, 65, 66})
+        scripts.SetSourceForEvent(CScriptOptions::Event_KeyPress, Format(u"f(%d);\n", key), key);
+    scripts.SetSourceForEvent(CScriptOptions::Event_KeyPress, {}, 65);
+    scripts.SetSourceForEvent(CScriptOptions::Event_Data, u"a < b", 0);
+    EXPECT_EQ(scripts.GetKeyEventCount(CScriptOptions::Event_KeyPress), 2);
+    EXPECT_EQ(scripts.GetSourceForEvent(CScriptOptions::Event_KeyPress, 66), u"f(66);\n");
+    ExpectToSurvive(scripts);
+}
+
+} // namespace

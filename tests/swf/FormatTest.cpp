@@ -1,0 +1,151 @@
+#include "platform/base/Text.h"
+#include "platform/common/Compress.h"
+#include "platform/geometry/Cubic.h"
+#include "platform/swf/Drafts.h"
+#include "platform/swf/Import.h"
+#include "platform/swf/Pixels.h"
+#include "platform/swf/Reader.h"
+#include "platform/swf/Sound.h"
+#include "platform/swf/Video.h"
+#include "platform/swf/Writer.h"
+#include "tests/support/Damage.h"
+#include "tests/support/Files.h"
+
+#include <gtest/gtest.h>
+
+using namespace swf;
+
+namespace {
+
+Bytes Fixture(const std::string& name) { return test::ReadFile(test::Fixture("swf/fixtures/" + name)); }
+
+// Stereo, 8 bits, 8000 Hz: the left rises, the right is silent.
+Bytes Wave() {
+    constexpr char file[] =
+        "RIFF\0\0\0\0WAVEodd \1\0\0\0x\0fmt \x10\0\0\0\1\0\2\0\x40\x1F\0\0\0\0\0\0\2\0\x08\0"
+        "data\xFF\xFF\xFF\xFF\x80\x80\x90\x80\xA0\x80\xB0\x80\xC0\x80\xD0\x80";
+    return {file, file + sizeof file - 1};
+}
+
+const Pixels twoPixels{{2, 1}, {10, 20, 30, 255, 255, 0, 255, 51}};
+
+// A button of a sprite of a shape with a bitmap
+Movie Sample() {
+    Movie movie;
+    movie.stage         = {0, 0, 2000, 1000};
+    movie.characters[1] = Pack(twoPixels);
+    ShapeDraft shape;
+    shape.fill.emplace().kind = Fill::Picture;
+    shape.fill->bitmap        = 1;
+    shape.line                = Line{40, {1, 2, 3, 4}};
+    shape.CubicTo({{0, 0}, {900, 0}, {-300, 700}, {600, 700}});
+    shape.LineTo({400'000, -5});
+    movie.characters[2] = std::move(shape).Finish();
+    TimelineDraft sprite, main;
+    sprite.At(sprite.Put(2, 1)).scripts = {{1 << ClipKeyPress | 1 << ClipLoad, 'a', {7, 0}}};
+    movie.characters[3]                 = std::move(sprite).Finish(true);
+    movie.characters[4] =
+        Button{{{Button::Up, 3, 1, {}, {}}}, {{1 << ButtonDragOver, 0, {6, 0}}, {1, 0, {7, 0}}}};
+    main.At(main.Put(4, 1)).name = "button";
+    movie.timeline               = std::move(main).Finish(true);
+    return movie;
+}
+
+TEST(MovieFormat, LongEdgesAreSplitAndCubicsStayWithinATwip) {
+    const Movie movie = Read(Write(Sample()).value()).value();
+    ASSERT_FALSE(movie.damaged);
+    const std::vector<swf::Run>& runs = movie.Find<Shape>(2)->layers.at(0).runs;
+    ASSERT_EQ(runs.size(), 2u);
+    EXPECT_EQ(runs[0].edges.back().to, CPoint(400'000, -5));
+    EXPECT_EQ(runs[1].edges.back().to, CPoint(0, 0));
+    EXPECT_EQ(runs[1].line, 0); // the side that only closes the fill
+
+    const T2DCubic cubic({{0, 0}, {900, 0}, {-300, 700}, {600, 700}});
+    CPoint         from;
+    for (const Edge& edge : runs[0].edges) {
+        const T2DDblPoint at      = PointBetween(PointBetween(from, edge.control, 0.25),
+                                                 PointBetween(edge.control, edge.to, 0.25), 0.25);
+        double            nearest = 1e9;
+        for (double t = 0; t <= 1; t += 1e-4)
+            nearest = std::min(nearest, cubic.At(t).Distance(at));
+        EXPECT_TRUE(!edge.curved || nearest <= 1) << nearest;
+        from = edge.to;
+    }
+}
+
+TEST(MovieFormat, AnImportKeepsItsReferencesUnderNewNumbers) {
+    Movie outer;
+    int   next           = 500;
+    outer.characters[20] = Import(Write(Sample()).value(), next).value();
+    outer.exports["it"]  = 20;
+    EXPECT_EQ(next, 504);
+
+    const Movie movie  = Read(Write(outer).value()).value();
+    const auto  placed = [&](int sprite) {
+        return std::get<Place>(movie.Find<Sprite>(sprite)->frames.at(0).changes.at(0));
+    };
+    const Button& button = *movie.Find<Button>(*placed(20).id);
+    const Place   shape  = placed(button.parts.at(0).id);
+    EXPECT_EQ(button.scripts.at(0).events, 1u << ButtonDragOver);
+    EXPECT_EQ(shape.scripts.at(0).key, 'a');
+    const Bitmap& bitmap = *movie.Find<Bitmap>(movie.Find<Shape>(*shape.id)->layers[0].fills.at(0).bitmap);
+    EXPECT_EQ(Unpack(bitmap, 2).value().bgra, twoPixels.bgra);
+    EXPECT_FALSE(Unpack(bitmap, 1));
+}
+
+TEST(MovieFormat, BitmapsOfOtherWriters) {
+    const Bytes palette  = {9, 8, 7, 1, 2, 3, /* rows */ 1, 0, 0, 0, 0, 0, 0, 0},
+                fiveBits = {0x7C, 0x1F, 0, 0};
+    EXPECT_EQ(Unpack({Bitmap::Palette, false, {1, 2}, 2, Deflate(palette), {}}, 9).value().bgra,
+              (Bytes{3, 2, 1, 255, 7, 8, 9, 255}));
+    EXPECT_EQ(Unpack({Bitmap::Rgb15, false, {1, 1}, 0, Deflate(fiveBits), {}}, 9).value().bgra,
+              (Bytes{255, 0, 255, 255}));
+
+    const test::TempFolder folder;
+    ASSERT_EQ(test::Run("convert -size 2x1 xc:gray25 " + folder.Path("a.jpg")).status, 0);
+    Bytes jpeg = test::ReadFile(folder.Path("a.jpg"));
+    jpeg.insert(jpeg.begin(), {0xFF, 0xD9, 0xFF, 0xD8});
+    const Bytes seen = Unpack({Bitmap::Jpeg, true, {}, 0, jpeg, Deflate(Bytes{255, 128})}, 9).value().bgra;
+    EXPECT_NEAR(seen.at(0), 64, 2);
+    EXPECT_NEAR(seen.at(4), 128, 4);
+    EXPECT_EQ(seen.at(7), 128);
+}
+
+TEST(MovieFormat, SoundsAndVideos) {
+    const Sound wave = ReadSound(Wave()).value();
+    EXPECT_EQ(std::tuple(wave.rate, wave.stereo, wave.samples), std::tuple(0, true, 4u));
+    EXPECT_NEAR(wave.data.at(4) | wave.data.at(5) << 8, 4096 * 8000 / 5512.0, 1);
+    EXPECT_NEAR(ReadSound(Fixture("tone.mp3")).value().GetMilliseconds(), 540, 40);
+
+    Bytes file = Fixture("bars.flv");
+    for (int pass = 0; pass < 2; ++pass) {
+        const Video video = ReadVideo(file).value();
+        EXPECT_EQ(std::tuple(video.size, video.rate, video.packets.size()),
+                  std::tuple(CSize(64, 48), 10.0, 5u));
+        file[13] = 8; // now without its data tag
+    }
+    EXPECT_FALSE(ReadSound(file) || ReadVideo(Wave()) || Read(file));
+}
+
+TEST(MovieFormat, HostileFilesAreReadWithinBounds) {
+    Movie sample = Sample();
+    for (const bool compressed : {false, true}) {
+        sample.compressed = compressed;
+        const Bytes good  = Write(sample).value();
+        test::ForEachDamaged(good, 3000, [&](const Bytes& file) {
+            int        next     = 1;
+            const bool imported = Import(file, next).has_value();
+            EXPECT_TRUE(!imported || file.size() + 8 >= good.size());
+            const Movie movie = Read(file).value_or(Movie());
+            if (const Bitmap* bitmap = movie.Find<Bitmap>(1))
+                Unpack(*bitmap, 1 << 20);
+        });
+    }
+    for (const Bytes& good : {Wave(), Fixture("tone.mp3"), Fixture("bars.flv")})
+        test::ForEachDamaged(good, 1000, [](const Bytes& file) {
+            EXPECT_LE(ReadSound(file).value_or(Sound()).data.size(), 12 * file.size());
+            EXPECT_LE(ReadVideo(file).value_or(Video()).packets.size(), file.size() / 16);
+        });
+}
+
+} // namespace
