@@ -108,8 +108,7 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
 
     const bool grey    = samples.components == 1;
     const bool bilevel = grey && samples.depth == 1 && !device.IsInks() && samples.palette.empty() &&
-                         std::minmax(samples.levels[0][0], samples.levels[0][1]) ==
-                             std::pair<const BYTE&, const BYTE&>(0, 255);
+                         std::abs(samples.levels[0][0] - samples.levels[0][1]) == 255;
     const auto corner = [&](double x, double y) { return state.toDevice.ApplyTo(T2DDblPoint(x, y)).Round(); };
     PSDVIMGS   start{size.cx,
                    size.cy,

@@ -134,7 +134,7 @@ void Parser::ReadTimeline(BitReader& in, Sprite& sprite, bool main) {
 bool Parser::ReadControl(Tag tag, BitReader& in, Frame& frame) {
     const auto add = [&]<class Record>(std::vector<Record>& list, auto record) {
         if (Afford<Record>(in))
-            list.push_back(std::move(record));
+            list.emplace_back(std::move(record));
     };
     switch (tag) {
     case Tag::Place1:

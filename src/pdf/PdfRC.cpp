@@ -3,6 +3,8 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 CPdfRC::CPdfRC(RC_ColourOrder order) : CCompositeRC(order), memoryDC(std::make_unique<CDC>()) {}

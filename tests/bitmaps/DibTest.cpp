@@ -195,6 +195,18 @@ TEST(DibFunctions, Sizes) {
     EXPECT_EQ(GetCompressedDibSize(&runs), 1104);
 }
 
+TEST(DibFunctions, AHeaderInTheHostsOwnMemoryIsValidAndMakesASection) {
+    const std::vector<BYTE> packed = Pack(*MakeLt(2, 1, 32, {0xFF3366CC, 0xFF808080}));
+    const auto&             info   = *reinterpret_cast<const BITMAPINFO*>(packed.data());
+    EXPECT_TRUE(IsValidDibMem(&info));
+
+    BYTE*         bits    = nullptr;
+    const HBITMAP section = CLtBitmap::CreateHBitmap(info, bits);
+    ASSERT_TRUE(section);
+    EXPECT_TRUE(section->width == 2 && section->bottomUp && bits == section->bits);
+    EXPECT_FALSE(CLtBitmap::CreateHBitmap(info, static_cast<void*>(&bits)));
+}
+
 TEST(DibFunctions, ADeviceBitmapIsPackedAtItsDepthOrLess) {
     const auto source = MakeLt(2, 1, 32, {0xFF3366CC, 0xFF808080});
     for (const auto& [asked, depth] : {std::pair(0, 32), {64, 32}, {24, 24}, {8, 8}}) {

@@ -159,6 +159,17 @@ TEST(Persistence, EveryKindIsExactlyOneRecord) {
     EXPECT_TRUE(FromRecord(ToRecord(CFillShade()))->IsNone());
 }
 
+TEST(Persistence, ALaterSchemaOfCornerFillsIsReadAsOurs) {
+    CFillFourColour fill, read;
+    fill.SetDefaultControls(CRect(1, 2, 30, 40));
+    std::vector<BYTE> bytes = test::Archived([&](CArchive& archive) { fill.Serialize(archive); });
+    ASSERT_EQ(bytes[0], 1);
+    bytes[0] = 7;
+    Loaded(bytes, [&](CArchive& archive) { read.Serialize(archive); });
+    bytes[0] = 1;
+    EXPECT_EQ(test::Archived([&](CArchive& archive) { read.Serialize(archive); }), bytes);
+}
+
 TEST(Persistence, OldArchivesHoldWholeNumbers) {
     const auto schema = [](CArchive& archive, int number) { TCFF::SerializeSchema(archive, number); };
 
