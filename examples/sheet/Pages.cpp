@@ -60,7 +60,7 @@ void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 
     DrawSeparations(page, NextRow(rest, 420));
 
-    [[maybe_unused]] const CRect movie = rest;
+    DrawMovie(page, rest);
 }
 
 } // namespace

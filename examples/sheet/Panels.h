@@ -22,6 +22,7 @@ void DrawBothRoads(CRenderContext& page, const CRect& area);
 void DrawMeshes(CRenderContext& page, const CRect& area);
 void DrawWireFrame(CRenderContext& page, const CRect& area);
 void DrawFilters(CRenderContext& page, const CRect& area);
+void DrawMovie(CRenderContext& page, const CRect& area);
 void DrawTubes(CRenderContext& page, const CRect& area);
 void DrawResources(CRenderContext& page, const CRect& area);
 void DrawSeparations(CRenderContext& page, const CRect& area);

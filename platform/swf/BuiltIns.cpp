@@ -106,10 +106,8 @@ void InstallObjects(Interpreter& machine) {
 Value JoinItems(Array& array, Call call, Word separator) {
     CString text;
     for (size_t i = 0; i < array.items.size(); ++i) {
-        text.append(i ? separator : u"").append(*call.machine.ToText(Value(array.items[i])));
+        text.append(i ? separator : u"").append(*TextOf(call, Value(array.items[i])));
         call.machine.Spend(1 + separator.size() / 8);
-        if (text.size() > Interpreter::MostBytes / 64) // of as many joins as stand within each other
-            call.machine.Spend(text.size() / 64);
     }
     return call.machine.MakeText(std::move(text));
 }

@@ -97,6 +97,8 @@ void TCShockwaveFlash::OnKeyUp(int code) {
         stage->PressKey(false, code);
 }
 
+void TCShockwaveFlash::Invalidate() { layer = nullptr; }
+
 bool TCShockwaveFlash::Draw(CBitmap& canvas) {
     const pixels::View to = canvas.GetView();
     if (CSize(to.width, to.height) != size ||

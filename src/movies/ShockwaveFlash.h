@@ -51,6 +51,7 @@ public:
     void OnKeyUp(int code);
 
     bool HasChanged() const; // since it was last drawn
+    void Invalidate();       // gives up the picture that it keeps
 
     // Over the background, opaque, into a bitmap of 32 bits and of the player's size. False: it is another.
     bool Draw(TovixGDI::CBitmap&);

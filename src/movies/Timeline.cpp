@@ -216,7 +216,7 @@ void Instance::QueueScripts() {
     if (silent || !performance.Spend(shown.initScripts.size() + shown.scripts.size()))
         return;
     for (const swf::InitScript& script : shown.initScripts)
-        if (!std::exchange(performance.initialised[script.sprite], true))
+        if (performance.initialised.insert(script.sprite).second)
             performance.urgentTasks.push_back({this, script.code});
     for (const swf::Bytes& script : shown.scripts)
         performance.tasks.push_back({this, script});

@@ -5,6 +5,7 @@
 #include "platform/swf/Records.h"
 
 #include <deque>
+#include <set>
 
 namespace TovixGDI::player {
 
@@ -36,7 +37,7 @@ struct Performance {
     int64_t          allowance = 0, workLeft = 0;
     bool             changed = true; // since it was last drawn
 
-    std::map<int, bool> initialised; // by sprite
+    std::set<int> initialised; // sprites
 };
 
 // A character on the stage. Sprites have a timeline; buttons hold the parts of their state.
