@@ -160,6 +160,9 @@ CRect TMRMesh::GetBBox() const {
 }
 
 bool TMRMesh::GetProperties(IClassProperty* node) const {
+    if (const auto* warp = dynamic_cast<const CWarpMesh*>(mesh.get());
+        warp && warp->GetSrcBBox() != TMRTransform::GetBBox())
+        CP_SaveType(node, "SourceBox", warp->GetSrcBBox());
     return TMRTransform::GetProperties(node) && CP_SaveObject(node, "Mesh", mesh);
 }
 
@@ -168,8 +171,11 @@ bool TMRMesh::SetProperties(IClassProperty* node) {
     Kernel::CPtr<T2DMesh_Net> read;
     if (CP_LoadObject(node, "Mesh", read))
         read = read->Clone(); // another record may name the same one
-    if (auto* warp = dynamic_cast<CWarpMesh*>(read.get()))
-        warp->SetSrcBBox(TMRTransform::GetBBox(), true);
+    if (auto* warp = dynamic_cast<CWarpMesh*>(read.get())) { // which does not store what it covers
+        CRect covered = TMRTransform::GetBBox();
+        CP_LoadType(node, "SourceBox", covered);
+        warp->SetSrcBBox(covered, true);
+    }
     mesh = read;
     return true;
 }

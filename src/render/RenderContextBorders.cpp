@@ -89,7 +89,7 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
     CRect area = toPixels.ApplyToMaxRect(shape.rect);
     if (const auto visible = DrawingLineRendererRC(this).GetVisibleArea())
         area = Intersection(area, toPixels.ApplyToMaxRect(*visible));
-    else if (!IsVector() && GetDeviceClipRect().IsRectEmpty())
+    else if (!IsVector() && GetDeviceClipRect().IsRectEmpty() && !RectVisible(rect)) // a recorder has no clip
         return;
     const auto bitmap = Kernel::MakePtr<CMemoryBitmap>();
     if (area.IsRectEmpty() || !bitmap->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr) ||
