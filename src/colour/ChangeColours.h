@@ -2,8 +2,6 @@
 
 #include "platform/pixels/PixelRows.h"
 
-// Inner to this folder.
-
 namespace TovixGDI {
 
 // rgb = function(rgb, x, y) for every pixel, from several threads. Alpha stays, and so do all 16 bits of a

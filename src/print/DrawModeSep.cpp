@@ -7,6 +7,8 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
+#include "src/colour/ChangeColours.h"
+#include "src/colour/ColourChain.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourIds.h"
 #include "src/colour/MonoColour.h"
@@ -230,7 +232,7 @@ void CDrawModeSepCMYK::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDICol
     else if (!recolour && colour && colour->GetRGB(transform) == rgb)
         ink = InkOf(colour->GetKYMC(transform));
     else
-        ink = InkOf(CCMYK_Mapper::Instance()->RgbToKymc(rgb));
+        ink = InkOf(ColourChain(transform, COLOR_RGB, COLOR_CMYK)(rgb));
     *red = *green = *blue = BYTE(255 - ink);
 }
 
@@ -255,6 +257,25 @@ DWORD CDrawModeSepCMYK::Process(const CColour& colour, const CGDIColourTransform
     if (colour.IsRegistration())
         return colour.GetRGB(transform);
     return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - InkOf(colour.GetKYMC(transform))) * 0x010101;
+}
+
+// A profile is slow for single pixels, so the picture passes it as a whole.
+void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform, const CColour* recolour) const {
+    const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
+    const ColourChain  chain(transform, COLOR_RGB, COLOR_CMYK, bitmap ? bitmap->GetLogicalColourSpace() : nullptr);
+    if (view.IsEmpty() || !chain.IsManaged() || IsGivenInInks(recolour) || pixels::IsInk(view.layout) ||
+        pixels::IsPalette(view.layout)) {
+        CDrawMode::Process(bitmap, transform, recolour);
+        return;
+    }
+    CCMYKBitmap        separated(view.width, view.height, 32);
+    const pixels::View inks = separated.GetView();
+    if (!chain.Convert(inks, view))
+        throw std::bad_alloc();
+    ChangeColours(view, [&](DWORD rgb, int x, int y) {
+        const bool excluded = IsExcluded(recolour, nullptr, RedOf(rgb), GreenOf(rgb), BlueOf(rgb));
+        return DWORD(255 - (excluded ? 0 : inks.Row(y)[4 * x + GetInkIndex()])) * 0x010101;
+    });
 }
 
 bool CDrawModeSepCMYK::CanSeparate(const CBitmap* bitmap) const {

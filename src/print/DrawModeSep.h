@@ -68,12 +68,13 @@ public:
 
     bool IsOverPrint(bool, const CColour*) const override;
 
-    using CDrawMode::Process;
+    // With a transform into inks, the pixels of pictures are separated by it as colours are.
     void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
                   const CColour* colour, int shade) const override;
     void  Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
                   const CColour* recolour, const CColour* colour, int shade) const override;
     DWORD Process(const CColour&, const CGDIColourTransform*) const override;
+    void  Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
 
     // Of a CCMYKBitmap. The plate has a byte a pixel, the amount of ink, and no alpha.
     bool                  CanSeparate() const override { return true; }
