@@ -1,24 +1,28 @@
-// Draws the sample pages and saves them as PNG files, the second as page-2.png and so on:
+// Publishes the sample:
 //
 //     page out/page.png
 //
-// Each panel is a small host of its own: see the files in sheet/.
+// Beside that first page land page-2.png and so on, sample.pdf for the screen, sample-press.pdf, sample.ps, and
+// the plates of the first page in sample-plates.ps. Each panel is a small host of its own, and so is each way
+// out: see the files in sheet/.
 
-#include "sheet/Pages.h"
+#include "sheet/Outputs.h"
 
 #include <TovixGDI/Codecs.h>
-#include <TovixGDI/Devices.h>
 
 #include <atomic>
+#include <filesystem>
 #include <iostream>
 
 using namespace sheet;
 
 namespace {
 
-void SaveAsPng(CBitmap& picture, const std::string& path) {
-    picture.SetResolution(dotsPerInch, dotsPerInch);
-    Require(TovixIMG::LibPNG::Save(&picture, FromUtf8(path), {.transparent = false}), "cannot write " + path);
+void WritePng(const std::string& path, int number) {
+    Publication page(number);
+    const auto  picture = DrawIntoBitmap(page);
+    picture->SetResolution(dotsPerInch, dotsPerInch);
+    Require(TovixIMG::LibPNG::Save(picture.get(), FromUtf8(path), {.transparent = false}), "cannot write " + path);
 }
 
 } // namespace
@@ -39,16 +43,14 @@ int main(int count, char** arguments) {
 
     try {
         const std::string first = arguments[1], stem = first.substr(0, first.rfind(".png"));
-        for (int number = 1; number <= pageCount; ++number) {
-            CBitmapRC page;
-            Require(page.Create(InPixels(paper), CBitmapRC::Depth32, paper),
-                    "there is no memory for the page");
-            page.Clear(white);
-            DrawPage(page, number);
-            Require(page.GetError() == RcError::None && mistakes == 0, "not everything could be drawn");
-            SaveAsPng(*page.DetachBitmap(),
-                      number == 1 ? first : stem + '-' + std::to_string(number) + ".png");
-        }
+        const std::string sample = std::filesystem::path(first).replace_filename("sample");
+        for (int number = 1; number <= pageCount; ++number)
+            WritePng(number == 1 ? first : stem + '-' + std::to_string(number) + ".png", number);
+        WriteScreenPdf(sample + ".pdf");
+        WritePressPdf(sample + "-press.pdf");
+        WritePostScript(sample + ".ps");
+        WritePlates(sample + "-plates.ps", 1);
+        Require(mistakes == 0, "not everything could be drawn");
     } catch (const std::exception& failure) {
         std::cerr << "page: " << failure.what() << '\n';
         return 1;

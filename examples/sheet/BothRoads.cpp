@@ -140,9 +140,8 @@ void DrawBothRoads(CRenderContext& page, const CRect& area) {
 
     const CRect    left  = DrawCaption(page, cells[0], u"On a render context");
     const CRect    right = DrawCaption(page, cells[1], u"On a render target");
-    const Postcard card  = MakePostcard(left);
-    page.DrawBitmap(DrawOnRenderContext(card).get(), left);
-    page.DrawBitmap(DrawOnRenderTarget(card).get(), right);
+    page.DrawBitmap(Once(left, [&] { return DrawOnRenderContext(MakePostcard(left)); }).get(), left);
+    page.DrawBitmap(Once(right, [&] { return DrawOnRenderTarget(MakePostcard(left)); }).get(), right);
 }
 
 } // namespace sheet

@@ -78,10 +78,9 @@ void DrawPlates(CRenderContext& page, const CBitmap& chart, const CRect& box) {
                                MakeKymc(0, 0, 0, 255)};
     const auto      cells   = Split(box, 2, 2, 3 * pixel);
     const CSize     size    = InPixels(cells[0]);
-    const auto      reduced = chart.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+const auto reduced = Once(box, [&] { return chart.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth); });
     Require(reduced != nullptr, "there is no memory for a chart");
 
-    page.SetColourTransform(MakeColourTransform(Destination::Screen).get());
     for (int channel = 0; channel < 4; ++channel) {
         const auto fill  = MakePtr<CFillSolid>(CCMYKColour(inks[channel]));
         const auto plate = MakePtr<CTransparencyBitmap>();
@@ -92,7 +91,6 @@ void DrawPlates(CRenderContext& page, const CBitmap& chart, const CRect& box) {
         const CBrushSession brush(&page, fill.get(), plate.get());
         page.Rectangle(cells[channel]);
     }
-    page.SetColourTransform(nullptr);
 }
 
 template <class Patch>
@@ -101,7 +99,7 @@ void DrawRoundTrip(CRenderContext& page, const CRect& row, RC_ColourOrder order,
     CPtr<CBitmap> chart;
     for (size_t step = 0; const CRect& cell : Split(row, 3, 1, 16 * pixel)) {
         const CRect box = DrawCaption(page, cell, captions[step++]);
-        chart           = chart ? Convert(*chart) : MakeChart(order, box, patch);
+        chart           = Once(box, [&] { return chart ? Convert(*chart) : MakeChart(order, box, patch); });
         if (chart->IsCMYK())
             DrawPlates(page, *chart, box);
         else

@@ -90,7 +90,7 @@ void DrawSwatch(CRenderContext& page, const CRect& cell, const CFill* fill, cons
 void DrawFills(CRenderContext& page, const CRect& area) {
     const CRect body    = DrawHeading(page, area, u"Fills",
                                       u"Opaque above, and below through the transparency of the same kind");
-    const auto  samples = MakeSamples();
+    const auto& samples = Once(area, [] { return MakeSamples(); });
     const auto  columns = Split(body, int(samples.size()), 1, 8 * pixel);
 
     for (size_t i = 0; const Sample& sample : samples) {

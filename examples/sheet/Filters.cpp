@@ -90,48 +90,56 @@ CPtr<CLtBitmap> MakeVignette(const CLtBitmap& picture) {
     return faded;
 }
 
-// Without a caption, the name of the filter that took it
-void DrawFile(CRenderContext& page, const CRect& cell, Filters& filters, Filter::Bytes file,
-              CString caption = {}) {
-    const CPtr<CBitmap> loaded = filters.Load(file, nullptr);
-    Require(loaded != nullptr, "no filter took a picture");
-    if (caption.empty())
-        caption = filters.ImportFilterFromGuid(loaded->GetContainerFormat())->GetDescription();
-    const CRect place = DrawCaption(page, cell, caption);
-    DrawChequers(page, place);
-    page.DrawBitmap(loaded.get(), place);
-}
+struct Loaded {
+    CPtr<CBitmap> picture;
+    CString       caption;
+};
 
-} // namespace
-
-void DrawFilters(CRenderContext& page, const CRect& area) {
-    const CRect body    = DrawHeading(page, area, u"Filters",
-                                      u"Recognised by their bytes; exported with a palette and a matte");
-    const auto  cells   = Split(body, 8, 1, 14 * pixel);
-    const auto  picture = MakeLandscape(InPixels(AboveCaption(cells[0])));
-
-    Filters filters;
-    auto    cell = cells.begin();
+std::vector<Loaded> SaveAndLoad(CSize size) {
+    Filters             filters;
+    std::vector<Loaded> all;
+    const auto          load = [&](Filter::Bytes file, CString caption) { // without one, the filter's name
+        const CPtr<CBitmap> loaded = filters.Load(file, nullptr);
+        Require(loaded != nullptr, "no filter took a picture");
+        if (caption.empty())
+            caption = filters.ImportFilterFromGuid(loaded->GetContainerFormat())->GetDescription();
+        all.push_back({loaded, caption});
+    };
+    const auto picture = MakeLandscape(size);
     for (const auto write :
          {&ForeignFile::Psd, &ForeignFile::Pcx, &ForeignFile::SunRaster, &ForeignFile::Targa})
-        DrawFile(page, *cell++, filters, (ForeignFile(*picture).*write)());
+        load((ForeignFile(*picture).*write)(), {});
 
-    const auto drawExport = [&](const CBitmap& bitmap, const GUID& format, int depth, int index,
-                                const CString& caption) {
+    const auto save = [&](const CBitmap& bitmap, const GUID& format, int depth, int index,
+                          const CString& caption) {
         Filter::tagExportInfo settings;
         Filter::RawData       file;
         filters.DefaultExportSettings(settings, format, &bitmap, depth, index, true);
         settings.matte = gold;
         settings.SetDither(DitherType::FloydSteinberg);
         Require(filters.Save(&bitmap, file, format, &settings), "could not export " + ToUtf8(caption));
-        DrawFile(page, *cell++, filters, file->GetBytes(),
-                 Format(u"%s, %.0f kB", caption, file->GetSize() / 1000.0));
+        load(file->GetBytes(), Format(u"%s, %.0f kB", caption, file->GetSize() / 1000.0));
     };
     const auto vignette = MakeVignette(*picture);
-    drawExport(*picture, FormatId::Jpeg2000, -1, 9, u"JPEG 2000");
-    drawExport(*vignette, FormatId::Jpeg2000, -1, 0, u"With alpha");
-    drawExport(*vignette, FormatId::Gif, 8, 0, u"GIF on gold");
-    drawExport(*vignette, FormatId::Png, 4, 9, u"16 colours");
+    save(*picture, FormatId::Jpeg2000, -1, 9, u"JPEG 2000");
+    save(*vignette, FormatId::Jpeg2000, -1, 0, u"With alpha");
+    save(*vignette, FormatId::Gif, 8, 0, u"GIF on gold");
+    save(*vignette, FormatId::Png, 4, 9, u"16 colours");
+    return all;
+}
+
+} // namespace
+
+void DrawFilters(CRenderContext& page, const CRect& area) {
+    const CRect body  = DrawHeading(page, area, u"Filters",
+                                    u"Recognised by their bytes; exported with a palette and a matte");
+    const auto  cells = Split(body, 8, 1, 14 * pixel);
+    const auto& files = Once(area, [&] { return SaveAndLoad(InPixels(AboveCaption(cells[0]))); });
+    for (size_t i = 0; const Loaded& file : files) {
+        const CRect place = DrawCaption(page, cells[i++], file.caption);
+        DrawChequers(page, place);
+        page.DrawBitmap(file.picture.get(), place);
+    }
 }
 
 } // namespace sheet

@@ -70,6 +70,10 @@ void WriteWrapped(CRenderContext& page, const CRect& box, const CString& text, i
 }
 
 CRect DrawHeading(CRenderContext& page, CRect panel, const CString& title, const CString& remark) {
+    auto* const contents = dynamic_cast<Contents*>(page.GetAppContext());
+    if (contents && std::ranges::count(contents->panels, panel, &Contents::Panel::area) == 0)
+        contents->panels.push_back({title, panel});
+
     FillBox(page, CutTop(panel, pixel), silver);
     const int baseline = CutTop(panel, 27 * pixel, 12 * pixel).bottom;
     Write(page, {panel.left, baseline}, title, {.size = 21 * pixel, .bold = true});

@@ -6,6 +6,9 @@
 #include <TovixGDI/Host.h>
 #include <TovixGDI/RenderContexts.h>
 
+#include <map>
+#include <mutex>
+
 namespace sheet {
 
 using namespace TovixGDI;
@@ -28,6 +31,18 @@ constexpr COLORREF coral  = RGB(232, 78, 84);
 constexpr COLORREF gold   = RGB(255, 200, 80);
 
 void Require(bool success, const std::string& failure); // throws
+
+// Outputs that flatten transparency have a page drawn again and again. So what takes time to make is made once
+// for each place on the page, and kept unchanged for as long as the program runs.
+template <class Make>
+const auto& Once(const CRect& place, Make make) {
+    static auto&          kept = *new std::map<std::array<int, 4>, decltype(make())>;
+    static std::mutex     lock;
+    const std::lock_guard held(lock);
+    const std::array      key{place.left, place.top, place.right, place.bottom};
+    const auto            found = kept.find(key);
+    return (found != kept.end() ? found : kept.emplace(key, make()).first)->second;
+}
 
 // Areas
 
@@ -52,6 +67,15 @@ struct TextStyle {
 CGDIFont MakeFont(const CString& face, int size, bool bold = false);
 void     Write(CRenderContext&, CPoint onBaseline, const CString&, const TextStyle&);
 void     WriteWrapped(CRenderContext&, const CRect&, const CString&, int size); // centred, from the top
+
+// As the application's context of a page, it hears of each heading.
+struct Contents : CObject {
+    struct Panel {
+        CString title;
+        CRect   area;
+    };
+    std::vector<Panel> panels;
+};
 
 // They answer the room that is left: below the heading, above the caption.
 CRect DrawHeading(CRenderContext&, CRect panel, const CString& title, const CString& remark);

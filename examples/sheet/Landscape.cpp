@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 namespace sheet {
 namespace {
@@ -27,19 +28,18 @@ double Ease(double from, double to, double value) {
 }
 
 // A number from 0 to 1 for each point of the lattice, the same on every run
-double Chance(double x, double y) {
-    uint32_t bits = uint32_t(int(x)) * 0x9E3779B1u + uint32_t(int(y)) * 0x85EBCA77u;
+double Chance(int x, int y) {
+    uint32_t bits = uint32_t(x) * 0x9E3779B1u + uint32_t(y) * 0x85EBCA77u;
     bits          = (bits ^ bits >> 15) * 0x2C1B3C6Du;
     bits          = (bits ^ bits >> 13) * 0x297A2D39u;
     return (bits ^ bits >> 16) / 4294967296.0;
 }
 
 double Noise(double x, double y) {
-    const double left = std::floor(x), top = std::floor(y);
-    const auto   along = [&](double row) {
-        return std::lerp(Chance(left, row), Chance(left + 1, row), Ease(0, 1, x - left));
-    };
-    return std::lerp(along(top), along(top + 1), Ease(0, 1, y - top));
+    const int    left = int(x) - (x < int(x)), top = int(y) - (y < int(y));
+    const double across = Ease(0, 1, x - left);
+    const auto   along = [&](int row) { return Between(Chance(left, row), Chance(left + 1, row), across); };
+    return Between(along(top), along(top + 1), Ease(0, 1, y - top));
 }
 
 // Octaves of noise, each twice as fine and half as strong
@@ -123,13 +123,11 @@ Light Look(double x, double y) { return y < shore ? AboveWater(x, y) : Lake(x, y
 
 BYTE ToLevel(double value) { return BYTE(std::clamp(value, 0.0, 255.0) + 0.5); }
 
-} // namespace
-
-CPtr<CLtBitmap> MakeLandscape(CSize size) {
+CPtr<CLtBitmap> Paint(CSize size) {
     // Twice as fine as it is wanted: reducing it smooths the edges.
     CLtBitmap          fine(2 * size.cx, 2 * size.cy, 24, Kernel::ColourOrder::Bgr);
     const pixels::View view = fine.GetView();
-    for (int y = 0; y < view.height; ++y) {
+    const auto paintRow = [&](int y) {
         BYTE* next = view.Row(y);
         for (int x = 0; x < view.width; ++x) {
             const Light light = Look((x - view.width / 2.0) / view.height, double(y) / view.height);
@@ -137,10 +135,25 @@ CPtr<CLtBitmap> MakeLandscape(CSize size) {
             *next++           = ToLevel(light.green);
             *next++           = ToLevel(light.red);
         }
+    };
+    {
+        const int                 count = int(std::max(std::thread::hardware_concurrency(), 1u));
+        std::vector<std::jthread> painters;
+        for (int first = 0; first < count; ++first)
+            painters.emplace_back([&, first] {
+                for (int y = first; y < view.height; y += count)
+                    paintRow(y);
+            });
     }
     const auto picture = fine.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
     Require(picture != nullptr, "there is no memory for a picture");
     return picture;
+}
+
+} // namespace
+
+CPtr<CLtBitmap> MakeLandscape(CSize size) {
+    return Once(CRect(CPoint(), size), [&] { return Paint(size); });
 }
 
 } // namespace sheet

@@ -10,6 +10,7 @@ namespace {
 
 // The library strings the objects of a chain along a path; what they are is up to the host.
 class Beads : public CChain {
+    TOVIX_CLASS(Beads) // so that it can be stored
 public:
     int GetSize() const override { return int(std::size(colours)); }
 
@@ -26,8 +27,9 @@ public:
         bead.Transform(placement);
 
         const CGDIBrush brush(colours[index]);
+        const CGDIPen   pen(brush.GetFill(), CLineStyle::GetNull()); // render targets fill with the pen's colour
         renderer->PushBrush(&brush);
-        renderer->PushPen(CGDIPen::GetNull());
+        renderer->PushPen(&pen);
         renderer->PolyPolygon(bead, {int(bead.size())});
         renderer->PopPen();
         renderer->PopBrush();
@@ -37,6 +39,8 @@ private:
     static constexpr CRect    box{-5000, -5000, 5000, 5000};
     static constexpr COLORREF colours[] = {blue, coral, teal, gold};
 };
+
+TOVIX_CLASS_IMPL(Beads, CChain::GetThisClass(), 1)
 
 constexpr int wide = 18 * pixel;
 

@@ -201,12 +201,14 @@ void DrawFlags(CRenderContext& page, const CRect& first, const CRect& second) {
         page.Rectangle(cloth);
     }
 
+    const auto drawOnTarget = [&] {
     BitmapRenderTarget target;
     Prepare(target, first, pale);
     target.PushDistortion(MakePtr<WarpMeshDistortion>(flag));
     target.DrawBitmap(picture.get(), cloth, nullptr, nullptr, RenderTargetBitmapQuality::Bilinear);
     target.DrawRectangle(cloth, nullptr, &hem);
-    page.DrawBitmap(target.Detach(nullptr).get(), second);
+return target.Detach(nullptr); };
+page.DrawBitmap(Once(second, drawOnTarget).get(), second);
 }
 
 // ---- A texture
@@ -255,9 +257,10 @@ void DrawMeshes(CRenderContext& page, const CRect& area) {
     envelopes.left = upper.right + gap;
 
     const auto apples = Split(upper, 2, 1, gap);
-    DrawApple(page, *MakeApple(DrawCaption(page, apples[0], u"A mesh gradient of 3 × 3 patches")));
+const CRect whole = DrawCaption(page, apples[0], u"A mesh gradient of 3 × 3 patches");
+DrawApple(page, *Once(whole, [&] { return MakeApple(whole); }));
     const CRect edited = DrawCaption(page, apples[1], u"In the mesh tool, with one junction selected");
-    page.DrawBitmap(DrawEditor(edited).get(), edited);
+    page.DrawBitmap(Once(edited, [&] { return DrawEditor(edited); }).get(), edited);
 
     const char16_t* const names[] = {u"Arch down", u"Arch up", u"Bulge",    u"Pinch",
                                      u"Wave",      u"Flag",    u"Wide top", u"Wide bottom"};
@@ -269,7 +272,7 @@ void DrawMeshes(CRenderContext& page, const CRect& area) {
     DrawFlags(page, DrawCaption(page, lower[0], u"A picture and its hem, on a render context"),
               DrawCaption(page, lower[1], u"The same on a render target"));
     const CRect textured = DrawCaption(page, lower[2], u"Shapes under a blend texture");
-    page.DrawBitmap(DrawOnCanvas(textured).get(), textured);
+    page.DrawBitmap(Once(textured, [&] { return DrawOnCanvas(textured); }).get(), textured);
 }
 
 } // namespace sheet

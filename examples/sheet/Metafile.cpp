@@ -92,24 +92,32 @@ CPtr<CLtBitmap> MakeCanvas(CSize pixels) {
     return canvas;
 }
 
+CPtr<CLtBitmap> DrawDirectly(CSize size) {
+    const auto canvas = MakeCanvas(size);
+    DrawScene(*canvas->GetBitmapDC());
+    Require(!canvas->GetBitmapDC()->Failed(), "a device context failed");
+    return canvas;
+}
+
+CPtr<CLtBitmap> Play(const HENHMETAFILE& metafile, CSize size) {
+    const auto canvas = MakeCanvas(size);
+    Require(metafile && gdi::Play(metafile, CRect(CPoint(), size), *canvas->GetBitmapDC()->Sink()),
+            "the metafile could not be played");
+    return canvas;
+}
+
 } // namespace
 
 void DrawMetafile(CRenderContext& page, const CRect& area) {
     const CRect body  = DrawHeading(page, area, u"Metafiles", u"Device contexts draw with hard edges");
     const auto  cells = Split(body, 2, 1, 12 * pixel);
 
-    const CRect left   = DrawCaption(page, cells[0], u"Drawn directly");
-    const CSize size   = InPixels(left);
-    const auto  direct = MakeCanvas(size);
-    DrawScene(*direct->GetBitmapDC());
-    Require(!direct->GetBitmapDC()->Failed(), "a device context failed");
-    page.DrawBitmap(direct.get(), left);
+    const CRect left = DrawCaption(page, cells[0], u"Drawn directly");
+    const CSize size = InPixels(left);
+    page.DrawBitmap(Once(left, [&] { return DrawDirectly(size); }).get(), left);
 
-    const std::vector<BYTE> file     = RecordScene(size);
-    const HENHMETAFILE      metafile = gdi::OpenEmf(file);
-    const auto              played   = MakeCanvas(size);
-    Require(metafile && gdi::Play(metafile, CRect(CPoint(), size), *played->GetBitmapDC()->Sink()),
-            "the metafile could not be played");
+    const HENHMETAFILE metafile = Once(area, [&] { return gdi::OpenEmf(RecordScene(size)); });
+    const auto         played   = Once(area, [&] { return Play(metafile, size); });
     page.DrawBitmap(
         played.get(),
         DrawCaption(page, cells[1], Format(u"Played from an EMF of %d records", metafile->records.size())));

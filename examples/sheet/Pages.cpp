@@ -1,6 +1,7 @@
 #include "Pages.h"
 
 #include "Panels.h"
+#include "Press.h"
 
 namespace sheet {
 
@@ -11,6 +12,12 @@ constexpr int margin = 77 * pixel, gutter = 40 * pixel;
 CRect NextRow(CRect& rest, int pixels) { return CutTop(rest, pixels * pixel, 28 * pixel); }
 
 void DrawTitle(CRenderContext& page, const CRect& area, int number) {
+    {
+        const CCMYKColour   spot = MakeSpotColour();
+        const CBrushSession brush(&page, &spot);
+        page.Rectangle(spotBand);
+    }
+
     const int baseline = area.top + 52 * pixel;
     Write(page, {area.left, baseline}, u"TovixGDI", {.size = 70 * pixel, .bold = true});
 
@@ -18,6 +25,13 @@ void DrawTitle(CRenderContext& page, const CRect& area, int number) {
     Write(page, {area.right, baseline - 27 * pixel},
           u"Shapes, text, pictures and colour for the pages of a publishing program", remark);
     Write(page, {area.right, baseline}, Format(u"Page %d of %d", number, pageCount), remark);
+}
+
+void DrawFooter(CRenderContext& page) {
+    CRect line = signature;
+    line.top   = line.bottom - pixel;
+    FillBox(page, line, silver);
+    Write(page, {line.left - 8 * pixel, line.bottom}, u"Proof read by", {.colour = muted, .align = TextAlign::Right});
 }
 
 void DrawFirstPage(CRenderContext& page, CRect rest) {
@@ -65,13 +79,21 @@ void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 
 } // namespace
 
-void DrawPage(CRenderContext& page, int number) {
+void Publication::Render(CRenderContext* context) {
+CRenderContext& page = *context;
+page.SetAppContext(&contents);
     CRect rest = paper;
     rest.DeflateRect(margin, margin);
+
+    page.BeginLayer(u"Master page", true, true);
     DrawTitle(page, NextRow(rest, 66), number);
+    DrawFooter(page);
+    page.EndLayer();
+
     constexpr std::array<void (*)(CRenderContext&, CRect), pageCount> pages = {DrawFirstPage, DrawSecondPage,
                                                                                DrawThirdPage};
     pages.at(number - 1)(page, rest);
+page.SetAppContext(nullptr);
 }
 
 } // namespace sheet

@@ -11,14 +11,16 @@ namespace {
 // These files stay in memory. Save and Load also take a path.
 template <class Library>
 void DrawRoundTrip(CRenderContext& page, const CRect& cell, const CBitmap& picture, const CString& format) {
-    CPtr<Kernel::RefRawData> file;
-    Require(Library::Save(&picture, file), "a picture could not be saved as " + ToUtf8(format));
+    const auto& [loaded, bytes] = Once(cell, [&] {
+        CPtr<Kernel::RefRawData> file;
+        Require(Library::Save(&picture, file), "a picture could not be saved as " + ToUtf8(format));
 
-    CLtBitmap loaded;
-    Require(Library::Load(file->GetData(), file->GetSize(), &loaded) && loaded.Size() == picture.Size(),
-            "a picture could not be loaded from " + ToUtf8(format));
-    page.DrawBitmap(&loaded,
-                    DrawCaption(page, cell, Format(u"%s, %.0f kB", format, file->GetSize() / 1000.0)));
+        const auto read = MakePtr<CLtBitmap>();
+        Require(Library::Load(file->GetData(), file->GetSize(), read.get()) && read->Size() == picture.Size(),
+                "a picture could not be loaded from " + ToUtf8(format));
+        return std::pair(read, file->GetSize());
+    });
+    page.DrawBitmap(loaded.get(), DrawCaption(page, cell, Format(u"%s, %.0f kB", format, bytes / 1000.0)));
 }
 
 } // namespace

@@ -1,8 +1,9 @@
 #include "Press.h"
 
 namespace sheet {
+namespace {
 
-CPtr<CGDIColourTransform> MakeColourTransform(Destination destination) {
+CPtr<CGDIColourTransform> Link(Destination destination) {
     // Profiles are found by name among those that are installed.
     const CString screen = u"sRGB.icc", press = u"default_cmyk.icc";
     const bool    toInks = destination == Destination::Press;
@@ -14,6 +15,19 @@ CPtr<CGDIColourTransform> MakeColourTransform(Destination destination) {
     Require(toInks ? transform->HasRgbTransform() : transform->HasCmykTransform(),
             "a colour profile is missing");
     return transform;
+}
+
+} // namespace
+
+CPtr<CGDIColourTransform> MakeColourTransform(Destination destination) {
+    static const auto screen = Link(Destination::Screen), press = Link(Destination::Press);
+    return destination == Destination::Press ? press : screen;
+}
+
+CCMYKColour MakeSpotColour() {
+    CCMYKColour spot(MakeKymc(220, 0, 110, 0), u"Lagoon");
+    spot.SetIsSpotColour(true);
+    return spot;
 }
 
 } // namespace sheet

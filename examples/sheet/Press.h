@@ -9,6 +9,16 @@ namespace sheet {
 
 enum class Destination { Screen, Press };
 
-CPtr<CGDIColourTransform> MakeColourTransform(Destination);
+CPtr<CGDIColourTransform> MakeColourTransform(Destination); // shared by all who ask
+
+CCMYKColour MakeSpotColour(); // the fifth ink
+
+struct ColourManager : IColourManager {
+    bool IsCMYKDocument() const override { return false; }
+
+    CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk, const CString&) const override {
+        return MakeColourTransform(cmyk ? Destination::Press : Destination::Screen);
+    }
+};
 
 } // namespace sheet

@@ -4,12 +4,13 @@
 
 namespace sheet {
 
-// Resources load through the published manager, which this one is while it lives.
-struct PublishedFilters : TovixGDI::FilterManager {
-    PublishedFilters() { SetInstance(this); }
-    ~PublishedFilters() override { SetInstance(previous); }
-
-    FilterManager* const previous = GetInstance();
-};
+// Resources load through the published manager and point at its filters, so it must outlive them.
+inline TovixGDI::FilterManager& PublishFilters() {
+    struct Published : TovixGDI::FilterManager {
+        Published() { SetInstance(this); }
+    };
+    static auto& manager = *new Published;
+    return manager;
+}
 
 } // namespace sheet

@@ -44,16 +44,8 @@ Pictures Open(const CString& path) {
     return pictures;
 }
 
-} // namespace
-
-void DrawResources(CRenderContext& page, const CRect& area) {
-    const CRect body =
-        DrawHeading(page, area, u"Document resources",
-                    u"Saved in a document, whose folder was then moved; loaded when they are drawn");
-    const auto  cells = Split(body, 5, 1, 14 * pixel);
-    const CSize size  = InPixels(AboveCaption(cells[0]));
-
-    PublishedFilters filters;
+Pictures MakeDocument(CSize size) {
+    FilterManager& filters = PublishFilters();
     const Folder     folder;
     const auto       import = [&](const char* name, CSize pixels, bool embed) {
         filters.Save(MakeLandscape(pixels).get(), folder / name);
@@ -74,6 +66,20 @@ void DrawResources(CRenderContext& page, const CRect& area) {
     const Pictures opened = Open(folder / "new/document.zip");
     opened[3]->SetSubSamplingIndex(3, true, true, false);
     opened[4]->SetFileName(u"gone/holiday.jpg"); // the same on every run
+    for (const auto& picture : opened) // while the folder is there
+        picture->GetBitmap(true);
+    return opened;
+}
+
+} // namespace
+
+void DrawResources(CRenderContext& page, const CRect& area) {
+    const CRect body =
+        DrawHeading(page, area, u"Document resources",
+                    u"Saved in a document, whose folder was then moved; loaded when they are asked for");
+    const auto  cells = Split(body, 5, 1, 14 * pixel);
+const Pictures& opened = Once(area, [&] { return MakeDocument(InPixels(AboveCaption(cells[0]))); });
+
     const CString captions[] = {u"Linked, and found again", u"Embedded; its file has gone",
                                 u"Turned, in the same bytes", u"Reduced, as when memory is short",
                                 u"Linked to a file that has gone"};

@@ -78,7 +78,7 @@ void DrawSample(CRenderContext& page, const CRect& box, const Sample& sample) {
 }
 
 void DrawRaggedPicture(CRenderContext& page, const CRect& box) {
-    const auto edge = MakeStroke(MakeCharcoalEdge(), 64);
+const auto edge = MakeStroke(Once(box, [] { return MakeCharcoalEdge(); }), 64);
     edge->SetAddOuter(false);
     const CEdgeSession  ragged(&page, CFill::GetNull(), edge.get());
     const CBrushSession plain(&page, CBrushNone());
@@ -96,10 +96,10 @@ void DrawRaggedShapes(CRenderContext& page, const CRect& box) {
         const CPenSession   none(&page, CPenNone());
         page.Ellipse(cell);
     };
-    const auto outwards = MakeStroke(MakeCharcoalEdge(), 44);
+    const auto outwards = MakeStroke(Once(halves[0], [] { return MakeCharcoalEdge(); }), 44);
     outwards->SetAddInner(false);
     draw(halves[0], coral, outwards);
-    draw(halves[1], teal, MakeStroke(MakeRope(), 20));
+    draw(halves[1], teal, MakeStroke(Once(halves[1], [] { return MakeRope(); }), 20));
 }
 
 void DrawFramedPicture(CRenderContext& page, const CRect& box) {
@@ -109,7 +109,7 @@ void DrawFramedPicture(CRenderContext& page, const CRect& box) {
     inside.DeflateRect(band, band);
     const CBrushSession plain(&page, CBrushNone());
     page.DrawBitmap(MakeLandscape(InPixels(inside)).get(), inside);
-    page.DrawTiledBorder(Moulding(), box, Moulding::sides, band, nullptr, BorderFlags::AllSides);
+    page.DrawTiledBorder(Once(box, [] { return Moulding(); }), box, Moulding::sides, band, nullptr, BorderFlags::AllSides);
 }
 
 } // namespace
@@ -118,7 +118,7 @@ void DrawStrokes(CRenderContext& page, const CRect& area) {
     CRect body = DrawHeading(page, area, u"Brush strokes",
                              u"Lines under pressure, textures laid along a path, sprays, edges and borders");
 
-    const auto samples = MakeSamples();
+    const auto& samples = Once(area, [] { return MakeSamples(); });
     const auto cells   = Split(CutTop(body, 528 * pixel, 12 * pixel), 4, 3, 12 * pixel);
     for (size_t i = 0; const Sample& sample : samples) {
         const CRect box = DrawCaption(page, cells[i++], sample.name);

@@ -53,23 +53,34 @@ std::vector<BYTE> MakeTubeFile() {
     return {file.begin(), file.end()};
 }
 
+struct Flowers {
+    CPtr<PSPBitmapResource>          tube = MakePtr<PSPBitmapResource>();
+    std::vector<CPtr<const CBitmap>> trail;
+
+    Flowers() {
+        PublishFilters();
+        Require(tube->Create(MakeTubeFile(), nullptr), "could not load a tube");
+        while (trail.size() < 15) {
+            tube->SetBitmapSelectionIndex(tube->GenerateBitmapSelectionIndex());
+            trail.push_back(tube->GetBitmap());
+        }
+    }
+};
+
 } // namespace
 
 void DrawTubes(CRenderContext& page, const CRect& area) {
-    const PublishedFilters filters;
-    PSPBitmapResource      tube;
-    Require(tube.Create(MakeTubeFile(), nullptr), "could not load a tube");
+    const Flowers& flowers = Once(area, [] { return Flowers(); });
 
     const CRect body =
         DrawHeading(page, area, u"Picture tubes", u"One file's nine cells, as a border and as a trail");
     const float sides[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
-    page.DrawTiledBorder(tube, body, sides, 48 * pixel, nullptr, BorderFlags::AllSides);
+    page.DrawTiledBorder(*flowers.tube, body, sides, 48 * pixel, nullptr, BorderFlags::AllSides);
 
-    for (int i = 0; i <= 14; ++i) {
-        tube.SetBitmapSelectionIndex(tube.GenerateBitmapSelectionIndex());
+    for (int i = 0; i < std::ssize(flowers.trail); ++i) {
         CRect place(PointIn(body, 0.15 + 0.05 * i, 0.5 + 0.17 * std::sin(i * 0.6)), CSize());
         place.InflateRect(cell / 2 * pixel, cell / 2 * pixel);
-        page.DrawBitmap(tube.GetBitmap().get(), place);
+        page.DrawBitmap(flowers.trail[i].get(), place);
     }
 }
 

@@ -51,7 +51,7 @@ void DrawCard(CRenderContext& context, const CRect& card) {
     DrawLine(context, part(0.06, 0.6, 0.94, 0.72), swelling, teal);
 
     CLineStyleStroke bristles(30. * pixel);
-    bristles.GetStroke().SetBrush(MakeDryBristles().get());
+    bristles.GetStroke().SetBrush(Once(card, [] { return MakeDryBristles(); }).get());
     bristles.SetSeed(7);
     DrawLine(context, part(0.06, 0.78, 0.94, 0.9), bristles, blue);
 }
@@ -64,14 +64,16 @@ void DrawWireFrame(CRenderContext& page, const CRect& area) {
     DrawCard(page, DrawCaption(page, cells[0], u"Finished"));
 
     const CRect  card = DrawCaption(page, cells[1], u"Outlines, and the pieces that lines are built of");
-    const CRect  pixels(CPoint(), InPixels(card));
+const auto drawWires = [&] {
+const CRect pixels(CPoint(), InPixels(card));
     CWireFrameRC wires;
     wires.SetRect(pixels);
     wires.SetViewTransform(T2DLtGeneral(pixels, card));
     wires.Erase(pixels);
     DrawCard(wires, card);
     Require(!wires.HadError(), "the wire frame failed");
-    page.DrawBitmap(wires.GetBitmap().get(), card);
+return wires.GetBitmap(); };
+page.DrawBitmap(Once(card, drawWires).get(), card);
 }
 
 } // namespace sheet

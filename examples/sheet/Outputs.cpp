@@ -1,0 +1,151 @@
+#include "Outputs.h"
+
+#include "Press.h"
+
+#include <TovixGDI/Devices.h>
+#include <TovixGDI/Pdf.h>
+#include <TovixGDI/WinMetafiles.h>
+
+#include <functional>
+
+namespace sheet {
+namespace {
+
+constexpr char16_t title[] = u"TovixGDI: a sample";
+
+void Render(CRenderContext& context, CRenderer& page, Destination destination) {
+    context.SetColourTransform(MakeColourTransform(destination).get());
+    context.Render(&page);
+    Require(!context.HadError(), "not everything could be drawn");
+}
+
+// The sheet is larger than the page by the margin on every side. `finish` adds what is no drawing.
+void WritePdf(const std::string& path, const PDFSettings& settings, int margin,
+              const std::function<void(CPDFDevice&, const Publication&)>& finish) {
+    CSummaryInformation summary(u"TovixGDI");
+    summary.title = title;
+
+    CPDFDevice document(&settings);
+    settings.OnPreOpen(&document);
+    Require(document.Open(FromUtf8(path), settings.GetOpenOptions()), "cannot write " + path);
+    settings.OnPostOpen(&document, &summary);
+    const ColourManager colours;
+    document.SetColourManager(&colours, true);
+
+    const bool  inks = document.IsCMYK();
+    const CRect sheet(0, 0, paper.right + 2 * margin, paper.bottom + 2 * margin);
+    for (int number = 1; number <= pageCount; ++number) {
+        document.BeginPage(sheet);
+        document.SetTrimBox(CRect(CPoint(margin, margin), paper.Size()));
+        document.SetBleedBox(sheet);
+
+        Publication page(number);
+        CPdfRC      context(inks ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
+        context.SetPDFSettings(&settings);
+        Require(context.Create(sheet, document.GetHandle()), "there is no render context for a PDF page");
+        context.SetViewTransform(T2DLtTranslate(margin, margin));
+        Render(context, page, inks ? Destination::Press : Destination::Screen);
+
+        if (finish)
+            finish(document, page);
+        document.EndPage();
+    }
+    document.Close();
+}
+
+// A print job that goes into a file
+class Job {
+public:
+    explicit Job(const std::string& file) : path(file) {
+        const CRect pixels(0, 0, dc->GetDeviceCaps(HORZRES), dc->GetDeviceCaps(VERTRES));
+        context.Create(pixels);
+        context.AttachDeviceDC(dc.get());
+        context.SetViewTransform(T2DLtGeneral(pixels, paper));
+        context.SetRCFlag(RC_Flags::PostScript, true);
+        context.SetTransparentOptions(2 * dotsPerInch, false, false, CPrinterRC::ImageWhole);
+        const DOCINFOW document{title, FromUtf8(path)};
+        Require(dc->StartDocW(&document) > 0, "cannot write " + path);
+    }
+
+    void Print(int number, const CDrawModeSep* plate = nullptr) {
+        context.SetRCFlag(RC_Flags::Separation, plate != nullptr);
+        context.PushDrawMode(plate);
+        Publication page(number);
+        context.StartPage();
+        Render(context, page, plate ? Destination::Press : Destination::Screen);
+        context.EndPage();
+        context.PopDrawMode();
+    }
+
+    void End() { Require(context.EndDoc() > 0, "cannot write " + path); }
+
+private:
+    const std::string          path;
+    const std::unique_ptr<CDC> dc = MakePrinter().CreatePrinterDC();
+    CPrinterRC                 context;
+};
+
+} // namespace
+
+CPtr<CBitmap> DrawIntoBitmap(CRenderer& page, RC_ColourOrder order) {
+    CBitmapRC context(order);
+    Require(context.Create(InPixels(paper), CBitmapRC::Depth32, paper), "there is no memory for the page");
+    context.Clear(context.IsCMYK() ? 0 : white);
+    Render(context, page, context.IsCMYK() ? Destination::Press : Destination::Screen);
+    return context.DetachBitmap();
+}
+
+void WriteScreenPdf(const std::string& path) {
+    PDFSettings settings;
+    settings.embedFonts         = true;
+    settings.excludeCommonFonts = false;
+    settings.transAreaDpi       = dotsPerInch;
+    WritePdf(path, settings, 0, [](CPDFDevice& document, const Publication& page) {
+        const int parent = document.AddBookMark(Format(u"Page %d", page.number), 0, page.number, true);
+        for (const Contents::Panel& panel : page.contents.panels)
+            document.AddBookMark(panel.title, parent, page.number, panel.area.TopLeft(), false, nullptr);
+        document.AddLocalLink(pageNumber, page.number % pageCount + 1);
+        document.FormTextField(Format(u"Reader of page %d", page.number), signature, u"linewidth=0");
+    });
+}
+
+void WritePressPdf(const std::string& path) {
+    PDFSettings settings;
+    settings.pdfVersion       = PDFSettings::PdfX1a;
+    settings.colourSpace      = PDFSettings::ColourSpace::Cmyk;
+    settings.transparency     = PDFSettings::Transparency::None;
+    settings.retainSpotColour = true;
+    WritePdf(path, settings, bleed, nullptr);
+}
+
+TCPrinter MakePrinter() {
+    constexpr int finer = 4;
+    const CSize   size  = InPixels(paper);
+    TCPrinter     device;
+    device.printer = {.dpi     = {finer * dotsPerInch, finer * dotsPerInch},
+                      .paper   = {finer * size.cx, finer * size.cy},
+                      .margins = {}};
+    return device;
+}
+
+void WritePostScript(const std::string& path) {
+    Job job(path);
+    for (int number = 1; number <= pageCount; ++number)
+        job.Print(number);
+    job.End();
+}
+
+void WritePlates(const std::string& path, int page) {
+    const CCMYKColour spot = MakeSpotColour();
+    Job               job(path);
+    for (int ink = CDrawModeSepCMYK::SepCyan; ink <= CDrawModeSepCMYK::SepBlack; ++ink) {
+        CDrawModeSepCMYK plate{CDrawModeSepCMYK::SepColour(ink)};
+        plate.AddExcludedColour(&spot);
+        job.Print(page, &plate);
+    }
+    const CDrawModeSepSpot plate(spot);
+    job.Print(page, &plate);
+    job.End();
+}
+
+} // namespace sheet
