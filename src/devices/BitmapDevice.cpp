@@ -1,3 +1,4 @@
+#include "src/colour/DrawMode.h"
 #include "src/devices/BitmapDevice.h"
 
 #include "platform/base/Verify.h"
@@ -136,6 +137,8 @@ bool CBitmapDevice::BlendColourEdge(const BrushEdge& edge) {
     const LineBitmap colours = edge.Paint(state.currentTransform, area);
     if (!colours)
         return true;
+    if (state.drawMode)
+        state.drawMode->Process(colours.bitmap.get(), GetColourTransform(), nullptr);
     colours.Fade(state.fill && state.fill->IsSolid() ? state.fill->GetAlpha() : 255);
     return BlendBitmapAsPoly(colours.bitmap.get(), colours.rect, Texture::Smooth);
 }
