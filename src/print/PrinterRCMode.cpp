@@ -116,7 +116,7 @@ Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& p
 bool CPrinterRCMode::IsClipTooHard() const {
     const T2DPolyPolygon* const area = context.GetClipArea();
     return context.GetDevice()->HasFeatheredClipArea() ||
-           (area && !context.CanClipShapes() && !area->IsRect());
+           (area && !area->IsEmpty() && !context.CanClipShapes() && !area->IsRect());
 }
 
 bool CPrinterRCMode::IsBrushTransparent() const {
