@@ -2,9 +2,9 @@
 //
 //     page out/page.png
 //
-// Beside that first page land page-2.png and so on, sample.pdf for the screen, sample-press.pdf, sample.ps, and
-// the plates of the first page in sample-plates.ps. Each panel is a small host of its own, and so is each way
-// out: see the files in sheet/.
+// Beside that first page land page-2.png and so on, sample.pdf for the screen, sample-press.pdf, sample.ps,
+// sample.swf and the plates of the first page in sample-plates.ps. Each panel is a small host of its own, and
+// so is each way out: see the files in sheet/.
 
 #include "sheet/Outputs.h"
 
@@ -22,7 +22,8 @@ void WritePng(const std::string& path, int number) {
     Publication page(number);
     const auto  picture = DrawIntoBitmap(page);
     picture->SetResolution(dotsPerInch, dotsPerInch);
-    Require(TovixIMG::LibPNG::Save(picture.get(), FromUtf8(path), {.transparent = false}), "cannot write " + path);
+    Require(TovixIMG::LibPNG::Save(picture.get(), FromUtf8(path), {.transparent = false}),
+            "cannot write " + path);
 }
 
 } // namespace
@@ -50,6 +51,7 @@ int main(int count, char** arguments) {
         WritePressPdf(sample + "-press.pdf");
         WritePostScript(sample + ".ps");
         WritePlates(sample + "-plates.ps", 1);
+        WriteMovie(sample + ".swf");
         Require(mistakes == 0, "not everything could be drawn");
     } catch (const std::exception& failure) {
         std::cerr << "page: " << failure.what() << '\n';

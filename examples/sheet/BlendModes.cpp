@@ -81,14 +81,16 @@ void DrawBlendModes(CRenderContext& page, const CRect& area) {
     const auto  cellsOf   = [](const CRect& column) { return Split(AboveCaption(column), 1, 2, 6 * pixel); };
     const CRect box       = cellsOf(columns[0])[0];
     const auto  landscape = MakeLandscape(InPixels(box));
-    const auto wheel = Once(box, [&] { return MakeColourWheel(box); });
+    const auto  wheel     = Once(box, [&] { return MakeColourWheel(box); });
 
     for (int mode = 0; mode < Fill::BlendModeCount; ++mode) {
         for (size_t row = 0; const CRect& cell : cellsOf(columns[mode])) {
             DrawChequers(page, cell);
-const auto blend = [&] { return Blend(*landscape, *wheel, Fill::BlendMode(mode), spaces[row], box); };
-page.DrawBitmap(Once(cell, blend).get(), cell);
-++row;
+            const auto blend = [&] {
+                return Blend(*landscape, *wheel, Fill::BlendMode(mode), spaces[row], box);
+            };
+            page.DrawBitmap(Once(cell, blend).get(), cell);
+            ++row;
         }
         DrawCaption(page, columns[mode], modeNames[mode]);
     }

@@ -138,8 +138,8 @@ void DrawBothRoads(CRenderContext& page, const CRect& area) {
         DrawHeading(page, area, u"Two roads", u"Shapes, gradients, picture, text, clip and transparency");
     const auto cells = Split(body, 2, 1, 12 * pixel);
 
-    const CRect    left  = DrawCaption(page, cells[0], u"On a render context");
-    const CRect    right = DrawCaption(page, cells[1], u"On a render target");
+    const CRect left  = DrawCaption(page, cells[0], u"On a render context");
+    const CRect right = DrawCaption(page, cells[1], u"On a render target");
     page.DrawBitmap(Once(left, [&] { return DrawOnRenderContext(MakePostcard(left)); }).get(), left);
     page.DrawBitmap(Once(right, [&] { return DrawOnRenderTarget(MakePostcard(left)); }).get(), right);
 }

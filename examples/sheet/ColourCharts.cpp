@@ -74,11 +74,12 @@ CPtr<CBitmap> Convert(const CBitmap& source) {
 
 // Each channel, as a grey picture, is the opacity with which its ink is painted.
 void DrawPlates(CRenderContext& page, const CBitmap& chart, const CRect& box) {
-    constexpr DWORD inks[]  = {MakeKymc(255, 0, 0, 0), MakeKymc(0, 255, 0, 0), MakeKymc(0, 0, 255, 0),
-                               MakeKymc(0, 0, 0, 255)};
-    const auto      cells   = Split(box, 2, 2, 3 * pixel);
-    const CSize     size    = InPixels(cells[0]);
-const auto reduced = Once(box, [&] { return chart.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth); });
+    constexpr DWORD inks[] = {MakeKymc(255, 0, 0, 0), MakeKymc(0, 255, 0, 0), MakeKymc(0, 0, 255, 0),
+                              MakeKymc(0, 0, 0, 255)};
+    const auto      cells  = Split(box, 2, 2, 3 * pixel);
+    const CSize     size   = InPixels(cells[0]);
+    const auto      reduced =
+        Once(box, [&] { return chart.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth); });
     Require(reduced != nullptr, "there is no memory for a chart");
 
     for (int channel = 0; channel < 4; ++channel) {

@@ -27,14 +27,15 @@ void DrawDithering(CRenderContext& page, const CRect& area) {
         {u"2 colours, black and white", 1, blackAndWhite},
     };
     for (size_t next = 1; const auto& reduction : reductions) {
-        const CRect box = DrawCaption(page, cells[next++], reduction.caption);
-        const auto reduce = [&] {
-        const auto picture = original->Clone();
-        Require(picture->SetColourDepth(reduction.bitsPerPixel, reduction.palette,
-                                        int(DitherMode::FloydSteinberg)),
-                "a picture could not be dithered");
-return picture; };
-page.DrawBitmap(Once(box, reduce).get(), box);
+        const CRect box    = DrawCaption(page, cells[next++], reduction.caption);
+        const auto  reduce = [&] {
+            const auto picture = original->Clone();
+            Require(picture->SetColourDepth(reduction.bitsPerPixel, reduction.palette,
+                                             int(DitherMode::FloydSteinberg)),
+                     "a picture could not be dithered");
+            return picture;
+        };
+        page.DrawBitmap(Once(box, reduce).get(), box);
     }
 }
 

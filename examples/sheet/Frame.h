@@ -32,8 +32,8 @@ constexpr COLORREF gold   = RGB(255, 200, 80);
 
 void Require(bool success, const std::string& failure); // throws
 
-// Outputs that flatten transparency have a page drawn again and again. So what takes time to make is made once
-// for each place on the page, and kept unchanged for as long as the program runs.
+// Outputs that flatten transparency have a page drawn again and again. So what takes time to make is made
+// once for each place on the page, and kept unchanged for as long as the program runs.
 template <class Make>
 const auto& Once(const CRect& place, Make make) {
     static auto&          kept = *new std::map<std::array<int, 4>, decltype(make())>;

@@ -38,7 +38,7 @@ double Chance(int x, int y) {
 double Noise(double x, double y) {
     const int    left = int(x) - (x < int(x)), top = int(y) - (y < int(y));
     const double across = Ease(0, 1, x - left);
-    const auto   along = [&](int row) { return Between(Chance(left, row), Chance(left + 1, row), across); };
+    const auto   along  = [&](int row) { return Between(Chance(left, row), Chance(left + 1, row), across); };
     return Between(along(top), along(top + 1), Ease(0, 1, y - top));
 }
 
@@ -126,8 +126,8 @@ BYTE ToLevel(double value) { return BYTE(std::clamp(value, 0.0, 255.0) + 0.5); }
 CPtr<CLtBitmap> Paint(CSize size) {
     // Twice as fine as it is wanted: reducing it smooths the edges.
     CLtBitmap          fine(2 * size.cx, 2 * size.cy, 24, Kernel::ColourOrder::Bgr);
-    const pixels::View view = fine.GetView();
-    const auto paintRow = [&](int y) {
+    const pixels::View view     = fine.GetView();
+    const auto         paintRow = [&](int y) {
         BYTE* next = view.Row(y);
         for (int x = 0; x < view.width; ++x) {
             const Light light = Look((x - view.width / 2.0) / view.height, double(y) / view.height);

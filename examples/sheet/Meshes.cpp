@@ -202,13 +202,14 @@ void DrawFlags(CRenderContext& page, const CRect& first, const CRect& second) {
     }
 
     const auto drawOnTarget = [&] {
-    BitmapRenderTarget target;
-    Prepare(target, first, pale);
-    target.PushDistortion(MakePtr<WarpMeshDistortion>(flag));
-    target.DrawBitmap(picture.get(), cloth, nullptr, nullptr, RenderTargetBitmapQuality::Bilinear);
-    target.DrawRectangle(cloth, nullptr, &hem);
-return target.Detach(nullptr); };
-page.DrawBitmap(Once(second, drawOnTarget).get(), second);
+        BitmapRenderTarget target;
+        Prepare(target, first, pale);
+        target.PushDistortion(MakePtr<WarpMeshDistortion>(flag));
+        target.DrawBitmap(picture.get(), cloth, nullptr, nullptr, RenderTargetBitmapQuality::Bilinear);
+        target.DrawRectangle(cloth, nullptr, &hem);
+        return target.Detach(nullptr);
+    };
+    page.DrawBitmap(Once(second, drawOnTarget).get(), second);
 }
 
 // ---- A texture
@@ -256,9 +257,9 @@ void DrawMeshes(CRenderContext& page, const CRect& area) {
     upper.right    = upper.left + 2 * AboveCaption(upper).Height() + gap;
     envelopes.left = upper.right + gap;
 
-    const auto apples = Split(upper, 2, 1, gap);
-const CRect whole = DrawCaption(page, apples[0], u"A mesh gradient of 3 × 3 patches");
-DrawApple(page, *Once(whole, [&] { return MakeApple(whole); }));
+    const auto  apples = Split(upper, 2, 1, gap);
+    const CRect whole  = DrawCaption(page, apples[0], u"A mesh gradient of 3 × 3 patches");
+    DrawApple(page, *Once(whole, [&] { return MakeApple(whole); }));
     const CRect edited = DrawCaption(page, apples[1], u"In the mesh tool, with one junction selected");
     page.DrawBitmap(Once(edited, [&] { return DrawEditor(edited); }).get(), edited);
 

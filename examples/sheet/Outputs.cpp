@@ -3,10 +3,12 @@
 #include "Press.h"
 
 #include <TovixGDI/Devices.h>
+#include <TovixGDI/Movies.h>
 #include <TovixGDI/Pdf.h>
 #include <TovixGDI/WinMetafiles.h>
 
 #include <functional>
+#include <numeric>
 
 namespace sheet {
 namespace {
@@ -146,6 +148,30 @@ void WritePlates(const std::string& path, int page) {
     const CDrawModeSepSpot plate(spot);
     job.Print(page, &plate);
     job.End();
+}
+
+void WriteMovie(const std::string& path, int firstPage, int lastPage, const CString& script) {
+    constexpr int moviePixel = 20 * CSWFDevice::unitsPerTwip, framesPerSecond = 4, version = 8;
+    const CRect   stage(0, 0, InPixels(paper).cx * moviePixel, InPixels(paper).cy * moviePixel);
+    CArray<int>   pages(pageCount); // each is one object of the animation
+    std::iota(pages.begin(), pages.end(), 1);
+
+    CSWFScoutExporter writer;
+    writer.Init();
+    CSWFRC context(&writer, &pages, stage, framesPerSecond, white, false, version, 0);
+    Require(context.Create(), "there is no render context for a movie");
+    context.SetViewTransform(T2DLtGeneral(stage, paper));
+    context.SetFrameActions(script);
+    for (int number = firstPage; number <= lastPage; ++number) {
+        Publication page(number);
+        context.SetAnimationInfo(number, Format(u"page%d", number), nullptr);
+        context.SetMotionTransform({});
+        context.StartObject();
+        Render(context, page, Destination::Screen);
+        context.EndObject();
+        context.EndAnimationFrame(nullptr, false, 4 * framesPerSecond, false, false);
+    }
+    context.WriteFile(TCFileName(FromUtf8(path)));
 }
 
 } // namespace sheet

@@ -17,4 +17,8 @@ TCPrinter MakePrinter(); // of A3, to the very edge
 void WritePostScript(const std::string& path);
 void WritePlates(const std::string& path, int page); // cyan, magenta, yellow, black and the spot colour
 
+// Each page for four seconds, pixel for pixel; the script runs whenever one appears.
+void WriteMovie(const std::string& path, int firstPage = 1, int lastPage = pageCount,
+                const CString& script = {});
+
 } // namespace sheet

@@ -31,7 +31,8 @@ void DrawFooter(CRenderContext& page) {
     CRect line = signature;
     line.top   = line.bottom - pixel;
     FillBox(page, line, silver);
-    Write(page, {line.left - 8 * pixel, line.bottom}, u"Proof read by", {.colour = muted, .align = TextAlign::Right});
+    Write(page, {line.left - 8 * pixel, line.bottom}, u"Proof read by",
+          {.colour = muted, .align = TextAlign::Right});
 }
 
 void DrawFirstPage(CRenderContext& page, CRect rest) {
@@ -80,8 +81,8 @@ void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
 } // namespace
 
 void Publication::Render(CRenderContext* context) {
-CRenderContext& page = *context;
-page.SetAppContext(&contents);
+    CRenderContext& page = *context;
+    page.SetAppContext(&contents);
     CRect rest = paper;
     rest.DeflateRect(margin, margin);
 
@@ -93,7 +94,7 @@ page.SetAppContext(&contents);
     constexpr std::array<void (*)(CRenderContext&, CRect), pageCount> pages = {DrawFirstPage, DrawSecondPage,
                                                                                DrawThirdPage};
     pages.at(number - 1)(page, rest);
-page.SetAppContext(nullptr);
+    page.SetAppContext(nullptr);
 }
 
 } // namespace sheet

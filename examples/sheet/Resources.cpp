@@ -46,8 +46,8 @@ Pictures Open(const CString& path) {
 
 Pictures MakeDocument(CSize size) {
     FilterManager& filters = PublishFilters();
-    const Folder     folder;
-    const auto       import = [&](const char* name, CSize pixels, bool embed) {
+    const Folder   folder;
+    const auto     import = [&](const char* name, CSize pixels, bool embed) {
         filters.Save(MakeLandscape(pixels).get(), folder / name);
         const auto picture =
             boost::dynamic_pointer_cast<BitmapResource>(filters.Import(nullptr, folder / name, embed));
@@ -66,7 +66,7 @@ Pictures MakeDocument(CSize size) {
     const Pictures opened = Open(folder / "new/document.zip");
     opened[3]->SetSubSamplingIndex(3, true, true, false);
     opened[4]->SetFileName(u"gone/holiday.jpg"); // the same on every run
-    for (const auto& picture : opened) // while the folder is there
+    for (const auto& picture : opened)           // while the folder is there
         picture->GetBitmap(true);
     return opened;
 }
@@ -77,8 +77,8 @@ void DrawResources(CRenderContext& page, const CRect& area) {
     const CRect body =
         DrawHeading(page, area, u"Document resources",
                     u"Saved in a document, whose folder was then moved; loaded when they are asked for");
-    const auto  cells = Split(body, 5, 1, 14 * pixel);
-const Pictures& opened = Once(area, [&] { return MakeDocument(InPixels(AboveCaption(cells[0]))); });
+    const auto      cells  = Split(body, 5, 1, 14 * pixel);
+    const Pictures& opened = Once(area, [&] { return MakeDocument(InPixels(AboveCaption(cells[0]))); });
 
     const CString captions[] = {u"Linked, and found again", u"Embedded; its file has gone",
                                 u"Turned, in the same bytes", u"Reduced, as when memory is short",

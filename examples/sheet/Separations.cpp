@@ -53,20 +53,22 @@ void DrawSeparations(CRenderContext& page, const CRect& area) {
                                     u"One picture as its plates, with a spot colour and registration marks");
     const auto  cells = Split(body, 6, 1, 14 * pixel);
 
-    const CCMYKColour spot = MakeSpotColour();
-    const CBitmap& photograph = *Once(area, [&] {
-    const CSize size = InPixels(Inside(AboveCaption(cells[0])));
-    const auto inks = MakePtr<CCMYKBitmap>(size.cx, size.cy, 32);
-    inks->Convert(MakeColourTransform(Destination::Press).get(), MakeLandscape(size).get());
-    return inks; });
+    const CCMYKColour spot       = MakeSpotColour();
+    const CBitmap&    photograph = *Once(area, [&] {
+        const CSize size = InPixels(Inside(AboveCaption(cells[0])));
+        const auto  inks = MakePtr<CCMYKBitmap>(size.cx, size.cy, 32);
+        inks->Convert(MakeColourTransform(Destination::Press).get(), MakeLandscape(size).get());
+        return inks;
+    });
 
-    const CRect first = DrawCaption(page, cells[0], u"All inks");
-const auto makeProof = [&] {
-const auto proof = MakePtr<CLtBitmap>(InPixels(first), 24);
-proof->Convert(MakeColourTransform(Destination::Screen).get(),
-                  DrawArtwork(first, photograph, spot, nullptr).get());
-return proof; };
-page.DrawBitmap(Once(first, makeProof).get(), first);
+    const CRect first     = DrawCaption(page, cells[0], u"All inks");
+    const auto  makeProof = [&] {
+        const auto proof = MakePtr<CLtBitmap>(InPixels(first), 24);
+        proof->Convert(MakeColourTransform(Destination::Screen).get(),
+                        DrawArtwork(first, photograph, spot, nullptr).get());
+        return proof;
+    };
+    page.DrawBitmap(Once(first, makeProof).get(), first);
 
     const CString          captions[] = {u"Cyan", u"Magenta", u"Yellow", u"Black", u"Spot colour"};
     const CDrawModeSepSpot own(spot);
@@ -75,7 +77,8 @@ page.DrawBitmap(Once(first, makeProof).get(), first);
         process.AddExcludedColour(&spot);
         const CDrawMode* const plate = i < 4 ? static_cast<const CDrawMode*>(&process) : &own;
         const CRect            box   = DrawCaption(page, cells[i + 1], captions[i]);
-        page.DrawBitmap(Once(box, [&] { return AsFilm(*DrawArtwork(box, photograph, spot, plate)); }).get(), box);
+        page.DrawBitmap(Once(box, [&] { return AsFilm(*DrawArtwork(box, photograph, spot, plate)); }).get(),
+                        box);
     }
 }
 

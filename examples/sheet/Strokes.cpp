@@ -78,7 +78,7 @@ void DrawSample(CRenderContext& page, const CRect& box, const Sample& sample) {
 }
 
 void DrawRaggedPicture(CRenderContext& page, const CRect& box) {
-const auto edge = MakeStroke(Once(box, [] { return MakeCharcoalEdge(); }), 64);
+    const auto edge = MakeStroke(Once(box, [] { return MakeCharcoalEdge(); }), 64);
     edge->SetAddOuter(false);
     const CEdgeSession  ragged(&page, CFill::GetNull(), edge.get());
     const CBrushSession plain(&page, CBrushNone());
@@ -109,7 +109,8 @@ void DrawFramedPicture(CRenderContext& page, const CRect& box) {
     inside.DeflateRect(band, band);
     const CBrushSession plain(&page, CBrushNone());
     page.DrawBitmap(MakeLandscape(InPixels(inside)).get(), inside);
-    page.DrawTiledBorder(Once(box, [] { return Moulding(); }), box, Moulding::sides, band, nullptr, BorderFlags::AllSides);
+    page.DrawTiledBorder(Once(box, [] { return Moulding(); }), box, Moulding::sides, band, nullptr,
+                         BorderFlags::AllSides);
 }
 
 } // namespace
@@ -119,7 +120,7 @@ void DrawStrokes(CRenderContext& page, const CRect& area) {
                              u"Lines under pressure, textures laid along a path, sprays, edges and borders");
 
     const auto& samples = Once(area, [] { return MakeSamples(); });
-    const auto cells   = Split(CutTop(body, 528 * pixel, 12 * pixel), 4, 3, 12 * pixel);
+    const auto  cells   = Split(CutTop(body, 528 * pixel, 12 * pixel), 4, 3, 12 * pixel);
     for (size_t i = 0; const Sample& sample : samples) {
         const CRect box = DrawCaption(page, cells[i++], sample.name);
         FillBox(page, box, pale);

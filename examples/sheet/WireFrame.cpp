@@ -63,17 +63,18 @@ void DrawWireFrame(CRenderContext& page, const CRect& area) {
     const auto  cells = Split(body, 2, 1, 12 * pixel);
     DrawCard(page, DrawCaption(page, cells[0], u"Finished"));
 
-    const CRect  card = DrawCaption(page, cells[1], u"Outlines, and the pieces that lines are built of");
-const auto drawWires = [&] {
-const CRect pixels(CPoint(), InPixels(card));
-    CWireFrameRC wires;
-    wires.SetRect(pixels);
-    wires.SetViewTransform(T2DLtGeneral(pixels, card));
-    wires.Erase(pixels);
-    DrawCard(wires, card);
-    Require(!wires.HadError(), "the wire frame failed");
-return wires.GetBitmap(); };
-page.DrawBitmap(Once(card, drawWires).get(), card);
+    const CRect card      = DrawCaption(page, cells[1], u"Outlines, and the pieces that lines are built of");
+    const auto  drawWires = [&] {
+        const CRect  pixels(CPoint(), InPixels(card));
+        CWireFrameRC wires;
+        wires.SetRect(pixels);
+        wires.SetViewTransform(T2DLtGeneral(pixels, card));
+        wires.Erase(pixels);
+        DrawCard(wires, card);
+        Require(!wires.HadError(), "the wire frame failed");
+        return wires.GetBitmap();
+    };
+    page.DrawBitmap(Once(card, drawWires).get(), card);
 }
 
 } // namespace sheet

@@ -281,7 +281,7 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
     drawing.transform = toDevice + T2DLtGeneral(bitmap.GetClipRect(), toDevice.ApplyTo(rect, false));
     drawing.smooth    = smooth;
     if (!fill.IsTransparency()) {
-        drawing.colourTransform = GetColourTransform();
+        drawing.colourTransform  = GetColourTransform();
         drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;
         drawing.drawMode         = CurrentDrawMode();
         drawing.colourAttributes = CurrentColourAttributes();

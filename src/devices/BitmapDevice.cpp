@@ -1,5 +1,5 @@
-#include "src/colour/DrawMode.h"
 #include "src/devices/BitmapDevice.h"
+#include "src/colour/DrawMode.h"
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"

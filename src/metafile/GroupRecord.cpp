@@ -170,7 +170,7 @@ bool TMRMesh::SetProperties(IClassProperty* node) {
     TMRTransform::SetProperties(node);
     Kernel::CPtr<T2DMesh_Net> read;
     if (CP_LoadObject(node, "Mesh", read))
-        read = read->Clone(); // another record may name the same one
+        read = read->Clone();                                // another record may name the same one
     if (auto* warp = dynamic_cast<CWarpMesh*>(read.get())) { // which does not store what it covers
         CRect covered = TMRTransform::GetBBox();
         CP_LoadType(node, "SourceBox", covered);

@@ -7,9 +7,9 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
+#include "src/colour/CMYKColour.h"
 #include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
-#include "src/colour/CMYKColour.h"
 #include "src/colour/ColourIds.h"
 #include "src/colour/MonoColour.h"
 #include "src/colour/RGBColour.h"
@@ -260,9 +260,11 @@ DWORD CDrawModeSepCMYK::Process(const CColour& colour, const CGDIColourTransform
 }
 
 // A profile is slow for single pixels, so the picture passes it as a whole.
-void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform, const CColour* recolour) const {
+void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+                               const CColour* recolour) const {
     const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
-    const ColourChain  chain(transform, COLOR_RGB, COLOR_CMYK, bitmap ? bitmap->GetLogicalColourSpace() : nullptr);
+    const ColourChain  chain(transform, COLOR_RGB, COLOR_CMYK,
+                            bitmap ? bitmap->GetLogicalColourSpace() : nullptr);
     if (view.IsEmpty() || !chain.IsManaged() || IsGivenInInks(recolour) || pixels::IsInk(view.layout) ||
         pixels::IsPalette(view.layout)) {
         CDrawMode::Process(bitmap, transform, recolour);

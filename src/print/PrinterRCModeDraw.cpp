@@ -210,7 +210,7 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
         std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
 
     FillDrawing drawing;
-    drawing.colourTransform = context.GetColourTransform();
+    drawing.colourTransform  = context.GetColourTransform();
     drawing.recolour         = GetDevice().GetReColour();
     drawing.drawMode         = context.CurrentDrawMode();
     drawing.colourAttributes = context.CurrentColourAttributes();

@@ -1,8 +1,8 @@
 // Shapes and pictures under the mesh stack
 #include "platform/base/Verify.h"
 #include "platform/raster/Plane.h"
-#include "src/colour/ColourChain.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/ColourChain.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/WarpMesh.h"
@@ -75,17 +75,17 @@ private:
 // does to colours is left for the drawing of the bent picture.
 Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect, const CRect& shapeBox,
                             const T2DLtGeneral& toPixels) {
-    const CRect        area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
+    const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
 
     // Inks that the transform would convert once more when the picture is drawn cannot be made by it here.
     const CGDIColourTransform* const managed = device.GetColourTransform();
-    const bool again = ColourChain(managed, COLOR_CMYK, COLOR_CMYK).IsManaged();
-    const bool inks  = cmyk && (!again || !device.GetFill() || device.GetFill()->IsCMYKPreferred());
+    const bool                       again   = ColourChain(managed, COLOR_CMYK, COLOR_CMYK).IsManaged();
+    const bool inks = cmyk && (!again || !device.GetFill() || device.GetFill()->IsCMYKPreferred());
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
     const auto* const  keys   = device.GetTransparencyAttributes();
     const FillDrawing  drawing{.transform              = {area, rect},
-.colourTransform = inks && !again ? managed : nullptr,
+                               .colourTransform        = inks && !again ? managed : nullptr,
                                .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
                                .smooth                 = device.GetSmoothDraw(),
                                .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
