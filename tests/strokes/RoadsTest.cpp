@@ -178,8 +178,6 @@ TEST(Roads, TransparentPaperAndWarpsTakeEveryKind) {
 TEST(Roads, DrawModesReachEveryKind) {
     const CDrawModeMono greys;
     for (const auto& [name, figure] : MakeKinds()) {
-        if (name == "colour_edge") // the device blends it as it is
-            continue;
         CBitmapRC opaque;
         opaque.Create(paper, CBitmapRC::Depth32, logical);
         opaque.Clear(0xFFFFFFFF);
