@@ -102,9 +102,8 @@ TEST(WarpedRoads, AnUnbentMeshChangesNothing) {
     CFillBitmap tiled;
     tiled.SetBitmapForFill(large);
     tiled.SetDefaultControls(InUnits(0, 0, 200, 200));
-    const auto gradient =
-        CGDIBrush::CreateLinearFillBrush(shapeBox, RGB(200, 60, 0), RGB(150, 120, 110), 200);
-    const auto              meshFill = FillOf(*MakeGradient(1, 1, InUnits(-50, -50, 250, 250)));
+    const auto gradient = CGDIBrush::CreateLinearFillBrush(shapeBox, RGB(200, 60, 0), RGB(160, 90, 60), 200);
+    const auto meshFill = FillOf(*MakeGradient(1, 1, InUnits(-50, -50, 250, 250)));
     const CTransparencyFlat half(128);
 
     const std::function<void(Road&)> scenes[] = {
