@@ -1,0 +1,64 @@
+// A page of the sample as it ought to look, for holding another against it
+#pragma once
+
+#include "examples/sheet/Outputs.h"
+#include "platform/pixels/PixelServices.h"
+#include "tests/support/PageMeasure.h"
+#include "tests/support/Pictures.h"
+
+#include <gtest/gtest.h>
+
+namespace test {
+
+using namespace sheet;
+
+// Per cent of wrong pixels. A fault in one panel would hide in the share of a page, so each has a limit too.
+struct Limit {
+    double page, panel;
+};
+constexpr Limit exact{0, 0}, softEdges{0.05, 0.4}, hardEdges{0.5, 1};
+
+// A panel with something that a format cannot hold, and how wrong that makes the panel, in per cent
+struct Loss {
+    CString panel;
+    double  atMost;
+};
+
+class Proof {
+public:
+    explicit Proof(int number, RC_ColourOrder order = RC_ColourOrder::Bgr)
+        : page(number), wanted(DrawIntoBitmap(page, order)) {}
+
+    void Expect(const pixels::View& got, const std::string& way, Limit limit,
+                const std::vector<Loss>& losses = {}) const {
+        const std::string name = FormatA("publication-%s-%d", way, page.number);
+        Show(got, name);
+        ASSERT_EQ(CSize(got.width, got.height), wanted->Size()) << name;
+
+        double beyond = WrongPixels(got, *wanted);
+        for (const auto& [title, area] : page.contents.panels) {
+            const CRect  box(area.left / pixel, area.top / pixel, area.right / pixel, area.bottom / pixel);
+            const double wrong = WrongPixels(*Cut(got, box), *Cut(*wanted, box));
+            const auto   loss  = std::ranges::find(losses, title, &Loss::panel);
+            EXPECT_LE(wrong, loss != losses.end() ? loss->atMost : limit.panel)
+                << name << ": " << ToUtf8(title);
+            if (loss != losses.end())
+                beyond -= wrong * box.Width() * box.Height() / got.width / got.height;
+        }
+        EXPECT_LE(beyond, limit.page) << name;
+        if (testing::Test::HasFailure())
+            Show(*wanted, name + "-wanted");
+    }
+
+    Publication   page;
+    CPtr<CBitmap> wanted;
+
+private:
+    static CPtr<CLtBitmap> Cut(const pixels::View& view, const CRect& box) {
+        const auto part = MakePtr<CLtBitmap>(box.Size(), 24);
+        Kernel::CopyPixels(*part, view, &box);
+        return part;
+    }
+};
+
+} // namespace test
