@@ -80,7 +80,9 @@ void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<
         return;
     RenderTargetRasterizer& renderer = ResetRenderer(brush->GetBlendMode());
     BrushEdge               edge(brush->GetEdge());
-    if (brush->HasEdge())
+    if (edge.EatsIn()) // or specks of the outline stay beside the ink
+        renderer.GetRasterizer().SetThreshold(edge.GetThreshold());
+    else if (brush->HasEdge())
         renderer.SetGamma(0);
     if (HasDistortions()) {
         T2DPolyPolygon bent(points, counts, true);
