@@ -13,6 +13,8 @@
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/BorrowingSessions.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
