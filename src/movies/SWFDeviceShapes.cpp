@@ -20,8 +20,8 @@ namespace {
 
 constexpr size_t mostStops = 8;
 
-swf::Colour ToColour(const CColour& colour, int alpha) {
-    const DWORD rgb = colour.GetRGB();
+swf::Colour ToColour(const CDevice& device, const CColour& colour, int alpha) {
+    const DWORD rgb = device.CDevice::ProcessDeviceColour(&colour, false)->GetRGB();
     return {BYTE(rgb), BYTE(rgb >> 8), BYTE(rgb >> 16), Clamp<BYTE>(alpha)};
 }
 
@@ -224,14 +224,14 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
         return;
     if (fill.IsSolid() && IsPlainGradient(transparency)) {
         WriteGradient(transparency, bounds, [&](const CColourIntPair& stop) {
-            return ToColour(*fill.GetLastColour(), stop.GetColourOrBlack().GetIntensity());
+            return ToColour(*this, *fill.GetLastColour(), stop.GetColourOrBlack().GetIntensity());
         });
     } else if (fill.IsSolid() && !graded) {
-        const swf::Colour colour = ToColour(*fill.GetLastColour(), fill.GetAlpha());
+        const swf::Colour colour = ToColour(*this, *fill.GetLastColour(), fill.GetAlpha());
         own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
     } else if (!graded && IsPlainGradient(fill)) {
-        WriteGradient(fill, bounds, [](const CColourIntPair& stop) {
-            return ToColour(stop.GetColourOrBlack(), stop.GetAlpha());
+        WriteGradient(fill, bounds, [&](const CColourIntPair& stop) {
+            return ToColour(*this, stop.GetColourOrBlack(), stop.GetAlpha());
         });
     } else {
         WriteFillBitmap(bounds, graded);
@@ -257,7 +257,7 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     WriteFill(bounds);
     if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
         return;
-    const swf::Colour colour = ToColour(*pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
+    const swf::Colour colour = ToColour(*this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
     const double      width  = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
                                    ToInt(width / unitsPerTwip));

@@ -103,7 +103,7 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
 
 void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
                                   const CRect& rect) {
-    if (IsMeshApplied() || rect.Width() == 0 || rect.Height() == 0)
+    if (IsMeshApplied() || HasEdge() || rect.Width() == 0 || rect.Height() == 0)
         CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     else
         DrawWithAlphaTransparency(&resource, rect);
