@@ -75,6 +75,7 @@ void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     else if (!pen.GetFill()->IsNone())
         object.asBitmap |=
             !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() || !style.IsMultiStyleNone() ||
+            style.HasValidPressureProfile() ||
             (!closed && (pen.HasLineEnds() || (!own.compact && style.GetLineCap() != CLineStyle::Round)));
 }
 

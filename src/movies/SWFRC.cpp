@@ -7,6 +7,7 @@
 #include "src/attributes/Pen.h"
 #include "src/lines/LineStyle.h"
 #include "src/movies/ScriptSnippet.h"
+#include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
 
@@ -16,6 +17,11 @@ constexpr int fullTurn = 36000;
 
 double GetTime(const MotionTransform& motion, double share) {
     return Between(motion.startTime, motion.endTime, share);
+}
+
+[[nodiscard]] auto CountedIn(int& count) {
+    ++count;
+    return AtScopeEnd([&count] { --count; });
 }
 
 // Where an animation ID stands in the host's list
@@ -93,6 +99,29 @@ CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
     return toPixels.ApplyTo(GetCurrentTransform().ApplyToMaxRect(rect).Size());
 }
 
+// What is bent comes as a bitmap inside its outline, which has to be a curve to become a mask.
+void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
+                          const ClipParameters* parameters) {
+    if (drawingCalls == 0 || !GetDevice() || !points || points->empty())
+        return CMotionRC::PushClipArea(points, counts, parameters);
+    const T2DPolyPolygon area = ProcessClipArea(points, counts);
+    T2DPolyCurve         outline;
+    outline.AddCurves(area.points, &area.counts);
+    const UnwarpedSession bentAlready(*this);
+    PushClipCurveArea(outline, parameters);
+}
+
+void CSWFRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    const auto call = CountedIn(drawingCalls);
+    CMotionRC::DoPolyPolygon(points, counts);
+}
+
+void CSWFRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
+                                const CArray<int>* counts) {
+    const auto call = CountedIn(drawingCalls);
+    CMotionRC::DoDrawBitmapInPath(bitmap, rect, path, counts);
+}
+
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
     const CLineStyle& style = *CurrentPen()->GetLineStyle();
     if ((style.IsStroke() || style.HasValidPressureProfile()) && !curve.IsEmpty())
@@ -103,6 +132,7 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
 
 void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
                                   const CRect& rect) {
+    const auto call = CountedIn(drawingCalls);
     if (IsMeshApplied() || HasEdge() || rect.Width() == 0 || rect.Height() == 0)
         CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     else

@@ -1,5 +1,7 @@
 #include "tests/support/Movies.h"
 
+#include "TovixGDI/LineStyles.h"
+#include "TovixGDI/Meshes.h"
 #include "platform/base/Host.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
@@ -9,6 +11,9 @@
 #include "tests/support/Pictures.h"
 
 #include <gmock/gmock.h>
+
+#include <array>
+#include <memory>
 
 using namespace test;
 using testing::ElementsAre;
@@ -136,6 +141,46 @@ TEST(MovieExport, WhatShapesCannotHoldBecomesAPictureOfTheSame) {
     const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
     EXPECT_THAT((std::array{at(20, 30), at(50, 30), at(50, 65), at(70, 75), at(50, 80)}),
                 ElementsAre(RGB(0, 0, 200), 0xFFFFFFu, RGB(200, 0, 0), 0xFFFFFFu, 0xFFFFFFu));
+}
+
+TEST(MovieExport, BentPicturesKeepTheirOutlineAndLinesTheirPressure) {
+    MovieExport movie;
+    movie.Box(0, {}, InPixels(0, 0, 100, 100));
+    movie.Object(1, {}, [](CRenderContext& on) {
+        {
+            const CRect box = InPixels(10, 10, 90, 60);
+            CWarpMesh   mesh;
+            mesh.Create(1, 1, box, true);
+            mesh.SetWarpFill(true);
+            for (T2DMesh_Node* node : mesh.GetNodes())
+                if (node->IsJunction() && node->GetPosition() == T2DDblPoint(0, 0))
+                    mesh.MoveNode(node, {0.3, 0.4});
+            CLtBitmap picture(CSize(80, 50), 24);
+            picture.Clear(RGB(0, 200, 0));
+            const CMeshSession bent(&on, &mesh);
+            on.DrawBitmap(&picture, box);
+        }
+        auto rising = std::make_unique<T2DDblCurve>();
+        rising->StartCurve({0, 0});
+        rising->AddLine({1, 1});
+        auto profile = std::make_unique<CPressureProfile>(std::move(rising), CString());
+        profile->SetScaleWidth(1);
+        profile->SetScaleOpacity(0);
+        CLineStyleSolid wedge(20 * MoviePixel);
+        wedge.AssignPressureProfile(std::move(profile));
+        const CFillSolid  ink(RGB(200, 0, 0));
+        const CPenSession pen(&on, &ink, &wedge);
+        T2DArrayPoint     line;
+        for (const int x : {10, 90})
+            line.emplace_back(x * MoviePixel, 80 * MoviePixel);
+        on.PolyLine(line);
+    });
+    movie.Show();
+    movie.Save();
+    const auto colours = ColoursOf(*Play(movie.folder.Name("movie.swf"), {100, 100}));
+    const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
+    EXPECT_THAT((std::array{at(14, 14), at(70, 45), at(20, 86), at(84, 86)}),
+                ElementsAre(RGB(0, 0, 200), RGB(0, 200, 0), RGB(0, 0, 200), RGB(200, 0, 0)));
 }
 
 TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {

@@ -3,6 +3,8 @@
 #include "tests/publication/Proof.h"
 #include "tests/support/Ruffle.h"
 
+#include <vector>
+
 namespace {
 
 using namespace test;
@@ -12,18 +14,18 @@ TEST(PublishedMovie, ShowsEveryPageInRuffle) {
     std::vector<Showing> showings;
     for (int number = 1; number <= pageCount; ++number) {
         WriteMovie(folder.Path("page.swf"), number, number, u"trace('done');");
-        showings.push_back({.movie = ReadFile(folder.Path("page.swf")), .size = InPixels(paper)});
+        showings.push_back(
+            {.movie = ReadFile(folder.Path("page.swf")), .size = InPixels(paper), .renderer = "webgl"});
     }
 
-    // Movies ignore the flat transparency of solid fills. Beside that, translucent bitmaps come out too dark
-    // here, which is an open fault: ours, or that of the player's canvas.
-    const std::vector<Loss> open = {
-        {u"Colour", 15}, {u"Fills", 21}, {u"Brush strokes", 4}, {u"Played pictures", 12}};
-
-    // Their device takes no colour transform, so inks look otherwise: the spot colour's band does all over.
+    // By design a movie ignores the flat transparency of solid fills ("Fills", "Played pictures"), and of
+    // clip areas takes only curves ("Imported EPS", whose pattern reaches a little too far). Nor does it send
+    // solid inks through the colour transform ("Colour", and the spot colour's band).
+    const std::vector<Loss> losses = {
+        {u"Fills", 3.5}, {u"Played pictures", 6}, {u"Imported EPS", 1}, {u"Colour", 9}};
     const Limit limit{hardEdges.page + 100.0 * spotBand.bottom / paper.bottom, hardEdges.panel};
     for (int number = 1; const Shown& shown : PlayInRuffle(showings))
-        Proof(number++).Expect(shown.picture, "movie", limit, open);
+        Proof(number++).Expect(shown.picture, "movie", limit, losses);
 }
 
 } // namespace

@@ -23,7 +23,7 @@ function complain(text) {
 
 async function play(browser, number) {
     const base = path.join(folder, String(number));
-    const [size, ...steps] = fs.readFileSync(base + '.steps', 'utf8').split('\n');
+    const [renderer, size, ...steps] = fs.readFileSync(base + '.steps', 'utf8').split('\n');
     const [width, height] = size.split(' ').map(Number);
     const page = await browser.newPage(), traces = [];
     page.on('console', line => /WARN|ERROR/.test(line.text()) && complain(`${number}: ${line.text()}`));
@@ -31,14 +31,14 @@ async function play(browser, number) {
     await page.setViewport({width, height});
     await page.exposeFunction('report', text => traces.push(text));
     await page.goto(`http://127.0.0.1:${server.address().port}/`);
-    await page.evaluate(async (url, width, height) => {
+    await page.evaluate(async (url, width, height, renderer) => {
         const player = RufflePlayer.newest().createPlayer();
         player.style = `display: block; width: ${width}px; height: ${height}px`;
         document.body.append(player);
         await player.ruffle().load({url, autoplay: 'on', unmuteOverlay: 'hidden', splashScreen: false,
-                                    preferredRenderer: 'canvas', logLevel: 'warn'});
+                                    preferredRenderer: renderer, logLevel: 'warn'});
         player.ruffle().traceObserver = report;
-    }, `${number}.swf`, width, height);
+    }, `${number}.swf`, width, height, renderer);
 
     const drawn = () => page.evaluate(() => new Promise(go => requestAnimationFrame(() => requestAnimationFrame(go))));
     for (const step of steps) {
@@ -67,6 +67,7 @@ server.listen(0, '127.0.0.1', async () => {
         executablePath: '/usr/bin/chromium',
         timeout: patience,
         args: ['--autoplay-policy=no-user-gesture-required', '--force-color-profile=srgb',
+               '--enable-unsafe-swiftshader', // WebGL without a graphics card
                ...(process.getuid() === 0 ? ['--no-sandbox'] : [])]
     });
     try {

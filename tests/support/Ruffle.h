@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 
 #include <sstream>
+#include <string>
+#include <vector>
 
 namespace test {
 
@@ -16,6 +18,10 @@ struct Showing {
     std::vector<BYTE>        movie;
     std::vector<std::string> steps = {"wait done"};
     CSize                    size  = {100, 100}; // of the player, in pixels
+
+    // "canvas" is quick, but takes the premultiplied pixels of bitmaps for straight ones, and so shows the
+    // translucent ones too dark. "webgl" does not.
+    std::string renderer = "canvas";
 };
 
 struct Shown {
@@ -27,7 +33,8 @@ struct Shown {
 inline std::vector<Shown> PlayInRuffle(const std::vector<Showing>& showings) {
     const TempFolder folder;
     for (int number = 0; const Showing& showing : showings) {
-        std::string steps = std::to_string(showing.size.cx) + " " + std::to_string(showing.size.cy);
+        std::string steps =
+            showing.renderer + "\n" + std::to_string(showing.size.cx) + " " + std::to_string(showing.size.cy);
         for (const std::string& step : showing.steps)
             steps += "\n" + step;
         const std::string name = folder.Path(std::to_string(number++));
