@@ -3,7 +3,9 @@
 #include "Landscape.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <system_error>
 #include <thread>
 
 namespace sheet {
@@ -137,13 +139,18 @@ CPtr<CLtBitmap> Paint(CSize size) {
         }
     };
     {
-        const int                 count = int(std::max(std::thread::hardware_concurrency(), 1u));
+        std::atomic<int> nextRow = 0;
+        const auto       paint   = [&] {
+            for (int y; (y = nextRow++) < view.height;)
+                paintRow(y);
+        };
         std::vector<std::jthread> painters;
-        for (int first = 0; first < count; ++first)
-            painters.emplace_back([&, first] {
-                for (int y = first; y < view.height; y += count)
-                    paintRow(y);
-            });
+        try {
+            while (painters.size() + 1 < std::thread::hardware_concurrency())
+                painters.emplace_back(paint);
+        } catch (const std::system_error&) { // those that there are do the work
+        }
+        paint();
     }
     const auto picture = fine.CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
     Require(picture != nullptr, "there is no memory for a picture");

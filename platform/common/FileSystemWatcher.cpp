@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/inotify.h>
+#include <system_error>
 #include <unistd.h>
 
 #include <filesystem>
@@ -19,8 +20,11 @@ TCFileSystemWatcher::TCFileSystemWatcher(const CStringArray& folders, std::funct
       stop(eventfd(0, EFD_CLOEXEC)) {
     for (const CString& folder : folders)
         roots.push_back(TCSafeAnsiFilenameRead(folder));
-    if (changes >= 0 && stop >= 0 && WatchFolders())
-        thread = std::thread([this] { Run(); });
+    try {
+        if (changes >= 0 && stop >= 0 && WatchFolders())
+            thread = std::thread([this] { Run(); });
+    } catch (const std::system_error&) { // as for folders that cannot be watched
+    }
 }
 
 TCFileSystemWatcher::~TCFileSystemWatcher() {
