@@ -53,7 +53,7 @@ void DrawFirstPage(CRenderContext& page, CRect rest) {
     DrawBothRoads(page, metafileAndRoads[1]);
 }
 
-void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
+void DrawSecondPage(CRenderContext& page, CRect rest) {
     DrawMeshes(page, NextRow(rest, 880));
 
     DrawStrokes(page, NextRow(rest, 880));
@@ -64,7 +64,7 @@ void DrawSecondPage([[maybe_unused]] CRenderContext& page, CRect rest) {
     DrawTubes(page, wireFrameAndTubes[1]);
 }
 
-void DrawThirdPage([[maybe_unused]] CRenderContext& page, CRect rest) {
+void DrawThirdPage(CRenderContext& page, CRect rest) {
     DrawFilters(page, NextRow(rest, 300));
 
     DrawResources(page, NextRow(rest, 400));
