@@ -111,6 +111,8 @@ void T2DLineExpander::GenerateBlocksWithPressure(const T2DArrayDblPoint& points,
             if (const double at = next->x * length; at > before) {
                 reach(station(PointBetween(path[i - 1], path[i], (at - passed) / segment), next->y));
                 before = at;
+            } else if (at == before) { // a step in the profile
+                last = station(last.centre, next->y);
             }
         reach(station(path[i], pressures.GetPointAtParam(end / length).y));
         if (i + 1 == path.size())

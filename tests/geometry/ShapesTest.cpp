@@ -222,6 +222,19 @@ TEST(Line, CrossingsClippingAndTiles) {
     EXPECT_EQ(tiles.back(), CRect(-1, 0, INT32_MAX, 1));
 }
 
+TEST(Line, BlocksTakeAStepInTheirProfileAtOnce) {
+    T2DArrayDblPoint path, profile;
+    path.assign({{0, 0}, {75, 0}, {100, 0}});
+    profile.assign({{0, 1}, {0.5, 1}, {0.5, 0.25}, {0.75, 0.25}, {0.75, 0.5}, {1, 0.5}});
+    T2DLEPolygons outer, inner;
+    T2DLineExpander().GenerateBlocksWithPressure(path, false, profile, 8, &outer, &inner);
+
+    std::vector<double> widths;
+    for (const T2DLEPolygon& block : outer)
+        widths.insert(widths.end(), {-block.points[1].y, -block.points[2].y});
+    EXPECT_EQ(widths, (std::vector<double>{8, 8, 2, 2, 4, 4}));
+}
+
 TEST(ShapesHostile, TinyAndWildShapesAnswer) {
     const int    whole[] = {INT32_MIN, INT32_MAX, 0, 1, 500};
     const double wild[]  = {NAN, HUGE_VAL, -1e308, 0, -1, 0.5};
