@@ -13,6 +13,9 @@
 #include "src/render/Sessions.h"
 #include "src/strokes/BrushEdge.h"
 
+#include <algorithm>
+#include <vector>
+
 namespace TovixGDI {
 namespace {
 
@@ -100,6 +103,32 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
         return nullptr;
     const FadedSource faded(*colours, colours->IsBlank() || fill->HasAlphaChannel(drawing), opacities.get());
     return DrawSpans(*map, faded, {format, area}) ? map : nullptr;
+}
+
+// Every pixel that the other bitmap, of the same size, does not have opaque takes after the nearest that it has.
+void SpreadBorder(const pixels::View& picture, const pixels::View& reached) {
+    const int width = picture.width, height = picture.height;
+    const int size  = pixels::Describe(picture.layout).bitsPerPixel / 8;
+
+    std::vector<WORD> distances(size_t(width) * height);
+    const auto        distance = [&](int x, int y) -> WORD& { return distances[size_t(y) * width + x]; };
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            distance(x, y) = reached.Row(y)[4 * x + 3] == 255 ? 0 : 0xFFFF;
+
+    const auto take = [&](int x, int y, int fromX, int fromY) {
+        if (fromX < 0 || fromX >= width || fromY < 0 || fromY >= height ||
+            distance(fromX, fromY) + 1 >= distance(x, y))
+            return;
+        distance(x, y) = WORD(distance(fromX, fromY) + 1);
+        std::copy_n(picture.Row(fromY) + fromX * size, size, picture.Row(y) + x * size);
+    };
+    for (const int step : {1, -1})
+        for (int y = step > 0 ? 0 : height - 1; y >= 0 && y < height; y += step)
+            for (int x = step > 0 ? 0 : width - 1; x >= 0 && x < width; x += step) {
+                take(x, y, x - step, y);
+                take(x, y, x, y - step);
+            }
 }
 
 // For a picture that has its shade and adjustments in it
@@ -258,28 +287,44 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
 
     const CRect box    = points.GetBBox();
     CRect       source = box, target = warped.GetBBox();
+    int         reach  = 0; // of ink beyond the shape
     if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
         edge && !edge.EatsIn()) {
         edge.Follow(warped.points, warped.counts);
         target.UnionRect(target, edge.GetBounds());
-        const int reach = ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
+        reach = ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
         source.InflateRect(reach, reach);
     }
-    if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty())
-        target = Intersection(target, GetInverseTransform().ApplyToMaxRect(clip));
+    if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty()) {
+        CRect needed = GetInverseTransform().ApplyToMaxRect(clip);
+        needed.InflateRect(reach, reach);
+        target = Intersection(target, needed);
+    }
     target           = GrowToPixels(target, GetRasterTransform());
     const auto warps = PlanPictureWarps(source, target);
     if (warps.empty() || warps.front().from.IsRectEmpty())
         return;
 
+    // Ink beyond the mesh, where no picture gets, has the colours of the picture's border.
+    const auto bend = [&](const CBitmap& picture, const CRect& rect) {
+        auto bent = WarpPicture(picture, rect, warps);
+        if (!bent || reach == 0)
+            return bent;
+        const auto opaque  = CreateSpanMap(SpanFormat::Opacity, {1, 1}, false);
+        const auto reached = opaque ? WarpPicture(*opaque, rect, warps) : nullptr;
+        if (reached)
+            SpreadBorder(*bent, *reached);
+        return reached ? bent : nullptr;
+    };
+
     if (const auto picture = GetPlainPicture(device, box); picture && !Varies(device.GetTransparency())) {
-        if (const auto bent = WarpPicture(*picture, box, warps))
+        if (const auto bent = bend(*picture, box))
             DrawWarpedBitmap(*bent, target, warped, device.GetTransparency());
         return;
     }
 
     const auto painted = Paint(device, IsCMYK(), warps.front().from, box, GetRasterTransform());
-    if (const auto bent = painted ? WarpPicture(*painted, warps.front().from, warps) : nullptr)
+    if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
         DrawWarpedBitmap(*bent, target, warped, nullptr);
     else
         OnError(RcError::DrawingFailed);

@@ -392,6 +392,34 @@ TEST(Edges, ReachBeyondAGradientThatIsBentAsAPicture) {
     }
 }
 
+// A mesh mostly lies just over its shape, so that all outer ink is beyond it.
+TEST(Edges, BeyondAMeshHaveTheColoursOfItsBorder) {
+    const CRect box(50 * unit, 45 * unit, 190 * unit, 135 * unit);
+    const auto  gradient = CGDIBrush::CreateLinearFillBrush(box, RGB(255, 0, 0), RGB(0, 0, 255));
+    Figure      figure{.path = {box, true},
+                       .edge = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 40, false, true),
+                       .fill = gradient->GetFill()};
+    CWarpMesh   mesh;
+    mesh.Create(1, 1, box, true);
+    mesh.SetWarpFill(true);
+    const auto draw = [&](RC_ColourOrder order) {
+        CBitmapRC context(order);
+        context.Create(paper, CBitmapRC::Depth32, logical);
+        context.Clear(order == RC_ColourOrder::Cmyk ? 0 : 0xFFFFFFFF);
+        const CMeshSession warp(&context, &mesh);
+        DrawOn(context, figure);
+        return pixels::View(*context.GetBitmap());
+    };
+    EXPECT_LE(Compare(draw(RC_ColourOrder::Bgr), Draw(figure)).mean, 2);
+    EXPECT_LE(Compare(draw(RC_ColourOrder::Cmyk), Draw(figure, {.inks = true})).mean, 2);
+
+    mesh.SetFromT2DEnvelopeStyle(4);
+    const pixels::View bent = draw(RC_ColourOrder::Bgr);
+    test::Show(bent, "edge_beyond_a_mesh");
+    figure.fill = CFillSolid::GetStockBlack();
+    EXPECT_NEAR(Compare(bent, bent).painted, Compare(draw(RC_ColourOrder::Bgr), bent).painted, 150);
+}
+
 // ---- Bad input
 
 TEST(Roads, HostileZoomsAndPathsEndQuietly) {
