@@ -1,10 +1,10 @@
 #include "platform/common/Bands.h"
 #include "platform/raster/QuadScan.h"
+#include "src/colour/ColourVisitor.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/SpanMaps.h"
 #include "tests/meshes/Nets.h"
-
-#include <cairo.h>
+#include "tests/support/Cairo.h"
 
 namespace test {
 namespace {
@@ -39,14 +39,7 @@ View DrawWithCairo(const CFillBitmapMesh& mesh, const std::function<DWORD(const 
         cairo_mesh_pattern_end_patch(pattern);
     }
     const View       view    = Blank(Layout::Bgr32, page.Width(), page.Height());
-    cairo_surface_t* surface = cairo_image_surface_create_for_data(view.bits, CAIRO_FORMAT_ARGB32, view.width,
-                                                                   view.height, view.pitch);
-    cairo_t*         context = cairo_create(surface);
-    cairo_set_source(context, pattern);
-    cairo_paint(context);
-    cairo_destroy(context);
-    cairo_surface_destroy(surface);
-    cairo_pattern_destroy(pattern);
+    PaintWithCairo(view, pattern);
     return view;
 }
 
@@ -233,6 +226,33 @@ TEST(MeshGradient, EditsGoToTheSelectionIfThereIsOne) {
     EXPECT_EQ(other.GetAlpha(), 255);
     EXPECT_TRUE(empty == other);
     EXPECT_FALSE(empty == *fill);
+}
+
+TEST(MeshGradient, IsComparedByItsColoursAndNotByItsLastScan) {
+    const auto mesh = MakeGradient(1, 1, placed);
+    mesh->SetNodeColour(mesh->GetFirstNode(), CCMYKColour(MakeKymc(0, 0, 0, 255)));
+    CFillBitmapMesh copy;
+    static_cast<T2DMesh_Net&>(copy) = *mesh->CloneGDI();
+    mesh->Scan(*BitmapOf(Blank(Layout::Cmyk32, 9, 9)), {0, 0, 9, 9});
+    EXPECT_TRUE(copy == *mesh);
+
+    const CCMYKColour rich(MakeKymc(255, 255, 255, 255)), richer(MakeKymc(254, 255, 255, 255));
+    ASSERT_EQ(rich.GetRGB(), richer.GetRGB());
+    mesh->SetNodeColour(mesh->GetFirstNode(), rich);
+    copy = *mesh;
+    copy.SetNodeColour(copy.GetFirstNode(), richer);
+    mesh->Scan(*BitmapOf(Blank(Layout::Bgr32, 9, 9)), {0, 0, 9, 9});
+    EXPECT_FALSE(*FillOf(*mesh) == *FillOf(copy));
+}
+
+TEST(MeshGradient, ShowsVisitorsEveryJunctionAndStandsInByTheirMean) {
+    struct Reddener : CColourVisitor {
+        BYTE red = 0;
+        void VisitColour(CColour* colour) override { colour->SetRGB(RGB(red += 40, 0, 7)); }
+    } visitor;
+    const auto fill = FillOf(*MakeGradient(1, 1, placed));
+    fill->Accept(&visitor);
+    EXPECT_EQ(fill->GetStandInColour()->GetRGB(), RGB(100, 0, 7));
 }
 
 TEST(MeshGradient, ANewBoxLeavesItWhereItIs) {

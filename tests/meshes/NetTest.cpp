@@ -120,6 +120,17 @@ TEST(Net, ControlNodesAreTiedAsTheirJunctionSays) {
     }
 }
 
+TEST(Net, HandlesComeIntoLineAndKeepTheirLengths) {
+    T2DMesh_Net net(2);
+    Node *const middle = net.GetJunction(1, 1), *const left = middle->GetNode(Mesh_PrevCol),
+                *const right = middle->GetNode(Mesh_NextCol);
+    net.MoveNode(left, {0.2, 0.5});
+    net.MoveNode(right, {0.5, 0.9});
+    net.MoveNodesTangentCts(middle, left, right);
+    ExpectAt(left->GetPosition(), {0.5 - 0.3 * 0.6, 0.5 - 0.3 * 0.8});
+    ExpectAt(right->GetPosition(), {0.5 + 0.4 * 0.6, 0.5 + 0.4 * 0.8});
+}
+
 TEST(Net, PointsOfPatchesAndCurvesAreFoundAgain) {
     T2DMesh_Net net(1);
     Shake(net, 0.15, 5);

@@ -65,6 +65,20 @@ TEST(Warp, LinesThatComeAndGoMoveNoPointAndTheInverseLeadsBack) {
     EXPECT_EQ(Bent(*mesh, {12345, 54321}), CPoint(12345, 54321));
 }
 
+TEST(Warp, TakesAnyNetOverAnEvenLatticeAndMovesWithIt) {
+    T2DMesh_Net net(2);
+    net.MoveNodeWithSmoothness(net.GetJunction(1, 1), {0.25, 0.75});
+    CBitmapMesh plain;
+    plain = net;
+    for (const auto& given : {net.Clone(), plain.Clone()}) {
+        const auto mesh                  = MakeWarp(box, 1);
+        static_cast<T2DMesh_Net&>(*mesh) = *given;
+        EXPECT_EQ(Bent(*mesh, {60000, 50000}), CPoint(35000, 65000));
+        mesh->TransformMeshNodes(T2DMatrix3x3(T2DLtScale(0.5)));
+        EXPECT_EQ(Bent(*mesh, {35000, 35000}), CPoint(22500, 42500));
+    }
+}
+
 TEST(Warp, BoundsHoldWhatIsBent) {
     const auto  mesh = MakeWarp(box, 1);
     const CRect part(35000, 20000, 85000, 50000), bent(35000, 20000, 85000, 45500);
@@ -118,6 +132,20 @@ TEST(WarpedPicture, IsImageMagicksBilinearDistortion) {
     EXPECT_EQ(mesh.ApplyTo(picture.get(), whole, over, {}, {}, nullptr, false, nullptr)->Size(),
               CSize(360, 260));
     EXPECT_EQ(over, CRect(10, 20, 370, 280));
+}
+
+TEST(WarpedPicture, OverTheSourceBoxNeedsNoRectangle) {
+    const auto         mesh    = MakeWarp(box, 2);
+    const auto         picture = SmoothPicture(100, 60);
+    const T2DLtGeneral toDevice(CRect(0, 0, 100, 60), box);
+    const CRect        clip(10, 5, 90, 50);
+    CRect              area = clip;
+    const auto         told = Bent(*mesh, picture, toDevice, area), found = mesh->ApplyToBmp(picture, {}, toDevice, &clip);
+    ASSERT_EQ(found->Size(), told->Size());
+    EXPECT_EQ(Compare(*found, *told).most, 0);
+
+    const CRect beside(200, 0, 300, 60);
+    EXPECT_FALSE(mesh->ApplyToBmp(picture, {}, toDevice, &beside));
 }
 
 TEST(WarpedPicture, OfEveryLayoutComesThroughAnUnbentMeshAsItIs) {

@@ -58,6 +58,7 @@ public:
                 {"delete", [&] { KeyDown(VK_DELETE, 1, 0); }},
                 {"delete-held", [&] { KeyDown(VK_DELETE, 1, KF_REPEAT); }},
                 {"ctrl", [&] { keys.down = {VK_CONTROL}, KeyDown(VK_CONTROL, 1, 0); }},
+                {"ctrl-up", [&] { keys.down = {}, KeyUp(VK_CONTROL, 1, KF_REPEAT | KF_UP); }},
                 {"add", [&] { AddNode(); }},
                 {"reinit", [&] { Reinit(); }},
                 {"create",
@@ -138,6 +139,7 @@ TEST(MeshTool, DoesWhatItsScriptsSayWithHostileOnesToo) {
         {"click 30 30 shift click 120 30 shift down to 125 40 up", "2x2 *30,30 *125,40", "6 6 5 6 ", true},
         {"patches to 70 70 down to 60 75 up", "2x2 20,35 110,35 20,125 110,125", "5 6 "},
         {"click 160 160 patches to 140 140 down to 150 150 escape", "2x2", "5 "},
+        {"to 75 120 down to 75 90 escape click 75 120 add", "2x3 75,30 75,120 75,210", "5 7 "},
         // Inserting
         {"click 60 75", "2x2", ""},
         {"click 60 75 click 62 74", "3x3 60,30 30,75 60,75 120,75 210,75 60,120 60,210", "7 "},
@@ -158,6 +160,7 @@ TEST(MeshTool, DoesWhatItsScriptsSayWithHostileOnesToo) {
         {"click 30 30 transform to 50 100 down to 60 105 up delete reinit", "2x2 *40,35", "6 5 6 "},
         {"click 120 120 transform to 210 210 down to 250 230 up transform", "2x2 *140,130", "6 5 6 "},
         {"click 120 120 transform to 120 30 down to 160 30 ctrl up", "2x2 *140,120", "6 5 5 6 "},
+        {"click 120 120 transform to 120 30 down to 160 30 ctrl ctrl-up up", "2x2 *120,120", "6 5 5 5 6 "},
         {"click 120 120 transform to 210 210 down to 250 230 escape", "2x2 *120,120", "6 5 "},
         {"transform to 50 50 down to 70 70 up", "2x2", "6 "}};
     for (const Script& script : scripts) {
@@ -192,6 +195,30 @@ TEST(MeshTool, HandlesAndCurvesFollowTheMouse) {
     ShowOpaque(editor.Paint(), "mesh-tool");
     editor.Play("escape");
     EXPECT_TRUE(static_cast<CWarpMesh&>(*before) == static_cast<CWarpMesh&>(editor.GetNet()));
+}
+
+TEST(MeshTool, ItemsKnowTheirBoxes) {
+    Editor editor(false);
+    editor.Play("click 30 30");
+    const auto boxAt = [&](CPoint mouse) { return editor.HitTest(mouse)->GetBBox(editor.GetMeshRect()); };
+    EXPECT_EQ(boxAt({31, 31}), CRect(26, 26, 35, 35));
+    EXPECT_EQ(boxAt({60, 31}), CRect(56, 26, 65, 35)); // a handle that shows
+    EXPECT_EQ(boxAt({75, 121}), CRect(72, 117, 79, 124));
+    EXPECT_EQ(editor.GetAllItems()->GetBBox(editor.GetMeshRect()), CRect(26, 26, 215, 215));
+    const auto around = editor.HitTest({60, 30})->GetOperationItems(GDIMeshTool_ItemOperation::Selection);
+    EXPECT_EQ(around->GetBBox(editor.GetMeshRect()), CRect(26, 26, 65, 35)); // with its tangent
+
+    editor.Play("transform");
+    EXPECT_EQ(boxAt({75, 50}), CRect(27, 27, 124, 124));
+}
+
+TEST(MeshTool, ACopyTakesTheModeButNoDrag) {
+    Editor editor(false), copy(false);
+    editor.Play("patches click 30 30 transform to 50 100 down to 60 105");
+    static_cast<CGDIMeshTool&>(copy) = editor;
+    EXPECT_TRUE(copy.GetPatchDragMode() && copy.IsTransformMode() && copy.GetQuad() == editor.GetQuad());
+    copy.Play("to 70 110 up");
+    EXPECT_EQ(copy.notices, "");
 }
 
 TEST(MeshTool, ShowsARubberBandWhileItIsDragged) {

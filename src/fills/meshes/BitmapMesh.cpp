@@ -31,15 +31,21 @@ CBitmapMesh& CBitmapMesh::operator=(const T2DMesh_Net& other) {
 
 Kernel::CPtr<T2DMesh_Net> CBitmapMesh::Clone() const { return Kernel::MakePtr<CBitmapMesh>(*this); }
 
+bool CBitmapMesh::IsEqualButForValues(const CBitmapMesh& other) const {
+    return Fields().Equal(*this, other) && sourceBitmap == other.sourceBitmap &&
+           GetRowCount() == other.GetRowCount() &&
+           std::ranges::equal(GetNodes(), other.GetNodes(),
+                              [](const T2DMesh_Node* mine, const T2DMesh_Node* theirs) { return *mine == *theirs; });
+}
+
 bool CBitmapMesh::operator==(const CBitmapMesh& other) const {
     const auto same = [&](T2DMesh_Node* mine, T2DMesh_Node* theirs) {
-        for (int channel = 0; mine->IsJunction() && channel < GetSamplesDimension(); ++channel)
+        for (int channel = 0; channel < GetSamplesDimension(); ++channel)
             if (GetJunctionValue(mine, channel) != other.GetJunctionValue(theirs, channel))
                 return false;
-        return *mine == *theirs;
+        return true;
     };
-    return Fields().Equal(*this, other) && sourceBitmap == other.sourceBitmap &&
-           GetRowCount() == other.GetRowCount() && std::ranges::equal(GetNodes(), other.GetNodes(), same);
+    return IsEqualButForValues(other) && std::ranges::equal(GetJunctions(), other.GetJunctions(), same);
 }
 
 // ---- Scanning

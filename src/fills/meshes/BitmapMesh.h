@@ -70,6 +70,8 @@ public:
 protected:
     bool IsCmyk() const { return cmyk; } // the bitmap of the last Scan
 
+    bool IsEqualButForValues(const CBitmapMesh&) const;
+
     // Not when a side of the unit square comes out shorter than a pixel
     static bool IsWorthScanning(const T2DMatrix3x3& toPixels);
 

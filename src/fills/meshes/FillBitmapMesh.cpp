@@ -78,9 +78,16 @@ CFillBitmapMesh& CFillBitmapMesh::operator=(const CBitmapMesh& other) {
     return *this;
 }
 
+// In light and in inks, whatever either was last scanned into: two blacks may differ in their inks alone.
 bool CFillBitmapMesh::operator==(const CFillBitmapMesh& other) const {
-    const std::scoped_lock                    lock(GetCriticalSection(), other.GetCriticalSection());
-    return rect == other.rect && CBitmapMesh::operator==(other);
+    const std::scoped_lock lock(GetCriticalSection(), other.GetCriticalSection());
+
+    const auto same = [&](const T2DMesh_Node* mine, const T2DMesh_Node* theirs) {
+        return GetChannels(mine, false, {}) == other.GetChannels(theirs, false, {}) &&
+               GetChannels(mine, true, {}) == other.GetChannels(theirs, true, {});
+    };
+    return rect == other.rect && IsEqualButForValues(other) &&
+           std::ranges::equal(GetJunctions(), other.GetJunctions(), same);
 }
 
 Kernel::CPtr<T2DMesh_Net> CFillBitmapMesh::Clone() const { return Kernel::MakePtr<CFillBitmapMesh>(*this); }
