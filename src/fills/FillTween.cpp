@@ -106,7 +106,7 @@ void CFillTween::SetFrom(const CFill* source) {
     interpolater = CloneOf(other->GetInterpolater());
 }
 
-CString CFillTween::GetTypeAsString() const { return LoadName(Fill::Name::Tween); }
+CString CFillTween::GetTypeAsString() const { return LoadLocalisedString(Fill::tweenName); }
 
 std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                 const CRect& area) const {

@@ -6,7 +6,9 @@
 
 namespace TovixGDI {
 
-struct CTransparency {
+// Abstract; only a host's own kinds derive from it, and they answer IsTransparency themselves.
+class CTransparency : public CFill {
+public:
     static const CFill* GetNull(); // a shared CTransparencyNone
 };
 

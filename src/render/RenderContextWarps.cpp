@@ -105,10 +105,11 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
     return DrawSpans(*map, faded, {format, area}) ? map : nullptr;
 }
 
-// Every pixel that the other bitmap, of the same size, does not have opaque takes after the nearest that it has.
+// Every pixel that the other bitmap, of the same size, does not have opaque takes after the nearest that it
+// has.
 void SpreadBorder(const pixels::View& picture, const pixels::View& reached) {
     const int width = picture.width, height = picture.height;
-    const int size  = pixels::Describe(picture.layout).bitsPerPixel / 8;
+    const int size = pixels::Describe(picture.layout).bitsPerPixel / 8;
 
     std::vector<WORD> distances(size_t(width) * height);
     const auto        distance = [&](int x, int y) -> WORD& { return distances[size_t(y) * width + x]; };
@@ -287,7 +288,7 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
 
     const CRect box    = points.GetBBox();
     CRect       source = box, target = warped.GetBBox();
-    int         reach  = 0; // of ink beyond the shape
+    int         reach = 0; // of ink beyond the shape
     if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
         edge && !edge.EatsIn()) {
         edge.Follow(warped.points, warped.counts);

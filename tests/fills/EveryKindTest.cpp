@@ -10,6 +10,8 @@
 
 #include <limits>
 
+#include <set>
+
 namespace test {
 namespace {
 
@@ -194,6 +196,44 @@ TEST(EveryKind, ControlsComeBackAndTooFewChangeNothing) {
         fill->SetControls(T2DArrayPoint(&single, 1));
         fill->GetControls(&back);
         EXPECT_TRUE(back == controls) << NameOf(*fill);
+    }
+}
+
+TEST(EveryKind, HasItsNumberAndItsName) {
+    const CString names[] = {u"Tween",  u"Linear", u"Radial",  u"Three Colour", u"Four Colour",
+                             u"Plasma", u"Square", u"Ellipse", u"Conical",      u"Bitmap"};
+    std::set<int> shapes;
+    for (const auto& fill : MakeEveryKind()) {
+        shapes.insert(fill->GetFillType());
+        EXPECT_EQ(fill->GetTypeAsString(), fill->IsSolid() ? u"Solid" : names[fill->GetFillType()])
+            << NameOf(*fill);
+    }
+    EXPECT_EQ(shapes.size(), std::size(names));
+}
+
+TEST(EveryKind, TakesControlsAndColoursFromItsOwnKindAndControlsFromNoOther) {
+    const auto controlsOf = [](const CFill& fill) {
+        T2DArrayPoint controls;
+        fill.GetControls(&controls);
+        return controls;
+    };
+    const auto all = MakeEveryKind();
+    for (const auto& fill : all) {
+        SCOPED_TRACE(NameOf(*fill));
+        const auto other = fill->Clone();
+        other->SetDefaultControls({3, 5, 700, 900});
+        other->SetAlpha(9);
+        const auto placed = controlsOf(*other);
+        for (const auto& stranger : all)
+            if (stranger->GetFillType() != fill->GetFillType() &&
+                !(fill->GetFillType() == Fill::Ellipse && stranger->GetFillType() == Fill::Radial))
+                other->SetControls(stranger.get());
+        EXPECT_TRUE(controlsOf(*other) == placed);
+
+        other->SetFrom(fill.get());
+        EXPECT_TRUE(controlsOf(*other) == controlsOf(*fill));
+        EXPECT_EQ(other->GetAlpha(), fill->GetAlpha());
+        EXPECT_EQ(other->GetLastColour()->GetRGB(), fill->GetLastColour()->GetRGB());
     }
 }
 

@@ -1,8 +1,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/fills/pictures/Plasma.h"
 #include "tests/fills/Samples.h"
-
-#include <cairo.h>
+#include "tests/support/Cairo.h"
 
 #include <cmath>
 #include <numbers>
@@ -38,16 +37,9 @@ int DifferenceFromCairo(const CFillGradient& fill, cairo_pattern_t* pattern,
     const cairo_matrix_t matrix{m.m11, m.m21, m.m12, m.m22, m.m13, m.m23};
     cairo_pattern_set_matrix(pattern, &matrix);
 
-    constexpr int    side   = 300;
-    const auto       theirs = MakeMap(side, side);
-    cairo_surface_t* surface =
-        cairo_image_surface_create_for_data(theirs->GetBits(), CAIRO_FORMAT_ARGB32, side, side, 4 * side);
-    cairo_t* context = cairo_create(surface);
-    cairo_set_source(context, pattern);
-    cairo_paint(context);
-    cairo_destroy(context);
-    cairo_surface_destroy(surface);
-    cairo_pattern_destroy(pattern);
+    constexpr int side   = 300;
+    const auto    theirs = MakeMap(side, side);
+    PaintWithCairo(*theirs, pattern);
 
     const auto a = BytesOf(*Drawn(fill, side, side)), b = BytesOf(*theirs);
     int        most = 0;

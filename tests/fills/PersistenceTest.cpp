@@ -243,11 +243,24 @@ TEST(Persistence, Lookups) {
     const CPtr<Kernel::CGradient> lookups[] = {
         stops.GetRGBGradientFill(true), MakePtr<CGradientFillWithTransparency>(stops, stops),
         MakePtr<Mixed>(stops, MakePtr<CGradientFill>(), Mixed::AlphaFromStops)};
-    for (const auto& lookup : lookups)
+    for (const auto& lookup : lookups) {
         for (const auto& back : {FromArchive<Kernel::CGradient>(ToArchive(*lookup)),
                                  FromXml<CPtr<Kernel::CGradient>>(ToXml(*lookup))})
             for (double t : {0.0, 0.2, 0.7})
                 EXPECT_EQ(back->GetQuadValueFixed(t), lookup->GetQuadValueFixed(t));
+        for (const auto& other : lookups)
+            EXPECT_EQ(*lookup->MakeClone() == *other, lookup == other);
+    }
+
+    CGradientFill read;
+    Loaded(test::Archived([&](CArchive& archive) {
+               archive << int32_t(10); // then positions were objects
+               stops.GetRGBGradientFill(true)->GetColPosList().Serialize(archive);
+           }),
+           [&](CArchive& archive) { read.Serialize(archive); });
+    CGradientFill assigned;
+    static_cast<Kernel::CGradient&>(assigned) = read;
+    EXPECT_TRUE(assigned == *lookups[0]);
 }
 
 // Whatever loads can be used.

@@ -33,6 +33,15 @@ TEST(None, OnlyShadesWhatIsThere) {
     EXPECT_EQ(LoseShadeFill(none), none);
 }
 
+TEST(Shade, PaintsAsTheNoneFillThatItBecomes) {
+    const CFillShade shade(-100);
+    const auto       map = MakeMap(2, 2);
+    EXPECT_TRUE(shade.Clone()->Preview(map.get()));
+    EXPECT_EQ(At(*map, 1, 1), 0x5A000000u);
+    EXPECT_EQ(shade.GetType(), Fill::Invalid);
+    EXPECT_EQ(shade.GetAlpha(), 255);
+}
+
 TEST(SetFrom, CarriesColoursBetweenKinds) {
     CFillSolid solid(red, {}, 99);
     solid.SetBlendMode(Fill::Multiply);
@@ -94,6 +103,43 @@ TEST(Tween, SimpleKindsMeetWhereTheInterpolaterSays) {
     const auto              flat = CTransparency::GetNull()->MakeTween(&clear, &quarter);
     EXPECT_EQ(NameOf(*flat), "CTransparencyFlat");
     EXPECT_NEAR(level(flat), 191, 1);
+}
+
+TEST(Tween, EveryKindReachesOneColourAtItsEnd) {
+    const TCInterpolater    start(0, 0, 1), end(0, 1, 1);
+    const CFillSolid        solid(RGB(10, 200, 90));
+    const CTransparencyFlat flat(70);
+    for (const auto& fill : MakeEveryKind()) {
+        SCOPED_TRACE(NameOf(*fill));
+        T2DArrayPoint whole; // a square's tween moves in whole units
+        fill->GetControls(&whole);
+        fill->SetControls(whole);
+
+        const CFill& plain = fill->IsTransparency() ? flat : solid;
+        const int    bits  = fill->IsTransparency() ? 8 : 32;
+        const auto   own = BytesOf(*Drawn(*fill, 40, 40, bits)), even = BytesOf(*Drawn(plain, 40, 40, bits));
+        const auto   shows = [&](const CPtr<CFill>& tween, const std::vector<BYTE>& wanted) {
+            return std::ranges::equal(BytesOf(*Drawn(*tween, 40, 40, bits)), wanted,
+                                        [](int a, int b) { return std::abs(a - b) <= 1; });
+        };
+        EXPECT_TRUE(shows(fill->MakeTween(&plain, &start), own));
+        EXPECT_TRUE(shows(fill->MakeTween(&plain, &end), even));
+        EXPECT_TRUE(shows(plain.MakeTween(fill.get(), &start), even));
+    }
+}
+
+TEST(Tween, CornerFillsOfOneKind) {
+    CFillThreeColour from, to;
+    to.SetControls({100, 1000}, {-1100, 1000}, {100, 200}); // its first axis points the other way
+    to.SetTiled(true);
+    const auto three = boost::static_pointer_cast<CFillThreeColour>(from.MakeTween(&to, &halfWay));
+    EXPECT_TRUE(three->IsTiled());
+    EXPECT_EQ(three->GetCentre().Round(), CPoint(50, 1000));
+    EXPECT_EQ(three->GetHorizontal().Round(), CPoint(-1050, 1000));
+
+    CFillFourColour four, other;
+    other.SetDefaultControls({0, 0, 9, 9});
+    EXPECT_TRUE(*four.MakeTween(&other, &halfWay) == four);
 }
 
 TEST(Tween, ShapesDoNotFoldThroughTheirCentre) {

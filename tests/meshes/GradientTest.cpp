@@ -38,7 +38,7 @@ View DrawWithCairo(const CFillBitmapMesh& mesh, const std::function<DWORD(const 
         }
         cairo_mesh_pattern_end_patch(pattern);
     }
-    const View       view    = Blank(Layout::Bgr32, page.Width(), page.Height());
+    const View view = Blank(Layout::Bgr32, page.Width(), page.Height());
     PaintWithCairo(view, pattern);
     return view;
 }

@@ -140,7 +140,8 @@ TEST(WarpedPicture, OverTheSourceBoxNeedsNoRectangle) {
     const T2DLtGeneral toDevice(CRect(0, 0, 100, 60), box);
     const CRect        clip(10, 5, 90, 50);
     CRect              area = clip;
-    const auto         told = Bent(*mesh, picture, toDevice, area), found = mesh->ApplyToBmp(picture, {}, toDevice, &clip);
+    const auto         told = Bent(*mesh, picture, toDevice, area),
+               found        = mesh->ApplyToBmp(picture, {}, toDevice, &clip);
     ASSERT_EQ(found->Size(), told->Size());
     EXPECT_EQ(Compare(*found, *told).most, 0);
 

@@ -88,6 +88,11 @@ void ColourIntPairs::SetAttributes(const CFillAttributes& attributes) {
     SetReColour(attributes.recolour);
 }
 
+void ColourIntPairs::SetAttributes(const Kernel::CPtr<const CFillAttributes>& attributes) {
+    if (attributes)
+        SetAttributes(*attributes);
+}
+
 void ColourIntPairs::SetReColour(const CColour* colour) { recolour = colour ? colour->Clone() : nullptr; }
 
 bool ColourIntPairs::IsProcessed() const {

@@ -31,6 +31,7 @@ public:
     // Processing. All but the recolour is borrowed.
 
     void SetAttributes(const CFillAttributes&);
+    void SetAttributes(const Kernel::CPtr<const CFillAttributes>&); // null changes nothing
     void SetReColour(const CColour*);
     void SetShade(int percent) { shade = percent; }
     void SetDrawMode(const CDrawMode* mode) { drawMode = mode; }

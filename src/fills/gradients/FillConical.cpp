@@ -3,7 +3,6 @@
 #include "platform/geometry/Line.h"
 #include "src/colour/GDIArchive.h"
 #include "src/fills/FillTween.h"
-#include "src/fills/Names.h"
 #include "src/fills/Records.h"
 #include "src/fills/gradients/GradientBands.h"
 #include "src/fills/gradients/GradientSources.h"
@@ -24,15 +23,9 @@ const CGDIArchive::Record<CTransparencyConical> transparencyRecord(Fill::Conical
 TOVIX_CLASS_IMPL(CFillConical, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyConical, CFillConical::GetThisClass(), 10)
 
-CFillConical::CFillConical() : ShapedGradient(pointKeys) {
+CFillConical::CFillConical() : GradientKind(pointKeys) {
     CFillConical::SetDefaultControls(GetDefaultControlRect());
 }
-
-Kernel::CPtr<CFill> CFillConical::Clone() const { return Kernel::MakePtr<CFillConical>(*this); }
-
-CString CFillConical::GetTypeAsString() const { return LoadName(Fill::Name::Conical); }
-
-void CFillConical::SetControls(const CFill* other) { TakeControlsOf<CFillConical>(other); }
 
 void CFillConical::SetControls(const T2DDblPoint& centre, const T2DDblPoint& radius) {
     points = {centre, radius};
@@ -56,22 +49,16 @@ void CFillConical::GetPolyPolygons(T2DOutline* outline, BandColours& colours, co
 }
 
 // The radius turns the shorter way round.
-Kernel::CPtr<CFill> CFillConical::MakeTween(const CFill* other, const TCInterpolater* place) const {
-    const auto* to = dynamic_cast<const CFillConical*>(other);
-    if (!to)
-        return CFillGradient::MakeTween(other, place);
-
+void CFillConical::MoveTowards(const CFillConical& to, const TCInterpolater* place) {
     const T2DVector a(GetCentre(), GetRadius());
-    const T2DVector b(to->GetCentre(), to->GetRadius());
+    const T2DVector b(to.GetCentre(), to.GetRadius());
     const T2DVector radius(
         place->BetweenMod(a.AntiClockwiseAngle(), b.AntiClockwiseAngle(), 2 * std::numbers::pi),
         place->Between(a.Mod(), b.Mod()));
-    const T2DDblPoint centre = TweenPoint(place, GetCentre(), to->GetCentre());
+    const T2DDblPoint centre = TweenPoint(place, GetCentre(), to.GetCentre());
 
-    const auto tween = CloneAs<CFillConical>();
-    tween->stops.SetTween(stops, to->stops, place);
-    tween->SetControls(centre, {centre.x + radius.x, centre.y + radius.y});
-    return tween;
+    stops.SetTween(stops, to.stops, place);
+    SetControls(centre, {centre.x + radius.x, centre.y + radius.y});
 }
 
 DWORD CFillConical::GetHash() const {

@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-class CFillConical : public ShapedGradient {
+class CFillConical : public GradientKind<CFillConical, Fill::Conical> {
     TOVIX_CLASS(CFillConical)
 public:
     CFillConical();
@@ -14,15 +14,8 @@ public:
     const T2DDblPoint& GetRadius() const { return points[1]; }
     void               SetControls(const T2DDblPoint& centre, const T2DDblPoint& radius);
 
-    using ShapedGradient::SetControls;
-    void SetControls(const CFill*) override;
+    using GradientKind::SetControls;
     void SetDefaultControls(const CRect&) override;
-
-    Kernel::CPtr<CFill> Clone() const override;
-    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
-
-    Fill::FillType GetFillType() const override { return Fill::Conical; }
-    CString        GetTypeAsString() const override;
 
     std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
 
@@ -31,6 +24,11 @@ public:
 
     DWORD GetHash() const override;
     void  SerializeMetaFile(CGDIArchive*) override;
+
+private:
+    friend GradientKind;
+
+    void MoveTowards(const CFillConical&, const TCInterpolater*);
 };
 
 class CTransparencyConical : public TransparencyOf<CTransparencyConical, CFillConical> {

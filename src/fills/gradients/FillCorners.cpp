@@ -4,23 +4,16 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/RGBColour.h"
-#include "src/fills/Names.h"
+#include "src/fills/FillSolid.h"
 #include "src/fills/gradients/GradientSources.h"
 
 namespace TovixGDI {
 
 namespace {
 
-constexpr const char* threeKeys[] = {"centre", "horizontal", "vertical"};
-constexpr const char* fourKeys[]  = {"BottomLeft", "BottomRight", "TopLeft", "TopRight"};
+constexpr const char* fourKeys[] = {"BottomLeft", "BottomRight", "TopLeft", "TopRight"};
 
 constexpr int half = 5000, oneThird = 3333, twoThirds = 6666;
-
-// The first stop and the last ones stay.
-void Shorten(ColourIntPairs& stops, size_t count) {
-    if (stops.size() > count)
-        stops.erase(stops.begin() + 1, stops.end() - (count - 1));
-}
 
 void AppendCopy(ColourIntPairs& stops, size_t index, int value) {
     stops.push_back({stops[index].GetColourOrBlack(), value});
@@ -29,6 +22,27 @@ void AppendCopy(ColourIntPairs& stops, size_t index, int value) {
 } // namespace
 
 // CornerGradient
+
+std::unique_ptr<SpanSource> CornerGradient::Prepare(const FillDrawing& drawing, SpanFormat format,
+                                                    const CRect&) const {
+    const Points at = GetDevicePoints(drawing);
+    return MakeCornerSource(GetPaint(drawing, format), {at[0], at[1], at[2]}, GetPointCount(), tiled);
+}
+
+// Of too many stops the first and the last ones stay.
+void CornerGradient::ReSetColourIntPairs(const ColourIntPairs& list) {
+    stops = list;
+    if (stops.empty())
+        return InitGradient();
+    if (stops.size() == 1)
+        AppendCopy(stops, 0, GradientEnd);
+    AddMissingStops();
+
+    const int last = GetPointCount() - 1;
+    stops.erase(stops.begin() + 1, stops.end() - last);
+    for (int corner = 1; corner < last; ++corner)
+        stops[corner].SetValue(GradientEnd * corner / last);
+}
 
 bool CornerGradient::IsEqual(const CFill& other, TCIsEqualFlag::Type flag) const {
     return ShapedGradient::IsEqual(other, flag) && tiled == static_cast<const CornerGradient&>(other).tiled;
@@ -55,20 +69,9 @@ bool CornerGradient::SetProperties(IClassProperty* node) {
 TOVIX_CLASS_IMPL(CFillThreeColour, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyThreePoint, CFillThreeColour::GetThisClass(), 10)
 
-CFillThreeColour::CFillThreeColour() : CornerGradient(threeKeys, "tiled") {
+CFillThreeColour::CFillThreeColour() : GradientKind("tiled") {
     ReInitGradient();
     CFillThreeColour::SetDefaultControls(GetDefaultControlRect());
-}
-
-Kernel::CPtr<CFill> CFillThreeColour::Clone() const { return Kernel::MakePtr<CFillThreeColour>(*this); }
-
-CString CFillThreeColour::GetTypeAsString() const { return LoadName(Fill::Name::ThreeColour); }
-
-void CFillThreeColour::SetControls(const CFill* other) { TakeControlsOf<CFillThreeColour>(other); }
-
-void CFillThreeColour::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal,
-                                   const T2DDblPoint& vertical) {
-    points = {centre, horizontal, vertical};
 }
 
 void CFillThreeColour::SetDefaultControls(const CRect& rect) {
@@ -87,33 +90,15 @@ void CTransparencyThreePoint::InitGradient() {
     AddGreyStop(0, GradientEnd);
 }
 
-void CFillThreeColour::ReSetColourIntPairs(const ColourIntPairs& list) {
-    stops = list;
-    if (stops.empty())
-        return InitGradient();
-    if (stops.size() == 1)
-        AppendCopy(stops, 0, GradientEnd);
+void CFillThreeColour::AddMissingStops() {
     if (stops.size() == 2)
         AppendCopy(stops, 1, half);
     Sort();
-    Shorten(stops, 3);
-    stops[1].SetValue(half);
 }
 
-std::unique_ptr<SpanSource> CFillThreeColour::Prepare(const FillDrawing& drawing, SpanFormat format,
-                                                      const CRect&) const {
-    const Points at = GetDevicePoints(drawing);
-    return MakeCornerSource(GetPaint(drawing, format), {at[0], at[1], at[2]}, 3, IsTiled());
-}
-
-Kernel::CPtr<CFill> CFillThreeColour::MakeTween(const CFill* other, const TCInterpolater* place) const {
-    const auto* to = dynamic_cast<const CFillThreeColour*>(other);
-    if (!to)
-        return CFillGradient::MakeTween(other, place);
-
-    const auto tween = TweenCentreAndAxes(*to, place);
-    tween->SetTiled(to->IsTiled());
-    return tween;
+void CFillThreeColour::MoveTowards(const CFillThreeColour& to, const TCInterpolater* place) {
+    ShapedGradient::MoveTowards(to, place);
+    SetTiled(to.IsTiled());
 }
 
 // CFillFourColour
@@ -121,16 +106,10 @@ Kernel::CPtr<CFill> CFillThreeColour::MakeTween(const CFill* other, const TCInte
 TOVIX_CLASS_IMPL(CFillFourColour, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyFourPoint, CFillFourColour::GetThisClass(), 10)
 
-CFillFourColour::CFillFourColour() : CornerGradient(fourKeys, "Tiled") {
+CFillFourColour::CFillFourColour() : GradientKind(fourKeys, "Tiled") {
     ReInitGradient();
     CFillFourColour::SetDefaultControls(GetDefaultControlRect());
 }
-
-Kernel::CPtr<CFill> CFillFourColour::Clone() const { return Kernel::MakePtr<CFillFourColour>(*this); }
-
-CString CFillFourColour::GetTypeAsString() const { return LoadName(Fill::Name::FourColour); }
-
-void CFillFourColour::SetControls(const CFill* other) { TakeControlsOf<CFillFourColour>(other); }
 
 void CFillFourColour::SetControls(const T2DDblPoint& bottomLeft, const T2DDblPoint& bottomRight,
                                   const T2DDblPoint& topLeft, const T2DDblPoint& topRight) {
@@ -156,34 +135,26 @@ void CTransparencyFourPoint::InitGradient() {
     AddGreyStop(0, GradientEnd);
 }
 
-void CFillFourColour::ReSetColourIntPairs(const ColourIntPairs& list) {
-    stops = list;
-    if (stops.empty())
-        return InitGradient();
-    if (stops.size() == 1)
-        AppendCopy(stops, 0, GradientEnd);
+void CFillFourColour::AddMissingStops() {
     if (stops.size() == 2)
         AppendCopy(stops, 0, oneThird);
     if (stops.size() == 3) {
         AppendCopy(stops, 1, twoThirds);
         Sort();
     }
-    Shorten(stops, 4);
-    stops[1].SetValue(oneThird);
-    stops[2].SetValue(twoThirds);
 }
 
-std::unique_ptr<SpanSource> CFillFourColour::Prepare(const FillDrawing& drawing, SpanFormat format,
-                                                     const CRect&) const {
-    const Points at = GetDevicePoints(drawing);
-    return MakeCornerSource(GetPaint(drawing, format), {at[0], at[1], at[2]}, 4, IsTiled());
+void CFillFourColour::MoveTowards(const CFillFourColour&, const TCInterpolater*) {
+    TC_VERIFY(!"there is no tween between two fills of four colours");
 }
 
-// Between two of this kind there is no tween.
-Kernel::CPtr<CFill> CFillFourColour::MakeTween(const CFill* other, const TCInterpolater* place) const {
-    if (TC_VERIFY(!dynamic_cast<const CFillFourColour*>(other)))
-        return CFillGradient::MakeTween(other, place);
-    return Clone();
+// The usual way leads through a tween of two of this kind.
+Kernel::CPtr<CFill> CFillFourColour::MakeTweenSolid(const CFillSolid*     other,
+                                                    const TCInterpolater* place) const {
+    const auto tween = boost::static_pointer_cast<CFillFourColour>(Clone());
+    for (CColourIntPair& stop : tween->stops)
+        stop.SetColour(*stop.GetColourOrBlack().MakeTween(other->GetColour(), place));
+    return tween;
 }
 
 DWORD CFillFourColour::GetHash() const {

@@ -15,6 +15,10 @@ public:
     Fill::Type GetType() const override { return Fill::Other; }
     bool       IsEqual(const CFill&, TCIsEqualFlag::Type) const override;
 
+    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
+
+    void ReSetColourIntPairs(const ColourIntPairs&) override; // one for each corner, evenly spaced
+
     void Serialize(CArchive&) override;
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
@@ -23,43 +27,34 @@ protected:
     CornerGradient(Keys pointKeys, const char* keyOfTiled)
         : ShapedGradient(pointKeys), tiledKey(keyOfTiled) {}
 
+    virtual void AddMissingStops() = 0; // to two or more
+
 private:
     const char* tiledKey;
     bool        tiled = false;
 };
 
 // Stops 0, 1 and 2 stand at the centre, the horizontal and the vertical point.
-class CFillThreeColour : public CornerGradient {
+class CFillThreeColour : public GradientKind<CFillThreeColour, Fill::ThreeColour, WithAxes<CornerGradient>> {
     TOVIX_CLASS(CFillThreeColour)
 public:
     CFillThreeColour();
 
-    const T2DDblPoint& GetCentre() const { return points[0]; }
-    const T2DDblPoint& GetHorizontal() const { return points[1]; }
-    const T2DDblPoint& GetVertical() const { return points[2]; }
-    void SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical);
-
-    using ShapedGradient::SetControls;
-    void SetControls(const CFill*) override;
     void SetDefaultControls(const CRect&) override;
-
-    Kernel::CPtr<CFill> Clone() const override;
-    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
-
-    Fill::FillType GetFillType() const override { return Fill::ThreeColour; }
-    CString        GetTypeAsString() const override;
-
-    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
-
-    void ReSetColourIntPairs(const ColourIntPairs&) override;
 
 protected:
     void InitGradient() override;
+    void AddMissingStops() override;
+
+private:
+    friend GradientKind;
+
+    void MoveTowards(const CFillThreeColour&, const TCInterpolater*);
 };
 
 // Stops 0 to 3 run anticlockwise from the bottom left. The top right point is kept but not drawn by: that
 // corner follows from the other three.
-class CFillFourColour : public CornerGradient {
+class CFillFourColour : public GradientKind<CFillFourColour, Fill::FourColour, CornerGradient> {
     TOVIX_CLASS(CFillFourColour)
 public:
     CFillFourColour();
@@ -71,24 +66,21 @@ public:
     void               SetControls(const T2DDblPoint& bottomLeft, const T2DDblPoint& bottomRight,
                                    const T2DDblPoint& topLeft, const T2DDblPoint& topRight);
 
-    using ShapedGradient::SetControls;
-    void SetControls(const CFill*) override;
+    using GradientKind::SetControls;
     void SetDefaultControls(const CRect&) override;
 
-    Kernel::CPtr<CFill> Clone() const override;
-    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
-
-    Fill::FillType GetFillType() const override { return Fill::FourColour; }
-    CString        GetTypeAsString() const override;
-
-    std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
+    Kernel::CPtr<CFill> MakeTweenSolid(const CFillSolid*, const TCInterpolater*) const override;
 
     DWORD GetHash() const override;
 
-    void ReSetColourIntPairs(const ColourIntPairs&) override;
-
 protected:
     void InitGradient() override;
+    void AddMissingStops() override;
+
+private:
+    friend GradientKind;
+
+    void MoveTowards(const CFillFourColour&, const TCInterpolater*);
 };
 
 class CTransparencyThreePoint : public TransparencyOf<CTransparencyThreePoint, CFillThreeColour> {

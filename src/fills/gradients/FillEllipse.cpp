@@ -1,7 +1,6 @@
 #include "src/fills/gradients/FillEllipse.h"
 
 #include "src/colour/GDIArchive.h"
-#include "src/fills/Names.h"
 #include "src/fills/Records.h"
 #include "src/fills/gradients/GradientBands.h"
 #include "src/fills/gradients/GradientSources.h"
@@ -22,22 +21,14 @@ const CGDIArchive::Record<CTransparencyEllipse> transparencyRecord(Fill::Ellipse
 TOVIX_CLASS_IMPL(CFillEllipse, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyEllipse, CFillEllipse::GetThisClass(), 10)
 
-CFillEllipse::CFillEllipse() : ShapedGradient(pointKeys) {
+CFillEllipse::CFillEllipse() : GradientKind(pointKeys) {
     CFillEllipse::SetDefaultControls(GetDefaultControlRect());
 }
-
-Kernel::CPtr<CFill> CFillEllipse::Clone() const { return Kernel::MakePtr<CFillEllipse>(*this); }
-
-CString CFillEllipse::GetTypeAsString() const { return LoadName(Fill::Name::Ellipse); }
-
-void CFillEllipse::SetControls(const CFill* other) { TakeControlsOf<CFillEllipse>(other); }
 
 void CFillEllipse::SetControls(const T2DDblPoint& centre, const T2DDblPoint& radius1,
                                const T2DDblPoint& radius2) {
     points = {centre, radius1, radius2};
 }
-
-void CFillEllipse::SetDefaultControls(const CRect& rect) { PlaceCentreAndAxes(rect); }
 
 std::unique_ptr<SpanSource> CFillEllipse::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                   const CRect&) const {
@@ -51,12 +42,6 @@ void CFillEllipse::GetPolyPolygons(T2DOutline* outline, BandColours& colours, co
         .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 
-Kernel::CPtr<CFill> CFillEllipse::MakeTween(const CFill* other, const TCInterpolater* place) const {
-    if (const auto* to = dynamic_cast<const CFillEllipse*>(other))
-        return TweenCentreAndAxes(*to, place);
-    return CFillGradient::MakeTween(other, place);
-}
-
 // A circle comes back as the ellipse through the same points.
 void CFillEllipse::SerializeMetaFile(CGDIArchive* archive) {
     SerializeRecord(archive, fillRecord.id, transparencyRecord.id);
@@ -66,10 +51,6 @@ void CFillEllipse::SerializeMetaFile(CGDIArchive* archive) {
 
 TOVIX_CLASS_IMPL(CFillRadial, CFillEllipse::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyRadial, CFillRadial::GetThisClass(), 10)
-
-Kernel::CPtr<CFill> CFillRadial::Clone() const { return Kernel::MakePtr<CFillRadial>(*this); }
-
-CString CFillRadial::GetTypeAsString() const { return LoadName(Fill::Name::Radial); }
 
 void CFillRadial::SetControls(const T2DDblPoint& centre, const T2DDblPoint& onCircle) {
     SetControls(centre, onCircle, {centre.x + (onCircle.y - centre.y), centre.y - (onCircle.x - centre.x)});
@@ -81,7 +62,7 @@ void CFillRadial::SetControls(const CFill* other) {
 }
 
 void CFillRadial::SetDefaultControls(const CRect& rect) {
-    PlaceCentreAndAxes(rect);
+    CFillEllipse::SetDefaultControls(rect);
     SetControls(GetCentre(), GetRadius1());
 }
 

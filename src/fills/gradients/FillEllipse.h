@@ -6,7 +6,7 @@
 namespace TovixGDI {
 
 // The two radii need not be perpendicular: any affine image of a circle can be given.
-class CFillEllipse : public ShapedGradient {
+class CFillEllipse : public GradientKind<CFillEllipse, Fill::Ellipse> {
     TOVIX_CLASS(CFillEllipse)
 public:
     CFillEllipse();
@@ -18,15 +18,7 @@ public:
 
     void SetRepeat(bool) {} // these never repeat
 
-    using ShapedGradient::SetControls;
-    void SetControls(const CFill*) override;
-    void SetDefaultControls(const CRect&) override;
-
-    Kernel::CPtr<CFill> Clone() const override;
-    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
-
-    Fill::FillType GetFillType() const override { return Fill::Ellipse; }
-    CString        GetTypeAsString() const override;
+    using GradientKind::SetControls;
 
     std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
 
@@ -37,7 +29,7 @@ public:
 };
 
 // Stays a circle under every transform: the second radius is the first, turned by a quarter.
-class CFillRadial : public CFillEllipse {
+class CFillRadial : public CopiedAs<CFillRadial, CFillEllipse> {
     TOVIX_CLASS(CFillRadial)
 public:
     using CFillEllipse::SetControls;
@@ -48,9 +40,7 @@ public:
     using CFill::Transform;
     void Transform(const T2DLtGeneral&) override;
 
-    Kernel::CPtr<CFill> Clone() const override;
-    Fill::FillType      GetFillType() const override { return Fill::Radial; }
-    CString             GetTypeAsString() const override;
+    Fill::FillType GetFillType() const override { return Fill::Radial; }
 
     void Serialize(CArchive&) override;
 };

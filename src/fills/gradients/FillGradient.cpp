@@ -55,7 +55,7 @@ void CFillGradient::SetFrom(const CFill* source) {
     SetAlpha(source->GetAlpha());
 }
 
-CString CFillGradient::GetTypeAsString() const { return LoadName(Fill::Name::Gradient); }
+CString CFillGradient::GetTypeAsString() const { return LoadLocalisedString(Fill::gradientName); }
 
 bool CFillGradient::HasAlphaChannel(const FillDrawing&) const {
     return std::ranges::any_of(stops, [](const CColourIntPair& stop) { return stop.GetAlpha() != 255; });

@@ -9,7 +9,8 @@ namespace TovixGDI {
 class CFillGradient : public CFill {
     TOVIX_CLASS(CFillGradient)
 public:
-    // Stops. A new gradient runs from black to white.
+    // Stops. A new gradient runs from black to white. Keep the first at 0 and the last at GradientEnd, and
+    // hold a colour by one more stop: outputs differ in what they make of end stops that lie further in.
 
     const ColourIntPairs& GetColourIntPairs() const { return stops; }
     ColourIntPairs&       GetColourIntPairs() { return stops; }

@@ -2,7 +2,6 @@
 
 #include "src/colour/GDIArchive.h"
 #include "src/fills/FillTween.h"
-#include "src/fills/Names.h"
 #include "src/fills/Records.h"
 #include "src/fills/gradients/GradientBands.h"
 #include "src/fills/gradients/GradientSources.h"
@@ -21,15 +20,9 @@ const CGDIArchive::Record<CTransparencyLinear> transparencyRecord(Fill::LinearTr
 TOVIX_CLASS_IMPL(CFillLinear, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyLinear, CFillLinear::GetThisClass(), 10)
 
-CFillLinear::CFillLinear() : ShapedGradient(pointKeys) {
+CFillLinear::CFillLinear() : GradientKind(pointKeys) {
     CFillLinear::SetDefaultControls(GetDefaultControlRect());
 }
-
-Kernel::CPtr<CFill> CFillLinear::Clone() const { return Kernel::MakePtr<CFillLinear>(*this); }
-
-CString CFillLinear::GetTypeAsString() const { return LoadName(Fill::Name::Linear); }
-
-void CFillLinear::SetControls(const CFill* other) { TakeControlsOf<CFillLinear>(other); }
 
 void CFillLinear::SetControls(const T2DDblPoint& start, const T2DDblPoint& end) { points = {start, end}; }
 
@@ -54,20 +47,19 @@ void CFillLinear::GetPolyPolygons(T2DOutline* outline, BandColours& colours, con
 
 Kernel::CPtr<CFill> CFillLinear::MakeTween(const CFill* other, const TCInterpolater* place) const {
     const auto* to = dynamic_cast<const CFillLinear*>(other);
-    if (!to || to->repeat != repeat)
-        return CFillGradient::MakeTween(other, place);
+    return to && to->repeat != repeat ? CFillGradient::MakeTween(other, place)
+                                      : GradientKind::MakeTween(other, place);
+}
 
-    // Each end goes to the nearer one, so that the gradient does not turn over on its way.
-    const auto tween = CloneAs<CFillLinear>();
-    if (GetEnd().Distance(to->GetStart()) + GetStart().Distance(to->GetEnd()) <
-        GetStart().Distance(to->GetStart()) + GetEnd().Distance(to->GetEnd())) {
-        tween->SetControls(GetEnd(), GetStart());
-        tween->Reverse();
+// Each end goes to the nearer one, so that the gradient does not turn over on its way.
+void CFillLinear::MoveTowards(const CFillLinear& to, const TCInterpolater* place) {
+    if (GetEnd().Distance(to.GetStart()) + GetStart().Distance(to.GetEnd()) <
+        GetStart().Distance(to.GetStart()) + GetEnd().Distance(to.GetEnd())) {
+        std::swap(points[0], points[1]);
+        Reverse();
     }
-    tween->stops.SetTween(tween->stops, to->stops, place);
-    tween->SetControls(TweenPoint(place, tween->GetStart(), to->GetStart()),
-                       TweenPoint(place, tween->GetEnd(), to->GetEnd()));
-    return tween;
+    stops.SetTween(stops, to.stops, place);
+    SetControls(TweenPoint(place, GetStart(), to.GetStart()), TweenPoint(place, GetEnd(), to.GetEnd()));
 }
 
 bool CFillLinear::IsEqual(const CFill& other, TCIsEqualFlag::Type flag) const {

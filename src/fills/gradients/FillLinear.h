@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-class CFillLinear : public ShapedGradient {
+class CFillLinear : public GradientKind<CFillLinear, Fill::Linear> {
     TOVIX_CLASS(CFillLinear)
 public:
     CFillLinear();
@@ -18,15 +18,10 @@ public:
     bool GetRepeat() const { return repeat; }
     void SetRepeat(bool on) { repeat = on; }
 
-    using ShapedGradient::SetControls;
-    void SetControls(const CFill*) override;
+    using GradientKind::SetControls;
     void SetDefaultControls(const CRect&) override;
 
-    Kernel::CPtr<CFill> Clone() const override;
     Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
-
-    Fill::FillType GetFillType() const override { return Fill::Linear; }
-    CString        GetTypeAsString() const override;
 
     std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
 
@@ -38,6 +33,10 @@ public:
     void  SerializeMetaFile(CGDIArchive*) override;
 
 private:
+    friend GradientKind;
+
+    void MoveTowards(const CFillLinear&, const TCInterpolater*);
+
     bool repeat = false;
 };
 

@@ -59,6 +59,11 @@ CGradientFill& CGradientFill::operator=(const CGradientFill& other) {
     return *this;
 }
 
+CGradientFill& CGradientFill::operator=(const CGradient& other) {
+    const auto* kin = dynamic_cast<const CGradientFill*>(&other);
+    return TC_VERIFY(kin) ? *this = *kin : *this;
+}
+
 void CGradientFill::Insert(std::unique_ptr<CGradientColPos> position) {
     const int  pos   = position->GetPos();
     const auto place = std::ranges::lower_bound(positions, pos, {}, &CGradientColPos::GetPos);

@@ -15,6 +15,7 @@ public:
     explicit CGradientFill(std::unique_ptr<CGradientColPos> first = nullptr, DWORD last = 0xFFFFFFFF);
     CGradientFill(const CGradientFill&); // curves become straight
     CGradientFill& operator=(const CGradientFill&);
+    CGradientFill& operator=(const CGradient&) override; // one of another class changes nothing
 
     void swap(CGradientFill& other) noexcept { positions.swap(other.positions); }
 

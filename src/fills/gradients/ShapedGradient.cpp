@@ -3,11 +3,14 @@
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/GDIArchive.h"
 #include "src/fills/FillTween.h"
+#include "src/fills/Names.h"
 #include "src/fills/gradients/GradientSources.h"
 
 #include <algorithm>
 
 namespace TovixGDI {
+
+CString ShapedGradient::GetTypeAsString() const { return LoadName(GetFillType()); }
 
 // Controls
 
@@ -22,7 +25,7 @@ void ShapedGradient::GetControls(T2DArrayPoint* controls) const {
         controls->push_back(points[i].Round());
 }
 
-void ShapedGradient::PlaceCentreAndAxes(const CRect& rect) {
+void ShapedGradient::SetDefaultControls(const CRect& rect) {
     const CPoint centre = rect.CenterPoint();
     points              = {centre, CPoint(centre.x, rect.top), CPoint(rect.right, centre.y)};
 }
@@ -55,12 +58,11 @@ T2DDblPoint ShapedGradient::NearerEndOfAxis(int index, const ShapedGradient& oth
     return end.SqrDistance(other.points[index]) > opposite.SqrDistance(other.points[index]) ? opposite : end;
 }
 
-void ShapedGradient::TakeTween(const ShapedGradient& from, const ShapedGradient& to,
-                               const TCInterpolater* place) {
-    stops.SetTween(from.stops, to.stops, place);
-    points[0] = TweenPoint(place, from.points[0], to.points[0]);
-    for (int axis : {1, 2})
-        points[axis] = TweenPoint(place, from.NearerEndOfAxis(axis, to), to.points[axis]);
+void ShapedGradient::MoveTowards(const ShapedGradient& to, const TCInterpolater* place) {
+    stops.SetTween(stops, to.stops, place);
+    points = {TweenPoint(place, points[0], to.points[0]),
+              TweenPoint(place, NearerEndOfAxis(1, to), to.points[1]),
+              TweenPoint(place, NearerEndOfAxis(2, to), to.points[2])};
 }
 
 // Comparison

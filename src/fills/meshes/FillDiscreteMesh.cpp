@@ -46,7 +46,7 @@ Kernel::CPtr<CFill> CFillDiscreteMesh::CloneGDI() const {
     return copy;
 }
 
-CString CFillDiscreteMesh::GetTypeAsString() const { return LoadName(Fill::Name::Mesh); }
+CString CFillDiscreteMesh::GetTypeAsString() const { return LoadName(Fill::Mesh); }
 
 void CFillDiscreteMesh::Transform(const T2DLtGeneral& transform) {
     const TCRecursiveLock lock(section);

@@ -56,7 +56,7 @@ CFillBitmap::~CFillBitmap()                  = default;
 
 Kernel::CPtr<CFill> CFillBitmap::Clone() const { return Kernel::MakePtr<CFillBitmap>(*this); }
 
-CString CFillBitmap::GetTypeAsString() const { return LoadName(Fill::Name::Bitmap); }
+CString CFillBitmap::GetTypeAsString() const { return LoadName(Fill::Bitmap); }
 
 void CFillBitmap::SetBitmapForFill(Kernel::CPtr<const CBitmap> picture) {
     bitmap = std::move(picture);
@@ -73,6 +73,12 @@ void CFillBitmap::SetFrom(const CFill* source) {
         gradientRecolour = other->gradientRecolour;
         adjustments      = other->adjustments;
     }
+}
+
+// Stops of one colour turn only a picture that is recoloured by them into that colour.
+Kernel::CPtr<CFill> CFillBitmap::MakeTweenSolid(const CFillSolid* other, const TCInterpolater* place) const {
+    return gradientRecolour && !IsTransparency() ? CFillGradient::MakeTweenSolid(other, place)
+                                                 : CFill::MakeTweenSolid(other, place);
 }
 
 // Placement

@@ -58,6 +58,7 @@ public:
 
     Kernel::CPtr<CFill> Clone() const override;
     void                SetFrom(const CFill*) override;
+    Kernel::CPtr<CFill> MakeTweenSolid(const CFillSolid*, const TCInterpolater*) const override;
 
     Fill::Type     GetType() const override { return Fill::Other; }
     Fill::FillType GetFillType() const override { return Fill::Bitmap; }

@@ -4,7 +4,6 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
 #include "src/bitmaps/Bitmap.h"
-#include "src/fills/Names.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/GradientTables.h"
 #include "src/fills/pictures/FillBitmapHelper.h"
@@ -13,8 +12,6 @@
 namespace TovixGDI {
 
 namespace {
-
-constexpr const char* pointKeys[] = {"centre", "horizontal", "vertical"};
 
 template <class Pixel>
 void Paint(BYTE* bits, const std::vector<BYTE>& plasma, const std::vector<Pixel>& palette) {
@@ -48,22 +45,7 @@ void PaintTile(const pixels::View& tile, SpanFormat format, const std::vector<BY
 TOVIX_CLASS_IMPL(CFillFractal, CFillGradient::GetThisClass(), 10)
 TOVIX_CLASS_IMPL(CTransparencyFractal, CFillFractal::GetThisClass(), 10)
 
-CFillFractal::CFillFractal() : ShapedGradient(pointKeys) {
-    CFillFractal::SetDefaultControls(GetDefaultControlRect());
-}
-
-Kernel::CPtr<CFill> CFillFractal::Clone() const { return Kernel::MakePtr<CFillFractal>(*this); }
-
-CString CFillFractal::GetTypeAsString() const { return LoadName(Fill::Name::Plasma); }
-
-void CFillFractal::SetControls(const CFill* other) { TakeControlsOf<CFillFractal>(other); }
-
-void CFillFractal::SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal,
-                               const T2DDblPoint& vertical) {
-    points = {centre, horizontal, vertical};
-}
-
-void CFillFractal::SetDefaultControls(const CRect& rect) { PlaceCentreAndAxes(rect); }
+CFillFractal::CFillFractal() { CFillFractal::SetDefaultControls(GetDefaultControlRect()); }
 
 std::unique_ptr<SpanSource> CFillFractal::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                   const CRect& area) const {
@@ -88,15 +70,10 @@ std::unique_ptr<SpanSource> CFillFractal::Prepare(const FillDrawing& drawing, Sp
     return helper.PrepareTiled(tile->GetView(), format, area);
 }
 
-Kernel::CPtr<CFill> CFillFractal::MakeTween(const CFill* other, const TCInterpolater* place) const {
-    const auto* to = dynamic_cast<const CFillFractal*>(other);
-    if (!to)
-        return CFillGradient::MakeTween(other, place);
-
-    const auto tween = TweenCentreAndAxes(*to, place);
-    tween->grain     = place->Between(grain, to->grain);
-    tween->seed      = place->Between(seed, to->seed);
-    return tween;
+void CFillFractal::MoveTowards(const CFillFractal& to, const TCInterpolater* place) {
+    ShapedGradient::MoveTowards(to, place);
+    grain = place->Between(grain, to.grain);
+    seed  = place->Between(seed, to.seed);
 }
 
 const fields::List<CFillFractal>& CFillFractal::Fields() {

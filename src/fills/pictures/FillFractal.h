@@ -5,17 +5,12 @@
 
 namespace TovixGDI {
 
-class CFillFractal : public ShapedGradient {
+class CFillFractal : public GradientKind<CFillFractal, Fill::Plasma, WithAxes<>> {
     TOVIX_CLASS(CFillFractal)
 public:
     static constexpr int mostCells = 4096; // a side
 
     CFillFractal();
-
-    const T2DDblPoint& GetCentre() const { return points[0]; }
-    const T2DDblPoint& GetHorizontal() const { return points[1]; }
-    const T2DDblPoint& GetVertical() const { return points[2]; }
-    void SetControls(const T2DDblPoint& centre, const T2DDblPoint& horizontal, const T2DDblPoint& vertical);
 
     int  GetGrain() const { return grain; } // roughness
     int  GetSeed() const { return seed; }
@@ -26,16 +21,7 @@ public:
     void SetResolution(int cells) { resolution = cells; }
     void SetTileInverted(bool mirrored) { tileInverted = mirrored; }
 
-    using ShapedGradient::SetControls;
-    void SetControls(const CFill*) override;
-    void SetDefaultControls(const CRect&) override;
-
-    Kernel::CPtr<CFill> Clone() const override;
-    Kernel::CPtr<CFill> MakeTween(const CFill*, const TCInterpolater*) const override;
-
-    Fill::Type     GetType() const override { return Fill::Other; }
-    Fill::FillType GetFillType() const override { return Fill::Plasma; }
-    CString        GetTypeAsString() const override;
+    Fill::Type GetType() const override { return Fill::Other; }
 
     std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
 
@@ -49,6 +35,10 @@ protected:
     bool KeepsToRectangle() const override { return false; }
 
 private:
+    friend GradientKind;
+
+    void MoveTowards(const CFillFractal&, const TCInterpolater*);
+
     static const fields::List<CFillFractal>& Fields();
 
     static constexpr int defaultGrain      = 40;
