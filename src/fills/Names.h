@@ -4,6 +4,8 @@
 #include "platform/base/Resources.h"
 #include "src/fills/Fill.h"
 
+#include <utility>
+
 namespace TovixGDI::Fill {
 
 // Numbers in the string table
