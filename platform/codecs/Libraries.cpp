@@ -1,13 +1,13 @@
 #include "platform/codecs/Libraries.h"
 
 #include "platform/codecs/Conversion.h"
-#include "platform/objects/FileName.h"
+#include "platform/objects/File.h"
 #include "platform/pixels/ColourRows.h"
 #include "platform/pixels/PixelServices.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
+#include <cstdio>
+#include <new>
+#include <vector>
 
 namespace TovixIMG {
 
@@ -47,62 +47,36 @@ void TakeDescription(CBaseBitmap& bitmap, const Picture& picture) {
         bitmap.SetTransparent(true);
 }
 
-// Read, not mapped: another program may shorten it meanwhile, and a mapping would answer that with a signal.
-class RegularFile {
-public:
-    // Without waiting: a pipe of that name would hold us for ever.
-    explicit RegularFile(const CString& path)
-        : file(open(TCSafeAnsiFilenameRead(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)) {
-        if (struct stat status; fstat(file, &status) == 0 && S_ISREG(status.st_mode))
-            size = status.st_size;
-    }
-    RegularFile(const RegularFile&) = delete;
-    ~RegularFile() {
-        if (file >= 0)
-            close(file);
-    }
-
-    // Null: short, or no memory
-    std::shared_ptr<BYTE[]> Read(size_t from, size_t count) const {
-        std::shared_ptr<BYTE[]> block(count ? new (std::nothrow) BYTE[count] : nullptr);
-        for (size_t done = 0; block && done < count;)
-            if (const ssize_t got = pread(file, block.get() + done, count - done, off_t(from + done));
-                got > 0)
-                done += got;
-            else if (got == 0 || errno != EINTR)
-                return nullptr;
-        return block;
-    }
-
-    size_t size = 0;
-
-private:
-    int file;
-};
-
 } // namespace
 
+// Read, not mapped: another program may shorten it meanwhile, and a mapping would answer that with a signal.
 Source::Source(const CString& path) {
-    const RegularFile file(path);
-    read  = file.Read(0, file.size);
-    bytes = Bytes(read.get(), read ? file.size : 0);
+    try {
+        read = Kernel::RefRawData::Load(path);
+    } catch (const std::bad_alloc&) { // too large to be a picture of ours
+    }
+    if (read)
+        bytes = read->GetBytes();
 }
 
-std::optional<ImportLib::Info> Codec::ProbeFile(const CString& path) const {
-    constexpr size_t  piece = 64 << 10;
-    const RegularFile file(path);
-    if (file.size > 2 * piece) {
-        const auto head = file.Read(0, piece), tail = file.Read(file.size - piece, piece);
-        if (!head || !tail)
+std::optional<ImportLib::Info> Codec::ProbeFile(const CString& path) const try {
+    constexpr size_t piece = 64 << 10;
+    if (CFile file(path, CFile::modeRead); file.GetLength() > 2 * piece) {
+        std::vector<BYTE> head(piece), tail(piece);
+        const size_t      headBytes = file.Read(head.data(), piece);
+        file.Seek(-int64_t(piece), SEEK_END);
+        if (headBytes != piece || file.Read(tail.data(), piece) != piece)
             return {};
-        if (const Codec* other = Recognise({head.get(), piece}); other && other != this)
+        if (const Codec* other = Recognise(head); other && other != this)
             return {};
-        if (HeadTellsAll({head.get(), piece}, {tail.get(), piece}))
-            if (auto info = Probe({head.get(), piece}))
+        if (HeadTellsAll(head, tail))
+            if (auto info = Probe(head))
                 return info;
     }
-    const auto whole = file.Read(0, file.size);
-    return whole ? Probe({whole.get(), file.size}) : std::nullopt;
+    const Source whole(path);
+    return Bytes(whole).empty() ? std::nullopt : Probe(whole);
+} catch (const CFileException&) {
+    return {};
 }
 
 Picture PictureOf(const CBaseBitmap& bitmap) {

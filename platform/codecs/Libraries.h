@@ -21,8 +21,8 @@ public:
     operator Bytes() const { return bytes; }
 
 private:
-    Bytes                   bytes;
-    std::shared_ptr<BYTE[]> read;
+    Bytes   bytes;
+    RawData read;
 };
 
 Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are drawn

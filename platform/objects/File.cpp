@@ -53,6 +53,16 @@ std::string FollowLinks(std::string path) {
     return path;
 }
 
+// Without waiting for a pipe's writer; to a regular file that flag means nothing. -1 and errno: refused.
+int OpenRegular(const std::string& path) {
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY);
+    if (struct stat status; file < 0 || (fstat(file, &status) == 0 && S_ISREG(status.st_mode)))
+        return file;
+    close(file);
+    errno = EACCES;
+    return -1;
+}
+
 bool CopyContents(int from, int to) {
     off_t   done = 0;
     ssize_t count;
@@ -133,6 +143,10 @@ bool CFile::Open(const CString& path, unsigned mode, CFileException* error) {
     const bool  exists = stat(target.c_str(), &status) == 0, create = (mode & modeCreate) && !target.empty();
     if (exists && S_ISDIR(status.st_mode)) {
         errno = EISDIR;
+    } else if (!create && !(mode & accessBits)) {
+        errno = EACCES; // a device is not even opened: that alone may set it going
+        if ((!exists || S_ISREG(status.st_mode)) && (descriptor = OpenRegular(target)) >= 0)
+            return true;
     } else if (!create || (exists && !S_ISREG(status.st_mode))) { // devices and pipes cannot be replaced
         const int access = (mode & accessBits) == modeWrite ? O_WRONLY
                            : mode & accessBits              ? O_RDWR

@@ -21,9 +21,10 @@ public:
 
     // Meets a known object again. False: there is no room for it here.
     bool Refer(int height) {
-        if (Admits(height))
-            Hold(height);
-        return Admits(height);
+        if (!Admits(height))
+            return false;
+        Hold(height);
+        return true;
     }
 
     // Lives while one object is read or written.

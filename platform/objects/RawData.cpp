@@ -65,8 +65,6 @@ void RefRawData::Replace(std::vector<BYTE>&& inMemory, std::span<BYTE> mapping) 
 }
 
 CPtr<RefRawData> RefRawData::Load(const CString& path) try {
-    if (!TCFileName(path).IsRegularFile())
-        return nullptr;
     CFile            file(path, CFile::modeRead);
     CPtr<RefRawData> block = MakePtr<RefRawData>(file.GetLength());
     return file.Read(block->GetData(), block->GetSize()) == block->GetSize() ? block : nullptr;

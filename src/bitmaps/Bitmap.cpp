@@ -277,9 +277,4 @@ bool CBitmap::SetProperties(IClassProperty* node) {
     return true;
 }
 
-CArchive& operator>>(CArchive& archive, CBitmap*& bitmap) {
-    bitmap = archive.ReadShared<CBitmap>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

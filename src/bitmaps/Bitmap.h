@@ -4,6 +4,8 @@
 #include "platform/pixels/BaseBitmap.h"
 #include "platform/raster/Resample.h"
 
+#include <concepts>
+
 class CDC;
 struct LOGCOLORSPACEW;
 
@@ -239,6 +241,10 @@ private:
 
 // Throws when the archive holds an object of another class there. The bitmap lasts as long as the archive,
 // unless the caller holds it by a CPtr.
-CArchive& operator>>(CArchive&, CBitmap*&);
+template <std::derived_from<CArchive> Archive, std::derived_from<CBitmap> Kind>
+Archive& operator>>(Archive& archive, Kind*& bitmap) {
+    bitmap = archive.template ReadShared<Kind>().get();
+    return archive;
+}
 
 } // namespace TovixGDI

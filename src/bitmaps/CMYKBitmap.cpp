@@ -165,14 +165,4 @@ bool CCMYKBitmap::SetProperties(IClassProperty* node) {
     return !Shape() || ConvertTo40BPP();
 }
 
-CArchive& operator>>(CArchive& archive, CCMYKBitmap*& bitmap) {
-    bitmap = archive.ReadShared<CCMYKBitmap>().get();
-    return archive;
-}
-
-CArchive& operator>>(CArchive& archive, CCMYKBitmapTiff*& bitmap) {
-    bitmap = archive.ReadShared<CCMYKBitmapTiff>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

@@ -68,7 +68,4 @@ protected:
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;
 };
 
-CArchive& operator>>(CArchive&, CCMYKBitmap*&);
-CArchive& operator>>(CArchive&, CCMYKBitmapTiff*&);
-
 } // namespace TovixGDI

@@ -243,9 +243,4 @@ bool CMemoryDIB::FromResourceHGlobal(std::span<const BYTE> resource) {
     return CreateWhole(resource, {}, true);
 }
 
-CArchive& operator>>(CArchive& archive, CDib*& bitmap) {
-    bitmap = archive.ReadShared<CDib>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

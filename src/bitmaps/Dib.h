@@ -80,6 +80,4 @@ public:
     bool FromResourceHGlobal(std::span<const BYTE> resource);
 };
 
-CArchive& operator>>(CArchive&, CDib*&);
-
 } // namespace TovixGDI

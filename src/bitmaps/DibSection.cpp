@@ -49,9 +49,4 @@ void CDibSection::SetData(BYTE* bits) {
     ExchangeStore(moved);
 }
 
-CArchive& operator>>(CArchive& archive, CDibSection*& bitmap) {
-    bitmap = archive.ReadShared<CDibSection>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

@@ -39,6 +39,4 @@ private:
     bool transparent = false;
 };
 
-CArchive& operator>>(CArchive&, CDibSection*&);
-
 } // namespace TovixGDI

@@ -352,9 +352,4 @@ bool CLtBitmap::SetProperties(IClassProperty* node) {
     return TakeDecoded(GetImageProperty(node, "image").get());
 }
 
-CArchive& operator>>(CArchive& archive, CLtBitmap*& bitmap) {
-    bitmap = archive.ReadShared<CLtBitmap>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

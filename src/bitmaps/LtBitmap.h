@@ -226,6 +226,4 @@ private:
     std::unique_ptr<CDC> context;
 };
 
-CArchive& operator>>(CArchive&, CLtBitmap*&);
-
 } // namespace TovixGDI

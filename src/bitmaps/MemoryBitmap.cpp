@@ -168,9 +168,4 @@ bool CMemoryBitmap::SetProperties(IClassProperty* node) {
            TC_VERIFY(CreateFromStored(width, height, depth, order, {packed->GetData(), packed->GetSize()}));
 }
 
-CArchive& operator>>(CArchive& archive, CMemoryBitmap*& bitmap) {
-    bitmap = archive.ReadShared<CMemoryBitmap>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

@@ -52,6 +52,4 @@ private:
     bool CreateFromStored(int width, int height, int bitsPerPixel, int order, std::span<const BYTE> packed);
 };
 
-CArchive& operator>>(CArchive&, CMemoryBitmap*&);
-
 } // namespace TovixGDI

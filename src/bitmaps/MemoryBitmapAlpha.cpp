@@ -192,9 +192,4 @@ bool CMemoryBitmapAlpha::SetProperties(IClassProperty* node) {
     return !CP_LoadObject(node, "alpha", stored) || TakeStoredPlane(stored);
 }
 
-CArchive& operator>>(CArchive& archive, CMemoryBitmapAlpha*& bitmap) {
-    bitmap = archive.ReadShared<CMemoryBitmapAlpha>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

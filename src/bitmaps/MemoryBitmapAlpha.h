@@ -64,6 +64,4 @@ private:
     Kernel::CPtr<CMemoryBitmap> plane;
 };
 
-CArchive& operator>>(CArchive&, CMemoryBitmapAlpha*&);
-
 } // namespace TovixGDI

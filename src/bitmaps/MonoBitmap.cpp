@@ -174,9 +174,4 @@ bool CMonoBitmap::SetProperties(IClassProperty* node) {
     return true;
 }
 
-CArchive& operator>>(CArchive& archive, CMonoBitmap*& bitmap) {
-    bitmap = archive.ReadShared<CMonoBitmap>().get();
-    return archive;
-}
-
 } // namespace TovixGDI

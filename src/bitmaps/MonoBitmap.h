@@ -54,6 +54,4 @@ private:
     mutable Kernel::CPtr<CMonoBitmap> mask;
 };
 
-CArchive& operator>>(CArchive&, CMonoBitmap*&);
-
 } // namespace TovixGDI

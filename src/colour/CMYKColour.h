@@ -1,10 +1,10 @@
 #pragma once
 
-#include "src/colour/Colour.h"
+#include "src/colour/ValueColour.h"
 
 namespace TovixGDI {
 
-class CCMYKColour : public CColour {
+class CCMYKColour : public ValueColour<CCMYKColour, ColourRecord::Cmyk> {
     TOVIX_CLASS(CCMYKColour)
 public:
     CCMYKColour() = default; // no ink
@@ -13,23 +13,22 @@ public:
     void SetKYMC(DWORD kymc);
     bool IsCMYKPreferred() const override { return true; }
 
-    std::unique_ptr<CColour> Clone() const override;
 
     DWORD GetUntintedRGB() const override { return shown; }
     DWORD GetUntintedKYMC() const override { return value; }
     void  SetRGB(DWORD rgb) override;
-    bool  EqualColourValue(const CColour*, TCIsEqualFlag::Type) const override;
     void  Accept(CColourVisitor*) override;
 
-    void Serialize(CArchive&) override;
-    void SerializeMetaFile(CGDIArchive*) override;
-    bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
 protected:
     CString GetDisplayName() const override;
 
 private:
+    friend ValueColour;
+
+    static const fields::List<CCMYKColour>& Fields();
+
     void SerializeValue(CArchive&);
 
     DWORD value = 0;

@@ -89,10 +89,10 @@ CString CColourProfileEnumerator::GetDescriptionFromProfile(const CString& name)
     return name.empty() ? CString() : GetDescriptionFromProfile(WorkingSpaces(), name);
 }
 
-void CColourProfileEnumerator::StartMonitorICCDirectory(std::function<void()> notice) {
+bool CColourProfileEnumerator::StartMonitorICCDirectory(std::function<void()> notice) {
     const CStringArray folders = icm::Folders();
     TCFileName(folders.front()).CreateFolder(); // what is not there cannot be watched
-    SetWatcher(std::make_unique<TCFileSystemWatcher>(folders, [this, notice = std::move(notice)] {
+    auto started = std::make_unique<TCFileSystemWatcher>(folders, [this, notice = std::move(notice)] {
         {
             const std::lock_guard lock(mutex);
             kept.clear();
@@ -101,7 +101,10 @@ void CColourProfileEnumerator::StartMonitorICCDirectory(std::function<void()> no
             Host().post(notice);
         else if (notice)
             notice();
-    }));
+    });
+    const bool watching = started->IsWatching();
+    SetWatcher(std::move(started));
+    return watching;
 }
 
 void CColourProfileEnumerator::StopMonitorICCDirectory() { SetWatcher(nullptr); }

@@ -14,6 +14,8 @@ namespace TovixGDI {
 // The installed profiles, for the host's settings. Any thread may ask.
 class CColourProfileEnumerator {
 public:
+    using Kind = std::pair<DWORD, DWORD>; // device class and colour space (icm::Signature); 0: any
+
     static CColourProfileEnumerator& Instance();
 
     // The list becomes pairs of texts: a description, then the file name that goes with it.
@@ -22,6 +24,7 @@ public:
     bool EnumMonitor(CStringArray& list);
     bool EnumRGB(CStringArray& list);
     bool EnumCMYK(CStringArray& list);
+    bool EnumICC(Kind, CStringArray& list);
 
     // Empty: not found. Without a list: among the RGB profiles, then among the CMYK ones.
     static CString GetProfileFromDescription(const CStringArray& list, const CString& description);
@@ -31,17 +34,14 @@ public:
 
     // While the folders are watched, lists are kept until a file changes. The notice of that goes through
     // Host().post; without one it comes on the watcher's thread, and must then neither start nor stop the
-    // watch.
-    void StartMonitorICCDirectory(std::function<void()> notice = {});
+    // watch. False: the system refused, so no notice will come and every list is made afresh.
+    bool StartMonitorICCDirectory(std::function<void()> notice = {});
     void StopMonitorICCDirectory();
 
 private:
-    using Kind = std::pair<DWORD, DWORD>; // device class and colour space; 0: any
-
     CColourProfileEnumerator();
     ~CColourProfileEnumerator();
 
-    bool         EnumICC(Kind, CStringArray& list);
     CStringArray WorkingSpaces();
     void         SetWatcher(std::unique_ptr<TCFileSystemWatcher>);
 

@@ -3,11 +3,10 @@
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
 #include "platform/common/Interpolater.h"
+#include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
 #include "platform/pixels/CMYKMapper.h"
-#include "src/colour/ColourIds.h"
 #include "src/colour/ColourVisitor.h"
-#include "src/colour/GDIArchive.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,8 +14,6 @@
 namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CHSLColour, CColour::GetThisClass(), colourClassSchema)
-
-static const CGDIArchive::Record<CHSLColour> record(ColourRecord::Hsl);
 
 // The formulas truncate, so the order of their operations decides the last level of stored colours. That is
 // why they are not those of Kernel::HSLToRGB, which rounds.
@@ -44,14 +41,12 @@ double ShareAtHue(double least, double most, double hue) {
 } // namespace
 
 CHSLColour::CHSLColour(double degrees, double sat, double lum, CString colourName, short colourTint)
-    : CColour(std::move(colourName), colourTint), hue(degrees), saturation(sat), lightness(lum) {}
+    : ValueColour(std::move(colourName), colourTint), hue(degrees), saturation(sat), lightness(lum) {}
 
 CHSLColour::CHSLColour(DWORD rgb, CString colourName, short colourTint)
-    : CColour(std::move(colourName), colourTint) {
+    : ValueColour(std::move(colourName), colourTint) {
     CHSLColour::SetRGB(rgb);
 }
-
-std::unique_ptr<CColour> CHSLColour::Clone() const { return std::make_unique<CHSLColour>(*this); }
 
 void CHSLColour::Set(double degrees, double sat, double lum) {
     hue        = degrees;
@@ -108,11 +103,6 @@ std::unique_ptr<CHSLColour> CHSLColour::MakeHueTween(const CHSLColour& end, cons
     return std::make_unique<CHSLColour>(degrees, sat, lum, CString(), tweenTint);
 }
 
-bool CHSLColour::EqualColourValue(const CColour* other, TCIsEqualFlag::Type) const {
-    const auto* same = AsSameKind<CHSLColour>(other);
-    return same && Fields().Equal(*this, *same);
-}
-
 void CHSLColour::Accept(CColourVisitor* visitor) { visitor->VisitHSLColour(this); }
 
 CString CHSLColour::GetDisplayName() const {
@@ -126,30 +116,12 @@ void CHSLColour::SerializeValue(CArchive& archive) {
     TCFF::Serialize(archive, lightness);
 }
 
-void CHSLColour::Serialize(CArchive& archive) {
-    SerializeHead(archive);
-    SerializeValue(archive);
-}
-
-void CHSLColour::SerializeMetaFile(CGDIArchive* archive) {
-    SerializeRecordHead(archive, record.id);
-    SerializeValue(*archive);
-}
-
 const fields::List<CHSLColour>& CHSLColour::Fields() {
     using fields::Field;
     static const fields::List<CHSLColour> list{Field(&CHSLColour::hue, "hue").Always(),
                                                Field(&CHSLColour::saturation, "sat").Always(),
                                                Field(&CHSLColour::lightness, "lum").Always()};
     return list;
-}
-
-bool CHSLColour::GetProperties(IClassProperty* node) const {
-    return CColour::GetProperties(node) && Fields().Save(node, *this);
-}
-
-bool CHSLColour::SetProperties(IClassProperty* node) {
-    return CColour::SetProperties(node) && Fields().Load(node, *this);
 }
 
 } // namespace TovixGDI

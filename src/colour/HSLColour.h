@@ -1,11 +1,11 @@
 #pragma once
 
-#include "src/colour/Colour.h"
+#include "src/colour/ValueColour.h"
 
 namespace TovixGDI {
 
 // Hue in degrees; saturation and lightness 0 to 1
-class CHSLColour : public CColour {
+class CHSLColour : public ValueColour<CHSLColour, ColourRecord::Hsl> {
     TOVIX_CLASS(CHSLColour)
 public:
     CHSLColour() = default;
@@ -22,23 +22,18 @@ public:
                                              short             tweenTint) const;
 
     std::unique_ptr<CColour> MakeTween(const CColour* other, const TCInterpolater*) const override;
-    std::unique_ptr<CColour> Clone() const override;
 
     DWORD GetUntintedRGB() const override;
     DWORD GetUntintedKYMC() const override;
     void  SetRGB(DWORD rgb) override;
-    bool  EqualColourValue(const CColour*, TCIsEqualFlag::Type) const override;
     void  Accept(CColourVisitor*) override;
-
-    void Serialize(CArchive&) override;
-    void SerializeMetaFile(CGDIArchive*) override;
-    bool GetProperties(IClassProperty*) const override;
-    bool SetProperties(IClassProperty*) override;
 
 protected:
     CString GetDisplayName() const override;
 
 private:
+    friend ValueColour;
+
     static const fields::List<CHSLColour>& Fields();
 
     void SerializeValue(CArchive&);

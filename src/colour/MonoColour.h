@@ -1,11 +1,11 @@
 #pragma once
 
-#include "src/colour/Colour.h"
+#include "src/colour/ValueColour.h"
 
 namespace TovixGDI {
 
 // A grey level, 0 black to 255 white. Transparencies keep their opacities in these.
-class CMonoColour : public CColour {
+class CMonoColour : public ValueColour<CMonoColour, ColourRecord::Mono> {
     TOVIX_CLASS(CMonoColour)
 public:
     CMonoColour() = default;
@@ -17,23 +17,22 @@ public:
     BYTE         GetIntensity() const override { return value; } // whatever the tint
 
     std::unique_ptr<CColour> MakeTween(const CColour* other, const TCInterpolater*) const override;
-    std::unique_ptr<CColour> Clone() const override;
 
     DWORD GetUntintedRGB() const override { return RGB(value, value, value); }
     DWORD GetUntintedKYMC() const override { return 255u - value; }
     void  SetRGB(DWORD rgb) override;
-    bool  EqualColourValue(const CColour*, TCIsEqualFlag::Type) const override;
     void  Accept(CColourVisitor*) override;
-
-    void Serialize(CArchive&) override;
-    void SerializeMetaFile(CGDIArchive*) override;
-    bool GetProperties(IClassProperty*) const override;
-    bool SetProperties(IClassProperty*) override;
 
 protected:
     CString GetDisplayName() const override;
 
 private:
+    friend ValueColour;
+
+    static const fields::List<CMonoColour>& Fields();
+
+    void SerializeValue(CArchive&);
+
     BYTE value = 0;
 };
 

@@ -86,7 +86,6 @@ void CPantoneColour::LookUpSwatch() {
         TCPantoneColour::operator=(*swatch);
 }
 
-// Three words that no longer mean anything
 void CPantoneColour::SerializeData(CArchive& archive) {
     WORD unused[3] = {};
     TCFF::SerializeBuffer(archive, unused, sizeof unused);

@@ -36,13 +36,14 @@ public:
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
+    static void SerializeData(CArchive&); // three words of both forms that no longer mean anything
+
 protected:
     DWORD _GetRGB(const CGDIColourTransform*) const override;
     DWORD _GetKYMC(const CGDIColourTransform*) const override;
 
 private:
-    static void SerializeData(CArchive&);
-    void        LookUpSwatch();
+    void LookUpSwatch();
 };
 
 } // namespace TovixGDI

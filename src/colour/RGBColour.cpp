@@ -2,29 +2,19 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
-#include "platform/objects/PropertyHelpers.h"
+#include "platform/objects/Archive.h"
+#include "platform/objects/Fields.h"
 #include "platform/pixels/CMYKMapper.h"
-#include "src/colour/ColourIds.h"
 #include "src/colour/ColourVisitor.h"
-#include "src/colour/GDIArchive.h"
 
 namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CRGBColour, CColour::GetThisClass(), colourClassSchema)
 
-static const CGDIArchive::Record<CRGBColour> record(ColourRecord::Rgb);
-
 CRGBColour::CRGBColour(DWORD rgb, CString colourName, short colourTint, short opacity)
-    : CColour(std::move(colourName), colourTint, opacity), value(rgb) {}
-
-std::unique_ptr<CColour> CRGBColour::Clone() const { return std::make_unique<CRGBColour>(*this); }
+    : ValueColour(std::move(colourName), colourTint, opacity), value(rgb) {}
 
 DWORD CRGBColour::GetUntintedKYMC() const { return Kernel::CMYKMapper::Current().RgbToKymc(value); }
-
-bool CRGBColour::EqualColourValue(const CColour* other, TCIsEqualFlag::Type) const {
-    const auto* same = AsSameKind<CRGBColour>(other);
-    return same && same->value == value;
-}
 
 void CRGBColour::Accept(CColourVisitor* visitor) { visitor->VisitRGBColour(this); }
 
@@ -33,25 +23,11 @@ CString CRGBColour::GetDisplayName() const {
                   int(BlueOf(value)));
 }
 
-void CRGBColour::Serialize(CArchive& archive) {
-    SerializeHead(archive);
-    TCFF::Serialize(archive, value);
-}
+void CRGBColour::SerializeValue(CArchive& archive) { TCFF::Serialize(archive, value); }
 
-void CRGBColour::SerializeMetaFile(CGDIArchive* archive) {
-    SerializeRecordHead(archive, record.id);
-    TCFF::Serialize(*archive, value);
-}
-
-bool CRGBColour::GetProperties(IClassProperty* node) const {
-    CColour::GetProperties(node);
-    CP_SaveTypeDefault(node, "rgb", value);
-    return true;
-}
-
-bool CRGBColour::SetProperties(IClassProperty* node) {
-    CP_LoadTypeDefault(node, "rgb", value);
-    return CColour::SetProperties(node);
+const fields::List<CRGBColour>& CRGBColour::Fields() {
+    static const fields::List<CRGBColour> list{fields::Field(&CRGBColour::value, "rgb")};
+    return list;
 }
 
 } // namespace TovixGDI

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "src/colour/Colour.h"
+#include "src/colour/ValueColour.h"
 
 namespace TovixGDI {
 
 // The colour of crop marks: it prints on every plate.
-class CRegistrationColour : public CColour {
+class CRegistrationColour : public ValueColour<CRegistrationColour, ColourRecord::Registration> {
     TOVIX_CLASS(CRegistrationColour)
 public:
     bool IsRegistration() const override { return true; }
@@ -13,19 +13,21 @@ public:
     bool IsSpotColour() const override { return true; }
     bool CanSetIsSpotColour() const override { return false; }
 
-    std::unique_ptr<CColour> Clone() const override;
 
     DWORD GetUntintedRGB() const override { return 0; }
     DWORD GetUntintedKYMC() const override { return 0xFFFFFFFF; }
     void  SetRGB(DWORD) override {}
-    bool  EqualColourValue(const CColour*, TCIsEqualFlag::Type) const override;
     void  Accept(CColourVisitor*) override;
-
-    void Serialize(CArchive&) override;
-    void SerializeMetaFile(CGDIArchive*) override;
 
 protected:
     CString GetDisplayName() const override;
+
+private:
+    friend ValueColour;
+
+    static const fields::List<CRegistrationColour>& Fields();
+
+    void SerializeValue(CArchive&) {} // its class says everything
 };
 
 } // namespace TovixGDI
