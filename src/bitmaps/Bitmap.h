@@ -212,6 +212,10 @@ protected:
     virtual bool          CreateLike(const CBitmap& model, int width, int height);
     void                  Resample(const CBitmap* source, ResampleOption::Type);
 
+    // Part of a plain DIB, counted from its top. It goes in one piece: printers here take any size.
+    void PrintStretchToDevice(CDC*, const BITMAPINFO*, const BYTE* bits, int x, int y, int width, int height,
+                              int fromX, int fromY, int fromWidth, int fromHeight) const;
+
     // The area's pixels all become these bytes.
     void FillBytes(const CRect&, const BYTE* pixel);
 

@@ -1,6 +1,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "src/bitmaps/Bitmap.h"
 
+#include "src/bitmaps/Dib.h"
 // CBitmap on device contexts
 
 namespace TovixGDI {
@@ -27,6 +28,12 @@ void CBitmap::StretchBlendToDevice(CDC* dc, int x, int y, int width, int height,
 void CBitmap::BlendToDevice(CDC* dc, int x, int y, int width, int height, int fromX, int fromY, BYTE opacity,
                             bool ignoreAlpha) const {
     CBitmap::StretchBlendToDevice(dc, x, y, width, height, fromX, fromY, width, height, opacity, ignoreAlpha);
+}
+
+void CBitmap::PrintStretchToDevice(CDC* dc, const BITMAPINFO* info, const BYTE* bits, int x, int y, int width,
+                                   int height, int fromX, int fromY, int fromWidth, int fromHeight) const {
+    if (CDib dib; info && dib.Attach(*info, const_cast<BYTE*>(bits))) // only read
+        dib.StretchToDevice(dc, x, y, width, height, fromX, fromY, fromWidth, fromHeight, SRCCOPY);
 }
 
 } // namespace TovixGDI
