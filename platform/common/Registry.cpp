@@ -3,6 +3,7 @@
 #include "platform/base/Host.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/File.h"
+#include "platform/objects/RawData.h"
 #include "platform/objects/Variant.h"
 
 #include <pugixml.hpp>
@@ -70,6 +71,7 @@ struct TCRegistry::Store {
     Stamp                      stamp;
     int                        batches = 0;
     bool                       changed = false;
+    bool unread = false; // the file is there and could not be read, so it must not be written over
     std::map<int, TCRegistry>  trees;
 
     const std::string& GetPath() { return path ? *path : path.emplace(GetDefaultPath()); }
@@ -78,6 +80,7 @@ struct TCRegistry::Store {
         const std::lock_guard guard(lock);
         path  = TCSafeAnsiFilenameRead(name);
         stamp = {};
+        unread = false;
         document.reset();
     }
 
@@ -88,11 +91,23 @@ struct TCRegistry::Store {
 
     void Refresh() {
         const Stamp now = GetStamp(GetPath());
-        if (now == stamp || changed)
+        if ((now == stamp && !unread) || changed)
             return;
-        stamp = now;
-        if (now == Stamp() || !document.load_file(path->c_str()))
-            document.reset();
+        const auto bytes = now == Stamp() ? nullptr : Kernel::RefRawData::Load(FromUtf8(*path));
+        unread           = now != Stamp() && !bytes; // for want of descriptors, say: the next call tries again
+        if (unread)
+            return;
+
+        pugi::xml_document read;
+        if (bytes) {
+            const pugi::xml_parse_result parsed = read.load_buffer(bytes->GetData(), bytes->GetSize());
+            if (parsed.status == pugi::status_out_of_memory)
+                throw std::bad_alloc();
+            if (!parsed)
+                read.reset();
+        }
+        document = std::move(read);
+        stamp    = now;
     }
 
     pugi::xml_node FindKey(int kind, const char* section, bool create) {
@@ -112,6 +127,8 @@ struct TCRegistry::Store {
         if (batches > 0 || !std::exchange(changed, false) || GetPath().empty())
             return;
         try {
+            if (unread)
+                throw CFileException(CFileException::accessDenied);
             std::ostringstream xml;
             document.save(xml, " ", pugi::format_indent, pugi::encoding_utf8);
             std::error_code ignored;

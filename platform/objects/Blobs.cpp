@@ -72,9 +72,9 @@ std::string TCClassPropertySession::WriteBlob(const RefRawData& block, std::stri
     std::erase_if(plain, [](char letter) { return lettersAndDigits.find(letter) == lettersAndDigits.npos; });
     std::string name;
     size_t      number = forks->blobsByHash.size();
-    do
+    do // an opened archive has members of its own, empty ones too
         name = FormatA("data/%d.%s", ++number, plain.empty() ? "dat" : plain);
-    while (forks->archive->GetFileSize(name.c_str())); // an opened archive has members of its own
+    while (forks->archive->GetFileSize(name.c_str()) || forks->archive->Extract(name.c_str()));
     if (!forks->archive->AddFile(name.c_str(), block))
         return inlineMark + ToBase64(bytes);
     forks->blobsByHash.emplace(hash, name);

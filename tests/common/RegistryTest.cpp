@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <sys/resource.h>
 #include <thread>
 
 using testing::ElementsAre;
@@ -58,6 +59,24 @@ TEST_F(Registry, FollowsItsFile) {
     settings.Set("A", "b", 3);
     Reopen();
     EXPECT_EQ(settings.GetInt("A", "b", 0), 3);
+}
+
+TEST_F(Registry, AFileThatCannotBeReadForAMomentIsNotWrittenOver) {
+    settings.Set("A", "kept", 1);
+    Reopen();
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    {
+        const TCRegistry::Batch batch(settings);
+        setrlimit(RLIMIT_NOFILE, &none);
+        settings.Set("A", "early", 2);
+        setrlimit(RLIMIT_NOFILE, &usual);
+    }
+    settings.Set("A", "late", 3);
+    Reopen();
+    EXPECT_EQ(settings.GetInt("A", "kept", 0), 1);
+    EXPECT_EQ(settings.GetInt("A", "late", 0), 3);
 }
 
 TEST_F(Registry, ThreadsLoseNoValue) {

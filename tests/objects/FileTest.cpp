@@ -6,6 +6,7 @@
 #include <csignal>
 #include <filesystem>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 namespace fs = std::filesystem;
 
@@ -95,7 +96,10 @@ TEST_F(Files, ReplacingFollowsLinksAndKeepsTheMode) {
 }
 
 TEST_F(Files, FailuresNameTheirCause) {
+    ASSERT_EQ(mkfifo(folder.Path("pipe").c_str(), 0600), 0);
     const std::tuple<CString, unsigned, int> cases[] = {
+        {folder.Name("pipe"), CFile::modeRead, CFileException::accessDenied},
+        {u"/dev/zero", CFile::modeRead, CFileException::accessDenied},
         {folder.Name("none"), CFile::modeRead, CFileException::fileNotFound},
         {folder.Name("none/a"), create, CFileException::badPath},
         {folder.Name(), CFile::modeRead, CFileException::accessDenied},

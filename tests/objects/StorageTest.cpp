@@ -1,8 +1,12 @@
+#include "platform/objects/Cloakroom.h"
 #include "platform/objects/FFStorage.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
 
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -56,6 +60,25 @@ TEST(Storage, HostileFilesAreRefusedOrRead) {
         for (const char* name : {"Small", "Inner/Large"})
             EXPECT_LE(storage.ReadStream(name).value_or(std::vector<BYTE>()).size(), bytes.size());
     });
+}
+
+TEST(Cloakroom, LargeBlocksLeaveMemoryAndNoFileBehind) {
+    const test::TempFolder        folder;
+    Kernel::RefRawData            block(large.data(), large.size());
+    Kernel::CPtr<Kernel::ITicket> copy;
+    {
+        TCCloakroom room(folder.Name());
+        const auto  ticket = room.Store(&block, u"png");
+        ASSERT_TRUE(ticket && (copy = room.Copy(ticket.get())));
+        EXPECT_EQ(copy->GetData(), ticket->GetData());
+    }
+    EXPECT_TRUE(*copy->GetData() == block && copy->GetName() == u"png");
+    EXPECT_EQ(copy->GetData()->Measure(), 0u);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
+
+    EXPECT_FALSE(TCCloakroom(folder.Name("none")).Store(&block, u"png") || block.FlushToDisk(folder.Name("none")));
+    EXPECT_TRUE(block.FlushToDisk(folder.Name()) && !block.CanDispose());
+    EXPECT_TRUE(std::ranges::equal(block.GetBytes(), large));
 }
 
 } // namespace
