@@ -72,14 +72,14 @@ struct TCRegistry::Store {
     int                        batches = 0;
     bool                       changed = false;
     bool unread = false; // the file is there and could not be read, so it must not be written over
-    std::map<int, TCRegistry>  trees;
+    std::map<int, TCRegistry> trees;
 
     const std::string& GetPath() { return path ? *path : path.emplace(GetDefaultPath()); }
 
     void SetFile(const CString& name) {
         const std::lock_guard guard(lock);
-        path  = TCSafeAnsiFilenameRead(name);
-        stamp = {};
+        path   = TCSafeAnsiFilenameRead(name);
+        stamp  = {};
         unread = false;
         document.reset();
     }
@@ -94,7 +94,7 @@ struct TCRegistry::Store {
         if ((now == stamp && !unread) || changed)
             return;
         const auto bytes = now == Stamp() ? nullptr : Kernel::RefRawData::Load(FromUtf8(*path));
-        unread           = now != Stamp() && !bytes; // for want of descriptors, say: the next call tries again
+        unread = now != Stamp() && !bytes; // for want of descriptors, say: the next call tries again
         if (unread)
             return;
 

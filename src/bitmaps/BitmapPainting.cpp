@@ -1,7 +1,6 @@
 #include "platform/gdi/DeviceContext.h"
-#include "src/bitmaps/Bitmap.h"
-
 #include "src/bitmaps/Dib.h"
+
 // CBitmap on device contexts
 
 namespace TovixGDI {

@@ -3,6 +3,7 @@
 #include "platform/base/Verify.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/GDIColourTransform.h"
 
@@ -55,10 +56,12 @@ void CBitmap::ConvertFrom16Bit(const CBitmap* source, const CRect*) {
 void CBitmap::ConvertPalette(const CGDIColourTransform* transform, const CBitmap* source, const CRect*) {
     if (!source)
         return;
-    if (transform && GetPalette() && source->GetPalette())
+    if (transform && GetPalette() && source->GetPalette()) {
+        PinTransparentIndex(*this);
         transform->TransformBitmap2BGR(source->GetPalette(), source->GetLogicalColourSpace(),
                                        std::min(GetPaletteSize(), source->GetPaletteSize()), 1, GetPalette(),
                                        BM_xRGBQUADS, BM_xRGBQUADS);
+    }
     if (source == this)
         return;
 

@@ -13,7 +13,6 @@ public:
     void SetKYMC(DWORD kymc);
     bool IsCMYKPreferred() const override { return true; }
 
-
     DWORD GetUntintedRGB() const override { return shown; }
     DWORD GetUntintedKYMC() const override { return value; }
     void  SetRGB(DWORD rgb) override;

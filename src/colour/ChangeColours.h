@@ -1,8 +1,15 @@
 #pragma once
 
 #include "platform/pixels/PixelRows.h"
+#include "src/bitmaps/Bitmap.h"
 
 namespace TovixGDI {
+
+// Before the colours of a palette change: a transparent entry that is named by its colour would be lost.
+inline void PinTransparentIndex(CBitmap& bitmap) {
+    if (int index; bitmap.IsTransparent() && bitmap.GetTransparencyIndex(index))
+        bitmap.SetTransparentColour(PALETTEINDEX(index));
+}
 
 // rgb = function(rgb, x, y) for every pixel, from several threads. Alpha stays, and so do all 16 bits of a
 // channel whose pixel the function leaves as it is.

@@ -92,7 +92,7 @@ CString CColourProfileEnumerator::GetDescriptionFromProfile(const CString& name)
 bool CColourProfileEnumerator::StartMonitorICCDirectory(std::function<void()> notice) {
     const CStringArray folders = icm::Folders();
     TCFileName(folders.front()).CreateFolder(); // what is not there cannot be watched
-    auto started = std::make_unique<TCFileSystemWatcher>(folders, [this, notice = std::move(notice)] {
+    auto       started  = std::make_unique<TCFileSystemWatcher>(folders, [this, notice = std::move(notice)] {
         {
             const std::lock_guard lock(mutex);
             kept.clear();

@@ -158,15 +158,19 @@ bool CColourSpaceTransform::CreateColourTransform() {
     transform = nullptr;
     if ((destinationName.empty() && !destinationProfile) || IsIntoItself())
         return false;
-    transform = CreateColourTransform(destinationProfile ? destinationProfile : GetDestinationProfile(),
-                                      icm::Open(targetName));
-    if (transform)
+    const HPROFILE target = icm::Open(targetName);
+    transform =
+        CreateColourTransform(destinationProfile ? destinationProfile : GetDestinationProfile(), target);
+    if (transform && (target || !HasTarget()))
         return true;
-    TCTraceError("CreateColorTransform failed in ColourSpaceTransform", false);
+
+    // Without its target there is still a transform, but it shows no proof.
+    if (!transform)
+        TCTraceError("CreateColorTransform failed in ColourSpaceTransform", false);
     for (const CString& name : {icm::FileNameOf(space), destinationName, targetName})
         if (!name.empty() && !icm::Open(name))
             TCTraceError(ToUtf8(u"No profile \"" + name + u"\" in the profile folders (color/icc)"), false);
-    return false;
+    return HasTransform();
 }
 
 HTRANSFORM CColourSpaceTransform::CreateColourTransform(const HPROFILE& destination,

@@ -7,9 +7,19 @@
 #include "src/colour/Colour.h"
 #include "src/colour/ColourIds.h"
 
+#include <optional>
+
 namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CDrawMode, nullptr, colourClassSchema)
+
+// Of a bitmap whose pixels are colours or greys
+static std::optional<COLORREF> GetKeyColour(const CBitmap& bitmap, const pixels::View& view) {
+    COLORREF key;
+    if (!bitmap.IsTransparent() || !bitmap.GetTransparencyColour(key))
+        return {};
+    return view.transparentIndex >= 0 ? view.transparentIndex * 0x010101 : key;
+}
 
 CDrawMode::CDrawMode() : name(LoadLocalisedString(ColourText::NormalPrint)) {}
 
@@ -41,14 +51,33 @@ void CDrawMode::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
             }
         });
     } else if (pixels::IsPalette(view.layout) && bitmap->GetPalette()) {
+        PinTransparentIndex(*bitmap);
         for (RGBQUAD& entry : std::span(bitmap->GetPalette(), bitmap->GetPaletteSize()))
             Process(&entry.rgbRed, &entry.rgbGreen, &entry.rgbBlue, transform, recolour, nullptr, 0);
     } else {
-        ChangeColours(view, [&](DWORD rgb, int, int) {
+        const auto process = [&](DWORD rgb) {
             BYTE red = RedOf(rgb), green = GreenOf(rgb), blue = BlueOf(rgb);
             Process(&red, &green, &blue, transform, recolour, nullptr, 0);
             return RGB(red, green, blue);
+        };
+        const std::optional<COLORREF> key = GetKeyColour(*bitmap, view);
+        if (!key) {
+            ChangeColours(view, [&](DWORD rgb, int, int) { return process(rgb); });
+            return;
+        }
+        // The transparent colour changes with its pixels, and others that would land on it step one level
+        // aside. It never becomes white or black, which on a plate must stay pure.
+        constexpr COLORREF oneLevel = 0x010101;
+        COLORREF           newKey   = process(*key);
+        if (newKey != *key && (newKey == 0 || newKey == 0xFFFFFF))
+            newKey ^= oneLevel;
+        ChangeColours(view, [&](DWORD rgb, int, int) {
+            if (rgb == *key)
+                return newKey;
+            const COLORREF changed = process(rgb);
+            return changed == newKey ? changed ^ oneLevel : changed;
         });
+        bitmap->SetTransparentColour(newKey);
     }
 }
 

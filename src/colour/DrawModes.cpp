@@ -71,7 +71,7 @@ DWORD CDrawModeMono::Process(const CColour& colour, const CGDIColourTransform* t
 
 void CDrawModeMono::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
                             const CColour* recolour) const {
-    if (recolour)
+    if (COLORREF key; recolour || (bitmap && bitmap->GetTransparencyColour(key)))
         CDrawMode::Process(bitmap, transform, recolour);
     else if (bitmap)
         Kernel::MakeGreyscale(*bitmap, *bitmap);
@@ -108,6 +108,10 @@ void CDrawModeColourCount::Count(const CColour* recolour, const CColour* colour)
                 known->SetTint(counted->GetTint());
             return;
         }
+    if (!counted->GetColour()) { // a broken link
+        unknownColours = true;
+        return;
+    }
     colours.push_back(counted->GetColour()->Clone());
     colours.back()->SetTint(counted->GetTint());
 }

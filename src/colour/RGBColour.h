@@ -10,7 +10,6 @@ public:
     CRGBColour() = default; // black
     explicit CRGBColour(DWORD rgb, CString colourName = {}, short colourTint = 0, short opacity = opaque);
 
-
     DWORD GetUntintedRGB() const override { return value; }
     DWORD GetUntintedKYMC() const override;
     void  SetRGB(DWORD rgb) override { value = rgb; }

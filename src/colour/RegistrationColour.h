@@ -13,7 +13,6 @@ public:
     bool IsSpotColour() const override { return true; }
     bool CanSetIsSpotColour() const override { return false; }
 
-
     DWORD GetUntintedRGB() const override { return 0; }
     DWORD GetUntintedKYMC() const override { return 0xFFFFFFFF; }
     void  SetRGB(DWORD) override {}

@@ -111,6 +111,19 @@ TEST(Bitmap, ChannelsGoOutAndIn) {
     EXPECT_FALSE(bitmap->GetChannel(-1));
 }
 
+TEST(MemoryBitmap, TakesAnyBitmapBlueFirstAndTopRowFirst) {
+    CMemoryBitmapAlpha bitmap;
+    ASSERT_TRUE(bitmap.CreateFromBaseBitmap(MakeLt(1, 2, 24, {0x010203, 0x040506}, Rgb, Bottom).get()));
+    EXPECT_THAT(std::vector(bitmap.GetBits(), bitmap.GetBits() + bitmap.GetDataSize()),
+                ElementsAre(1, 2, 3, 4, 5, 6));
+
+    bitmap.SetClipRect(CRect(0, 1, 1, 2));
+    EXPECT_EQ(*bitmap.GetBitmapBitsPtr(), 4);
+    bitmap.SetTransparent(true);
+    bitmap.Initialise();
+    EXPECT_FALSE(bitmap.GetBits() || bitmap.RawGetAlpha());
+}
+
 TEST(MemoryBitmap, TurnsGreyAndInverts) {
     const auto    source = MakeLt(2, 1, 24, {0x404040, 0xFFFFFF});
     CMemoryBitmap grey;

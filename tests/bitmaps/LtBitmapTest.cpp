@@ -1,4 +1,5 @@
 #include "platform/gdi/Objects.h"
+#include "platform/objects/RawData.h"
 #include "tests/bitmaps/Samples.h"
 #include "tests/support/Pictures.h"
 
@@ -28,6 +29,30 @@ TEST(LtBitmap, PalettesAtCreation) {
     EXPECT_TRUE(grey.RequiresPalette());
     EXPECT_TRUE(grey.SetPalette(given, 1, 9));
     EXPECT_FALSE(grey.RequiresPalette());
+}
+
+TEST(LtBitmap, APaletteGoesOutToADeviceAndComesBack) {
+    const auto source = MakeIndexed(5, 1, 4, {Red, Green, Blue}, {2, 1, 0, 1, 2});
+    CLtBitmap  bitmap;
+    ASSERT_TRUE(bitmap.CreateToSpec(source.get()) && bitmap.CopyBitsFrom(source.get()));
+    EXPECT_EQ(bitmap.GetBytesPerLine(), 4);
+    ASSERT_TRUE(bitmap.SetPalette(source->GetCPalette().get()));
+    EXPECT_EQ(ColoursOf(bitmap), ColoursOf(*source));
+
+    ASSERT_TRUE(bitmap.SetPalette(CreateWebsafePalette(4, White, true).get()));
+    EXPECT_EQ(bitmap.GetPaletteColour(0), White);
+    EXPECT_EQ(bitmap.GetPaletteColour(12), Red);
+}
+
+TEST(LtBitmap, IsMadeFromAFileInMemory) {
+    const auto source = MakeLt(2, 1, 24, {0x010203, 0x040506});
+    const auto file =
+        IPictureCodecs::Current().Save(*source, ContainerFormat::Tiff, CLtBitmap::DefaultCompression);
+    CLtBitmap bitmap;
+    ASSERT_TRUE(bitmap.Create(file, GUID()));
+    EXPECT_EQ(ColoursOf(bitmap), ColoursOf(*source));
+    EXPECT_EQ(bitmap.GetContainerFormat(), ContainerFormat::Tiff);
+    EXPECT_FALSE(bitmap.Create(MakePtr<Kernel::RefRawData>(file->GetData(), 6), ContainerFormat::Tiff));
 }
 
 TEST(LtBitmapHostile, PalettesTakeNoMoreThanTheyHold) {

@@ -73,5 +73,27 @@ TEST(Painting, APlateOnASection) {
     EXPECT_THAT(WordsOf(section), ElementsAre(0));
 }
 
+TEST(Painting, ADerivedBitmapPrintsPartOfADibAndASectionTakesTheHostsMemory) {
+    struct Printing : CDib {
+        using CDib::PrintStretchToDevice;
+    };
+    DWORD            memory[4] = {};
+    CAlphaDibSection section;
+    ASSERT_TRUE(section.Create(4, 1, 32, Bgr, Top));
+    CDC* const dc = section.GetBitmapDC();
+    section.SetData(reinterpret_cast<BYTE*>(memory));
+
+    const BITMAPINFO info{{.biWidth = 2, .biHeight = 2, .biBitCount = 24}};
+    const BYTE       bottomFirst[] = {1, 0, 0, 2, 0, 0, 0, 0, 3, 0, 0, 4, 0, 0, 0, 0};
+    Printing().PrintStretchToDevice(dc, &info, bottomFirst, 1, 0, 2, 1, 1, 0, 1, 1);
+    for (DWORD& pixel : memory)
+        pixel &= Paper;
+    EXPECT_THAT(memory, ElementsAre(0, 4, 4, 0));
+
+    EXPECT_EQ(section.GetAlphaAtPixel(0, 0), 255);
+    section.SetTransparent(true);
+    EXPECT_EQ(section.GetAlphaAtPixel(0, 0), 0);
+}
+
 } // namespace
 } // namespace TovixGDI

@@ -145,6 +145,22 @@ TEST(StoredBitmaps, ADibKeepsOnlyItsClipRectangleAndOrder) {
     EXPECT_EQ(read->GetBits(), nullptr);
 }
 
+TEST(StoredBitmaps, TheHostReadsThemByTheirClass) {
+    CCMYKBitmapTiff inks;
+    ASSERT_TRUE(inks.Create(2, 1, 40, Cmyk));
+    FillWithNoise(inks);
+    const std::vector<BYTE> bytes = Store(*inks.Clone());
+
+    const auto read = [&]<class Kind>(Kind* bitmap) {
+        CMemFile file(bytes.data(), bytes.size());
+        CArchive archive(&file, CArchive::load);
+        archive >> bitmap;
+        return CPtr<CBitmap>(bitmap);
+    };
+    EXPECT_TRUE(*read(static_cast<CMemoryBitmap*>(nullptr)) == inks);
+    EXPECT_THROW(read(static_cast<CLtBitmap*>(nullptr)), CArchiveException);
+}
+
 TEST(StoredBitmaps, Margins) {
     EXPECT_EQ(CMargins::GetNull().GetMargins(), CRect(3000, 1000, 3000, 1000));
     CMargins read;

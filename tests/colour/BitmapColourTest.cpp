@@ -3,6 +3,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmapAlpha.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "tests/colour/Samples.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/Profiles.h"
@@ -281,6 +282,93 @@ TEST(DrawMode, WalksEveryLayout) {
             EXPECT_EQ(AlphaAt(*bitmap, at.x, at.y), AlphaAt(*original, at.x, at.y));
         }
     }
+}
+
+TEST(DrawMode, ATransparentColourKeepsItsPixelsAndGainsNoOthers) {
+    constexpr COLORREF key = RGB(255, 0, 0), asLightAsKey = RGB(77, 77, 77), opposite = RGB(0, 255, 255);
+    RGBQUAD    entries[] = {pixels::ToQuad(key), pixels::ToQuad(asLightAsKey), pixels::ToQuad(opposite)};
+    const auto screen    = test::ToWideScreen();
+    const auto alphas    = [](const CBitmap& bitmap) {
+        return std::vector{bitmap.GetAlphaAtPixel(0, 0), bitmap.GetAlphaAtPixel(1, 0),
+                           bitmap.GetAlphaAtPixel(2, 0)};
+    };
+    const BYTE indices[] = {0, 1, 2, 0};
+    CLtBitmap  indexed;
+    ASSERT_TRUE(indexed.Create(3, 1, 8, indices, entries, 3, Bgr, {}));
+    const auto direct = indexed.Clone();
+    ASSERT_TRUE(direct->SetColourDepth(24));
+    CMonoBitmap grey(3, 1, 8, Grey);
+    std::memcpy(grey.GetBits(), "\x10\x20\xEF", 3);
+    indexed.SetTransparentColour(key);
+    direct->SetTransparentColour(key);
+    grey.SetTransparentColour(0x101010);
+
+    const CDrawModeInvert negative;
+    const CDrawModeMono   mono;
+    for (const CBitmap* original : std::initializer_list<CBitmap*>{&indexed, direct.get(), &grey})
+        for (const CDrawMode* mode : std::initializer_list<const CDrawMode*>{&negative, &mono}) {
+            const Bitmap bitmap = original->Clone();
+            mode->ProcessBlended(bitmap.get(), nullptr);
+            EXPECT_THAT(alphas(*bitmap), ElementsAre(0, 255, 255))
+                << original->GetRuntimeClassName() << original->GetBitsPerPixel()
+                << mode->GetRuntimeClassName();
+        }
+
+    indexed.Convert(&screen, &indexed);
+    EXPECT_NE(indexed.GetPaletteColour(0), key);
+    EXPECT_THAT(alphas(indexed), ElementsAre(0, 255, 255));
+}
+
+TEST(DrawMode, GreysOfPalettesAndInks) {
+    const Bitmap indexed = Noise(4, Bgr), inks = Noise(32, Cmyk);
+    indexed->GetPalette()[3] = pixels::ToQuad(RGB(255, 0, 0));
+    for (const Bitmap& bitmap : {indexed, inks})
+        CDrawModeMono().ProcessBlended(bitmap.get(), nullptr);
+    EXPECT_EQ(pixels::ToColour(indexed->GetPalette()[3]), RGB(77, 77, 77));
+    EXPECT_TRUE(Kernel::IsKOnly(*inks));
+}
+
+TEST(DrawMode, CountsInksAndAdmitsWhatItCannotKnow) {
+    const CCMYKColour         sky(0x40000000, u"Sky");
+    const test::PaletteColour pale(&sky, 40), broken(nullptr);
+    const Bitmap              picture = Noise(24, Bgr);
+
+    CDrawModeColourCount count;
+    count.FindDarkest(true);
+    GetProcessedColourValue(nullptr, nullptr, true, pale, nullptr, &count, 0);
+    GetProcessedColourValue(nullptr, nullptr, true, CRegistrationColour(), nullptr, &count, 0);
+    EXPECT_TRUE(*count.GetUsedCol(0) == CCMYKColour(0x40000000, u"Sky", 40));
+    count.Process(picture.get(), nullptr, &sky);
+    EXPECT_TRUE(*count.GetUsedCol(0) == sky);
+    EXPECT_FALSE(count.GetUsedCol(1) || count.UnknownColsUsed());
+    EXPECT_ANY_THROW(count.GetUsedCol(-1));
+
+    CDrawModeColourCount ofPicture(count);
+    ofPicture.ProcessBlended(picture.get(), nullptr);
+    GetProcessedColourValue(nullptr, nullptr, false, broken, nullptr, &count, 0);
+    EXPECT_TRUE(ofPicture.UnknownColsUsed() && count.UnknownColsUsed());
+    EXPECT_EQ(count.UsedColours(), 1);
+}
+
+TEST(BitmapConversion, ATransformFillsOnlyTheRectangleAndLeavesAlpha) {
+    const auto   press = test::ToPress(), screen = test::ToWideScreen();
+    const Bitmap light = Noise(24, Rgb), inks = Noise(40, Cmyk), before = inks->Clone();
+    const CRect  from(2, 3, 5, 4), to(11, 1, 0, 0);
+    ASSERT_TRUE(press.TransformBitmap(light.get(), inks.get(), &from, &to));
+
+    DWORD kymc = 0, rgb = 0;
+    ASSERT_TRUE(press.TransformRGBColour(WordAt(*light, 3, 3), &kymc, COLOR_CMYK));
+    EXPECT_EQ(inks->GetBits({12, 1})[3], BlackOf(kymc));
+    EXPECT_EQ(inks->GetBits({12, 1})[0], CyanOf(kymc));
+    EXPECT_EQ(AlphaAt(*inks, 12, 1), AlphaAt(*before, 12, 1));
+    EXPECT_EQ(WordAt(*inks, 0, 2), WordAt(*before, 0, 2)) << "the third pixel has no place";
+    EXPECT_FALSE(screen.TransformBitmap(light.get(), inks.get()));
+
+    DWORD pixel = ReverseInks(kymc);
+    ASSERT_TRUE(screen.TransformCMYKColour(kymc, &rgb, COLOR_RGB));
+    ASSERT_TRUE(screen.TransformBitmapRect2BGR(reinterpret_cast<BYTE*>(&pixel), nullptr, BM_KYMCQUADS, 0, 0,
+                                               1, 1, 4, nullptr, 0, 0, 0, 0));
+    EXPECT_EQ(SwapRedAndBlue(pixel), rgb);
 }
 
 TEST(Luv, PublishedValuesAndBack) {

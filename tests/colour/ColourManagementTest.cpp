@@ -189,7 +189,7 @@ TEST(ProfileEnumeratorThreads, ListsFollowTheFolders) {
 
     auto&                     profiles = CColourProfileEnumerator::Instance();
     std::counting_semaphore<> notices(0);
-    profiles.StartMonitorICCDirectory([&] { notices.release(); });
+    ASSERT_TRUE(profiles.StartMonitorICCDirectory([&] { notices.release(); }));
 
     const CString press = CColourProfile::GetDescription(u"press.icc");
     CStringArray  list;

@@ -1,3 +1,4 @@
+#include "src/devices/PickedColour.h"
 #include "tests/colour/Samples.h"
 
 #include <gmock/gmock.h>
@@ -221,6 +222,22 @@ TEST(ColourMapper, ReplacesMergesAndCompares) {
     EXPECT_FALSE(mapper.LookupRGBColour(blue, found));
     ASSERT_TRUE(mapper.LookupRGBColour(0xFF000000 | red, found));
     EXPECT_TRUE(*found == ink);
+}
+
+TEST(PickedColours, LieOnTheBackgroundByOpacityAndCoverage) {
+    CPickedColourStack stack;
+    stack.SetBackgroundColour(CRGBColour(blue, u"Sea"));
+    EXPECT_EQ(stack.GetBlended()->GetName(), u"Sea");
+    EXPECT_EQ(stack.GetBlendedCMYK()->GetKYMC(), CRGBColour(blue).GetKYMC());
+
+    stack.Add(new CPickedColour(new CRGBColour(red), 128, 128));
+    stack.Add(new CPickedColour(nullptr, 255, 255));
+    const CPickedColourStack copy = stack;
+    stack.Clear();
+    const DWORD mixed = copy.GetBlended()->GetRGB();
+    EXPECT_NEAR(RedOf(mixed), 64, 1);
+    EXPECT_NEAR(BlueOf(mixed), 191, 1);
+    EXPECT_EQ(stack.GetBlendedRGB()->GetRGB(), 0xFFFFFFu);
 }
 
 } // namespace

@@ -153,6 +153,43 @@ TEST(StoredColour, MappersAttributesAndDrawModes) {
     EXPECT_EQ(FromXml<CDrawMode>(Replaced(AsXml(CDrawMode()), "Normal Print", "Proof"))->GetName(), u"Proof");
 }
 
+TEST(StoredColour, AnArchiveKeepsTheKindOfADrawMode) {
+    const CDrawMode            plain;
+    const CDrawModeNone        none;
+    const CDrawModeInvert      negative;
+    const CDrawModeMono        mono;
+    const CDrawModeColourCount count;
+    for (const CDrawMode* mode :
+         std::initializer_list<const CDrawMode*>{&plain, &none, &negative, &mono, &count}) {
+        const auto read = FromObject<CDrawMode>(AsObject(*mode->Clone()));
+        EXPECT_EQ(read->GetRuntimeClass(), mode->GetRuntimeClass());
+        EXPECT_EQ(read->IsNone(), mode == &none);
+        EXPECT_EQ(read->GetPrintName(), mode == &mono ? u"X" : u"");
+    }
+    EXPECT_THROW(FromObject<CDrawModeMono>(AsObject(negative)), CArchiveException);
+}
+
+TEST(StoredColour, AVisitorIsShownEveryKindAndTheEndsOfTweens) {
+    struct Lister : CColourVisitor {
+        std::string seen;
+        void        VisitColour(CColour* colour) override { seen += colour->GetRuntimeClassName()[1]; }
+        void        VisitHSLColour(CHSLColour*) override { seen += '!'; }
+    } lister;
+    for (const Colour& colour : EveryKind())
+        colour->Accept(&lister);
+    EXPECT_EQ(lister.seen, "RCMR!PPRCM");
+}
+
+TEST(StoredColour, AReferenceKeepsItsOwnTintAndNotItsLink) {
+    const CCMYKColour   ink(MakeKymc(200, 0, 0, 0), u"", 50);
+    test::PaletteColour stored(nullptr, 50), read(&ink);
+    Load(Archived([&](CArchive& archive) { stored.Serialize(archive); }),
+         [&](CArchive& archive) { read.Serialize(archive); });
+    EXPECT_EQ(read.GetKYMC(), MakeKymc(50, 0, 0, 0));
+    EXPECT_TRUE(*read.CloneGDI() == CCMYKColour(MakeKymc(100, 0, 0, 0), u"", 50));
+    EXPECT_TRUE(read.IsAShadeOf(&ink));
+}
+
 TEST(StoredColourHostile, OtherClassesAreNotTakenForColours) {
     const CColourAttributes stranger;
     const Bytes             tween = Archived([&](CArchive& archive) {

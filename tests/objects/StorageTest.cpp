@@ -76,7 +76,8 @@ TEST(Cloakroom, LargeBlocksLeaveMemoryAndNoFileBehind) {
     EXPECT_EQ(copy->GetData()->Measure(), 0u);
     EXPECT_TRUE(std::filesystem::is_empty(folder.Path()));
 
-    EXPECT_FALSE(TCCloakroom(folder.Name("none")).Store(&block, u"png") || block.FlushToDisk(folder.Name("none")));
+    EXPECT_FALSE(TCCloakroom(folder.Name("none")).Store(&block, u"png") ||
+                 block.FlushToDisk(folder.Name("none")));
     EXPECT_TRUE(block.FlushToDisk(folder.Name()) && !block.CanDispose());
     EXPECT_TRUE(std::ranges::equal(block.GetBytes(), large));
 }
