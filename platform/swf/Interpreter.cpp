@@ -206,8 +206,9 @@ Value Interpreter::ToPrimitive(const Value& value) {
 }
 
 CString Interpreter::PathOf(Clip& clip) {
-    return clip.GetParent() ? PathOf(*clip.GetParent()) + u"." + *ToText(clip.GetProperty(Property::Name))
-                            : u"_level0";
+    if (!clip.GetParent())
+        return u"_level0";
+    return PathOf(*clip.GetParent()).append(u".").append(*ToText(clip.GetProperty(Property::Name)));
 }
 
 SharedText Interpreter::ToText(const Value& value) {

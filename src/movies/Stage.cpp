@@ -14,11 +14,12 @@ double DistanceToSide(T2DDblPoint point, T2DDblPoint from, T2DDblPoint to) {
     return point.Distance(T2DDblPoint(from.x + along * dx, from.y + along * dy));
 }
 
-bool Contains(const Figures::Piece& piece, T2DDblPoint point) {
+bool Contains(const Figures::Piece& piece, T2DDblPoint point, Performance& performance) {
     const double reach =
         piece.line ? std::max(piece.line->width, swf::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
     if (!(point.x >= piece.box.left - reach && point.x <= piece.box.right + reach &&
-          point.y >= piece.box.top - reach && point.y <= piece.box.bottom + reach))
+          point.y >= piece.box.top - reach && point.y <= piece.box.bottom + reach) ||
+        !performance.Spend(4 * piece.nodes))
         return false;
     T2DPolyPolygon polygons;
     piece.curves->ExpandAdaptive(
@@ -95,8 +96,8 @@ bool Stage::Covers(const Instance& instance, const T2DLtGeneral& outward) {
         return false;
     const T2DDblPoint own = all.GetInverse().ApplyTo(*mouse);
     for (const Figures::Piece& piece : figures.Get(instance.id))
-        if (performance.Spend(1 + piece.nodes / 16) && piece.toTwips.HasInverse() &&
-            Contains(piece, piece.toTwips.GetInverse().ApplyTo(own)))
+        if (performance.Spend(1) && piece.toTwips.HasInverse() &&
+            Contains(piece, piece.toTwips.GetInverse().ApplyTo(own), performance))
             return true;
     bool covers = false;
     ForUnmasked(instance.GetHitParts(), all,
@@ -227,7 +228,9 @@ private:
         workLeft -= 4;
         if (!(width > 0 && height > 0 && box.right - box.left + box.bottom - box.top + reach < Farthest))
             return false;
-        workLeft -= int64_t(16 + double(piece.nodes) * (1 + (width + height) / 64) +
+        // Each join of a line is as large as the line is wide, and a gradient works out its ramp anew.
+        const double ofNode = 1 + (width + height) / 64 + (piece.line ? 4 + reach : 0);
+        workLeft -= int64_t((piece.fill ? 80 : 16) + double(piece.nodes) * ofNode +
                             width * height / (piece.fill ? 16 : 64));
         return workLeft >= 0;
     }

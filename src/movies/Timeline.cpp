@@ -77,6 +77,11 @@ Instance::Instance(Performance& performance, Instance* parent, int id)
     ++performance.instances;
 }
 
+Instance::~Instance() {
+    --performance.instances;
+    performance.letters -= std::ssize(name);
+}
+
 Instance* Instance::CreateRoot(Performance& performance) {
     return performance.machine.Adopt(std::make_unique<Instance>(performance, nullptr, -1),
                                      performance.machine.prototypes.clip);
@@ -125,17 +130,25 @@ void Instance::Move(const swf::Place& place) {
         Rename(FromUtf8(*place.name));
 }
 
+void Instance::Unlist() {
+    if (!parent || name.empty())
+        return;
+    const auto [first, last] = parent->named.equal_range(performance.machine.KeyOf(name));
+    const auto own =
+        std::find_if(first, last, [&](auto& entry) { return !performance.Spend(1) || entry.second == this; });
+    if (own != last)
+        parent->named.erase(own);
+}
+
 void Instance::Rename(CString newName) {
-    if (parent && !removed && (sprite || button)) {
-        const auto [first, last] = parent->named.equal_range(performance.machine.KeyOf(name));
-        const auto own           = std::find_if(
-                      first, last, [&](auto& entry) { return !performance.Spend(1) || entry.second == this; });
-        if (own != last)
-            parent->named.erase(own);
-        if (!newName.empty())
-            parent->named.emplace(performance.machine.KeyOf(newName), this);
-    }
+    const int64_t growth = std::ssize(newName) - std::ssize(name);
+    if (performance.letters + growth > Performance::MostLetters)
+        return performance.Freeze();
+    performance.letters += growth;
+    Unlist();
     name = std::move(newName);
+    if (parent && !removed && (sprite || button) && !name.empty())
+        parent->named.emplace(performance.machine.KeyOf(name), this);
 }
 
 swf::Clip* Instance::FindChild(std::u16string_view wanted) const {
@@ -154,9 +167,7 @@ void Instance::Leave() {
 }
 
 void Instance::Remove(Children::iterator child) {
-    const CString kept = child->second->name; // its last script may ask
-    child->second->Rename({});
-    child->second->name = kept;
+    child->second->Unlist(); // it keeps its name, for which its last script may ask
     child->second->Leave();
     children.erase(child);
     performance.changed = true;

@@ -15,6 +15,7 @@ class Instance;
 struct Performance {
     static constexpr int MostInstances = 400'000; // with those that wait to be freed
     static constexpr int MostNesting   = 64;
+    static constexpr int MostLetters   = 8 << 20; // in the names of them all
 
     // A script that waits for its turn, or the name of a method
     struct Task {
@@ -32,6 +33,7 @@ struct Performance {
 
     const swf::Movie movie;
     int              instances = 0;
+    int64_t          letters   = 0;
     swf::Interpreter machine;
     std::deque<Task> urgentTasks, tasks;
     int64_t          allowance = 0, workLeft = 0;
@@ -48,7 +50,7 @@ public:
     static Instance* CreateRoot(Performance&);
 
     Instance(Performance&, Instance* parent, int id);
-    ~Instance() override { --performance.instances; }
+    ~Instance() override;
 
     void Advance(); // by one frame, with all that it holds
 
@@ -96,6 +98,7 @@ private:
     void      Remove(Children::iterator);
     void      Leave();
     void      Rename(CString);
+    void      Unlist(); // from its parent's names
     void      AddBounds(const T2DLtGeneral&, std::optional<T2DDblRect>&);
     double    GetExtent(bool across);
     Pose      GetPose() const;

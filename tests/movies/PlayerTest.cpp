@@ -232,6 +232,29 @@ TEST(HostilePlayer, SpritesThatHoldThemselvesAndEndlessJumpsEnd) {
     EXPECT_TRUE(PlayedMovie(movie).IsFrozen());
 }
 
+TEST(HostilePlayer, HoardedNamesAndHugeJoinsEnd) {
+    swf::Movie movie    = ScriptedMovie("for (s = 'x'; s.length < 2e6; n = 0) s += s;"
+                                        "onEnterFrame = function () { _root['c' + n++]._name = s }");
+    movie.characters[1] = swf::Sprite{{{}}};
+    for (int i = 0; i < 8; ++i)
+        movie.timeline.frames[0].changes.push_back(Place{.depth = i + 1, .id = 1, .name = FormatA("c%d", i)});
+    PlayedMovie hoarder(movie);
+    for (int frame = 0; frame < 8; ++frame) {
+        EXPECT_EQ(hoarder.IsFrozen(), frame >= 4);
+        hoarder.Advance();
+    }
+
+    std::vector<CPoint> zigzag;
+    for (int i = 0; i < 20000; ++i)
+        zigzag.emplace_back(i * 37 % 100, i * 61 % 97);
+    movie               = ScriptedMovie("");
+    movie.characters[1] = swf::Shape{{}, {{{}, {{.width = 60000}}, {Path(0, 0, 1, zigzag)}}}};
+    movie.timeline      = Holding(1);
+    PlayedMovie scribble(movie);
+    Picture(scribble);
+    EXPECT_TRUE(scribble.IsFrozen());
+}
+
 TEST(HostilePlayer, DamagedMoviesPlay) {
     for (const swf::Movie& good : {PaintedMovie(), ButtonMovie()})
         ForEachDamaged(*swf::Write(good), 1500, [](const swf::Bytes& bytes) {
