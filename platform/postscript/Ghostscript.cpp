@@ -18,8 +18,7 @@ using Arguments = std::vector<std::string>;
 std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
-// round it only loses that. A line under an uneven scale becomes a fill, since devices have one width.
-// Palette pictures need a higher level for a moment, or they become a rectangle for each pixel.
+// round it only loses that. Palette pictures need a higher level for a moment, or they become a rectangle for each pixel.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -43,9 +42,6 @@ end
   << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
      /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
-/stroke { matrix currentmatrix aload pop pop pop 4 dict begin /d exch def /c exch def /b exch def /a exch def
-  a a mul b b mul add dup c c mul d d mul add sub abs a c mul b d mul add abs add exch .01 mul end gt
-  { strokepath //fill } { //stroke } ifelse } bind def
 /image { dup type /dicttype eq { dup /ImageType get 1 eq currentcolorspace 0 get /Indexed eq and } { false } ifelse
   { << /CompatibilityLevel 1.3 >> setdistillerparams //image << /CompatibilityLevel 1.2 >> setdistillerparams } { //image } ifelse } bind def
 )";
@@ -59,12 +55,26 @@ constexpr std::string_view startupOfShadings = R"(
 )";
 
 // Programs load an operator and put it into global memory, or into a procedure to be run there. A
-// procedure of ours can do neither; an executable name that leads to it can do both.
+// procedure of ours can do neither; an executable name that leads to it can do both. Programs also count on
+// `bind` to fix an operator before they give its name another meaning, and ask for its `type`: both take
+// those names for operators. Procedures are never packed, since `bind` could not write into them.
 constexpr std::string_view endOfStartup = R"(
-<< /show /Tovix.show /stroke /Tovix.stroke /image /Tovix.image /shfill /Tovix.shfill
-   /makepattern /Tovix.makepattern /fill /Tovix.fill /eofill /Tovix.eofill >>
-{ userdict 2 index known { dup 2 index load def cvx def } { pop pop } ifelse } forall
-userdict /T undef
+/Ours << /show /Tovix.show /image /Tovix.image /shfill /Tovix.shfill /makepattern /Tovix.makepattern
+  /fill /Tovix.fill /eofill /Tovix.eofill /bind /Tovix.bind /type /Tovix.type >> def
+T begin
+/aliases Ours length dict def Ours { exch pop aliases exch true put } forall
+/isOurs { dup type /nametype eq { dup xcheck //aliases 3 -1 roll known and } { pop false } ifelse } bind def
+/fix { % procedure depth
+  1 index wcheck 1 index 0 gt and { 0 1 3 index length 1 sub { 2 index 1 index get dup xcheck {
+    dup type /arraytype eq { 2 index 1 sub //T /fix get exec pop } {
+    dup type /nametype eq { dup where { exch get dup //isOurs exec } { false } ifelse } { false } ifelse
+    { 3 index 3 1 roll put } { pop pop } ifelse } ifelse } { pop pop } ifelse } for } if pop pop } bind def
+end
+/setpacking /pop load def
+/type { dup //T /isOurs get exec { pop /operatortype cvx } { //type } ifelse } bind
+/bind { dup //type /arraytype eq { dup 64 //T /fix get exec } if //bind } bind def def
+Ours { userdict 2 index known { dup 2 index load def cvx def } { pop pop } ifelse } forall
+userdict /T undef userdict /Ours undef
 )";
 
 // The child sees only names of ours, so no file name ever becomes an option.

@@ -1,13 +1,15 @@
 // Paths, clips, patterns, and the marks for text and gradients
 #include "platform/postscript/Painter.h"
 
+#include "platform/gdi/Pens.h"
+
 #include <numeric>
 #include <utility>
 
 namespace postscript {
 namespace {
 
-constexpr int deepestClip = 256;
+constexpr int deepestClip = 256, deepestMark = 256;
 
 // The height of a font as a driver defines it, and the glyph space of the standard fonts
 constexpr double definedEm = 101333, glyphUnitsPerEm = 1000;
@@ -52,6 +54,30 @@ bool IsFrame(const Path& path, const Path& frame) {
                 }))
                 return true;
     return false;
+}
+
+// Whether a pen under it would be an ellipse
+bool IsUneven(const T2DLtGeneral& m) {
+    const double across = m.m11 * m.m11 + m.m21 * m.m21, down = m.m12 * m.m12 + m.m22 * m.m22;
+    return std::abs(across - down) + std::abs(m.m11 * m.m12 + m.m21 * m.m22) > across / 100;
+}
+
+T2DPolyDblCurve ToCurves(const Path& path, const T2DLtGeneral& transform) {
+    T2DPolyDblCurve shape;
+    const auto      at = [&](size_t i) { return transform.ApplyTo(T2DDblPoint(path.points[i])); };
+    for (size_t i = 0; i < path.points.size(); ++i) {
+        if (path.operators[i] == MoveTo) {
+            shape.curves.emplace_back().StartCurve(at(i));
+        } else if (path.operators[i] == CurveTo) {
+            shape.curves.back().AddCubic(at(i), at(i + 1), at(i + 2));
+            i += 2;
+        } else {
+            shape.curves.back().AddLine(at(i));
+            shape.curves.back().closed = path.operators[i] == ClosePath;
+        }
+    }
+    std::erase_if(shape.curves, [](const T2DDblCurve& figure) { return figure.points.size() < 2; });
+    return shape;
 }
 
 std::array<double, 3> ToRgb(Object colour) {
@@ -177,6 +203,11 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
     path.CloseAll();
     if (state.fill.pattern)
         return FillWithPattern(state, path, evenOdd);
+
+    // PostScript paints whatever a shape touches, so a box without area is a rule.
+    if (const CRect box = path.GetBox(); (box.Width() == 0) != (box.Height() == 0) && marks.empty() && path.points.size() > 3 && path.figureStart == 0)
+        return Stroke({.clip = state.clip, .stroke = state.fill, .width = 0},
+                      {{box.TopLeft(), box.BottomRight()}, {MoveTo, LineTo}});
     if (FillAsBackdrop(state, path) || !Prepare(state, path.GetBox()))
         return;
 
@@ -195,9 +226,14 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
 
 void Painter::Stroke(const GraphicsState& state, const Path& path) {
     Require(!state.stroke.pattern);
+    const double     thinnest = 72. * unitsPerPoint / device.GetResolution();
+    const T2DLtScale scales   = state.toDevice.GetScale();
+    if (IsUneven(state.toDevice) && state.toDevice.HasInverse() &&
+        state.width * std::max(scales.GetX(), scales.GetY()) > thinnest)
+        return StrokeAsArea(state, path);
+
     const double scale = state.toDevice.ApplyTo(1.0);
-    const int    width =
-        RoundHalfUp(std::max(state.width * scale, 72. * unitsPerPoint / device.GetResolution()));
+    const int    width = RoundHalfUp(std::max(state.width * scale, thinnest));
     CRect inked = path.GetBox();
     inked.InflateRect(width / 2 + 1, width / 2 + 1);
     if (IsMarked(Mark::SentText) || path.points.empty() || !Prepare(state, inked))
@@ -231,6 +267,37 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
     }
     if (waiting < path.points.size())
         send(path.Lend(waiting));
+}
+
+// A driver's line has one width, whichever way it runs.
+void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
+    constexpr double unitsPerPixel = unitsPerPoint / 10.; // pens are outlined within a tenth of that
+    constexpr DWORD  caps[] = {PS_ENDCAP_FLAT, PS_ENDCAP_ROUND, PS_ENDCAP_SQUARE},
+                    joins[] = {PS_JOIN_MITER, PS_JOIN_ROUND, PS_JOIN_BEVEL};
+    const double finer      = 1000 / state.width; // dashes are whole units
+    gdi::Pen     pen{PS_GEOMETRIC | PS_USERSTYLE | caps[std::clamp(state.cap, 0, 2)] |
+                     joins[std::clamp(state.join, 0, 2)],
+                 state.width * finer};
+    for (const float length : GetDashes(state, finer))
+        pen.dashes.push_back(Clamp<DWORD>(length + 0.5));
+    const gdi::State drawing{.pen        = std::make_shared<gdi::Pen>(std::move(pen)),
+                             .miterLimit = float(state.miterLimit),
+                             .world = T2DLtScale(1 / finer) + state.toDevice + T2DLtScale(1 / unitsPerPixel)};
+
+    Spend(pointsLeft, double(path.points.size()));
+    gdi::OutlinePen(drawing, ToCurves(path, state.toDevice.GetInverse() + T2DLtScale(finer)),
+                    [&](const gdi::Figures& rings) {
+                        Path area;
+                        for (const gdi::Figure& ring : rings)
+                            for (PathOperator kind = MoveTo; const T2DDblPoint point : ring.points)
+                                area.Add(std::exchange(kind, LineTo),
+                                         T2DLtScale(unitsPerPixel).ApplyTo(point).Round());
+                        area.CloseAll();
+                        Spend(pointsLeft, double(area.points.size()));
+                        if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox()))
+                            device.Send(Poly, stPSDVPOLY{area.Lend(), false, state.stroke.colour});
+                        return true;
+                    });
 }
 
 // The path becomes a clip, and the cell's stream is run for each cell that may show.
@@ -307,6 +374,7 @@ bool Painter::FillAsBackdrop(const GraphicsState& state, const Path& path) {
 // ---- Marks
 
 void Painter::BeginMark(std::string_view tag, Object description) {
+    Require(marks.size() < deepestMark);
     marks.push_back({IsMarked(Mark::SentText) ? Mark::SentText
                      : tag == "/Text"         ? Mark::Text
                      : tag == "/Shade"        ? Mark::Shade

@@ -1,6 +1,7 @@
 // Probes, previews, bitmaps and resources
 #include "tests/eps/Samples.h"
 #include "tests/support/Damage.h"
+#include "tests/support/Stored.h"
 #include "tests/support/Studio.h"
 
 using namespace test;
@@ -116,6 +117,25 @@ TEST_F(Eps, TheUsersChoiceIsKept) {
     confirm = false;
     EXPECT_FALSE(filter.Load(Name("plain.eps"), nullptr, nullptr));
     EXPECT_EQ(dynamic_cast<EPSImportInfo&>(*filter.GetImportInfo()).resolution, 200);
+
+    const auto kept = test::FromXml<EPSImportInfo>(test::AsXml(*filter.GetImportInfo()));
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(std::pair(kept->resolution, kept->colourOrder), std::pair(200, Kernel::ColourOrder::Cmyk));
+    EXPECT_EQ(FromObject<EPSImportInfo>(AsObject(*kept))->resolution, 96);
+}
+
+TEST_F(Eps, FilesImportByTheirPaths) {
+    tagImportInfo wishes;
+    wishes.SetDpi({144, 144});
+    const auto bitmap = ImportEPS(Name("plain.eps"), &wishes);
+    ExpectRedAboveBlue(bitmap.get());
+    EXPECT_EQ(bitmap->Size(), CSize(144, 72));
+    for (const auto& drawing :
+         {ImportEPS(Name("plain.eps"), &wishes, nullptr), filter.LoadTMF(Name("plain.eps"), &wishes)}) {
+        ASSERT_TRUE(drawing);
+        ExpectRedAboveBlue(Played(*drawing, {0, 0, 72, 36}).get());
+    }
+    EXPECT_FALSE(ImportEPS(Name("missing.eps"), &wishes, nullptr));
 }
 
 TEST_F(Eps, PreviewsComeFromFileAndMemory) {

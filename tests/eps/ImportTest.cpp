@@ -58,7 +58,7 @@ TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {
     EXPECT_LT(WrongPixels(*ours, *theirs, 64), 0.2);
 }
 
-TEST(EpsImport, LoadedOperatorsAndUnusualShadingsLookAsGhostscriptDrawsThem) {
+TEST(EpsImport, RedefinedOperatorsUnevenLinesAndUnusualShadingsLookAsGhostscriptDrawsThem) {
     const std::string axis     = "<< /ShadingType 2 /Coords [0 0 72 0] /Extend [true true] ";
     const std::string ramp     = "<< /FunctionType 2 /Domain [0 1] /N 1 ";
     const std::string toBlue   = ramp + "/C0 [1 0 0] /C1 [0 0 1] >> ";
@@ -66,6 +66,13 @@ TEST(EpsImport, LoadedOperatorsAndUnusualShadingsLookAsGhostscriptDrawsThem) {
     const std::string bodies[] = {
         "true setglobal globaldict /F /fill load put false setglobal " + triangle + "F",
         "/F [ /fill load ] cvx def " + triangle + "F",
+        "true setpacking /bd { bind def } bind def /fill { true { 1 0 0 setrgbcolor fill } if 1 pop } bd " +
+            triangle + "fill",
+        "/F /fill load def /G { F } bind def /F { } def " + triangle + "G",
+        "/show load type /operatortype eq /show type /nametype eq and { " + triangle + "fill } if",
+        "4 1 scale 3 setlinewidth [9 2] 1 setdash 3 4 12 28 rectstroke",
+        "1 setlinecap 1 setlinejoin 5 setlinewidth 9 9 moveto 30 40 40 0 60 25 curveto 60 9 lineto "
+        "[2 0 1 .6 0 0] concat stroke",
         axis + "/ColorSpace /DeviceRGB /Domain [.5 1] /Function " + toBlue + ">> shfill",
         axis + "/ColorSpace /DeviceRGB /Function << /FunctionType 3 /Domain [0 1] /Bounds [] " +
             "/Encode [0 .5] /Functions [" + toBlue + "] >> >> shfill",
@@ -76,6 +83,14 @@ TEST(EpsImport, LoadedOperatorsAndUnusualShadingsLookAsGhostscriptDrawsThem) {
         const auto [ours, theirs] = DrawBothWays(folder.Path("in.eps"), "eps-unusual");
         EXPECT_LT(GetMeanDifference(*ours, *theirs), 2.5) << body;
     }
+}
+
+TEST(EpsImport, ABoxWithoutAreaIsARule) {
+    const auto document = Imported(Program("1 0 0 setrgbcolor 6 10.25 60 0 rectfill " "20.25 14 moveto 0 20 rlineto 0 0 rlineto 0 -20 rlineto fill"));
+    ASSERT_TRUE(document);
+    const auto page = Played(*document, {0, 0, 72, 36});
+    EXPECT_THAT((std::array{GetColour(*page, 70, 51), GetColour(*page, 70, 49), GetColour(*page, 40, 20)}),
+                ElementsAre(red, white, red));
 }
 
 TEST(EpsImport, ThePageArrivesAsADrawing) {
