@@ -160,6 +160,7 @@ void WriteMovie(const std::string& path, int firstPage, int lastPage, const CStr
     writer.Init();
     CSWFRC context(&writer, &pages, stage, framesPerSecond, white, false, version, 0);
     Require(context.Create(), "there is no render context for a movie");
+    static_cast<CSWFDevice*>(context.GetMotionDevice())->SetCompactMode(false); // lines keep their caps
     context.SetViewTransform(T2DLtGeneral(stage, paper));
     context.SetFrameActions(script);
     for (int number = firstPage; number <= lastPage; ++number) {

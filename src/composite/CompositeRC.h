@@ -104,6 +104,9 @@ protected:
     // True: the output shows nothing of a layer that begins so, and neither may what is flattened now.
     virtual bool IsLayerOutOfSight(const CString& /*name*/, bool /*visible*/) const { return false; }
 
+    // What the device is given for a shape in place of that brush; good until the next call
+    virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
+
     // ---- What the drawing state asks for
 
     bool HasEdge() const { return IsValidEdge(); }

@@ -67,7 +67,7 @@ bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGD
 void CCompositeRC::DrawNatively(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen) {
     if (AbortDraw())
         return;
-    GetCompositeDevice()->SetBrushAndPen(brush, pen);
+    GetCompositeDevice()->SetBrushAndPen(GetBrushForDevice(brush), pen);
     if (!shape.DrawOn(*GetCompositeDevice()))
         OnError(RcError::DrawingFailed);
 }

@@ -57,7 +57,8 @@ public:
     virtual void PlaceNewShape()                                     = 0;
     virtual void SetFillsAndPensAndTransparency(const CRect& bounds) = 0;
 
-    // ---- Of no meaning here
+    // ---- These do nothing: a movie has no text, clips or resolution to be warned of, and the colour
+    // transform in force is the render context's.
 
     using CCompositeDevice::IsFontSupported;
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray*) const override { return true; }

@@ -2,8 +2,10 @@
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Line.h"
+#include "src/colour/GDIColourTransform.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace TovixGDI {
 
@@ -52,66 +54,46 @@ bool CMotionRC::Create(std::unique_ptr<CDevice> device) {
     return dynamic_cast<CMotionDevice*>(device.get()) && CCompositeRC::Create(std::move(device));
 }
 
-void CMotionRC::SetAnimationInfo(int id, const CString& name, void** hostData) {
+void CMotionRC::SetColourTransform(const CGDIColourTransform* transform) {
+    movieColours = HoldColourTransform(transform);
+    CCompositeRC::SetColourTransform(movieColours.get());
+}
+
+template <class... Parameters>
+void CMotionRC::Forward(void (CMotionDevice::*operation)(Parameters...),
+                        std::type_identity_t<Parameters>... arguments) {
     if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->SetAnimationInfo(id, name, hostData);
+        (GetMotionDevice()->*operation)(arguments...);
+}
+
+void CMotionRC::SetAnimationInfo(int id, const CString& name, void** hostData) {
+    Forward(&CMotionDevice::SetAnimationInfo, id, name, hostData);
 }
 
 void CMotionRC::SetMotionTransform(const MotionTransform& transform) {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->SetMotionTransform(transform);
+    Forward(&CMotionDevice::SetMotionTransform, transform);
 }
 
-void CMotionRC::SetMaskDepth(int depth, int hostValue) {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->SetMaskDepth(depth, hostValue);
-}
-
-void CMotionRC::SetMorphDrawing(bool on) {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->SetMorphDrawing(on);
-}
-
-void CMotionRC::SetButtonDrawing(bool on) {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->SetButtonDrawing(on);
-}
-
-void CMotionRC::StartObject() {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->StartObject();
-}
-
-void CMotionRC::EndMorphDrawStep() {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->EndMorphDrawStep();
-}
-
-void CMotionRC::EndButtonDrawStep() {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->EndButtonDrawStep();
-}
-
-void CMotionRC::EndObject() {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->EndObject();
-}
+void CMotionRC::SetMaskDepth(int depth, int hostValue) { Forward(&CMotionDevice::SetMaskDepth, depth, hostValue); }
+void CMotionRC::SetMorphDrawing(bool on) { Forward(&CMotionDevice::SetMorphDrawing, on); }
+void CMotionRC::SetButtonDrawing(bool on) { Forward(&CMotionDevice::SetButtonDrawing, on); }
+void CMotionRC::StartObject() { Forward(&CMotionDevice::StartObject); }
+void CMotionRC::EndMorphDrawStep() { Forward(&CMotionDevice::EndMorphDrawStep); }
+void CMotionRC::EndButtonDrawStep() { Forward(&CMotionDevice::EndButtonDrawStep); }
+void CMotionRC::EndObject() { Forward(&CMotionDevice::EndObject); }
 
 void CMotionRC::DrawMovieClip(const CRect& rect, const TCFileName& video) {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->DrawMovieClip(rect, video);
+    Forward(&CMotionDevice::DrawMovieClip, rect, video);
 }
 
 void CMotionRC::DrawSWFClip(const CRect& rect, const TCFileName& movie) {
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->DrawSWFClip(rect, movie);
+    Forward(&CMotionDevice::DrawSWFClip, rect, movie);
 }
 
 void CMotionRC::DrawKeyframeCamera(const CRect& rect, int number) {
     if (!std::exchange(cameraSeen, true))
         cameraFrame = T2DLtGeneral(rect, page);
-    if (TC_VERIFY(GetDevice()))
-        GetMotionDevice()->DrawKeyframeCamera(rect, number);
+    Forward(&CMotionDevice::DrawKeyframeCamera, rect, number);
 }
 
 void CMotionRC::MapAnimationID(int id, const MotionPlacement& placement) {

@@ -3,6 +3,8 @@
 #include "src/composite/CompositeRC.h"
 #include "src/movies/MotionDevice.h"
 
+#include <atomic>
+#include <type_traits>
 #include <unordered_map>
 
 class TCProgress;
@@ -37,6 +39,10 @@ public:
     CMotionDevice* GetMotionDevice() {
         return static_cast<CMotionDevice*>(GetDevice());
     } // null before Create
+
+    // Kept here, since a motion device keeps none. The movie's colours and pictures of inks go through it.
+    void                       SetColourTransform(const CGDIColourTransform*) override;
+    const CGDIColourTransform* GetColourTransform() const override { return movieColours.get(); }
 
     // ---- Objects, as the device has them
 
@@ -78,6 +84,10 @@ protected:
 private:
     struct Measures;
 
+    template <class... Parameters>
+    void Forward(void (CMotionDevice::*)(Parameters...), std::type_identity_t<Parameters>...);
+
+    Kernel::CPtr<const CGDIColourTransform> movieColours;
     bool                                     cameraSeen = false;
     std::unordered_map<int, MotionPlacement> firstPlacements; // by animation ID
     std::unique_ptr<Measures>                measures;

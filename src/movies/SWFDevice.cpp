@@ -3,8 +3,8 @@
 #include "src/movies/SWFDevice.h"
 
 #include "platform/swf/Reader.h"
+#include "src/movies/ExportSteps.h"
 #include "src/movies/SWFRC.h"
-#include "src/movies/ScriptSnippet.h"
 #include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
@@ -12,8 +12,6 @@ namespace TovixGDI {
 namespace {
 
 using Event = CScriptOptions::FlashEvent;
-
-CString CannotInclude(const CString& file) { return Format(u"%s could not be put into the movie.", file); }
 
 } // namespace
 
@@ -68,9 +66,7 @@ void CSWFDevice::OutputShapePrimitives(const Shapes& shapes) {
 // ---- Objects
 
 int CSWFDevice::Compile(const CString& code) {
-    CScriptSnippet snippet;
-    snippet.SetCode(code);
-    return own.writer->SCRIPT_AddAndCompile(snippet.GenerateCode(own.writer));
+    return CompileScript(ExpandSnippet(code, *own.writer), *own.writer, this);
 }
 
 int CSWFDevice::MakeSprite(const Shapes& shapes) {

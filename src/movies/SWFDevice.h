@@ -9,7 +9,8 @@ class CSWFRC;
 
 // Turns the objects of a CSWFRC into shapes, sprites and buttons of a movie. Solid and linear fills and solid
 // lines stay what they are; other fills become images, and other lines come back from the render context as
-// bitmaps. Of clip areas only curves become masks.
+// bitmaps. Of clip areas only curves become masks, and of a solid fill only its own alpha counts: the render
+// context hands both over so.
 class CSWFDevice : public CMotionDevice {
     TOVIX_CLASS(CSWFDevice)
 public:
@@ -86,7 +87,7 @@ private:
     void WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs);
     void WriteFill(const CRect& bounds);
     void WriteGradient(const CFill& placed, const CRect& bounds, const auto& colourOfStop);
-    void WriteFillBitmap(const CRect& bounds, bool graded);
+    void WriteFillBitmap(const CRect& bounds);
     int  AddImage(const CBitmap&);
     void SetFillMatrix(const T2DLtGeneral&);
 

@@ -5,10 +5,14 @@
 #include "platform/gdi/Shapes.h"
 #include "platform/geometry/Winding.h"
 #include "platform/swf/Pixels.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/ColourProcessing.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/lines/LineStyleNone.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/movies/ExportSteps.h"
 #include "src/movies/SWFRC.h"
 #include "src/render/DrawingSessions.h"
 
@@ -20,14 +24,30 @@ namespace {
 
 constexpr size_t mostStops = 8;
 
-swf::Colour ToColour(const CDevice& device, const CColour& colour, int alpha) {
-    const DWORD rgb = device.CDevice::ProcessDeviceColour(&colour, false)->GetRGB();
+swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha) {
+    const DWORD rgb =
+        CreateProcessedRGBColour(device.GetColourAttributes(), colour, device.GetReColour(),
+                                 device.GetDrawMode(), device.GetShade(), context.GetColourTransform())
+            ->GetRGB();
     return {BYTE(rgb), BYTE(rgb >> 8), BYTE(rgb >> 16), Clamp<BYTE>(alpha)};
 }
 
 bool IsPlainGradient(const CFill& fill) {
     const auto* linear = dynamic_cast<const CFillLinear*>(&fill);
-    return linear && !linear->GetColourIntPairs().empty() && linear->GetColourIntPairs().size() <= mostStops;
+    return linear && !linear->GetColourIntPairs().empty() && linear->GetColourIntPairs().size() <= mostStops &&
+           !linear->GetRepeat() && fill.GetShade() == 0 && !fill.GetReColour();
+}
+
+enum class FillForm { None, Solid, FadingSolid, Gradient, Image };
+
+FillForm ChooseForm(const CGDIBrush& brush) {
+    const CFill& fill         = *brush.GetFill();
+    const CFill& transparency = *brush.GetTransparency();
+    if (fill.IsNone())
+        return FillForm::None;
+    if (!transparency.IsNone() && !transparency.IsSolid())
+        return fill.IsSolid() && IsPlainGradient(transparency) ? FillForm::FadingSolid : FillForm::Image;
+    return fill.IsSolid() ? FillForm::Solid : IsPlainGradient(fill) ? FillForm::Gradient : FillForm::Image;
 }
 
 double GetArea(const T2DPolyPolygon& rings) {
@@ -69,7 +89,9 @@ bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, b
 void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     const CGDIPen&    pen   = GetPen();
     const CLineStyle& style = *pen.GetLineStyle();
-    object.asBitmap         = !closed && !GetBrush().IsNone();
+    // The image of a fill has the alpha of the transparency, but never the fill's own.
+    object.asBitmap = (!closed && !GetBrush().IsNone()) ||
+                      (ChooseForm(GetBrush()) == FillForm::Image && GetBrush().GetFill()->HasAlphaChannel());
     if (!style.IsKindOf(CLineStyleSolid::GetThisClass()))
         object.asBitmap |= !style.IsKindOf(CLineStyleNone::GetThisClass());
     else if (!pen.GetFill()->IsNone())
@@ -220,30 +242,33 @@ void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const a
 void CSWFDevice::WriteFill(const CRect& bounds) {
     const CFill& fill         = *GetBrush().GetFill();
     const CFill& transparency = *GetBrush().GetTransparency();
-    const bool   graded       = !transparency.IsNone() && !transparency.IsSolid();
-    if (fill.IsNone())
+    switch (ChooseForm(GetBrush())) {
+    case FillForm::None:
         return;
-    if (fill.IsSolid() && IsPlainGradient(transparency)) {
-        WriteGradient(transparency, bounds, [&](const CColourIntPair& stop) {
-            return ToColour(*this, *fill.GetLastColour(), stop.GetColourOrBlack().GetIntensity());
+    case FillForm::Solid: {
+        const swf::Colour colour = ToColour(*context, *this, *fill.GetLastColour(), fill.GetAlpha());
+        return own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
+    }
+    case FillForm::FadingSolid:
+        return WriteGradient(transparency, bounds, [&](const CColourIntPair& stop) {
+            return ToColour(*context, *this, *fill.GetLastColour(),
+                            MulDiv(stop.GetColourOrBlack().GetIntensity(), fill.GetAlpha(), 255));
         });
-    } else if (fill.IsSolid() && !graded) {
-        const swf::Colour colour = ToColour(*this, *fill.GetLastColour(), fill.GetAlpha());
-        own.writer->SHAPE_SetSolidColor(colour.r, colour.g, colour.b, colour.a != 255, colour.a);
-    } else if (!graded && IsPlainGradient(fill)) {
-        WriteGradient(fill, bounds, [&](const CColourIntPair& stop) {
-            return ToColour(*this, stop.GetColourOrBlack(), stop.GetAlpha());
+    case FillForm::Gradient:
+        return WriteGradient(fill, bounds, [&](const CColourIntPair& stop) {
+            return ToColour(*context, *this, stop.GetColourOrBlack(),
+                            MulDiv(stop.GetAlpha(), GetFlatLevel(transparency), 255));
         });
-    } else {
-        WriteFillBitmap(bounds, graded);
+    case FillForm::Image:
+        return WriteFillBitmap(bounds);
     }
 }
 
 // The bitmap is upright on the device, so under a turn it covers more than the bounds.
-void CSWFDevice::WriteFillBitmap(const CRect& bounds, bool graded) {
+void CSWFDevice::WriteFillBitmap(const CRect& bounds) {
     const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
     const CRect        logical = toTwips.GetInverse().ApplyTo(bounds, false);
-    const auto bitmap = graded ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
+    const auto bitmap = GetBrush().IsTransparent() ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
     const int  image  = bitmap ? AddImage(*bitmap) : -1;
     if (image < 0)
         return;
@@ -258,7 +283,7 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     WriteFill(bounds);
     if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
         return;
-    const swf::Colour colour = ToColour(*this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
+    const swf::Colour colour = ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
     const double      width  = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
                                    ToInt(width / unitsPerTwip));
@@ -288,6 +313,12 @@ void CSWFDevice::PopClipArea() {
 
 // The checksum is of what is seen, which also depends on palette and transparency.
 int CSWFDevice::AddImage(const CBitmap& bitmap) {
+    if (const CGDIColourTransform* const colours = context->GetColourTransform(); colours && bitmap.IsCMYK()) {
+        CLtBitmap converted(bitmap.Size(), 32);
+        converted.Convert(colours, &bitmap);
+        converted.SetTransparent(bitmap.IsTransparent());
+        return AddImage(converted);
+    }
     const swf::Pixels seen  = swf::ReadPixels(TovixIMG::PictureOf(bitmap));
     const DWORD       sum   = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
     const int         image = own.writer->AddImage(bitmap, sum, own.imageSetting);

@@ -120,7 +120,7 @@ public:
     virtual int     AddScript()                                 = 0;
     virtual void    SCRIPT_Compile(const CString& source)       = 0;
     virtual int     SCRIPT_AddAndCompile(const CString& source) = 0; // equal sources are one script
-    virtual CString ASCompilerLog()                         = 0; // of the last compilation; empty: no error
+    virtual CString ASCompilerLog()                         = 0; // of the last source given; empty: no error
     virtual int     SpriteEventFromAppEvent(int flashEvent) = 0;
     virtual int     ButtonEventFromSpriteEvent(int spriteEvent) = 0; // -1: buttons have no such event
 };

@@ -4,9 +4,10 @@
 #include "platform/base/Verify.h"
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
+#include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/lines/LineStyle.h"
-#include "src/movies/ScriptSnippet.h"
+#include "src/movies/ExportSteps.h"
 #include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
@@ -17,11 +18,6 @@ constexpr int fullTurn = 36000;
 
 double GetTime(const MotionTransform& motion, double share) {
     return Between(motion.startTime, motion.endTime, share);
-}
-
-[[nodiscard]] auto CountedIn(int& count) {
-    ++count;
-    return AtScopeEnd([&count] { --count; });
 }
 
 // Where an animation ID stands in the host's list
@@ -77,7 +73,7 @@ void CSWFRC::PlayBackgroundSound(const CString& file) {
     if (const int sound = writer->AddSoundFromFileName(file); sound >= 0)
         writer->StartSound(sound);
     else
-        OutputWarning(Format(u"%s could not be put into the movie.", file));
+        OutputWarning(CannotInclude(file));
 }
 
 bool CSWFRC::HasFailed() {
@@ -95,31 +91,34 @@ void CSWFRC::WriteFile(const TCFileName& file) {
 
 // ---- Drawing
 
+// The device drops what is narrower than 2 pixels, and a thin dashed rule would be.
 CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
-    return toPixels.ApplyTo(GetCurrentTransform().ApplyToMaxRect(rect).Size());
+    const CSize size = toPixels.ApplyTo(GetCurrentTransform().ApplyToMaxRect(rect).Size());
+    return {std::max(size.cx, 2), std::max(size.cy, 2)};
 }
 
-// What is bent comes as a bitmap inside its outline, which has to be a curve to become a mask.
 void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                           const ClipParameters* parameters) {
-    if (drawingCalls == 0 || !GetDevice() || !points || points->empty())
-        return CMotionRC::PushClipArea(points, counts, parameters);
-    const T2DPolyPolygon area = ProcessClipArea(points, counts);
-    T2DPolyCurve         outline;
-    outline.AddCurves(area.points, &area.counts);
+    if (!GetDevice())
+        return;
+    T2DPolyCurve outline;
+    if (TC_VERIFY(points && (!counts || CountsFit(*points, *counts))) && !points->empty()) {
+        const T2DPolyPolygon area = ProcessClipArea(points, counts);
+        outline.AddCurves(area.points, &area.counts);
+    }
     const UnwarpedSession bentAlready(*this);
     PushClipCurveArea(outline, parameters);
 }
 
-void CSWFRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
-    const auto call = CountedIn(drawingCalls);
-    CMotionRC::DoPolyPolygon(points, counts);
-}
-
-void CSWFRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
-                                const CArray<int>* counts) {
-    const auto call = CountedIn(drawingCalls);
-    CMotionRC::DoDrawBitmapInPath(bitmap, rect, path, counts);
+// Of a solid brush the device writes only the fill's own alpha.
+const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) {
+    const int level = GetFlatLevel(*brush->GetTransparency());
+    if (level == 255 || !brush->GetFill()->IsSolid())
+        return brush;
+    const Kernel::CPtr<CFill> fill = brush->GetFill()->Clone();
+    fill->SetAlpha(BYTE(MulDiv(fill->GetAlpha(), level, 255)));
+    foldedBrush = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
+    return foldedBrush.get();
 }
 
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
@@ -132,7 +131,6 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
 
 void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
                                   const CRect& rect) {
-    const auto call = CountedIn(drawingCalls);
     if (IsMeshApplied() || HasEdge() || rect.Width() == 0 || rect.Height() == 0)
         CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     else
@@ -287,13 +285,10 @@ void CSWFRC::EndAnimationFrame(TCProgress* progress, bool single, int frames, bo
         RemoveFromStage([](const OnStage& shown) { return !shown.inThisFrame; });
 
         CString script = (frame == count - 1 && stopAtLast) || (frame == 0 && stopAtFirst) ? u"stop();" : u"";
-        if (frame == 0) {
-            CScriptSnippet snippet;
-            snippet.SetCode(frameActions);
-            script += snippet.GenerateCode(writer);
-        }
+        if (frame == 0)
+            script += ExpandSnippet(frameActions, *writer);
         if (!script.empty())
-            writer->SetFrameActions(writer->SCRIPT_AddAndCompile(script));
+            writer->SetFrameActions(CompileScript(script, *writer, GetDevice()));
         writer->ShowFrame(1);
         RemoveFromStage([](const OnStage& shown) { return shown.isMorph; });
     }

@@ -3,6 +3,8 @@
 #include "src/movies/MotionRC.h"
 #include "src/movies/SWFDevice.h"
 
+#include <array>
+#include <map>
 #include <unordered_set>
 
 namespace TovixGDI {
@@ -44,17 +46,17 @@ public:
     CSize        GetTransparentBitmapSize(const CRect&, double) const override;
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
-    // A host's polygons mask nothing; its curves do.
+    // The device makes masks only of curves, so polygons reach it as such.
     using CMotionRC::PushClipArea;
     void PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
                       const ClipParameters* = nullptr) override;
 
 protected:
-    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
-    void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
     void DoPolyCurve(const T2DPolyCurve&) override;
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
+
+    const CGDIBrush* GetBrushForDevice(const CGDIBrush*) override;
 
 private:
     // An object at one time, as the writer is given it
@@ -91,7 +93,7 @@ private:
     T2DLtGeneral         toTwips, toPixels;
     std::unique_ptr<CDC> memoryDC; // for measuring text
     CString              frameActions;
-    int                  drawingCalls = 0; // under way; a clip area that comes meanwhile is our own
+    Kernel::CPtr<CGDIBrush> foldedBrush;
 
     std::map<int, OnStage>       stage; // by depth
     std::unordered_set<int>      usedDepths;

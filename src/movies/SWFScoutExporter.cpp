@@ -584,8 +584,10 @@ void CSWFScoutExporter::SCRIPT_Compile(const CString& source) {
 }
 
 int CSWFScoutExporter::SCRIPT_AddAndCompile(const CString& source) {
-    if (const auto known = scripts.find(source); known != scripts.end())
+    if (const auto known = scripts.find(source); known != scripts.end()) {
+        work->log = work->compiled[known->second - FirstScript].messages;
         return known->second;
+    }
     if (!Open())
         return -1;
     const int id = scripts[source] = AddScript();

@@ -1,13 +1,17 @@
 #include "tests/support/Movies.h"
 
+#include "TovixGDI/Colours.h"
+#include "TovixGDI/Fills.h"
 #include "TovixGDI/LineStyles.h"
 #include "TovixGDI/Meshes.h"
 #include "platform/base/Host.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
 #include "platform/swf/Pixels.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/movies/ShockwaveFlash.h"
+#include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
 
 #include <gmock/gmock.h>
@@ -103,11 +107,14 @@ TEST(MovieExport, EachMaskEndsAtItsOwnLastShape) {
     const CBrushSession brush(&movie.context, RGB(0, 0, 0));
     movie.Object(0, {}, [&](CRenderContext& on) {
         {
-            const ClipAreaSession outer(on, oval, nullptr), noMask(on, T2DArrayPoint(oval.GetBBox(), true));
+            const ClipAreaSession outer(on, oval, nullptr);
+            const T2DPolyPolygon  noMask(oval.GetBBox());
+            on.GetDevice()->PushClipArea(&noMask, nullptr);
             {
                 const ClipAreaSession inner(on, oval, nullptr);
                 on.PolyCurve(oval);
             }
+            on.GetDevice()->PopClipArea();
             on.PolyCurve(oval);
         }
         on.PolyCurve(oval);
@@ -134,6 +141,13 @@ TEST(MovieExport, WhatShapesCannotHoldBecomesAPictureOfTheSame) {
         T2DArrayPoint hook(InPixels(10, 65, 90, 95), false);
         hook.pop_back();
         on.PolyLine(hook);
+
+        const CLineStyleDashed fine(MoviePixel, 800, 1);
+        const CPenSession      thin(&on, &ink, &fine);
+        T2DArrayPoint          rule;
+        for (const int x : {10, 80})
+            rule.emplace_back(x * MoviePixel, 88 * MoviePixel + MoviePixel / 2);
+        on.PolyLine(rule);
     });
     movie.Show();
     movie.Save();
@@ -141,6 +155,7 @@ TEST(MovieExport, WhatShapesCannotHoldBecomesAPictureOfTheSame) {
     const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
     EXPECT_THAT((std::array{at(20, 30), at(50, 30), at(50, 65), at(70, 75), at(50, 80)}),
                 ElementsAre(RGB(0, 0, 200), 0xFFFFFFu, RGB(200, 0, 0), 0xFFFFFFu, 0xFFFFFFu));
+    EXPECT_NE(at(12, 88), 0xFFFFFFu);
 }
 
 TEST(MovieExport, BentPicturesKeepTheirOutlineAndLinesTheirPressure) {
@@ -183,6 +198,140 @@ TEST(MovieExport, BentPicturesKeepTheirOutlineAndLinesTheirPressure) {
                 ElementsAre(RGB(0, 0, 200), RGB(0, 200, 0), RGB(0, 0, 200), RGB(200, 0, 0)));
 }
 
+TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
+    const auto press = Kernel::MakePtr<CGDIColourTransform>();
+    press->SetLogColSpaceCmyk(u"default_cmyk.icc");
+    press->SetDestinationProfile(u"sRGB.icc", false);
+    ASSERT_TRUE(press->HasCmykTransform());
+
+    const CRect             box = InPixels(10, 10, 90, 90);
+    const CCMYKColour       ink(MakeKymc(220, 0, 110, 0));
+    const CRGBColour        faint(RGB(200, 0, 0), {}, 0, 100);
+    const CTransparencyFlat half(128);
+    const auto              laidOut = [&](auto fill, const CColour& first) {
+        fill.SetDefaultControls(box);
+        if (!fill.IsTransparency()) {
+            fill.Clear();
+            fill.Add(first, 0);
+            fill.Add(CRGBColour(RGB(0, 0, 200)), GradientEnd);
+        }
+        return fill;
+    };
+    const CFillSolid  solid(ink), faintSolid(faint);
+    const CFillLinear linear = laidOut(CFillLinear(), ink);
+    const auto        round = laidOut(CFillEllipse(), ink), faintRound = laidOut(CFillEllipse(), faint);
+    const auto        fading = laidOut(CTransparencyLinear(), ink);
+    CFillLinear       stripes = linear;
+    stripes.SetControls(T2DDblPoint(0, 0), T2DDblPoint(30 * MoviePixel, 0));
+    stripes.SetRepeat(true);
+
+    using Drawing     = std::function<void(CRenderContext&)>;
+    const auto filled = [&](const CFill& fill, const CFill* transparency) -> Drawing {
+        return [&, transparency](CRenderContext& on) {
+            const CBrushSession brush(&on, &fill, transparency);
+            on.Rectangle(box);
+        };
+    };
+    const auto clipped = [&](const T2DArrayPoint& area) -> Drawing {
+        return [&, area](CRenderContext& on) {
+            const ClipAreaSession inside(on, area);
+            filled(solid, nullptr)(on);
+        };
+    };
+    const Drawing drawings[] = {filled(solid, &half),
+                                filled(faintSolid, &half),
+                                filled(faintSolid, &fading),
+                                filled(linear, &half),
+                                filled(stripes, nullptr),
+                                filled(round, &half),
+                                filled(faintRound, nullptr),
+                                filled(faintRound, &fading),
+                                clipped(T2DArrayPoint(InPixels(30, 0, 60, 50), true)),
+                                [&](CRenderContext& on) {
+                                    CCMYKBitmap picture(8, 8, 32);
+                                    SetWords(picture, Words(64, 0x006E00DC));
+                                    on.DrawBitmap(&picture, box);
+                                }};
+    for (int number = 0; const Drawing& draw : drawings) {
+        MovieExport movie;
+        movie.context.SetColourTransform(press.get());
+        movie.Object(0, {}, draw);
+        movie.Show();
+        movie.Save();
+        CBitmapRC wanted;
+        wanted.Create({100, 100}, CBitmapRC::Depth32, InPixels(0, 0, 100, 100));
+        wanted.Clear(0xFFFFFFFF);
+        wanted.SetColourTransform(press.get());
+        draw(wanted);
+        EXPECT_LT(WrongPixels(*Play(movie.folder.Name("movie.swf"), {100, 100}), *wanted.GetBitmap(), 12), 2)
+            << "drawing " << number;
+        ++number;
+    }
+}
+
+TEST(MovieExport, ButtonsAndClipsRunTheirScriptsInOurPlayer) {
+    MovieExport     movie;
+    MotionTransform button, clip;
+    button.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Release, u"trace('[{TEXT|p|released||}]')", 0);
+    button.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Load, u"trace('buttons never load')", 0);
+    clip.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Press, u"trace(this)", 0);
+    clip.scriptOptions.SetSourceForEvent(CScriptOptions::Event_KeyPress, u"trace('key')", 'k');
+    movie.Object(1, clip, [](CRenderContext& on) {
+        const CPenSession pen(&on, RGB(0, 0, 0), 6 * MoviePixel);
+        T2DArrayPoint     hook(InPixels(60, 60, 90, 90), false);
+        hook.pop_back();
+        on.PolyLine(hook);
+    });
+    movie.context.SetButtonDrawing(true);
+    movie.Object(0, button, [&](CRenderContext& on) { // the first state stands in for the other two
+        for (const COLORREF colour : {RGB(0, 200, 0), RGB(200, 0, 0)}) {
+            const CBrushSession brush(&on, colour);
+            on.Rectangle(InPixels(0, 0, 50, 50));
+            movie.context.EndButtonDrawStep();
+        }
+    });
+    movie.ShowLast();
+    movie.Save();
+
+    TCShockwaveFlash player({100, 100});
+    CStringArray     traces;
+    player.OnTrace([&](const CString& text) { traces.push_back(text); });
+    ASSERT_TRUE(player.put_Movie(movie.folder.Name("movie.swf")));
+    for (const CPoint point : {CPoint(70, 80), CPoint(70, 61), CPoint(20, 20)})
+        player.OnLButtonDown(point), player.OnLButtonUp(point);
+    player.OnKeyDown('j'), player.OnKeyDown('k');
+    EXPECT_THAT(traces, ElementsAre(u"done", u"_level0.object1._subobject", u"released", u"key"));
+    CLtBitmap picture(CSize(100, 100), 32);
+    ASSERT_TRUE(player.Draw(picture));
+    EXPECT_EQ(ColoursOf(picture).at(1010) & 0xFFFFFF, RGB(200, 0, 0));
+}
+
+TEST(MovieExport, OtherMoviesVideosAndSoundsGoIn) {
+    MovieExport inner(InPixels(0, 0, 50, 50)), outer;
+    inner.Box(0, {}, InPixels(0, 0, 25, 50));
+    inner.Show();
+    inner.Save();
+    const CString video = FromUtf8(Fixture("swf/fixtures/bars.flv"));
+    outer.context.PlayBackgroundSound(FromUtf8(Fixture("swf/fixtures/tone.mp3")));
+    outer.Object(0, {}, [&](CRenderContext&) {
+        outer.context.DrawSWFClip(InPixels(80, 0, 0, 40), inner.folder.Name("movie.swf")); // mirrored
+        outer.context.DrawMovieClip(InPixels(0, 0, 80, 60), video);
+    });
+    outer.Show();
+    const swf::Movie read = outer.Read();
+    EXPECT_TRUE(read.Find<swf::Sound>(read.timeline.frames.at(0).sounds.at(0)));
+    std::vector<CSize> videos;
+    for (const auto& entry : read.characters)
+        if (const auto* found = read.Find<swf::Video>(entry.first))
+            videos.push_back(found->size);
+    EXPECT_THAT(videos, ElementsAre(CSWFScoutExporter::GetFLVSize(video)));
+
+    const auto colours = ColoursOf(*Play(outer.folder.Name("movie.swf"), {100, 100}));
+    const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
+    EXPECT_THAT((std::array{at(20, 20), at(60, 20), at(60, 45), at(85, 20)}),
+                ElementsAre(0xFFFFFFu, RGB(0, 0, 200), 0xFFFFFFu, 0xFFFFFFu));
+}
+
 TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {
     CLtBitmap picture(CSize(2, 2), 32);
     SetWords(picture, {0xFF102030, 0x33FF00FF, 0, 0x80808080});
@@ -212,6 +361,8 @@ TEST(MovieExport, FailuresAreTold) {
     old.context.DrawSWFClip(InPixels(0, 0, 5, 5), CString(u"/no/such.swf"));
     old.context.DrawMovieClip(InPixels(0, 0, 5, 5), CString(u"/no/such.flv"));
     EXPECT_EQ(old.context.GetMotionDevice()->GetOutputWarnings().size(), 2u);
+    old.ShowLast(u"x = ;");
+    EXPECT_THAT(ToUtf8(old.context.GetMotionDevice()->GetOutputWarnings().back()), testing::HasSubstr("line 1"));
     old.ShowLast(u"x = [1];");
     EXPECT_TRUE(old.context.HasFailed());
     EXPECT_THROW(old.context.WriteFile(CString(u"/no/such/folder.swf")), CFileException);
