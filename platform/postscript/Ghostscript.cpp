@@ -18,7 +18,8 @@ using Arguments = std::vector<std::string>;
 std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
-// round it only loses that. Palette pictures need a higher level for a moment, or they become a rectangle for each pixel.
+// round it only loses that. Palette pictures need a higher level for a moment, or they become a rectangle for
+// each pixel.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def

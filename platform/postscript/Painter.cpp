@@ -205,7 +205,8 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
         return FillWithPattern(state, path, evenOdd);
 
     // PostScript paints whatever a shape touches, so a box without area is a rule.
-    if (const CRect box = path.GetBox(); (box.Width() == 0) != (box.Height() == 0) && marks.empty() && path.points.size() > 3 && path.figureStart == 0)
+    if (const CRect box = path.GetBox(); (box.Width() == 0) != (box.Height() == 0) && marks.empty() &&
+                                         path.points.size() > 3 && path.figureStart == 0)
         return Stroke({.clip = state.clip, .stroke = state.fill, .width = 0},
                       {{box.TopLeft(), box.BottomRight()}, {MoveTo, LineTo}});
     if (FillAsBackdrop(state, path) || !Prepare(state, path.GetBox()))
@@ -234,7 +235,7 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
 
     const double scale = state.toDevice.ApplyTo(1.0);
     const int    width = RoundHalfUp(std::max(state.width * scale, thinnest));
-    CRect inked = path.GetBox();
+    CRect        inked = path.GetBox();
     inked.InflateRect(width / 2 + 1, width / 2 + 1);
     if (IsMarked(Mark::SentText) || path.points.empty() || !Prepare(state, inked))
         return;
@@ -272,9 +273,9 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
 // A driver's line has one width, whichever way it runs.
 void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
     constexpr double unitsPerPixel = unitsPerPoint / 10.; // pens are outlined within a tenth of that
-    constexpr DWORD  caps[] = {PS_ENDCAP_FLAT, PS_ENDCAP_ROUND, PS_ENDCAP_SQUARE},
-                    joins[] = {PS_JOIN_MITER, PS_JOIN_ROUND, PS_JOIN_BEVEL};
-    const double finer      = 1000 / state.width; // dashes are whole units
+    constexpr DWORD  caps[]        = {PS_ENDCAP_FLAT, PS_ENDCAP_ROUND, PS_ENDCAP_SQUARE},
+                    joins[]        = {PS_JOIN_MITER, PS_JOIN_ROUND, PS_JOIN_BEVEL};
+    const double finer             = 1000 / state.width; // dashes are whole units
     gdi::Pen     pen{PS_GEOMETRIC | PS_USERSTYLE | caps[std::clamp(state.cap, 0, 2)] |
                      joins[std::clamp(state.join, 0, 2)],
                  state.width * finer};

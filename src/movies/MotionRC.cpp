@@ -74,7 +74,9 @@ void CMotionRC::SetMotionTransform(const MotionTransform& transform) {
     Forward(&CMotionDevice::SetMotionTransform, transform);
 }
 
-void CMotionRC::SetMaskDepth(int depth, int hostValue) { Forward(&CMotionDevice::SetMaskDepth, depth, hostValue); }
+void CMotionRC::SetMaskDepth(int depth, int hostValue) {
+    Forward(&CMotionDevice::SetMaskDepth, depth, hostValue);
+}
 void CMotionRC::SetMorphDrawing(bool on) { Forward(&CMotionDevice::SetMorphDrawing, on); }
 void CMotionRC::SetButtonDrawing(bool on) { Forward(&CMotionDevice::SetButtonDrawing, on); }
 void CMotionRC::StartObject() { Forward(&CMotionDevice::StartObject); }

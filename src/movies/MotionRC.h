@@ -87,7 +87,7 @@ private:
     template <class... Parameters>
     void Forward(void (CMotionDevice::*)(Parameters...), std::type_identity_t<Parameters>...);
 
-    Kernel::CPtr<const CGDIColourTransform> movieColours;
+    Kernel::CPtr<const CGDIColourTransform>  movieColours;
     bool                                     cameraSeen = false;
     std::unordered_map<int, MotionPlacement> firstPlacements; // by animation ID
     std::unique_ptr<Measures>                measures;

@@ -51,7 +51,7 @@ public:
 
     // ---- Objects
 
-    void StartObject() override {}
+    void StartObject() override {} // an object is whatever has been drawn since the last one ended
     void EndMorphDrawStep() override { object.steps.push_back(TakeShapes()); }
     void EndButtonDrawStep() override { CSWFDevice::EndMorphDrawStep(); }
     void EndObject() override;

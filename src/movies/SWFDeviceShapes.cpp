@@ -34,8 +34,9 @@ swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const
 
 bool IsPlainGradient(const CFill& fill) {
     const auto* linear = dynamic_cast<const CFillLinear*>(&fill);
-    return linear && !linear->GetColourIntPairs().empty() && linear->GetColourIntPairs().size() <= mostStops &&
-           !linear->GetRepeat() && fill.GetShade() == 0 && !fill.GetReColour();
+    return linear && !linear->GetColourIntPairs().empty() &&
+           linear->GetColourIntPairs().size() <= mostStops && !linear->GetRepeat() && fill.GetShade() == 0 &&
+           !fill.GetReColour();
 }
 
 enum class FillForm { None, Solid, FadingSolid, Gradient, Image };
@@ -268,8 +269,9 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
 void CSWFDevice::WriteFillBitmap(const CRect& bounds) {
     const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
     const CRect        logical = toTwips.GetInverse().ApplyTo(bounds, false);
-    const auto bitmap = GetBrush().IsTransparent() ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
-    const int  image  = bitmap ? AddImage(*bitmap) : -1;
+    const auto         bitmap =
+        GetBrush().IsTransparent() ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
+    const int image = bitmap ? AddImage(*bitmap) : -1;
     if (image < 0)
         return;
     own.writer->SHAPE_SetImageFill(image, 1);
@@ -283,8 +285,9 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     WriteFill(bounds);
     if (!pen.GetFill()->IsSolid() || pen.GetLineStyle()->IsNone())
         return;
-    const swf::Colour colour = ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
-    const double      width  = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
+    const swf::Colour colour =
+        ToColour(*context, *this, *pen.GetFill()->GetLastColour(), pen.GetFill()->GetAlpha());
+    const double width = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
                                    ToInt(width / unitsPerTwip));
 }
@@ -313,7 +316,8 @@ void CSWFDevice::PopClipArea() {
 
 // The checksum is of what is seen, which also depends on palette and transparency.
 int CSWFDevice::AddImage(const CBitmap& bitmap) {
-    if (const CGDIColourTransform* const colours = context->GetColourTransform(); colours && bitmap.IsCMYK()) {
+    if (const CGDIColourTransform* const colours = context->GetColourTransform();
+        colours && bitmap.IsCMYK()) {
         CLtBitmap converted(bitmap.Size(), 32);
         converted.Convert(colours, &bitmap);
         converted.SetTransparent(bitmap.IsTransparent());

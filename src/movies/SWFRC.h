@@ -89,10 +89,10 @@ private:
     SWFVersion         version;
     int                imageSetting;
 
-    CompositeSettings    settings;
-    T2DLtGeneral         toTwips, toPixels;
-    std::unique_ptr<CDC> memoryDC; // for measuring text
-    CString              frameActions;
+    CompositeSettings       settings;
+    T2DLtGeneral            toTwips, toPixels;
+    std::unique_ptr<CDC>    memoryDC; // for measuring text
+    CString                 frameActions;
     Kernel::CPtr<CGDIBrush> foldedBrush;
 
     std::map<int, OnStage>       stage; // by depth

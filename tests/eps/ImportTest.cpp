@@ -86,7 +86,8 @@ TEST(EpsImport, RedefinedOperatorsUnevenLinesAndUnusualShadingsLookAsGhostscript
 }
 
 TEST(EpsImport, ABoxWithoutAreaIsARule) {
-    const auto document = Imported(Program("1 0 0 setrgbcolor 6 10.25 60 0 rectfill " "20.25 14 moveto 0 20 rlineto 0 0 rlineto 0 -20 rlineto fill"));
+    const auto document = Imported(Program("1 0 0 setrgbcolor 6 10.25 60 0 rectfill "
+                                           "20.25 14 moveto 0 20 rlineto 0 0 rlineto 0 -20 rlineto fill"));
     ASSERT_TRUE(document);
     const auto page = Played(*document, {0, 0, 72, 36});
     EXPECT_THAT((std::array{GetColour(*page, 70, 51), GetColour(*page, 70, 49), GetColour(*page, 40, 20)}),

@@ -220,7 +220,7 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
     const CFillSolid  solid(ink), faintSolid(faint);
     const CFillLinear linear = laidOut(CFillLinear(), ink);
     const auto        round = laidOut(CFillEllipse(), ink), faintRound = laidOut(CFillEllipse(), faint);
-    const auto        fading = laidOut(CTransparencyLinear(), ink);
+    const auto        fading  = laidOut(CTransparencyLinear(), ink);
     CFillLinear       stripes = linear;
     stripes.SetControls(T2DDblPoint(0, 0), T2DDblPoint(30 * MoviePixel, 0));
     stripes.SetRepeat(true);
@@ -272,7 +272,8 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
 TEST(MovieExport, ButtonsAndClipsRunTheirScriptsInOurPlayer) {
     MovieExport     movie;
     MotionTransform button, clip;
-    button.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Release, u"trace('[{TEXT|p|released||}]')", 0);
+    button.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Release, u"trace('[{TEXT|p|released||}]')",
+                                           0);
     button.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Load, u"trace('buttons never load')", 0);
     clip.scriptOptions.SetSourceForEvent(CScriptOptions::Event_Press, u"trace(this)", 0);
     clip.scriptOptions.SetSourceForEvent(CScriptOptions::Event_KeyPress, u"trace('key')", 'k');
@@ -349,6 +350,39 @@ TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {
     EXPECT_EQ(swf::Unpack(*read.Find<swf::Bitmap>(direct), 4)->bgra.at(7), 0x33);
 }
 
+TEST(MovieExport, AnEmptyClipHidesEverything) {
+    MovieExport           movie;
+    const ClipAreaSession nowhere(movie.context, T2DArrayPoint());
+    movie.Box(0);
+    movie.Show();
+    movie.Save();
+    EXPECT_EQ(ColoursOf(*Play(movie.folder.Name("movie.swf"), {100, 100})).at(1010) & 0xFFFFFF, 0xFFFFFFu);
+}
+
+TEST(MovieExport, AHostGoesBackToEarlierSpritesAndPlacements) {
+    MovieExport   movie;
+    CSWFExporter& writer = movie.writer;
+    const int     shape = writer.AddShape(), first = writer.AddSprite(), second = writer.AddSprite();
+    const int     earlier = writer.PlaceSprite(first, 0);
+    writer.PlaceSprite(second, 5);
+    writer.PLACE_Index(earlier);
+    writer.PLACE_ClipDepth(5);
+    writer.PLACE_CompileEvent(u"play()", writer.SpriteEventFromAppEvent(CScriptOptions::Event_Construct), 0);
+    writer.SPRITE_Index(first);
+    writer.SPRITE_PlaceShape(shape, 2);
+    writer.SPRITE_ShowFrame(2);
+    writer.SPRITE_PlaceShape(shape, 2);
+    EXPECT_EQ(
+        std::tuple(writer.CurrentMaxDepth(), writer.SPRITE_CurrentMaxDepth(), writer.MinVersionSupported()),
+        std::tuple(5, 2, 7));
+    writer.ShowFrame(1);
+
+    const swf::Movie read = movie.Read();
+    EXPECT_THAT(Story(read.timeline), ElementsAre("+1<6+6"));
+    EXPECT_TRUE(Placed(read.timeline).scripts.at(0).RunsOn(swf::ClipConstruct));
+    EXPECT_THAT(Story(*read.Find<swf::Sprite>(first)), ElementsAre("+3", "", "~3"));
+}
+
 TEST(MovieExport, FailuresAreTold) {
     CSWFScoutExporter idle;
     EXPECT_EQ(std::tuple(idle.AddShape(), idle.VIDEO_FramesPerSecond()), std::tuple(-1, 12.0));
@@ -362,7 +396,8 @@ TEST(MovieExport, FailuresAreTold) {
     old.context.DrawMovieClip(InPixels(0, 0, 5, 5), CString(u"/no/such.flv"));
     EXPECT_EQ(old.context.GetMotionDevice()->GetOutputWarnings().size(), 2u);
     old.ShowLast(u"x = ;");
-    EXPECT_THAT(ToUtf8(old.context.GetMotionDevice()->GetOutputWarnings().back()), testing::HasSubstr("line 1"));
+    EXPECT_THAT(ToUtf8(old.context.GetMotionDevice()->GetOutputWarnings().back()),
+                testing::HasSubstr("line 1"));
     old.ShowLast(u"x = [1];");
     EXPECT_TRUE(old.context.HasFailed());
     EXPECT_THROW(old.context.WriteFile(CString(u"/no/such/folder.swf")), CFileException);

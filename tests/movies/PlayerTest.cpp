@@ -234,7 +234,7 @@ TEST(HostilePlayer, SpritesThatHoldThemselvesAndEndlessJumpsEnd) {
 
 TEST(HostilePlayer, HoardedNamesAndHugeJoinsEnd) {
     swf::Movie movie    = ScriptedMovie("for (s = 'x'; s.length < 2e6; n = 0) s += s;"
-                                        "onEnterFrame = function () { _root['c' + n++]._name = s }");
+                                           "onEnterFrame = function () { _root['c' + n++]._name = s }");
     movie.characters[1] = swf::Sprite{{{}}};
     for (int i = 0; i < 8; ++i)
         movie.timeline.frames[0].changes.push_back(Place{.depth = i + 1, .id = 1, .name = FormatA("c%d", i)});
