@@ -116,4 +116,10 @@ bool CGDIColourTransform::TransformBitmapRect2CMYK(const BYTE* source, const LOG
                                    dstStride, dstRows);
 }
 
+Kernel::CPtr<const CGDIColourTransform> HoldColourTransform(const CGDIColourTransform* transform) {
+    if (transform && transform->GetRefCount() == 0)
+        return Kernel::MakePtr<CGDIColourTransform>(*transform);
+    return transform;
+}
+
 } // namespace TovixGDI

@@ -80,4 +80,7 @@ private:
     bool                                accurateBlack     = true;
 };
 
+// The transform itself when it is counted; of a member or local, a copy
+Kernel::CPtr<const CGDIColourTransform> HoldColourTransform(const CGDIColourTransform*);
+
 } // namespace TovixGDI

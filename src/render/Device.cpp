@@ -210,10 +210,4 @@ bool CDevice::Check(bool condition, unsigned stringId, int code) const {
     return false;
 }
 
-Kernel::CPtr<const CGDIColourTransform> HoldColourTransform(const CGDIColourTransform* transform) {
-    if (transform && transform->GetRefCount() == 0)
-        return Kernel::MakePtr<CGDIColourTransform>(*transform);
-    return transform;
-}
-
 } // namespace TovixGDI

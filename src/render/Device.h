@@ -140,7 +140,4 @@ class CNullDevice : public CDevice {
     TOVIX_CLASS(CNullDevice)
 };
 
-// The transform itself when it is counted; of a member or local, a copy
-Kernel::CPtr<const CGDIColourTransform> HoldColourTransform(const CGDIColourTransform*);
-
 } // namespace TovixGDI

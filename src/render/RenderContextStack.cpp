@@ -6,6 +6,7 @@
 #include "src/colour/ColourAttributes.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/Sessions.h"
+#include "src/colour/GDIColourTransform.h"
 
 namespace TovixGDI {
 namespace {
@@ -16,16 +17,6 @@ const Attribute* OrNull(const Attribute* attribute) {
 }
 
 } // namespace
-
-bool CountsFit(const T2DArrayPoint& points, const CArray<int>& counts) {
-    size_t left = points.size();
-    for (const int count : counts) {
-        if (count < 0 || size_t(count) > left)
-            return false;
-        left -= count;
-    }
-    return true;
-}
 
 CRenderContextStack::Stacks::Stacks()
     : pens(CGDIPen::GetNull()), edges(CGDIPen::GetNull()), brushes(CGDIBrush::GetNull()),

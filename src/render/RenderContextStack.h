@@ -3,8 +3,9 @@
 #include "platform/common/Locks.h"
 #include "platform/geometry/Curve.h"
 #include "src/pixelops/BlendMode.h"
-#include "src/render/AttributeStack.h"
+#include "src/attributes/AttributeStack.h"
 #include "src/render/Device.h"
+#include "platform/geometry/Counts.h"
 
 #include <deque>
 
@@ -241,8 +242,5 @@ private:
     Kernel::CPtr<const CGDIColourTransform> colourTransform;
     std::unique_ptr<CDevice>                device;
 };
-
-// Whether counts from a host can be trusted with these points: none negative, and no more than there are
-bool CountsFit(const T2DArrayPoint&, const CArray<int>& counts);
 
 } // namespace TovixGDI

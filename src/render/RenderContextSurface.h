@@ -1,6 +1,6 @@
 #pragma once
 
-#include "src/render/DeviceMarks.h"
+#include "src/attributes/DeviceMarks.h"
 #include "src/render/RenderContextStack.h"
 
 namespace TovixGDI {

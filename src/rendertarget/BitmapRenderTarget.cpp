@@ -45,6 +45,12 @@ void SetAlphaToLowestBytes(const Plane& to, const pixels::View& from) {
     }
 }
 
+// A bitmap that has been found opaque must look again.
+void ForgetOpacity(CBitmap* bitmap) {
+    if (auto* const remembering = dynamic_cast<CLtBitmap*>(bitmap))
+        remembering->SetTransparencyChecked(false);
+}
+
 } // namespace
 
 BitmapRenderTarget::BitmapRenderTarget()  = default;
@@ -95,6 +101,8 @@ int BitmapRenderTarget::Create(CSize size, Format::Type format, BitmapRenderBlen
     if (size.cx <= 0 || size.cy <= 0 || !CreateCompatibleBitmap(size, made, format))
         return NoBitmap;
     FillPixels({made->GetView(), {}}, {{}, size}, {format == Format::Cmyka ? 0u : 0xFFFFFF, 0});
+    if (format == Format::Rgba && blend != BitmapRenderBlendFormat::Alpha)
+        made->SetTransparent(false); // nobody keeps its alpha bytes in order
     return BitmapRenderTarget::Attach(made, blend);
 }
 
@@ -148,10 +156,9 @@ CDC* BitmapRenderTarget::GetBitmapDC() const {
     return withContext ? withContext->GetBitmapDC() : nullptr;
 }
 
-// A bitmap that has been found opaque must look again.
 void BitmapRenderTarget::NotePixelsChange() {
-    if (auto* const remembering = dynamic_cast<CLtBitmap*>(bitmap.get()))
-        remembering->SetTransparencyChecked(false);
+    if (blendFormat == BitmapRenderBlendFormat::Alpha)
+        ForgetOpacity(bitmap.get());
 }
 
 void BitmapRenderTarget::Clear(const CColour& colour) { Clear(colour, mainRenderer.GetPixels().rect); }
@@ -182,7 +189,7 @@ bool BitmapRenderTarget::SetAlphaChannel(const Kernel::CPtr<CBitmap>& alpha) {
     if (!pixels)
         return true;
 
-    NotePixelsChange();
+    ForgetOpacity(bitmap.get());
     if (pixelFormat == Format::Rgba)
         SetAlphaToLowestBytes(pixels, alpha->GetView());
     else
@@ -194,14 +201,12 @@ bool BitmapRenderTarget::SetAlphaChannel(const Kernel::CPtr<CBitmap>& alpha) {
 
 void BitmapRenderTarget::PushWorldTransform(const T2DLtGeneral& transform) {
     transforms.Push(transform);
-    if (HasDistortions())
-        ++distortions.back().transformsPushed;
+    UpdateTopDistortionTransformIndex(false);
 }
 
 void BitmapRenderTarget::PopWorldTransform() {
     transforms.Pop();
-    if (HasDistortions())
-        --distortions.back().transformsPushed;
+    UpdateTopDistortionTransformIndex(true);
 }
 
 void BitmapRenderTarget::PushTransformStack() { savedTransforms.push_back(std::exchange(transforms, {})); }
@@ -215,20 +220,6 @@ void BitmapRenderTarget::PopTransformStack() {
 }
 
 // ---- Blend textures
-
-void BitmapRenderTarget::PushBlendTexture(const RenderTargetBlendTextureOptions& texture) {
-    blendTextures.push_back(texture);
-}
-
-void BitmapRenderTarget::PopBlendTexture() {
-    if (InBlendTexture())
-        blendTextures.pop_back();
-}
-
-const RenderTargetBlendTextureOptions& BitmapRenderTarget::GetCurrentBlendTexture() const {
-    static const RenderTargetBlendTextureOptions none;
-    return InBlendTexture() ? blendTextures.back() : none;
-}
 
 void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& transform,
                                          const CRect& area) const {
@@ -256,6 +247,11 @@ void BitmapRenderTarget::PushDistortion(Kernel::CPtr<const RenderTargetDistortio
 void BitmapRenderTarget::PopDistortion() {
     if (HasDistortions())
         distortions.pop_back();
+}
+
+void BitmapRenderTarget::UpdateTopDistortionTransformIndex(bool popped) {
+    if (HasDistortions())
+        distortions.back().transformsPushed += popped ? -1 : 1;
 }
 
 // A distortion works in the space of the first world transform that was pushed after it.

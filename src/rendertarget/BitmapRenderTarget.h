@@ -16,7 +16,6 @@
 #include "src/rendertarget/IDiscreteRenderTarget.h"
 #include "src/rendertarget/RenderTargetClips.h"
 #include "src/rendertarget/RenderTargetCommon.h"
-#include "src/rendertarget/RenderTargetTransformStack.h"
 
 class CDC;
 
@@ -71,22 +70,17 @@ public:
     void SetMultithreadedDrawHint(bool on) { multithreaded = on; }
     bool GetMultithreadedDrawHint() const { return multithreaded; }
 
-    // NoBitmap at the end: a group or a soft clip found no memory, and its objects were drawn without it.
-    int BeginDraw() override;
-    int EndDraw() override;
+    // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory.
+    int  BeginDraw() override;
+    int  EndDraw() override;
+    void NoteIncomplete() { incomplete = true; } // by those who draw on its behalf
 
     // Transforms
 
     void         SetViewTransform(const T2DLtGeneral& view) override { transforms.SetViewTransform(view); }
-    T2DLtGeneral GetViewTransform() const override { return transforms.GetViewTransform(); }
     void         SetWorldTransform(const T2DLtGeneral& world) override { transforms.SetTransform(world); }
-    T2DLtGeneral GetWorldTransform() const override { return transforms.GetCombinedWorldTransforms(); }
     void         PushWorldTransform(const T2DLtGeneral&) override;
     void         PopWorldTransform() override;
-    T2DLtGeneral GetTopWorldTransform() const override { return transforms.Top(); }
-    T2DLtGeneral GetRasterTransform() const override { return GetWorldToDeviceTransform(); }
-    T2DLtGeneral GetWorldToDeviceTransform() const override { return GetCurrentTransform(); }
-    T2DLtGeneral GetDeviceToWorldTransform() const override { return GetCurrentInverseTransform(); }
 
     virtual void PushTransformStack(); // puts all transforms aside: world units are pixels until the pop
     virtual void PopTransformStack();
@@ -94,14 +88,6 @@ public:
     void PushDistortion(Kernel::CPtr<const RenderTargetDistortion>) override;
     void PopDistortion() override;
     bool HasDistortions() const override { return !distortions.empty(); }
-
-    // Blend textures are only kept: what is drawn does not show them.
-
-    void PushBlendTexture(const RenderTargetBlendTextureOptions&) override;
-    void PopBlendTexture() override;
-    bool InBlendTexture() const override { return !blendTextures.empty(); }
-
-    const RenderTargetBlendTextureOptions& GetCurrentBlendTexture() const override;
 
     // Clips
 
@@ -175,8 +161,6 @@ public:
 
     // Text
 
-    CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
-                                unsigned flags, int wrapWidth, bool ansi) override;
     void  DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
                        const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
                        bool ansi) override;
@@ -242,7 +226,33 @@ protected:
     void OutputDevicePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
     void DistortPolyPolygon(T2DPolyPolygon&) const;
 
-    double GetDeviceCurveFlatness(const CGDIPen*) const; // world units
+    void GetFillBBox(RenderTargetRasterizer&, CRect& pixels) const; // of its path, within the clips
+
+    // Onto the open group, or else the target. The mask has 8 bits, and may be null.
+    void BlendCompatibleDeviceBitmaps(const Kernel::CPtr<CBitmap>&, const CPoint& pixel,
+                                      const Kernel::CPtr<Kernel::CBaseBitmap>& mask, BYTE opacity,
+                                      Fill::BlendMode);
+
+    void UpdateTopDistortionTransformIndex(bool popped); // a world transform was pushed, or popped
+
+    // In world units
+    double GetDeviceCurveFlatness(const CGDIPen*) const;
+    double GetExpandCurveFlatness(const CGDIPen*) const; // 0: as the curve's bends ask
+
+    // Where a curve with this pen can show, in world units. Empty: anywhere.
+    void GetDeviceCurveAttributes(const CGDIPen*, CRect& limit) const;
+
+    // What lies farther than the width from the limit, which may be null, is not flattened finely.
+    void ExpandCurve(const T2DCurve&, T2DArrayPoint&, const CGDIPen*, double width, const CRect* limit) const;
+    void ExpandCurves(const T2DPolyCurve&, T2DPolyPolygon&, const CGDIPen*, double width,
+                      const CRect* limit) const;
+
+    // With its bars. The box is not used.
+    void OutputTextAsVector(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
+                            const CRect& box, const CGDIBrush*, const CGDIPen*, const CGDIFont*, bool ansi);
+    void OutputTextUnderlineAndStrikeout(CPoint, const CString&, const CWordArray& glyphs,
+                                         const CDWordArray* widths, const CGDIBrush*, const CGDIPen*,
+                                         const CGDIFont*, bool ansi);
 
     // Stretched over a world rectangle. A mask of 8 bits starts at the left top of the device rectangle and
     // fades what it lies on. False: the picture or the quality is none.
@@ -290,8 +300,10 @@ private:
     void  CopyWhatIsSeen(const Plane& to) const;
     bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
-    template <class Curve, class Points>
-    void ExpandCurve(const Curve&, Points* out, const CGDIBrush*, const CGDIPen*) const;
+    bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask, CPoint pixel,
+                   Fill::BlendMode, BYTE opacity);
+
+    CRect GetCurveLimit(const CGDIBrush*, const CGDIPen*) const;
     bool DrawsPen(const CGDIPen*) const;
     void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
                             const CGDIPen*);
@@ -321,17 +333,15 @@ private:
     bool                          multithreaded      = true;
     bool                          directWriteEnabled = false;
 
-    RenderTargetTransformStack              transforms;
     std::vector<RenderTargetTransformStack> savedTransforms;
     std::vector<DistortionEntry>            distortions;
 
-    std::vector<RenderTargetBlendTextureOptions> blendTextures;
 
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;
     std::vector<TransparencyGroupStackEntry> groups;                 // the innermost last
     int                                      failedOnTarget = 0;     // as failedWithin
-    bool                                     lackedMemory   = false; // since BeginDraw
+    bool                                     incomplete   = false; // since BeginDraw
     RenderTargetRasterizer                   mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

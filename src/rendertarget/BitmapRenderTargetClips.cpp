@@ -64,7 +64,7 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
     try {
         mask = MakeFeatheredMask(polygons, GetFillRule(options.fillMode), toDevice, width, visible);
     } catch (const std::bad_alloc&) {
-        lackedMemory = true;
+        incomplete = true;
         return false;
     }
     const size_t groupsUnder = groups.size();

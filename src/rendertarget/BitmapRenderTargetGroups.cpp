@@ -69,11 +69,11 @@ void BitmapRenderTarget::PushTransparencyGroup(const CRect&                     
 void BitmapRenderTarget::PushBlendBackground(const CRect& rect) { PushTransparencyGroup(rect, {}); }
 
 int BitmapRenderTarget::BeginDraw() {
-    lackedMemory = false;
+    incomplete = false;
     return Success;
 }
 
-int BitmapRenderTarget::EndDraw() { return std::exchange(lackedMemory, false) ? NoBitmap : Success; }
+int BitmapRenderTarget::EndDraw() { return std::exchange(incomplete, false) ? NoBitmap : Success; }
 
 // False: the group has no pixels, and wants its pop all the same. Without memory, drawing goes on under it.
 bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
@@ -87,7 +87,7 @@ bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
             group.pixels = {};
     }
     if (!group.pixels && !rect.IsRectEmpty() && mainRenderer.GetPixels()) {
-        lackedMemory = true;
+        incomplete = true;
         ++GetFailedPushes();
         return false;
     }
@@ -188,19 +188,32 @@ bool BitmapRenderTarget::BlendCompatibleBitmap(Kernel::CPtr<CBitmap> source, CPo
 bool BitmapRenderTarget::BlendCompatibleBitmapMask(Kernel::CPtr<CBitmap>      source,
                                                    const Kernel::CBaseBitmap* mask, CPoint at,
                                                    Fill::BlendMode mode, BYTE opacity) {
-    if (!mainRenderer.GetPixels() || GetPixelFormat(source.get()) != pixelFormat ||
+    return BlendWith(mainRenderer, std::move(source), mask, at, mode, opacity);
+}
+
+void BitmapRenderTarget::BlendCompatibleDeviceBitmaps(const Kernel::CPtr<CBitmap>& source, const CPoint& at,
+                                                      const Kernel::CPtr<Kernel::CBaseBitmap>& mask,
+                                                      BYTE opacity, Fill::BlendMode mode) {
+    BlendWith(GetCurrentRenderer(), source, mask.get(), at, mode, opacity);
+}
+
+bool BitmapRenderTarget::BlendWith(RenderTargetRasterizer& renderer, Kernel::CPtr<CBitmap> source,
+                                   const Kernel::CBaseBitmap* mask, CPoint at, Fill::BlendMode mode, BYTE opacity) {
+    if (!renderer.GetPixels() || GetPixelFormat(source.get()) != pixelFormat ||
         (mask && mask->GetBitsPerPixel() != 8))
         return false;
     if (source == bitmap)
         source = source->Clone(); // rows would be read after they are written
+    if (!source)
+        return false;
     const Plane pixels(source->GetView(), at);
 
     NotePixelsChange();
-    mainRenderer.Reset(mode, {mainRenderer.GetPixels().rect, clips.GetDisjointRects()}, multithreaded);
+    renderer.Reset(mode, {renderer.GetPixels().rect, clips.GetDisjointRects()}, multithreaded);
     if (mask)
-        mainRenderer.BlendBitmapMasked(pixels, Plane(mask->GetView(), at), opacity);
+        renderer.BlendBitmapMasked(pixels, Plane(mask->GetView(), at), opacity);
     else
-        mainRenderer.BlendBitmap(pixels, opacity);
+        renderer.BlendBitmap(pixels, opacity);
     return true;
 }
 

@@ -5,7 +5,7 @@
 #include "src/attributes/Pen.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
-#include "src/render/RenderContextStack.h"
+#include "platform/geometry/Counts.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
 #include "src/rendertarget/Replaced.h"
@@ -27,19 +27,31 @@ std::optional<double> GetReach(const CGDIPen* pen) {
     return style.GetReach();
 }
 
+template <class Curve, class Points>
+void Expand(const Curve& curve, Points& out, double flatness, double width, const CRect* limit) {
+    constexpr double finest = 0.001;
+    if (flatness > finest)
+        curve.ExpandToDevice(&out, flatness, width, limit && !limit->IsRectEmpty() ? limit : nullptr);
+    else
+        curve.ExpandAdaptive(&out, 1);
+}
+
 } // namespace
 
 // ---- Filling
 
 RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
-    if (blendFormat == BitmapRenderBlendFormat::Alpha)
-        NotePixelsChange();
+    NotePixelsChange();
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
     renderer.Reset(mode, {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
                    multithreaded);
     renderer.GetRasterizer().SetFill(GetFillRule(GetPolygonFillMode()));
     renderer.SetGamma(GetIntensityGamma());
     return renderer;
+}
+
+void BitmapRenderTarget::GetFillBBox(RenderTargetRasterizer& renderer, CRect& pixels) const {
+    pixels = Intersection(renderer.GetFillBBox(), effectiveClipRect);
 }
 
 FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
@@ -187,7 +199,12 @@ void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const 
     T2DPolyPolygon bent(points, counts, closed);
     DistortPolyPolygon(bent);
     std::vector<DistortionEntry> aside = std::exchange(distortions, {});
-    generate(bent.points, bent.counts);
+    try {
+        generate(bent.points, bent.counts);
+    } catch (...) {
+        distortions = std::move(aside);
+        throw;
+    }
     distortions = std::move(aside);
 }
 
@@ -201,17 +218,36 @@ double BitmapRenderTarget::GetDeviceCurveFlatness(const CGDIPen* pen) const {
     return scale < 1e-10 ? pixels * 1e6 : pixels / scale;
 }
 
-// What cannot show is not flattened finely.
-template <class Curve, class Points>
-void BitmapRenderTarget::ExpandCurve(const Curve& curve, Points* out, const CGDIBrush* brush,
-                                     const CGDIPen* pen) const {
-    if (pen && pen->GetLineStyle()->IsStroke())
-        return curve.ExpandAdaptive(out, 1);
-    const std::optional<double> reach   = brush && brush->HasEdge() ? std::nullopt : GetReach(pen);
+double BitmapRenderTarget::GetExpandCurveFlatness(const CGDIPen* pen) const {
+    return pen && pen->GetLineStyle()->IsStroke() ? 0 : GetDeviceCurveFlatness(pen);
+}
+
+void BitmapRenderTarget::GetDeviceCurveAttributes(const CGDIPen* pen, CRect& limit) const {
+    const std::optional<double> reach   = GetReach(pen);
     const std::optional<CRect>  visible = reach ? GetVisibleArea() : std::nullopt;
-    const double                finest  = 0.001;
-    const double                wanted  = GetDeviceCurveFlatness(pen);
-    curve.ExpandToDevice(out, wanted > finest ? wanted : 1, reach.value_or(0), visible ? &*visible : nullptr);
+    limit                               = visible.value_or(CRect());
+    if (visible) {
+        const int margin = Clamp<int>(std::ceil(*reach));
+        limit.InflateRect(margin, margin);
+    }
+}
+
+// An edge is laid along the whole outline.
+CRect BitmapRenderTarget::GetCurveLimit(const CGDIBrush* brush, const CGDIPen* pen) const {
+    CRect limit;
+    if (!brush || !brush->HasEdge())
+        GetDeviceCurveAttributes(pen, limit);
+    return limit;
+}
+
+void BitmapRenderTarget::ExpandCurve(const T2DCurve& curve, T2DArrayPoint& points, const CGDIPen* pen, double width,
+                                     const CRect* limit) const {
+    Expand(curve, points, GetExpandCurveFlatness(pen), width, limit);
+}
+
+void BitmapRenderTarget::ExpandCurves(const T2DPolyCurve& curves, T2DPolyPolygon& polygons, const CGDIPen* pen,
+                                      double width, const CRect* limit) const {
+    Expand(curves, polygons, GetExpandCurveFlatness(pen), width, limit);
 }
 
 void BitmapRenderTarget::DrawExpandedCurves(const T2DArrayPoint& points, const CArray<int>& counts,
@@ -226,7 +262,8 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
                                       const CGDIPen* pen) {
     if (curves) {
         Scratch<T2DPolyPolygon> polygons;
-        ExpandCurve(*curves, polygons.Get(), brush, pen);
+        const CRect limit = GetCurveLimit(brush, pen);
+        ExpandCurves(*curves, *polygons, pen, 0, &limit);
         DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
     }
     return Success;
@@ -234,7 +271,8 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
 
 void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
     Scratch<T2DArrayPoint> points;
-    ExpandCurve(curve, points.Get(), brush, pen);
+    const CRect limit = GetCurveLimit(brush, pen);
+    ExpandCurve(curve, *points, pen, 0, &limit);
     DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen);
 }
 

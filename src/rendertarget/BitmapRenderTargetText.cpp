@@ -15,12 +15,15 @@
 #include <numeric>
 
 namespace TovixGDI {
+namespace {
 
-CRect BitmapRenderTarget::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
-                                                const CGDIFont* font, unsigned flags, int wrapWidth,
-                                                bool ansi) {
-    return font ? GetAlignedTextBox(point, text, *font, flags, wrapWidth, ansi) : CRect();
+// The contours of a glyph may overlap.
+Replaced<RenderTargetFillMode::Type> UseWinding(IRenderTarget& target) {
+    return {target, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
+            RenderTargetFillMode::Winding};
 }
+
+} // namespace
 
 // Glyphs and widths belong to the whole text, so they do not go with a part of it.
 void BitmapRenderTarget::DrawTextBBox(const CRect& box, const CString& text, const CWordArray& glyphs,
@@ -53,22 +56,42 @@ void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const C
                                      const CDWordArray* widths, unsigned, bool ansi) {
     if (!font || (text.empty() && glyphs.empty()))
         return;
-    const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
-                           RenderTargetFillMode::Winding);
-    const CString  shown = ansi ? font->ThroughCodePage(text) : text;
-    if (DrawsPen(pen)) {
-        T2DPolyPolyCurve outline;
-        T2DOutlineTextScaled(*font).GetOutlineApp(&outline, origin, shown, &glyphs, widths, nullptr, ansi);
-        DrawPolyPolyCurve(&outline, brush, pen);
-    } else if (brush && CheckNeedToOutputTextAsVector(brush, pen)) {
-        FillGlyphs(origin, shown, glyphs, widths, *brush, *font, false);
-    } else if (brush && (!widths || SumDWordArrayAlgorithm(*widths) != 0)) {
+    if (CheckNeedToOutputTextAsVector(brush, pen))
+        return OutputTextAsVector(origin, text, glyphs, widths, {}, brush, pen, font, ansi);
+
+    if (brush && (!widths || SumDWordArrayAlgorithm(*widths) != 0)) {
         // The text holds over glyph numbers, and those count as far as they have widths.
         const size_t count = !text.empty() ? 0
                              : widths      ? std::min(glyphs.size(), widths->size())
                                            : glyphs.size();
-        FillGlyphs(origin, shown, {glyphs.begin(), glyphs.begin() + count}, widths, *brush, *font, true);
+        const auto winding = UseWinding(*this);
+        FillGlyphs(origin, ansi ? font->ThroughCodePage(text) : text, {glyphs.begin(), glyphs.begin() + count}, widths, *brush, *font, true);
     }
+    OutputTextUnderlineAndStrikeout(origin, text, glyphs, widths, brush, pen, font, ansi);
+}
+
+void BitmapRenderTarget::OutputTextAsVector(CPoint origin, const CString& text, const CWordArray& glyphs,
+                                            const CDWordArray* widths, const CRect&, const CGDIBrush* brush,
+                                            const CGDIPen* pen, const CGDIFont* font, bool ansi) {
+    if (!font)
+        return;
+    const auto    winding = UseWinding(*this);
+    const CString shown   = ansi ? font->ThroughCodePage(text) : text;
+    if (DrawsPen(pen)) {
+        T2DPolyPolyCurve outline;
+        T2DOutlineTextScaled(*font).GetOutlineApp(&outline, origin, shown, &glyphs, widths, nullptr, ansi);
+        DrawPolyPolyCurve(&outline, brush, pen);
+    } else if (brush) {
+        FillGlyphs(origin, shown, glyphs, widths, *brush, *font, false);
+    }
+    OutputTextUnderlineAndStrikeout(origin, text, glyphs, widths, brush, pen, font, ansi);
+}
+
+void BitmapRenderTarget::OutputTextUnderlineAndStrikeout(CPoint origin, const CString& text, const CWordArray&,
+                                                         const CDWordArray* widths, const CGDIBrush* brush,
+                                                         const CGDIPen* pen, const CGDIFont* font, bool ansi) {
+    if (!font)
+        return;
     for (const T2DArrayPoint& bar : GetTextBars(origin, text, *font, widths, ansi))
         DrawPolygon(bar, brush, pen);
 }

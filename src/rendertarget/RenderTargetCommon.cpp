@@ -3,18 +3,29 @@
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/text/TextLayout.h"
 
 namespace TovixGDI {
 
 RenderTargetCommon::RenderTargetCommon()  = default;
 RenderTargetCommon::~RenderTargetCommon() = default;
 
-// One that nobody holds may be a local or the shared instance, and is copied.
+void RenderTargetCommon::PushBlendTexture(const RenderTargetBlendTextureOptions& texture) {
+    blendTextures.push_back(texture);
+}
+
+void RenderTargetCommon::PopBlendTexture() {
+    if (InBlendTexture())
+        blendTextures.pop_back();
+}
+
+const RenderTargetBlendTextureOptions& RenderTargetCommon::GetCurrentBlendTexture() const {
+    static const RenderTargetBlendTextureOptions none;
+    return InBlendTexture() ? blendTextures.back() : none;
+}
+
 void RenderTargetCommon::SetColourTransform(const CGDIColourTransform* transform) {
-    if (transform && transform->GetRefCount() == 0)
-        colourTransform = Kernel::MakePtr<CGDIColourTransform>(*transform);
-    else
-        colourTransform = transform;
+    colourTransform = HoldColourTransform(transform);
 }
 
 void RenderTargetCommon::SetAttributesFrom(const IRenderTarget* other) {
@@ -72,6 +83,12 @@ void RenderTargetCommon::DrawEllipse(CRect rect, const CGDIBrush* brush, const C
     T2DCurve curve;
     AppendEllipseOrPie(curve, rect, start, sweep);
     DrawCurve(curve, brush, pen);
+}
+
+CRect RenderTargetCommon::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
+                                                const CGDIFont* font, unsigned flags, int wrapWidth,
+                                                bool ansi) {
+    return font ? GetAlignedTextBox(point, text, *font, flags, wrapWidth, ansi) : CRect();
 }
 
 } // namespace TovixGDI

@@ -1,17 +1,33 @@
 #pragma once
 
 #include "src/rendertarget/IRenderTarget.h"
+#include "src/rendertarget/RenderTargetTransformStack.h"
 
 namespace TovixGDI {
 
 // Appends what IRenderTarget::DrawEllipse draws.
 void AppendEllipseOrPie(T2DCurve&, const CRect&, TCAngle start, TCAngle sweep);
 
-// What is the same for every render target: the attributes, and the shapes that are made of other shapes
+// What is the same for every render target: transforms, blend textures and attributes, and the shapes that
+// are made of other shapes
 class RenderTargetCommon : public IRenderTarget {
 public:
     RenderTargetCommon();
     ~RenderTargetCommon() override;
+
+    T2DLtGeneral GetViewTransform() const override { return transforms.GetViewTransform(); }
+    T2DLtGeneral GetWorldTransform() const override { return transforms.GetCombinedWorldTransforms(); }
+    T2DLtGeneral GetTopWorldTransform() const override { return transforms.Top(); }
+    T2DLtGeneral GetRasterTransform() const override { return GetWorldToDeviceTransform(); }
+    T2DLtGeneral GetWorldToDeviceTransform() const override { return transforms.GetCurrentTransform(); }
+    T2DLtGeneral GetDeviceToWorldTransform() const override { return transforms.GetCurrentInverseTransform(); }
+
+    // The last one that was pushed fades all that is drawn.
+    void PushBlendTexture(const RenderTargetBlendTextureOptions&) override;
+    void PopBlendTexture() override;
+    bool InBlendTexture() const override { return !blendTextures.empty(); }
+
+    const RenderTargetBlendTextureOptions& GetCurrentBlendTexture() const override;
 
     void SetFillUnclosedCurves(bool fill) override { fillUnclosedCurves = fill; }
     bool IsFillUnclosedCurves() const override { return fillUnclosedCurves; }
@@ -45,6 +61,13 @@ public:
     void DrawPolygon(const T2DArrayPoint&, const CGDIBrush*, const CGDIPen*) override;
     void DrawRectangle(const CRect&, const CGDIBrush*, const CGDIPen*) override;
     void DrawEllipse(CRect, const CGDIBrush*, const CGDIPen*, TCAngle start, TCAngle sweep) override;
+
+    CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
+                                unsigned flags, int wrapWidth, bool ansi) override;
+
+protected:
+    RenderTargetTransformStack                   transforms;
+    std::vector<RenderTargetBlendTextureOptions> blendTextures;
 
 private:
     bool                                    fillUnclosedCurves = false;

@@ -5,18 +5,17 @@
 #include "src/attributes/Modes.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/rendertree/RenderTree.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
 
 #include <numeric>
 
 namespace TovixGDI {
 namespace {
 
-// The levels of a mask for an area of other pixels, which the transform leads into its own. Null: it has not
-// 8 bits, or there is no memory.
+// The levels of a mask for an area of other pixels, which the transform leads into its own. Null: no memory.
 Kernel::CPtr<CBitmap> SampleMask(const pixels::View& mask, const CRect& area, const T2DLtGeneral& toMask) {
     const auto sampled = Kernel::MakePtr<CLtBitmap>(false);
-    if (mask.IsEmpty() || Describe(mask.layout).bitsPerPixel != 8 ||
-        !sampled->Create(area.Width(), area.Height(), 8, Kernel::ColourOrder::Grey,
+    if (!sampled->Create(area.Width(), area.Height(), 8, Kernel::ColourOrder::Grey,
                          Kernel::BitmapOrigin::Top))
         return nullptr;
 
@@ -172,13 +171,17 @@ void RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& n
         return target->PushTransparencyGroup(rect, options);
 
     const CRect area = Intersection(node.TransformDeviceRect(view, rect), target->GetDeviceClipRect());
+    const pixels::View levels = options.mask->GetView();
+    const bool shows = !area.IsRectEmpty() && !levels.IsEmpty() && Describe(levels.layout).bitsPerPixel == 8;
     options.mask =
-        area.IsRectEmpty()
+        !shows
             ? nullptr
-            : SampleMask(options.mask->GetView(), area,
+            : SampleMask(levels, area,
                          view.GetInverse() + recorded + T2DLtTranslate(-1. * rect.left, -1. * rect.top));
     if (!options.mask)
         options.opacity = 0;
+    if (auto* const drawn = dynamic_cast<BitmapRenderTarget*>(target); drawn && shows && !options.mask)
+        drawn->NoteIncomplete();
     target->PushTransparencyGroup(area, options);
 }
 

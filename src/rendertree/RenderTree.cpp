@@ -1,7 +1,6 @@
 #include "src/rendertree/RenderTree.h"
 
 #include "src/colour/GDIColourTransform.h"
-#include "src/render/Device.h"
 #include "src/rendertree/RenderTreeVisitor.h"
 #include "src/rendertree/TreeBitmaps.h"
 

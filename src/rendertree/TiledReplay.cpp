@@ -7,6 +7,9 @@
 #include "src/rendertree/RenderTargetRenderTreeVisitor.h"
 #include "src/rendertree/RenderTree.h"
 
+#include <algorithm>
+#include <atomic>
+
 namespace TovixGDI {
 namespace {
 
@@ -86,6 +89,7 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
         &stripes, area, 1, threads == 1 ? 1 : std::clamp(area.Height() / leastStripeHeight, 1, 2 * threads));
 
     std::atomic<size_t> next = 0;
+    std::atomic<bool> incomplete = false;
     ParallelFor(std::min(threads, int(stripes.size())), [&](int) {
         size_t stripe = next++;
         if (stripe >= stripes.size())
@@ -95,10 +99,15 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
         worker.Attach(destination.GetBitmap(), destination.GetAlphaFormat());
         worker.SetClipRectsFrom(&destination);
         worker.SetMultithreadedDrawHint(false);
+        worker.SetGlyphRunsEnabled(destination.GetGlyphRunsEnabled());
         worker.SetViewTransform(destination.GetViewTransform());
         for (; stripe < stripes.size(); stripe = next++)
             Replay(worker, stripes[stripe], wanted, flag);
+        if (worker.EndDraw() != BitmapRenderTarget::Success)
+            incomplete = true;
     });
+    if (incomplete)
+        destination.NoteIncomplete();
 }
 
 } // namespace

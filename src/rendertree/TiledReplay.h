@@ -13,6 +13,7 @@ class TreeNode;
 // Replays a tree into an area of a target's pixels, under the target's view transform and clip rectangles,
 // and leaves the target's state as it was. A large area of a BitmapRenderTarget is drawn in stripes on all
 // processors, straight onto its bitmap: past clip areas and groups that are open on it. The flag may be null.
+// The target's EndDraw tells whether all could be drawn.
 void DrawRenderTreeInArea(IRenderTarget*, const CRect& area, const RenderTree*, AbortFlag*);
 
 // The same for one node within its clips and groups, alone or over all that is drawn before it, into the

@@ -32,7 +32,7 @@ Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& ar
     const CRect pixels = target.GetDeviceClipRect();
     target.SetViewTransform(GetView(*tree, area, pixels));
     DrawRenderTreeInArea(&target, pixels, tree, flag);
-    return target.Detach(nullptr);
+    return target.EndDraw() == BitmapRenderTarget::Success ? target.Detach(nullptr) : nullptr;
 }
 
 } // namespace

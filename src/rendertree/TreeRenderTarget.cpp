@@ -4,7 +4,7 @@
 #include "platform/base/Verify.h"
 #include "platform/raster/Plane.h"
 #include "src/attributes/Modes.h"
-#include "src/render/RenderContextStack.h"
+#include "platform/geometry/Counts.h"
 #include "src/rendertarget/Replaced.h"
 #include "src/text/TextLayout.h"
 
@@ -68,7 +68,7 @@ int TreeRenderTarget::EndDraw() {
     distortions.clear();
     clipRects.clear();
     endTick = GetTickCount();
-    return 0;
+    return lostGroups ? 1 : 0;
 }
 
 void TreeRenderTarget::UpdateAbortFlag() {
@@ -280,18 +280,12 @@ void TreeRenderTarget::PushLayer(const CString& name, bool visible, bool secondF
 void TreeRenderTarget::PushBlendTexture(const RenderTargetBlendTextureOptions& options) {
     Open<TreeNodeBlendTexture>(Scope::BlendTexture, options);
     if (group)
-        blendTextures.push_back(options);
+        RenderTargetCommon::PushBlendTexture(options);
 }
 
 void TreeRenderTarget::PopBlendTexture() {
     Close(Scope::BlendTexture);
-    if (InBlendTexture())
-        blendTextures.pop_back();
-}
-
-const RenderTargetBlendTextureOptions& TreeRenderTarget::GetCurrentBlendTexture() const {
-    static const RenderTargetBlendTextureOptions none;
-    return InBlendTexture() ? blendTextures.back() : none;
+    RenderTargetCommon::PopBlendTexture();
 }
 
 void TreeRenderTarget::PushDistortion(Kernel::CPtr<const RenderTargetDistortion> distortion) {
@@ -470,12 +464,6 @@ void TreeRenderTarget::DrawPictureLabel(CRect box, const CString& label, bool up
 }
 
 // ---- Text
-
-CRect TreeRenderTarget::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
-                                              const CGDIFont* font, unsigned flags, int wrapWidth,
-                                              bool ansi) {
-    return font ? GetAlignedTextBox(point, text, *font, flags, wrapWidth, ansi) : CRect();
-}
 
 void TreeRenderTarget::DrawTextPos(CPoint point, const CString& text, const CWordArray& glyphs,
                                    const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,

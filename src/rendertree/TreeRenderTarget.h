@@ -13,7 +13,6 @@
 #pragma once
 
 #include "src/rendertarget/RenderTargetCommon.h"
-#include "src/rendertarget/RenderTargetTransformStack.h"
 #include "src/rendertree/AbortFlag.h"
 #include "src/rendertree/RenderTree.h"
 
@@ -25,7 +24,7 @@ public:
     static constexpr size_t mostOpenGroups = 4096;
 
     int BeginDraw() override; // a new tree; attributes and transforms start afresh
-    int EndDraw() override;   // closes what is open
+    int EndDraw() override;   // closes what is open; not 0: it has lost groups
 
     RenderTree* GetTree() const { return tree.get(); } // null before the first BeginDraw
     bool        IsEmpty() const { return !tree || tree->IsEmpty(); }
@@ -42,17 +41,9 @@ public:
     // Transforms. A tree has one view transform: the last that is set.
 
     void         SetViewTransform(const T2DLtGeneral&) override;
-    T2DLtGeneral GetViewTransform() const override { return transforms.GetViewTransform(); }
     void         SetWorldTransform(const T2DLtGeneral&) override;
-    T2DLtGeneral GetWorldTransform() const override { return transforms.GetCombinedWorldTransforms(); }
     void         PushWorldTransform(const T2DLtGeneral&) override;
     void         PopWorldTransform() override;
-    T2DLtGeneral GetTopWorldTransform() const override { return transforms.Top(); }
-    T2DLtGeneral GetRasterTransform() const override { return transforms.GetCurrentTransform(); }
-    T2DLtGeneral GetWorldToDeviceTransform() const override { return transforms.GetCurrentTransform(); }
-    T2DLtGeneral GetDeviceToWorldTransform() const override {
-        return transforms.GetCurrentInverseTransform();
-    }
 
     // Clips and groups. One that is popped out of turn ends with those that were pushed after it.
 
@@ -77,9 +68,6 @@ public:
 
     void PushBlendTexture(const RenderTargetBlendTextureOptions&) override;
     void PopBlendTexture() override;
-    bool InBlendTexture() const override { return !blendTextures.empty(); }
-
-    const RenderTargetBlendTextureOptions& GetCurrentBlendTexture() const override;
 
     void PushDistortion(Kernel::CPtr<const RenderTargetDistortion>) override;
     void PopDistortion() override;
@@ -124,8 +112,6 @@ public:
 
     // Text. Unlike a bitmap target, the recorder aligns it by the flags; in a box it drops the widths.
 
-    CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
-                                unsigned flags, int wrapWidth, bool ansi) override;
     void  DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
                        const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
                        bool ansi) override;
@@ -170,13 +156,11 @@ private:
     std::vector<OpenGroup>   openGroups;
     bool                     lostGroups = false;
 
-    std::vector<RenderTargetBlendTextureOptions> blendTextures;
     std::vector<OpenDistortion>                  distortions;
     std::vector<CRect>                           clipRects;
     CRect                                        deviceClipRect;
     int                                          pixelAligned = 0;
 
-    RenderTargetTransformStack transforms;
     const T2DLtGeneral*        pooledTransform = nullptr; // null: it has changed
     const RenderTreeState*     pooledState     = nullptr;
 

@@ -6,11 +6,13 @@
 #include "platform/common/Progress.h"
 #include "platform/common/RectList.h"
 #include "platform/common/Spline.h"
+#include "platform/base/Host.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <memory>
+#include <tuple>
 
 namespace {
 
@@ -120,6 +122,44 @@ TEST(Progress, ASubRangeMovesItsParentByItsWholeWeight) {
     EXPECT_EQ(progress.GetPos(), 48);
     progress.OffsetPos(INT32_MAX);
     EXPECT_EQ(progress.GetPos(), 120);
+}
+
+TEST(Progress, CallsReachTheInnermostChild) {
+    TCProgress progress, child;
+    progress.SetRange(0, 120, 12, false);
+    progress.AttachChild(&child, 5);
+    progress.SetPercentRange(false);
+    progress.SetPos(50);
+    EXPECT_EQ(child.GetPos(), 50);
+    EXPECT_EQ(progress.GetPos(), 0);
+
+    TCProgress grandchild;
+    child.AttachChild(&grandchild, 20);
+    child.SetLower(10);
+    child.SetUpper(30);
+    child.SetStep(5);
+    child.Begin();
+    child.StepIt();
+    EXPECT_EQ(grandchild.GetPos(), 15);
+    progress.DetachChild(true);
+    EXPECT_EQ(child.GetPos(), 70);
+}
+
+TEST(Progress, TheTaskbarFollows) {
+    using Shown = std::tuple<int, uint64_t, uint64_t>;
+    Shown shown;
+    Host().taskbar = [&](int state, uint64_t done, uint64_t total) { shown = {state, done, total}; };
+    {
+        TCProgress progress;
+        progress.SetRange(10, 30, 4, true);
+        progress.StepIt();
+        progress.ExtendRange(2);
+        EXPECT_EQ(shown, Shown(2, 4, 28));
+        progress.Disable(true);
+        EXPECT_EQ(shown, Shown(8, 4, 28));
+    }
+    EXPECT_EQ(std::get<0>(shown), 0);
+    Host().taskbar = nullptr;
 }
 
 TEST(Progress, AChildThatGoesDetachesItselfThroughItsParent) {

@@ -7,6 +7,8 @@
 #include "tests/composite/CairoSheet.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
+#include "tests/rendertree/Recording.h"
+#include "src/bitmaps/CMYKBitmap.h"
 
 #include <gtest/gtest.h>
 
@@ -171,6 +173,62 @@ TEST(TreeOutput, WhatTheDeviceCanDrawStaysNative) {
                 EXPECT_NEAR(bitmap->Height(), 150, 20);
             }
         }
+}
+
+// In points
+void DrawGroupsAndPictures(IRenderTarget& target) {
+    const CGDIBrush red(RGB(255, 0, 0)), blue(RGB(0, 0, 255));
+    target.PushWorldTransform(T2DLtScale(1000));
+    Paint(target, {0, 40, 400, 60}, blue);
+    Paint(target, {0, 190, 400, 210}, blue);
+
+    target.PushLayer(u"erased", true, false);
+    Paint(target, {20, 20, 120, 120}, red);
+    Paint(target, {50, 30, 90, 90}, Blending(0, Fill::Erase));
+    target.PopLayer();
+
+    target.PushTransparencyGroup({}, {.opacity = 128});
+    Paint(target, {150, 20, 220, 90}, red);
+    Paint(target, {180, 50, 250, 120});
+    target.PopTransparencyGroup();
+
+    const auto fading = Kernel::MakePtr<CFillSolid>(CRGBColour(RGB(100, 100, 100)));
+    target.PushBlendTexture({fading});
+    Paint(target, {280, 20, 380, 120}, red);
+    target.PopBlendTexture();
+
+    const auto inks = Kernel::MakePtr<CCMYKBitmap>(4, 4, 32);
+    inks->Clear(0x0020C0F0);
+    target.DrawBitmap(inks.get(), {20, 160, 120, 260}, nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
+    target.DrawTiledFrame(MixedPage::MakePicture(32).get(), {150, 160, 250, 260}, {}, {}, nullptr,
+                          RenderTargetBitmapQuality::Bilinear);
+    target.PopWorldTransform();
+}
+
+TEST(TreeOutput, LayersGroupsTexturesFramesAndInksLookAsOnTheScreen) {
+    const T2DLtGeneral view = T2DLtScale(0.001);
+    const auto         screen = Record(DrawGroupsAndPictures, MixedPage::points, view);
+    Target             direct(MixedPage::points);
+    direct.SetViewTransform(view);
+    DrawRenderTreeInArea(&direct, {{}, MixedPage::points}, screen.get(), nullptr);
+    Show(direct.View(), "tree-groups");
+
+    struct WithoutSettings : SheetDevice {
+        using SheetDevice::SheetDevice;
+        const RenderTreeDeviceSettings* GetSettings() const override { return nullptr; }
+    };
+    for (const auto transparency : {None, Mask, Alpha}) {
+        CairoSheet sheet(transparency == Alpha);
+        sheet.settings.transparency = transparency;
+        SheetDevice     told(sheet);
+        WithoutSettings untold(sheet); // the defaults hold
+
+        DeviceRenderTreeVisitor visitor(transparency == Alpha ? &untold : &told, nullptr);
+        visitor.Render(Record(DrawGroupsAndPictures, MixedPage::points, view).get());
+        const auto which = "tree-groups-" + std::to_string(int(transparency));
+        EXPECT_FALSE(visitor.IsAborting()) << which;
+        EXPECT_LE(sheet.WrongPixels(direct.View(), which), 0.05) << which;
+    }
 }
 
 TEST(TreeOutput, ALargeRasterComesInTiles) {

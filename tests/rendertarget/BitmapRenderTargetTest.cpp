@@ -115,6 +115,16 @@ TEST(RenderTarget, DetachConvertsAndLetsGo) {
     EXPECT_TRUE(light->IsTransparent());
 }
 
+TEST(RenderTarget, TheBackdropModeHoldsFromTheNextAttach) {
+    Target target;
+    target.SetBackdropMode(EBackdropMode::Knockout);
+    target.PaintAll(Blending(0, Fill::Normal, 51));
+    EXPECT_EQ(target.At(5, 5), (Pixel{204, 204, 204, 255}));
+    target.Attach(target.GetBitmap(), BitmapRenderBlendFormat::Alpha);
+    target.PaintAll(Blending(0, Fill::Normal, 51));
+    EXPECT_EQ(target.At(5, 5), (Pixel{0, 0, 0, 51}));
+}
+
 TEST(RenderTarget, BlendTexturesNest) {
     Target                    target;
     const Kernel::CPtr<CFill> paper = Kernel::MakePtr<CFillLinear>();

@@ -95,6 +95,63 @@ TEST(BlendSpanTable, ANonIsolatedGroupLooksAsIfItWereNotThere) {
             }
 }
 
+// One pixel as the cell that pixman vouches for blends it. Inks are lights in the negative, except in soft
+// light; black blends as a grey does.
+Bytes ByThePlainBitmapRow(int mode, const Bytes& under, const Bytes& over) {
+    const auto blend = [&](Bytes pixel, const Bytes& source) {
+        Table(4, EBackdropMode::Plain)[mode].blend_color_hspan_cover(nullptr, pixel.data(), source.data(), 1, 255);
+        return pixel;
+    };
+    if (under.size() == 4)
+        return blend(under, over);
+    const BYTE flip  = mode == Fill::SoftLight ? 0 : 255;
+    const auto light = [&](const Bytes& inks, int first, int second, int third) {
+        return Bytes{BYTE(inks[first] ^ flip), BYTE(inks[second] ^ flip), BYTE(inks[third] ^ flip), inks[4]};
+    };
+    const Bytes colour = blend(light(under, 2, 1, 0), light(over, 2, 1, 0));
+    const Bytes key    = blend(light(under, 3, 3, 3), light(over, 3, 3, 3));
+    return {BYTE(colour[2] ^ flip), BYTE(colour[1] ^ flip), BYTE(colour[0] ^ flip), BYTE(key[0] ^ flip), colour[3]};
+}
+
+// The greatest difference from that, for a random pixel
+int DistanceOfCell(std::mt19937& random, int size, int table, int mode, Row row) {
+    using namespace EBackdropMode;
+    const bool knocksOut = table == Knockout || table == NonIsolatedKnockout;
+    const bool looksBack = table == NonIsolated || table == NonIsolatedKnockout;
+    const BYTE cover = knocksOut ? 255 : BYTE(random()), alpha = BYTE(1 + random() % 255);
+    Bytes      pixel = RandomBytes(random, size), source = RandomBytes(random, size);
+    Bytes      backdrop = RandomBytes(random, size);
+    backdrop.back()     = 255;
+    if (table == opaqueTable || table == NonIsolated)
+        pixel.back() = table == opaqueTable ? 255 : 0;
+
+    source.back() = BYTE((alpha * cover + 127) / 255);
+    const Bytes expected =
+        ByThePlainBitmapRow(mode, looksBack ? backdrop : knocksOut ? Bytes(size) : pixel, source);
+
+    source.back() = alpha;
+    if (size == 4 && (row == Row::Colours || row == Row::Solid))
+        std::swap(source[0], source[2]);
+    Blend(Table(size, table)[mode], row, backdrop.data(), pixel.data(), source.data(), &cover,
+          row == Row::Bitmap ? cover : 255, 1);
+    if (looksBack)
+        pixel = ByThePlainBitmapRow(Fill::Normal, backdrop, pixel);
+    return test::Differ(Premultiplied(pixel, size), Premultiplied(expected, size)).most;
+}
+
+TEST(BlendSpanTable, EveryCellOfEveryTableBlendsByItsMode) {
+    std::mt19937 random(5);
+    for (const int size : {4, 5})
+        for (const int table : {0, 1, 2, 3, opaqueTable})
+            for (int mode = Fill::Normal; mode < Fill::Erase; ++mode)
+                for (int row = 0; row < spans::rowCount; ++row) {
+                    int most = 0;
+                    for (int round = 0; round < 100; ++round)
+                        most = std::max(most, DistanceOfCell(random, size, table, mode, Row(row)));
+                    EXPECT_LE(most, 3) << size << " bytes, table " << table << ", mode " << mode << ", row " << row;
+                }
+}
+
 // The rows are exactly as long as the span, so that the sanitizer sees any step beyond them.
 void ExpectSpanEqualsSinglePixels(std::mt19937& random, int size, int table, int mode, Row row, int length) {
     const Bytes backdrop = RandomBytes(random, size * length);
@@ -195,6 +252,14 @@ TEST(BlendSpanTable, WorkedPixels) {
         {"inks", Plain, Fill::Normal, Row::Colours, {0, 10, 200, 255, 128}, {255, 100, 0, 255, 128}, 255, 0, {170, 70, 66, 255, 192}},
         {"inks darkened", Plain, Fill::Darken, Row::Colours, {0, 10, 200, 255, 128}, {255, 100, 0, 255, 128}, 255, 0, {170, 69, 133, 254, 192}},
         {"inks knocked out", Knockout, Fill::SoftLight, Row::Colours, {100, 100, 100, 100, 255}, {200, 200, 200, 200, 255}, 128, 0, {145, 145, 145, 145, 191}},
+        {"inks burnt", Plain, Fill::ColorBurn, Row::Bitmap, {100, 0, 200, 255, 255}, {128, 255, 0, 64, 255}, 0, 255, {200, 255, 200, 255, 255}},
+        {"inks dodged", Plain, Fill::ColorDodge, Row::Bitmap, {100, 255, 50, 0, 255}, {128, 0, 255, 200, 255}, 0, 255, {0, 0, 50, 0, 255}},
+        {"inks overlaid", Plain, Fill::Overlay, Row::Bitmap, {60, 200, 127, 128, 255}, {200, 100, 255, 0, 255}, 0, 255, {94, 188, 254, 1, 255}},
+        {"inks in soft light", Plain, Fill::SoftLight, Row::Bitmap, {200, 100, 50, 0, 255}, {60, 180, 255, 30, 255}, 0, 255, {177, 125, 113, 0, 255}},
+        {"inks excluded", Plain, Fill::Exclusion, Row::Bitmap, {200, 100, 50, 0, 255}, {60, 180, 255, 30, 255}, 0, 255, {89, 116, 50, 224, 255}},
+        {"hue of blue", Plain, Fill::Hue, Row::Solid, {50, 100, 200, 255}, {0, 0, 255, 255}, 255, 0, {255, 109, 109, 255}},
+        {"saturation of blue", Plain, Fill::Saturation, Row::Solid, {50, 100, 200, 255}, {0, 0, 255, 255}, 255, 0, {0, 84, 250, 255}},
+        {"luminosity of blue", Plain, Fill::Luminosity, Row::Solid, {50, 100, 200, 255}, {0, 0, 255, 255}, 255, 0, {0, 19, 56, 255}},
         {"grey of three inks", Plain, Fill::Hue, Row::Solid, {100, 100, 100, 30, 255}, {100, 100, 100, 90, 255}, 255, 0, {100, 100, 100, 30, 255}},
         {"black with luminosity", Plain, Fill::Luminosity, Row::Solid, {9, 80, 200, 30, 255}, {9, 80, 200, 90, 255}, 255, 0, {9, 80, 200, 90, 255}},
         {"alpha kept", opaqueTable, Fill::Normal, Row::Colours, {10, 20, 30, 7}, {255, 0, 0, 254}, 255, 0, {0, 0, 254, 7}},

@@ -237,6 +237,18 @@ TEST(TargetGroups, CompatibleBitmapsGoStraightOntoTheTarget) {
     EXPECT_NEAR(page.GetInkedArea(), 5 * 8 * 0.2 + 16, 1e-6);
 }
 
+TEST(TargetGroups, ADerivedTargetBlendsBitmapsIntoTheOpenGroup) {
+    struct Derived : Target {
+        using Target::BlendCompatibleDeviceBitmaps;
+    } page;
+    Target source({10, 10});
+    source.PaintAll();
+    page.PushTransparencyGroup({5, 0, 40, 40}, {.opacity = 51});
+    page.BlendCompatibleDeviceBitmaps(source.GetBitmap(), {0, 0}, nullptr, 255, Fill::Normal);
+    page.PopTransparencyGroup();
+    EXPECT_NEAR(page.GetInkedArea(), 5 * 10 * 0.2, 1e-6);
+}
+
 TEST(TargetGroupsHostile, AGroupWithoutRoomSwallowsItsDrawingAndOneWithoutMemoryPassesItOn) {
     struct Starved : Target {
         mutable int bitmapsLeft = 0;
@@ -259,7 +271,10 @@ TEST(TargetGroupsHostile, AGroupWithoutRoomSwallowsItsDrawingAndOneWithoutMemory
         target.Paint({0, 0, 10, 10});
         target.PopTransparencyGroup();
         EXPECT_NEAR(target.GetInkedArea(), bitmaps == 99 ? 20 : 320, 1e-6);
+        target.Paint({20, 0, 30, 10}); // all are closed
+        EXPECT_EQ(target.At(25, 5), black);
         EXPECT_EQ(target.EndDraw() == 0, bitmaps == 99);
+        EXPECT_EQ(target.EndDraw(), 0);
     }
 }
 

@@ -90,6 +90,26 @@ TEST(TargetMarksHostile, HugeOnesCostOnlyWhatShows) {
     EXPECT_EQ(target.GetInkedArea(), 1600);
 }
 
+TEST(DeviceTarget, EveryFormOfARectangleMarksTheSamePixels) {
+    const auto marked = [](auto mark) {
+        BitmapDeviceRenderTarget target;
+        target.Create({20, 20});
+        target.Clear(CRGBColour(0xFFFFFF));
+        target.SetViewTransform(T2DLtScale(0.1));
+        target.DeviceSelectStockObject(NULL_BRUSH);
+        mark(target);
+        return target.Detach(nullptr);
+    };
+    const auto plain = marked([](DeviceMarks& marks) { marks.DeviceRectangle(30, 40, 120, 150); });
+    EXPECT_EQ(PixelOf(plain->GetView(), 3, 9)[0], 0);
+    EXPECT_EQ(PixelOf(plain->GetView(), 4, 9)[0], 255);
+
+    T2DOutline outline;
+    outline.items.push_back({T2DPolyPolygon(CRect(30, 40, 120, 150)), true});
+    EXPECT_EQ(Distance(*plain, *marked([&](DeviceMarks& marks) { marks.DeviceOutline(outline); })), 0);
+    EXPECT_EQ(Distance(*plain, *marked([](DeviceMarks& marks) { marks.DeviceRectangle(CRect(50, 60, 100, 130), 2); })), 0);
+}
+
 TEST(DeviceTarget, MarksReachThePixelsOfTheAttachedBitmapOnly) {
     using BitmapRenderBlendFormat::Alpha, BitmapRenderBlendFormat::Opaque;
     BitmapDeviceRenderTarget target;

@@ -218,6 +218,13 @@ TEST(TargetPictures, AMaskFadesOnlyWhatItLiesOn) {
     EXPECT_EQ(sheet.GetWords(), (Words{0xFFFF000000, 0x40FF000000, 0x80FF000000, 0xFFFF000000}));
 }
 
+TEST(TargetPictures, AtAPixelTheyIgnoreTheTransform) {
+    Sheet sheet(4, 1);
+    sheet.SetViewTransform(T2DLtScale(3));
+    EXPECT_TRUE(sheet.RasterizeBitmap(BitmapOf(Layout::Bgr32, {red, green}).get(), CPoint(1, 0), nullptr));
+    EXPECT_EQ(sheet.GetWords(), (Words{0, red, green, 0}));
+}
+
 TEST(TargetPictures, UnderADistortionItsPictureIsDrawnWhereItSays) {
     struct Shift : RenderTargetDistortion {
         bool IsDistortFills() const override { return true; }

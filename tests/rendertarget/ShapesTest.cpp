@@ -134,6 +134,42 @@ TEST(TargetLines, TheRendererFillsWithThePenOnTop) {
     EXPECT_EQ(target.At(2, 2), black);
 }
 
+TEST(TargetLines, TheRendererDrawsPicturesThroughThePensTransparency) {
+    const CGDIPen         pen(COLORREF(0), 1, 51);
+    Target                target, picture({2, 2});
+    DrawingLineRendererRT renderer(&target, &pen);
+    picture.PaintAll();
+    renderer.DrawBitmap(picture.GetBitmap().get(), {0, 0, 10, 10}, {});
+    EXPECT_NEAR(target.GetInkedArea(), 20, 1e-6);
+    renderer.BlendBitmap(picture.GetBitmap().get(), {20, 0, 30, 10}, {});
+    EXPECT_NEAR(target.GetInkedArea(), 120, 1e-6);
+}
+
+TEST(TargetShapes, CurvesAreFlattenedFinelyAsFarAsTheirPenReaches) {
+    struct Derived : Target {
+        using Target::ExpandCurve, Target::GetDeviceCurveAttributes, Target::GetFillBBox, Target::ResetRenderer;
+    } target;
+    const CGDIPen wide(COLORREF(0), 20);
+    CRect         bare, reached;
+    target.GetDeviceCurveAttributes(nullptr, bare);
+    target.GetDeviceCurveAttributes(&wide, reached);
+    EXPECT_EQ(Intersection(bare, CRect(0, 0, 40, 40)), CRect(0, 0, 40, 40));
+    EXPECT_LE(reached.left, bare.left - 10);
+
+    T2DCurve circle;
+    AppendEllipseOrPie(circle, {0, -100'000, 200'000, 100'000}, 0, 36000);
+    T2DArrayPoint all, visible;
+    target.ExpandCurve(circle, all, nullptr, 0, nullptr);
+    target.ExpandCurve(circle, visible, nullptr, 0, &bare);
+    EXPECT_LT(visible.size(), 0.6 * all.size()); // two of its quarters
+
+    RenderTargetRasterizer& renderer  = target.ResetRenderer(Fill::Normal);
+    const CPoint            corners[] = {{10, 20}, {90, 20}, {90, 90}, {10, 90}};
+    renderer.GetRasterizer().Add(corners, 4, {});
+    target.GetFillBBox(renderer, reached);
+    EXPECT_EQ(reached, CRect(10, 20, 40, 40));
+}
+
 TEST(TargetShapes, ADistortionBendsPathsAndMayKeepLinesTheirWidth) {
     struct Stretch : RenderTargetDistortion {
         bool lines = false;
@@ -210,6 +246,25 @@ TEST(TargetText, GlyphsWidthsPensAndBars) {
     expected.Paint(
         {CPoint(100, 300 - metrics.otmsUnderscorePosition), CSize(1200, metrics.otmsUnderscoreSize)});
     EXPECT_EQ(Distance(barred.View(), expected.View()), 0);
+}
+
+TEST(TargetText, ADerivedTargetDrawsOutlinesAndBarsApart) {
+    struct Derived : Text {
+        using Text::OutputTextAsVector, Text::OutputTextUnderlineAndStrikeout;
+    } outlines, bars;
+    const CPoint origin(103, 304);
+    Text         expected, boxed;
+    expected.font.lfStrikeOut = true;
+    const CGDIFont* const font = &expected.font;
+    expected.At(origin, u"Hog");
+
+    outlines.SetGlyphRunsEnabled(true);
+    outlines.OutputTextAsVector(origin, u"Hog", {}, nullptr, {}, &blackBrush, nullptr, font, false);
+    bars.At(origin, u"Hog");
+    bars.OutputTextUnderlineAndStrikeout(origin, u"Hog", {}, nullptr, &blackBrush, nullptr, font, false);
+    boxed.OutputText({}, u"Hog", {}, nullptr, {origin, CSize(900, 200)}, &blackBrush, nullptr, font, false);
+    for (const Text* drawn : std::initializer_list<const Text*>{&outlines, &bars, &boxed})
+        EXPECT_EQ(Distance(drawn->View(), expected.View()), 0);
 }
 
 TEST(TargetText, IsCutWrappedAndMeasured) {

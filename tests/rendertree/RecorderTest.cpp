@@ -179,6 +179,40 @@ TEST(Recorder, PastItsTimeItAbortsTheFlagAndGoesOn) {
     }
 }
 
+TEST(TreeVisitor, ByItselfReachesEveryLeafInEveryKindOfGroup) {
+    struct Counter : RenderTreeVisitor {
+        void VisitDrawNode(const TreeNode*) override { ++leaves; }
+        int  leaves = 0;
+    } counter;
+    const auto tree = Record([](IRenderTarget& target) {
+        const CRect    box(0, 0, 9, 9);
+        const CGDIFont font(u"DejaVu Sans", -9);
+        const CGDIPen  pen(COLORREF(0), 1);
+        const auto     picture = Target({2, 2}).Detach(nullptr);
+        T2DCurve       oval;
+        AppendEllipseOrPie(oval, box, 0, 36000);
+        T2DPolyCurve ovals;
+        ovals.Add(oval);
+
+        target.PushClipRect(box);
+        target.PushClipArea(box, {});
+        target.PushClipArea(&ovals, {});
+        target.PushLayer(u"", true, false);
+        target.PushBlendTexture({});
+        target.PushTransparencyGroup({}, {});
+        target.DrawLine({0, 0}, {9, 9}, &pen);
+        target.DrawPolygon({box, true}, nullptr, &pen);
+        target.DrawCurve(oval, nullptr, &pen);
+        target.DrawPolyCurve(&ovals, nullptr, &pen);
+        target.DrawTextPos({0, 9}, u"a", {}, nullptr, &pen, &font, nullptr, 0, false);
+        target.PushDistortion(nullptr);
+        target.DrawBitmap(picture.get(), box, nullptr, nullptr, {});
+        target.DrawTiledFrame(picture.get(), box, {}, {}, nullptr, {});
+    });
+    counter.VisitTree(tree.get());
+    EXPECT_EQ(counter.leaves, 7);
+}
+
 TEST(TreeVisitor, StopsAtAnAbortAndPumpsOnlyIfItMay) {
     struct Counter : RenderTreeVisitor {
         void VisitDrawNode(const TreeNode*) override {

@@ -447,6 +447,46 @@ TEST(TreeBitmap, Plates) {
 
 // ---- Bad input
 
+TEST(Replay, StripesDrawTextAsTheirTargetDoes) {
+    const auto drawText = [](IRenderTarget& target) {
+        const CGDIFont font(u"DejaVu Sans", -200);
+        target.DrawTextPos({104, 404}, u"Hog", {}, CGDIBrush::GetStockBlack(), nullptr, &font, nullptr,
+                           TextAlign::Baseline | TextAlign::Left, false);
+    };
+    Target direct({100, 100}), replayed({100, 100});
+    for (Target* target : {&direct, &replayed}) {
+        target->SetViewTransform(T2DLtScale(0.1));
+        target->SetGlyphRunsEnabled(true);
+    }
+    drawText(direct);
+    DrawRenderTreeInArea(&replayed, {0, 0, 100, 100}, Record(drawText, {100, 100}, T2DLtScale(0.1)).get(), nullptr);
+    EXPECT_EQ(Distance(direct.View(), replayed.View()), 0);
+}
+
+TEST(ReplayHostile, APictureThatCannotBeDrawnIsNotKeptQuiet) {
+    struct Failing : WarpMeshDistortion {
+        Failing() : WarpMeshDistortion(nullptr) {}
+        bool  IsDistortFills() const override { return true; }
+        Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect&, const T2DLtGeneral&,
+                                            const T2DLtGeneral&, CRect&, const CRect*) const override {
+            return nullptr;
+        }
+        using WarpMeshDistortion::DistortBitmap;
+    };
+    const auto tree = Record([](IRenderTarget& target) {
+        target.PushDistortion(Kernel::MakePtr<Failing>());
+        target.DrawBitmap(MixedPage::MakePicture(24).get(), {0, 0, 50, 50}, nullptr, nullptr,
+                          RenderTargetBitmapQuality::Nearest);
+        target.PopDistortion();
+    });
+    for (const int side : {20, 100}) { // on the target itself, and in stripes
+        Target target({side, side});
+        DrawRenderTreeInArea(&target, {0, 0, side, side}, tree.get(), nullptr);
+        EXPECT_NE(target.EndDraw(), 0) << side;
+    }
+    EXPECT_FALSE(tree->GetBitmap({100, 100}, {}, false));
+}
+
 TEST(ReplayHostile, GroupsThousandsDeep) {
     for (const int depth : {4000, 60'000}) {
         TreeRenderTarget recorder;
@@ -457,7 +497,7 @@ TEST(ReplayHostile, GroupsThousandsDeep) {
                          : recorder.PushTransparencyGroup({}, {});
         Paint(recorder, {0, 0, 10, 100});
         Paint(recorder, {90, 0, 95, 100}, Blending(0, Fill::Erase));
-        recorder.EndDraw();
+        EXPECT_EQ(recorder.EndDraw() != 0, depth > 4000);
         EXPECT_EQ(recorder.HasLostGroups(), depth > 4000);
         EXPECT_EQ(recorder.GetTree()->GetRoot()->GetExactBBox({}, 1), CRect(0, 0, 10, 10));
 

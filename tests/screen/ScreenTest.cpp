@@ -196,6 +196,28 @@ TEST_F(Screens, DrawJoinedAreasInOneCallAndNothingBetweenThem) {
     }
 }
 
+TEST_F(Screens, AnOpaqueTargetsBitmapIsOpaque) {
+    Document document;
+    Screen   screen(document);
+    for (const bool useTree : {false, true}) {
+        screen.InvalidateAll();
+        screen.Update(useTree);
+        EXPECT_FALSE(screen.target->GetBitmap()->IsTransparent());
+    }
+}
+
+TEST_F(Screens, EraseToTheColourOfTheirKindOfBitmap) {
+    Document document;
+    for (const auto format : bothFormats) {
+        Screen screen(document, format);
+        screen.SetEraseColour(0x010203, 0x281E140A);
+        screen.Erase({0, 0, 5, 5});
+        Pixel erased = PixelOf(screen.target->GetBitmap()->GetView(), 4, 4);
+        erased.pop_back();
+        EXPECT_EQ(erased, format == Rgba ? (Pixel{3, 2, 1}) : (Pixel{10, 20, 30, 40}));
+    }
+}
+
 TEST_F(Screens, MergeNeighboursAndKeepAreasWhenTheyAreToldTo) {
     Screen screen(document);
     screen.ClearInvalidAreas();

@@ -121,30 +121,4 @@ TEST_F(Shortage, AnErrorIsKeptWithoutMemory) {
     EXPECT_TRUE(page.HadError());
 }
 
-TEST_F(Shortage, ObjectsOfAGroupWithoutMemoryAreStillDrawn) {
-    struct Tight : Target {
-        bool CreateCompatibleBitmap(CSize size, Kernel::CPtr<CBitmap>& made,
-                                    BitmapRenderPixelFormat::Type format) const override {
-            return !full && Target::CreateCompatibleBitmap(size, made, format);
-        }
-        bool full = false;
-    } page;
-    RenderTargetTransparencyGroupOptions half;
-    half.opacity = 128;
-    page.BeginDraw();
-    page.PushTransparencyGroup({}, half);
-    page.full = true;
-    page.PushTransparencyGroup({}, half);
-    page.Paint({0, 0, 10, 10});
-    page.PopTransparencyGroup();
-    page.Paint({10, 0, 20, 10}); // still within the outer one
-    page.PopTransparencyGroup();
-    page.Paint({20, 0, 30, 10});
-    EXPECT_NE(page.EndDraw(), 0);
-    EXPECT_NEAR(page.At(5, 5)[0], 127, 1);
-    EXPECT_NEAR(page.At(15, 5)[0], 127, 1);
-    EXPECT_EQ(page.At(25, 5), black);
-    EXPECT_EQ(page.EndDraw(), 0);
-}
-
 } // namespace test

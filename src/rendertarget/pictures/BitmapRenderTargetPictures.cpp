@@ -70,8 +70,10 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
     const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
     if (device.IsRectEmpty())
         return Success;
-    if (!TC_VERIFY(bent != nullptr))
+    if (!TC_VERIFY(bent != nullptr)) {
+        NoteIncomplete();
         return NoBitmap;
+    }
     const View pixels = GetPixels(bent.get(), bitmap);
     return !pixels.IsEmpty() && RasterizePicture(pixels, MoveTo(device.TopLeft()), rect, brush,
                                                  RenderTargetBitmapQuality::Nearest)
@@ -163,8 +165,10 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
                              : View();
     auto       colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks,
                                                  BitmapFillExtendMode::Reflect, quality, toPicture, request);
-    if (!colours)
+    if (!colours) {
+        NoteIncomplete();
         return false;
+    }
     if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
         tint && !tint->IsBlank())
         colours =
@@ -285,6 +289,8 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         renderer.Render(paint);
     else if (const View mask = AsMask(picture); !mask.IsEmpty())
         renderer.RenderMasked(paint, {mask, at});
+    else
+        NoteIncomplete();
 }
 
 } // namespace TovixGDI

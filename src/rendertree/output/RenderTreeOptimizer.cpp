@@ -16,7 +16,8 @@ double AreaOf(const CRect& rect) { return double(rect.Width()) * rect.Height(); 
 RenderTreeOptimizer::RenderTreeOptimizer(RenderTreeDevice* device, const T2DLtScale& rasterScale)
     : device(device), rasterScale(rasterScale) {
     using enum RenderTreeDeviceSettings::Transparency;
-    const auto transparency = device->GetSettings()->transparency;
+    const RenderTreeDeviceSettings* const settings = device->GetSettings();
+    const auto transparency = (settings ? *settings : RenderTreeDeviceSettings()).transparency;
     combineFactor           = transparency == Mask || transparency == Alpha ? 2 : 1;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/geometry/Curve.h"
-#include "src/render/AttributeStack.h"
+#include "src/attributes/AttributeStack.h"
 
 #include <functional>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "src/render/DeviceMarks.h"
+#include "src/attributes/DeviceMarks.h"
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Verify.h"
@@ -7,7 +7,7 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/RGBColour.h"
-#include "src/render/RenderContextStack.h"
+#include "platform/geometry/Counts.h"
 
 #include <algorithm>
 
