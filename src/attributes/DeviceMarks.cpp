@@ -4,10 +4,10 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Regions.h"
+#include "platform/geometry/Counts.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/RGBColour.h"
-#include "platform/geometry/Counts.h"
 
 #include <algorithm>
 

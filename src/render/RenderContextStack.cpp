@@ -4,9 +4,9 @@
 #include "platform/base/Verify.h"
 #include "src/attributes/Path.h"
 #include "src/colour/ColourAttributes.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/Sessions.h"
-#include "src/colour/GDIColourTransform.h"
 
 namespace TovixGDI {
 namespace {

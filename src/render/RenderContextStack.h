@@ -1,11 +1,11 @@
 #pragma once
 
 #include "platform/common/Locks.h"
-#include "platform/geometry/Curve.h"
-#include "src/pixelops/BlendMode.h"
-#include "src/attributes/AttributeStack.h"
-#include "src/render/Device.h"
 #include "platform/geometry/Counts.h"
+#include "platform/geometry/Curve.h"
+#include "src/attributes/AttributeStack.h"
+#include "src/pixelops/BlendMode.h"
+#include "src/render/Device.h"
 
 #include <deque>
 

@@ -77,10 +77,10 @@ public:
 
     // Transforms
 
-    void         SetViewTransform(const T2DLtGeneral& view) override { transforms.SetViewTransform(view); }
-    void         SetWorldTransform(const T2DLtGeneral& world) override { transforms.SetTransform(world); }
-    void         PushWorldTransform(const T2DLtGeneral&) override;
-    void         PopWorldTransform() override;
+    void SetViewTransform(const T2DLtGeneral& view) override { transforms.SetViewTransform(view); }
+    void SetWorldTransform(const T2DLtGeneral& world) override { transforms.SetTransform(world); }
+    void PushWorldTransform(const T2DLtGeneral&) override;
+    void PopWorldTransform() override;
 
     virtual void PushTransformStack(); // puts all transforms aside: world units are pixels until the pop
     virtual void PopTransformStack();
@@ -161,11 +161,11 @@ public:
 
     // Text
 
-    void  DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
-                       const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
-                       bool ansi) override;
-    void  DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
-                      const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
+    void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
+                      const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
+                      bool ansi) override;
+    void DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
+                     const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
 
     // Off at first. A glyph run starts on a whole pixel, and is painted as one shape however its glyphs
     // overlap.
@@ -300,13 +300,13 @@ private:
     void  CopyWhatIsSeen(const Plane& to) const;
     bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
-    bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask, CPoint pixel,
-                   Fill::BlendMode, BYTE opacity);
+    bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask,
+                   CPoint pixel, Fill::BlendMode, BYTE opacity);
 
     CRect GetCurveLimit(const CGDIBrush*, const CGDIPen*) const;
-    bool DrawsPen(const CGDIPen*) const;
-    void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
-                            const CGDIPen*);
+    bool  DrawsPen(const CGDIPen*) const;
+    void  DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
+                             const CGDIPen*);
 
     bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,
@@ -336,12 +336,11 @@ private:
     std::vector<RenderTargetTransformStack> savedTransforms;
     std::vector<DistortionEntry>            distortions;
 
-
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;
     std::vector<TransparencyGroupStackEntry> groups;                 // the innermost last
     int                                      failedOnTarget = 0;     // as failedWithin
-    bool                                     incomplete   = false; // since BeginDraw
+    bool                                     incomplete     = false; // since BeginDraw
     RenderTargetRasterizer                   mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

@@ -198,7 +198,8 @@ void BitmapRenderTarget::BlendCompatibleDeviceBitmaps(const Kernel::CPtr<CBitmap
 }
 
 bool BitmapRenderTarget::BlendWith(RenderTargetRasterizer& renderer, Kernel::CPtr<CBitmap> source,
-                                   const Kernel::CBaseBitmap* mask, CPoint at, Fill::BlendMode mode, BYTE opacity) {
+                                   const Kernel::CBaseBitmap* mask, CPoint at, Fill::BlendMode mode,
+                                   BYTE opacity) {
     if (!renderer.GetPixels() || GetPixelFormat(source.get()) != pixelFormat ||
         (mask && mask->GetBitsPerPixel() != 8))
         return false;

@@ -1,11 +1,11 @@
 // Filling and outlining
 #include "platform/base/Verify.h"
+#include "platform/geometry/Counts.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
-#include "platform/geometry/Counts.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
 #include "src/rendertarget/Replaced.h"
@@ -240,13 +240,13 @@ CRect BitmapRenderTarget::GetCurveLimit(const CGDIBrush* brush, const CGDIPen* p
     return limit;
 }
 
-void BitmapRenderTarget::ExpandCurve(const T2DCurve& curve, T2DArrayPoint& points, const CGDIPen* pen, double width,
-                                     const CRect* limit) const {
+void BitmapRenderTarget::ExpandCurve(const T2DCurve& curve, T2DArrayPoint& points, const CGDIPen* pen,
+                                     double width, const CRect* limit) const {
     Expand(curve, points, GetExpandCurveFlatness(pen), width, limit);
 }
 
-void BitmapRenderTarget::ExpandCurves(const T2DPolyCurve& curves, T2DPolyPolygon& polygons, const CGDIPen* pen,
-                                      double width, const CRect* limit) const {
+void BitmapRenderTarget::ExpandCurves(const T2DPolyCurve& curves, T2DPolyPolygon& polygons,
+                                      const CGDIPen* pen, double width, const CRect* limit) const {
     Expand(curves, polygons, GetExpandCurveFlatness(pen), width, limit);
 }
 
@@ -262,7 +262,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
                                       const CGDIPen* pen) {
     if (curves) {
         Scratch<T2DPolyPolygon> polygons;
-        const CRect limit = GetCurveLimit(brush, pen);
+        const CRect             limit = GetCurveLimit(brush, pen);
         ExpandCurves(*curves, *polygons, pen, 0, &limit);
         DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
     }
@@ -271,7 +271,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
 
 void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
     Scratch<T2DArrayPoint> points;
-    const CRect limit = GetCurveLimit(brush, pen);
+    const CRect            limit = GetCurveLimit(brush, pen);
     ExpandCurve(curve, *points, pen, 0, &limit);
     DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen);
 }

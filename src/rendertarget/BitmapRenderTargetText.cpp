@@ -61,11 +61,12 @@ void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const C
 
     if (brush && (!widths || SumDWordArrayAlgorithm(*widths) != 0)) {
         // The text holds over glyph numbers, and those count as far as they have widths.
-        const size_t count = !text.empty() ? 0
-                             : widths      ? std::min(glyphs.size(), widths->size())
-                                           : glyphs.size();
-        const auto winding = UseWinding(*this);
-        FillGlyphs(origin, ansi ? font->ThroughCodePage(text) : text, {glyphs.begin(), glyphs.begin() + count}, widths, *brush, *font, true);
+        const size_t count   = !text.empty() ? 0
+                               : widths      ? std::min(glyphs.size(), widths->size())
+                                             : glyphs.size();
+        const auto   winding = UseWinding(*this);
+        FillGlyphs(origin, ansi ? font->ThroughCodePage(text) : text,
+                   {glyphs.begin(), glyphs.begin() + count}, widths, *brush, *font, true);
     }
     OutputTextUnderlineAndStrikeout(origin, text, glyphs, widths, brush, pen, font, ansi);
 }
@@ -87,9 +88,10 @@ void BitmapRenderTarget::OutputTextAsVector(CPoint origin, const CString& text, 
     OutputTextUnderlineAndStrikeout(origin, text, glyphs, widths, brush, pen, font, ansi);
 }
 
-void BitmapRenderTarget::OutputTextUnderlineAndStrikeout(CPoint origin, const CString& text, const CWordArray&,
-                                                         const CDWordArray* widths, const CGDIBrush* brush,
-                                                         const CGDIPen* pen, const CGDIFont* font, bool ansi) {
+void BitmapRenderTarget::OutputTextUnderlineAndStrikeout(CPoint origin, const CString&         text,
+                                                         const CWordArray&, const CDWordArray* widths,
+                                                         const CGDIBrush* brush, const CGDIPen* pen,
+                                                         const CGDIFont* font, bool ansi) {
     if (!font)
         return;
     for (const T2DArrayPoint& bar : GetTextBars(origin, text, *font, widths, ansi))

@@ -20,7 +20,9 @@ public:
     T2DLtGeneral GetTopWorldTransform() const override { return transforms.Top(); }
     T2DLtGeneral GetRasterTransform() const override { return GetWorldToDeviceTransform(); }
     T2DLtGeneral GetWorldToDeviceTransform() const override { return transforms.GetCurrentTransform(); }
-    T2DLtGeneral GetDeviceToWorldTransform() const override { return transforms.GetCurrentInverseTransform(); }
+    T2DLtGeneral GetDeviceToWorldTransform() const override {
+        return transforms.GetCurrentInverseTransform();
+    }
 
     // The last one that was pushed fades all that is drawn.
     void PushBlendTexture(const RenderTargetBlendTextureOptions&) override;

@@ -4,8 +4,8 @@
 #include "platform/raster/Plane.h"
 #include "src/attributes/Modes.h"
 #include "src/bitmaps/LtBitmap.h"
-#include "src/rendertree/RenderTree.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
+#include "src/rendertree/RenderTree.h"
 
 #include <numeric>
 
@@ -170,14 +170,13 @@ void RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& n
     if (view == recorded)
         return target->PushTransparencyGroup(rect, options);
 
-    const CRect area = Intersection(node.TransformDeviceRect(view, rect), target->GetDeviceClipRect());
+    const CRect        area = Intersection(node.TransformDeviceRect(view, rect), target->GetDeviceClipRect());
     const pixels::View levels = options.mask->GetView();
     const bool shows = !area.IsRectEmpty() && !levels.IsEmpty() && Describe(levels.layout).bitsPerPixel == 8;
     options.mask =
-        !shows
-            ? nullptr
-            : SampleMask(levels, area,
-                         view.GetInverse() + recorded + T2DLtTranslate(-1. * rect.left, -1. * rect.top));
+        !shows ? nullptr
+               : SampleMask(levels, area,
+                            view.GetInverse() + recorded + T2DLtTranslate(-1. * rect.left, -1. * rect.top));
     if (!options.mask)
         options.opacity = 0;
     if (auto* const drawn = dynamic_cast<BitmapRenderTarget*>(target); drawn && shows && !options.mask)

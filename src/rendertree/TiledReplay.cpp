@@ -88,8 +88,8 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
     T2DGeometry::GetTilesByCount(
         &stripes, area, 1, threads == 1 ? 1 : std::clamp(area.Height() / leastStripeHeight, 1, 2 * threads));
 
-    std::atomic<size_t> next = 0;
-    std::atomic<bool> incomplete = false;
+    std::atomic<size_t> next       = 0;
+    std::atomic<bool>   incomplete = false;
     ParallelFor(std::min(threads, int(stripes.size())), [&](int) {
         size_t stripe = next++;
         if (stripe >= stripes.size())

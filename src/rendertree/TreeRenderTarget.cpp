@@ -2,9 +2,9 @@
 
 #include "platform/base/Host.h"
 #include "platform/base/Verify.h"
+#include "platform/geometry/Counts.h"
 #include "platform/raster/Plane.h"
 #include "src/attributes/Modes.h"
-#include "platform/geometry/Counts.h"
 #include "src/rendertarget/Replaced.h"
 #include "src/text/TextLayout.h"
 

@@ -40,10 +40,10 @@ public:
 
     // Transforms. A tree has one view transform: the last that is set.
 
-    void         SetViewTransform(const T2DLtGeneral&) override;
-    void         SetWorldTransform(const T2DLtGeneral&) override;
-    void         PushWorldTransform(const T2DLtGeneral&) override;
-    void         PopWorldTransform() override;
+    void SetViewTransform(const T2DLtGeneral&) override;
+    void SetWorldTransform(const T2DLtGeneral&) override;
+    void PushWorldTransform(const T2DLtGeneral&) override;
+    void PopWorldTransform() override;
 
     // Clips and groups. One that is popped out of turn ends with those that were pushed after it.
 
@@ -112,11 +112,11 @@ public:
 
     // Text. Unlike a bitmap target, the recorder aligns it by the flags; in a box it drops the widths.
 
-    void  DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
-                       const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
-                       bool ansi) override;
-    void  DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
-                      const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
+    void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
+                      const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
+                      bool ansi) override;
+    void DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
+                     const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
 
 private:
     enum class Scope { ClipArea, ClipRect, TransparencyGroup, SimpleGroup, Layer, BlendTexture, Distortion };
@@ -156,13 +156,13 @@ private:
     std::vector<OpenGroup>   openGroups;
     bool                     lostGroups = false;
 
-    std::vector<OpenDistortion>                  distortions;
-    std::vector<CRect>                           clipRects;
-    CRect                                        deviceClipRect;
-    int                                          pixelAligned = 0;
+    std::vector<OpenDistortion> distortions;
+    std::vector<CRect>          clipRects;
+    CRect                       deviceClipRect;
+    int                         pixelAligned = 0;
 
-    const T2DLtGeneral*        pooledTransform = nullptr; // null: it has changed
-    const RenderTreeState*     pooledState     = nullptr;
+    const T2DLtGeneral*    pooledTransform = nullptr; // null: it has changed
+    const RenderTreeState* pooledState     = nullptr;
 
     // The last copies that were made: hosts pass the same local again and again.
     Kernel::CPtr<const CGDIBrush> copiedBrush;

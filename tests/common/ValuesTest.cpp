@@ -1,4 +1,5 @@
 #include "platform/common/Values.h"
+#include "platform/base/Host.h"
 #include "platform/common/Compress.h"
 #include "platform/common/Gradient.h"
 #include "platform/common/Interpolater.h"
@@ -6,7 +7,6 @@
 #include "platform/common/Progress.h"
 #include "platform/common/RectList.h"
 #include "platform/common/Spline.h"
-#include "platform/base/Host.h"
 
 #include <gtest/gtest.h>
 

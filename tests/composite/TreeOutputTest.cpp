@@ -1,14 +1,14 @@
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Metafile.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/devices/BitmapRC.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "tests/composite/CairoSheet.h"
+#include "tests/rendertree/Recording.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
-#include "tests/rendertree/Recording.h"
-#include "src/bitmaps/CMYKBitmap.h"
 
 #include <gtest/gtest.h>
 
@@ -206,7 +206,7 @@ void DrawGroupsAndPictures(IRenderTarget& target) {
 }
 
 TEST(TreeOutput, LayersGroupsTexturesFramesAndInksLookAsOnTheScreen) {
-    const T2DLtGeneral view = T2DLtScale(0.001);
+    const T2DLtGeneral view   = T2DLtScale(0.001);
     const auto         screen = Record(DrawGroupsAndPictures, MixedPage::points, view);
     Target             direct(MixedPage::points);
     direct.SetViewTransform(view);

@@ -99,7 +99,8 @@ TEST(BlendSpanTable, ANonIsolatedGroupLooksAsIfItWereNotThere) {
 // light; black blends as a grey does.
 Bytes ByThePlainBitmapRow(int mode, const Bytes& under, const Bytes& over) {
     const auto blend = [&](Bytes pixel, const Bytes& source) {
-        Table(4, EBackdropMode::Plain)[mode].blend_color_hspan_cover(nullptr, pixel.data(), source.data(), 1, 255);
+        Table(4, EBackdropMode::Plain)[mode].blend_color_hspan_cover(nullptr, pixel.data(), source.data(), 1,
+                                                                     255);
         return pixel;
     };
     if (under.size() == 4)
@@ -110,7 +111,8 @@ Bytes ByThePlainBitmapRow(int mode, const Bytes& under, const Bytes& over) {
     };
     const Bytes colour = blend(light(under, 2, 1, 0), light(over, 2, 1, 0));
     const Bytes key    = blend(light(under, 3, 3, 3), light(over, 3, 3, 3));
-    return {BYTE(colour[2] ^ flip), BYTE(colour[1] ^ flip), BYTE(colour[0] ^ flip), BYTE(key[0] ^ flip), colour[3]};
+    return {BYTE(colour[2] ^ flip), BYTE(colour[1] ^ flip), BYTE(colour[0] ^ flip), BYTE(key[0] ^ flip),
+            colour[3]};
 }
 
 // The greatest difference from that, for a random pixel
@@ -125,9 +127,12 @@ int DistanceOfCell(std::mt19937& random, int size, int table, int mode, Row row)
     if (table == opaqueTable || table == NonIsolated)
         pixel.back() = table == opaqueTable ? 255 : 0;
 
-    source.back() = BYTE((alpha * cover + 127) / 255);
-    const Bytes expected =
-        ByThePlainBitmapRow(mode, looksBack ? backdrop : knocksOut ? Bytes(size) : pixel, source);
+    source.back()        = BYTE((alpha * cover + 127) / 255);
+    const Bytes expected = ByThePlainBitmapRow(mode,
+                                               looksBack   ? backdrop
+                                               : knocksOut ? Bytes(size)
+                                                           : pixel,
+                                               source);
 
     source.back() = alpha;
     if (size == 4 && (row == Row::Colours || row == Row::Solid))
@@ -148,7 +153,8 @@ TEST(BlendSpanTable, EveryCellOfEveryTableBlendsByItsMode) {
                     int most = 0;
                     for (int round = 0; round < 100; ++round)
                         most = std::max(most, DistanceOfCell(random, size, table, mode, Row(row)));
-                    EXPECT_LE(most, 3) << size << " bytes, table " << table << ", mode " << mode << ", row " << row;
+                    EXPECT_LE(most, 3)
+                        << size << " bytes, table " << table << ", mode " << mode << ", row " << row;
                 }
 }
 

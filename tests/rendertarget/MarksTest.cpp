@@ -107,7 +107,10 @@ TEST(DeviceTarget, EveryFormOfARectangleMarksTheSamePixels) {
     T2DOutline outline;
     outline.items.push_back({T2DPolyPolygon(CRect(30, 40, 120, 150)), true});
     EXPECT_EQ(Distance(*plain, *marked([&](DeviceMarks& marks) { marks.DeviceOutline(outline); })), 0);
-    EXPECT_EQ(Distance(*plain, *marked([](DeviceMarks& marks) { marks.DeviceRectangle(CRect(50, 60, 100, 130), 2); })), 0);
+    EXPECT_EQ(Distance(*plain, *marked([](DeviceMarks& marks) {
+                  marks.DeviceRectangle(CRect(50, 60, 100, 130), 2);
+              })),
+              0);
 }
 
 TEST(DeviceTarget, MarksReachThePixelsOfTheAttachedBitmapOnly) {

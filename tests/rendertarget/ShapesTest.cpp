@@ -147,7 +147,8 @@ TEST(TargetLines, TheRendererDrawsPicturesThroughThePensTransparency) {
 
 TEST(TargetShapes, CurvesAreFlattenedFinelyAsFarAsTheirPenReaches) {
     struct Derived : Target {
-        using Target::ExpandCurve, Target::GetDeviceCurveAttributes, Target::GetFillBBox, Target::ResetRenderer;
+        using Target::ExpandCurve, Target::GetDeviceCurveAttributes, Target::GetFillBBox,
+            Target::ResetRenderer;
     } target;
     const CGDIPen wide(COLORREF(0), 20);
     CRect         bare, reached;
@@ -254,7 +255,7 @@ TEST(TargetText, ADerivedTargetDrawsOutlinesAndBarsApart) {
     } outlines, bars;
     const CPoint origin(103, 304);
     Text         expected, boxed;
-    expected.font.lfStrikeOut = true;
+    expected.font.lfStrikeOut  = true;
     const CGDIFont* const font = &expected.font;
     expected.At(origin, u"Hog");
 

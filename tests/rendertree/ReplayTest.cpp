@@ -459,14 +459,15 @@ TEST(Replay, StripesDrawTextAsTheirTargetDoes) {
         target->SetGlyphRunsEnabled(true);
     }
     drawText(direct);
-    DrawRenderTreeInArea(&replayed, {0, 0, 100, 100}, Record(drawText, {100, 100}, T2DLtScale(0.1)).get(), nullptr);
+    DrawRenderTreeInArea(&replayed, {0, 0, 100, 100}, Record(drawText, {100, 100}, T2DLtScale(0.1)).get(),
+                         nullptr);
     EXPECT_EQ(Distance(direct.View(), replayed.View()), 0);
 }
 
 TEST(ReplayHostile, APictureThatCannotBeDrawnIsNotKeptQuiet) {
     struct Failing : WarpMeshDistortion {
         Failing() : WarpMeshDistortion(nullptr) {}
-        bool  IsDistortFills() const override { return true; }
+        bool                  IsDistortFills() const override { return true; }
         Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect&, const T2DLtGeneral&,
                                             const T2DLtGeneral&, CRect&, const CRect*) const override {
             return nullptr;

@@ -190,6 +190,19 @@ TEST(PrinterRenderTreeDevice, PrintsThePage) {
     }
 }
 
+TEST(PrinterRenderTreeDevice, TheHostsAbortProcedureEndsTheJob) {
+    const TempFolder        folder;
+    const TCPrinter         printer = SmallPrinter();
+    PrinterRenderTreeDevice device(&printer, nullptr);
+    const DOCINFOW          document{u"Tree", folder.Name("job.ps")};
+    ASSERT_TRUE(device.StartDocW(&document) && device.StartPage());
+    device.SetAbortProc([] { return false; });
+    DeviceRenderTreeVisitor(&device).Render(FullPage().Record().get());
+    EXPECT_FALSE(device.EndPage());
+    EXPECT_FALSE(device.EndDoc());
+    EXPECT_FALSE(std::filesystem::exists(folder.Path("job.ps")));
+}
+
 TEST(PrinterRenderTreeDevice, AnAbandonedPageEndsTheJob) {
     const TempFolder        folder;
     const TCPrinter         printer = SmallPrinter();

@@ -173,7 +173,9 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
 
     const auto stopped = Kernel::MakePtr<AbortFlag>();
     DrawTreeNode(target, *node, withBackground, ShowsHiddenLayers(), stopped.get());
-    const auto bitmap = stopped->IsAborting() || target.EndDraw() != BitmapRenderTarget::Success ? nullptr : target.Detach(nullptr);
+    const auto bitmap = stopped->IsAborting() || target.EndDraw() != BitmapRenderTarget::Success
+                            ? nullptr
+                            : target.Detach(nullptr);
     if (!bitmap)
         return OnCreateFailed(441);
     bitmap->SetTransparent(true);
