@@ -9,3 +9,4 @@
 #include "src/devices/BitmapRC.h"
 #include "src/devices/Blend.h"
 #include "src/devices/Intensity.h"
+#include "src/devices/DeviceThread.h"

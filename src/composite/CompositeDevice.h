@@ -59,7 +59,8 @@ public:
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*) const;
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*, bool cmyk) const override;
 
-    // ---- Text, from the start of the baseline, with the font's bars. What cannot be written is a warning.
+    // ---- Text, from the start of the baseline, with the font's bars. False: nothing has been
+    // written, and the text comes again as outlines.
 
     virtual bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const = 0;
     virtual int  IsFontSupported(const CGDIFont*, const CString&) const { return 0; }

@@ -8,6 +8,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/render/DrawingSessions.h"
 #include "src/text/TextLayout.h"
+#include "src/text/TextRun.h"
 
 namespace TovixGDI {
 namespace {
@@ -145,15 +146,6 @@ void CCompositeRC::PushClipCurveArea(const T2DPolyCurve& curve, const ClipParame
 
 // ---- Text
 
-struct CCompositeRC::Text {
-    CPoint             origin;
-    const CString&     characters;
-    const CWordArray*  glyphs;
-    const CDWordArray* advances;
-    const CRect&       box;
-    bool               ansi;
-};
-
 bool CCompositeRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
     return GetRCFlag(RC_Flags::VectorText) || GetSettingsInForce().convertTextToOutlines || GetTopMesh() ||
            !GetDevice() || !GetCompositeDevice()->IsFontSupported(CurrentFont(), text, glyphs) ||
@@ -167,40 +159,38 @@ bool CCompositeRC::CanDeviceSetTextBrushPenAndEdge(const CGDIBrush* brush, const
 void CCompositeRC::ProcessTextOut(CPoint origin, const CString& characters, const CWordArray* glyphs,
                                   const CDWordArray* advances, const CRect& box, bool ansi) {
     AddCoverage(box);
-    const Text text{origin, characters, glyphs, advances, box, ansi};
-    if (CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
-        DrawTextNatively(text);
+    const TextRun run{origin, characters, glyphs, advances, box, ansi};
+    if (DrawTextNatively(run))
         return;
-    }
     const bool penFirst = IsDrawFirstPen();
-    FillOrStrokeText(text, !penFirst);
-    FillOrStrokeText(text, penFirst);
+    FillOrStrokeText(run, !penFirst);
+    FillOrStrokeText(run, penFirst);
 }
 
-void CCompositeRC::DrawTextNatively(const Text& text) {
+bool CCompositeRC::DrawTextNatively(const TextRun& run) {
+    if (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw()))
+        return false;
     CCompositeDevice& device = *GetCompositeDevice();
     device.SetBrushAndPen(CurrentBrush(), GetPenToDraw());
     device.SetFont(CurrentFont());
-    device.ProcessTextOut(text.origin, text.characters, text.glyphs, text.advances, text.box, text.ansi);
+    return device.ProcessTextOut(run.origin, run.text, run.glyphs, run.advances, run.rect, run.ansi);
 }
 
-void CCompositeRC::FillOrStrokeText(const Text& text, bool fill) {
+void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
     if (AbortDraw() || !(fill ? IsValidBrush() : IsValidPen()))
         return;
     fill ? PushPen(nullptr) : PushBrush(nullptr);
     const AtScopeEnd pop([&] { fill ? void(PopPen()) : void(PopBrush()); });
-    if (CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
-        DrawTextNatively(text);
+    if (DrawTextNatively(run))
         return;
-    }
 
     const CGDIFont&  font = *CurrentFont();
     T2DPolyPolyCurve outlines;
     T2DOutlineTextScaled(font).GetOutlineApp(
-        &outlines, text.origin, text.ansi ? font.ThroughCodePage(text.characters) : text.characters,
-        text.glyphs, text.advances, nullptr, text.ansi);
+        &outlines, run.origin, run.ansi ? font.ThroughCodePage(run.text) : run.text,
+        run.glyphs, run.advances, nullptr, run.ansi);
     for (const T2DArrayPoint& bar :
-         GetTextBars(text.origin, text.characters, font, text.advances, text.ansi)) {
+         GetTextBars(run.origin, run.text, font, run.advances, run.ansi)) {
         outlines.Add(Kernel::MakePtr<T2DPolyCurve>());
         outlines.curves.back()->AddCurves(bar, nullptr);
     }

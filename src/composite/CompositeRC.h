@@ -9,6 +9,8 @@
 
 namespace TovixGDI {
 
+struct TextRun;
+
 // The render context of devices that write documents and movies. What its device cannot draw it imitates with
 // what the device can: fill and line apart, lines as polygons, gradients as bands, and last of all bitmaps.
 //
@@ -52,6 +54,9 @@ public:
     void         PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
                               const ClipParameters* = nullptr) override;
     void         PushClipCurveArea(const T2DPolyCurve&, const ClipParameters* = nullptr) override;
+
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
 
     // ---- Steps of an object, which devices may call too. Rectangles are logical, and a resolution that is
     // not above 0 is that of the settings.
@@ -98,8 +103,6 @@ protected:
     void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) override;
     void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                            Texture::CTextureBase*, RC_BorderFlags) override;
-    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
-                                int options) override;
 
     // True: the output shows nothing of a layer that begins so, and neither may what is flattened now.
     virtual bool IsLayerOutOfSight(const CString& /*name*/, bool /*visible*/) const { return false; }
@@ -142,7 +145,6 @@ private:
     class Flattening;
     class Shape;
     struct Picture;
-    struct Text;
     using Drawing = std::function<void(CAlphaBitmapRC&)>;
 
     const CGDIPen* GetPenToDraw() const;
@@ -153,8 +155,8 @@ private:
     ClipParameters ToDeviceSpace(const ClipParameters&) const;
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
-    void DrawTextNatively(const Text&);
-    void FillOrStrokeText(const Text&, bool fill);
+    bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
+    void FillOrStrokeText(const TextRun&, bool fill);
     void StrokeAsTransparent(const Shape&);
     void SolidFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
     void GradientFillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);

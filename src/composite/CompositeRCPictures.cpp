@@ -137,7 +137,8 @@ void CCompositeRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, 
 
 // The page holds the same pixels, at the resolution that is wanted.
 void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* generator) {
-    if (CRect box; TC_VERIFY(generator && GetDevice()) && generator->GetBounds(box)) {
+    if (CRect pixels; TC_VERIFY(generator && GetDevice()) && generator->GetBounds(pixels)) {
+        const CRect box = GetRasterTransform().GetInverse().ApplyToMaxRect(pixels);
         AddCoverage(box);
         PlaceBitmap(GetWithFlattenedTransparency(box, -1, true), box);
     }

@@ -117,8 +117,7 @@ void CCompositeRC::FillPolyCurve(const T2DPolyCurve& curve) {
     } else if (type == Fill::Other || (type == Fill::Gradient && GetSettingsInForce().renderAsBitmap)) {
         BitmapFill(curve);
     } else if (device.IsSupportedExtendedFill(CurrentBrush())) {
-        device.SetBrushAndPen(CurrentBrush(), CGDIPen::GetNull());
-        device.PolyCurve(curve);
+        DrawNatively(curve, CurrentBrush(), CGDIPen::GetNull());
     } else {
         T2DPolyPolygon flat;
         ExpandCurves(curve, &flat);

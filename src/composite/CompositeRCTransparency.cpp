@@ -138,6 +138,10 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     CBitmapRC& context = whiteBackground && !pageBlends ? static_cast<CBitmapRC&>(onPaper) : onNothing;
     if (!CreateOver(context, rect, dpi))
         return nullptr;
+    if (!renderer) { // blank paper would take the place of the object, and of all below it
+        OnError(RcError::DrawingFailed);
+        return nullptr;
+    }
     pageStart.ApplyTo(context);
     context.SetRCFlag(RC_Flags::Flattening, true);
     context.SetTruncateDrawCount(GetObjectCount()); // the present object has been counted

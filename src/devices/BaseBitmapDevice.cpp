@@ -2,7 +2,6 @@
 
 #include "platform/base/Verify.h"
 #include "src/bitmaps/LtBitmap.h"
-#include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/devices/Blend.h"
@@ -10,6 +9,8 @@
 #include "src/fills/FillTween.h"
 #include "src/fills/Transparency.h"
 #include "src/pixelops/TransparencyAttributes.h"
+
+#include <utility>
 
 namespace TovixGDI {
 
@@ -19,12 +20,6 @@ namespace {
 
 using pixels::Layout;
 using pixels::Model;
-
-SpanFormat FormatOf(Model model) {
-    return model == Model::Cmyk  ? SpanFormat::Cmyk
-           : model == Model::Rgb ? SpanFormat::Rgba
-                                 : SpanFormat::Bgra;
-}
 
 bool IsUpright(const T2DLtGeneral& transform) {
     return !transform.IsRotateOrShear() && transform.m11 > 0 && transform.m22 > 0;
@@ -37,7 +32,7 @@ bool IsUnfinished(const CFill& fill) {
 }
 
 // False: it failed. Where there is nothing to draw, no area is left.
-bool PrepareSource(std::unique_ptr<SpanSource>& source, const CFill& fill, const FillDrawing& drawing,
+bool PrepareSource(std::shared_ptr<const SpanSource>& source, const CFill& fill, const FillDrawing& drawing,
                    SpanFormat format, CRect& area) {
     if (area.IsRectEmpty())
         return true;
@@ -69,11 +64,6 @@ void CBaseBitmapDevice::SetBlendBackground(Kernel::CPtr<CBitmap> background, CPo
     own.backgroundOffset = offset;
 }
 
-void CBaseBitmapDevice::SetFillBitmap(Kernel::CPtr<CBitmap> map, CPoint origin) {
-    own.fillBitmap = std::move(map);
-    own.fillOrigin = origin;
-}
-
 CLtBitmap* CBaseBitmapDevice::GetLtBitmap() const { return dynamic_cast<CLtBitmap*>(GetBitmap()); }
 
 CDC* CBaseBitmapDevice::GetBitmapDC() const {
@@ -88,6 +78,13 @@ Model CBaseBitmapDevice::GetModel() const {
     if (layout == Layout::Rgb32)
         return Model::Rgb;
     return pixels::Describe(layout).model == Model::Cmyk ? Model::Cmyk : Model::Bgr;
+}
+
+SpanFormat CBaseBitmapDevice::GetSpanFormat() const {
+    const Model model = GetModel();
+    return model == Model::Cmyk  ? SpanFormat::Cmyk
+           : model == Model::Rgb ? SpanFormat::Rgba
+                                 : SpanFormat::Bgra;
 }
 
 Fill::BlendMode CBaseBitmapDevice::GetBlendMode() const {
@@ -195,38 +192,28 @@ FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const
             .realBBox               = state.currentTransform.GetScale().ApplyToMaxRect(logicalBox)};
 }
 
-Kernel::CPtr<CBitmap> CBaseBitmapDevice::CreateFillMap(const CFill& fill, const CRect& area,
-                                                       const CRect& logicalBox) const {
-    FillDrawing drawing =
-        DescribeFill(state.currentTransform + T2DLtTranslate(-area.left, -area.top), logicalBox);
-    if (IsCMYK())
-        drawing.colourTransform = nullptr; // it applies when the map becomes inks
-
-    const auto map = Kernel::MakePtr<CMemoryBitmap>();
-    if (!map->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr))
-        throw std::bad_alloc();
-    return fill.Draw_LPF(map.get(), drawing) ? map : nullptr;
-}
-
 bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transform, const CRect& logicalBox,
-                                    BlendRule& rule) const {
-    rule.solid = own.plainColour && !own.fillBitmap;
+                                    BlendRule& rule) {
+    rule.solid = own.plainColour;
     if (rule.solid) {
         rule.colour = own.colour;
-        return true;
-    }
-    if (own.fillBitmap) {
-        content.fill =
-            std::make_unique<MapSource>(*own.fillBitmap, own.fillOrigin, GetModel(), GetColourTransform());
-        content.area   = Intersection(content.area, CRect(own.fillOrigin, own.fillBitmap->Size()));
-        rule.fillAlpha = true;
         return true;
     }
     if (!state.fill)
         return false;
     const FillDrawing drawing = DescribeFill(transform, logicalBox);
     rule.fillAlpha            = state.fill->HasAlphaChannel(drawing);
-    return PrepareSource(content.fill, *state.fill, drawing, FormatOf(GetModel()), content.area);
+    if (!std::exchange(maps.skipFill, false) || !maps.fill)
+        return PrepareSource(content.fill, *state.fill, drawing, GetSpanFormat(), content.area);
+
+    CRect shown = transform.ApplyToMaxRect(logicalBox);
+    ApplyClipping(shown);
+    const CPoint origin = maps.fillOrigin.value_or(shown.TopLeft());
+    content.fill = std::make_shared<MapSource>(*maps.fill, origin, GetModel(), GetColourTransform());
+    content.area = Intersection(content.area, CRect(origin, maps.fill->Size()));
+    rule.fillAlpha |= maps.fillOrigin.has_value();
+    maps.fill = nullptr;
+    return true;
 }
 
 bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {

@@ -6,9 +6,12 @@
 #include "src/fills/FillDrawing.h"
 #include "src/render/Device.h"
 
+#include <optional>
+
 namespace TovixGDI {
 
 class CLtBitmap;
+class CMemoryBitmap;
 
 // What every device that draws into a bitmap needs between the drawing state and the pixels: the target, and
 // the making of a shape's paint.
@@ -40,10 +43,37 @@ public:
     void SetTransparencyMaskBitmap(Kernel::CPtr<CBitmap> mask) { own.transparencyMask = std::move(mask); }
     bool HasTransparencyMask() const { return own.transparencyMask != nullptr; }
 
-    // Pixels that stand in for the fill's until null is set, their top left at that point of the target
-    void SetFillBitmap(Kernel::CPtr<CBitmap>, CPoint origin = {});
+    // While one is set, what is drawn is prepared into it, to be blended later. Null: none.
+    void SetBlendEntity(Kernel::CPtr<CBitmapDeviceBlendEntity> entity) { own.entity = std::move(entity); }
 
-    // A fill's colours over an area of the target, as blue, green, red and alpha. Null: it cannot be drawn.
+    // ---- Working maps: the paint of an area as bitmaps, for whoever wants to see or change it. Drawing makes
+    // none, but goes span by span.
+
+    // Maps have the size of the first. Of the second, in their own pixels, they get their clip rectangle;
+    // empty: all of them. Both are normalised.
+    void SetBlendingRect(const CRect&);
+    void SetClippingRect(const CRect&);
+
+    // The transform leads from logical units (for paper and clip areas: from those that the view takes) to the
+    // map's pixels. False: there is no such paint, or no memory. Without clip areas there is no clip map.
+    bool CreateBlendingBitmaps(const T2DLtGeneral&); // the next two, where the paint varies
+    bool CreateFillMap(const T2DLtGeneral&);         // 32 bits, in the target's colours
+    bool CreateTransparencyMap(const T2DLtGeneral&); // these three in 8 bits
+    bool CreatePaperTextureMap(const T2DLtGeneral&);
+    bool CreateClipBitmap(const T2DLtGeneral&);
+
+    Kernel::CPtr<CMemoryBitmap> GetFillBitmap() const;
+    CBitmap* GetTransparencyMap() const { return maps.transparency.get(); }
+    CBitmap* GetPaperTextureMap() const { return maps.paper.get(); }
+    CBitmap* GetClipBitmap() const { return maps.clip.get(); }
+
+    // After both, the next shape whose fill is no plain colour takes its colours from that map, or the next
+    // CreateFillMap keeps it. The map lies at the left top of what can show of the shape, and its alpha counts
+    // if the fill's does; with an origin it lies there, and its alpha always counts.
+    void SetFillBitmap(Kernel::CPtr<CBitmap>, std::optional<CPoint> origin = std::nullopt);
+    void SetSkipFillCreate(bool skip = true) { maps.skipFill = skip; }
+
+    // Any fill over an area of the target, as blue, green, red and alpha. Null: it cannot be drawn.
     Kernel::CPtr<CBitmap> CreateFillMap(const CFill&, const CRect& area, const CRect& logicalBox) const;
 
     TagPolyFillMode SetPolygonFillMode(TagPolyFillMode mode) override {
@@ -69,15 +99,19 @@ protected:
 
     // These may still narrow the area, or empty it. False: something cannot be drawn.
     bool PreparePaper(Content&) const;
-    bool PrepareFill(Content&, const T2DLtGeneral&, const CRect& logicalBox, BlendRule&) const;
+    bool PrepareFill(Content&, const T2DLtGeneral&, const CRect& logicalBox, BlendRule&);
     bool PrepareBlender(Content&, BlendRule) const;
 
     Kernel::CPtr<CBitmap> TakeTransparencyMask() { return std::move(own.transparencyMask); }
+
+    CBitmapDeviceBlendEntity* GetBlendEntity() const { return own.entity.get(); }
+    bool TakesFillBitmap() const { return maps.skipFill && maps.fill && !own.plainColour; }
 
     const CIntensityGenerator& GetGenerator() const { return own.generator; }
     pixels::Model              GetModel() const; // in which the target is blended
     Fill::BlendMode            GetBlendMode() const;
     TransparencyKind           GetTransparencyKind() const { return own.transparencyKind; }
+    SpanFormat GetSpanFormat() const;
     BYTE                       GetFlatOpacity() const { return own.flatOpacity; }
     bool                       IsPlainColour() const { return own.plainColour; } // solid and without alpha
     DWORD                      GetPlainColour() const { return own.colour; }     // as a pixel
@@ -85,11 +119,22 @@ protected:
     FillDrawing DescribeFill(const T2DLtGeneral&, const CRect& logicalBox) const;
 
 private:
+    Kernel::CPtr<CBitmap> CreateMap(SpanFormat, bool withPlane) const;
+    bool PaintMap(Kernel::CPtr<CBitmap>& map, const CFill*, const FillDrawing&, SpanFormat);
+
+    struct Maps {
+        Kernel::CPtr<CBitmap> fill, transparency, paper, clip;
+        std::optional<CPoint> fillOrigin;
+        bool skipFill = false;
+    } maps;
+
     // What an assignment copies beside the state
     struct Own {
-        Kernel::CPtr<CBitmap> bitmap, alpha, background, alphaBackground, transparencyMask, fillBitmap;
+        Kernel::CPtr<CBitmap> bitmap, alpha, background, alphaBackground, transparencyMask;
         CPoint                backgroundOffset{-1, -1};
-        CPoint                fillOrigin;
+        CRect blendingRect, clippingRect;
+
+        Kernel::CPtr<CBitmapDeviceBlendEntity> entity;
 
         bool             plainColour      = false;
         DWORD            colour           = 0;

@@ -1,12 +1,11 @@
 #include "src/devices/BitmapDevice.h"
-#include "src/colour/DrawMode.h"
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Pen.h"
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/devices/MapSource.h"
-#include "src/fills/Fill.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/strokes/BrushEdge.h"
 
 #include <algorithm>
@@ -63,13 +62,13 @@ Texture::CPolygon PlacePicture(const CRect& rect, const T2DLtGeneral& toDevice, 
 class CBitmapDevice::Preparation {
 public:
     Preparation(CBitmapDevice& device, bool readsPicture)
-        : thread(device.blenderThread),
-          queues(thread && thread->IsQueueing() && !readsPicture && !ReadsPicture(device.state.fill) &&
-                 !ReadsPicture(device.state.transparency) && !ReadsPicture(device.state.paperTexture)),
+        : thread(device.blenderThread), kept(device.GetBlendEntity()),
+          queues(!kept && thread && thread->IsQueueing() && !readsPicture && !device.TakesFillBitmap() &&
+                 !ReadsPicture(device.state.fill) && !ReadsPicture(device.state.transparency) &&
+                 !ReadsPicture(device.state.paperTexture)),
           entity(queues ? thread->GetFreeEntity() : device.entity), content(entity.content) {}
 
     Preparation(const Preparation&) = delete;
-
     ~Preparation() {
         if (!handedOver)
             content = {};
@@ -81,15 +80,20 @@ public:
         if (queues) {
             handedOver = true;
             thread->AddEntity();
-            return;
+        } else if (!kept) {
+            if (thread)
+                thread->WaitUntilFinished();
+            entity.Blend();
+        } else if (kept->GetArea().IsRectEmpty()) {
+            *kept = entity;
+        } else {
+            kept->later.push_back(Kernel::MakePtr<CBitmapDeviceBlendEntity>(entity));
         }
-        if (thread)
-            thread->WaitUntilFinished();
-        entity.Blend();
     }
 
 private:
     CBitmapDeviceBlenderThread* const thread;
+    CBitmapDeviceBlendEntity* const   kept;
     const bool                        queues;
     bool                              handedOver = false;
 
@@ -137,10 +141,19 @@ bool CBitmapDevice::BlendColourEdge(const BrushEdge& edge) {
     const LineBitmap colours = edge.Paint(state.currentTransform, area);
     if (!colours)
         return true;
-    if (state.drawMode)
-        state.drawMode->Process(colours.bitmap.get(), GetColourTransform(), nullptr);
     colours.Fade(state.fill && state.fill->IsSolid() ? state.fill->GetAlpha() : 255);
-    return BlendBitmapAsPoly(colours.bitmap.get(), colours.rect, Texture::Smooth);
+
+    // As a picture, so that all that changes colours reaches it, as it does the colours of a line
+    CFillBitmap picture;
+    picture.SetControlsForNonTiling(colours.rect);
+    picture.SetBitmapForFill(colours.bitmap);
+    picture.SetShade(state.shade);
+    FillDrawing drawing            = DescribeFill({}, {});
+    drawing.transparencyAttributes = nullptr;
+    drawing.smooth                 = false;
+    drawing.filter                 = FilterType::Nearest;
+    drawing.realBBox               = colours.rect;
+    return BlendPixels(colours.rect, picture.Prepare(drawing, GetSpanFormat(), colours.rect));
 }
 
 bool CBitmapDevice::FillPolygons(const T2DArrayPoint& points, const CArray<int>& counts) {
@@ -209,20 +222,26 @@ bool CBitmapDevice::BlendBitmapAsPoly(const CBitmap* source, const CRect& rect, 
     if (source->GetBitsPerPixel() != 32 && source->GetIteratorType() != pixels::Layout::Cmyka40)
         return false;
 
+    const CRect used = Intersection(source->GetClipRect(), CRect(CPoint(), source->Size()));
+    return BlendPixels(Intersection(rect, CRect(rect.TopLeft(), used.Size())),
+                       std::make_unique<MapSource>(*source, rect.TopLeft() - CSize(used.left, used.top),
+                                                   GetModel(), GetColourTransform()));
+}
+
+// Colours with their alpha, all over a rectangle of the target
+bool CBitmapDevice::BlendPixels(const CRect& rect, std::unique_ptr<SpanSource> colours) {
     Preparation picture(*this, true);
     Content&    content = picture.content;
-    if (!PrepareTarget(content))
+    if (!colours || !PrepareTarget(content))
         return false;
     PrepareClipAreas(content);
-    const CRect used = Intersection(source->GetClipRect(), CRect(CPoint(), source->Size()));
-    content.area     = Intersection(Intersection(content.area, rect), CRect(rect.TopLeft(), used.Size()));
+    content.area = Intersection(content.area, rect);
     if (content.area.IsRectEmpty())
         return true;
 
     GetGenerator().Rasterize(picture.entity.outline, content.area, T2DArrayPoint(content.area, false),
                              std::array{4}, {}, TagDrawQuality::Normal);
-    content.fill          = std::make_unique<MapSource>(*source, rect.TopLeft() - CSize(used.left, used.top),
-                                               GetModel(), GetColourTransform());
+    content.fill = std::move(colours);
     content.paper.squared = true;
     if (!PreparePaper(content) || !PrepareBlender(content, {.solid = false, .fillAlpha = true}))
         return false;
@@ -247,7 +266,7 @@ void CBitmapDevice::BlendBitmap(const CBitmap* source, const CRect& rect, Textur
     content.area = Intersection(content.area, state.currentTransform.ApplyToMaxRect(rect));
 
     const float opacity = float(RoundHalfUp(GetFlatOpacity() * 100 / 255.0)) / 100; // whole per cents
-    content.picture = std::make_unique<CBitmapDeviceBlendEntity::Picture>(CBitmapDeviceBlendEntity::Picture{
+    content.picture = std::make_shared<CBitmapDeviceBlendEntity::Picture>(CBitmapDeviceBlendEntity::Picture{
         source->GetSourceView(),
         PlacePicture(rect, state.currentTransform, opacity),
         {.sampler = sampler, .smoothEdges = state.currentTransform.IsRotateOrShear(), .opaqueTarget = true}});

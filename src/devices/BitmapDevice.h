@@ -8,6 +8,7 @@ namespace TovixGDI {
 
 class BrushEdge;
 class CBitmapDeviceBlenderThread;
+struct TextRun;
 
 // The device of a bitmap render context. Each shape, picture or text becomes an entity, which is blended at
 // once or queued. Lack of memory throws.
@@ -39,10 +40,11 @@ public:
 
 private:
     class Preparation;
-    struct TextRun;
 
     bool BlendCovers(Plane covers, const T2DLtGeneral& fillTransform, const CRect& logicalBox,
                      bool squaredPaper, Plane mask = {});
+
+    bool BlendPixels(const CRect&, std::unique_ptr<SpanSource>);
 
     bool FillPolygons(const T2DArrayPoint&, const CArray<int>& counts);
     bool FillWithInkEdge(const T2DArrayPoint&, const CArray<int>& counts, const BrushEdge&);

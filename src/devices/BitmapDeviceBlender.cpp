@@ -2,10 +2,13 @@
 
 #include "src/devices/BitmapRC.h"
 
+#include <utility>
+
 namespace TovixGDI {
 namespace {
 
 constexpr size_t  mostQueued      = 1024;
+constexpr size_t  mostGuests = 64; // whose masks are not counted
 constexpr int64_t mostQueuedBytes = 32 << 20; // in each of the two queues
 constexpr int     stripeHeight    = 64;
 
@@ -23,23 +26,41 @@ int64_t BytesHeld(const CBitmapDeviceBlendEntity::Content& content, const ClipMa
 CBitmapDeviceBlenderThread::CBitmapDeviceBlenderThread(int workers, std::function<void()> onFailure)
     : workers(workers), onFailure(std::move(onFailure)) {}
 
-CBitmapDeviceBlendEntity& CBitmapDeviceBlenderThread::GetFreeEntity() {
+Kernel::CPtr<CBitmapDeviceBlendEntity>& CBitmapDeviceBlenderThread::GetFreePlace() {
     if (filling.count == filling.entities.size()) {
         filling.areas.resize(filling.count + 1);
-        filling.entities.push_back(std::make_unique<CBitmapDeviceBlendEntity>());
+        filling.entities.emplace_back();
     }
-    return *filling.entities[filling.count];
+    return filling.entities[filling.count];
+}
+
+CBitmapDeviceBlendEntity& CBitmapDeviceBlenderThread::GetFreeEntity() {
+    auto& entity = GetFreePlace();
+    if (!entity)
+        entity = Kernel::MakePtr<CBitmapDeviceBlendEntity>();
+    return *entity;
 }
 
 void CBitmapDeviceBlenderThread::AddEntity() {
-    const auto&    content = GetFreeEntity().content;
-    const ClipMap* clipBefore =
-        filling.count > 0 ? filling.entities[filling.count - 1]->content.clip.get() : nullptr;
-    filling.bytes += BytesHeld(content, clipBefore);
+    const auto& content = GetFreeEntity().content;
+    filling.bytes += BytesHeld(content, std::exchange(filling.lastClip, content.clip.get()));
     filling.areas[filling.count] = content.area;
     filling.all.UnionRect(filling.all, content.area);
-    if (++filling.count == mostQueued || filling.bytes > mostQueuedBytes)
+    if (++filling.count >= mostQueued || filling.bytes > mostQueuedBytes)
         StartBlending();
+}
+
+// Room is made first, for this one cannot be waited for yet.
+void CBitmapDeviceBlenderThread::AddEntity(Kernel::CPtr<CBitmapDeviceBlendEntity> entity,
+                                           std::function<bool()>                  await) {
+    if (!entity)
+        return;
+    if (filling.guests.size() == mostGuests)
+        StartBlending();
+    auto& place = GetFreePlace();
+    filling.guests.push_back({filling.count, std::move(await)});
+    place = std::move(entity);
+    ++filling.count;
 }
 
 void CBitmapDeviceBlenderThread::BlendStripes() {
@@ -59,6 +80,11 @@ void CBitmapDeviceBlenderThread::StartBlending() {
     FinishBlending();
     if (filling.count == 0)
         return;
+    for (const auto& [place, await] : filling.guests) {
+        failed |= await && !await();
+        filling.areas[place] = filling.entities[place]->GetArea();
+        filling.all.UnionRect(filling.all, filling.areas[place]);
+    }
     std::swap(filling, blending);
     nextStripe = 0;
     try {
@@ -76,20 +102,28 @@ void CBitmapDeviceBlenderThread::FinishBlending() {
         failed = true;
     }
     loop.reset();
+    for (const Guest& guest : blending.guests)
+        blending.entities[guest.place] = nullptr;
     for (size_t i = 0; i < blending.count; ++i)
-        blending.entities[i]->content = {};
+        if (blending.entities[i])
+            blending.entities[i]->content = {};
+    blending.guests.clear();
     blending.all   = {};
     blending.count = 0;
     blending.bytes = 0;
+    blending.lastClip = nullptr;
 }
 
-void CBitmapDeviceBlenderThread::WaitUntilFinished() {
+bool CBitmapDeviceBlenderThread::WaitUntilFinished() {
     if (IsIdle())
-        return;
+        return true;
     StartBlending();
     FinishBlending();
-    if (std::exchange(failed, false))
+    if (!std::exchange(failed, false))
+        return true;
+    if (onFailure)
         onFailure();
+    return false;
 }
 
 void CBitmapDeviceBlenderThread::Hold(bool hold) {
@@ -100,7 +134,7 @@ void CBitmapDeviceBlenderThread::Hold(bool hold) {
 CBitmapDeviceBlenderThreadSession::CBitmapDeviceBlenderThreadSession(CBitmapDeviceBlenderThread* blender)
     : blender(blender) {
     if (blender)
-        ++blender->sessions;
+        blender->Start();
 }
 
 CBitmapDeviceBlenderThreadSession::CBitmapDeviceBlenderThreadSession(CBitmapRC* context)
@@ -109,7 +143,7 @@ CBitmapDeviceBlenderThreadSession::CBitmapDeviceBlenderThreadSession(CBitmapRC* 
 CBitmapDeviceBlenderThreadSession::~CBitmapDeviceBlenderThreadSession() {
     if (!blender)
         return;
-    --blender->sessions;
+    blender->Abort();
     blender->WaitUntilFinished();
 }
 

@@ -7,34 +7,26 @@
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/render/DeviceSessions.h"
 #include "src/text/Text.h"
+#include "src/text/TextRun.h"
 
 namespace TovixGDI {
 
-struct CBitmapDevice::TextRun {
-    CPoint             position;
-    const CString&     text;
-    const CWordArray*  glyphs;
-    const CDWordArray* advances;
-    const CRect&       rect;
-    bool               ansi;
-
-    // block(left, right) for each word; glyphs are one word
-    template <class Block>
-    void ForEachWord(Block block) const {
-        const size_t count = glyphs ? advances->size() : std::min(advances->size(), text.size());
-        int64_t      start = position.x, x = position.x;
-        for (size_t i = 0; i <= count; ++i) {
-            const bool gap = i == count || (!glyphs && text[i] == u' ');
-            if (gap && x != start)
-                block(Clamp<int>(start), Clamp<int>(x));
-            x += i < count ? int32_t((*advances)[i]) : 0;
-            if (gap)
-                start = x;
-        }
-    }
-};
-
 namespace {
+
+// block(left, right) for each word; glyphs are one word
+template <class Block>
+void ForEachWord(const TextRun& run, Block block) {
+    const size_t count = run.glyphs ? run.advances->size() : std::min(run.advances->size(), run.text.size());
+    int64_t      start = run.origin.x, x = run.origin.x;
+    for (size_t i = 0; i <= count; ++i) {
+        const bool gap = i == count || (!run.glyphs && run.text[i] == u' ');
+        if (gap && x != start)
+            block(Clamp<int>(start), Clamp<int>(x));
+        x += i < count ? int32_t((*run.advances)[i]) : 0;
+        if (gap)
+            start = x;
+    }
+}
 
 constexpr double tallestTinyText = 3; // pixels
 
@@ -58,7 +50,7 @@ bool CBitmapDevice::ProcessTextOut(CPoint position, const CString& text, const C
         return true;
 
     const TextRun run{position, text, glyphs, advances, rect, ansi};
-    if (!CanProcessTextOutDirect(rect))
+    if (GetBlendEntity() || !CanProcessTextOutDirect(rect))
         return DrawTextToBitmap(run, area);
     DrawTextDirect(run, area, area != whole);
     return true;
@@ -76,7 +68,7 @@ void CBitmapDevice::DrawText(CDC& dc, const T2DLtGeneral& toDC, const TextRun& r
 
         const CDeviceBrushSession brush(&dc, &light);
         const CDevicePenSession   noPen(&dc, NULL_PEN);
-        run.ForEachWord([&](int left, int right) {
+        ForEachWord(run, [&](int left, int right) {
             T2DArrayPoint corners;
             toDC.ApplyTo(&corners, CRect(left, run.rect.top, right, run.rect.bottom));
             dc.Polygon(corners.data(), int(corners.size()));
@@ -86,10 +78,10 @@ void CBitmapDevice::DrawText(CDC& dc, const T2DLtGeneral& toDC, const TextRun& r
 
     CText text(&dc, toDC);
     text.SetDrawAsAnsi(run.ansi);
-    text.SetPosAttribute(toDC.ApplyTo(run.position));
+    text.SetPosAttribute(toDC.ApplyTo(run.origin));
     text.SetTextClippingAttributes(
         state.currentTransform.GetInverse().ApplyToMaxRect(GetBitmap()->GetClipRect()), run.rect,
-        run.position);
+        run.origin);
     text.SetFontAttributes(textFont, state.font, state.textQuality);
     text.SetTextAttributes(run.text, run.glyphs, run.advances);
     text.DrawWithOptionalClipping(clip ? ETO_CLIPPED : 0, clip);

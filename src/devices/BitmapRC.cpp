@@ -11,6 +11,9 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
+#include "src/devices/DeviceThread.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 namespace {
@@ -102,6 +105,7 @@ CBitmapDevice* CBitmapRC::GetBitmapDevice() { return dynamic_cast<CBitmapDevice*
 
 void CBitmapRC::Destroy() {
     FinishQueuedDrawing();
+    deviceThreads.clear(); // their devices hold the bitmap
     while (!savedClips.empty())
         CBitmapRC::PopClipArea();
 
@@ -231,6 +235,32 @@ double CBitmapRC::GetWarpAccuracy() const { return GetInverseTransform().ApplyTo
 void CBitmapRC::FinishQueuedDrawing() const {
     if (blenderThread)
         blenderThread->WaitUntilFinished();
+}
+
+CDeviceThread* CBitmapRC::GetDeviceThread() {
+    CBitmapDevice* const device = GetBitmapDevice();
+    if (!device || !blenderThread || synchronousRenders > 0)
+        return nullptr;
+
+    // The one that has been at work longest comes first.
+    auto free = std::ranges::find_if(deviceThreads, &CDeviceThread::IsInactive);
+    if (free == deviceThreads.end() && std::ssize(deviceThreads) < blenderThread->GetWorkerCount())
+        free = deviceThreads.insert(free, std::make_unique<CDeviceThread>());
+    else if (free == deviceThreads.end())
+        free = deviceThreads.begin();
+    std::rotate(free, free + 1, deviceThreads.end());
+
+    CDeviceThread* const thread = deviceThreads.back().get();
+    if (!thread->Finish())
+        OnError(RcError::DrawingFailed);
+    if (!thread->SetFromDevice(device))
+        return nullptr;
+    device->SetTransparencyMaskBitmap(nullptr); // it is for the next shape, which is the thread's
+
+    const auto entity = Kernel::MakePtr<CBitmapDeviceBlendEntity>();
+    blenderThread->AddEntity(entity, [thread] { return thread->Finish(); });
+    thread->SetDeviceEntity(entity);
+    return thread;
 }
 
 int CBitmapRC::ForceSynchronousRender() {

@@ -9,6 +9,7 @@ namespace TovixGDI {
 class CBitmapDevice;
 class CBitmapDeviceBlenderThread;
 class CCMYKBitmap;
+class CDeviceThread;
 class CFillBitmap;
 class CLtBitmap;
 
@@ -81,9 +82,14 @@ public:
 
     // ---- Threads
 
-    CBitmapDeviceBlenderThread* GetDeviceBlenderThread() {
-        return blenderThread.get();
-    } // null with one thread
+    // Null with one thread
+    CBitmapDeviceBlenderThread* GetDeviceBlenderThread() { return blenderThread.get(); }
+
+    // A free one, with a copy of the device as it is now. Its next job is blended at this place in the order
+    // of drawing, and must be set before anything else is drawn. Null, also while rendering is synchronous:
+    // draw on the device itself.
+    CDeviceThread* GetDeviceThread();
+
     int ForceSynchronousRender() override;
     int ReleaseSynchronousRender() override;
 
@@ -105,6 +111,11 @@ public:
     void ProcessBitmap(const CBitmap*, const CRect&, Texture::SourceSampler);
     void ProcessBitmap(const CBitmap*, COutlineGenerator*);
 
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
+    void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                      int options) override;
+
 protected:
     virtual std::unique_ptr<CBitmapDevice> NewBitmapDevice() const;
 
@@ -122,10 +133,6 @@ protected:
                               const CString& name) override;
     void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
 
-    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
-                                int options) override;
-    void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
-                                      int options) override;
 
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
@@ -133,6 +140,9 @@ protected:
 
     std::optional<CRect> GetAreaInSight() const override;
     double               GetWarpAccuracy() const override;
+
+    bool StartLineEndExists() const; // of the current pen
+    bool FinishLineEndExists() const;
 
     CBitmapDevice* GetBitmapDevice();
     void           FinishQueuedDrawing() const;
@@ -152,6 +162,7 @@ private:
     void                 Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     bool                 IsOutOfSight(const CRect& boxOfPath) const;
     std::optional<CRect> GetCurveClip() const;
+    std::optional<double> GetPenReach() const;
 
     bool                   ShowsPictureBoxes() const;
     Texture::SourceSampler GetSampler() const;
@@ -171,6 +182,7 @@ private:
     // For each clip area, what SaveDC answered on the bitmap's and the alpha plane's device contexts; or 0
     std::vector<std::array<int, 2>> savedClips;
 
+    std::vector<std::unique_ptr<CDeviceThread>> deviceThreads; // as many as were needed at once
     std::unique_ptr<CBitmapDeviceBlenderThread> blenderThread;
     int                                         synchronousRenders = 0;
 };

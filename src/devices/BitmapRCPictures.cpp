@@ -77,8 +77,9 @@ void CBitmapRC::ProcessBitmap(const CBitmap* picture, const CRect& rect, Texture
 
 void CBitmapRC::ProcessBitmap(const CBitmap* picture, COutlineGenerator* outline) {
     CRect bounds;
-    if (GetDevice() && outline && outline->GetBounds(bounds))
-        GetDevice()->BlendBitmapAsPoly(picture, bounds, GetSampler());
+    if (GetDevice() && outline && outline->GetBounds(bounds) && !bounds.IsRectEmpty() &&
+        !GetDevice()->BlendBitmapAsPoly(picture, bounds, GetSampler()))
+        OnError(RcError::DrawingFailed);
 }
 
 void CBitmapRC::DoDrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline) {
@@ -137,7 +138,10 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
     CBitmapDevice&     device = *GetBitmapDevice();
     const CGDIBrush&   brush  = *CurrentBrush();
     const PaintSession paint(device, &fill, brush.GetTransparency(), CurrentEdge());
-    const AtScopeEnd   forgetMap([&] { device.SetFillBitmap(nullptr); });
+    const AtScopeEnd   forgetMap([&] {
+        device.SetFillBitmap(nullptr);
+        device.SetSkipFillCreate(false);
+    });
 
     if (GetRCFlag(RC_Flags::RecolourBitmaps) && !brush.IsNone()) {
         CRect area = GetCurrentTransform().ApplyToMaxRect(rect);
@@ -149,6 +153,7 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
         if (colours && light) {
             Blend32Fill32Bitmap(*colours, *light, brush.GetFill()->GetHSLForBitmaps());
             device.SetFillBitmap(colours, area.TopLeft());
+            device.SetSkipFillCreate();
         }
     }
     draw();

@@ -33,18 +33,24 @@ std::optional<CRect> CBitmapRC::GetAreaInSight() const {
     return toDevice.GetInverse().ApplyToMaxRect(pixels);
 }
 
+bool CBitmapRC::StartLineEndExists() const { return LineStyle()->GetStartLineEnd() != LineEnd::None; }
+bool CBitmapRC::FinishLineEndExists() const { return LineStyle()->GetFinishLineEnd() != LineEnd::None; }
+
 // Only plain lines are known to stay near their path.
+std::optional<double> CBitmapRC::GetPenReach() const {
+    if (!IsValidPen())
+        return 0;
+    const CLineStyle& style = *LineStyle();
+    if (StartLineEndExists() || FinishLineEndExists() || !style.IsSolid() || style.HasValidPressureProfile())
+        return std::nullopt;
+    return style.GetReach() + std::abs(style.GetOffset());
+}
+
 bool CBitmapRC::IsOutOfSight(const CRect& boxOfPath) const {
-    double reach = 0;
-    if (IsValidPen()) {
-        const CLineStyle& style = *CurrentPen()->GetLineStyle();
-        if (CurrentPen()->HasLineEnds() || !style.IsSolid() || style.HasValidPressureProfile())
-            return false;
-        reach = style.GetReach() + std::abs(style.GetOffset());
-    }
-    const std::optional<CRect> sight = IsValidEdge() ? std::nullopt : GetAreaInSight();
-    return sight && (boxOfPath.right + reach < sight->left || boxOfPath.left - reach > sight->right ||
-                     boxOfPath.bottom + reach < sight->top || boxOfPath.top - reach > sight->bottom);
+    const std::optional<double> reach = GetPenReach();
+    const std::optional<CRect> sight = !reach || IsValidEdge() ? std::nullopt : GetAreaInSight();
+    return sight && (boxOfPath.right + *reach < sight->left || boxOfPath.left - *reach > sight->right ||
+                     boxOfPath.bottom + *reach < sight->top || boxOfPath.top - *reach > sight->bottom);
 }
 
 double CBitmapRC::GetExpandCurveFlatness() const {
@@ -53,16 +59,12 @@ double CBitmapRC::GetExpandCurveFlatness() const {
 
 // Outside this logical box, curves need not be followed closely.
 std::optional<CRect> CBitmapRC::GetCurveClip() const {
-    if (!GetMeshStack().IsEmpty() || IsValidEdge())
+    const std::optional<double> reach = GetPenReach();
+    if (!reach || !GetMeshStack().IsEmpty() || IsValidEdge())
         return std::nullopt;
     CRect clip = GetInverseTransform().ApplyToMaxRect(GetDeviceClipRect());
-    if (IsValidPen()) {
-        const CLineStyle& style = *CurrentPen()->GetLineStyle();
-        if (CurrentPen()->HasLineEnds() || !style.IsSolid() || style.HasValidPressureProfile())
-            return std::nullopt;
-        const int reach = ToInt(std::ceil(style.GetReach() + std::abs(style.GetOffset())));
-        clip.InflateRect(reach, reach);
-    }
+    const int margin = ToInt(std::ceil(*reach));
+    clip.InflateRect(margin, margin);
     return clip.IsRectEmpty() ? std::nullopt : std::optional(clip);
 }
 

@@ -103,6 +103,16 @@ void ScreenByGrey(BYTE* pixel, const BYTE* fill) {
 
 int RGBToGrey(BYTE red, BYTE green, BYTE blue) { return (WeighRgb(RGB(red, green, blue)) + 50) / 100; }
 
+void MakeColourRamp(DWORD* table, COLORREF colour) { MakeColourRampKYMC(table, colour & 0xFFFFFF); }
+
+void MakeColourRampKYMC(DWORD* table, DWORD inks) {
+    for (int i = 0; table && i < 256; ++i) {
+        table[i] = 0;
+        for (int shift = 0; shift < 32; shift += 8)
+            table[i] |= DWORD(Floor255(int(inks >> shift & 255) * i)) << shift;
+    }
+}
+
 DWORD GetPixelWord(const CColour& colour, pixels::Model model, const CGDIColourTransform* transform) {
     if (model == pixels::Model::Cmyk)
         return ReverseInks(colour.GetKYMC(transform));

@@ -47,6 +47,10 @@ void Blend32Fill32Bitmap(CBitmap& target, const CBitmap& fill, bool byLightness)
 
 int RGBToGrey(BYTE red, BYTE green, BYTE blue);
 
+// Entry i of 256 is the colour times i / 255, each channel in its place. Null: nothing is written.
+void MakeColourRamp(DWORD* table, COLORREF); // the top bytes are 0
+void MakeColourRampKYMC(DWORD* table, DWORD inks);
+
 // A colour as a pixel of that model holds it; RGB pixels are opaque.
 DWORD GetPixelWord(const CColour&, pixels::Model, const CGDIColourTransform*);
 

@@ -161,8 +161,15 @@ void DrawPicture(const CBitmapDeviceBlendEntity::Picture& picture, const Plane& 
 
 } // namespace
 
+CRect CBitmapDeviceBlendEntity::GetArea() const {
+    CRect all = content.area;
+    for (const auto& entity : later)
+        all.UnionRect(all, entity->GetArea());
+    return all;
+}
+
 void CBitmapDeviceBlendEntity::Blend() const {
-    const CRect& area = content.area;
+    const CRect area = GetArea();
     ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
         Blend(CRect(area.left, area.top + top, area.right, area.top + bottom));
     });
@@ -182,6 +189,8 @@ void CBitmapDeviceBlendEntity::Blend(const CRect& part) const {
         blendWithin(content.area);
     for (const CRect& rect : content.clipRects)
         blendWithin(Intersection(rect, content.area));
+    for (const auto& entity : later)
+        entity->Blend(part);
 }
 
 // Targets of other depths than 32 bits

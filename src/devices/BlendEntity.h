@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/objects/Object.h"
+#include "platform/objects/RefCount.h"
 #include "platform/raster/Rasterizer.h"
 #include "platform/raster/Texture.h"
 #include "src/devices/ClipMap.h"
@@ -17,7 +19,7 @@ struct BlendTarget {
 };
 
 struct PaperTexture {
-    std::unique_ptr<SpanSource> source;
+    std::shared_ptr<const SpanSource> source;
     bool                        opaque  = false; // else it lets the paint through only where it is high
     bool                        squared = false; // a transparent paper is multiplied in twice
     BYTE                        opacity = 255;
@@ -27,7 +29,7 @@ struct PaperTexture {
 // while it waits, and any number of threads may blend different parts of it.
 //
 // The covers go span by span through the sources into the target: nothing is the size of the whole shape.
-class CBitmapDeviceBlendEntity {
+class CBitmapDeviceBlendEntity : public CObject, public Kernel::CRefCount {
 public:
     struct Picture {
         pixels::View      source;
@@ -46,15 +48,20 @@ public:
 
         std::shared_ptr<const ClipMap> clip;
         PaperTexture                   paper;
-        std::unique_ptr<SpanSource>    fill;         // null: the rule's colour
-        std::unique_ptr<SpanSource>    transparency; // null: the rule's opacity
+        std::shared_ptr<const SpanSource>    fill;         // null: the rule's colour
+        std::shared_ptr<const SpanSource>    transparency; // null: the rule's opacity
         RowBlender                     blender;
 
-        std::unique_ptr<Picture> picture; // in place of all from the covers on
+        std::shared_ptr<const Picture> picture; // in place of all from the covers on
     };
 
     Rasterizer outline;
     Content    content;
+
+    // What was drawn afterwards into the same entity, as a shape's edge is
+    std::vector<Kernel::CPtr<CBitmapDeviceBlendEntity>> later;
+
+    CRect GetArea() const; // of all
 
     void Blend() const; // in bands, if it is large
     void Blend(const CRect& part) const;
@@ -62,6 +69,15 @@ public:
 private:
     void BlendThroughCopy(const CRect& part) const;
     void BlendInto(const BlendTarget&, const CRect& part) const;
+};
+
+class CBitmapDeviceBlender : public CObject, public Kernel::CRefCount {
+public:
+    // At once. The job that prepares it must have ended.
+    void BlendEntity(const Kernel::CPtr<CBitmapDeviceBlendEntity>& entity) const {
+        if (entity)
+            entity->Blend();
+    }
 };
 
 } // namespace TovixGDI

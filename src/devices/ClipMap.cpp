@@ -57,6 +57,19 @@ ClipMap::ClipMap(std::shared_ptr<const ClipArea> top, const Conditions& conditio
         AddSharpArea();
 }
 
+void ClipMap::Render(const Plane& mask) const {
+    const CRect part = Intersection(mask.rect, bounds);
+    if (part.IsRectEmpty())
+        return;
+    if (sharp)
+        sharp->Render(part, mask.At(part.left, part.top), mask.view.pitch);
+    for (int y = part.top; feathered && y < part.bottom; ++y)
+        if (sharp)
+            rows::Multiply(mask.At(part.left, y), feathered.At(part.left, y), part.Width());
+        else
+            std::copy_n(feathered.At(part.left, y), part.Width(), mask.At(part.left, y));
+}
+
 void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip, TagDrawQuality quality,
                         double gamma) const {
     CIntensityGenerator generator;

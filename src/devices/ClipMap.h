@@ -35,6 +35,8 @@ public:
 
     const CRect& GetBounds() const { return bounds; } // inside the feathered part, if there is one
 
+    void Render(const Plane& cleared) const; // that product, in 8 bits
+
 private:
     void AddSharpArea();
     void AddSoftArea(int feather, const BrushEdge&); // one or the other, or both

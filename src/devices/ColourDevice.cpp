@@ -40,13 +40,11 @@ bool CColourDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& 
     PrepareClipAreas(content);
     if (!content.area.PtInRect(pickPoint))
         return true;
-    if (const Coverage* const sharp = content.clip ? content.clip->GetSharpPart() : nullptr) {
-        BYTE through = 0;
-        sharp->Render(pixel, &through, 1);
-        rows::Multiply(&cover, &through, 1);
+    if (content.clip) {
+        const Plane through(pixel);
+        content.clip->Render(through);
+        rows::Multiply(&cover, through.view.bits, 1);
     }
-    if (content.clip && content.clip->GetFeatheredPart())
-        rows::Multiply(&cover, content.clip->GetFeatheredPart().At(pickPoint.x, pickPoint.y), 1);
     return PickColour(cover, points.GetBBox());
 }
 

@@ -253,14 +253,18 @@ void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& aft
     const Side   inside  = turn > 0 ? Side::Inner : Side::Outer;
     const Side   outside = turn > 0 ? Side::Outer : Side::Inner;
     const auto   miter   = [&](Side side) {
-        // Nudged, lest a miter that is whole but for its last digit lose a unit by truncation
-        return mean * ((side == Side::Inner ? innerWidth : -outerWidth) / meanSquared * (1 + 1e-12));
+        return mean * ((side == Side::Inner ? innerWidth : -outerWidth) / meanSquared);
+    };
+    // Nudged, lest a miter that is whole but for its last digit lose a unit by truncation. A line of less than
+    // two units would lose all its width: its corners are rounded as its edges are.
+    const auto tip = [&](Step step) {
+        return std::abs(width) < 2 ? step.From(corner) : Truncated(corner, step * (1 + 1e-12));
     };
 
     // Where the edges do not cross within both segments they pivot on the corner, which winding hides.
     const Step crossing = miter(inside);
     if ((before.step + crossing).Dot(before.step) > 0 && (after.step - crossing).Dot(after.step) > 0) {
-        Add(inside, Truncated(corner, crossing));
+        Add(inside, tip(crossing));
     } else {
         Add(inside, before.End(inside));
         Add(inside, corner);
@@ -272,7 +276,7 @@ void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& aft
         Add(outside, before.End(outside));
         Add(outside, after.Start(outside));
     } else {
-        Add(outside, Truncated(corner, miter(outside)));
+        Add(outside, tip(miter(outside)));
     }
 }
 

@@ -21,6 +21,7 @@ CDevice& CDevice::operator=(const CDevice& other) {
     if (this != &other) {
         state    = other.state.Snapshot();
         pageName = other.pageName;
+        deviceThread = nullptr;
     }
     return *this;
 }

@@ -6,6 +6,7 @@
 namespace TovixGDI {
 
 class CBitmap;
+class CDeviceThread;
 class CRenderContext;
 
 // The base of every output. Its render context keeps it up to date, and keeps alive what it is given.
@@ -118,6 +119,10 @@ public:
     virtual void AttachDeviceDC(CDC*);
     CDC*         GetDeviceDC() const { return state.deviceDC; }
 
+    // Only kept for the host, and not passed on by assignment
+    void           SetDeviceThread(CDeviceThread* thread) { deviceThread = thread; }
+    CDeviceThread* GetDeviceThread() const { return deviceThread; }
+
     // Warnings for the user, each once, led by the page's name
     virtual void        SetPageName(const CString&);
     void                OutputWarning(const CString&) const;
@@ -133,6 +138,7 @@ protected:
 private:
     CString              pageName;
     mutable CStringArray warnings;
+    CDeviceThread* deviceThread = nullptr;
 };
 
 // Takes all state and draws nothing

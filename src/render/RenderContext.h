@@ -135,6 +135,11 @@ public:
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
     void PlayMetaFile(const CGDIMetafile*, const CRect&, const CString& name = {}, int options = 0);
 
+    // The step of those that plays: it neither clips nor counts as one object. The second goes straight onto a
+    // device context. Kinds that have no use for metafiles do nothing.
+    virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
+    virtual void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
+
     // For printers
     virtual void OutputFileDirect(const CString& file, bool, int32_t, int32_t, const CRect&, const CRect&);
     virtual void OutputDataDirect(const char* data, int32_t length, const CRect&, const CRect&);
@@ -317,11 +322,8 @@ protected:
     virtual void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                                    Texture::CTextureBase*, RC_BorderFlags); // through DoDrawBitmap
 
-    // The rectangle is the clip area by now. The second is for playing straight onto a device context.
-    virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
-    virtual void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
 
-    // For those two: the registered player, or a picture box
+    // For playing a handle: the registered player, or a picture box
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,
                                   CDC* direct);
 
@@ -334,6 +336,9 @@ protected:
                                                bool ansi);
     void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                            const CRect&, bool ansi);
+
+    // The start of the baseline, for a nominal box that is aligned to the point
+    static CPoint GetOffsetForAlignment(CPoint, const CRect& box, unsigned align);
 
     // True for a kind that only ever flattens curves. Text then reaches it through DoPolyPolygon, as
     // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.

@@ -23,6 +23,10 @@ bool OnlyMoves(const T2DLtGeneral& transform) {
 
 } // namespace
 
+CPoint CRenderContext::GetOffsetForAlignment(CPoint point, const CRect& box, unsigned align) {
+    return GetTextOrigin(point, box, align);
+}
+
 // By a generous box, whatever the alignment: no glyph reaches three font heights from its baseline.
 bool CRenderContext::IsTextOutOfSight(CPoint point, size_t length, const CDWordArray* advances) const {
     const CGDIFont& font = *CurrentFont();
@@ -56,7 +60,7 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align,
         const CRect  box    = NeedsNominalBox(text, nullptr, align)
                                   ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
                                   : CRect();
-        const CPoint origin = GetTextOrigin(point, box, align);
+        const CPoint origin = GetOffsetForAlignment(point, box, align);
         PreProcessTextOut(origin, text, nullptr, nullptr, Moved(box, origin), ansi);
     });
 }
@@ -83,7 +87,7 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArra
                         : CRect();
         box.right = std::max(box.right, SumOfAdvances(advances));
 
-        const CPoint origin = GetTextOrigin(point, box, align);
+        const CPoint origin = GetOffsetForAlignment(point, box, align);
         PreProcessTextOut(origin, text, glyphs, given, clip ? *clip : Moved(box, origin), ansi);
     });
 }
@@ -110,13 +114,13 @@ void CRenderContext::TextOutW(const CRect& rect, const CString& text, unsigned a
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, const CDWordArray& advances,
                                   unsigned align, bool ansi) const {
     const CRect box = CurrentFont()->GetNominalBBox(text, ansi, &advances);
-    return Moved(box, GetTextOrigin(point, box, align));
+    return Moved(box, GetOffsetForAlignment(point, box, align));
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, int wrapWidth, const CString& text, unsigned align,
                                   bool ansi) const {
     const CRect box = CurrentFont()->GetNominalBBox(text, nullptr, wrapWidth, ansi);
-    return Moved(box, GetTextOrigin(point, box, align));
+    return Moved(box, GetOffsetForAlignment(point, box, align));
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, unsigned align, bool ansi) const {
@@ -139,7 +143,8 @@ bool CRenderContext::GetTextMetricsW(TEXTMETRICW& metrics) const {
 
 bool CRenderContext::NeedVectorText(const CString&, const CWordArray*) const {
     const CFill* fill = CurrentBrush()->GetFill();
-    return flags & RC_Flags::VectorText || !OnlyMoves(GetCurrentTransform()) || IsValidPen() ||
+    const bool turned = CurrentFont()->lfEscapement % 3600 != 0; // device text turns only with the transform
+    return flags & RC_Flags::VectorText || turned || !OnlyMoves(GetCurrentTransform()) || IsValidPen() ||
            !fill->IsSolid() || fill->HasAlphaChannel() || GetTopMesh() ||
            (GetDevice() && GetDevice()->HasFeatheredClipArea()) || GetStacks().paperTextures.Top().fill ||
            !std::ranges::all_of(GetStacks().edges, &CGDIPen::IsNone);

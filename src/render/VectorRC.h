@@ -70,6 +70,9 @@ public:
 
     void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
 
+    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
+                                int options) override;
+
     // Marks are no part of a drawing.
     using CRenderContext::SurfaceLine;
     bool SurfaceRectangle(const CRect&) override { return true; }
@@ -86,8 +89,6 @@ protected:
 
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
     void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
-    void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
-                                int options) override;
 
     void   ProcessTextOut(CPoint, const CString&, const CWordArray*, const CDWordArray*, const CRect&,
                           bool) override;
