@@ -170,6 +170,33 @@ TEST(Attributes, ArchivesKeepWhatTheyAlwaysHave) {
     EXPECT_EQ(clip.GetClipRegion(), CClip::GetNull()->GetClipRegion());
 }
 
+TEST(Attributes, KindsStayWhatTheyAreInArchivesAndClones) {
+    // Each kind writes a schema of its own before its base.
+    const auto expectOneMoreWord = [](auto kind, auto base) {
+        auto wanted = Archived([&](CArchive& archive) { base.Serialize(archive); });
+        wanted.insert(wanted.begin(), 4, 0);
+        EXPECT_EQ(Archived([&](CArchive& archive) { kind.Serialize(archive); }), wanted);
+    };
+    const CRGBColour red(RGB(200, 0, 0));
+    expectOneMoreWord(CPenNone(), *CGDIPen::GetNull());
+    expectOneMoreWord(CSurfacePen(CSurfacePen::Dotted, 3, 77), CGDIPen());
+    expectOneMoreWord(CSurfaceBrush(&red), CGDIBrush(&red));
+    expectOneMoreWord(CClipNone(), CClip());
+
+    CPath path;
+    path.LineTo({100, 0});
+    EXPECT_TRUE(ThroughArchive(path)->curves.empty());
+    EXPECT_TRUE(ThroughArchive(CPenNone())->CloneGDI()->IsKindOf(CPenNone::GetThisClass()));
+    EXPECT_TRUE(ThroughArchive(CSurfacePen())->Clone()->IsKindOf(CSurfacePen::GetThisClass()));
+    EXPECT_TRUE(dynamic_cast<CSurfaceBrush&>(*CSurfaceBrush(&red).Clone()).GetCBrush());
+
+    const CGDIBrush brush = EdgedBrush();
+    const auto      deep  = brush.DeepClone();
+    ExpectSamePaint(*deep, brush);
+    EXPECT_TRUE(deep->GetFill() != brush.GetFill() && deep->GetEdge() != brush.GetEdge());
+    EXPECT_EQ(*deep->GetEdge(), *brush.GetEdge());
+}
+
 TEST(Attributes, PropertyTreesKeepEverything) {
     const CGDIBrush brush = ThroughXml(EdgedBrush());
     ExpectSamePaint(brush, EdgedBrush());

@@ -31,7 +31,7 @@ public:
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray*) const override { return fonts; }
     bool ProcessTextOut(CPoint origin, const CString& text, const CWordArray*, const CDWordArray*,
                         const CRect&, bool) override {
-        return sheet.DrawText(*GetFont(), origin, text, GetCurrentTransform());
+        return writes && sheet.DrawText(*GetFont(), origin, text, GetCurrentTransform());
     }
 
     bool PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) override {
@@ -81,7 +81,7 @@ public:
 
     CairoSheet&       sheet;
     const bool        inks;
-    bool              fonts = sheet.takesEverything;
+    bool              fonts = sheet.takesEverything, writes = true;
     std::vector<bool> soft;
     CStringArray      names; // of the pictures
 };

@@ -8,8 +8,14 @@
 #include "src/render/DrawingSessions.h"
 #include "tests/composite/CairoContext.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/LineKinds.h"
+#include "src/lines/OutlineGenerator.h"
+#include "src/colour/RGBColour.h"
+#include "src/fills/pictures/FillBitmap.h"
 
 #include <gtest/gtest.h>
+
+#include <array>
 
 namespace {
 
@@ -89,6 +95,113 @@ TEST(CompositeRC, MeshesAdjustmentsAndSoftClipsReachTheBitmaps) {
     ExpectAsDrawnDirectly(page, "state");
 }
 
+TEST(CompositeRC, EffectsThatNoDeviceHasSurviveInBitmapsAndBands) {
+    const auto ramp = [](const CRect& box) {
+        return CGDIBrush::CreateLinearFillBrush(box, RGB(255, 0, 0), RGB(0, 200, 0));
+    };
+    const auto stripes = MixedPage::MakePicture(24);
+    const auto fur     = MakeInkStroke(14'000);
+    fur->SetAddInner(false);
+    CWarpMesh arch;
+    arch.SetFromT2DEnvelopeStyle(1);
+    arch.SetSrcBBox({280'000, 180'000, 380'000, 270'000});
+
+    Page page([&](CRenderContext& context) {
+        const auto at = [](int column, int row) {
+            return CRect(CPoint(25'000 + 92'000 * column, 25'000 + 85'000 * row), CSize(66'000, 56'000));
+        };
+        const auto zigzag = [](const CRect& box) {
+            return T2DArrayPoint(std::array{box.TopLeft(), CPoint(box.right, box.top), box.BottomRight()}.data(), 3);
+        };
+        const CBrushSession blue(&context, RGB(0, 0, 200));
+        {
+            const CEdgeSession edge(&context, CFillSolid::GetStockBlack(), fur.get());
+            context.Rectangle(at(0, 0));
+        }
+        for (int column = 1; const auto& line : {MakeSwellingLine(16'000), Kernel::CPtr<CLineStyle>(MakeInkStroke(16'000))}) {
+            const CPenSession pen(&context, CFillSolid::GetStockBlack(), line.get());
+            context.PolyLine(zigzag(at(column++, 0)));
+        }
+        { // the outer half of a flattened line, and a line without area
+            const CFillSolid  glass(RGB(200, 0, 0), {}, 150);
+            const CPenSession pen(&context, &glass, Kernel::MakePtr<CLineStyleSolid>(14'000).get());
+            context.Ellipse(at(3, 0));
+            T2DCurve level;
+            level.StartCurve(at(0, 1).TopLeft());
+            level.AddLine({at(0, 1).right, at(0, 1).top});
+            context.Curve(level);
+        }
+        { // no hole where it winds twice
+            T2DPolyPolygon twice(at(1, 1));
+            twice += T2DPolyPolygon(CRect(at(1, 1).CenterPoint(), CSize(40'000, 36'000)));
+            const CBrushSession   bands(&context, *ramp(twice.GetBBox()));
+            const FillModeSession winding(context, WINDING);
+            context.PolyPolygon(twice);
+        }
+        { // a fill that goes as a bitmap
+            CFillBitmap fill;
+            fill.SetControlsForNonTiling(at(2, 1));
+            fill.SetBitmapForFill(stripes);
+            const CRGBColour    sepia(RGB(160, 90, 0));
+            const CBrushSession pictured(&context, &fill, nullptr);
+            context.PushReColour(&sepia);
+            context.Ellipse(at(2, 1));
+            context.PopReColour();
+        }
+        { // a picture that goes as a fill has no line
+            CFillNone multiply;
+            multiply.SetBlendMode(Fill::Multiply);
+            multiply.SetShade(1);
+            const CBrushSession blending(&context, &multiply, nullptr);
+            const CPenSession   pen(&context, RGB(0, 0, 0), 9000.0);
+            context.DrawBitmap(stripes.get(), at(0, 2));
+        }
+        T2DArrayPoint corner = zigzag(at(1, 2));
+        corner.AddClose();
+        context.DrawBitmap(*stripes, at(1, 2), corner, nullptr);
+        {
+            const CMeshSession    bent(&context, &arch);
+            const ClipAreaSession inside(context, *MixedPage::Oval({285, 185, 375, 265}), nullptr);
+            context.Rectangle(arch.GetSrcBBox());
+        }
+    });
+    ExpectAsDrawnDirectly(page, "effects");
+}
+
+TEST(CompositeRC, ThePixelsOfALineAreFlattenedWhereTheyLie) {
+    const CRect box(72'000, 36'000, 144'000, 108'000);
+    Page        page([&](CRenderContext& context) {
+        const CRect pixels = context.GetRasterTransform().ApplyTo(box, false);
+        CLtBitmap   colours(pixels.Size(), 32);
+        colours.Clear(0xFF0000FF);
+        COutlineGeneratorPressure outline(pixels);
+        context.DrawBitmap(&colours, &outline);
+    });
+    CairoSheet   sheet(true);
+    CairoContext context(sheet);
+    context.Render(&page);
+    EXPECT_LE(sheet.WrongPixels(*page.DrawInContext(), "composite-outline"), 0.05);
+}
+
+TEST(CompositeRC, ACurveClipIsKeptAfterTheWorldTransform) {
+    CairoSheet              sheet(true);
+    CairoContext            context(sheet);
+    const CTransformSession moved(&context, T2DLtTranslate(100'000, 0));
+    const ClipAreaSession   box(context, T2DArrayPoint({0, 0, 20'000, 90'000}, true));
+    const ClipAreaSession   oval(context, *MixedPage::Oval({0, 0, 40, 40}), nullptr);
+    EXPECT_EQ(context.GetClipArea()->GetBBox(), CRect(100'000, 0, 120'000, 40'000));
+}
+
+TEST(CompositeRC, WithoutARendererNothingCanBeFlattened) {
+    CairoSheet sheet(false);
+    sheet.settings.transparency = None;
+    CairoContext        context(sheet);
+    const CBrushSession veil(&context, RGB(0, 0, 255), 40);
+    context.Rectangle({0, 0, 9000, 9000});
+    EXPECT_TRUE(context.HadError());
+    EXPECT_TRUE(sheet.bitmaps.empty()) << "which would be blank paper";
+}
+
 TEST(CompositeRC, FlatteningStartsFromTheModesThatThePageFound) {
     MixedPage  star = MixedPage::Make(true);
     Page       page([&](CRenderContext& context) {
@@ -147,6 +260,17 @@ TEST(CompositeRC, TextThatBecomesCurvesKeepsItsBars) {
     context.Render(&page);
     EXPECT_EQ(sheet.texts, 1) << "the black fill alone";
     EXPECT_LE(sheet.WrongPixels(*page.DrawInContext(), "composite-bars"), 0.02);
+}
+
+TEST(CompositeRC, TextThatTheDeviceFailsToWriteComesAsOutlines) {
+    MixedPage page = MixedPage::Make(true);
+    std::erase_if(page.items, [](const MixedPage::Item& item) { return item.text.empty(); });
+    CairoSheet   sheet(true);
+    CairoContext context(sheet);
+    context.Device().writes = false;
+    context.Render(&page);
+    EXPECT_FALSE(context.HadError());
+    EXPECT_LE(sheet.WrongPixels(*page.DrawInContext(), "composite-unwritten"), 0.02);
 }
 
 TEST(CompositeRC, GreySpotAndInkOutputsHoldNothingElse) {

@@ -9,6 +9,9 @@
 #include "tests/rendertree/Recording.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
+#include "src/fills/Transparency.h"
+#include "src/lines/LineStyleSolid.h"
+#include "src/fills/pictures/FillBitmap.h"
 
 #include <gtest/gtest.h>
 
@@ -148,6 +151,35 @@ TEST(TreeOutput, WithoutBlendModesTooAndThroughADistortion) {
             const auto which = "tree-output-bent-" + std::to_string(bent) + std::to_string(int(transparency));
             EXPECT_LE(sheet.WrongPixels(*page.DrawInTarget(turnedView), which), 0.05) << which;
         }
+}
+
+TEST(TreeOutput, WhatLiesUnderARasterComesOnceAndClipsKeepTheirRule) {
+    MixedPage page;
+    page.AddBox({20, 20, 150, 120}, RGB(0, 0, 200), 128);
+    CFillSolid multiply(RGB(255, 200, 0));
+    multiply.SetBlendMode(Fill::Multiply);
+    page.AddOval({80, 60, 220, 160}, 0).brush = Kernel::MakePtr<CGDIBrush>(&multiply, nullptr);
+
+    // Bands leave the alternate rule behind, and then a shape that winds twice clips a picture.
+    MixedPage::Item& bands = page.AddBox({240, 20, 380, 100}, 0);
+    bands.brush            = CGDIBrush::CreateLinearFillBrush(bands.box, RGB(255, 0, 0), RGB(0, 0, 255));
+    CFillBitmap picture;
+    picture.SetControlsForNonTiling(CRect(20'000, 170'000, 200'000, 290'000));
+    picture.SetBitmapForFill(MixedPage::MakePicture(24));
+    MixedPage::Item& twice = page.items.emplace_back();
+    twice.polygons         = T2DPolyPolygon(CRect(20'000, 170'000, 140'000, 260'000));
+    twice.polygons += T2DPolyPolygon(CRect(70'000, 200'000, 200'000, 290'000));
+    twice.brush   = Kernel::MakePtr<CGDIBrush>(&picture, nullptr);
+    twice.winding = true;
+
+    for (const auto transparency : {None, Alpha}) {
+        CairoSheet sheet(false);
+        sheet.settings.transparency = transparency;
+        SheetDevice device(sheet);
+        device.clips = true;
+        EXPECT_TRUE(Send(page, device));
+        EXPECT_LE(sheet.WrongPixels(*page.DrawInTarget(), "tree-output-once"), 0.05) << int(transparency);
+    }
 }
 
 TEST(TreeOutput, WhatTheDeviceCanDrawStaysNative) {
@@ -319,6 +351,38 @@ TEST(DcRenderTreeDevice, DrawsThePageInBothModes) {
             Show(*drawn, which);
             EXPECT_LE(WrongPixels(*drawn, *direct), 0.5) << which;
         }
+}
+
+TEST(DcRenderTreeDevice, KeepsCornersFaintPicturesOffsetsAndStretchedText) {
+    MixedPage  page;
+    const auto outline = [&](const CRect& box, double offset) {
+        CLineStyleSolid line(24'000);
+        line.SetJoinStyle(CLineStyle::Join_Rounded);
+        line.SetOffset(offset);
+        MixedPage::Item& item = page.AddBox(box, 0);
+        item.brush            = nullptr;
+        item.pen              = Kernel::MakePtr<CGDIPen>(CFillSolid::GetStockBlack(), &line);
+    };
+    outline({30, 30, 110, 100}, 0);
+    outline({170, 40, 240, 90}, 10'000);
+    const CTransparencyFlat faint(90);
+    page.AddPicture({290, 20, 390, 100}, MixedPage::MakePicture(24)).brush =
+        Kernel::MakePtr<CGDIBrush>(CFill::GetNull(), &faint);
+    MixedPage::Item& text = page.items.emplace_back();
+    text.text             = u"Wide";
+    text.box              = {10'000, 180'000, 150'000, 240'000};
+    text.brush            = CGDIBrush::GetStockBlack();
+    text.transform        = T2DLtScale(2, 1);
+
+    for (const bool compatible : {false, true}) {
+        CBitmapRC large;
+        large.Create({1600, 1200}, CBitmapRC::Depth32);
+        DcRenderTreeDevice device(large.GetBitmapDC(), compatible, nullptr, MixedPage::paper, {0, 0, 1600, 1200});
+        EXPECT_TRUE(Send(page, device));
+        const auto drawn = ScaledDown(*large.GetBitmap(), 4);
+        Show(*drawn, "tree-dc-kept");
+        EXPECT_LE(WrongPixels(*drawn, *page.DrawInTarget()), 0.03) << compatible;
+    }
 }
 
 TEST(DcRenderTreeDevice, AnotherProgramReadsItsWindowsMetafile) {

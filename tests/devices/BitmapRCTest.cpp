@@ -14,10 +14,15 @@
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/LineStyleSolid.h"
 #include "tests/devices/Canvas.h"
+#include "src/devices/DeviceThread.h"
+#include "src/lines/OutlineGenerator.h"
+#include "tests/support/LineKinds.h"
+#include "src/colour/ColourAttributes.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <functional>
 
 using namespace TovixGDI;
 using test::Canvas;
@@ -153,6 +158,52 @@ TEST(BitmapRC, OpenCurvesAreFilledOnRequestAndStayOpen) {
     }
 }
 
+TEST(BitmapRC, ALineOfOneUnitIsOnePixelWideAllRound) {
+    Canvas canvas;
+    canvas.DetachDeviceDC(nullptr);
+    {
+        const CPenSession pen(&canvas, black, 1.0);
+        canvas.Rectangle(CRect(10, 10, 30, 20));
+    }
+    EXPECT_EQ(CountPainted(canvas), 2 * (20 + 10));
+
+    canvas.Clear(white);
+    canvas.DrawPictureBox(CRect(10, 10, 30, 30), {}, true);
+    EXPECT_EQ(canvas.At(20, 9), 0u) << "the frame of a missing picture";
+}
+
+// Of one even colour
+Kernel::CPtr<CLineStyleStroke> MakeColourStroke(COLORREF colour) {
+    const auto texture = Kernel::MakePtr<CLtBitmap>(CSize(16, 16), 32);
+    texture->Clear(0xFF000000 | colour);
+    const auto stroke = test::MakeInkStroke(8);
+    stroke->GetStroke().SetTexture(texture.get());
+    return stroke;
+}
+
+TEST(BitmapRC, WhatChangesColoursChangesAColourEdgeAsItDoesAPicture) {
+    const COLORREF    colour = RGB(200, 100, 40);
+    const CRGBColour  tint(blue);
+    CColourAttributes brighter;
+    brighter.SetBrightness(40);
+    const std::function<void(CRenderContext&)> changes[] = {
+        [](CRenderContext& context) { context.PushShade(-50); },
+        [&](CRenderContext& context) { context.PushReColour(&tint); },
+        [&](CRenderContext& context) { context.PushColourAttributes(&brighter); }};
+
+    const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(4, 4), 24);
+    picture->Clear(colour);
+    for (const auto& change : changes) {
+        Canvas canvas;
+        change(canvas);
+        canvas.DrawBitmap(picture.get(), CRect(0, 0, 4, 4));
+        const CEdgeSession edge(&canvas, CFillSolid::GetStockBlack(), MakeColourStroke(colour).get());
+        Paint(canvas, CRect(12, 12, 32, 32), black);
+        EXPECT_NE(canvas.At(1, 1), 0xC86428u);
+        EXPECT_EQ(canvas.At(22, 13), canvas.At(1, 1)) << &change - changes;
+    }
+}
+
 TEST(BitmapRC, AMiterReachesInFromCurvesFarOutside) {
     // Their chords meet bluntly, their tangents in a point.
     T2DCurve cusp;
@@ -224,6 +275,29 @@ TEST(Intensity, CoverageAddsUpToTheAreaAndFollowsQualityAndGamma) {
     EXPECT_LT(covered(TagDrawQuality::Normal, 2), area - 10);
     EXPECT_LT(covered(TagDrawQuality::Aliased, 1), area - 40);
     EXPECT_GT(covered(TagDrawQuality::Aliased, 0.1), area + 25);
+}
+
+TEST(Intensity, OverlapsFollowTheFillModeAndCallsAddUp) {
+    const CPoint        boxes[]  = {{0, 0}, {6, 0}, {6, 6}, {0, 6}, {4, 4}, {9, 4}, {9, 9}, {4, 9}};
+    const int           counts[] = {4, 4};
+    CIntensityGenerator generator;
+    for (const auto mode : {TagPolyFillMode::Alternate, TagPolyFillMode::Winding}) {
+        const CMemoryBitmap mask(8, 8, 8, Kernel::ColourOrder::Bgr);
+        generator.SetPolygonFillMode(mode);
+        generator.IPolyPolygon(mask, boxes, counts, 2, {}, TagDrawQuality::Normal);
+        EXPECT_EQ(*mask.GetBits(CPoint(5, 5)), mode == TagPolyFillMode::Winding ? 255 : 0);
+    }
+    const CMemoryBitmap mask(8, 8, 8, Kernel::ColourOrder::Bgr);
+    for (const int level : {127, 191}) {
+        generator.IPolygon(mask, boxes, 4, T2DLtTranslate(0.5, 0), TagDrawQuality::Normal);
+        EXPECT_NEAR(*mask.GetBits(CPoint(0, 2)), level, 1);
+    }
+
+    Canvas canvas;
+    EXPECT_EQ(canvas.SetIntensityGamma(1.5), 1);
+    canvas.SetViewTransform(T2DLtTranslate(0.5, 0));
+    Paint(canvas, everything, black);
+    EXPECT_NEAR(canvas.At(0, 2) & 255, 255 - 91, 1);
 }
 
 // ---- Clips
@@ -385,6 +459,88 @@ TEST(BitmapDevice, PixelsKeepTheirPlaceUnderAClipAndStayTheCallers) {
     EXPECT_EQ(CountPainted(canvas), 10 * 5);
 }
 
+TEST(BitmapRC, PixelsOfALineThatCannotBeBlendedAreAnError) {
+    Canvas                    canvas;
+    const CLtBitmap           neitherMaskNorColours(CSize(8, 8), 24);
+    COutlineGeneratorPressure outside(CRect(50, 50, 58, 58)), inside(CRect(0, 0, 8, 8));
+    canvas.DrawBitmap(&neitherMaskNorColours, &outside);
+    EXPECT_FALSE(canvas.HadError());
+    canvas.DrawBitmap(&neitherMaskNorColours, &inside);
+    EXPECT_TRUE(canvas.HadError());
+}
+
+// ---- Working maps
+
+CBitmapDevice& DeviceOf(CBitmapRC& context) { return dynamic_cast<CBitmapDevice&>(*context.GetDevice()); }
+
+TEST(WorkingMaps, HoldWhatDrawingLaysOnThePage) {
+    const CRect        area(8, 4, 36, 30);
+    const T2DLtGeneral toMap = T2DLtTranslate(-area.left, -area.top);
+    const auto         ramp  = CGDIBrush::CreateLinearFillBrush(everything, red, blue);
+    CTransparencyLinear fade;
+    fade.SetControls(T2DDblPoint(0, 0), T2DDblPoint(0, 40));
+
+    const auto expectLevels = [&](const CBitmap* map, const Canvas& blackOnWhite) {
+        ASSERT_TRUE(map && map->Size() == area.Size());
+        for (int y = 0; y < area.Height(); ++y)
+            for (int x = 0; x < area.Width(); ++x)
+                ASSERT_NEAR(map->GetView().Row(y)[x], 255 - (blackOnWhite.At(area.left + x, area.top + y) & 255), 1);
+    };
+    Canvas coloured, faded, clipped;
+    Paint(coloured, everything, *ramp);
+    Paint(faded, everything, CFillSolid::GetStockBlack(), &fade);
+    PushClipRect(clipped, CRect(12, 0, 40, 20));
+    PushClipRect(clipped, CRect(0, 6, 30, 40), 6);
+    Paint(clipped, everything, black);
+
+    CBitmapDevice& device = DeviceOf(clipped);
+    device.SetBlendingRect(CRect(area.BottomRight(), area.TopLeft()));
+    EXPECT_FALSE(device.CreateBlendingBitmaps(toMap) || device.CreatePaperTextureMap(toMap)) << "no paint";
+    device.SetTransparency(&fade);
+    device.SetFill(CFillSolid::GetStockBlack());
+    EXPECT_TRUE(device.CreateBlendingBitmaps(toMap) && !device.GetFillBitmap()) << "a plain colour needs none";
+
+    device.SetFill(ramp->GetFill());
+    device.SetPaperTexture(&fade, 0);
+    ASSERT_TRUE(device.CreateBlendingBitmaps(toMap) && device.CreatePaperTextureMap(toMap) &&
+                device.CreateClipBitmap(toMap));
+    expectLevels(device.GetTransparencyMap(), faded);
+    expectLevels(device.GetPaperTextureMap(), faded);
+    expectLevels(device.GetClipBitmap(), clipped);
+    for (int x = 0; x < area.Width(); ++x)
+        EXPECT_EQ(test::PixelAt(*device.GetFillBitmap(), x, 3) & white, coloured.At(area.left + x, 7));
+
+    device.SetClippingRect(CRect(5, 5, 0, 0));
+    ASSERT_TRUE(device.CreateFillMap(toMap));
+    EXPECT_EQ(device.GetFillBitmap()->GetClipRect(), CRect(0, 0, 5, 5));
+}
+
+TEST(WorkingMaps, AFillMapOfTheHostsServesTheNextShapeOnly) {
+    const auto grey = CGDIBrush::CreateLinearFillBrush(everything, 0x808080, 0x808080);
+    const auto ramp = CGDIBrush::CreateLinearFillBrush(CRect(0, 0, 20, 20), red, blue);
+    for (const auto order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
+        CBitmapRC context(order), wanted(order);
+        context.Create(CSize(40, 40), CBitmapRC::Depth32);
+        wanted.Create(CSize(40, 40), CBitmapRC::Depth32);
+
+        CBitmapDevice&                 device = DeviceOf(context);
+        const std::unique_ptr<CDevice> copy   = device.Clone();
+        auto&                          maker  = dynamic_cast<CBitmapDevice&>(*copy);
+        maker.SetBlendingRect(CRect(0, 0, 20, 20));
+        maker.SetFill(ramp->GetFill());
+        ASSERT_TRUE(maker.CreateFillMap({}));
+        device.SetFillBitmap(maker.GetFillBitmap());
+        device.SetSkipFillCreate();
+        Paint(context, CRect(10, -5, 30, 20), *grey);
+        Paint(context, CRect(10, 20, 30, 40), *grey);
+
+        Paint(wanted, CRect(10, 20, 30, 40), *grey);
+        wanted.PushWorldTransform(T2DLtTranslate(10, 0));
+        Paint(wanted, CRect(0, 0, 20, 20), *ramp);
+        EXPECT_TRUE(test::SamePixels(*context.GetBitmap(), *wanted.GetBitmap())) << int(order);
+    }
+}
+
 // ---- Text at the scale of the device
 
 TEST(BitmapRC, TextLooksAlikeStraightAndThroughCovers) {
@@ -400,6 +556,18 @@ TEST(BitmapRC, TextLooksAlikeStraightAndThroughCovers) {
     EXPECT_GT(CountPainted(direct), 200);
     for (int i = 0; i < 80 * 80; ++i)
         ASSERT_NEAR(direct.At(i % 80, i / 80) & 255, covered.At(i % 80, i / 80) & 255, 1);
+}
+
+TEST(BitmapRC, ATurnedFontIsTurnedAtEveryScale) {
+    CGDIFont upwards(u"DejaVu Sans", -16);
+    upwards.lfEscapement = 900;
+    Canvas              canvas(80);
+    const CBrushSession brush(&canvas, black);
+    const CFontSession  font(&canvas, upwards);
+    canvas.TextOutW(CPoint(20, 70), u"HHHH");
+    EXPECT_GT(CountPainted(canvas), 200);
+    Paint(canvas, CRect(0, 0, 21, 80), COLORREF(white));
+    EXPECT_EQ(CountPainted(canvas), 0);
 }
 
 TEST(BitmapDevice, TinyTextBecomesABlockForEachWord) {
@@ -460,6 +628,52 @@ TEST(AlphaBitmapRC, AGroupIsErasedAndBlendedApartFromItsBackground) {
     ASSERT_TRUE(context.SetBitmapAlpha());
     EXPECT_EQ(test::PixelAt(*context.GetBitmap(), 35, 15) >> 24, 0u);
     EXPECT_EQ(test::PixelAt(*context.GetBitmap(), 35, 25) >> 24, 255u);
+}
+
+TEST(AlphaBitmapRC, ABackgroundIsSetTakenAnewAndDropped) {
+    Canvas modes;
+    modes.SetDrawQuality(TagDrawQuality::Aliased);
+    CAlphaBitmapRC context(CSize(36, 36), CRect(2, 2, 38, 38), &modes, 2);
+    ASSERT_EQ(context.GetAlphaBitmap()->Size(), CSize(40, 40));
+    EXPECT_EQ(context.GetDrawQuality(), TagDrawQuality::Aliased);
+
+    const CRect part(10, 10, 30, 30);
+    Paint(context, CRect(0, 0, 15, 40), red);
+    context.SetBlendBackground(part);
+    EXPECT_EQ(std::pair(AlphaAt(context, 5, 12), AlphaAt(context, 12, 12)), std::pair(255, 0));
+    Paint(context, CRect(20, 0, 25, 40), blue);
+    context.BlendBlendBackground();
+    context.UpdateBlendBackground(); // both are in it now
+    context.PopBlendBackground(true);
+    EXPECT_EQ(std::pair(AlphaAt(context, 12, 12), AlphaAt(context, 22, 12)), std::pair(255, 255));
+    EXPECT_EQ(AlphaAt(context, 17, 12), 0);
+
+    context.SetBlendBackground(part);
+    context.ResetBlendBackground();
+    context.PopBlendBackground(false);
+    EXPECT_EQ(AlphaAt(context, 12, 12), 0) << "it does not come back";
+
+    context.AttachBitmap(MakePicture().get());
+    Paint(context, CRect(0, 0, 5, 5), red, BYTE(70));
+    EXPECT_EQ(std::pair(AlphaAt(context, 4, 4), AlphaAt(context, 19, 19)), std::pair(70, 0));
+}
+
+TEST(AlphaBitmapRC, MarksTakeTheCurrentPenAndBrushOrTheHostsObjects) {
+    CAlphaBitmapRC context(CSize(40, 40), everything, RC_ColourOrder::Bgr);
+    context.SetDrawDeviceToAlpha(true);
+    const CPenSession   pen(&context, blue, 3.0, BYTE(200));
+    const CBrushSession brush(&context, red, BYTE(60));
+    for (const bool invert : {false, true}) {
+        const CAlphaDeviceSession session(&context, invert);
+        context.DeviceRectangle(CRect(5, 5, 20, 20));
+        EXPECT_EQ(std::pair(ColourAt(context, 12, 12), ColourAt(context, 6, 12)), std::pair(isRed, isBlue));
+        EXPECT_EQ(AlphaAt(context, 12, 12), invert ? 195 : 60);
+        EXPECT_EQ(AlphaAt(context, 6, 12), invert ? 55 : 200);
+    }
+    CBrush                    colour(blue), level(0x212121);
+    const CAlphaDeviceSession session(&context, nullptr, &colour, nullptr, &level);
+    context.DevicePatBlt(30, 30, 5, 5, PATCOPY);
+    EXPECT_EQ(std::pair(ColourAt(context, 32, 32), AlphaAt(context, 32, 32)), std::pair(isBlue, 0x21));
 }
 
 TEST(AlphaBitmapRC, InksHaveNoBackgroundAndKeepTheirPlane) {
@@ -544,6 +758,85 @@ TEST(BitmapRCThreads, NothingIsQueuedWithoutASessionOrWhileSynchronous) {
     }
     EXPECT_EQ(test::PixelAt(view, 0, 0) & white, 0u);
     EXPECT_FALSE(Canvas(40, 1).GetDeviceBlenderThread());
+}
+
+// Every kind of job, between shapes of the render context's own. Without threads the device is called.
+void DrawJobs(CBitmapRC& context) {
+    CBitmapDevice&     device  = DeviceOf(context);
+    const auto         picture = MakePicture();
+    const auto         stroke  = MakeColourStroke(RGB(0, 200, 0));
+    const CFontSession font(&context, u"DejaVu Sans", -20);
+    for (int i = 0; i < 200; ++i) {
+        const CRect               box(CPoint(i * 37 % 70, i * 53 % 70), CSize(30, 30));
+        const CFillSolid          ink(RGB(BYTE(i * 40), 90, BYTE(i)));
+        const CGDIPen             edge(&ink, stroke.get());
+        const T2DPolyPolygon      shape(box);
+        COutlineGeneratorPressure outline(box);
+        const auto text = Kernel::MakePtr<CBitmapDeviceTextBlendData>(CPoint(box.left, box.bottom), u"Hi",
+                                                                      nullptr, nullptr, box, false);
+        device.SetFill(&ink);
+        device.SetEdge(i % 8 == 0 ? &edge : nullptr);
+        CDeviceThread* const thread = context.GetDeviceThread();
+        if (i % 4 == 0)
+            thread ? thread->SetData(new T2DPolyPolygon(shape)) : void(device.PolyPolygon(shape.points, shape.counts));
+        else if (i % 4 == 1)
+            thread ? thread->SetData(picture, box, Texture::Smooth) : context.ProcessBitmap(picture.get(), box, Texture::Smooth);
+        else if (i % 4 == 2)
+            thread ? thread->SetData(picture, &outline) : context.ProcessBitmap(picture.get(), &outline);
+        else
+            thread ? thread->SetData(text) : void(device.ProcessTextOut(text->position, text->text, nullptr, nullptr, box, false));
+        if (thread)
+            thread->Start();
+        device.SetFill(nullptr);
+        device.SetEdge(nullptr);
+        if (i % 3 == 0)
+            Paint(context, box, blue, BYTE(60));
+    }
+}
+
+TEST(DeviceThreads, JobsAreBlendedInTheOrderOfTheCalls) {
+    Canvas one(100);
+    one.DetachDeviceDC(nullptr); // text on a thread never goes straight onto it
+    DrawJobs(one);
+    for (const bool inSession : {false, true}) {
+        Canvas four(100, 4);
+        if (!four.GetDeviceBlenderThread())
+            GTEST_SKIP() << "one processor";
+        const CBitmapDeviceBlenderThreadSession session(inSession ? &four : nullptr);
+        DrawJobs(four);
+        EXPECT_TRUE(test::SamePixels(*one.GetBitmap(), *four.GetBitmap())) << inSession;
+        EXPECT_FALSE(four.HadError());
+
+        CDeviceThread* const thread = four.GetDeviceThread();
+        thread->SetData(new T2DPolyPolygon(everything)); // without a fill, and never started
+        const CSynchronousRenderSession synchronous(&four);
+        EXPECT_TRUE(four.HadError());
+        EXPECT_FALSE(four.GetDeviceThread());
+    }
+}
+
+TEST(DeviceThreads, AHostsOwnEntityWaitsForItsBlender) {
+    Canvas           canvas;
+    const CFillSolid ink(red);
+    const auto       entity = Kernel::MakePtr<CBitmapDeviceBlendEntity>();
+    CDeviceThread    thread;
+    thread.SetFromDevice(canvas.GetDevice())->SetFill(&ink);
+    thread.SetDeviceEntity(entity);
+    thread.SetData(new T2DPolyPolygon(CRect(5, 5, 15, 15)));
+    EXPECT_FALSE(*thread.GetDoneHandle());
+    thread.Start();
+    thread.GetDoneHandle()->wait(false);
+    EXPECT_EQ(CountPainted(canvas), 0);
+
+    CBitmapDeviceBlender().BlendEntity(Kernel::MakePtr<CBitmapDeviceBlendEntity>(*entity));
+    EXPECT_EQ(CountPainted(canvas), 100);
+
+    canvas.Clear(white);
+    CBitmapDeviceBlenderThread blender(2);
+    blender.AddEntity(entity);
+    EXPECT_FALSE(blender.IsIdle());
+    EXPECT_TRUE(blender.WaitUntilFinished() && thread.Finish());
+    EXPECT_EQ(CountPainted(canvas), 100);
 }
 
 // ---- Bad input

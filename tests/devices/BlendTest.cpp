@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 using namespace TovixGDI;
 
 namespace {
@@ -101,6 +103,15 @@ TEST(BlendHostile, OnlyWhatAllBitmapsHaveIsTouched) {
 
     Blend32NT(target, source, mask, CRect(-1, 0, 1000, 1000), large, large, Fill::Normal);
     EXPECT_EQ(BytesOf(target), Bytes({2, 2, 2, 255, 0, 0, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST(Blend, RampsScaleEachChannelInItsPlace) {
+    DWORD table[256];
+    MakeColourRamp(table, 0x77FF8001);
+    EXPECT_EQ(std::tuple(table[0], table[128], table[255]), std::tuple(0u, 0x804000u, 0xFF8001u));
+    MakeColourRampKYMC(table, 0x77FF8001);
+    EXPECT_EQ(std::tuple(table[128], table[255]), std::tuple(0x3B804000u, 0x77FF8001u));
+    MakeColourRamp(nullptr, 0);
 }
 
 } // namespace

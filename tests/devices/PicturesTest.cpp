@@ -229,6 +229,20 @@ TEST(BitmapRC, AMetafileIsPlayedAsThePictureModeSaysAndStaysInItsRectangle) {
     SetMetafilePlayer(previous);
 }
 
+TEST(BitmapRC, TheWidestFilterIsForPicturesThatAreMerelyScaled) {
+    const auto draw = [](FilterType filter, const T2DLtGeneral& view) {
+        Canvas canvas;
+        canvas.SetResampleFilter(filter);
+        canvas.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);
+        canvas.SetViewTransform(view);
+        canvas.DrawBitmap(MakeFramePicture().get(), CRect(0, 0, 7, 7));
+        return canvas.DetachBitmap();
+    };
+    const T2DLtGeneral mirror = T2DLtScale(-1, 1) + T2DLtTranslate(40, 0);
+    EXPECT_FALSE(test::SamePixels(*draw(FilterType::Lanczos3, {}), *draw(FilterType::Box, {})));
+    EXPECT_TRUE(test::SamePixels(*draw(FilterType::Lanczos3, mirror), *draw(FilterType::Box, mirror)));
+}
+
 // ---- Warps
 
 TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {

@@ -186,6 +186,39 @@ TEST(Surface, MarksUseTheSurfacePenAndBrush) {
     EXPECT_EQ(sheet.Level(10, 20), sheet.blank);
 }
 
+TEST(Surface, LinesAndCurvesAreMarksOnEitherWay) {
+    const T2DPolyPolygon lines(Points({{2, 2}, {12, 2}, {2, 4}, {12, 4}}), {2, 2});
+    T2DPolyCurve         box;
+    box.AddRect({20, 20, 30, 30});
+
+    Sheet                    sheet;
+    CDeviceRC                context(&sheet.dc);
+    const CSurfacePenSession pen(&context, CSurfacePen::Solid, 1, RGB(0, 0, 33));
+    EXPECT_TRUE(context.SurfacePolyPolyline(lines) && context.SurfacePolyCurve(box));
+    EXPECT_EQ(sheet.Rows({10, 2, 14, 5}), (std::vector<std::string>{"##..", "....", "##.."}));
+    EXPECT_EQ(std::pair(sheet.Level(20, 25), sheet.Level(25, 25)), (std::pair<BYTE, BYTE>(33, 0)));
+
+    Recorder shapes;
+    EXPECT_TRUE(shapes.SurfacePolyPolyline(lines) && shapes.SurfacePolyCurve(box));
+    EXPECT_EQ(shapes.Kinds(), (std::vector<std::string>{"line", "line", "fill"}));
+    EXPECT_TRUE(shapes.calls.back().pen && !shapes.calls.back().brush);
+    EXPECT_EQ(shapes.GetObjectCount(), 0u);
+}
+
+TEST(Surface, ADeviceContextsRenderContextRefusesAllButMarks) {
+    Sheet               sheet;
+    CDeviceRC           context(&sheet.dc);
+    const CBrushSession brush(&context, RGB(0, 0, 0));
+    const Mistakes      mistakes;
+    context.Ellipse({2, 2, 30, 30});
+    context.PolyPolygon(CRect(2, 2, 30, 30));
+    context.LineTo(0, 0, 30, 30);
+    context.DrawBitmap(nullptr, CRect(2, 2, 30, 30));
+    context.TextOutW(CPoint(2, 30), u"Hi");
+    EXPECT_EQ(mistakes.count, 5);
+    EXPECT_EQ(sheet.Rows(), Sheet().Rows());
+}
+
 TEST(Surface, WithoutADeviceContextMarksAreShapesOnThePixelGrid) {
     Recorder context;
     context.SetViewTransform(T2DLtScale(1 / 21.0));

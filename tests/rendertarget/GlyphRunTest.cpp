@@ -1,4 +1,5 @@
 #include "Target.h"
+#include "tests/support/LineKinds.h"
 
 namespace test {
 namespace {
@@ -47,6 +48,25 @@ TEST(GlyphRuns, GiveWayToOutlines) {
     forced.SetDrawTextAsVector(true);
     EXPECT_EQ(Distance(forced.Write(between), Lettering(false).Write(between)), 0);
     EXPECT_FALSE(Lettering(true, T2DLtRotate(TCAngle(3000))).CheckNeedToOutputTextAsVector(nullptr, nullptr));
+}
+
+TEST(GlyphRuns, GiveWayToEdgesAndDistortions) {
+    struct Slant : RenderTargetDistortion {
+        bool IsDistortFills() const override { return false; }
+        bool IsDistortLineStyles() const override { return true; }
+        void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override { shape.Transform(T2DLtShearX(0.3)); }
+    };
+    const CGDIBrush edged(CFillSolid::GetStockBlack(), nullptr, MakeInkStroke(30).get());
+    const auto      write = [&](bool runs, bool bent) {
+        Lettering target(runs);
+        if (bent)
+            target.PushDistortion(Kernel::MakePtr<Slant>());
+        return target.Write({53, 297}, bent ? CGDIBrush() : edged);
+    };
+    for (const bool bent : {false, true}) {
+        EXPECT_EQ(Distance(write(true, bent), write(false, bent)), 0);
+        EXPECT_GT(Distance(write(true, bent), Lettering(false).Write({53, 297})), 100) << bent;
+    }
 }
 
 } // namespace

@@ -9,6 +9,9 @@
 #include "tests/support/LineKinds.h"
 #include "tests/support/MixedPage.h"
 #include "tests/support/PageMeasure.h"
+#include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Metafile.h"
+#include "src/lines/OutlineGenerator.h"
 
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/Screens.h>
@@ -262,6 +265,29 @@ TEST(Capture, PicturesAndBentFillsBecomePictureFills) {
     EXPECT_NEAR(lastPicture()->Width(), 1024, 100);
 }
 
+TEST(Capture, AMetafileBecomesItsShapesAndMarksAreLeftOut) {
+    const auto dc = gdi::RecordWmf({0, 0, 100, 100});
+    dc->SetWindowExt({100, 100});
+    dc->SelectStockObject(NULL_PEN);
+    const CPoint triangle[] = {{10, 10}, {90, 10}, {50, 60}};
+    dc->Polygon(triangle, 3);
+    const MetafileHandle picture = gdi::FinishWmf(*dc);
+    const CRect          box(0, 0, 100'000, 100'000);
+
+    CVectorRC context;
+    context.SetPicMode(RC_PicMode::Whole);
+    context.SurfaceRectangle(box);
+    context.PlayMetaFile(picture, box);
+    ASSERT_EQ(context.GetPolyCurveAtts().size(), 1u);
+    EXPECT_EQ(context.GetPolyPolyCurve().GetAt(0)->GetBBox(), CRect(10'000, 10'000, 90'000, 60'000));
+
+    context.Reset();
+    context.SetPicMode(RC_PicMode::Box);
+    context.PlayMetaFile(picture, box);
+    ASSERT_EQ(context.GetPolyCurveAtts().size(), 1u);
+    EXPECT_TRUE(context.GetPolyCurveAtts()[0]->brush->IsNone()) << "the box, without its cross";
+}
+
 // ---- Wire frames
 
 TEST(WireFrame, ShowsOutlinesAndHowLinesAreBuilt) {
@@ -310,6 +336,22 @@ TEST(WireFrame, ShowsOutlinesAndHowLinesAreBuilt) {
     ShowOpaque(*wires.GetBitmap(), "wire-frames");
     EXPECT_EQ(ColourAt(wires, 750, 50), 0u);
     EXPECT_EQ(ColourAt(wires, 750, 30), 0xFFFFFFu);
+}
+
+TEST(WireFrame, LinesStayOpenAndPaintedOnesShowTheirBox) {
+    CWireFrameRC wires;
+    wires.SetRect({0, 0, 100, 100});
+    wires.Erase({0, 0, 100, 100});
+    wires.SetViewTransform(toPixels);
+    const CPoint corner[] = {{10'000, 10'000}, {50'000, 10'000}, {50'000, 50'000}};
+    wires.PolyLine(T2DArrayPoint(corner, 3));
+    COutlineGeneratorPressure outline({60, 60, 90, 90});
+    wires.DrawBitmap(nullptr, &outline);
+
+    for (const CPoint on : {CPoint(30, 10), CPoint(50, 30), CPoint(60, 75), CPoint(75, 90)})
+        EXPECT_EQ(ColourAt(wires, on.x, on.y), 0u);
+    for (const CPoint off : {CPoint(30, 30), CPoint(75, 75)})
+        EXPECT_EQ(ColourAt(wires, off.x, off.y), 0xFFFFFFu);
 }
 
 } // namespace

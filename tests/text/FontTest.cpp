@@ -32,6 +32,17 @@ TEST(Font, MeasuresAreThoseOfTheFontFileAtAnySize) {
     EXPECT_EQ(sans.GetFontWidth(-2048), 1038);
 }
 
+TEST(Font, ItsDeviceContextMeasuresAtMost1024High) {
+    for (const auto& [height, scale] : {std::pair{-1024, 1.0}, {2048, 2.0}, {-3000, 2.9296875}}) {
+        CGDIFont font;
+        font.CreatePointFont(height, u"DejaVu Sans");
+        CGDIFontDC dc(font);
+        EXPECT_EQ(dc.GetScale(), scale);
+        EXPECT_EQ(dc.State().font->lfHeight, height < 0 ? -1024 : 1024);
+        EXPECT_NEAR(CGDIFont(*dc.State().font).GetTextExtent(u"Hi").cx * scale, CGDIFont(u"DejaVu Sans", height).GetTextExtent(u"Hi").cx, scale);
+    }
+}
+
 TEST(Font, AWrappedBoxGrowsUpwards) {
     const CRect box = sans.GetNominalBBox(u"HH HH HH", nullptr, 3 * widthOfH);
     EXPECT_EQ(box, CRect(0, descent - 3 * (ascent + descent), 2 * widthOfH, descent));
