@@ -8,5 +8,5 @@
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/devices/BitmapRC.h"
 #include "src/devices/Blend.h"
-#include "src/devices/Intensity.h"
 #include "src/devices/DeviceThread.h"
+#include "src/devices/Intensity.h"

@@ -186,11 +186,10 @@ void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
 
     const CGDIFont&  font = *CurrentFont();
     T2DPolyPolyCurve outlines;
-    T2DOutlineTextScaled(font).GetOutlineApp(
-        &outlines, run.origin, run.ansi ? font.ThroughCodePage(run.text) : run.text,
-        run.glyphs, run.advances, nullptr, run.ansi);
-    for (const T2DArrayPoint& bar :
-         GetTextBars(run.origin, run.text, font, run.advances, run.ansi)) {
+    T2DOutlineTextScaled(font).GetOutlineApp(&outlines, run.origin,
+                                             run.ansi ? font.ThroughCodePage(run.text) : run.text, run.glyphs,
+                                             run.advances, nullptr, run.ansi);
+    for (const T2DArrayPoint& bar : GetTextBars(run.origin, run.text, font, run.advances, run.ansi)) {
         outlines.Add(Kernel::MakePtr<T2DPolyCurve>());
         outlines.curves.back()->AddCurves(bar, nullptr);
     }

@@ -209,8 +209,8 @@ bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transf
     CRect shown = transform.ApplyToMaxRect(logicalBox);
     ApplyClipping(shown);
     const CPoint origin = maps.fillOrigin.value_or(shown.TopLeft());
-    content.fill = std::make_shared<MapSource>(*maps.fill, origin, GetModel(), GetColourTransform());
-    content.area = Intersection(content.area, CRect(origin, maps.fill->Size()));
+    content.fill        = std::make_shared<MapSource>(*maps.fill, origin, GetModel(), GetColourTransform());
+    content.area        = Intersection(content.area, CRect(origin, maps.fill->Size()));
     rule.fillAlpha |= maps.fillOrigin.has_value();
     maps.fill = nullptr;
     return true;

@@ -46,16 +46,16 @@ public:
     // While one is set, what is drawn is prepared into it, to be blended later. Null: none.
     void SetBlendEntity(Kernel::CPtr<CBitmapDeviceBlendEntity> entity) { own.entity = std::move(entity); }
 
-    // ---- Working maps: the paint of an area as bitmaps, for whoever wants to see or change it. Drawing makes
-    // none, but goes span by span.
+    // ---- Working maps: the paint of an area as bitmaps, for whoever wants to see or change it. Drawing
+    // makes none, but goes span by span.
 
     // Maps have the size of the first. Of the second, in their own pixels, they get their clip rectangle;
     // empty: all of them. Both are normalised.
     void SetBlendingRect(const CRect&);
     void SetClippingRect(const CRect&);
 
-    // The transform leads from logical units (for paper and clip areas: from those that the view takes) to the
-    // map's pixels. False: there is no such paint, or no memory. Without clip areas there is no clip map.
+    // The transform leads from logical units (for paper and clip areas: from those that the view takes) to
+    // the map's pixels. False: there is no such paint, or no memory. Without clip areas there is no clip map.
     bool CreateBlendingBitmaps(const T2DLtGeneral&); // the next two, where the paint varies
     bool CreateFillMap(const T2DLtGeneral&);         // 32 bits, in the target's colours
     bool CreateTransparencyMap(const T2DLtGeneral&); // these three in 8 bits
@@ -63,13 +63,13 @@ public:
     bool CreateClipBitmap(const T2DLtGeneral&);
 
     Kernel::CPtr<CMemoryBitmap> GetFillBitmap() const;
-    CBitmap* GetTransparencyMap() const { return maps.transparency.get(); }
-    CBitmap* GetPaperTextureMap() const { return maps.paper.get(); }
-    CBitmap* GetClipBitmap() const { return maps.clip.get(); }
+    CBitmap*                    GetTransparencyMap() const { return maps.transparency.get(); }
+    CBitmap*                    GetPaperTextureMap() const { return maps.paper.get(); }
+    CBitmap*                    GetClipBitmap() const { return maps.clip.get(); }
 
     // After both, the next shape whose fill is no plain colour takes its colours from that map, or the next
-    // CreateFillMap keeps it. The map lies at the left top of what can show of the shape, and its alpha counts
-    // if the fill's does; with an origin it lies there, and its alpha always counts.
+    // CreateFillMap keeps it. The map lies at the left top of what can show of the shape, and its alpha
+    // counts if the fill's does; with an origin it lies there, and its alpha always counts.
     void SetFillBitmap(Kernel::CPtr<CBitmap>, std::optional<CPoint> origin = std::nullopt);
     void SetSkipFillCreate(bool skip = true) { maps.skipFill = skip; }
 
@@ -111,7 +111,7 @@ protected:
     pixels::Model              GetModel() const; // in which the target is blended
     Fill::BlendMode            GetBlendMode() const;
     TransparencyKind           GetTransparencyKind() const { return own.transparencyKind; }
-    SpanFormat GetSpanFormat() const;
+    SpanFormat                 GetSpanFormat() const;
     BYTE                       GetFlatOpacity() const { return own.flatOpacity; }
     bool                       IsPlainColour() const { return own.plainColour; } // solid and without alpha
     DWORD                      GetPlainColour() const { return own.colour; }     // as a pixel
@@ -120,19 +120,19 @@ protected:
 
 private:
     Kernel::CPtr<CBitmap> CreateMap(SpanFormat, bool withPlane) const;
-    bool PaintMap(Kernel::CPtr<CBitmap>& map, const CFill*, const FillDrawing&, SpanFormat);
+    bool                  PaintMap(Kernel::CPtr<CBitmap>& map, const CFill*, const FillDrawing&, SpanFormat);
 
     struct Maps {
         Kernel::CPtr<CBitmap> fill, transparency, paper, clip;
         std::optional<CPoint> fillOrigin;
-        bool skipFill = false;
+        bool                  skipFill = false;
     } maps;
 
     // What an assignment copies beside the state
     struct Own {
         Kernel::CPtr<CBitmap> bitmap, alpha, background, alphaBackground, transparencyMask;
         CPoint                backgroundOffset{-1, -1};
-        CRect blendingRect, clippingRect;
+        CRect                 blendingRect, clippingRect;
 
         Kernel::CPtr<CBitmapDeviceBlendEntity> entity;
 

@@ -74,7 +74,8 @@ bool CBaseBitmapDevice::CreateClipBitmap(const T2DLtGeneral& toMap) {
         return false;
     try {
         const Plane through(map->GetView(), CPoint());
-        ClipMap::For(state.clipAreas, {toMap, through.rect, state.drawQuality, own.generator.GetGamma()}, nullptr)
+        ClipMap::For(state.clipAreas, {toMap, through.rect, state.drawQuality, own.generator.GetGamma()},
+                     nullptr)
             ->Render(through);
     } catch (const std::bad_alloc&) {
         return false;

@@ -241,7 +241,7 @@ bool CBitmapDevice::BlendPixels(const CRect& rect, std::unique_ptr<SpanSource> c
 
     GetGenerator().Rasterize(picture.entity.outline, content.area, T2DArrayPoint(content.area, false),
                              std::array{4}, {}, TagDrawQuality::Normal);
-    content.fill = std::move(colours);
+    content.fill          = std::move(colours);
     content.paper.squared = true;
     if (!PreparePaper(content) || !PrepareBlender(content, {.solid = false, .fillAlpha = true}))
         return false;

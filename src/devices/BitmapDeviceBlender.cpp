@@ -8,7 +8,7 @@ namespace TovixGDI {
 namespace {
 
 constexpr size_t  mostQueued      = 1024;
-constexpr size_t  mostGuests = 64; // whose masks are not counted
+constexpr size_t  mostGuests      = 64;       // whose masks are not counted
 constexpr int64_t mostQueuedBytes = 32 << 20; // in each of the two queues
 constexpr int     stripeHeight    = 64;
 
@@ -108,9 +108,9 @@ void CBitmapDeviceBlenderThread::FinishBlending() {
         if (blending.entities[i])
             blending.entities[i]->content = {};
     blending.guests.clear();
-    blending.all   = {};
-    blending.count = 0;
-    blending.bytes = 0;
+    blending.all      = {};
+    blending.count    = 0;
+    blending.bytes    = 0;
     blending.lastClip = nullptr;
 }
 

@@ -52,9 +52,9 @@ private:
         std::vector<CRect> areas; // side by side, for every stripe looks at all of them
         std::vector<Guest> guests;
         CRect              all;
-        size_t             count = 0;
-        int64_t            bytes = 0; // of masks
-        const ClipMap* lastClip = nullptr;
+        size_t             count    = 0;
+        int64_t            bytes    = 0; // of masks
+        const ClipMap*     lastClip = nullptr;
     };
 
     Kernel::CPtr<CBitmapDeviceBlendEntity>& GetFreePlace();

@@ -80,8 +80,7 @@ void CBitmapDevice::DrawText(CDC& dc, const T2DLtGeneral& toDC, const TextRun& r
     text.SetDrawAsAnsi(run.ansi);
     text.SetPosAttribute(toDC.ApplyTo(run.origin));
     text.SetTextClippingAttributes(
-        state.currentTransform.GetInverse().ApplyToMaxRect(GetBitmap()->GetClipRect()), run.rect,
-        run.origin);
+        state.currentTransform.GetInverse().ApplyToMaxRect(GetBitmap()->GetClipRect()), run.rect, run.origin);
     text.SetFontAttributes(textFont, state.font, state.textQuality);
     text.SetTextAttributes(run.text, run.glyphs, run.advances);
     text.DrawWithOptionalClipping(clip ? ETO_CLIPPED : 0, clip);

@@ -133,7 +133,6 @@ protected:
                               const CString& name) override;
     void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
 
-
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
     bool WantsFlatText() const override { return true; }

@@ -48,7 +48,7 @@ std::optional<double> CBitmapRC::GetPenReach() const {
 
 bool CBitmapRC::IsOutOfSight(const CRect& boxOfPath) const {
     const std::optional<double> reach = GetPenReach();
-    const std::optional<CRect> sight = !reach || IsValidEdge() ? std::nullopt : GetAreaInSight();
+    const std::optional<CRect>  sight = !reach || IsValidEdge() ? std::nullopt : GetAreaInSight();
     return sight && (boxOfPath.right + *reach < sight->left || boxOfPath.left - *reach > sight->right ||
                      boxOfPath.bottom + *reach < sight->top || boxOfPath.top - *reach > sight->bottom);
 }
@@ -62,7 +62,7 @@ std::optional<CRect> CBitmapRC::GetCurveClip() const {
     const std::optional<double> reach = GetPenReach();
     if (!reach || !GetMeshStack().IsEmpty() || IsValidEdge())
         return std::nullopt;
-    CRect clip = GetInverseTransform().ApplyToMaxRect(GetDeviceClipRect());
+    CRect     clip   = GetInverseTransform().ApplyToMaxRect(GetDeviceClipRect());
     const int margin = ToInt(std::ceil(*reach));
     clip.InflateRect(margin, margin);
     return clip.IsRectEmpty() ? std::nullopt : std::optional(clip);

@@ -20,9 +20,9 @@ struct BlendTarget {
 
 struct PaperTexture {
     std::shared_ptr<const SpanSource> source;
-    bool                        opaque  = false; // else it lets the paint through only where it is high
-    bool                        squared = false; // a transparent paper is multiplied in twice
-    BYTE                        opacity = 255;
+    bool                              opaque  = false; // else it lets the paint through only where it is high
+    bool                              squared = false; // a transparent paper is multiplied in twice
+    BYTE                              opacity = 255;
 };
 
 // One shape or picture, prepared. It holds all that its blending reads, so the drawing state may change or go
@@ -46,11 +46,11 @@ public:
         Plane covers; // in place of the outline
         Plane mask;   // multiplies the covers as far as it reaches
 
-        std::shared_ptr<const ClipMap> clip;
-        PaperTexture                   paper;
-        std::shared_ptr<const SpanSource>    fill;         // null: the rule's colour
-        std::shared_ptr<const SpanSource>    transparency; // null: the rule's opacity
-        RowBlender                     blender;
+        std::shared_ptr<const ClipMap>    clip;
+        PaperTexture                      paper;
+        std::shared_ptr<const SpanSource> fill;         // null: the rule's colour
+        std::shared_ptr<const SpanSource> transparency; // null: the rule's opacity
+        RowBlender                        blender;
 
         std::shared_ptr<const Picture> picture; // in place of all from the covers on
     };

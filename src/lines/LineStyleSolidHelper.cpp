@@ -255,8 +255,8 @@ void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& aft
     const auto   miter   = [&](Side side) {
         return mean * ((side == Side::Inner ? innerWidth : -outerWidth) / meanSquared);
     };
-    // Nudged, lest a miter that is whole but for its last digit lose a unit by truncation. A line of less than
-    // two units would lose all its width: its corners are rounded as its edges are.
+    // Nudged, lest a miter that is whole but for its last digit lose a unit by truncation. A line of less
+    // than two units would lose all its width: its corners are rounded as its edges are.
     const auto tip = [&](Step step) {
         return std::abs(width) < 2 ? step.From(corner) : Truncated(corner, step * (1 + 1e-12));
     };

@@ -19,8 +19,8 @@ TOVIX_CLASS_IMPL(CNullDevice, CDevice::GetThisClass(), 0)
 
 CDevice& CDevice::operator=(const CDevice& other) {
     if (this != &other) {
-        state    = other.state.Snapshot();
-        pageName = other.pageName;
+        state        = other.state.Snapshot();
+        pageName     = other.pageName;
         deviceThread = nullptr;
     }
     return *this;

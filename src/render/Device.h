@@ -138,7 +138,7 @@ protected:
 private:
     CString              pageName;
     mutable CStringArray warnings;
-    CDeviceThread* deviceThread = nullptr;
+    CDeviceThread*       deviceThread = nullptr;
 };
 
 // Takes all state and draws nothing

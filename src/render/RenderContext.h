@@ -135,8 +135,8 @@ public:
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
     void PlayMetaFile(const CGDIMetafile*, const CRect&, const CString& name = {}, int options = 0);
 
-    // The step of those that plays: it neither clips nor counts as one object. The second goes straight onto a
-    // device context. Kinds that have no use for metafiles do nothing.
+    // The step of those that plays: it neither clips nor counts as one object. The second goes straight onto
+    // a device context. Kinds that have no use for metafiles do nothing.
     virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
     virtual void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
 
@@ -321,7 +321,6 @@ protected:
     virtual void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
     virtual void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                                    Texture::CTextureBase*, RC_BorderFlags); // through DoDrawBitmap
-
 
     // For playing a handle: the registered player, or a picture box
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,

@@ -45,7 +45,9 @@ bool CairoSheet::CanFill(const CAttributeBundle& paint) const {
 }
 
 bool CairoSheet::CanStroke(const CGDIPen& given) const {
-    return given.IsNone() || (takesEverything && CanFill(given));
+    const CLineStyle& style = *given.GetLineStyle();
+    return given.IsNone() ||
+           (takesEverything && CanFill(given) && !style.IsStroke() && !style.HasValidPressureProfile());
 }
 
 T2DPolyCurve CairoSheet::AsCurve(const CPoint* points, const int* counts, int polygons, bool closed) {

@@ -2,16 +2,16 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourAttributes.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/meshes/WarpMesh.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/Picking.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/composite/CairoContext.h"
-#include "tests/support/Pictures.h"
 #include "tests/support/LineKinds.h"
-#include "src/lines/OutlineGenerator.h"
-#include "src/colour/RGBColour.h"
-#include "src/fills/pictures/FillBitmap.h"
+#include "tests/support/Pictures.h"
 
 #include <gtest/gtest.h>
 
@@ -111,14 +111,16 @@ TEST(CompositeRC, EffectsThatNoDeviceHasSurviveInBitmapsAndBands) {
             return CRect(CPoint(25'000 + 92'000 * column, 25'000 + 85'000 * row), CSize(66'000, 56'000));
         };
         const auto zigzag = [](const CRect& box) {
-            return T2DArrayPoint(std::array{box.TopLeft(), CPoint(box.right, box.top), box.BottomRight()}.data(), 3);
+            return T2DArrayPoint(
+                std::array{box.TopLeft(), CPoint(box.right, box.top), box.BottomRight()}.data(), 3);
         };
         const CBrushSession blue(&context, RGB(0, 0, 200));
         {
             const CEdgeSession edge(&context, CFillSolid::GetStockBlack(), fur.get());
             context.Rectangle(at(0, 0));
         }
-        for (int column = 1; const auto& line : {MakeSwellingLine(16'000), Kernel::CPtr<CLineStyle>(MakeInkStroke(16'000))}) {
+        for (int         column = 1;
+             const auto& line : {MakeSwellingLine(16'000), Kernel::CPtr<CLineStyle>(MakeInkStroke(16'000))}) {
             const CPenSession pen(&context, CFillSolid::GetStockBlack(), line.get());
             context.PolyLine(zigzag(at(column++, 0)));
         }
@@ -169,8 +171,8 @@ TEST(CompositeRC, EffectsThatNoDeviceHasSurviveInBitmapsAndBands) {
 }
 
 TEST(CompositeRC, ThePixelsOfALineAreFlattenedWhereTheyLie) {
-    const CRect box(72'000, 36'000, 144'000, 108'000);
-    Page        page([&](CRenderContext& context) {
+    const CRect  box(72'000, 36'000, 144'000, 108'000);
+    Page         page([&](CRenderContext& context) {
         const CRect pixels = context.GetRasterTransform().ApplyTo(box, false);
         CLtBitmap   colours(pixels.Size(), 32);
         colours.Clear(0xFF0000FF);
@@ -265,12 +267,16 @@ TEST(CompositeRC, TextThatBecomesCurvesKeepsItsBars) {
 TEST(CompositeRC, TextThatTheDeviceFailsToWriteComesAsOutlines) {
     MixedPage page = MixedPage::Make(true);
     std::erase_if(page.items, [](const MixedPage::Item& item) { return item.text.empty(); });
-    CairoSheet   sheet(true);
-    CairoContext context(sheet);
-    context.Device().writes = false;
-    context.Render(&page);
-    EXPECT_FALSE(context.HadError());
-    EXPECT_LE(sheet.WrongPixels(*page.DrawInContext(), "composite-unwritten"), 0.02);
+    const auto wrongPixels = [&](bool fonts) {
+        CairoSheet   sheet(true);
+        CairoContext context(sheet);
+        context.Device().fonts  = fonts;
+        context.Device().writes = false;
+        context.Render(&page);
+        EXPECT_FALSE(context.HadError());
+        return sheet.WrongPixels(*page.DrawInContext(), "composite-unwritten");
+    };
+    EXPECT_EQ(wrongPixels(true), wrongPixels(false));
 }
 
 TEST(CompositeRC, GreySpotAndInkOutputsHoldNothingElse) {

@@ -3,15 +3,15 @@
 #include "platform/gdi/Metafile.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/devices/BitmapRC.h"
+#include "src/fills/Transparency.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "tests/composite/CairoSheet.h"
 #include "tests/rendertree/Recording.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
-#include "src/fills/Transparency.h"
-#include "src/lines/LineStyleSolid.h"
-#include "src/fills/pictures/FillBitmap.h"
 
 #include <gtest/gtest.h>
 
@@ -377,7 +377,8 @@ TEST(DcRenderTreeDevice, KeepsCornersFaintPicturesOffsetsAndStretchedText) {
     for (const bool compatible : {false, true}) {
         CBitmapRC large;
         large.Create({1600, 1200}, CBitmapRC::Depth32);
-        DcRenderTreeDevice device(large.GetBitmapDC(), compatible, nullptr, MixedPage::paper, {0, 0, 1600, 1200});
+        DcRenderTreeDevice device(large.GetBitmapDC(), compatible, nullptr, MixedPage::paper,
+                                  {0, 0, 1600, 1200});
         EXPECT_TRUE(Send(page, device));
         const auto drawn = ScaledDown(*large.GetBitmap(), 4);
         Show(*drawn, "tree-dc-kept");

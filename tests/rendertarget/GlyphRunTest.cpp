@@ -54,7 +54,9 @@ TEST(GlyphRuns, GiveWayToEdgesAndDistortions) {
     struct Slant : RenderTargetDistortion {
         bool IsDistortFills() const override { return false; }
         bool IsDistortLineStyles() const override { return true; }
-        void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override { shape.Transform(T2DLtShearX(0.3)); }
+        void DistortPolyPolygon(T2DPolyPolygon& shape, double) const override {
+            shape.Transform(T2DLtShearX(0.3));
+        }
     };
     const CGDIBrush edged(CFillSolid::GetStockBlack(), nullptr, MakeInkStroke(30).get());
     const auto      write = [&](bool runs, bool bent) {

@@ -1,17 +1,17 @@
 // Picking colours, capturing curves, wire frames
+#include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Metafile.h"
 #include "platform/geometry/Fit.h"
 #include "platform/geometry/Line.h"
 #include "src/colour/CMYKColour.h"
 #include "src/fills/meshes/WarpMesh.h"
+#include "src/lines/OutlineGenerator.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/devices/Canvas.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/LineKinds.h"
 #include "tests/support/MixedPage.h"
 #include "tests/support/PageMeasure.h"
-#include "platform/gdi/DeviceContext.h"
-#include "platform/gdi/Metafile.h"
-#include "src/lines/OutlineGenerator.h"
 
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/Screens.h>

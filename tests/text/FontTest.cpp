@@ -39,7 +39,8 @@ TEST(Font, ItsDeviceContextMeasuresAtMost1024High) {
         CGDIFontDC dc(font);
         EXPECT_EQ(dc.GetScale(), scale);
         EXPECT_EQ(dc.State().font->lfHeight, height < 0 ? -1024 : 1024);
-        EXPECT_NEAR(CGDIFont(*dc.State().font).GetTextExtent(u"Hi").cx * scale, CGDIFont(u"DejaVu Sans", height).GetTextExtent(u"Hi").cx, scale);
+        EXPECT_NEAR(CGDIFont(dc.State().font.get()).GetTextExtent(u"Hi").cx * scale,
+                    CGDIFont(u"DejaVu Sans", height).GetTextExtent(u"Hi").cx, scale);
     }
 }
 
