@@ -50,7 +50,7 @@ enum Type : int {
     RocketHead
 };
 
-// Half an arrow head. It has a shape, but no keyword: only archives can hold it.
+// Half an arrow head. It has a shape, but no keyword: property trees hold its number.
 inline constexpr Type halfArrow = Type(43);
 
 } // namespace TovixGDI::LineEnd

@@ -27,6 +27,22 @@ bool LoadTaper(IClassProperty* node, const char* key, std::optional<CLineStyle::
     return true;
 }
 
+bool SaveLineEnd(IClassProperty* node, const char* key, const LineEnd::Type& end) {
+    if (end == LineEnd::halfArrow)
+        CP_SaveType(node, key, int(end));
+    else
+        CP_SaveTypeDefault(node, key, end);
+    return true;
+}
+
+bool LoadLineEnd(IClassProperty* node, const char* key, LineEnd::Type& end) {
+    if (int number = 0; CP_LoadType(node, key, number) && number == LineEnd::halfArrow)
+        end = LineEnd::halfArrow;
+    else
+        CP_LoadTypeDefault(node, key, end);
+    return true;
+}
+
 } // namespace
 
 double GetMeanScale(const T2DLtGeneral& transform) {
@@ -46,8 +62,8 @@ const fields::List<CLineStyle>& CLineStyle::Fields() {
         NumberField(&Self::outerWidthScalar, g_attOuterWidthScalar, 0.5).Mask(Mask_WidthScalars),
         Field(&Self::join, g_attJoin).Mask(Mask_Join),
         Field(&Self::multiStyle).Mask(Mask_MultiStyle), // saved by the solid kind
-        Field(&Self::startLineEnd, g_attStartLineEnd).Mask(Mask_StartLineEnd),
-        Field(&Self::finishLineEnd, g_attFinishLineEnd).Mask(Mask_FinishLineEnd),
+        Field(&Self::startLineEnd, g_attStartLineEnd).Stored(SaveLineEnd, LoadLineEnd).Mask(Mask_StartLineEnd),
+        Field(&Self::finishLineEnd, g_attFinishLineEnd).Stored(SaveLineEnd, LoadLineEnd).Mask(Mask_FinishLineEnd),
         Field(&Self::drawnBeforeFill, g_attIsDrawnBeforeFill).Mask(Mask_DrawnBeforeFill),
         Field(&Self::scalable, g_attIsScalable).Mask(Mask_Scalable),
         Field(&Self::internalEnds, g_attIsInternalEnds).Mask(Mask_InternalEnds),

@@ -216,7 +216,9 @@ TEST(StoredLines, TreesKeepTaperOffsetAndPressureAndLeaveOutDefaults) {
     style->AssignPressureProfile(std::make_unique<CPressureProfile>(MakeProfile()));
     style->SetTaper(Style::Taper{1, 2, 3, 4.5}.data());
     style->SetOffset(-7);
+    style->SetFinishLineEnd(LineEnd::halfArrow);
     const StylePtr read = FromXml(ToXml(style));
+    EXPECT_EQ(read->GetFinishLineEnd(), LineEnd::halfArrow) << "it has no keyword";
     EXPECT_EQ(*read->GetPressureProfile(), MakeProfile());
     EXPECT_EQ(read->GetTaper(), style->GetTaper());
     EXPECT_EQ(read->GetOffset(), -7);
