@@ -382,7 +382,7 @@ void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, c
     for (Levels& ofSource : levels)
         ofSource.Make();
 
-    ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
+    ParallelRows(area.Height(), options.multithreaded ? area.Width() : 0, [&](int top, int bottom) {
         const CRect band(area.left, area.top + top, area.right, area.top + bottom);
         for (size_t i = 0; i < pieces.size(); ++i)
             if (shows(pieces[i], band))
@@ -395,7 +395,7 @@ void DrawFew(const View& target, const CRect& area, std::span<const Job> jobs, c
 // Each band cuts the polygons that it needs as it comes to them, and keeps nothing.
 void DrawMany(const View& target, const CRect& area, int64_t work, std::span<const Job> jobs,
               const Sources& sources, const COptions& options) {
-    ParallelRows(area.Height(), work / area.Height(), [&](int top, int bottom) {
+    ParallelRows(area.Height(), options.multithreaded ? work / area.Height() : 0, [&](int top, int bottom) {
         const CRect              band(area.left, area.top + top, area.right, area.top + bottom);
         std::map<size_t, Levels> levels;
         std::vector<Piece>       pieces;

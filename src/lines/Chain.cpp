@@ -1,9 +1,7 @@
 #include "src/lines/Chain.h"
 
-#include "platform/base/Host.h"
 #include "src/lines/LineFields.h"
 
-#include <atomic>
 
 namespace TovixGDI {
 
@@ -50,10 +48,7 @@ void CChain::SetSpacingFromVisibleBoxes(double gap) {
 
 int CChain::GetSampleLength() const { return RoundHalfUp((GetSize() + 1.0) * spacing); }
 
-void CChain::ReSeed() {
-    static std::atomic<DWORD> seeds; // tells apart those made within one tick
-    seed = int(GetTickCount() ^ TCRandom(++seeds * 0x9E3779B9)());
-}
+void CChain::ReSeed() { seed = MakeSeed(); }
 
 void CChain::Serialize(CArchive& archive) {
     const int schema = TCFF::SerializeSchema(archive, 1, 2);

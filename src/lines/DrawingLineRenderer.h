@@ -58,6 +58,8 @@ public:
     virtual void DecrementTruncateDrawCount() {}
     virtual void SuspendDrawCount(bool) {}
 
+    virtual void WarnOfUnfinishedLine() {} // it asked for more pieces or work than one line may have
+
     // --- In device pixels, for lines that are painted into a bitmap first ---
 
     virtual void DrawBitmap(const CBitmap*, COutlineGenerator*, const CRect&)         = 0;

@@ -27,6 +27,11 @@ void CDrawingLineVisitor::VisitObject(const T2DLtGeneral& placement, const CChai
         chain.DrawObject(renderer, placement, index);
 }
 
+void CDrawingLineVisitor::WarnOfUnfinishedLine() {
+    if (renderer)
+        renderer->WarnOfUnfinishedLine();
+}
+
 std::optional<CRect> CDrawingLineVisitor::GetVisibleArea() const {
     return renderer ? renderer->GetVisibleArea() : std::nullopt;
 }

@@ -2,12 +2,21 @@
 
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
-#include "src/lines/LineStyle.h"
+#include "src/lines/PatternLineStyle.h"
+
+#include <cmath>
+#include <random>
 
 // What the field lists of the line styles share
 namespace TovixGDI {
 
 inline bool IsFinite(const double& value) { return std::isfinite(value); }
+
+// For what a style scatters: another each time
+inline int MakeSeed() {
+    thread_local std::minstd_rand seeds(std::random_device{}());
+    return int(seeds());
+}
 
 // A stored number that is none counts as absent.
 template <class Class>
@@ -34,17 +43,42 @@ fields::Field<Class, Pointer> ObjectField(Pointer Class::*member, const char* ke
                 });
 }
 
-// A kind's own fields against those of a style of any kind
 template <class Kind>
-bool AreFieldsEqual(const fields::List<Kind>& list, const Kind& style, const CLineStyle& other) {
-    const auto* same = dynamic_cast<const Kind*>(&other);
-    return same && list.Equal(style, *same);
+Kernel::CPtr<CLineStyle> PatternLineStyle<Kind>::Clone() const {
+    return Kernel::MakePtr<Kind>(static_cast<const Kind&>(*this));
 }
 
 template <class Kind>
-void CopyFieldsMasked(const fields::List<Kind>& list, Kind& style, const CLineStyle& source, DWORD mask) {
+void PatternLineStyle<Kind>::SetMasked(const CLineStyle& source, DWORD mask) {
+    CLineStyle::SetMasked(source, mask);
     if (const auto* same = dynamic_cast<const Kind*>(&source))
-        list.CopyMasked(style, *same, mask);
+        Kind::Fields().CopyMasked(static_cast<Kind&>(*this), *same, mask);
+}
+
+template <class Kind>
+bool PatternLineStyle<Kind>::IsPatternEqual(const CLineStyle& other) const {
+    const auto* same = dynamic_cast<const Kind*>(&other);
+    return same && Kind::Fields().Equal(static_cast<const Kind&>(*this), *same);
+}
+
+template <class Kind>
+bool PatternLineStyle<Kind>::IsStyleEqual(const CLineStyle& other) const {
+    return CLineStyle::IsStyleEqual(other) && IsPatternEqual(other);
+}
+
+template <class Kind>
+bool PatternLineStyle<Kind>::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
+    return CLineStyle::IsEqualMasked(other, mask) && (!(mask & Mask_Pattern) || IsPatternEqual(other));
+}
+
+template <class Kind>
+bool PatternLineStyle<Kind>::GetProperties(IClassProperty* node) const {
+    return CLineStyle::GetProperties(node) && Kind::Fields().Save(node, static_cast<const Kind&>(*this));
+}
+
+template <class Kind>
+bool PatternLineStyle<Kind>::SetProperties(IClassProperty* node) {
+    return CLineStyle::SetProperties(node) && Kind::Fields().Load(node, static_cast<Kind&>(*this));
 }
 
 } // namespace TovixGDI

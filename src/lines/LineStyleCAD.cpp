@@ -26,6 +26,8 @@ bool LoadSegments(IClassProperty* node, const char* key, CLineStyleCAD::Segments
 
 } // namespace
 
+template class PatternLineStyle<CLineStyleCAD>;
+
 TOVIX_CLASS_IMPL(CLineStyleCAD, CLineStyle::GetThisClass(), 1)
 
 const fields::List<CLineStyleCAD>& CLineStyleCAD::Fields() {
@@ -40,11 +42,9 @@ const fields::List<CLineStyleCAD>& CLineStyleCAD::Fields() {
 CLineStyleCAD::CLineStyleCAD() { worker.SetLineCap(Round); }
 
 CLineStyleCAD::CLineStyleCAD(const CLineStyleCAD& other)
-    : IPropHandler(), CLineStyle(other), worker(other.worker) {
+    : IPropHandler(), PatternLineStyle(other), worker(other.worker) {
     Fields().Copy(*this, other);
 }
-
-Kernel::CPtr<CLineStyle> CLineStyleCAD::Clone() const { return Kernel::MakePtr<CLineStyleCAD>(*this); }
 
 void CLineStyleCAD::AddSegment(std::unique_ptr<CLineStyleCADSegment> segment) {
     if (segment)
@@ -88,18 +88,8 @@ double CLineStyleCAD::GetReach() const {
     return reach;
 }
 
-bool CLineStyleCAD::IsStyleEqual(const CLineStyle& other) const {
-    return CLineStyle::IsStyleEqual(other) && AreFieldsEqual(Fields(), *this, other);
-}
-
-bool CLineStyleCAD::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
-    return CLineStyle::IsEqualMasked(other, mask) &&
-           (!(mask & Mask_Pattern) || AreFieldsEqual(Fields(), *this, other));
-}
-
 void CLineStyleCAD::SetMasked(const CLineStyle& source, DWORD mask) {
-    CLineStyle::SetMasked(source, mask);
-    CopyFieldsMasked(Fields(), *this, source, mask);
+    PatternLineStyle::SetMasked(source, mask);
     if (mask & Mask_Pattern)
         SetWidth(GetWidth()); // the dots came with the source's
 }
@@ -123,12 +113,8 @@ void CLineStyleCAD::Serialize(CArchive& archive) {
         SetWidth(GetWidth());
 }
 
-bool CLineStyleCAD::GetProperties(IClassProperty* node) const {
-    return CLineStyle::GetProperties(node) && Fields().Save(node, *this);
-}
-
 bool CLineStyleCAD::SetProperties(IClassProperty* node) {
-    if (!CLineStyle::SetProperties(node) || !Fields().Load(node, *this))
+    if (!PatternLineStyle::SetProperties(node))
         return false;
     SetWidth(GetWidth());
     return true;

@@ -2,12 +2,13 @@
 
 #include "src/lines/CADSegment.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/PatternLineStyle.h"
 
 namespace TovixGDI {
 
 // The repeating pattern of a technical drawing: dashes, dots, spaces, texts and shapes. It is laid so that
 // both ends of the path fall into dashes where that can be done. Add the segments, then set the width.
-class CLineStyleCAD : public CLineStyle {
+class CLineStyleCAD : public PatternLineStyle<CLineStyleCAD> {
     TOVIX_CLASS(CLineStyleCAD)
 public:
     using Segments = std::vector<std::unique_ptr<CLineStyleCADSegment>>;
@@ -16,8 +17,6 @@ public:
 
     CLineStyleCAD();
     CLineStyleCAD(const CLineStyleCAD&);
-
-    Kernel::CPtr<CLineStyle> Clone() const override;
 
     void AddDash(double length);
     void AddDot();
@@ -42,17 +41,15 @@ public:
 
     using CLineStyle::SetMasked;
     void SetMasked(const CLineStyle& source, DWORD mask) override;
-    bool IsStyleEqual(const CLineStyle&) const override;
-    bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
 
     void Serialize(CArchive&) override;
-    bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
 protected:
     void AddSegment(std::unique_ptr<CLineStyleCADSegment>);
 
 private:
+    friend PatternLineStyle;
     static const fields::List<CLineStyleCAD>& Fields();
 
     double          scale = 1;

@@ -78,6 +78,8 @@ void CLineStyleCADHelper::Walk() {
         const auto& segment = cad.Begin()[number % walk.lengths.size()];
         segment->Generate(worker, run.data(), int(run.size()), false, visitor, resolution);
     });
+    if (!rest.empty())
+        visitor->WarnOfUnfinishedLine();
     worker->Generate(rest, false, visitor, resolution);
 }
 

@@ -12,6 +12,8 @@ constexpr int fullTurn = 36000;
 
 } // namespace
 
+template class PatternLineStyle<CLineStyleCalligraphic>;
+
 TOVIX_CLASS_IMPL(CLineStyleCalligraphic, CLineStyle::GetThisClass(), 1)
 
 const fields::List<CLineStyleCalligraphic>& CLineStyleCalligraphic::Fields() {
@@ -20,10 +22,6 @@ const fields::List<CLineStyleCalligraphic>& CLineStyleCalligraphic::Fields() {
             .Default(defaultNibAngle)
             .Mask(Mask_Pattern)};
     return list;
-}
-
-Kernel::CPtr<CLineStyle> CLineStyleCalligraphic::Clone() const {
-    return Kernel::MakePtr<CLineStyleCalligraphic>(*this);
 }
 
 Kernel::CPtr<CLineStyle> CLineStyleCalligraphic::MakeTween(const CLineStyle&     other,
@@ -57,37 +55,12 @@ void CLineStyleCalligraphic::Generate(const CPoint* points, int count, bool clos
         .GenerateCalligraphic(points, count, closed, GetNibOffset());
 }
 
-bool CLineStyleCalligraphic::IsNibAngleEqual(const CLineStyle& other) const {
-    return AreFieldsEqual(Fields(), *this, other);
-}
-
-bool CLineStyleCalligraphic::IsStyleEqual(const CLineStyle& other) const {
-    return CLineStyle::IsStyleEqual(other) && IsNibAngleEqual(other);
-}
-
-bool CLineStyleCalligraphic::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
-    return CLineStyle::IsEqualMasked(other, mask) && (!(mask & Mask_Pattern) || IsNibAngleEqual(other));
-}
-
-void CLineStyleCalligraphic::SetMasked(const CLineStyle& source, DWORD mask) {
-    CLineStyle::SetMasked(source, mask);
-    CopyFieldsMasked(Fields(), *this, source, mask);
-}
-
 void CLineStyleCalligraphic::Serialize(CArchive& archive) {
     const int schema = TCFF::SerializeSchema(archive, 1, 2);
     CLineStyle::Serialize(archive);
     nibAngle.Serialize(archive);
     if (archive.IsLoading()) // the first form measured the other way round, from the left
         SetNibAngle(schema == 1 ? TCAngle(fullTurn / 2 - nibAngle.Get() % fullTurn) : nibAngle);
-}
-
-bool CLineStyleCalligraphic::GetProperties(IClassProperty* node) const {
-    return CLineStyle::GetProperties(node) && Fields().Save(node, *this);
-}
-
-bool CLineStyleCalligraphic::SetProperties(IClassProperty* node) {
-    return CLineStyle::SetProperties(node) && Fields().Load(node, *this);
 }
 
 } // namespace TovixGDI

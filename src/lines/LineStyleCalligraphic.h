@@ -1,18 +1,17 @@
 #pragma once
 
-#include "src/lines/LineStyle.h"
+#include "src/lines/PatternLineStyle.h"
 
 namespace TovixGDI {
 
 // A flat nib, as long as the line is wide, held at a fixed angle: thick across it, thin along it. No caps.
-class CLineStyleCalligraphic : public CLineStyle {
+class CLineStyleCalligraphic : public PatternLineStyle<CLineStyleCalligraphic> {
     TOVIX_CLASS(CLineStyleCalligraphic)
 public:
     static constexpr int defaultNibAngle = 4500;
 
-    explicit CLineStyleCalligraphic(double width = 0) : CLineStyle(width) {}
+    explicit CLineStyleCalligraphic(double width = 0) : PatternLineStyle(width) {}
 
-    Kernel::CPtr<CLineStyle> Clone() const override;
     Kernel::CPtr<CLineStyle> MakeTween(const CLineStyle& other, const TCInterpolater&) const override;
 
     TCAngle    GetNibAngle() const { return nibAngle; }
@@ -25,19 +24,13 @@ public:
     void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*,
                   double resolution) const override;
 
-    using CLineStyle::SetMasked;
-    void SetMasked(const CLineStyle& source, DWORD mask) override;
-    bool IsStyleEqual(const CLineStyle&) const override;
-    bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
-
     void Serialize(CArchive&) override;
-    bool GetProperties(IClassProperty*) const override;
-    bool SetProperties(IClassProperty*) override;
 
 protected:
-    bool IsNibAngleEqual(const CLineStyle&) const;
+    bool IsNibAngleEqual(const CLineStyle& other) const { return IsPatternEqual(other); }
 
 private:
+    friend PatternLineStyle;
     static const fields::List<CLineStyleCalligraphic>& Fields();
 
     TCAngle nibAngle = defaultNibAngle;

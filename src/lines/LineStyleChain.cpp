@@ -26,6 +26,8 @@ public:
         const double spacing = factor * chain.GetSpacing();
         if (size >= 1 && chain.GetDabs() >= 1 && spacing > 0 && IsFinite(spacing))
             Walk(spacing);
+        if (unfinished)
+            visitor->WarnOfUnfinishedLine();
     }
 
 private:
@@ -42,7 +44,7 @@ private:
             const Step   unit       = chord / length;
             const double first      = spacing - travelled;
             const int    placements = ToInt((length + travelled) / spacing);
-            for (int i = 0; i < placements && placed < mostObjectsPerLine; ++i)
+            for (int i = 0; i < placements && !unfinished; ++i)
                 PlaceDabs(from, unit * (first + i * spacing), unit);
 
             const CPoint last = (unit * (first + (placements - 1) * spacing)).From(from);
@@ -55,11 +57,13 @@ private:
         const Step    left = -unit.Inward() * (factor * chain.GetOffset());
         const TCAngle direction =
             chain.IsFollowPath() ? TCAngle::FromRadians(std::atan2(-unit.y, unit.x)) : 0;
-        for (int dab = 0; dab < chain.GetDabs() && placed < mostObjectsPerLine; ++dab)
+        for (int dab = 0; dab < chain.GetDabs() && !unfinished; ++dab)
             Place((IsNextLeft() ? along + left : along - left).From(from), direction);
     }
 
     void Place(CPoint at, TCAngle direction) {
+        if ((unfinished = placed == mostObjectsPerLine))
+            return;
         TCAngle angle = direction.Get() + rotation + chain.GetRotation().Get() % fullTurn;
         angle.Normalise();
         index = GetNextIndex(angle);
@@ -105,9 +109,12 @@ private:
     int           rotation = 0;
     int           index    = -1;
     int           placed   = 0;
+    bool unfinished = false;
 };
 
 } // namespace
+
+template class PatternLineStyle<CLineStyleChain>;
 
 TOVIX_CLASS_IMPL(CLineStyleChain, CLineStyle::GetThisClass(), 1)
 
@@ -118,17 +125,15 @@ const fields::List<CLineStyleChain>& CLineStyleChain::Fields() {
     return list;
 }
 
-CLineStyleChain::CLineStyleChain(const CChain* given) : CLineStyle(1) { SetChain(given, true); }
+CLineStyleChain::CLineStyleChain(const CChain* given) : PatternLineStyle(1) { SetChain(given, true); }
 
-CLineStyleChain::CLineStyleChain(double width, const CChain* given) : CLineStyle(width) {
+CLineStyleChain::CLineStyleChain(double width, const CChain* given) : PatternLineStyle(width) {
     SetChain(given, false);
 }
 
-CLineStyleChain::CLineStyleChain(const CLineStyleChain& other) : IPropHandler(), CLineStyle(other) {
+CLineStyleChain::CLineStyleChain(const CLineStyleChain& other) : IPropHandler(), PatternLineStyle(other) {
     Fields().Copy(*this, other);
 }
-
-Kernel::CPtr<CLineStyle> CLineStyleChain::Clone() const { return Kernel::MakePtr<CLineStyleChain>(*this); }
 
 void CLineStyleChain::SetChain(const CChain* given, bool setWidth) {
     SetChainPrivate(given);
@@ -172,23 +177,6 @@ double CLineStyleChain::GetReach() const {
     return std::max(CLineStyle::GetReach(), atOwnSize * std::abs(GetWidth()) / chainWidth);
 }
 
-bool CLineStyleChain::IsChainEqual(const CLineStyle& other) const {
-    return AreFieldsEqual(Fields(), *this, other);
-}
-
-bool CLineStyleChain::IsStyleEqual(const CLineStyle& other) const {
-    return CLineStyle::IsStyleEqual(other) && IsChainEqual(other);
-}
-
-bool CLineStyleChain::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
-    return CLineStyle::IsEqualMasked(other, mask) && (!(mask & Mask_Pattern) || IsChainEqual(other));
-}
-
-void CLineStyleChain::SetMasked(const CLineStyle& source, DWORD mask) {
-    CLineStyle::SetMasked(source, mask);
-    CopyFieldsMasked(Fields(), *this, source, mask);
-}
-
 void CLineStyleChain::Serialize(CArchive& archive) {
     TCFF::SerializeSchema(archive, 1, 1);
     CLineStyle::Serialize(archive);
@@ -201,12 +189,8 @@ void CLineStyleChain::Serialize(CArchive& archive) {
     SetChainWidth();
 }
 
-bool CLineStyleChain::GetProperties(IClassProperty* node) const {
-    return CLineStyle::GetProperties(node) && Fields().Save(node, *this);
-}
-
 bool CLineStyleChain::SetProperties(IClassProperty* node) {
-    if (!CLineStyle::SetProperties(node) || !Fields().Load(node, *this))
+    if (!PatternLineStyle::SetProperties(node))
         return false;
     SetChainWidth();
     return true;

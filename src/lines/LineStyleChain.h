@@ -1,20 +1,18 @@
 #pragma once
 
 #include "src/lines/Chain.h"
-#include "src/lines/LineStyle.h"
+#include "src/lines/PatternLineStyle.h"
 
 namespace TovixGDI {
 
 // Places the objects of a chain along the path, scaled so that together they are as high as the line is wide.
-class CLineStyleChain : public CLineStyle {
+class CLineStyleChain : public PatternLineStyle<CLineStyleChain> {
     TOVIX_CLASS(CLineStyleChain)
 public:
     // They keep a copy of the chain; null gives one without objects.
     explicit CLineStyleChain(const CChain* = nullptr); // as wide as the chain is by itself
     CLineStyleChain(double width, const CChain*);
     CLineStyleChain(const CLineStyleChain&);
-
-    Kernel::CPtr<CLineStyle> Clone() const override;
 
     const CChain* GetChain() const { return chain.get(); } // never null
     void          SetChain(const CChain*, bool setWidth);
@@ -29,21 +27,16 @@ public:
                     double resolution) const override;
     double GetReach() const override; // a chain that grows from object to object goes further
 
-    using CLineStyle::SetMasked;
-    void SetMasked(const CLineStyle& source, DWORD mask) override;
-    bool IsStyleEqual(const CLineStyle&) const override;
-    bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
-
     void Serialize(CArchive&) override;
-    bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
 protected:
     void SetChainPrivate(const CChain*); // does not measure it
     void SetChainWidth();                // measures it
-    bool IsChainEqual(const CLineStyle&) const;
+    bool IsChainEqual(const CLineStyle& other) const { return IsPatternEqual(other); }
 
 private:
+    friend PatternLineStyle;
     static const fields::List<CLineStyleChain>& Fields();
 
     std::unique_ptr<CChain> chain;

@@ -75,6 +75,8 @@ private:
             }
             Emit(run);
         });
+        if (!rest.empty())
+            visitor->WarnOfUnfinishedLine();
         Emit(rest);
     }
 
@@ -108,6 +110,8 @@ CWordArray TweenSegments(const CWordArray& from, const CWordArray& to, const TCI
 
 } // namespace
 
+template class PatternLineStyle<CLineStyleDashed>;
+
 TOVIX_CLASS_IMPL(CLineStyleDashed, CLineStyle::GetThisClass(), 1)
 
 const fields::List<CLineStyleDashed>& CLineStyleDashed::Fields() {
@@ -115,8 +119,6 @@ const fields::List<CLineStyleDashed>& CLineStyleDashed::Fields() {
         fields::Field(&CLineStyleDashed::segments, "DotSegments").Always().KeptIfAbsent().Mask(Mask_Pattern)};
     return list;
 }
-
-Kernel::CPtr<CLineStyle> CLineStyleDashed::Clone() const { return Kernel::MakePtr<CLineStyleDashed>(*this); }
 
 Kernel::CPtr<CLineStyle> CLineStyleDashed::MakeTween(const CLineStyle&     other,
                                                      const TCInterpolater& at) const {
@@ -165,23 +167,6 @@ TCRect CLineStyleDashed::GetBBox(const CPoint* points, int count, bool closed) c
     return solid.GetBBox(points, count, closed);
 }
 
-bool CLineStyleDashed::IsDotSegmentsEqual(const CLineStyle& other) const {
-    return AreFieldsEqual(Fields(), *this, other);
-}
-
-bool CLineStyleDashed::IsStyleEqual(const CLineStyle& other) const {
-    return CLineStyle::IsStyleEqual(other) && IsDotSegmentsEqual(other);
-}
-
-bool CLineStyleDashed::IsEqualMasked(const CLineStyle& other, DWORD mask) const {
-    return CLineStyle::IsEqualMasked(other, mask) && (!(mask & Mask_Pattern) || IsDotSegmentsEqual(other));
-}
-
-void CLineStyleDashed::SetMasked(const CLineStyle& source, DWORD mask) {
-    CLineStyle::SetMasked(source, mask);
-    CopyFieldsMasked(Fields(), *this, source, mask);
-}
-
 // The pattern is measured in widths: a stored one never has less than a unit to go by.
 void CLineStyleDashed::RaiseThinWidth() {
     if (!(GetWidth() > 1))
@@ -204,15 +189,10 @@ void CLineStyleDashed::Serialize(CArchive& archive) {
         TCFF::SerializeAsDWord(archive, segment);
 }
 
-bool CLineStyleDashed::GetProperties(IClassProperty* node) const {
-    return CLineStyle::GetProperties(node) && Fields().Save(node, *this);
-}
-
 bool CLineStyleDashed::SetProperties(IClassProperty* node) {
-    if (!CLineStyle::SetProperties(node))
-        return false;
+    const bool loaded = PatternLineStyle::SetProperties(node);
     RaiseThinWidth();
-    return Fields().Load(node, *this);
+    return loaded;
 }
 
 } // namespace TovixGDI

@@ -1,19 +1,18 @@
 #pragma once
 
-#include "src/lines/LineStyle.h"
+#include "src/lines/PatternLineStyle.h"
 
 namespace TovixGDI {
 
 // Dash, gap, dash, gap..., each in percent of the width. Every dash is a short solid line with the style's
 // caps and joins. A pattern without any length draws a solid line.
-class CLineStyleDashed : public CLineStyle {
+class CLineStyleDashed : public PatternLineStyle<CLineStyleDashed> {
     TOVIX_CLASS(CLineStyleDashed)
 public:
-    explicit CLineStyleDashed(double width = 0) : CLineStyle(width) {}
-    CLineStyleDashed(double width, WORD dash, WORD gap) : CLineStyle(width), segments{dash, gap} {}
-    CLineStyleDashed(const CLineStyleDashed& other) : CLineStyle(other), segments(other.segments) {}
+    explicit CLineStyleDashed(double width = 0) : PatternLineStyle(width) {}
+    CLineStyleDashed(double width, WORD dash, WORD gap) : PatternLineStyle(width), segments{dash, gap} {}
+    CLineStyleDashed(const CLineStyleDashed& other) : PatternLineStyle(other), segments(other.segments) {}
 
-    Kernel::CPtr<CLineStyle> Clone() const override;
     Kernel::CPtr<CLineStyle> MakeTween(const CLineStyle& other, const TCInterpolater&) const override;
 
     const CWordArray& GetSegmentSpacing() const { return segments; }
@@ -30,20 +29,15 @@ public:
                     double resolution) const override;
     TCRect GetBBox(const CPoint*, int count, bool closed) const override;
 
-    using CLineStyle::SetMasked;
-    void SetMasked(const CLineStyle& source, DWORD mask) override;
-    bool IsStyleEqual(const CLineStyle&) const override;
-    bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
-
     void Serialize(CArchive&) override;
-    bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 
 protected:
     void SetDefaultSegments(); // appends a dash and a gap of one width each
-    bool IsDotSegmentsEqual(const CLineStyle&) const;
+    bool IsDotSegmentsEqual(const CLineStyle& other) const { return IsPatternEqual(other); }
 
 private:
+    friend PatternLineStyle;
     static const fields::List<CLineStyleDashed>& Fields();
 
     void                     RaiseThinWidth();

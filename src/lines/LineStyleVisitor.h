@@ -32,6 +32,8 @@ public:
     // About this many points will follow on each edge.
     virtual void ExpectPoints(size_t) {}
 
+    virtual void WarnOfUnfinishedLine() {} // more dashes or objects were due than one line may have
+
     // In the line's units. Patterns may leave out what cannot reach it. Nothing: everything is wanted.
     virtual std::optional<CRect> GetVisibleArea() const { return std::nullopt; }
 

@@ -1,5 +1,7 @@
 #include "src/render/DrawingLineRendererRC.h"
 
+#include "platform/base/Resources.h"
+#include "src/render/Device.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
 
@@ -19,6 +21,12 @@ std::optional<CRect> DrawingLineRendererRC::GetVisibleArea() const {
         return std::nullopt;
     pixels.InflateRect(1, 1);
     return toDevice.GetInverse().ApplyToMaxRect(pixels);
+}
+
+void DrawingLineRendererRC::WarnOfUnfinishedLine() {
+    constexpr unsigned unfinishedLineText = 21001;
+    if (const CDevice* device = GetDevice())
+        device->OutputWarning(LoadLocalisedString(unfinishedLineText));
 }
 
 const CGDIPen*   DrawingLineRendererRC::CurrentPen() const { return context->CurrentPen(); }

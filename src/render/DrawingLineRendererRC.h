@@ -38,6 +38,7 @@ public:
     void IncrementTruncateDrawCount() override;
     void DecrementTruncateDrawCount() override;
     void SuspendDrawCount(bool) override;
+    void WarnOfUnfinishedLine() override;
 
     void  DrawBitmap(const CBitmap*, COutlineGenerator*, const CRect&) override;
     void  BlendBitmap(const CBitmap*, const CRect&, Texture::SourceSampler) override;

@@ -5,7 +5,6 @@
 #include "src/lines/PressureProfile.h"
 #include "src/strokes/StrokePressure.h"
 
-#include <random>
 
 namespace TovixGDI {
 
@@ -32,10 +31,7 @@ CLineStyleStroke::CLineStyleStroke(const CLineStyle& other) : CLineStyle(other) 
 
 Kernel::CPtr<CLineStyle> CLineStyleStroke::Clone() const { return Kernel::MakePtr<CLineStyleStroke>(*this); }
 
-void CLineStyleStroke::ReSeed() {
-    thread_local std::minstd_rand seeds(std::random_device{}());
-    seed = int(seeds());
-}
+void CLineStyleStroke::ReSeed() { seed = MakeSeed(); }
 
 void CLineStyleStroke::SetMasked(const CLineStyle& source, DWORD mask) {
     CLineStyle::SetMasked(source, mask);

@@ -4,6 +4,7 @@
 #include "src/strokes/LineStyleStroke.h"
 #include "src/strokes/StrokeVisitorSprayed.h"
 #include "src/strokes/TextureRun.h"
+#include "src/strokes/Vertices.h"
 
 namespace TovixGDI {
 namespace {
@@ -110,8 +111,7 @@ void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
 }
 
 T2DDblSize CStrokeHelper::GetNormal(size_t segmentEnd, double halfWidth) const {
-    const T2DVector along(vertices[segmentEnd - 1].GetPoint(), vertices[segmentEnd].GetPoint());
-    return {along.y * halfWidth / along.Mod(), -along.x * halfWidth / along.Mod()};
+    return TovixGDI::GetNormal(vertices[segmentEnd - 1].GetPoint(), vertices[segmentEnd].GetPoint(), halfWidth);
 }
 
 void CStrokeHelper::AddJoin(CStrokeVisitor& visitor, size_t vertex, double tex) const {

@@ -22,6 +22,10 @@ inline Texture::SourceSampler GetSampler(const IDrawingLineRenderer* renderer) {
     return !renderer || renderer->GetDeviceSmoothDraw() ? Texture::Smooth : Texture::Nearest;
 }
 
+inline bool AllowsThreads(const IDrawingLineRenderer* renderer) {
+    return !renderer || renderer->GetMultithreadingHint();
+}
+
 // The polygons, moved as the transform moves the origin. Whole pixels of that go into the options, so that
 // they are the same for every tile of a page; only for a rest are they copied into `moved`.
 std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon>, const T2DLtGeneral&,

@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Clip.h"
+#include "src/strokes/Vertices.h"
 
 #include <algorithm>
 #include <numbers>
@@ -41,13 +42,13 @@ void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDbl
         return;
     const bool        start     = outer.empty() && inner.empty();
     const T2DDblPoint base      = start ? a : b;
-    const double      halfWidth = GetDestWidthAtParam(start ? 0 : 1), scale = halfWidth / a.Distance(b);
-    const T2DDblSize  normal((b.y - a.y) * scale, (a.x - b.x) * scale);
+    const double      halfWidth = GetDestWidthAtParam(start ? 0 : 1);
+    const T2DDblSize  normal = GetNormal(a, b, halfWidth);
 
     if (!start)
         AddCrossSection(base, normal);
     if (cap == CLineStyle::Extended)
-        AddCrossSection(T2DVector(start ? b : a, base).Project(base.Round(), scale), normal);
+        AddCrossSection(T2DVector(start ? b : a, base).Project(base.Round(), halfWidth / a.Distance(b)), normal);
     else if (cap == CLineStyle::Round)
         AddRoundCap(base, normal, start, halfWidth);
     if (start)
@@ -63,9 +64,7 @@ void CStrokeVisitor_Outline::AddRoundCap(const T2DDblPoint& base, const T2DDblSi
     const double first = std::atan2(normal.cy, normal.cx) + (start ? pi : 0);
     T2DDblPoint  last  = Moved(base, normal, start ? -1 : 1);
     for (int step = 1; step < steps; ++step) {
-        const double      angle = first + pi * step / steps;
-        const T2DDblPoint point(base.x + std::rint(halfWidth * std::cos(angle)),
-                                base.y + std::rint(halfWidth * std::sin(angle)));
+        const T2DDblPoint point = Moved(base, GetWholeOffset(halfWidth, first + pi * step / steps));
         if (std::exchange(last, point) != point)
             AddOuterPoint(point);
     }

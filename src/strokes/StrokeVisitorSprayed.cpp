@@ -235,6 +235,8 @@ void CStrokeVisitor_Sprayed::Generate(const CPoint* points, int count, const T2D
             shown = GetRecolouredStrokeTexture(texture, GetRenderContext());
         dabs.emplace_back(dab, shown);
     }
+    if (distance < path.GetLength() && GetRenderContext())
+        GetRenderContext()->WarnOfUnfinishedLine();
 }
 
 // ---- Drawing
@@ -267,8 +269,10 @@ void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CB
             sources.push_back(bitmap->GetSourceView());
         polygons.emplace_back(dab).tile = known->second;
     }
+    if (pixelsLeft < 0 && GetRenderContext())
+        GetRenderContext()->WarnOfUnfinishedLine();
 
-    Texture::COptions options{.sampler = sampler, .mode = mode};
+    Texture::COptions options{.sampler = sampler, .mode = mode, .multithreaded = AllowsThreads(GetRenderContext())};
     Texture::DrawTiles(*target, nullptr, Translate(polygons, transform, options, moved), sources, options);
 }
 

@@ -98,6 +98,8 @@ void CStrokeVisitor_Vector::Output() const {
         through->PolyPolygon(points, counts);
         through->SetPolyFillMode(former);
     }
+    if (stepsLeft <= 0)
+        through->WarnOfUnfinishedLine();
 }
 
 void CStrokeVisitor_Vector::AddCurve(const T2DArrayDblPoint& curve, Strip (&strips)[2]) const {

@@ -162,7 +162,7 @@ T2DDblRect CStroker::GetBBox() const {
 // ---- Drawing
 
 void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* texture,
-                      const T2DLtGeneral& transform, const CRect& rect) const {
+                      const T2DLtGeneral& transform, const CRect& rect, bool multithreaded) const {
     if (!target || !HasPixels(texture))
         return;
     std::vector<Texture::CPolygon> polygons(innerHalf.blocks.begin(), innerHalf.blocks.end());
@@ -176,7 +176,7 @@ void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* textur
     const pixels::View source =
         innerHalf.wanted && IsInkTexture(*texture) ? Inverted(*texture) : texture->GetSourceView();
     Texture::Draw(*target, nullptr, polygons, &source,
-                  {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft()});
+                  {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft(), .multithreaded = multithreaded});
 }
 
 void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const T2DLtGeneral& transform) const {
@@ -191,7 +191,7 @@ void CStroker::Output(IDrawingLineRenderer* renderer) const {
     const LineBitmap   painted(*renderer, toDevice.ApplyToDRect(GetBBox()), IsInkTexture(*texture));
     if (!painted)
         return;
-    Output(painted.bitmap, texture, toDevice, painted.rect);
+    Output(painted.bitmap, texture, toDevice, painted.rect, AllowsThreads(renderer));
 
     COutlineGeneratorPressure outline(painted.rect);
     if (painted.IsMask())

@@ -48,7 +48,7 @@ public:
     void Output(IDrawingLineRenderer*) const;
     void Output(const Kernel::CPtr<CBitmap>&, const T2DLtGeneral&) const;
     void Output(const Kernel::CPtr<CBitmap>&, const CBitmap* texture, const T2DLtGeneral&,
-                const CRect&) const;
+                const CRect&, bool multithreaded = true) const;
 
 private:
     struct Half {

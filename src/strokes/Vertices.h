@@ -8,7 +8,7 @@
 #include <numbers>
 #include <optional>
 
-// The geometry of corners that the filled visitor and the stroker share
+// The geometry of corners that the visitors and the stroker share
 
 namespace TovixGDI {
 
@@ -25,6 +25,12 @@ inline void MoveTo(Texture::CVertex& vertex, T2DDblPoint point) {
 // Between two steps of one length; 0 when they have none
 inline double GetCosine(T2DDblSize a, T2DDblSize b) {
     return a.SqrLength() > 1e-6 ? (a.cx * b.cx + a.cy * b.cy) / a.SqrLength() : 0;
+}
+
+// At right angles to the way from a to b, on its outer side
+inline T2DDblSize GetNormal(T2DDblPoint a, T2DDblPoint b, double length) {
+    const double scale = length / a.Distance(b);
+    return {(b.y - a.y) * scale, (a.x - b.x) * scale};
 }
 
 // For an arc whose radius is so many tolerances

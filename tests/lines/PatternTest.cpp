@@ -217,9 +217,15 @@ TEST(HostileLines, EndlessPatternsEnd) {
     const Points     plane = {{INT_MIN, INT_MIN}, {INT_MAX, INT_MAX}};
     CLineStyleDashed fine(1e6, 0, 1);
     fine.SetLineCap(CLineStyle::Round);
-    CBBoxLineVisitor visitor;
+    struct Warned final : CBBoxLineVisitor {
+        void WarnOfUnfinishedLine() override { ++warnings; }
+        int warnings = 0;
+    } visitor;
+    Generate(fine, {{0, 0}, {1000000, 0}}, visitor, false, 1);
+    EXPECT_EQ(visitor.warnings, 0);
     Generate(fine, plane, visitor, false, 1);
     EXPECT_EQ(visitor.GetBBox().right, INT_MAX); // the rest is there, solid
+    EXPECT_EQ(visitor.warnings, 1);
 
     CLineStyleCAD cad;
     cad.AddDash(0.001);
@@ -230,6 +236,8 @@ TEST(HostileLines, EndlessPatternsEnd) {
     swarm.SetDabs(INT_MAX);
     swarm.SetScaleIncrement(1e10);
     EXPECT_LE(Place(swarm, plane).size(), 100'000u);
+    Generate(CLineStyleChain(&swarm), plane, visitor, false, 1);
+    EXPECT_EQ(visitor.warnings, 2);
 }
 
 TEST(HostileLines, ALongCADTextIsNotRepeatedWithoutEnd) {

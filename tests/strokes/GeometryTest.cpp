@@ -1,6 +1,9 @@
 // What the helpers, the visitors and the stroker make of a path
 #include "tests/strokes/Strokes.h"
 
+#include "src/render/DrawingLineRendererRC.h"
+#include "tests/support/Recorder.h"
+
 #include <gmock/gmock.h>
 
 namespace strokes {
@@ -156,6 +159,23 @@ TEST(OutlineVisitor, GoesOutAndBackWithCaps) {
     EXPECT_EQ(outline(CLineStyle::Round), (Ring{{-4, 0}, {0, -4}, {50, -4}, {54, 0}, {50, 4}, {0, 4}}));
     EXPECT_EQ(outline(CLineStyle::Extended),
               (Ring{{-4, -4}, {0, -4}, {50, -4}, {54, -4}, {54, 4}, {50, 4}, {0, 4}, {-4, 4}}));
+}
+
+TEST(OutlineVisitor, FollowsCornersAndPressureAndFillsItsRing) {
+    const auto style = MakeBare(8);
+    style->SetJoinStyle(CLineStyle::Join_Direct, 10);
+    const auto outline = [&](const T2DArrayPoint& path) {
+        test::Recorder         context;
+        const auto             renderer = MakePtr<DrawingLineRendererRC>(&context);
+        CStrokeVisitor_Outline visitor(renderer.get(), style->GetStroke());
+        CStrokeHelper(*style, {}, path.data(), int(path.size()), false, style->GetPressureProfile())
+            .Generate(visitor, 1);
+        visitor.Output();
+        return std::abs(test::Area(context.Device().shapes.at(0)));
+    };
+    EXPECT_EQ(outline(Points({{0, 0}, {50, 0}, {50, 30}})), 80 * 8);
+    style->AssignPressureProfile(MakeProfile({{0, 1}, {0.5, 0.5}, {1, 1}}));
+    EXPECT_EQ(outline(Points({{0, 0}, {100, 0}})), 100 * 6);
 }
 
 TEST(StrokeVisitor, ClipsPolygons) {
@@ -328,6 +348,14 @@ TEST(PressureSettings, RespondThroughACacheThatCopiesShare) {
     EXPECT_TRUE(copy == settings);
     settings.SetPressure(copy.GetPressure());
     EXPECT_FALSE(copy == settings);
+
+    settings.SetOpacityScale(0.25);
+    CStroke_Pressure read;
+    test::Loaded(test::Archived([&](CArchive& archive) { settings.Serialize(archive); }),
+                 [&](CArchive& archive) { read.Serialize(archive); });
+    read.CreatePressureCache(20, T2DLtScale(1000, 50));
+    EXPECT_DOUBLE_EQ(read.GetWidthAtParam(1), 0.9);
+    EXPECT_DOUBLE_EQ(read.GetOpacityAtParam(0), 0.8);
 }
 
 } // namespace strokes

@@ -291,6 +291,21 @@ TEST(Edges, EatIntoAShapeOrGrowOutOfIt) {
     }
 }
 
+TEST(Edges, PaintedIntoAMaskFollowEveryPolygon) {
+    const auto mask = MakePtr<CLtBitmap>(paper, 8);
+    for (int y = 0; y < paper.cy; ++y)
+        std::fill_n(mask->GetBits({0, y}), paper.cx, 0);
+    const T2DArrayPoint rings = MakePath({{20, 20}, {100, 20}, {100, 100}, {20, 100}, {20, 20},
+                                          {140, 20}, {220, 20}, {220, 100}, {140, 100}, {140, 20}});
+    MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, false, true)
+        ->Generate(mask, T2DLtScale(1.0 / unit), rings, {5, 5});
+    for (const int x : {60, 180}) {
+        EXPECT_GT(*mask->GetBits({x, 18}), 128) << "just outside";
+        EXPECT_EQ(*mask->GetBits({x, 4}), 0);
+        EXPECT_EQ(*mask->GetBits({x, 60}), 0);
+    }
+}
+
 TEST(Edges, OfPicturesClipsAndShapesAreTheSame) {
     const auto          edge = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, true, false);
     const CRect         rect(20 * unit, 20 * unit, 100 * unit, 70 * unit);
@@ -421,6 +436,19 @@ TEST(Edges, BeyondAMeshHaveTheColoursOfItsBorder) {
 }
 
 // ---- Bad input
+
+TEST(Roads, ASprayThatRunsOutOfDabsWarnsTheHost) {
+    const auto spray = MakeSpray(MakeInk({4, 4}), true);
+    spray->SetOverlap(0);
+    const auto style = MakeStroke(spray, 1);
+    CBitmapRC  context;
+    context.Create({8, 8}, CBitmapRC::Depth32, {0, 0, 8 * unit, 8 * unit});
+    const CPenSession pen(&context, nullptr, style.get());
+    for (const size_t warnings : {0, 1}) {
+        context.LineTo(0, 4 * unit, warnings ? 1000000000 : 8 * unit, 4 * unit);
+        EXPECT_EQ(context.GetDevice()->GetOutputWarnings().size(), warnings);
+    }
+}
 
 TEST(Roads, HostileZoomsAndPathsEndQuietly) {
     const std::vector<T2DArrayPoint> paths = {
