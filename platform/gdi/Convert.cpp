@@ -39,17 +39,21 @@ CSize GetPictureSize(const Wmf& file, const METAFILEPICT& picture) {
 
 // Records that cannot be read are left out. False: the play did not reach the end.
 template <class Handle>
-bool PlayWhatCanBeRead(const Handle& file, const CRect& target, CDC& recorder,
+bool PlayWhatCanBeRead(const Handle& file, const CRect& target, CDC& recorder, bool* complete,
                        const T2DLtGeneral& after = {}) {
     size_t played = 0;
-    Play(file, target, *recorder.Sink(),
+    const bool sound = Play(file, target, *recorder.Sink(),
          {.after = after, .see = [&](const Op&, const State&) { return ++played > 0; }});
-    return played == file->records.size();
+    if (played != file->records.size())
+        return false;
+    if (complete)
+        *complete = sound;
+    return true;
 }
 
 } // namespace
 
-HENHMETAFILE ToEmf(const HMETAFILE& file, const METAFILEPICT& picture) {
+HENHMETAFILE ToEmf(const HMETAFILE& file, const METAFILEPICT& picture, bool* complete) {
     if (!file)
         return nullptr;
     HMETAFILE played = file;
@@ -61,17 +65,17 @@ HENHMETAFILE ToEmf(const HMETAFILE& file, const METAFILEPICT& picture) {
     }
     const CRect frame(CPoint(), GetPictureSize(*file, picture));
     const auto  dc = RecordEmf(frame);
-    return PlayWhatCanBeRead(played, frame, *dc, T2DLtScale(Caps().dpi.cx / frameUnitsPerInch))
+    return PlayWhatCanBeRead(played, frame, *dc, complete, T2DLtScale(Caps().dpi.cx / frameUnitsPerInch))
                ? FinishEmf(*dc)
                : nullptr;
 }
 
-HMETAFILE ToWmf(const HENHMETAFILE& file) {
+HMETAFILE ToWmf(const HENHMETAFILE& file, bool* complete) {
     if (!file)
         return nullptr;
     const CRect     box(CPoint(), file->frame.Size());
     const auto      dc       = RecordWmf(box);
-    const HMETAFILE recorded = PlayWhatCanBeRead(file, box, *dc) ? FinishWmf(*dc) : nullptr;
+    const HMETAFILE recorded = PlayWhatCanBeRead(file, box, *dc, complete) ? FinishWmf(*dc) : nullptr;
     return recorded ? OpenWmf(Bits(recorded, true, &box, int(frameUnitsPerInch))) : nullptr;
 }
 

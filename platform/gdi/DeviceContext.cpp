@@ -37,6 +37,7 @@ struct CDC::Answers {
     std::multimap<DWORD, CFont>  fonts;
     CPalette                     stockPalette;
     CPalette*                    palette = &stockPalette;
+    std::vector<CPalette*> savedPalettes;
 };
 
 CDC::CDC() : CDC(nullptr, gdi::Caps()) {}
@@ -82,6 +83,7 @@ int CDC::GetDeviceCaps(int question) const {
 
 int CDC::SaveDC() {
     saved.push_back(state);
+    answers->savedPalettes.push_back(answers->palette);
     return int(saved.size());
 }
 
@@ -91,6 +93,8 @@ bool CDC::RestoreDC(int level) {
         return false;
     state = std::move(saved[index]);
     saved.resize(index);
+    answers->palette = answers->savedPalettes[index];
+    answers->savedPalettes.resize(index);
     return true;
 }
 

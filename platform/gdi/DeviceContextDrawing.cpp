@@ -94,6 +94,15 @@ bool CDC::DrawPath(bool fill, bool stroke) {
     return Draw(shape, fill, stroke);
 }
 
+size_t CDC::DrawAndKeepPath(bool fill, bool stroke) {
+    if (gatheringPath)
+        return 0;
+    T2DPolyDblCurve kept = path;
+    DrawPath(fill, stroke);
+    path = std::move(kept);
+    return gdi::CountPoints(path);
+}
+
 bool CDC::FillPath() { return DrawPath(true, false); }
 bool CDC::StrokePath() { return DrawPath(false, true); }
 bool CDC::StrokeAndFillPath() { return DrawPath(true, true); }

@@ -2,6 +2,7 @@
 #include "platform/gdi/Decode.h"
 #include "platform/gdi/Records.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <variant>
@@ -159,6 +160,8 @@ private:
             return found == objects.end() ? Object() : found->second;
         }
         const int number = int(slot & ~stockObjectBit);
+        if (number == DEFAULT_PALETTE)
+            return std::make_shared<const Palette>();
         if (const PenPtr pen = GetStockPen(number))
             return Make(*pen);
         if (const BrushPtr brush = GetStockBrush(number))
@@ -189,6 +192,14 @@ private:
         Region region{rectangles ? *rectangles : T2DPolyDblCurve(), T2DFill::Winding};
         region.path.Transform(toDevice);
         dc.SelectClipRgn(rectangles ? &region : nullptr, mode);
+    }
+
+    void Restore(int level) {
+        if (!dc.RestoreDC(level))
+            return;
+        const size_t index = level < 0 ? savedPalettes.size() + level : level - 1;
+        palette = savedPalettes[index];
+        savedPalettes.resize(index);
     }
 
     void Set(const Op& op) {
@@ -303,8 +314,9 @@ private:
     void DrawText(const Op& op) {
         const int    mode = state.graphicsMode;
         const CPoint at   = op.text.at.Round();
+        const bool spaced = !options.distrustZeroWidths || op.record != wmf::ExtTextOut || std::ranges::count(op.text.advances, 0u) == 0;
         dc.SetGraphicsMode(op.a);
-        dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text, op.text.advances);
+        dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text, spaced ? op.text.advances : CDWordArray());
         dc.SetGraphicsMode(mode);
     }
 
@@ -372,9 +384,10 @@ private:
             break;
         case Op::Save:
             allowance.Save(dc.SaveDC(), state.clip);
+            savedPalettes.push_back(palette);
             break;
         case Op::Restore:
-            dc.RestoreDC(op.a);
+            Restore(op.a);
             break;
         case Op::ClipBox:
             op.a == RGN_AND ? dc.IntersectClipRect(op.box) : dc.ExcludeClipRect(op.box);
@@ -407,6 +420,9 @@ private:
             dc.WidenPath();
             break;
         case Op::DrawPath:
+            if (options.keepPaths)
+                allowance.SpendPoints(dc.DrawAndKeepPath(op.fill, op.stroke));
+            else
             !op.fill ? dc.StrokePath() : op.stroke ? dc.StrokeAndFillPath() : dc.FillPath();
             break;
         case Op::Move:
@@ -446,6 +462,7 @@ private:
     const PlayOptions&    options;
     const bool            hasPixels; // the file was written for a device
     PalettePtr            palette = std::make_shared<const Palette>();
+    std::vector<PalettePtr> savedPalettes;
     Allowance             allowance{0};
     std::map<int, Object> objects;
     std::set<int>         freed;

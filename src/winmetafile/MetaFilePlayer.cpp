@@ -1,5 +1,6 @@
 #include "src/winmetafile/MetaFilePlayer.h"
 
+#include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
 #include "platform/fonts/FontMap.h"
 #include "platform/gdi/BorrowedSink.h"
@@ -32,6 +33,12 @@ bool IsPlainPainting(const gdi::Op& op) {
     }
 }
 
+void WarnOfMissingParts(const CRenderContext& context) {
+    constexpr unsigned missingPartsText = 21002;
+    if (const CDevice* device = context.GetDevice())
+        device->OutputWarning(LoadLocalisedString(missingPartsText));
+}
+
 gdi::PlayOptions WithFontMap(const CRenderContext& context) {
     gdi::PlayOptions options;
     if (const TCFontMap* map = context.GetFontMap())
@@ -59,6 +66,8 @@ public:
         if (context.CurrentReColour() || context.CurrentShade() || context.CurrentDrawMode() ||
             context.CurrentColourAttributes())
             image.bitmap = Process(given.bitmap);
+        if (!image.bitmap)
+            WarnOfMissingParts(context);
         drawn = true;
         return !image.bitmap || sink.Picture(state, image);
     }
@@ -119,7 +128,7 @@ bool PlayEitherKind(CRenderContext& context, const MetafileHandle& metafile, con
 [[maybe_unused]] const MetafilePlayer noPlayer = SetMetafilePlayer(PlayEitherKind);
 
 // What cannot be converted is played in its own form.
-MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture) {
+MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture, bool& complete) {
     if (mode == RC_PicMode::Records || mode == RC_PicMode::Box)
         return picture.GetHandle();
     const auto extent = [&](int side) {
@@ -128,13 +137,13 @@ MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture) {
     };
     const CSize size = picture.GetBBox().Size();
     if (HENHMETAFILE converted =
-            gdi::ToEmf(picture.GetHandle(), {MM_ANISOTROPIC, extent(size.cx), extent(size.cy)}))
+            gdi::ToEmf(picture.GetHandle(), {MM_ANISOTROPIC, extent(size.cx), extent(size.cy)}, &complete))
         return converted;
     return picture.GetHandle();
 }
 
-MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture) {
-    if (HMETAFILE converted = mode == RC_PicMode::Records ? gdi::ToWmf(picture.GetHandle()) : nullptr)
+MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture, bool& complete) {
+    if (HMETAFILE converted = mode == RC_PicMode::Records ? gdi::ToWmf(picture.GetHandle(), &complete) : nullptr)
         return converted;
     return picture.GetHandle();
 }
@@ -144,10 +153,13 @@ MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture) {
 void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect, const CString& name,
                                   int options) {
     DrawAsObject([&] {
+        bool complete = true;
         if (const auto* older = dynamic_cast<const CMetafile*>(picture))
-            PlayMetaFile(InFormFor(GetPicMode(), *older), rect, name, options);
+            PlayMetaFile(InFormFor(GetPicMode(), *older, complete), rect, name, options);
         else if (const auto* enhanced = dynamic_cast<const CEnhMetafile*>(picture); TC_VERIFY(enhanced))
-            PlayMetaFile(InFormFor(GetPicMode(), *enhanced), rect, name, options);
+            PlayMetaFile(InFormFor(GetPicMode(), *enhanced, complete), rect, name, options);
+        if (!complete)
+            WarnOfMissingParts(*this);
     });
 }
 
@@ -155,8 +167,13 @@ template <class Handle>
 bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     gdi::PlayOptions options = WithFontMap(context);
     options.admit            = IsPlainPainting;
+    options.keepPaths = options.distrustZeroWidths = true;
     CMetaFileDrawState sink(context, destination, leastWidth);
-    return gdi::Play(file, sink.GetTarget(), sink, options) || sink.HasDrawn();
+    if (gdi::Play(file, sink.GetTarget(), sink, options))
+        return true;
+    if (!context.AbortDraw())
+        WarnOfMissingParts(context);
+    return sink.HasDrawn();
 }
 
 template <class Handle>
@@ -173,9 +190,11 @@ bool DirectPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
         return true;
     };
     bool drawn = false;
-    return PlayThrough(std::make_unique<ProcessingSink>(*dc->Sink(), context, drawn), *dc, file, destination,
-                       options) ||
-           drawn;
+    if (PlayThrough(std::make_unique<ProcessingSink>(*dc->Sink(), context, drawn), *dc, file, destination,
+                       options))
+        return true;
+    WarnOfMissingParts(context);
+    return drawn;
 }
 
 template class RecordPlayer<HMETAFILE>;

@@ -208,6 +208,21 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
              .Add(SelectObject, {1})
              .Add(Rectangle, box),
          {{{20, 20}, green}}},
+        {"restored palette",
+         File()
+             .Add(CreatePalette, {1, 0x10300, red})
+             .Add(CreatePalette, {2, 0x10300, green})
+             .Add(SelectPalette, {1})
+             .Add(SaveDC)
+             .Add(SelectPalette, {2})
+             .Add(SaveDC)
+             .Add(SelectPalette, {0x8000000F})
+             .Add(SetPixel, {5, 5, 0x01000000})
+             .Add(RestoreDC, {-1})
+             .Add(SetPixel, {15, 5, 0x01000000})
+             .Add(RestoreDC, {1})
+             .Add(SetPixel, {25, 5, 0x01000000}),
+         {{{5, 5}, 0}, {{15, 5}, green}, {{25, 5}, red}}},
         {"mono brush",
          File()
              .Add(CreateMonoBrush, Fields{1, 2, 32, 40, 72, 4} + DibHeader(8, 1, 1) + Fields{0})
@@ -240,6 +255,13 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
                                Fields{0, 0, 128, 40, 168, 8, 0, 0, 2, 176, 40, 216, 4} + twoPixels +
                                firstSet),
          {{{10, 20}, white}, {{30, 20}, green}}},
+        {"inverting mask",
+         File()
+             .Add(SetWorldTransform, {0x41A00000, 0, 0, 0x42200000, 0, 0})
+             .Add(MaskBlt, bounds + Fields{0, 0, 2, 1, 0xAA660000, 0, 0} + unmoved +
+                               Fields{0, 0, 128, 40, 168, 8, 0, 0, 2, 176, 40, 216, 4} + twoPixels +
+                               firstSet),
+         {{{10, 20}, white ^ red}, {{30, 20}, white}}},
         {"turned picture",
          File().Add(PlgBlt, bounds + Fields{40, 0, 40, 40, 20, 0, 0, 0, 2, 1} + unmoved +
                                 Fields{0, 0, 140, 40, 180, 8, 0, 0, 0, 0, 0, 0, 0} + twoPixels),
@@ -250,8 +272,11 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
     for (const auto& [name, file, pixels] : cases) {
         SCOPED_TRACE(name);
         const HBITMAP direct = MakePage(), converted = MakePage();
-        EXPECT_EQ(file.Play(direct), name != std::string("damage before"));
-        EXPECT_TRUE(gdi::Play(gdi::ToWmf(file.Open()), sceneBox, *CDC(converted).Sink()));
+        const bool sound = name != std::string("damage before");
+        bool complete = !sound;
+        EXPECT_EQ(file.Play(direct), sound);
+        EXPECT_TRUE(gdi::Play(gdi::ToWmf(file.Open(), &complete), sceneBox, *CDC(converted).Sink()));
+        EXPECT_EQ(complete, sound);
         for (const HBITMAP& page : {direct, converted})
             for (const auto& [at, colour] : pixels)
                 for (const int shift : {0, 8, 16})

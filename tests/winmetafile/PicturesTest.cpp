@@ -112,7 +112,7 @@ TEST(Pictures, EveryKindSurvivesEveryFormThatItHas) {
         const auto      clone = picture->Clone();
         ASSERT_TRUE(picture->ToStgMedium(&medium, &wanted));
         EXPECT_EQ(picture->HasContent(), picture->IsEnhanced());
-        EXPECT_TRUE(other->FromHGlobal(medium.hGlobal, true));
+        EXPECT_TRUE(isBitmap ? other->FromHGlobal(medium.hGlobal, true) : other->FromStgMedium(&medium));
         ReleaseStgMedium(&medium);
         EXPECT_TRUE(ShowsTheRedCorner(other.get()) && ShowsTheRedCorner(clone.get()));
     }

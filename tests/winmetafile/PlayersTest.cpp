@@ -209,6 +209,49 @@ TEST(Players, WhatCombinesPixelsIsLeftOutAndADamagedRecordGetsNoBox) {
     EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(0, 0, 100000, 100000));
 }
 
+TEST(Players, TheHostHearsOfRecordsThatWereLeftOut) {
+    CMetafile sound, damaged;
+    sound.FromHandle(TwoSquares());
+    damaged.FromHandle(Assemble({{SetWindowExt, 10, 10}, {Polygon, 500, 1, 1}, {Rectangle, 10, 10, 0, 0}}));
+    for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
+        Page page({20, 10}, mode);
+        page.PlayMetaFile(&sound, {0, 0, 20, 10});
+        EXPECT_THAT(page.GetDevice()->GetOutputWarnings(), testing::IsEmpty());
+        page.PlayMetaFile(&damaged, {0, 0, 20, 10});
+        EXPECT_THAT(page.GetDevice()->GetOutputWarnings(),
+                    testing::ElementsAre(u"Parts of a metafile picture could not be drawn."));
+    }
+}
+
+TEST(Players, APathStaysForTheNextFill) {
+    const auto dc = gdi::RecordEmf({0, 0, 5292, 2646});
+    ByteWriter out;
+    out.bytes = gdi::Bits(gdi::FinishEmf(*dc));
+    out.bytes.resize(gdi::OpenEmf(out.bytes)->records[0].size);
+    out.U32(gdi::emf::BeginPath).U32(8);
+    out.U32(gdi::emf::Rectangle).U32(24).U32(0).U32(0).U32(50).U32(50);
+    out.U32(gdi::emf::EndPath).U32(8);
+    for (const auto record : {gdi::emf::FillPath, gdi::emf::FillPath, gdi::emf::AbortPath, gdi::emf::FillPath})
+        out.U32(record).U32(24).U32(0).U32(0).U32(0).U32(0);
+    test::Recorder context;
+    context.PlayMetaFile(gdi::OpenEmf(out.bytes), {0, 0, 200000, 100000});
+    EXPECT_THAT(context.Kinds(), testing::ElementsAre("fill", "fill"));
+}
+
+TEST(Players, AZeroAmongTheWidthsOfATextLeavesTheFontsOwn) {
+    const auto lastInk = [](std::vector<int> widths) {
+        widths.insert(widths.begin(), {ExtTextOut, 0, 0, 2, 0, 'H' | 'H' << 8});
+        Page page({60, 20});
+        page.PlayMetaFile(Assemble({{SetWindowExt, 20, 60}, widths}), {0, 0, 60, 20});
+        int x = 59;
+        while (x > 0 && page.At(x, 8) == white)
+            --x;
+        return x;
+    };
+    EXPECT_EQ(lastInk({0, 30}), lastInk({}));
+    EXPECT_GT(lastInk({30, 30}), 30);
+}
+
 TEST(Players, ThePlayerForDeviceContextsReplacesOnlyTheColoursOfPolygons) {
     CColourMapper    mapper;
     const CRGBColour replacement(blue);
