@@ -41,9 +41,9 @@ CSize GetPictureSize(const Wmf& file, const METAFILEPICT& picture) {
 template <class Handle>
 bool PlayWhatCanBeRead(const Handle& file, const CRect& target, CDC& recorder, bool* complete,
                        const T2DLtGeneral& after = {}) {
-    size_t played = 0;
-    const bool sound = Play(file, target, *recorder.Sink(),
-         {.after = after, .see = [&](const Op&, const State&) { return ++played > 0; }});
+    size_t     played = 0;
+    const bool sound  = Play(file, target, *recorder.Sink(),
+                             {.after = after, .see = [&](const Op&, const State&) { return ++played > 0; }});
     if (played != file->records.size())
         return false;
     if (complete)

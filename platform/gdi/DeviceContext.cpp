@@ -37,7 +37,7 @@ struct CDC::Answers {
     std::multimap<DWORD, CFont>  fonts;
     CPalette                     stockPalette;
     CPalette*                    palette = &stockPalette;
-    std::vector<CPalette*> savedPalettes;
+    std::vector<CPalette*>       savedPalettes;
 };
 
 CDC::CDC() : CDC(nullptr, gdi::Caps()) {}

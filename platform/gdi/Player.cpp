@@ -198,7 +198,7 @@ private:
         if (!dc.RestoreDC(level))
             return;
         const size_t index = level < 0 ? savedPalettes.size() + level : level - 1;
-        palette = savedPalettes[index];
+        palette            = savedPalettes[index];
         savedPalettes.resize(index);
     }
 
@@ -312,11 +312,13 @@ private:
     }
 
     void DrawText(const Op& op) {
-        const int    mode = state.graphicsMode;
-        const CPoint at   = op.text.at.Round();
-        const bool spaced = !options.distrustZeroWidths || op.record != wmf::ExtTextOut || std::ranges::count(op.text.advances, 0u) == 0;
+        const int    mode   = state.graphicsMode;
+        const CPoint at     = op.text.at.Round();
+        const bool   spaced = !options.distrustZeroWidths || op.record != wmf::ExtTextOut ||
+                            std::ranges::count(op.text.advances, 0u) == 0;
         dc.SetGraphicsMode(op.a);
-        dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text, spaced ? op.text.advances : CDWordArray());
+        dc.ExtTextOut(at.x, at.y, op.options, &op.box, op.text.text,
+                      spaced ? op.text.advances : CDWordArray());
         dc.SetGraphicsMode(mode);
     }
 
@@ -423,7 +425,7 @@ private:
             if (options.keepPaths)
                 allowance.SpendPoints(dc.DrawAndKeepPath(op.fill, op.stroke));
             else
-            !op.fill ? dc.StrokePath() : op.stroke ? dc.StrokeAndFillPath() : dc.FillPath();
+                !op.fill ? dc.StrokePath() : op.stroke ? dc.StrokeAndFillPath() : dc.FillPath();
             break;
         case Op::Move:
             dc.MoveTo({op.a, op.b});
@@ -459,14 +461,14 @@ private:
         }
     }
 
-    const PlayOptions&    options;
-    const bool            hasPixels; // the file was written for a device
-    PalettePtr            palette = std::make_shared<const Palette>();
+    const PlayOptions&      options;
+    const bool              hasPixels; // the file was written for a device
+    PalettePtr              palette = std::make_shared<const Palette>();
     std::vector<PalettePtr> savedPalettes;
-    Allowance             allowance{0};
-    std::map<int, Object> objects;
-    std::set<int>         freed;
-    int                   untouched = 0;
+    Allowance               allowance{0};
+    std::map<int, Object>   objects;
+    std::set<int>           freed;
+    int                     untouched = 0;
 };
 
 } // namespace

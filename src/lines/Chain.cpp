@@ -2,7 +2,6 @@
 
 #include "src/lines/LineFields.h"
 
-
 namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CChain, nullptr, 1)

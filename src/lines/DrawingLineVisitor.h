@@ -32,7 +32,7 @@ public:
     Kernel::CPtr<IDrawingLineRenderer>& GetRC() { return renderer; }
 
     void                 VisitObject(const T2DLtGeneral& placement, const CChain&, int index) override;
-    void WarnOfUnfinishedLine() override;
+    void                 WarnOfUnfinishedLine() override;
     std::optional<CRect> GetVisibleArea() const override;
     T2DLtGeneral         GetRasterTransform() const override;
 

@@ -62,8 +62,12 @@ const fields::List<CLineStyle>& CLineStyle::Fields() {
         NumberField(&Self::outerWidthScalar, g_attOuterWidthScalar, 0.5).Mask(Mask_WidthScalars),
         Field(&Self::join, g_attJoin).Mask(Mask_Join),
         Field(&Self::multiStyle).Mask(Mask_MultiStyle), // saved by the solid kind
-        Field(&Self::startLineEnd, g_attStartLineEnd).Stored(SaveLineEnd, LoadLineEnd).Mask(Mask_StartLineEnd),
-        Field(&Self::finishLineEnd, g_attFinishLineEnd).Stored(SaveLineEnd, LoadLineEnd).Mask(Mask_FinishLineEnd),
+        Field(&Self::startLineEnd, g_attStartLineEnd)
+            .Stored(SaveLineEnd, LoadLineEnd)
+            .Mask(Mask_StartLineEnd),
+        Field(&Self::finishLineEnd, g_attFinishLineEnd)
+            .Stored(SaveLineEnd, LoadLineEnd)
+            .Mask(Mask_FinishLineEnd),
         Field(&Self::drawnBeforeFill, g_attIsDrawnBeforeFill).Mask(Mask_DrawnBeforeFill),
         Field(&Self::scalable, g_attIsScalable).Mask(Mask_Scalable),
         Field(&Self::internalEnds, g_attIsInternalEnds).Mask(Mask_InternalEnds),

@@ -106,10 +106,10 @@ private:
     const double  factor; // from the chain's own size to the line's
     double        scale;
     TCRandom      random; // one sequence for sides and order
-    int           rotation = 0;
-    int           index    = -1;
-    int           placed   = 0;
-    bool unfinished = false;
+    int           rotation   = 0;
+    int           index      = -1;
+    int           placed     = 0;
+    bool          unfinished = false;
 };
 
 } // namespace

@@ -43,7 +43,10 @@ void CLineStyleSolidPressureHelper::Generate(const CLineStyle& style, CLineStyle
         return;
     for (const Polygons* side : {&outerPolygons, &innerPolygons})
         Texture::Draw(*mask.bitmap, nullptr, *side, nullptr,
-                      {.mode = Texture::Mode::Greatest, .smoothEdges = true, .origin = mask.rect.TopLeft(), .multithreaded = renderer->GetMultithreadingHint()});
+                      {.mode          = Texture::Mode::Greatest,
+                       .smoothEdges   = true,
+                       .origin        = mask.rect.TopLeft(),
+                       .multithreaded = renderer->GetMultithreadingHint()});
     COutlineGeneratorPressure outline(mask.rect);
     renderer->DrawBitmap(mask.bitmap.get(), &outline, mask.rect);
 }

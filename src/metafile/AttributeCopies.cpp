@@ -65,9 +65,11 @@ void AttributeCopies::GiveOwnBrush(CAttributeBundle& copy) {
         return;
     const auto& brush =
         strokeBrushes.Get(*given->GetStroke().GetBrush(), [this](const CStroke_Brush& original) {
-            const Kernel::CPtr<CStroke_Brush> own = original.CloneGDI();
+            // A clone knows no file: asking fetches what is still in the original's.
+            const bool                        shapes = original.IsVector() && original.GetVectorDesc();
+            const Kernel::CPtr<CStroke_Brush> own    = original.CloneGDI();
             CStroke_Brush::Textures           textures;
-            if (own->IsVector()) // asking also fetches textures that are still in their file
+            if (shapes)
                 return own;
             for (int i = 0; i < own->GetTextureCount(); ++i)
                 if (const CBitmap* texture = own->GetTexture(i, -1))

@@ -5,7 +5,6 @@
 #include "src/lines/PressureProfile.h"
 #include "src/strokes/StrokePressure.h"
 
-
 namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CLineStyleStroke, CLineStyle::GetThisClass(), 1)

@@ -111,7 +111,8 @@ void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
 }
 
 T2DDblSize CStrokeHelper::GetNormal(size_t segmentEnd, double halfWidth) const {
-    return TovixGDI::GetNormal(vertices[segmentEnd - 1].GetPoint(), vertices[segmentEnd].GetPoint(), halfWidth);
+    return TovixGDI::GetNormal(vertices[segmentEnd - 1].GetPoint(), vertices[segmentEnd].GetPoint(),
+                               halfWidth);
 }
 
 void CStrokeHelper::AddJoin(CStrokeVisitor& visitor, size_t vertex, double tex) const {

@@ -73,9 +73,9 @@ void CStrokeVisitor_Filled::AddCap(const CLineStyle::LineCap&, const T2DDblPoint
     const bool start = polygons.empty();
     if (a == b || (!start && !HasOpenPair()))
         return;
-    const double t = start ? 0 : 1, halfWidth = GetDestWidthAtParam(t);
-    const CrossSection cap = MakeCrossSection(start ? a : b, GetNormal(a, b, halfWidth), t, t);
-    const bool pointed = 4 * halfWidth * halfWidth <= epsilon;
+    const double       t = start ? 0 : 1, halfWidth = GetDestWidthAtParam(t);
+    const CrossSection cap     = MakeCrossSection(start ? a : b, GetNormal(a, b, halfWidth), t, t);
+    const bool         pointed = 4 * halfWidth * halfWidth <= epsilon;
     if (start)
         OpenPair(cap, t);
     else

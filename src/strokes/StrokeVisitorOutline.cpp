@@ -43,12 +43,13 @@ void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDbl
     const bool        start     = outer.empty() && inner.empty();
     const T2DDblPoint base      = start ? a : b;
     const double      halfWidth = GetDestWidthAtParam(start ? 0 : 1);
-    const T2DDblSize  normal = GetNormal(a, b, halfWidth);
+    const T2DDblSize  normal    = GetNormal(a, b, halfWidth);
 
     if (!start)
         AddCrossSection(base, normal);
     if (cap == CLineStyle::Extended)
-        AddCrossSection(T2DVector(start ? b : a, base).Project(base.Round(), halfWidth / a.Distance(b)), normal);
+        AddCrossSection(T2DVector(start ? b : a, base).Project(base.Round(), halfWidth / a.Distance(b)),
+                        normal);
     else if (cap == CLineStyle::Round)
         AddRoundCap(base, normal, start, halfWidth);
     if (start)

@@ -272,7 +272,8 @@ void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CB
     if (pixelsLeft < 0 && GetRenderContext())
         GetRenderContext()->WarnOfUnfinishedLine();
 
-    Texture::COptions options{.sampler = sampler, .mode = mode, .multithreaded = AllowsThreads(GetRenderContext())};
+    Texture::COptions options{
+        .sampler = sampler, .mode = mode, .multithreaded = AllowsThreads(GetRenderContext())};
     Texture::DrawTiles(*target, nullptr, Translate(polygons, transform, options, moved), sources, options);
 }
 

@@ -19,7 +19,9 @@ void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, c
                                                 CBitmap* target) const {
     if (!source || !target)
         return;
-    Texture::COptions              options{.sampler = sampler, .mode = GetStrokeMode(*source), .multithreaded = AllowsThreads(GetRenderContext())};
+    Texture::COptions              options{.sampler       = sampler,
+                                           .mode          = GetStrokeMode(*source),
+                                           .multithreaded = AllowsThreads(GetRenderContext())};
     std::vector<Texture::CPolygon> moved;
     const pixels::View             texture = source->GetSourceView();
     Texture::Draw(*target, nullptr, Translate(GetPolygons(), transform, options, moved), &texture, options);

@@ -175,8 +175,9 @@ void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* textur
 
     const pixels::View source =
         innerHalf.wanted && IsInkTexture(*texture) ? Inverted(*texture) : texture->GetSourceView();
-    Texture::Draw(*target, nullptr, polygons, &source,
-                  {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft(), .multithreaded = multithreaded});
+    Texture::Draw(
+        *target, nullptr, polygons, &source,
+        {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft(), .multithreaded = multithreaded});
 }
 
 void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const T2DLtGeneral& transform) const {

@@ -47,8 +47,8 @@ public:
     // or, with a rectangle, to those of the device on which the bitmap covers it.
     void Output(IDrawingLineRenderer*) const;
     void Output(const Kernel::CPtr<CBitmap>&, const T2DLtGeneral&) const;
-    void Output(const Kernel::CPtr<CBitmap>&, const CBitmap* texture, const T2DLtGeneral&,
-                const CRect&, bool multithreaded = true) const;
+    void Output(const Kernel::CPtr<CBitmap>&, const CBitmap* texture, const T2DLtGeneral&, const CRect&,
+                bool multithreaded = true) const;
 
 private:
     struct Half {

@@ -143,7 +143,8 @@ MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture, bool& comple
 }
 
 MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture, bool& complete) {
-    if (HMETAFILE converted = mode == RC_PicMode::Records ? gdi::ToWmf(picture.GetHandle(), &complete) : nullptr)
+    if (HMETAFILE converted =
+            mode == RC_PicMode::Records ? gdi::ToWmf(picture.GetHandle(), &complete) : nullptr)
         return converted;
     return picture.GetHandle();
 }
@@ -191,7 +192,7 @@ bool DirectPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     };
     bool drawn = false;
     if (PlayThrough(std::make_unique<ProcessingSink>(*dc->Sink(), context, drawn), *dc, file, destination,
-                       options))
+                    options))
         return true;
     WarnOfMissingParts(context);
     return drawn;

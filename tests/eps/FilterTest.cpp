@@ -1,4 +1,5 @@
 // Probes, previews, bitmaps and resources
+#include "src/filters/TMetaFileFilter.h"
 #include "tests/eps/Samples.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Stored.h"
@@ -195,6 +196,26 @@ TEST_F(Eps, DrawingsImportAsResources) {
     filters.SetVectorImport(VectorImport::AsBitmap);
     for (const char* name : {"binary.eps", "own.tmf"})
         ExpectRedAboveBlue(Draw(*Import(name, true)).get());
+}
+
+TEST_F(Eps, ADrawingTellsWhatItIsAndGivesPreviews) {
+    ASSERT_TRUE(ExportMetafile(Imported(halfRed).get(), Name("own.tmf")));
+    for (const char* name : {"plain.eps", "own.tmf"}) {
+        SCOPED_TRACE(name);
+        const auto resource = ImportDrawing(name, false);
+        ImageInfo  info;
+        ASSERT_TRUE(resource->GetImageInfo(info));
+        EXPECT_NEAR(double(info.width) / info.xResolution, 1, 0.02);
+        EXPECT_FALSE(resource->DescribeFormat().empty());
+        EXPECT_GT(resource->GetDataSize(), 0u);
+
+        const auto preview = resource->GetPreviewImage(100);
+        ExpectRedAboveBlue(preview.get());
+        EXPECT_EQ(preview->GetSize(), CSize(100, 50));
+    }
+    Filter::Previews thumbnails;
+    TMetaFileFilter().GetPreview(Name("own.tmf"), thumbnails, {80, 80});
+    ExpectRedAboveBlue(thumbnails.at(0).get());
 }
 
 TEST_F(Eps, UnloadingLosesNoEmbeddedDrawing) {

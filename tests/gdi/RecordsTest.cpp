@@ -272,8 +272,8 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
     for (const auto& [name, file, pixels] : cases) {
         SCOPED_TRACE(name);
         const HBITMAP direct = MakePage(), converted = MakePage();
-        const bool sound = name != std::string("damage before");
-        bool complete = !sound;
+        const bool    sound    = name != std::string("damage before");
+        bool          complete = !sound;
         EXPECT_EQ(file.Play(direct), sound);
         EXPECT_TRUE(gdi::Play(gdi::ToWmf(file.Open(), &complete), sceneBox, *CDC(converted).Sink()));
         EXPECT_EQ(complete, sound);

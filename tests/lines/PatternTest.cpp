@@ -219,7 +219,7 @@ TEST(HostileLines, EndlessPatternsEnd) {
     fine.SetLineCap(CLineStyle::Round);
     struct Warned final : CBBoxLineVisitor {
         void WarnOfUnfinishedLine() override { ++warnings; }
-        int warnings = 0;
+        int  warnings = 0;
     } visitor;
     Generate(fine, {{0, 0}, {1000000, 0}}, visitor, false, 1);
     EXPECT_EQ(visitor.warnings, 0);

@@ -197,7 +197,7 @@ TEST(OwnMetafile, MeshesWarpTheirChildrenOnBothRoads) {
                           })->Clone();
     Page       page;
     Target     target;
-    document->Play(&page, sheet);
+    TMetaFile(*document).Play(&page, sheet);
     document->Play(&target, sheet);
     for (const pixels::View& played : {pixels::View(*page.GetBitmap()), pixels::View(*target.GetBitmap())}) {
         EXPECT_EQ(GetColour(played, 190, 50), red);
@@ -225,6 +225,23 @@ TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {
     document->Clone()->Play(&played, sheet);
     EXPECT_NE(direct.At(180, 55), white);
     EXPECT_LE(GetLargestDifference(*direct.GetBitmap(), *played.GetBitmap()), 1);
+}
+
+TEST(OwnMetafile, ABrushThatIsStillInItsFileIsRecordedWhole) {
+    const test::TempFolder folder;
+    CStroke_Brush          saved;
+    saved.AppendTexture(MakeBands(red).get());
+    ASSERT_TRUE(saved.Save(folder.Name("brush"), true, false));
+
+    const auto late = MakePtr<CStroke_Brush>();
+    late->SetFileName(folder.Name("brush"), false);
+    const auto style = MakePtr<CLineStyleStroke>(6000.);
+    style->GetStroke().SetBrush(late.get());
+    const auto document = Recorded([&](CRenderContext& on) {
+        const CPenSession pen(&on, nullptr, style.get());
+        on.LineTo(10000, 12000, 60000, 12000);
+    });
+    EXPECT_EQ(document->GetBitmaps().size(), 1u);
 }
 
 TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
@@ -427,6 +444,21 @@ TEST(Records, SubstitutesAndTheWidthsOfGlyphs) {
     const CBrushSession brush(&context, red);
     text.Play(&context, nullptr, nullptr, nullptr);
     EXPECT_THAT(context.Texts(), ElementsAre(u"yes"));
+
+    // A document hands them on through its groups.
+    const auto document = Recorded([](CRenderContext& on) {
+        const CTransformSession moved(&on, T2DLtTranslate(10, 10));
+        const CBrushSession     ink(&on, red);
+        on.DrawBitmap(MakeBands(red).get(), {0, 0, 100, 100});
+        on.TextOutW({0, 0}, u"ab");
+    });
+    document->GetRecords().SubstituteText(u"ab", u"again");
+    document->SubstituteBitmap(&tall);
+    context.calls.clear();
+    document->Play(&context, document->GetBBox());
+    ASSERT_THAT(context.Kinds(), ElementsAre("bitmap", "text"));
+    EXPECT_EQ(context.calls[0].bitmap->GetSize(), tall.GetSize());
+    EXPECT_EQ(context.calls[1].text, u"again");
 }
 
 TEST(OwnMetafile, SizesAndKindsOfBitmaps) {

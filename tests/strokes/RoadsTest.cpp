@@ -295,8 +295,16 @@ TEST(Edges, PaintedIntoAMaskFollowEveryPolygon) {
     const auto mask = MakePtr<CLtBitmap>(paper, 8);
     for (int y = 0; y < paper.cy; ++y)
         std::fill_n(mask->GetBits({0, y}), paper.cx, 0);
-    const T2DArrayPoint rings = MakePath({{20, 20}, {100, 20}, {100, 100}, {20, 100}, {20, 20},
-                                          {140, 20}, {220, 20}, {220, 100}, {140, 100}, {140, 20}});
+    const T2DArrayPoint rings = MakePath({{20, 20},
+                                          {100, 20},
+                                          {100, 100},
+                                          {20, 100},
+                                          {20, 20},
+                                          {140, 20},
+                                          {220, 20},
+                                          {220, 100},
+                                          {140, 100},
+                                          {140, 20}});
     MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 20, false, true)
         ->Generate(mask, T2DLtScale(1.0 / unit), rings, {5, 5});
     for (const int x : {60, 180}) {

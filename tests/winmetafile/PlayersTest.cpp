@@ -231,7 +231,8 @@ TEST(Players, APathStaysForTheNextFill) {
     out.U32(gdi::emf::BeginPath).U32(8);
     out.U32(gdi::emf::Rectangle).U32(24).U32(0).U32(0).U32(50).U32(50);
     out.U32(gdi::emf::EndPath).U32(8);
-    for (const auto record : {gdi::emf::FillPath, gdi::emf::FillPath, gdi::emf::AbortPath, gdi::emf::FillPath})
+    for (const auto record :
+         {gdi::emf::FillPath, gdi::emf::FillPath, gdi::emf::AbortPath, gdi::emf::FillPath})
         out.U32(record).U32(24).U32(0).U32(0).U32(0).U32(0);
     test::Recorder context;
     context.PlayMetaFile(gdi::OpenEmf(out.bytes), {0, 0, 200000, 100000});
