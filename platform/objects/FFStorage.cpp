@@ -1,6 +1,7 @@
 #include "platform/objects/FFStorage.h"
 
 #include "platform/objects/File.h"
+#include "platform/objects/FileHead.h"
 #include "platform/objects/RawData.h"
 
 #include <gsf/gsf.h>
@@ -22,6 +23,7 @@ template <class T>
 using Held = std::unique_ptr<T, Unref>;
 
 using Contents = std::map<std::string, std::vector<BYTE>, std::less<>>;
+using Classes = std::map<std::string, GUID>; // by the prefix of the storage's streams
 
 // The library would report damage on the host's console; we report it by our answers.
 void StartLibrary() {
@@ -49,7 +51,10 @@ bool IsValidName(const char* name) {
 }
 
 // The streams whose names begin with the prefix. They stand side by side, since the map is sorted.
-bool WriteFolder(GsfOutfile* folder, const Contents& contents, const std::string& prefix) {
+bool WriteFolder(GsfOutfile* folder, const Contents& contents, const Classes& classes, const std::string& prefix) {
+    if (const auto own = classes.find(prefix); own != classes.end())
+        gsf_outfile_msole_set_class_id(GSF_OUTFILE_MSOLE(folder), reinterpret_cast<const BYTE*>(&own->second));
+
     auto at = contents.lower_bound(prefix);
     while (at != contents.end() && at->first.starts_with(prefix)) {
         const size_t      slash = at->first.find('/', prefix.size());
@@ -58,7 +63,7 @@ bool WriteFolder(GsfOutfile* folder, const Contents& contents, const std::string
 
         const Held<GsfOutput> child(gsf_outfile_new_child(folder, path.c_str() + prefix.size(), inner));
         const bool            written =
-            child && (inner ? WriteFolder(GSF_OUTFILE(child.get()), contents, path + '/')
+            child && (inner ? WriteFolder(GSF_OUTFILE(child.get()), contents, classes, path + '/')
                             : at->second.empty() ||
                                   gsf_output_write(child.get(), at->second.size(), at->second.data()));
         if (!written || !gsf_output_close(child.get()))
@@ -76,6 +81,7 @@ struct TCFFStorage::Streams {
 
     CString  path;
     Contents written;
+    Classes classes;
 
     bool Read(Kernel::CPtr<Kernel::RefRawData> bytes) {
         file = std::move(bytes);
@@ -90,14 +96,11 @@ struct TCFFStorage::Streams {
 TCFFStorage::TCFFStorage() { StartLibrary(); }
 TCFFStorage::~TCFFStorage() = default;
 
-bool TCFFStorage::IsStorageFile(const CString& path) try {
-    CFile file;
-    BYTE  head[sizeof signature];
-    return file.Open(path, CFile::modeRead) && file.Read(head, sizeof head) == sizeof head &&
-           std::ranges::equal(head, signature);
-} catch (const CFileException&) {
-    return false;
+bool TCFFStorage::IsStorage(std::span<const BYTE> head) {
+    return head.size() >= sizeof signature && std::ranges::equal(head.first(sizeof signature), signature);
 }
+
+bool TCFFStorage::IsStorageFile(const CString& path) { return IsStorage(ReadFileHead(path, sizeof signature)); }
 
 bool TCFFStorage::Open(const CString& path, int mode) {
     streams = std::make_unique<Streams>();
@@ -115,6 +118,8 @@ bool TCFFStorage::Open(std::span<const BYTE> bytes) {
         Close();
     return streams != nullptr;
 }
+
+void TCFFStorage::Create() { streams = std::make_unique<Streams>(); }
 
 void TCFFStorage::Close() { streams.reset(); }
 
@@ -146,14 +151,24 @@ bool TCFFStorage::WriteStream(const char* name, std::span<const BYTE> bytes) {
     return true;
 }
 
-bool TCFFStorage::Commit() {
+void TCFFStorage::SetClass(const std::string& storage, const GUID& id) {
+    if (streams)
+        streams->classes[storage.empty() ? storage : storage + '/'] = id;
+}
+
+std::vector<BYTE> TCFFStorage::ToBytes() const {
     if (!streams || streams->root)
-        return false;
+        return {};
     const Held<GsfOutput>  memory(gsf_output_memory_new());
     const Held<GsfOutfile> root(gsf_outfile_msole_new(memory.get()));
-    return root && WriteFolder(root.get(), streams->written, "") &&
-           gsf_output_close(GSF_OUTPUT(root.get())) &&
-           TCFileName(streams->path)
-               .Save(gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory.get())),
-                     gsf_output_size(memory.get()));
+    if (!root || !WriteFolder(root.get(), streams->written, streams->classes, "") ||
+        !gsf_output_close(GSF_OUTPUT(root.get())))
+        return {};
+    const BYTE* const bytes = gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory.get()));
+    return {bytes, bytes + gsf_output_size(memory.get())};
+}
+
+bool TCFFStorage::Commit() {
+    const std::vector<BYTE> bytes = ToBytes();
+    return !bytes.empty() && TCFileName(streams->path).Save(bytes.data(), bytes.size());
 }

@@ -80,9 +80,14 @@ std::span<const BYTE> TCPropertySection::Find(DWORD id, DWORD type) const {
     return std::span(found->second).subspan(4);
 }
 
+std::span<const BYTE> TCPropertySection::GetBlob(DWORD id) const {
+    return TakeCounted(Find(id, Blob), 1).value_or(std::span<const BYTE>());
+}
+
 std::optional<int32_t> TCPropertySection::GetNumber(DWORD id) const {
-    if (ByteReader in(Find(id, Long)); in.Left() >= 4)
-        return in.I32();
+    for (const Type type : {Long, Unsigned})
+        if (ByteReader in(Find(id, type)); in.Left() >= 4)
+            return in.I32();
     if (ByteReader in(Find(id, Short)); in.Left() >= 2)
         return in.I16();
     return {};

@@ -8,7 +8,7 @@
 // The numbered values of one section of a property set. Texts are written as UTF-8.
 class TCPropertySection {
 public:
-    enum Type : DWORD { Short = 2, Long = 3, NarrowText = 30, WideText = 31, FileTime = 64, ClipData = 71 };
+    enum Type : DWORD { Short = 2, Long = 3, Float = 4, Unsigned = 19, NarrowText = 30, WideText = 31, FileTime = 64, Blob = 65, ClipData = 71, ClassId = 72, ListOf = 0x1000 };
 
     void Set(DWORD id, DWORD type, std::span<const BYTE> data); // as it is stored behind its type
     void SetNumber(DWORD id, int32_t);
@@ -17,6 +17,8 @@ public:
     void SetClipData(DWORD id, int32_t clipboardFormat, std::span<const BYTE>);
 
     // None: it is missing, damaged or of another type.
+    std::span<const BYTE> Find(DWORD id, DWORD type) const; // as it is stored, and perhaps more
+    std::span<const BYTE> GetBlob(DWORD id) const;
     std::optional<int32_t> GetNumber(DWORD id) const;
     std::optional<CString> GetText(DWORD id) const;
     std::optional<CTime>   GetTime(DWORD id) const;
@@ -27,8 +29,6 @@ public:
     bool              Read(std::span<const BYTE>, const GUID& section);
 
 private:
-    std::span<const BYTE> Find(DWORD id, DWORD type) const;
-
     std::map<DWORD, std::vector<BYTE>> values; // each with its type in front
 };
 

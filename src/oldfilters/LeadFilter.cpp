@@ -1,6 +1,7 @@
 #include "src/oldfilters/LeadFilter.h"
 
-#include "platform/objects/File.h"
+#include "platform/objects/FileName.h"
+#include "platform/objects/FileHead.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Registration.h"
@@ -29,16 +30,7 @@ constexpr FilterRegistration imports[] = {{485, FormatId::Gem, u"img", true, Lea
 constexpr FilterRegistration exports[] = {{485, FormatId::Gem, u"img", true, Lead::Gem, 0},
                                           {483, FormatId::FlashPix, u"fpx", true, Lead::FlashPix, 0}};
 
-// What has no length is not opened: it may be a pipe.
-GUID IdentifyFile(const CString& path) try {
-    BYTE  head[Lead::headSize];
-    CFile file;
-    if (!TCFileName(path).GetFileLength() || !file.Open(path, CFile::modeRead))
-        return {};
-    return GetGUIDFromLTType(Lead::Identify({head, file.Read(head, sizeof head)}));
-} catch (const CFileException&) {
-    return {};
-}
+GUID IdentifyFile(const CString& path) { return GetGUIDFromLTType(Lead::Identify(ReadFileHead(path, Lead::headSize))); }
 
 } // namespace
 

@@ -19,7 +19,7 @@ Filter::RawData ExtractMember(Filter::Bytes document, const char* member) {
 
 Filter::RawData ExtractMember(const CString& path, const char* member) {
     TCCompressionArchive archive;
-    return TCFileName(path).IsRegularFile() && archive.OpenArchive(path) ? archive.Extract(member) : nullptr;
+    return archive.OpenArchive(path) ? archive.Extract(member) : nullptr;
 }
 
 // A schema, and a bitmap as archives hold it

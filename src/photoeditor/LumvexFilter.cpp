@@ -15,10 +15,8 @@ using Kernel::CPtr;
 namespace {
 
 bool IsNamedSo(const TCFileName& file) {
-    return CompareNoCase(file.GetExt(), u"lvx") == 0 && file.IsRegularFile();
+    return CompareNoCase(file.GetExt(), u"lvx") == 0;
 }
-bool IsStorage(const TCFileName& file) { return file.IsRegularFile() && TCFFStorage::IsStorageFile(file); }
-
 } // namespace
 
 FilterLumvex::FilterLumvex() { guid = FormatId::Lumvex; }
@@ -35,7 +33,7 @@ bool FilterLumvex::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*
         image.fileSize = TCFileName(path).GetFileLength();
     if (IsNamedSo(path) && ProbeFlat(ExtractMember(path, flattenedMember), image))
         return true;
-    const RawData file = IsStorage(path) ? Kernel::RefRawData::Load(path) : nullptr;
+    const RawData file = TCFFStorage::IsStorageFile(path) ? Kernel::RefRawData::Load(path) : nullptr;
     return file && LumvexResource::GetInfoFromBuffer(file->GetBytes(), image);
 }
 
@@ -82,7 +80,7 @@ void FilterLumvex::GetPreview(const CString& path, Previews& previews, const CSi
 void FilterLumvex::GetPreviewFromStorage(const CString& path, Previews& previews, const CSize&) {
     TCFFStorage         storage;
     CSummaryInformation summary;
-    if (!IsStorage(path) || !storage.Open(path, TCFFStorage::modeRead) || !summary.ReadFromStorage(storage))
+    if (!storage.Open(path, TCFFStorage::modeRead) || !summary.ReadFromStorage(storage))
         return;
     const auto* const stored  = dynamic_cast<const CDiBitmap*>(summary.GetThumbNail());
     const auto        preview = Kernel::MakePtr<CLtBitmap>();

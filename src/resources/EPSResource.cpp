@@ -5,14 +5,6 @@
 #include "src/eps/EpsStructure.h"
 
 namespace TovixGDI {
-namespace {
-
-DocResource::RawData ReadQuietly(const TCFileName& file) {
-    return file.IsRegularFile() ? Kernel::RefRawData::Load(file) : nullptr;
-}
-
-} // namespace
-
 TOVIX_CLASS_IMPL(EPSResource, &DocResource::classInfo, 1)
 
 EPSResource& EPSResource::operator=(const DocResource& other) {
@@ -30,7 +22,7 @@ EPSResource& EPSResource::operator=(const EPSResource& other) {
 }
 
 bool EPSResource::Verify(const TCFileName& name) {
-    const RawData bytes = ReadQuietly(name);
+    const RawData bytes = Kernel::RefRawData::Load(name);
     if (!bytes)
         return false;
     const EpsStructure file(bytes->GetBytes());
@@ -44,7 +36,7 @@ bool EPSResource::Verify(const TCFileName& name) {
 bool EPSResource::CreatePreview() {
     if (data.bitmap || data.metafile)
         return true;
-    const RawData bytes = embedded ? GetResourceData() : ReadQuietly(fileName);
+    const RawData bytes = embedded ? GetResourceData() : Kernel::RefRawData::Load(fileName);
     return bytes && data.LoadPreview(EpsStructure(bytes->GetBytes()));
 }
 

@@ -1,7 +1,8 @@
 #include "src/resources/Formats.h"
 
 #include "platform/codecs/Libraries.h"
-#include "platform/objects/File.h"
+#include "platform/objects/FileName.h"
+#include "platform/objects/FileHead.h"
 
 #include <algorithm>
 
@@ -57,22 +58,17 @@ Filter::RawData EncodePicture(const CBitmap& bitmap, const GUID& format, int com
     return filters->Save(&bitmap, file, format, &settings) && file && file->GetSize() ? file : nullptr;
 }
 
-bool IsPictureFile(const TCFileName& name) try {
-    if (!name.IsRegularFile())
-        return false;
+bool IsPictureFile(const TCFileName& name) {
     constexpr std::string_view starts[] = {"%!PS"sv, "\xC5\xD0\xD3\xC6"sv, // EPS, plain and with a preview
                                            "\xD7\xCD\xC6\x9A"sv, "\1\0\x09\0"sv, "\2\0\x09\0"sv}; // WMF
 
-    std::string head(44, '\0');
-    CFile(name, CFile::modeRead).Read(head.data(), head.size());
-    if (std::ranges::count(starts, head.substr(0, 4)) ||
-        (head.starts_with("\1\0\0\0"sv) && head.ends_with(" EMF")))
+    const std::vector<BYTE> bytes = ReadFileHead(name, 44);
+    const std::string head(bytes.begin(), bytes.end());
+    if (std::ranges::count(starts, head.substr(0, 4)) || (head.starts_with("\1\0\0\0"sv) && head.ends_with(" EMF")))
         return true;
     const FilterManager* const filters = FilterManager::GetInstance();
-    ImageInfo                  image;
-    return filters && filters->GetInfo(name, image);
-} catch (const CFileException&) {
-    return false;
+    ImageInfo image;
+    return !head.empty() && filters && filters->GetInfo(name, image);
 }
 
 } // namespace TovixGDI

@@ -3,7 +3,8 @@
 #include "platform/base/ByteReader.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/Compress.h"
-#include "platform/objects/File.h"
+#include "platform/objects/FileName.h"
+#include "platform/objects/FileHead.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/Registration.h"
 #include "src/tubes/PSPLayer.h"
@@ -238,16 +239,8 @@ private:
     bool              hasLayers = false;
 };
 
-// Up to the end of the attributes. Empty: it cannot be read.
-std::vector<BYTE> ReadHead(const CString& path) try {
-    std::vector<BYTE> head(TCFileName(path).IsRegularFile() ? headerSize + blockHeadSize + attributesSize
-                                                            : 0);
-    if (!head.empty())
-        head.resize(CFile(path, CFile::modeRead).Read(head.data(), head.size()));
-    return head;
-} catch (const CFileException&) {
-    return {};
-}
+// Up to the end of the attributes
+std::vector<BYTE> ReadHead(const CString& path) { return ReadFileHead(path, headerSize + blockHeadSize + attributesSize); }
 
 Filter::RawData ReadWhole(const CString& path) {
     const std::vector<BYTE> head = ReadHead(path);

@@ -1,5 +1,6 @@
 #include "src/winmetafile/MetafilePicture.h"
 
+#include "platform/objects/FileHead.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "src/render/RenderContext.h"
@@ -37,14 +38,9 @@ bool MetafilePicture<Handle>::FromRaw(const Kernel::CPtr<Kernel::RefRawData>& ra
 }
 
 template <class Handle>
-std::vector<BYTE> MetafilePicture<Handle>::ReadHead(const CString& path, size_t size) try {
-    CFile             file;
-    std::vector<BYTE> head(size);
-    if (!file.Open(path, CFile::modeRead | CFile::shareDenyWrite) || file.Read(head.data(), size) != size)
-        head.clear();
-    return head;
-} catch (const CFileException&) {
-    return {};
+std::vector<BYTE> MetafilePicture<Handle>::ReadHead(const CString& path, size_t size) {
+    const std::vector<BYTE> head = ReadFileHead(path, size);
+    return head.size() == size ? head : std::vector<BYTE>();
 }
 
 template <class Handle>
