@@ -1,6 +1,8 @@
 #include "platform/codecs/Directory.h"
 
+#include "platform/base/ByteReader.h"
 #include "platform/base/ByteWriter.h"
+#include "platform/codecs/Streams.h"
 
 #include <algorithm>
 
@@ -102,6 +104,18 @@ double Directory::GetReal(WORD tag) const {
         return std::bit_cast<float>(first);
     const DWORD divisor = ToNumber(values.subspan(4, 4));
     return divisor ? double(first) / divisor : 0;
+}
+
+// Some programs write it behind the pixels, where libpng comes too late.
+Bytes FindPngExif(Bytes file) {
+    ByteReader reader(file);
+    for (const bool isPng = StartsWith(reader.Block(8), "\x89PNG"); isPng && !reader.IsBad(); reader.Take(4)) {
+        const size_t length = reader.BigU32();
+        const Bytes  name = reader.Block(4), content = reader.Block(length);
+        if (StartsWith(name, "eXIf"))
+            return content;
+    }
+    return {};
 }
 
 void ReadExif(Bytes block, Header& header) {

@@ -34,6 +34,8 @@ private:
     DWORD start = 0; // 0: there is no directory
 };
 
+Bytes FindPngExif(Bytes file); // empty: it has none, or is no PNG file
+
 // Orientation and colour space, and the resolution when the header has none yet
 void ReadExif(Bytes block, Header&);
 

@@ -1,7 +1,5 @@
 #include "platform/codecs/InstalledCodecs.h"
 
-#include "platform/codecs/Libraries.h"
-
 #include <algorithm>
 #include <mutex>
 
@@ -33,6 +31,13 @@ struct Table {
         return table;
     }
 };
+
+std::optional<Description> Find(const GUID& id) {
+    Table&                table = Table::Instance();
+    const std::lock_guard lock(table.mutex);
+    const auto            found = std::ranges::find(table.rows, id, &Description::id);
+    return found == table.rows.end() ? std::nullopt : std::optional(*found);
+}
 
 } // namespace
 
@@ -69,6 +74,36 @@ void LibWIC::QueryFilters(Descriptions& decoders, Descriptions& encoders, const 
 int LibWIC::NumericCompressionIndex(int quality) {
     const auto distance = [&](int step) { return std::abs(int64_t(step) - quality); };
     return int(std::ranges::min_element(compressionSteps, {}, distance) - compressionSteps);
+}
+
+bool LibWIC::GetInfo(const GUID& id, const Source& file, ImportLib::Info& info) {
+    const auto row   = Find(id);
+    const auto found = row ? row->codec->Probe(file) : std::nullopt;
+    info             = found.value_or(info);
+    return found.has_value();
+}
+
+bool LibWIC::Load(const GUID& id, const Source& file, Bitmap* bitmap, const ImportLib::ImportOptions& options) {
+    const auto row = Find(id);
+    return row && LoadBitmap(*row->codec, file, bitmap, options);
+}
+
+bool LibWIC::LoadPreview(const GUID& id, const Source& file, Bitmaps& frames, const ImportLib::ImportOptions& options) {
+    const auto row = Find(id);
+    return row && LoadFrames(*row->codec, file, frames, options);
+}
+
+bool LibWIC::Save(const GUID& id, const Bitmap* bitmap, RawData& file, ImportLib::ExportOptions options) {
+    const auto row = Find(id);
+    if (row)
+        options.compression = row->GetCompression(options.compression);
+    file = row && bitmap ? row->codec->Encode(PictureOf(*bitmap), options) : nullptr;
+    return file != nullptr;
+}
+
+bool LibWIC::Save(const GUID& id, const Bitmap* bitmap, const CString& path, const ImportLib::ExportOptions& options) {
+    RawData file;
+    return Save(id, bitmap, file, options) && SaveFile(file, path);
 }
 
 } // namespace TovixIMG

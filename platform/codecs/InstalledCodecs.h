@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/codecs/Codec.h"
+#include "platform/codecs/Libraries.h"
 
 namespace TovixIMG {
 
@@ -33,6 +33,15 @@ struct LibWIC {
     static void QueryFilters(Descriptions& decoders, Descriptions& encoders, const Validator&);
 
     static int NumericCompressionIndex(int quality); // of the nearest of the compressionSteps
+
+    // As the other fronts, through the codec of that id. False also when there is none. A compression is an
+    // index into the codec's list.
+    using Bitmap = Kernel::CBaseBitmap;
+    static bool GetInfo(const GUID& id, const Source&, ImportLib::Info&);
+    static bool Load(const GUID& id, const Source&, Bitmap*, const ImportLib::ImportOptions& = {});
+    static bool LoadPreview(const GUID& id, const Source&, Bitmaps& frames, const ImportLib::ImportOptions& = {}); // as LoadFrames
+    static bool Save(const GUID& id, const Bitmap*, RawData& file, ImportLib::ExportOptions = {});
+    static bool Save(const GUID& id, const Bitmap*, const CString& path, const ImportLib::ExportOptions& = {});
 };
 
 } // namespace TovixIMG

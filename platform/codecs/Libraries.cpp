@@ -69,6 +69,8 @@ std::optional<ImportLib::Info> Codec::ProbeFile(const CString& path) const try {
             return {};
         if (const Codec* other = Recognise(head); other && other != this)
             return {};
+        if (!HasSignature(head)) // every codec is asked about a file that is no picture, however large
+            return Probe(head);
         if (HeadTellsAll(head, tail))
             if (auto info = Probe(head))
                 return info;

@@ -47,20 +47,6 @@ void UseOrderOf(png_structp png, Layout layout) {
         png_set_swap(png);
 }
 
-// Some programs write it behind the pixels, where libpng comes too late.
-Bytes FindExif(Bytes file) {
-    constexpr size_t frame = 12; // length, name, checksum
-    for (Bytes rest = file.subspan(signature.size()); rest.size() >= frame;) {
-        const size_t length = png_get_uint_32(rest.data());
-        if (length > rest.size() - frame)
-            break;
-        if (StartsWith(rest.subspan(4), "eXIf"))
-            return rest.subspan(8, length);
-        rest = rest.subspan(frame + length);
-    }
-    return {};
-}
-
 class PngReader : public Reader {
 public:
     explicit PngReader(Bytes file) : input{file} {}
@@ -156,7 +142,7 @@ private:
     void ReadDescription(Header& header) const {
         header.xResolution = png_get_x_pixels_per_meter(png, info) * metresPerInch;
         header.yResolution = png_get_y_pixels_per_meter(png, info) * metresPerInch;
-        ReadExif(FindExif(input.bytes), header);
+        ReadExif(FindPngExif(input.bytes), header);
 
         png_charp   name;
         int         method;

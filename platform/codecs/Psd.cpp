@@ -1,13 +1,20 @@
 #include "platform/base/ByteReader.h"
+#include "platform/base/Numbers.h"
+#include "platform/codecs/ColourModels.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/PhotoshopResources.h"
 #include "platform/codecs/Planes.h"
 #include "platform/codecs/ReadingCodec.h"
 #include "platform/codecs/Streams.h"
+#include "platform/common/Compress.h"
+
+#include <algorithm>
+#include <bit>
+#include <numeric>
 
 // Photoshop: a header, a palette, resources, the layers, and then the merged picture, which is all that is
-// read. It lies one whole plane after another.
+// read. It lies one whole plane after another. The large kind of file differs in the width of some lengths.
 
 namespace TovixIMG {
 
@@ -17,23 +24,30 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"psd"};
+constexpr std::string_view extensions[] = {"psd", "psb"};
 
-enum Mode { Bitmap, Greyscale, Indexed, Rgb, Cmyk, Duotone = 8 };
-enum ResourceId { Resolution = 1005, Profile = 1039, TransparentIndex = 1047 };
-enum Compression { Plain, PackBits };
+enum Mode { Bitmap, Greyscale, Indexed, Rgb, Cmyk, Multichannel = 7, Duotone, Lab };
+enum ResourceId { Resolution = 1005, Profile = 1039, TransparentIndex = 1047, Version = 1057 };
+enum Compression { Plain, PackBits, Zip, ZipOfDifferences };
 
-constexpr int mostChannels = 56;
+constexpr int    mostChannels = 56;
+constexpr size_t mostZipYield = 1032; // bytes that one of a stream can become
 
-// A negative count of layers says so. Files of 16 bits keep their layers in a block after the usual place.
-bool HasMergedAlpha(ByteReader layers) {
-    if (layers.BigU32() > 0)
+size_t ReadLength(ByteReader& reader, bool isLong) {
+    const uint64_t high = isLong ? reader.BigU32() : 0;
+    return high << 32 | reader.BigU32();
+}
+
+// A negative count of layers says so. Deep files keep their layers in a block after the usual place.
+bool HasMergedAlpha(ByteReader layers, bool isLarge) {
+    if (ReadLength(layers, isLarge) > 0)
         return int16_t(layers.BigU16()) < 0;
     layers.Take(layers.BigU32()); // the global mask
-    while (StartsWith(layers.Block(4), "8BIM")) {
-        const Bytes  key  = layers.Block(4);
-        const size_t size = layers.BigU32();
-        if (StartsWith(key, "Lr16"))
+    for (Bytes mark; mark = layers.Block(4), StartsWith(mark, "8BIM") || StartsWith(mark, "8B64");) {
+        const Bytes  key       = layers.Block(4);
+        const bool   hasLayers = StartsWith(key, "Lr16") || StartsWith(key, "Lr32");
+        const size_t size      = ReadLength(layers, isLarge && (hasLayers || mark[2] == '6'));
+        if (hasLayers)
             return int16_t(layers.BigU16()) < 0;
         if (StartsWith(key, "Mt"))
             return true;
@@ -59,6 +73,26 @@ bool UnpackBits(std::span<BYTE> row, Bytes packed) {
         at += count;
     }
     return true;
+}
+
+// Each sample is stored less the one before it. Those of 32 bits count as bytes, sorted by their place in the
+// sample.
+void AddUpDifferences(std::span<BYTE> row, int depth) {
+    if (depth == 16) {
+        for (size_t at = 2; at < row.size(); at += 2) {
+            const int low = row[at - 1] + row[at + 1];
+            row[at]       = BYTE(row[at - 2] + row[at] + (low >> 8));
+            row[at + 1]   = BYTE(low);
+        }
+        return;
+    }
+    std::partial_sum(row.begin(), row.end(), row.begin());
+    if (depth == 32) {
+        const std::vector<BYTE> sorted(row.begin(), row.end());
+        const size_t            width = row.size() / 4;
+        for (int place = 0; place < 4; ++place)
+            Spread(&row[place], 4, &sorted[place * width], int(width));
+    }
 }
 
 // Transparent colours are stored as they look on white, but not by every program: one that is darker than its
@@ -94,11 +128,13 @@ class PsdReader : public Reader {
 public:
     explicit PsdReader(Bytes bytes) : reader(bytes) {}
 
-    static bool HasSignature(Bytes file) { return StartsWith(file, "8BPS\0\1"sv); }
+    static bool HasSignature(Bytes file) { return StartsWith(file, "8BPS\0\1"sv) || StartsWith(file, "8BPS\0\2"sv); }
 
     bool ReadHeader(Header& header) override {
-        if (!HasSignature(reader.Block(12)))
+        const Bytes start = reader.Block(12);
+        if (!HasSignature(start))
             return false;
+        isLarge               = start[5] == 2;
         channels              = reader.BigU16();
         header.height         = int(reader.BigU32());
         header.width          = int(reader.BigU32());
@@ -106,10 +142,14 @@ public:
         mode                  = reader.BigU16();
         const Bytes palette   = reader.Block(reader.BigU32());
         const Bytes resources = reader.Block(reader.BigU32());
-        layersSize            = reader.BigU32();
+        layersSize            = ReadLength(reader, isLarge);
 
-        const bool wide = depth == 16;
-        colours         = mode == Rgb ? 3 : mode == Cmyk ? 4 : 1;
+        // Channels without a model are inks: three lie as red, green and blue do.
+        const bool isLoose = mode == Multichannel;
+        if (isLoose)
+            mode = channels >= 4 ? Cmyk : channels == 3 ? Rgb : Greyscale;
+        colours = mode == Rgb || mode == Lab ? 3 : mode == Cmyk ? 4 : 1;
+
         if (mode == Bitmap && depth == 1) {
             header.layout  = Layout::Pal1;
             header.palette = {{255, 255, 255}, {0, 0, 0}};
@@ -117,17 +157,20 @@ public:
             header.layout = Layout::Pal8;
             for (int i = 0; i < 256; ++i)
                 header.palette.push_back({palette[512 + i], palette[256 + i], palette[i]});
-        } else if (depth == 8 || wide) {
+        } else if (depth == 8 || depth == 16 || (depth == 32 && (mode == Rgb || mode == Greyscale))) {
+            const bool wide   = depth > 8;
             header.layout     = mode == Greyscale || mode == Duotone ? (wide ? Layout::Grey16 : Layout::Grey8)
-                                : mode == Rgb                        ? (wide ? Layout::Bgr48 : Layout::Bgr24)
+                                : colours == 3                       ? (wide ? Layout::Bgr48 : Layout::Bgr24)
                                 : mode == Cmyk                       ? Layout::Cmyk32
                                                                      : Layout::None;
             ByteReader layers = reader;
-            if (header.layout != Layout::None && channels > colours &&
-                HasMergedAlpha(ByteReader(layers.Block(std::min(layersSize, layers.Left())))))
+            if (header.layout != Layout::None && channels > colours && !isLoose &&
+                HasMergedAlpha(ByteReader(layers.Block(std::min(layersSize, layers.Left()))), isLarge))
                 header.layout = WithAlpha(header.layout);
         }
         ReadResources(resources, header);
+        if (isLoose || mode == Lab || depth == 32) // it does not describe what they become
+            header.profile.clear();
         return !reader.IsBad() && channels >= colours && channels <= mostChannels;
     }
 
@@ -136,19 +179,10 @@ public:
         const int    compression = reader.BigU16();
         const int    planes      = colours + Describe(view.layout).alpha;
         const size_t height = view.height, rowSize = (size_t(view.width) * depth + 7) / 8;
-        if (compression > PackBits)
-            return false;
 
-        // Where each row of each plane lies
-        ByteReader sizes(reader.Block(compression == PackBits ? 2 * channels * height : 0));
-        if (!reader.Room(planes * height, compression == PackBits ? 1 : rowSize))
+        const std::vector<Bytes> rows = FindRows(compression, planes, height, rowSize);
+        if (rows.empty())
             return false;
-        std::vector<Bytes> rows(planes * height);
-        for (Bytes& row : rows)
-            row = reader.Block(compression == PackBits ? sizes.BigU16() : rowSize);
-        if (reader.IsBad())
-            return false;
-
         std::vector<BYTE> unpacked(rowSize);
         for (int y = 0; y < view.height; ++y) {
             for (int plane = 0; plane < planes; ++plane) {
@@ -158,15 +192,31 @@ public:
                 Place(view, y, plane, planes, compression == PackBits ? unpacked.data() : stored.data());
             }
         }
+        if (!isMerged && IsBlank(view))
+            return false;
+
+        if (mode == Lab)
+            ConvertLab(view, LabAxes::Offset);
         if (planes > colours)
             IsWide(view.layout) ? TakeOffWhite<WORD>(view, planes) : TakeOffWhite<BYTE>(view, planes);
+        if (depth == 32)
+            ConvertLinearLight(view);
         if (mode == Cmyk)
             InvertInks(view, planes);
         return true;
     }
 
 private:
-    static void ReadResources(Bytes resources, Header& header) {
+    // What stands in for the picture in a file that was saved with its layers alone
+    static bool IsBlank(const View& view) {
+        for (int y = 0; y < view.height; ++y)
+            if (std::ranges::any_of(Bytes(view.Row(y), RowBytes(view.layout, view.width)),
+                                    [](BYTE level) { return level != 255; }))
+                return false;
+        return true;
+    }
+
+    void ReadResources(Bytes resources, Header& header) {
         ForEachResource(resources, [&](int id, std::string_view, Bytes data) {
             ByteReader fields(data);
             if (id == Resolution) {
@@ -178,17 +228,47 @@ private:
             } else if (id == TransparentIndex && header.layout == Layout::Pal8) {
                 if (const int index = fields.BigU16(); index < 256 && !fields.IsBad())
                     header.transparentIndex = index;
+            } else if (id == Version && data.size() > 4) {
+                isMerged = data[4];
             }
         });
     }
 
+    // Where each row of the first planes lies. None: the file does not have them.
+    std::vector<Bytes> FindRows(int compression, size_t planes, size_t height, size_t rowSize) {
+        if (compression == Zip || compression == ZipOfDifferences) {
+            const Bytes  packed = reader.Block(reader.Left());
+            const size_t size   = channels * height * rowSize;
+            if (size > packed.size() * mostZipYield || size > INT32_MAX)
+                return {};
+            inflated.resize(size);
+            if (!TCCompressorZLib::Expand(inflated.data(), size, packed.data(), packed.size()))
+                return {};
+            for (size_t row = 0; compression == ZipOfDifferences && row < planes * height; ++row)
+                AddUpDifferences({&inflated[row * rowSize], rowSize}, depth);
+            reader = ByteReader(inflated);
+        }
+
+        const bool hasRuns = compression == PackBits;
+        ByteReader sizes(reader.Block(hasRuns ? (isLarge ? 4 : 2) * channels * height : 0));
+        if (compression > ZipOfDifferences || !reader.Room(planes * height, hasRuns ? 1 : rowSize))
+            return {};
+        std::vector<Bytes> rows(planes * height);
+        for (Bytes& row : rows)
+            row = reader.Block(!hasRuns ? rowSize : isLarge ? sizes.BigU32() : sizes.BigU16());
+        return reader.IsBad() ? std::vector<Bytes>() : rows;
+    }
+
     void Place(const View& view, int y, int plane, int planes, const BYTE* from) const {
         BYTE* const row     = view.Row(y);
-        const int   channel = mode == Rgb && plane < 3 ? 2 - plane : plane;
+        const int   channel = colours == 3 && plane < 3 ? 2 - plane : plane;
         const auto  word    = [&](size_t x) { return WORD(from[2 * x] << 8 | from[2 * x + 1]); };
+        const auto  light   = [&](size_t x) { // what is brighter than white becomes white
+            return Clamp<WORD>(std::bit_cast<float>(DWORD(word(2 * x)) << 16 | word(2 * x + 1)) * 0xFFFF + 0.5f);
+        };
         if (IsWide(view.layout))
             for (size_t x = 0; x < size_t(view.width); ++x)
-                reinterpret_cast<WORD*>(row)[x * planes + channel] = word(x);
+                reinterpret_cast<WORD*>(row)[x * planes + channel] = depth == 32 ? light(x) : word(x);
         else if (depth == 16) // inks have no wide layout
             for (size_t x = 0; x < size_t(view.width); ++x)
                 row[x * planes + channel] = BYTE((word(x) + 128) / 257);
@@ -198,9 +278,11 @@ private:
             Spread(row + channel, planes, from, view.width);
     }
 
-    ByteReader reader;
-    int        channels = 0, colours = 0, depth = 0, mode = 0;
-    size_t     layersSize = 0;
+    ByteReader        reader;
+    std::vector<BYTE> inflated;
+    int               channels = 0, colours = 0, depth = 0, mode = 0;
+    bool              isLarge = false, isMerged = true;
+    size_t            layersSize = 0;
 };
 
 } // namespace

@@ -48,7 +48,7 @@ struct Fields {
         const bool map   = mapType == 1
                                ? entries > 0 && IsColourDepth(entryBits)
                                : mapType == 0 && entries == 0 && (!entryBits || IsColourDepth(entryBits));
-        const bool depth = kind == Mapped    ? mapType == 1 && bits == 8
+        const bool depth = kind == Mapped    ? mapType == 1 && (bits == 8 || bits == 16)
                            : kind == Colours ? IsColourDepth(bits)
                                              : kind == Greys && (bits == 8 || bits == 16 ||
                                                                  (bits == 1 && !hasRuns && !fromRight));
@@ -84,8 +84,9 @@ public:
         reader.Take(fields.commentSize);
         const int   entrySize = (fields.entryBits + 7) / 8;
         const Bytes entries   = reader.Block(fields.entries * entrySize);
-        if (fields.kind == Mapped && !entries.empty()) {
-            map.resize(std::min(fields.firstEntry + fields.entries, 256));
+        const int indices = fields.kind == Mapped ? 1 << fields.bits : 0;
+        if (indices && !entries.empty()) {
+            map.resize(std::min(fields.firstEntry + fields.entries, indices));
             for (int index = fields.firstEntry; index < std::ssize(map); ++index)
                 map[index] = ReadColour(&entries[(index - fields.firstEntry) * entrySize], entrySize);
         }
@@ -95,13 +96,13 @@ public:
         if (fields.kind == Greys)
             header.layout = fields.bits == 1 ? Layout::Pal1 : hasAlpha ? Layout::GreyA16 : Layout::Grey8;
         else
-            header.layout = hasAlpha ? Layout::Bgr32 : fields.kind == Mapped ? Layout::Pal8 : Layout::Bgr24;
+            header.layout = hasAlpha ? Layout::Bgr32 : indices == 256 ? Layout::Pal8 : Layout::Bgr24;
         if (header.layout == Layout::Pal1)
             header.palette = {{0, 0, 0}, {255, 255, 255}};
         else if (header.layout == Layout::Pal8)
             for (const RGBQUAD entry : map)
                 header.palette.push_back(pixels::ToQuad(pixels::ToColour(entry)));
-        map.resize(256);
+        map.resize(indices);
 
         header.width  = fields.width;
         header.height = fields.height;
@@ -142,7 +143,7 @@ private:
     template <int size>
     void Expand(BYTE* to, const BYTE* from) const {
         for (int x = 0; x < fields.width; ++x, to += size, from += pixelSize) {
-            const RGBQUAD colour = fields.kind == Mapped ? map[*from] : ReadColour(from, pixelSize);
+            const RGBQUAD colour = fields.kind != Mapped ? ReadColour(from, pixelSize) : map[pixelSize == 1 ? *from : from[0] | from[1] << 8];
             std::memcpy(to, &colour, size);
         }
     }

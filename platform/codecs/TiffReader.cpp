@@ -1,4 +1,5 @@
 #include "platform/base/Numbers.h"
+#include "platform/codecs/ColourModels.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Directory.h"
 #include "platform/codecs/TiffFile.h"
@@ -6,7 +7,6 @@
 #include "platform/pixels/PixelServices.h"
 
 #include <climits>
-#include <cmath>
 
 namespace TovixIMG {
 
@@ -37,31 +37,6 @@ unsigned Wide(const BYTE* row, size_t index, int bits, bool isFloat) {
     for (size_t bit = index * bits; bit < (index + 1) * bits; ++bit)
         value = value << 1 | (row[bit / 8] >> (7 - bit % 8) & 1);
     return value * 0xFFFF / ((1u << bits) - 1);
-}
-
-// Lightness stands where red will, with the signed a* and b* behind it. Its white becomes that of sRGB.
-template <class Colour>
-bool ConvertLab(const View& view) {
-    constexpr int full = sizeof(Colour) == 8 ? 0xFFFF : 0xFF, half = (full + 1) / 2;
-    const auto    toLinear = [](double f) { return f > 6. / 29 ? f * f * f : (f - 4. / 29) * 108 / 841; };
-    const auto    encode   = [](double light) {
-        const double level = light > 0.0031308 ? 1.055 * std::pow(light, 1 / 2.4) - 0.055 : 12.92 * light;
-        return unsigned(std::clamp(level, 0., 1.) * full + 0.5);
-    };
-    return pixels::ColourPass<Colour>(view, view, [&](Colour* colours, int count, int, int) {
-        for (Colour& colour : std::span(colours, count)) {
-            const auto axis = [&](int k) {
-                return (int(pixels::Channel(colour, k) ^ half) - half) * 128. / half;
-            };
-            const double f = (pixels::Channel(colour, 0) * 100. / full + 16) / 116;
-            const double x = 0.95047 * toLinear(f + axis(1) / 500), y = toLinear(f),
-                         z = 1.08883 * toLinear(f - axis(2) / 200);
-            colour         = pixels::Pack<Colour>(encode(3.2404542 * x - 1.5371385 * y - 0.4985314 * z),
-                                          encode(-0.9692660 * x + 1.8760108 * y + 0.0415560 * z),
-                                          encode(0.0556434 * x - 0.2040259 * y + 1.0572252 * z),
-                                          pixels::Channel(colour, 3));
-        }
-    });
 }
 
 // Greys, palettes, RGB, L*a*b* and inks are read as they are stored, from strips or tiles, interleaved or in
@@ -101,8 +76,7 @@ public:
                                                           : ReadMapped(view)))
             return false;
         if (photometric == PHOTOMETRIC_CIELAB && !converted)
-            pixels::WithWorkingColour(view, view,
-                                      [&]<class Colour>(Colour) { return ConvertLab<Colour>(view); });
+            ConvertLab(view, LabAxes::Signed);
         if (hasAlpha && (premultiplied || converted))
             Demultiply(view);
         if (photometric == PHOTOMETRIC_MINISWHITE && !IsPalette(view.layout) && !converted)

@@ -94,6 +94,8 @@ std::vector<ExifRecord> ReadExifRecords(Bytes file) {
 
     const std::vector<BYTE> resource = FindResource(file, exifResource);
     Bytes                   block    = TovixIMG::GetPsdResources(file).empty() ? file : resource;
+    if (const Bytes chunk = TovixIMG::FindPngExif(file); !chunk.empty())
+        block = chunk;
     for (const JpegSegment& segment : ListJpegSegments(file).value_or(std::vector<JpegSegment>()))
         if (const auto content = segment.GetContent(JpegSegment::App1, std::string_view("Exif", 5))) {
             block = *content;

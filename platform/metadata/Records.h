@@ -15,7 +15,7 @@ struct ExifRecord {
     std::optional<double> rational; // of a record of fractions: the first, or 0
 };
 
-std::vector<ExifRecord> ReadExifRecords(std::span<const BYTE> file);  // JPEG, TIFF or PSD
-CStringArray            ReadIptcKeywords(std::span<const BYTE> file); // likewise
+std::vector<ExifRecord> ReadExifRecords(std::span<const BYTE> file);  // JPEG, TIFF, PSD or PNG
+CStringArray            ReadIptcKeywords(std::span<const BYTE> file); // the first three
 
 } // namespace ImageMetaData

@@ -124,6 +124,12 @@ TEST(Targa, StartsFromTheRightWithAShiftedMapAndRunsAcrossRows) {
     constexpr DWORD blue = 0xFFFF0000, red = 0xFF0000FF;
     EXPECT_THAT(ColoursOf(LibTGA::GetCodec().Decode(file.bytes).value().view),
                 testing::ElementsAre(blue, red, blue, blue, blue, blue));
+
+    // Indices of two bytes
+    file = {};
+    file.U8(0).U8(1).U8(1).U16(300).U16(2).U8(24).U32(0).U16(2).U16(1).U8(16).U8(0);
+    file.U8(255).U16(0).U16(0).U8(255).U16(301).U16(300);
+    EXPECT_THAT(ColoursOf(LibTGA::GetCodec().Decode(file.bytes).value().view), testing::ElementsAre(red, blue));
 }
 
 TEST_F(ForeignFiles, Psd) {
@@ -133,6 +139,7 @@ TEST_F(ForeignFiles, Psd) {
         cases.insert(cases.end(),
                      {{opaque, Layout::Bgr24, 0, merged},
                       {opaque + "-depth 16 ", Layout::Bgr48, 1, merged},
+                      {rgba + packing + "PSB:", Layout::Bgr32, 0, "rgba.png"},
                       {opaque + "-colorspace Gray ", Layout::Grey8, 0, merged},
                       {opaque + "-colorspace Gray -depth 16 ", Layout::Grey16, 1, merged},
                       {opaque + "-colors 100 -write few.png ", Layout::Pal8, 0, "few.png"},

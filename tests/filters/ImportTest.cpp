@@ -318,5 +318,36 @@ TEST_F(Import, OddPathRecordsSpoilNoOthers) {
     EXPECT_FALSE(curves[1].IsClosed());
 }
 
+TEST_F(Import, AClearHdPhotoIsOpaqueOnlyForAHostThatExpectsBrokenOnes) {
+    const auto clear = Fading();
+    Kernel::SetAlpha(*clear, 0);
+    clear->SetTransparent(true);
+    const auto file = TovixIMG::LibHDP::GetCodec().Encode({clear->GetView()});
+    for (const bool expected : {true, false}) {
+        Filter::CheckForBrokenHdp = expected;
+        EXPECT_EQ(Seen(*filters.Load(BytesOf(file), nullptr), 3, 3) >> 24, expected ? 255u : 0u);
+    }
+}
+
+TEST_F(Import, IntoABitmapOfTheCallersAndAtADepth) {
+    shop.Run("convert photo.png a.tif; convert photo.png -colorspace cmyk inks.tif");
+    CLtBitmap own, refused;
+    ASSERT_TRUE(filters.Load(shop.Get("photo.png"), own, FormatId::Jpeg, nullptr));
+    EXPECT_EQ(own.GetContainerFormat(), FormatId::Png);
+    EXPECT_EQ(Difference(PictureOf(own), PictureOf(*photo)), 0);
+    EXPECT_FALSE(filters.Load(shop.Get("a.tif"), refused, FormatId::Tiff, nullptr));
+
+    EXPECT_EQ(filters.Load(shop.Name("a.tif"), 8, GUID(), true, 1)->GetBitsPerPixel(), 8);
+    EXPECT_FALSE(filters.Load(shop.Name("inks.tif"), 24, GUID(), true, 0));
+
+    // A preview of inks has their colours, and is opaque.
+    Filter::Previews previews;
+    Filter::ResizeForPreview(previews, filters.Load(shop.Name("inks.tif")).get(), {20, 20});
+    ASSERT_EQ(previews.at(0)->Size(), CSize(20, 16));
+    EXPECT_FALSE(previews[0]->IsCMYK());
+    EXPECT_EQ(Seen(*previews[0], 2, 2) >> 24, 255u);
+    EXPECT_GT(pixels::Channel(Seen(*previews[0], 0, 0), 2), 150u);
+}
+
 } // namespace
 } // namespace TovixGDI

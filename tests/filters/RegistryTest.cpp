@@ -167,6 +167,22 @@ TEST(InstalledCodecs, BecomeFiltersUnlessTheUserExcludesThem) {
         EXPECT_THAT(BytesOf(file), testing::ElementsAre('.', 40, 77));
         EXPECT_EQ(Seen(*filters.Load(BytesOf(file), nullptr), 0, 0), 0xFF4D4D4D);
         EXPECT_TRUE(IPictureCodecs::Current().Load(BytesOf(file), DotCodec::container));
+
+        // Without a filter
+        CMonoBitmap               dot;
+        TovixIMG::ImportLib::Info info;
+        TovixIMG::Bitmaps         frames{MakePtr<CMonoBitmap>()};
+        ASSERT_TRUE(LibWIC::Save(DotCodec::id, grey.get(), folder.Name("a.dot"), {.compression = 7}));
+        const TovixIMG::Source saved(folder.Name("a.dot"));
+        EXPECT_THAT(Filter::Bytes(saved), testing::ElementsAre('.', 40, 77));
+        EXPECT_TRUE(LibWIC::GetInfo(DotCodec::id, saved, info) && info.width == 1);
+        EXPECT_TRUE(LibWIC::Load(DotCodec::id, saved, &dot) && Seen(dot, 0, 0) == 0xFF4D4D4D);
+        EXPECT_TRUE(LibWIC::LoadPreview(DotCodec::id, saved, frames) && frames.at(0)->Width() == 1);
+        EXPECT_FALSE(LibWIC::Load(DotCodec::container, saved, &dot));
+
+        Filter::Previews previews;
+        filters.GetPreview(folder.Name("a.dot"), previews, {6, 6});
+        EXPECT_EQ(previews.at(0)->Size(), CSize(6, 6));
     }
     const std::string name = ToUtf8(GuidText(DotCodec::id) + u"|" + GuidText(DotCodec::container));
     TCAppRegistry::Instance().GetRegistry(2).SetBool("WIC Exclusions", name.c_str(), false);

@@ -1,6 +1,7 @@
 // Importing, and what a picture tells of itself
 
 #include "platform/metadata/Records.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/ColourProfile.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Profiles.h"
@@ -93,6 +94,56 @@ TEST_F(Facts, ImportsKeepToTheLimitAndAskOncePerSession) {
     }
 }
 
+TEST_F(Facts, ADisplayCopyFollowsThePictureAndLeavesItAlone) {
+    PutPhoto("a.png", 1200, 900);
+    const Resource picture = Import("a.png", false);
+    EXPECT_EQ(picture->GetColourOrder(), Kernel::ColourOrder::Bgr);
+    EXPECT_EQ(picture->GetDisplayBitmap(), picture->GetLtBitmap());
+    picture->SetDisplayBitmap(0, 8);
+    EXPECT_EQ(picture->GetDisplayBitmap()->GetBitsPerPixel(), 8);
+    EXPECT_EQ(picture->GetOverallBitmap()->GetBitsPerPixel(), 24);
+
+    SetLowLevel(5);
+    picture->SetSubSamplingIndex(picture->GetImportOptimumSubsampledIndex(), false, false, false);
+    EXPECT_EQ(picture->ReloadLoadSubSampled(), 0);
+    EXPECT_EQ(picture->GetDisplayBitmap()->Size(), CSize(600, 450));
+}
+
+TEST_F(Facts, APictureWithoutAFileIsCopiedOutUnderTheExtensionThatItNames) {
+    const auto inks = MakePtr<CCMYKBitmap>(9, 7, 32);
+    for (const auto& [bitmap, kind] : {std::pair<CPtr<CBitmap>, std::string>(Photo(9, 7), "png PNG"), {inks, "tif TIFF"}}) {
+        BitmapResource picture;
+        picture.Attach(bitmap.get(), false);
+        const std::string name = "out/copy." + ToUtf8(picture.GetPreferredFileExtension());
+        ASSERT_TRUE(picture.CopyResourceTo(Name(name)));
+        EXPECT_EQ(Run("identify -format '%e %m' " + name), kind);
+    }
+}
+
+TEST_F(Facts, PicturesOfOlderTreesBecomeResources) {
+    PutPhoto("a.gif", 30, 20);
+    const auto           session = Session::Create();
+    TCCompressionArchive zip;
+    session->SetMarshall(&zip);
+    zip.NewArchive();
+    IClassProperty* const node = session->CreateProperty("document");
+    ASSERT_TRUE(FilterManager::AddImageProperty(node, "logo", Photo(9, 7).get(), FormatId::Tiff, -1, 0));
+    const auto logo = boost::dynamic_pointer_cast<BitmapResource>(FilterManager::ImportImageProperty(&document, node, "logo"));
+    ASSERT_TRUE(logo);
+    EXPECT_EQ(logo->GetFormat(), FormatId::Tiff);
+    EXPECT_EQ(Distance(logo->GetBitmap(true), Photo(9, 7)), 0);
+    EXPECT_FALSE(FilterManager::ImportImageProperty(&document, node, "other"));
+
+    // An animation was a plain resource inside another object.
+    const auto file = MakePtr<DocResource>();
+    ASSERT_TRUE(file->EmbedOriginal(Get("a.gif")) && CP_SaveObject(node, "FileResource", file));
+    BitmapResource animation;
+    ASSERT_TRUE(animation.SetAnimatedGIFProperties(node));
+    EXPECT_EQ(animation.GetSize(), CSize(30, 20));
+    EXPECT_EQ(animation.GetChecksum(), file->GetChecksum());
+    EXPECT_EQ(animation.DescribeExtended(), u"Graphic Interchange Format");
+}
+
 TEST_F(Facts, ExiftoolAndWeReadEachOthersKeywords) {
     PutPhoto("a.jpg");
     PutPhoto("a.tif");
@@ -101,6 +152,9 @@ TEST_F(Facts, ExiftoolAndWeReadEachOthersKeywords) {
         "-IPTC:Keywords=sea -Make=Acme -FNumber=2.8 -GPSLatitude=51.5 -ISO=200 a.jpg a.tif;"
         "exiftool -q -CodedCharacterSet=UTF8 -IPTC:Keywords=Café -IPTC:Keywords=sea a.tif; cp a.jpg "
         "before.jpg");
+    PutPhoto("a.png", 9, 7);
+    Run("exiftool -q -ExifIFD:FNumber=4 a.png");
+    EXPECT_THAT(Import("a.png", false)->GetExifTags(), testing::Contains(u"Exif.Photo.FNumber\t4.00"));
     for (const char* name : {"a.jpg", "a.tif"}) {
         const Resource picture = Import(name, false);
         EXPECT_THAT(picture->GetIptcKeywordTags(), ElementsAre(u"Café", u"sea"));
