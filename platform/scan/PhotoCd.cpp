@@ -1,27 +1,50 @@
 #include "platform/scan/PhotoCd.h"
 
+#include "platform/base/ByteReader.h"
 #include "platform/base/Text.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/ChildFolder.h"
+#include "platform/pixels/PixelServices.h"
 #include "platform/pixels/PixelStore.h"
+#include "platform/pixels/Quantizer.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <new>
+#include <numeric>
+#include <optional>
 
 struct PCDphotoRec {
     Kernel::CPtr<Kernel::RefRawData> file;
-    int                              resolution = 3, transform = 0;
+    int                              resolution = 3, transform = 0, format = pcd::blueGreenRed;
     PCDprogress                      progress     = nullptr;
     void*                            progressData = nullptr;
     std::optional<pixels::View>      decoded; // empty: it has been tried
 
+    std::vector<RGBQUAD> palette;
+
+    int GetLargest() const;
     const pixels::View& GetPixels();
+};
+
+struct PCDoverviewRec {
+    Kernel::CPtr<Kernel::RefRawData> file;
+    int count, selected = 1, format = pcd::blueGreenRed;
 };
 
 namespace {
 
 constexpr int    baseResolution = 3, pixelSize = 3;
 constexpr size_t baseFileSize = 788480;
+
+// A picture's file: its signature, a byte with its turn and its largest resolution, and resolution 1
+constexpr std::string_view photoSignature = "PCD_IPI";
+constexpr size_t sector = 2048, attributesAt = 3586, smallestAt = 4 * sector, smallestSize = 18 * sector;
+
+// An overview: its signature, the count of pictures, a byte with the turn of each, and the pictures
+constexpr std::string_view overviewSignature = "PCD_OPA";
+constexpr size_t countAt = 10, turnsAt = 12, picturesAt = 5 * sector;
 
 std::atomic<int32_t> allowance = 500000;
 
@@ -44,11 +67,60 @@ int16_t Give(T* out, T value) {
     return out ? pcd::Done : pcd::BadArgument;
 }
 
+// Null: it lacks the signature, or has less than one picture.
+Kernel::CPtr<Kernel::RefRawData> Load(const char* path, size_t place, std::string_view signature) {
+    const auto file = Kernel::RefRawData::Load(FromUtf8(path));
+    return file && file->GetSize() >= smallestAt + smallestSize &&
+                   std::equal(signature.begin(), signature.end(), file->GetData() + place)
+               ? file
+               : nullptr;
+}
+
+bool IsFormat(int format) { return format == pcd::grey || format == pcd::indexed || format == pcd::blueGreenRed; }
+
+bool IsWithin(const PCDrect& part, const PCDrect& whole) {
+    return part.left >= 0 && part.top >= 0 && part.left < part.right && part.top < part.bottom &&
+           part.right <= whole.right && part.bottom <= whole.bottom;
+}
+
+// In the photo's format, without pixels
+pixels::View GetShape(PCDphotoRec& photo, const PCDrect& part) {
+    using enum pixels::Layout;
+    pixels::View shape{photo.format == pcd::grey ? Grey8 : photo.format == pcd::indexed ? Pal8 : Bgr24,
+                       part.right - part.left, part.bottom - part.top};
+    if (shape.layout == Pal8 && photo.palette.empty())
+        pcd::CreatePalette(&photo, photo.palette = std::vector<RGBQUAD>(256));
+    if (shape.layout == Pal8)
+        shape.palette = photo.palette;
+    return shape;
+}
+
+void CopyBlock(PCDphotoRec& photo, const PCDrect& whole, const PCDrect& part, const pixels::View& to) {
+    const pixels::View& picture = photo.GetPixels();
+    const pixels::View  turned  = TovixIMG::NewPixels({picture.layout, to.width, to.height});
+    if (turned.IsEmpty())
+        throw std::bad_alloc();
+    const int turn = photo.transform;
+    for (int row = part.top; row < part.bottom; ++row)
+        for (int column = part.left; column < part.right; ++column) {
+            const int x = turn & 2 ? whole.right - 1 - column : column, y = turn & 1 ? whole.bottom - 1 - row : row;
+            std::memcpy(turned.Row(row - part.top) + (column - part.left) * pixelSize,
+                        turn & 4 ? picture.Row(x) + y * pixelSize : picture.Row(y) + x * pixelSize, pixelSize);
+        }
+    Kernel::CopyPixels(to, turned);
+    if (photo.progress)
+        photo.progress(1, 1, photo.progressData);
+}
+
 } // namespace
+
+int PCDphotoRec::GetLargest() const {
+    return baseResolution + (file->GetSize() > baseFileSize ? std::min(file->GetData()[attributesAt] >> 2 & 3, 2) : 0);
+}
 
 const pixels::View& PCDphotoRec::GetPixels() {
     if (!decoded) {
-        int tried = file->GetSize() > baseFileSize ? resolution : std::min(resolution, baseResolution);
+        int tried = std::min(resolution, GetLargest());
         do
             decoded = Decode(file->GetBytes(), tried);
         while (decoded->IsEmpty() && --tried >= baseResolution);
@@ -59,15 +131,10 @@ const pixels::View& PCDphotoRec::GetPixels() {
 namespace pcd {
 
 int16_t Open(const char* path, PCDphotoHdl* photo) {
-    constexpr std::string_view signature = "PCD_IPI";
-    constexpr size_t           place     = 2048;
     if (!path || !photo)
         return BadArgument;
-    const auto file = Kernel::RefRawData::Load(FromUtf8(path));
-    if (!file || file->GetSize() < place + signature.size() ||
-        std::memcmp(file->GetData() + place, signature.data(), signature.size()) != 0)
-        return NoPhoto;
-    return Give(photo, new PCDphotoRec{file});
+    const auto file = Load(path, sector, photoSignature);
+    return file ? Give(photo, new PCDphotoRec{file}) : int16_t(NoPhoto);
 }
 
 int16_t Close(PCDphotoHdl photo) {
@@ -83,9 +150,41 @@ int16_t SetResolution(PCDphotoHdl photo, int resolution) {
     return Done;
 }
 
-int16_t SetFormat(PCDphotoHdl photo, int format) {
-    return photo && format == blueGreenRed ? Done : BadArgument;
+int16_t GetResolution(PCDphotoHdl photo, int* out) {
+    return photo ? Give(out, std::min(photo->resolution, photo->GetLargest())) : int16_t(BadArgument);
 }
+
+int16_t ListResolution(PCDphotoHdl photo, std::vector<int>* out) {
+    std::vector<int> all(photo ? photo->GetLargest() : 0);
+    std::iota(all.begin(), all.end(), 1);
+    return Give(photo ? out : nullptr, all);
+}
+
+int16_t GetCount(PCDphotoHdl photo, int* out) { return photo ? Give(out, photo->GetLargest()) : int16_t(BadArgument); }
+
+int16_t SetFormat(PCDphotoHdl photo, int format) { return Give(photo && IsFormat(format) ? &photo->format : nullptr, format); }
+
+int16_t GetFormat(PCDphotoHdl photo, int* out) { return photo ? Give(out, photo->format) : int16_t(BadArgument); }
+
+int16_t SetPalette(PCDphotoHdl photo, std::span<const RGBQUAD> colours) {
+    return Give(photo && !colours.empty() && colours.size() <= 256 ? &photo->palette : nullptr,
+                std::vector(colours.begin(), colours.end()));
+}
+
+int16_t CreatePalette(PCDphotoHdl photo, std::span<RGBQUAD> colours) {
+    if (!photo || colours.empty() || colours.size() > 256)
+        return BadArgument;
+    const pixels::View& picture = photo->GetPixels();
+    if (picture.IsEmpty())
+        return Undecodable;
+    Kernel::CQuantizer quantizer(unsigned(colours.size()), 8);
+    for (int y = 0; y < picture.height; ++y)
+        for (const BYTE *pixel = picture.Row(y), *const end = pixel + picture.width * pixelSize; pixel < end; pixel += pixelSize)
+            quantizer.AddColour(RGB(pixel[2], pixel[1], pixel[0]), 1);
+    quantizer.SetColourTable(colours.data());
+    return Done;
+}
+
 int16_t GetTransform(PCDphotoHdl photo, int* out) {
     return photo ? Give(out, photo->transform) : int16_t(BadArgument);
 }
@@ -120,43 +219,103 @@ int16_t GetSize(PCDphotoHdl photo, PCDrect* size) {
                                                                : PCDrect{0, 0, height, width});
 }
 
-int16_t LoadImage(PCDphotoHdl photo, const void*, HGLOBAL* header) {
-    PCDrect size;
-    if (const int16_t status = header ? GetSize(photo, &size) : int16_t(BadArgument))
+int16_t GetBlock(PCDphotoHdl photo, const PCDrect* block, BYTE* rows, int32_t rowSize) try {
+    PCDrect whole;
+    if (const int16_t status = GetSize(photo, &whole))
         return status;
-    BITMAPINFOHEADER facts{};
-    facts.biSize     = sizeof facts;
-    facts.biWidth    = size.right;
-    facts.biHeight   = size.bottom;
-    facts.biPlanes   = 1;
-    facts.biBitCount = 8 * pixelSize;
-    if ((*header = GlobalAlloc(sizeof facts)))
-        std::memcpy(GlobalLock(*header), &facts, sizeof facts);
-    return *header ? Done : Undecodable;
+    if (!block || !rows || !IsWithin(*block, whole))
+        return BadArgument;
+    pixels::View to = GetShape(*photo, *block);
+    if (rowSize < RowBytes(to.layout, to.width))
+        return BadArgument;
+    to.bits  = rows + int64_t(to.height - 1) * rowSize;
+    to.pitch = -rowSize;
+    CopyBlock(*photo, whole, *block, to);
+    return Done;
+} catch (const std::bad_alloc&) {
+    return NoMemory;
 }
 
-int16_t GetBlock(PCDphotoHdl photo, const PCDrect* block, BYTE* rows, int32_t rowSize) {
-    PCDrect size;
-    if (const int16_t status = GetSize(photo, &size))
+int16_t LoadImage(PCDphotoHdl photo, const PCDrect* given, HGLOBAL* bitmap) try {
+    PCDrect whole;
+    if (const int16_t status = bitmap ? GetSize(photo, &whole) : int16_t(BadArgument))
         return status;
-    if (!block || !rows || block->left < 0 || block->top < 0 || block->left >= block->right ||
-        block->top >= block->bottom || block->right > size.right || block->bottom > size.bottom ||
-        rowSize < (block->right - block->left) * pixelSize)
+    const bool    isBare = given && !(given->top | given->left | given->bottom | given->right);
+    const PCDrect part   = given && !isBare ? *given : whole;
+    if (!IsWithin(part, whole))
         return BadArgument;
 
-    const pixels::View& picture = photo->GetPixels();
-    const int           turn    = photo->transform;
-    for (int row = block->bottom; row-- > block->top; rows += rowSize)
-        for (int column = block->left; column < block->right; ++column) {
-            const int x = turn & 2 ? size.right - 1 - column : column,
-                      y = turn & 1 ? size.bottom - 1 - row : row;
-            std::memcpy(rows + (column - block->left) * pixelSize,
-                        turn & 4 ? picture.Row(x) + y * pixelSize : picture.Row(y) + x * pixelSize,
-                        pixelSize);
-        }
-    if (photo->progress)
-        photo->progress(1, 1, photo->progressData);
+    const pixels::View shape   = GetShape(*photo, part);
+    pixels::View       picture = TovixIMG::NewPixels(shape);
+    picture.palette            = shape.palette;
+    if (!isBare && !picture.IsEmpty())
+        CopyBlock(*photo, whole, part, picture);
+    std::vector<BYTE> packed = pixels::ToDib(picture);
+    if (isBare && !packed.empty())
+        packed.resize(pixels::DibRowsOffset(packed));
+    *bitmap = packed.empty() ? nullptr : GlobalAlloc(packed.size());
+    if (!*bitmap)
+        return NoMemory;
+    std::memcpy(GlobalLock(*bitmap), packed.data(), packed.size());
+    return Done;
+} catch (const std::bad_alloc&) {
+    return NoMemory;
+}
+
+int16_t FreeBitmap(HGLOBAL bitmap) {
+    GlobalFree(bitmap);
     return Done;
 }
+
+namespace overview {
+
+int16_t Open(const char* path, PCDoverviewHdl* overview) {
+    if (!path || !overview)
+        return BadArgument;
+    const auto file = Load(path, 0, overviewSignature);
+    if (!file)
+        return NoPhoto;
+    const size_t count = std::min({size_t(ByteReader(file->GetBytes()).Part(countAt, 2).BigU16()),
+                                   (file->GetSize() - picturesAt) / smallestSize, picturesAt - turnsAt});
+    return count ? Give(overview, new PCDoverviewRec{file, int(count)}) : int16_t(NoPhoto);
+}
+
+int16_t Close(PCDoverviewHdl overview) {
+    delete overview;
+    return Done;
+}
+
+int16_t GetCount(PCDoverviewHdl overview, int* out) { return overview ? Give(out, overview->count) : int16_t(BadArgument); }
+
+int16_t SetSelect(PCDoverviewHdl overview, int number) {
+    return Give(overview && number >= 1 && number <= overview->count ? &overview->selected : nullptr, number);
+}
+
+int16_t SetResolution(PCDoverviewHdl overview, int resolution) { return overview && resolution == 1 ? Done : BadArgument; }
+
+int16_t SetFormat(PCDoverviewHdl overview, int format) {
+    return Give(overview && IsFormat(format) ? &overview->format : nullptr, format);
+}
+
+// As the start of a picture's own file, it is decoded as that would be.
+int16_t LoadImage(PCDoverviewHdl overview, const PCDrect* part, HGLOBAL* bitmap) {
+    if (!overview)
+        return BadArgument;
+    const BYTE* const all   = overview->file->GetData();
+    const size_t      index = overview->selected - 1;
+
+    std::vector<BYTE> file(smallestAt + smallestSize);
+    std::ranges::copy(photoSignature, &file[sector]);
+    file[attributesAt] = all[turnsAt + index] & 3;
+    std::copy_n(all + picturesAt + index * smallestSize, smallestSize, &file[smallestAt]);
+    PCDphotoRec photo{.file = Kernel::MakePtr<Kernel::RefRawData>(std::move(file)), .resolution = 1, .format = overview->format};
+    return pcd::LoadImage(&photo, part, bitmap);
+}
+
+int16_t GetFriend(PCDoverviewHdl overview, CString* name) {
+    return overview ? Give(name, Format(u"IMG%04d.PCD", overview->selected)) : int16_t(BadArgument);
+}
+
+} // namespace overview
 
 } // namespace pcd

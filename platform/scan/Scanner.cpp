@@ -14,18 +14,18 @@ namespace scan {
 
 namespace {
 
-bool RunScanimage(ChildFolder& folder, std::vector<std::string> arguments, int seconds) {
+std::optional<int> RunScanimage(ChildFolder& folder, std::vector<std::string> arguments, int seconds) {
     std::vector<std::string> environment;
     if (const char* const settings = std::getenv("SANE_CONFIG_DIR"))
         environment.push_back(std::string("SANE_CONFIG_DIR=") + settings);
     arguments.insert(arguments.begin(), "scanimage");
-    return folder.Run(arguments, {.seconds = seconds}, environment) == 0;
+    return folder.Run(arguments, {.seconds = seconds}, environment);
 }
 
 // What it prints. Nothing: it failed.
 std::optional<std::string> Ask(std::vector<std::string> arguments) {
     ChildFolder folder;
-    const auto  output = RunScanimage(folder, std::move(arguments), 120) ? folder.Get("out") : nullptr;
+    const auto  output = RunScanimage(folder, std::move(arguments), 120) == 0 ? folder.Get("out") : nullptr;
     if (!output)
         return {};
     return std::string(output->GetBytes().begin(), output->GetBytes().end());
@@ -52,8 +52,9 @@ TW_CAPABILITY ReadOffer(std::string_view text) {
         Cut(text, "|");
     if (text.find("..") != text.npos) {
         const auto least = ToWhole(Cut(text, "..")), most = ToWhole(Cut(text, "steps of "));
+        const int step = ToWhole(text).value_or(0); // none, or finer than ours: 1
         if (least && most && *least <= *most)
-            offer = {offer.Cap, TWON_RANGE, TW_RANGE{*least, *most, ToWhole(text).value_or(1)}};
+            offer = {offer.Cap, TWON_RANGE, TW_RANGE{*least, *most, step ? step : 1}};
         return offer;
     }
     TW_ENUMERATION list;
@@ -165,7 +166,7 @@ TW_CAPABILITY Scanner::GetResolutions() const {
 }
 
 bool Scanner::Scan() {
-    constexpr int            halfAnHour = 1800;
+    constexpr int            halfAnHour = 1800, feederEmpty = 7;
     std::vector<std::string> arguments  = {"--device-name=" + identity.ProductName, "--format=tiff",
                                            "--batch=p%d.tif"};
     if (resolutionIsSet)
@@ -175,13 +176,13 @@ bool Scanner::Scan() {
 
     DropPages(GetPagesLeft());
     folder          = std::make_unique<ChildFolder>();
-    const bool done = RunScanimage(*folder, arguments, halfAnHour);
+    const auto status = RunScanimage(*folder, arguments, halfAnHour);
     pageCount = pagesDone = 0;
     for (std::error_code error;
          !folder->GetPath().empty() &&
          std::filesystem::exists(folder->GetPath() + '/' + NamePage(pageCount + 1), error);)
         ++pageCount;
-    return done;
+    return status == 0 || (status == feederEmpty && pageCount > 0); // the count is the most that is wanted
 }
 
 const Page& Scanner::GetPage() {

@@ -97,7 +97,7 @@ int16_t CPhotoCDLib::WriteBands(PCDphotoHdl photo, const PCDrect* part, CFile& f
     HGLOBAL block = nullptr;
     if (const int16_t status = PCDgetSize(photo, &whole))
         return status;
-    if (const int16_t status = PCDloadImage(photo, nullptr, &block))
+    if (const PCDrect headerOnly; const int16_t status = PCDloadImage(photo, &headerOnly, &block))
         return status;
     const std::unique_ptr<GlobalBlock, Freeing<GlobalFree>> owned(block);
 

@@ -33,12 +33,22 @@ public:
     decltype(&pcd::SetResolution) PCDsetResolution = pcd::SetResolution;
     decltype(&pcd::GetBlock)      PCDgetBlock      = pcd::GetBlock;
     decltype(&pcd::LoadImage)     PCDloadImage     = pcd::LoadImage;
+    decltype(&pcd::GetFormat) PCDgetFormat = pcd::GetFormat;
+    decltype(&pcd::SetPalette) PCDsetPalette = pcd::SetPalette;
+    decltype(&pcd::CreatePalette) PCDcreatePalette = pcd::CreatePalette;
+    decltype(&pcd::FreeBitmap) PCDfreeBitmap = pcd::FreeBitmap;
+    decltype(&pcd::GetResolution) PCDgetResolution = pcd::GetResolution;
+    decltype(&pcd::ListResolution) PCDlistResolution = pcd::ListResolution;
+    decltype(&pcd::GetCount) PCDgetCount = pcd::GetCount;
 
-    // These are not to be had here, and null.
-    using Entry = void (*)();
-    Entry PCDgetFormat{}, PCDsetPalette{}, PCDcreatePalette{}, PCDfreeBitmap{}, PCDgetResolution{},
-        PCDlistResolution{}, PCDgetCount{}, PCDOopen{}, PCDOclose{}, PCDOsetSelect{}, PCDOloadImage{},
-        PCDOgetCount{}, PCDOgetFriend{}, PCDOsetResolution{}, PCDOsetFormat{};
+    decltype(&pcd::overview::Open) PCDOopen = pcd::overview::Open;
+    decltype(&pcd::overview::Close) PCDOclose = pcd::overview::Close;
+    decltype(&pcd::overview::GetCount) PCDOgetCount = pcd::overview::GetCount;
+    decltype(&pcd::overview::SetSelect) PCDOsetSelect = pcd::overview::SetSelect;
+    decltype(&pcd::overview::SetResolution) PCDOsetResolution = pcd::overview::SetResolution;
+    decltype(&pcd::overview::SetFormat) PCDOsetFormat = pcd::overview::SetFormat;
+    decltype(&pcd::overview::LoadImage) PCDOloadImage = pcd::overview::LoadImage;
+    decltype(&pcd::overview::GetFriend) PCDOgetFriend = pcd::overview::GetFriend;
 
 private:
     struct Progress;

@@ -55,6 +55,7 @@ TEST_F(Scans, ResolutionsComeAsListsAndRanges) {
     } cases[] = {{"auto|75|150|300dpi [75]", {75, 150, 300}, "--resolution=150|"},
                  {"100..350dpi (in steps of 100) [100]", {100, 200, 300}, "--resolution=200|"},
                  {"50..52dpi [50]", {50, 51, 52}, "--resolution=52|"},
+                 {"50..52dpi (in steps of 0.1) [50]", {50, 51, 52}, "--resolution=52|"},
                  {"60..600dpi (in steps of -5) [60]", {60}, "--resolution=60|"},
                  {"60..600dpi [inactive]", {}, ""}};
     for (const auto& [line, values, asked] : cases) {
@@ -102,6 +103,13 @@ TEST_F(Scans, FailuresReachTheHost) {
     ScanningHost jammed;
     EXPECT_EQ(jammed.Scan(5), 3u);
     EXPECT_EQ(jammed.GetStatus().ConditionCode, TWCC_OPERATIONERROR);
+    EXPECT_EQ(jammed.GetDatasources().size(), 2u);
+
+    Install("75dpi [75]", "ADF", 7); // fewer sheets than were allowed
+    ScanningHost emptied;
+    EXPECT_EQ(emptied.Scan(5), 3u);
+    EXPECT_EQ(emptied.GetStatus().ConditionCode, TWCC_SUCCESS);
+
     TW_IDENTITY gone{.ProductName = "none"};
     EXPECT_FALSE(jammed.OpenSource(&gone));
     EXPECT_EQ(std::pair(jammed.GetRC(), jammed.GetStatus().ConditionCode),
@@ -186,6 +194,58 @@ TEST_F(Discs, ARectangleOfOddWidthIsExportedInBands) {
     library.PCDsetAllowance(100);
     EXPECT_EQ(library.PCDIexport(photo, nullptr, "BMP", out.c_str()), CPhotoCDLib::NoMemory);
     shop.Run("test ! -e out.bmp");
+    library.PCDclose(photo);
+}
+
+pixels::View TakeDib(const CPhotoCDLib& library, HGLOBAL dib) {
+    const auto store = pixels::PixelStore::FromDib({static_cast<BYTE*>(GlobalLock(dib)), GlobalSize(dib)});
+    library.PCDfreeBitmap(dib);
+    return *store;
+}
+
+TEST_F(Discs, AHostShowsTheOverviewAndTakesPicturesInAnyFormat) {
+    // Two pictures, of which the second stands on its side; the third is missing.
+    const std::string path   = ToUtf8(shop.Name("my disc/photo_cd/images/img1.pcd"));
+    const auto        packed = ReadFile(path);
+    ByteWriter        file;
+    file.Bytes({reinterpret_cast<const BYTE*>("PCD_OPA"), 7}).Zeros(4).U8(3).U8(0).U8(1).PadTo(5 * 2048);
+    file.Bytes(std::span(packed).subspan(4 * 2048, 18 * 2048)).Zeros(18 * 2048);
+    shop.Put("overview.pcd", file.bytes);
+
+    const CPhotoCDLib library;
+    PCDoverviewHdl    overview;
+    PCDphotoHdl       photo;
+    HGLOBAL           dib;
+    int               number;
+    CString           name;
+    EXPECT_EQ(library.PCDOopen(path.c_str(), &overview), pcd::NoPhoto);
+    ASSERT_EQ(library.PCDOopen(ToUtf8(shop.Name("overview.pcd")).c_str(), &overview), 0);
+    EXPECT_TRUE(library.PCDOgetCount(overview, &number) == 0 && number == 2);
+    ASSERT_EQ(library.PCDOloadImage(overview, nullptr, &dib), 0);
+    const pixels::View small = TakeDib(library, dib);
+
+    EXPECT_EQ(library.PCDOsetSelect(overview, 3), pcd::BadArgument);
+    ASSERT_FALSE(library.PCDOsetSelect(overview, 2) || library.PCDOsetFormat(overview, pcd::grey) ||
+                 library.PCDOgetFriend(overview, &name) || library.PCDOloadImage(overview, nullptr, &dib));
+    const pixels::View second = TakeDib(library, dib);
+    EXPECT_EQ(CSize(second.width, second.height), CSize(128, 192));
+    EXPECT_EQ(Describe(second.layout).bitsPerPixel, 8);
+    EXPECT_EQ(name, u"IMG0002.PCD");
+    library.PCDOclose(overview);
+
+    std::vector<int> resolutions;
+    ASSERT_FALSE(library.PCDopen(path.c_str(), &photo) || library.PCDlistResolution(photo, &resolutions) ||
+                 library.PCDsetResolution(photo, 5) || library.PCDgetResolution(photo, &number));
+    EXPECT_THAT(resolutions, ElementsAre(1, 2, number));
+    ASSERT_FALSE(library.PCDsetResolution(photo, 1) || library.PCDloadImage(photo, nullptr, &dib));
+    EXPECT_EQ(Difference({TakeDib(library, dib)}, {small}), 0);
+
+    std::vector<RGBQUAD> palette(40);
+    ASSERT_FALSE(library.PCDcreatePalette(photo, palette) || library.PCDsetPalette(photo, palette) ||
+                 library.PCDsetFormat(photo, pcd::indexed) || library.PCDsetAllowance(5000) ||
+                 library.PCDIexport(photo, nullptr, "BMP", ToUtf8(shop.Name("few.bmp")).c_str()));
+    EXPECT_THAT(std::stoi(shop.Run("identify -format %k few.bmp")), testing::AllOf(testing::Gt(20), testing::Le(40)));
+    EXPECT_LT(MeanSquaredError(shop.See("few.bmp", small), small), 300);
     library.PCDclose(photo);
 }
 
