@@ -96,19 +96,23 @@ bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
 
 bool TMetaFileResource::LoadResource(tagImportInfo* info) {
     document           = nullptr;
-    const RawData file = fileName.IsRegularFile() ? Kernel::RefRawData::Load(fileName) : nullptr;
+    const RawData file = Kernel::RefRawData::Load(fileName);
     if (file && Import(file->GetBytes(), info) && (IsLinked() || EmbedOriginal()))
         return true;
     FreeResource();
     return false;
 }
 
-bool TMetaFileResource::LoadResourceFromBuffer(Bytes file, tagImportInfo*) {
-    if (!Take(ImportMetafile(file))) {
-        FreeResource();
-        return false;
+bool TMetaFileResource::LoadResourceFromBuffer(Bytes file, tagImportInfo* info) {
+    if (Take(ImportMetafile(file))) {
+        container = FormatId::Tmf;
+    } else {
+        ignoreProfile = info && info->GetIgnoreICCProfile();
+        if (!Import(file, info)) {
+            FreeResource();
+            return false;
+        }
     }
-    container = FormatId::Tmf;
     if (embedded)
         EmbedOriginal(file);
     return true;

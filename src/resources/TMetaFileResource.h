@@ -21,7 +21,7 @@ public:
     TMetaFileResource&         operator=(const DocResource&) override;
     virtual TMetaFileResource& operator=(const TMetaFileResource&);
 
-    using DocResource::Create; // from bytes, only files of the own format
+    using DocResource::Create;
     bool         Create(const TCFileName&, bool embed, tagImportInfo*) override;
     virtual bool Load(int id, const CString& type); // only makes it embedded
     void         Attach(std::unique_ptr<TMetaFile>);

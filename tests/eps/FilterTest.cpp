@@ -225,12 +225,14 @@ TEST_F(Eps, UnloadingLosesNoEmbeddedDrawing) {
     ASSERT_TRUE(ExportMetafile(attached->GetMetafile(), file));
     const auto unnamed = boost::dynamic_pointer_cast<TMetaFileResource>(
         filters.Import(&document, file->GetBytes(), FormatId::Tmf));
+    const auto pasted = boost::dynamic_pointer_cast<TMetaFileResource>(filters.Import(&document, halfRed, u"eps"));
+    ASSERT_TRUE(pasted);
     const auto renamed = ImportDrawing("plain.eps", true);
     renamed->SetFileName(u"Our logo");
 
-    for (const auto& resource : {attached, unnamed, renamed})
+    for (const auto& resource : {attached, unnamed, pasted, renamed})
         for (const auto& copy : GetStoredCopies(resource)) {
-            EXPECT_EQ(copy->GetEPSBbox().Width(), resource == renamed ? 72 : 0);
+            EXPECT_EQ(copy->GetEPSBbox().Width(), resource == renamed || resource == pasted ? 72 : 0);
             copy->Unload();
             ExpectRedAboveBlue(copy->GetPreview({80, 80}, false).get());
         }
