@@ -9,6 +9,7 @@
 //         filters.Save(photo.get(), u"photo.jp2");
 
 #include "src/colour/ColourManager.h"
+#include "src/filters/DialogTemplates.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/FormatFilters.h"
 #include "src/filters/ProfileMismatchDlg.h"

@@ -108,5 +108,20 @@ TEST(ProfileQuestion, NamesPictureProfileAndProduct) {
     Host().productName = before;
 }
 
+// A host counts the radio buttons of a group, and puts that number into the model.
+TEST(DialogTemplates, HaveCaptionsInTheOrderOfTheModelsNumbers) {
+    std::vector<CStringArray> groups;
+    for (const DialogControl& control : GetDialogTemplate(Dialog::IDD))
+        if (control.kind == DialogControl::Group)
+            groups.emplace_back();
+        else if (control.kind == DialogControl::Radio)
+            groups.back().push_back(control.caption);
+    ASSERT_EQ(groups.size(), 6u);
+    EXPECT_EQ(groups[0].at(Dialog::Cmyk), u"CMY&K");
+    EXPECT_EQ(groups[3].at(int(PaletteType::GreyOnly)), u"None (G&rey)");
+    EXPECT_EQ(groups[4].at(int(DitherMode::Ordered)), u"&Ordered");
+    EXPECT_EQ(GetDialogTemplate(CProfileMismatchDlg::IDD).back().caption, u"No");
+}
+
 } // namespace
 } // namespace TovixGDI
