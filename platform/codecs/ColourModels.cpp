@@ -20,7 +20,7 @@ unsigned EncodeLight(double light, int full) {
 template <class Colour>
 bool ConvertLabAs(const View& view, LabAxes axes) {
     constexpr int full = sizeof(Colour) == 8 ? 0xFFFF : 0xFF, half = (full + 1) / 2;
-    const int     sign = axes == LabAxes::Signed ? half : 0;
+    const int     sign     = axes == LabAxes::Signed ? half : 0;
     const auto    toLinear = [](double f) { return f > 6. / 29 ? f * f * f : (f - 4. / 29) * 108 / 841; };
     return pixels::ColourPass<Colour>(view, view, [&](Colour* colours, int count, int, int) {
         for (Colour& colour : std::span(colours, count)) {
@@ -41,7 +41,8 @@ bool ConvertLabAs(const View& view, LabAxes axes) {
 } // namespace
 
 void ConvertLab(const View& view, LabAxes axes) {
-    pixels::WithWorkingColour(view, view, [&]<class Colour>(Colour) { return ConvertLabAs<Colour>(view, axes); });
+    pixels::WithWorkingColour(view, view,
+                              [&]<class Colour>(Colour) { return ConvertLabAs<Colour>(view, axes); });
 }
 
 void ConvertLinearLight(const View& view) {
@@ -53,7 +54,8 @@ void ConvertLinearLight(const View& view) {
         return all;
     }();
 
-    const int channels = Describe(view.layout).bitsPerPixel / 16, colours = channels - Describe(view.layout).alpha;
+    const int channels = Describe(view.layout).bitsPerPixel / 16,
+              colours  = channels - Describe(view.layout).alpha;
     for (int y = 0; y < view.height; ++y)
         for (size_t x = 0; x < size_t(view.width); ++x)
             for (WORD& level : std::span(reinterpret_cast<WORD*>(view.Row(y)) + x * channels, colours))

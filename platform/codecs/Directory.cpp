@@ -109,7 +109,8 @@ double Directory::GetReal(WORD tag) const {
 // Some programs write it behind the pixels, where libpng comes too late.
 Bytes FindPngExif(Bytes file) {
     ByteReader reader(file);
-    for (const bool isPng = StartsWith(reader.Block(8), "\x89PNG"); isPng && !reader.IsBad(); reader.Take(4)) {
+    for (const bool isPng = StartsWith(reader.Block(8), "\x89PNG"); isPng && !reader.IsBad();
+         reader.Take(4)) {
         const size_t length = reader.BigU32();
         const Bytes  name = reader.Block(4), content = reader.Block(length);
         if (StartsWith(name, "eXIf"))

@@ -83,12 +83,14 @@ bool LibWIC::GetInfo(const GUID& id, const Source& file, ImportLib::Info& info) 
     return found.has_value();
 }
 
-bool LibWIC::Load(const GUID& id, const Source& file, Bitmap* bitmap, const ImportLib::ImportOptions& options) {
+bool LibWIC::Load(const GUID& id, const Source& file, Bitmap* bitmap,
+                  const ImportLib::ImportOptions& options) {
     const auto row = Find(id);
     return row && LoadBitmap(*row->codec, file, bitmap, options);
 }
 
-bool LibWIC::LoadPreview(const GUID& id, const Source& file, Bitmaps& frames, const ImportLib::ImportOptions& options) {
+bool LibWIC::LoadPreview(const GUID& id, const Source& file, Bitmaps& frames,
+                         const ImportLib::ImportOptions& options) {
     const auto row = Find(id);
     return row && LoadFrames(*row->codec, file, frames, options);
 }
@@ -101,7 +103,8 @@ bool LibWIC::Save(const GUID& id, const Bitmap* bitmap, RawData& file, ImportLib
     return file != nullptr;
 }
 
-bool LibWIC::Save(const GUID& id, const Bitmap* bitmap, const CString& path, const ImportLib::ExportOptions& options) {
+bool LibWIC::Save(const GUID& id, const Bitmap* bitmap, const CString& path,
+                  const ImportLib::ExportOptions& options) {
     RawData file;
     return Save(id, bitmap, file, options) && SaveFile(file, path);
 }

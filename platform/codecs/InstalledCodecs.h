@@ -39,9 +39,11 @@ struct LibWIC {
     using Bitmap = Kernel::CBaseBitmap;
     static bool GetInfo(const GUID& id, const Source&, ImportLib::Info&);
     static bool Load(const GUID& id, const Source&, Bitmap*, const ImportLib::ImportOptions& = {});
-    static bool LoadPreview(const GUID& id, const Source&, Bitmaps& frames, const ImportLib::ImportOptions& = {}); // as LoadFrames
+    static bool LoadPreview(const GUID& id, const Source&, Bitmaps& frames,
+                            const ImportLib::ImportOptions& = {}); // as LoadFrames
     static bool Save(const GUID& id, const Bitmap*, RawData& file, ImportLib::ExportOptions = {});
-    static bool Save(const GUID& id, const Bitmap*, const CString& path, const ImportLib::ExportOptions& = {});
+    static bool Save(const GUID& id, const Bitmap*, const CString& path,
+                     const ImportLib::ExportOptions& = {});
 };
 
 } // namespace TovixIMG

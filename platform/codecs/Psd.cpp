@@ -128,7 +128,9 @@ class PsdReader : public Reader {
 public:
     explicit PsdReader(Bytes bytes) : reader(bytes) {}
 
-    static bool HasSignature(Bytes file) { return StartsWith(file, "8BPS\0\1"sv) || StartsWith(file, "8BPS\0\2"sv); }
+    static bool HasSignature(Bytes file) {
+        return StartsWith(file, "8BPS\0\1"sv) || StartsWith(file, "8BPS\0\2"sv);
+    }
 
     bool ReadHeader(Header& header) override {
         const Bytes start = reader.Block(12);
@@ -264,7 +266,8 @@ private:
         const int   channel = colours == 3 && plane < 3 ? 2 - plane : plane;
         const auto  word    = [&](size_t x) { return WORD(from[2 * x] << 8 | from[2 * x + 1]); };
         const auto  light   = [&](size_t x) { // what is brighter than white becomes white
-            return Clamp<WORD>(std::bit_cast<float>(DWORD(word(2 * x)) << 16 | word(2 * x + 1)) * 0xFFFF + 0.5f);
+            return Clamp<WORD>(std::bit_cast<float>(DWORD(word(2 * x)) << 16 | word(2 * x + 1)) * 0xFFFF +
+                               0.5f);
         };
         if (IsWide(view.layout))
             for (size_t x = 0; x < size_t(view.width); ++x)

@@ -84,7 +84,7 @@ public:
         reader.Take(fields.commentSize);
         const int   entrySize = (fields.entryBits + 7) / 8;
         const Bytes entries   = reader.Block(fields.entries * entrySize);
-        const int indices = fields.kind == Mapped ? 1 << fields.bits : 0;
+        const int   indices   = fields.kind == Mapped ? 1 << fields.bits : 0;
         if (indices && !entries.empty()) {
             map.resize(std::min(fields.firstEntry + fields.entries, indices));
             for (int index = fields.firstEntry; index < std::ssize(map); ++index)
@@ -143,7 +143,9 @@ private:
     template <int size>
     void Expand(BYTE* to, const BYTE* from) const {
         for (int x = 0; x < fields.width; ++x, to += size, from += pixelSize) {
-            const RGBQUAD colour = fields.kind != Mapped ? ReadColour(from, pixelSize) : map[pixelSize == 1 ? *from : from[0] | from[1] << 8];
+            const RGBQUAD colour = fields.kind != Mapped
+                                       ? ReadColour(from, pixelSize)
+                                       : map[pixelSize == 1 ? *from : from[0] | from[1] << 8];
             std::memcpy(to, &colour, size);
         }
     }

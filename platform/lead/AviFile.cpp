@@ -1,6 +1,7 @@
 #include "platform/lead/AviFile.h"
 
 #include "platform/base/ByteWriter.h"
+#include "platform/codecs/Libraries.h"
 #include "platform/pixels/PixelStore.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@ constexpr DWORD  hasIndex = 0x10, keyFrame = 0x10;
 
 constexpr DWORD Name(const char (&text)[5]) { return text[0] | text[1] << 8 | text[2] << 16 | text[3] << 24; }
 
-constexpr DWORD frameChunk = Name("00db");
+size_t GetChunkSize(size_t length) { return chunkHeadSize + length + length % 2; }
 
 ByteWriter& PutChunk(ByteWriter& to, DWORD name, const ByteWriter& content) {
     return to.U32(name).U32(content.bytes.size()).Bytes(content.bytes);
@@ -31,23 +32,43 @@ AviFile::~AviFile() {
 
 // All that comes before the frames. Its size does not depend on their number.
 std::vector<BYTE> AviFile::MakeHead() const {
-    ByteWriter general, stream, streamList, headerList, head;
+    const size_t frameCount = lengths.size();
+    const bool   isJpeg     = compressor == MotionJpeg;
+
+    ByteWriter general, stream, frame, streamList, headerList, head;
     general.U32(1000000 / rate).U32(frameSize * rate).U32(0).U32(hasIndex).U32(frameCount).U32(0).U32(1);
     general.U32(frameSize).U32(width).U32(height).Zeros(16);
-    stream.U32(Name("vids")).U32(Name("DIB ")).Zeros(12).U32(1).U32(rate).U32(0).U32(frameCount);
+    stream.U32(Name("vids"))
+        .U32(isJpeg ? Name("MJPG") : Name("DIB "))
+        .Zeros(12)
+        .U32(1)
+        .U32(rate)
+        .U32(0)
+        .U32(frameCount);
     stream.U32(frameSize).U32(-1).U32(0).U32(0).U16(width).U16(height);
+    if (isJpeg)
+        frame.U32(sizeof(BITMAPINFOHEADER))
+            .U32(width)
+            .U32(height)
+            .U16(1)
+            .U16(24)
+            .U32(Name("MJPG"))
+            .U32(frameSize)
+            .Zeros(16);
+    else
+        frame.Bytes(format);
 
-    PutChunk(PutChunk(streamList.U32(Name("strl")), Name("strh"), stream), Name("strf"), {format});
+    PutChunk(PutChunk(streamList.U32(Name("strl")), Name("strh"), stream), Name("strf"), frame);
     PutChunk(PutChunk(headerList.U32(Name("hdrl")), Name("avih"), general), Name("LIST"), streamList);
 
-    const size_t movieSize = 4 + frameCount * (chunkHeadSize + frameSize);
     head.U32(Name("RIFF"));
     head.U32(4 + 3 * chunkHeadSize + headerList.bytes.size() + movieSize + frameCount * indexEntrySize);
     PutChunk(head.U32(Name("AVI ")), Name("LIST"), headerList);
     return head.U32(Name("LIST")).U32(movieSize).U32(Name("movi")).bytes;
 }
 
-bool AviFile::Open(const CString& path, const pixels::View& firstFrame, int framesPerSecond) try {
+bool AviFile::Open(const CString& path, const pixels::View& firstFrame, int framesPerSecond,
+                   Compressor chosen, int jpegQuality) try {
     format = firstFrame.IsEmpty() || isOpen || framesPerSecond < 1 ? std::vector<BYTE>()
                                                                    : pixels::ToDib(firstFrame);
     if (format.empty())
@@ -57,7 +78,10 @@ bool AviFile::Open(const CString& path, const pixels::View& firstFrame, int fram
     width      = firstFrame.width;
     height     = firstFrame.height;
     rate       = framesPerSecond;
-    frameCount = 0;
+    compressor = chosen;
+    quality    = std::clamp(jpegQuality, 1, 100);
+    movieSize  = 4; // its name
+    lengths.clear();
 
     isOpen = file.Open(path, CFile::modeCreate | CFile::modeWrite);
     if (const std::vector<BYTE> head = MakeHead(); isOpen)
@@ -67,21 +91,36 @@ bool AviFile::Open(const CString& path, const pixels::View& firstFrame, int fram
     return false;
 }
 
-bool AviFile::Fits(const pixels::View& frame) const {
-    const std::vector<BYTE> packed = pixels::ToDib(frame);
+DWORD AviFile::GetChunkName() const { return compressor == Uncompressed ? Name("00db") : Name("00dc"); }
+
+bool AviFile::HasFormat(Bytes packed) const {
     return packed.size() == format.size() + frameSize &&
-           std::ranges::equal(format, Bytes(packed).first(format.size()));
+           std::ranges::equal(format, packed.first(format.size()));
 }
 
+bool AviFile::Fits(const pixels::View& frame) const { return HasFormat(pixels::ToDib(frame)); }
+
 bool AviFile::Write(const pixels::View& frame) try {
-    const std::vector<BYTE> packed = isOpen ? pixels::ToDib(frame) : std::vector<BYTE>();
-    if (packed.size() != format.size() + frameSize || !isOpen ||
-        !std::ranges::equal(format, Bytes(packed).first(format.size())) ||
-        file.GetPosition() + 2 * chunkHeadSize + frameSize + (frameCount + 1) * indexEntrySize > INT32_MAX)
+    const std::vector<BYTE> packed = pixels::ToDib(frame);
+    if (!isOpen || !HasFormat(packed))
         return false;
-    file.Write(ByteWriter().U32(frameChunk).U32(frameSize).bytes.data(), chunkHeadSize);
-    file.Write(packed.data() + format.size(), frameSize);
-    ++frameCount;
+
+    Bytes             content = Bytes(packed).last(frameSize);
+    TovixIMG::RawData picture;
+    if (compressor == MotionJpeg) {
+        picture = TovixIMG::LibJPEG::GetCodec().Encode({frame}, {.compression = quality});
+        content = picture ? picture->GetBytes() : Bytes();
+    }
+    const size_t size = GetChunkSize(content.size());
+    if (content.empty() ||
+        file.GetPosition() + size + chunkHeadSize + (lengths.size() + 1) * indexEntrySize > INT32_MAX)
+        return false;
+
+    file.Write(ByteWriter().U32(GetChunkName()).U32(content.size()).bytes.data(), chunkHeadSize);
+    file.Write(content.data(), content.size());
+    file.Write("", content.size() % 2);
+    lengths.push_back(DWORD(content.size()));
+    movieSize += size;
     return true;
 } catch (const CFileException&) {
     return false;
@@ -92,8 +131,10 @@ bool AviFile::Close() try {
     if (!isOpen)
         return false;
     ByteWriter entries, index;
-    for (int frame = 0; frame < frameCount; ++frame)
-        entries.U32(frameChunk).U32(keyFrame).U32(4 + frame * (chunkHeadSize + frameSize)).U32(frameSize);
+    for (size_t place = 4; const DWORD length : lengths) {
+        entries.U32(GetChunkName()).U32(keyFrame).U32(place).U32(length);
+        place += GetChunkSize(length);
+    }
     PutChunk(index, Name("idx1"), entries);
     file.Write(index.bytes.data(), index.bytes.size());
 

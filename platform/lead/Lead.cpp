@@ -2,8 +2,11 @@
 
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/InstalledCodecs.h"
+#include "platform/lead/BmpRuns.h"
 #include "platform/lead/Converters.h"
+#include "platform/lead/FlashPix.h"
 #include "platform/lead/Gem.h"
+#include "platform/objects/FFStorage.h"
 
 #include <algorithm>
 
@@ -37,11 +40,20 @@ constexpr Row rows[] = {{Gif, LibGif::GetCodec},
                         {J2k, LibJ2K::GetCodec},
                         {Jp2, LibJ2K::GetCodec},
                         {Psd, LibPsd::GetCodec},
+                        {Pcx, LibPCX::GetCodec},
+                        {Targa, LibTGA::GetCodec},
+                        {SunRaster, LibRAS::GetCodec},
+                        {FlashPix, GetFlashPixCodec},
                         {Gem, GetGemCodec}};
 
 const Row* FindRow(int number) {
     const auto found = std::ranges::find(rows, number, &Row::number);
     return found == std::end(rows) ? nullptr : found;
+}
+
+// Most compound files are no pictures at all.
+Result GetFailure(FormatNumber format) {
+    return FindRow(format) && format != FlashPix ? Damaged : NotRecognised;
 }
 
 int ToCompression(const Row& row, int qualityFactor) {
@@ -61,7 +73,7 @@ FormatNumber Identify(Bytes head) {
         const auto found = std::ranges::find_if(rows, [&](const Row& row) { return &row.codec() == codec; });
         return found == std::end(rows) ? Unknown : found->number;
     }
-    return IsGem(head) ? Gem : IdentifyConverted(head);
+    return TCFFStorage::IsStorage(head) ? FlashPix : IsGem(head) ? Gem : IdentifyConverted(head);
 }
 
 Result GetInfo(Bytes file, FileInfo& info) {
@@ -69,7 +81,7 @@ Result GetInfo(Bytes file, FileInfo& info) {
     if (const Row* const row = FindRow(format)) {
         const auto found = row->codec().Probe(file);
         if (!found)
-            return Damaged;
+            return GetFailure(format);
         info = {*found, format};
     } else if (const auto drawn = Convert(format, file)) {
         info = {DescribePicture(*drawn), format};
@@ -87,7 +99,7 @@ Result Load(Bytes file, LeadBitmap& bitmap) {
     const Row* const   row    = FindRow(format);
     const auto picture = row ? row->codec().Decode(file, {.allow16Bits = false}) : Convert(format, file);
     if (!picture)
-        return row ? Damaged : NotRecognised;
+        return GetFailure(format);
     bitmap = {*picture};
     if (!row) {
         bitmap.view                  = NewPixels(picture->view);
@@ -127,9 +139,11 @@ RawData Save(const LeadBitmap& bitmap, int format, int bitsPerPixel, int quality
         picture.keyColour.reset();
         CopyAsSeen(picture.view, bitmap);
     }
-    return row->codec().Encode(picture, {.compression      = ToCompression(*row, qualityFactor),
-                                         .interlace        = interlace,
-                                         .sourceHadNoAlpha = bitsPerPixel < 32 && Describe(layout).alpha});
+    const RawData file =
+        row->codec().Encode(picture, {.compression      = ToCompression(*row, qualityFactor),
+                                      .interlace        = interlace,
+                                      .sourceHadNoAlpha = bitsPerPixel < 32 && Describe(layout).alpha});
+    return format == BmpRuns ? PackBmp(file) : file;
 }
 
 } // namespace Lead

@@ -18,21 +18,24 @@ enum Result : int { NotRecognised = -146, Damaged = -9, Done = 1 };
 
 enum FormatNumber : int {
     Unknown          = 0,
+    Pcx              = 1, // only read
     Gif              = 2,
     Tiff             = 3,
+    Targa            = 4, // only read
     Bmp              = 6,
     Jpeg             = 10,
     TiffLzw          = 17,
     Gem              = 52,
     Wpg              = 54,
     Pict             = 56,
+    SunRaster        = 57, // only read
     Dxf              = 58,
     Avi              = 59,
     Cgm              = 62,
     Png              = 75,
     Psd              = 76,
-    FlashPix         = 80, // neither read nor written
-    BmpRuns          = 84, // written plain
+    FlashPix         = 80,
+    BmpRuns          = 84, // of 4 and 8 bits; others are written plain
     TiffCmyk         = 85,
     TiffCmykLzw      = 86,
     TiffPackBits     = 87,
@@ -51,7 +54,7 @@ struct FileInfo : TovixIMG::ImportLib::Info {
     bool         hasAlpha   = false;
 };
 
-// By the first bytes alone, of which so many are enough
+// By the first bytes alone, of which so many are enough. By them any compound file is FlashPix.
 constexpr size_t headSize = 4096;
 FormatNumber     Identify(Bytes head);
 

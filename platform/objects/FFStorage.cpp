@@ -23,7 +23,7 @@ template <class T>
 using Held = std::unique_ptr<T, Unref>;
 
 using Contents = std::map<std::string, std::vector<BYTE>, std::less<>>;
-using Classes = std::map<std::string, GUID>; // by the prefix of the storage's streams
+using Classes  = std::map<std::string, GUID>; // by the prefix of the storage's streams
 
 // The library would report damage on the host's console; we report it by our answers.
 void StartLibrary() {
@@ -51,9 +51,11 @@ bool IsValidName(const char* name) {
 }
 
 // The streams whose names begin with the prefix. They stand side by side, since the map is sorted.
-bool WriteFolder(GsfOutfile* folder, const Contents& contents, const Classes& classes, const std::string& prefix) {
+bool WriteFolder(GsfOutfile* folder, const Contents& contents, const Classes& classes,
+                 const std::string& prefix) {
     if (const auto own = classes.find(prefix); own != classes.end())
-        gsf_outfile_msole_set_class_id(GSF_OUTFILE_MSOLE(folder), reinterpret_cast<const BYTE*>(&own->second));
+        gsf_outfile_msole_set_class_id(GSF_OUTFILE_MSOLE(folder),
+                                       reinterpret_cast<const BYTE*>(&own->second));
 
     auto at = contents.lower_bound(prefix);
     while (at != contents.end() && at->first.starts_with(prefix)) {
@@ -81,7 +83,7 @@ struct TCFFStorage::Streams {
 
     CString  path;
     Contents written;
-    Classes classes;
+    Classes  classes;
 
     bool Read(Kernel::CPtr<Kernel::RefRawData> bytes) {
         file = std::move(bytes);
@@ -100,7 +102,9 @@ bool TCFFStorage::IsStorage(std::span<const BYTE> head) {
     return head.size() >= sizeof signature && std::ranges::equal(head.first(sizeof signature), signature);
 }
 
-bool TCFFStorage::IsStorageFile(const CString& path) { return IsStorage(ReadFileHead(path, sizeof signature)); }
+bool TCFFStorage::IsStorageFile(const CString& path) {
+    return IsStorage(ReadFileHead(path, sizeof signature));
+}
 
 bool TCFFStorage::Open(const CString& path, int mode) {
     streams = std::make_unique<Streams>();

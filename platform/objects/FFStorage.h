@@ -22,15 +22,15 @@ public:
 
     bool Open(const CString& path, int mode); // any mode but modeRead starts a new file
     bool Open(std::span<const BYTE>);         // for reading; the bytes are copied
-    void Create(); // a new one that has no file
+    void Create();                            // a new one that has no file
     void Close();
 
     std::optional<std::vector<BYTE>> ReadStream(const char* name); // none: missing or damaged
 
     bool WriteStream(const char* name, std::span<const BYTE>); // in place of one of that name
     void SetClass(const std::string& storage, const GUID&); // of an inner one, or with no name of the whole
-    std::vector<BYTE> ToBytes() const; // of the file that it would become; empty: failed
-    bool Commit();                                             // only now does the file appear
+    std::vector<BYTE> ToBytes() const;                      // of the file that it would become; empty: failed
+    bool              Commit();                             // only now does the file appear
 
 private:
     struct Streams;

@@ -8,7 +8,19 @@
 // The numbered values of one section of a property set. Texts are written as UTF-8.
 class TCPropertySection {
 public:
-    enum Type : DWORD { Short = 2, Long = 3, Float = 4, Unsigned = 19, NarrowText = 30, WideText = 31, FileTime = 64, Blob = 65, ClipData = 71, ClassId = 72, ListOf = 0x1000 };
+    enum Type : DWORD {
+        Short      = 2,
+        Long       = 3,
+        Float      = 4,
+        Unsigned   = 19,
+        NarrowText = 30,
+        WideText   = 31,
+        FileTime   = 64,
+        Blob       = 65,
+        ClipData   = 71,
+        ClassId    = 72,
+        ListOf     = 0x1000
+    };
 
     void Set(DWORD id, DWORD type, std::span<const BYTE> data); // as it is stored behind its type
     void SetNumber(DWORD id, int32_t);
@@ -17,8 +29,8 @@ public:
     void SetClipData(DWORD id, int32_t clipboardFormat, std::span<const BYTE>);
 
     // None: it is missing, damaged or of another type.
-    std::span<const BYTE> Find(DWORD id, DWORD type) const; // as it is stored, and perhaps more
-    std::span<const BYTE> GetBlob(DWORD id) const;
+    std::span<const BYTE>  Find(DWORD id, DWORD type) const; // as it is stored, and perhaps more
+    std::span<const BYTE>  GetBlob(DWORD id) const;
     std::optional<int32_t> GetNumber(DWORD id) const;
     std::optional<CString> GetText(DWORD id) const;
     std::optional<CTime>   GetTime(DWORD id) const;

@@ -24,13 +24,13 @@ struct PCDphotoRec {
 
     std::vector<RGBQUAD> palette;
 
-    int GetLargest() const;
+    int                 GetLargest() const;
     const pixels::View& GetPixels();
 };
 
 struct PCDoverviewRec {
     Kernel::CPtr<Kernel::RefRawData> file;
-    int count, selected = 1, format = pcd::blueGreenRed;
+    int                              count, selected = 1, format = pcd::blueGreenRed;
 };
 
 namespace {
@@ -44,7 +44,7 @@ constexpr size_t sector = 2048, attributesAt = 3586, smallestAt = 4 * sector, sm
 
 // An overview: its signature, the count of pictures, a byte with the turn of each, and the pictures
 constexpr std::string_view overviewSignature = "PCD_OPA";
-constexpr size_t countAt = 10, turnsAt = 12, picturesAt = 5 * sector;
+constexpr size_t           countAt = 10, turnsAt = 12, picturesAt = 5 * sector;
 
 std::atomic<int32_t> allowance = 500000;
 
@@ -76,7 +76,9 @@ Kernel::CPtr<Kernel::RefRawData> Load(const char* path, size_t place, std::strin
                : nullptr;
 }
 
-bool IsFormat(int format) { return format == pcd::grey || format == pcd::indexed || format == pcd::blueGreenRed; }
+bool IsFormat(int format) {
+    return format == pcd::grey || format == pcd::indexed || format == pcd::blueGreenRed;
+}
 
 bool IsWithin(const PCDrect& part, const PCDrect& whole) {
     return part.left >= 0 && part.top >= 0 && part.left < part.right && part.top < part.bottom &&
@@ -86,7 +88,9 @@ bool IsWithin(const PCDrect& part, const PCDrect& whole) {
 // In the photo's format, without pixels
 pixels::View GetShape(PCDphotoRec& photo, const PCDrect& part) {
     using enum pixels::Layout;
-    pixels::View shape{photo.format == pcd::grey ? Grey8 : photo.format == pcd::indexed ? Pal8 : Bgr24,
+    pixels::View shape{photo.format == pcd::grey      ? Grey8
+                       : photo.format == pcd::indexed ? Pal8
+                                                      : Bgr24,
                        part.right - part.left, part.bottom - part.top};
     if (shape.layout == Pal8 && photo.palette.empty())
         pcd::CreatePalette(&photo, photo.palette = std::vector<RGBQUAD>(256));
@@ -103,9 +107,11 @@ void CopyBlock(PCDphotoRec& photo, const PCDrect& whole, const PCDrect& part, co
     const int turn = photo.transform;
     for (int row = part.top; row < part.bottom; ++row)
         for (int column = part.left; column < part.right; ++column) {
-            const int x = turn & 2 ? whole.right - 1 - column : column, y = turn & 1 ? whole.bottom - 1 - row : row;
+            const int x = turn & 2 ? whole.right - 1 - column : column,
+                      y = turn & 1 ? whole.bottom - 1 - row : row;
             std::memcpy(turned.Row(row - part.top) + (column - part.left) * pixelSize,
-                        turn & 4 ? picture.Row(x) + y * pixelSize : picture.Row(y) + x * pixelSize, pixelSize);
+                        turn & 4 ? picture.Row(x) + y * pixelSize : picture.Row(y) + x * pixelSize,
+                        pixelSize);
         }
     Kernel::CopyPixels(to, turned);
     if (photo.progress)
@@ -115,7 +121,8 @@ void CopyBlock(PCDphotoRec& photo, const PCDrect& whole, const PCDrect& part, co
 } // namespace
 
 int PCDphotoRec::GetLargest() const {
-    return baseResolution + (file->GetSize() > baseFileSize ? std::min(file->GetData()[attributesAt] >> 2 & 3, 2) : 0);
+    return baseResolution +
+           (file->GetSize() > baseFileSize ? std::min(file->GetData()[attributesAt] >> 2 & 3, 2) : 0);
 }
 
 const pixels::View& PCDphotoRec::GetPixels() {
@@ -160,11 +167,17 @@ int16_t ListResolution(PCDphotoHdl photo, std::vector<int>* out) {
     return Give(photo ? out : nullptr, all);
 }
 
-int16_t GetCount(PCDphotoHdl photo, int* out) { return photo ? Give(out, photo->GetLargest()) : int16_t(BadArgument); }
+int16_t GetCount(PCDphotoHdl photo, int* out) {
+    return photo ? Give(out, photo->GetLargest()) : int16_t(BadArgument);
+}
 
-int16_t SetFormat(PCDphotoHdl photo, int format) { return Give(photo && IsFormat(format) ? &photo->format : nullptr, format); }
+int16_t SetFormat(PCDphotoHdl photo, int format) {
+    return Give(photo && IsFormat(format) ? &photo->format : nullptr, format);
+}
 
-int16_t GetFormat(PCDphotoHdl photo, int* out) { return photo ? Give(out, photo->format) : int16_t(BadArgument); }
+int16_t GetFormat(PCDphotoHdl photo, int* out) {
+    return photo ? Give(out, photo->format) : int16_t(BadArgument);
+}
 
 int16_t SetPalette(PCDphotoHdl photo, std::span<const RGBQUAD> colours) {
     return Give(photo && !colours.empty() && colours.size() <= 256 ? &photo->palette : nullptr,
@@ -179,7 +192,8 @@ int16_t CreatePalette(PCDphotoHdl photo, std::span<RGBQUAD> colours) {
         return Undecodable;
     Kernel::CQuantizer quantizer(unsigned(colours.size()), 8);
     for (int y = 0; y < picture.height; ++y)
-        for (const BYTE *pixel = picture.Row(y), *const end = pixel + picture.width * pixelSize; pixel < end; pixel += pixelSize)
+        for (const BYTE *pixel = picture.Row(y), *const end = pixel + picture.width * pixelSize; pixel < end;
+             pixel += pixelSize)
             quantizer.AddColour(RGB(pixel[2], pixel[1], pixel[0]), 1);
     quantizer.SetColourTable(colours.data());
     return Done;
@@ -285,13 +299,17 @@ int16_t Close(PCDoverviewHdl overview) {
     return Done;
 }
 
-int16_t GetCount(PCDoverviewHdl overview, int* out) { return overview ? Give(out, overview->count) : int16_t(BadArgument); }
+int16_t GetCount(PCDoverviewHdl overview, int* out) {
+    return overview ? Give(out, overview->count) : int16_t(BadArgument);
+}
 
 int16_t SetSelect(PCDoverviewHdl overview, int number) {
     return Give(overview && number >= 1 && number <= overview->count ? &overview->selected : nullptr, number);
 }
 
-int16_t SetResolution(PCDoverviewHdl overview, int resolution) { return overview && resolution == 1 ? Done : BadArgument; }
+int16_t SetResolution(PCDoverviewHdl overview, int resolution) {
+    return overview && resolution == 1 ? Done : BadArgument;
+}
 
 int16_t SetFormat(PCDoverviewHdl overview, int format) {
     return Give(overview && IsFormat(format) ? &overview->format : nullptr, format);
@@ -308,7 +326,9 @@ int16_t LoadImage(PCDoverviewHdl overview, const PCDrect* part, HGLOBAL* bitmap)
     std::ranges::copy(photoSignature, &file[sector]);
     file[attributesAt] = all[turnsAt + index] & 3;
     std::copy_n(all + picturesAt + index * smallestSize, smallestSize, &file[smallestAt]);
-    PCDphotoRec photo{.file = Kernel::MakePtr<Kernel::RefRawData>(std::move(file)), .resolution = 1, .format = overview->format};
+    PCDphotoRec photo{.file       = Kernel::MakePtr<Kernel::RefRawData>(std::move(file)),
+                      .resolution = 1,
+                      .format     = overview->format};
     return pcd::LoadImage(&photo, part, bitmap);
 }
 

@@ -12,9 +12,9 @@ struct PCDrect {
     int16_t top = 0, left = 0, bottom = 0, right = 0;
 };
 
-using PCDphotoHdl = struct PCDphotoRec*;
+using PCDphotoHdl    = struct PCDphotoRec*;
 using PCDoverviewHdl = struct PCDoverviewRec*;
-using PCDprogress = int (*)(int16_t done, int16_t total, void* data);
+using PCDprogress    = int (*)(int16_t done, int16_t total, void* data);
 
 // All answer a status. A photo is for one thread.
 namespace pcd {
@@ -31,7 +31,7 @@ int16_t Close(PCDphotoHdl);
 int16_t SetResolution(PCDphotoHdl, int);
 int16_t GetResolution(PCDphotoHdl, int*);
 int16_t ListResolution(PCDphotoHdl, std::vector<int>*); // those that the file has
-int16_t GetCount(PCDphotoHdl, int*); // of them
+int16_t GetCount(PCDphotoHdl, int*);                    // of them
 
 int16_t SetFormat(PCDphotoHdl, int);
 int16_t GetFormat(PCDphotoHdl, int*);

@@ -52,7 +52,7 @@ TW_CAPABILITY ReadOffer(std::string_view text) {
         Cut(text, "|");
     if (text.find("..") != text.npos) {
         const auto least = ToWhole(Cut(text, "..")), most = ToWhole(Cut(text, "steps of "));
-        const int step = ToWhole(text).value_or(0); // none, or finer than ours: 1
+        const int  step = ToWhole(text).value_or(0); // none, or finer than ours: 1
         if (least && most && *least <= *most)
             offer = {offer.Cap, TWON_RANGE, TW_RANGE{*least, *most, step ? step : 1}};
         return offer;
@@ -167,15 +167,15 @@ TW_CAPABILITY Scanner::GetResolutions() const {
 
 bool Scanner::Scan() {
     constexpr int            halfAnHour = 1800, feederEmpty = 7;
-    std::vector<std::string> arguments  = {"--device-name=" + identity.ProductName, "--format=tiff",
-                                           "--batch=p%d.tif"};
+    std::vector<std::string> arguments = {"--device-name=" + identity.ProductName, "--format=tiff",
+                                          "--batch=p%d.tif"};
     if (resolutionIsSet)
         arguments.push_back(FormatA("--resolution=%d", resolution));
     if (count > 0 || !hasFeeder) // the glass never runs empty
         arguments.push_back(FormatA("--batch-count=%d", std::max(count, 1)));
 
     DropPages(GetPagesLeft());
-    folder          = std::make_unique<ChildFolder>();
+    folder            = std::make_unique<ChildFolder>();
     const auto status = RunScanimage(*folder, arguments, halfAnHour);
     pageCount = pagesDone = 0;
     for (std::error_code error;

@@ -19,9 +19,23 @@ struct Row {
     unsigned            text = 0; // in the string table
 };
 
-constexpr Row exportRows[] = {{24149, Group, 20240}, {24143, Radio, 20241}, {24147, Radio, 20242}, {24148, Radio, 20243}, {24144, Radio, 20244}, {24145, Radio, 20245}, {24146, Radio, 20246}, {25765, Group, 20247}, {25766, Number, 20248}, {25768, Number, 20249}, {24453, Combo, 20250}, {0, Label, 20251}, {25770, ReadOnly, 20252}, {24374, Group, 20253}, {24375, Label, FilterText::ExportCompression}, {24373, Combo}, {25274, Group, 20254}, {26313, Radio, 20255}, {25214, Radio, 20256}, {25215, Radio, 20257}, {25216, Radio, 20258}, {24442, Group, 20259}, {25148, Radio, 20260}, {25231, Radio, 20261}, {24434, Radio, 20262}, {24723, Group, 20263}, {26036, Check, 20264}, {24867, Check, 20265}, {26037, Check, 20266}, {1, Button, 20267}, {2, Button, 20268}};
+constexpr Row exportRows[] = {
+    {24149, Group, 20240},    {24143, Radio, 20241}, {24147, Radio, 20242},
+    {24148, Radio, 20243},    {24144, Radio, 20244}, {24145, Radio, 20245},
+    {24146, Radio, 20246},    {25765, Group, 20247}, {25766, Number, 20248},
+    {25768, Number, 20249},   {24453, Combo, 20250}, {0, Label, 20251},
+    {25770, ReadOnly, 20252}, {24374, Group, 20253}, {24375, Label, FilterText::ExportCompression},
+    {24373, Combo},           {25274, Group, 20254}, {26313, Radio, 20255},
+    {25214, Radio, 20256},    {25215, Radio, 20257}, {25216, Radio, 20258},
+    {24442, Group, 20259},    {25148, Radio, 20260}, {25231, Radio, 20261},
+    {24434, Radio, 20262},    {24723, Group, 20263}, {26036, Check, 20264},
+    {24867, Check, 20265},    {26037, Check, 20266}, {1, Button, 20267},
+    {2, Button, 20268}};
 
-constexpr Row profileRows[] = {{2003, Label, FilterText::ProfileQuestion}, {2002, Check, FilterText::ProfileApplyToAll}, {1, Button, 20269}, {2, Button, 20270}};
+constexpr Row profileRows[] = {{2003, Label, FilterText::ProfileQuestion},
+                               {2002, Check, FilterText::ProfileApplyToAll},
+                               {1, Button, 20269},
+                               {2, Button, 20270}};
 
 } // namespace
 

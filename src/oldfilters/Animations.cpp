@@ -9,7 +9,7 @@ namespace TovixGDI {
 
 namespace {
 
-constexpr unsigned aviFailedText = 522, uncompressedText = 20230;
+constexpr unsigned aviFailedText = 522, uncompressedText = 20230, motionJpegText = 20231;
 constexpr int      aviFrameRate = 10, okCancelExclamation = 0x31;
 
 } // namespace
@@ -63,11 +63,14 @@ int CFilterLeadTools::ExportAsAVI(const CString& path, LeadBitmapList* frames, T
 int CFilterLeadTools::CreateAVIStream(const CString& path, const LeadBitmap& firstFrame,
                                       bool chooseCompressor, int frameRate,
                                       std::unique_ptr<Lead::AviFile>& file, int& frameSize, bool& cancelled) {
-    AviCompressorDialog question{{LoadLocalisedString(uncompressedText)}};
+    AviCompressorDialog question{
+        {LoadLocalisedString(uncompressedText), LoadLocalisedString(motionJpegText)}};
     cancelled = chooseCompressor && !RunDialog(&question, question.IDD).value_or(true);
 
     file = std::make_unique<Lead::AviFile>();
-    if (cancelled || !file->Open(path, firstFrame.view, frameRate))
+    if (cancelled || question.selected >= question.compressors.size() ||
+        !file->Open(path, firstFrame.view, frameRate, Lead::AviFile::Compressor(question.selected),
+                    question.quality))
         file = nullptr;
     frameSize = file ? int(file->GetFrameSize()) : 0;
     return file != nullptr;

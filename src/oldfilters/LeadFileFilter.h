@@ -6,11 +6,13 @@
 namespace TovixGDI {
 
 // Asks which compressor an AVI file is to have. The host shows it: Host().dialog gets a pointer to this
-// model, with the number IDD. With nobody to ask, the export goes on.
+// model, with the number IDD. With nobody to ask, the frames are not compressed.
 struct AviCompressorDialog {
     static constexpr int IDD = 20230;
 
-    CStringArray compressors; // only the one for uncompressed frames
+    const CStringArray compressors; // in the order of Lead::AviFile::Compressor
+    size_t             selected = 0;
+    int                quality  = 85; // from 1 to 100, for one that loses something
 };
 
 // Kind "L". Its filter id is a Lead::FormatNumber.

@@ -1,7 +1,7 @@
 #include "src/oldfilters/LeadFilter.h"
 
-#include "platform/objects/FileName.h"
 #include "platform/objects/FileHead.h"
+#include "platform/objects/FileName.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Registration.h"
@@ -30,7 +30,9 @@ constexpr FilterRegistration imports[] = {{485, FormatId::Gem, u"img", true, Lea
 constexpr FilterRegistration exports[] = {{485, FormatId::Gem, u"img", true, Lead::Gem, 0},
                                           {483, FormatId::FlashPix, u"fpx", true, Lead::FlashPix, 0}};
 
-GUID IdentifyFile(const CString& path) { return GetGUIDFromLTType(Lead::Identify(ReadFileHead(path, Lead::headSize))); }
+GUID IdentifyFile(const CString& path) {
+    return GetGUIDFromLTType(Lead::Identify(ReadFileHead(path, Lead::headSize)));
+}
 
 } // namespace
 

@@ -14,9 +14,7 @@ using Kernel::CPtr;
 
 namespace {
 
-bool IsNamedSo(const TCFileName& file) {
-    return CompareNoCase(file.GetExt(), u"lvx") == 0;
-}
+bool IsNamedSo(const TCFileName& file) { return CompareNoCase(file.GetExt(), u"lvx") == 0; }
 } // namespace
 
 FilterLumvex::FilterLumvex() { guid = FormatId::Lumvex; }

@@ -1,8 +1,8 @@
 #include "src/resources/Formats.h"
 
 #include "platform/codecs/Libraries.h"
-#include "platform/objects/FileName.h"
 #include "platform/objects/FileHead.h"
+#include "platform/objects/FileName.h"
 
 #include <algorithm>
 
@@ -63,11 +63,12 @@ bool IsPictureFile(const TCFileName& name) {
                                            "\xD7\xCD\xC6\x9A"sv, "\1\0\x09\0"sv, "\2\0\x09\0"sv}; // WMF
 
     const std::vector<BYTE> bytes = ReadFileHead(name, 44);
-    const std::string head(bytes.begin(), bytes.end());
-    if (std::ranges::count(starts, head.substr(0, 4)) || (head.starts_with("\1\0\0\0"sv) && head.ends_with(" EMF")))
+    const std::string       head(bytes.begin(), bytes.end());
+    if (std::ranges::count(starts, head.substr(0, 4)) ||
+        (head.starts_with("\1\0\0\0"sv) && head.ends_with(" EMF")))
         return true;
     const FilterManager* const filters = FilterManager::GetInstance();
-    ImageInfo image;
+    ImageInfo                  image;
     return !head.empty() && filters && filters->GetInfo(name, image);
 }
 

@@ -3,8 +3,8 @@
 #include "platform/base/ByteReader.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/Compress.h"
-#include "platform/objects/FileName.h"
 #include "platform/objects/FileHead.h"
+#include "platform/objects/FileName.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/Registration.h"
 #include "src/tubes/PSPLayer.h"
@@ -240,7 +240,9 @@ private:
 };
 
 // Up to the end of the attributes
-std::vector<BYTE> ReadHead(const CString& path) { return ReadFileHead(path, headerSize + blockHeadSize + attributesSize); }
+std::vector<BYTE> ReadHead(const CString& path) {
+    return ReadFileHead(path, headerSize + blockHeadSize + attributesSize);
+}
 
 Filter::RawData ReadWhole(const CString& path) {
     const std::vector<BYTE> head = ReadHead(path);

@@ -1,8 +1,8 @@
 #include "src/winmetafile/MetafilePicture.h"
 
-#include "platform/objects/FileHead.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
+#include "platform/objects/FileHead.h"
 #include "src/render/RenderContext.h"
 
 namespace TovixGDI {

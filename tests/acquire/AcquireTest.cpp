@@ -244,7 +244,8 @@ TEST_F(Discs, AHostShowsTheOverviewAndTakesPicturesInAnyFormat) {
     ASSERT_FALSE(library.PCDcreatePalette(photo, palette) || library.PCDsetPalette(photo, palette) ||
                  library.PCDsetFormat(photo, pcd::indexed) || library.PCDsetAllowance(5000) ||
                  library.PCDIexport(photo, nullptr, "BMP", ToUtf8(shop.Name("few.bmp")).c_str()));
-    EXPECT_THAT(std::stoi(shop.Run("identify -format %k few.bmp")), testing::AllOf(testing::Gt(20), testing::Le(40)));
+    EXPECT_THAT(std::stoi(shop.Run("identify -format %k few.bmp")),
+                testing::AllOf(testing::Gt(20), testing::Le(40)));
     EXPECT_LT(MeanSquaredError(shop.See("few.bmp", small), small), 300);
     library.PCDclose(photo);
 }

@@ -129,7 +129,8 @@ TEST(Targa, StartsFromTheRightWithAShiftedMapAndRunsAcrossRows) {
     file = {};
     file.U8(0).U8(1).U8(1).U16(300).U16(2).U8(24).U32(0).U16(2).U16(1).U8(16).U8(0);
     file.U8(255).U16(0).U16(0).U8(255).U16(301).U16(300);
-    EXPECT_THAT(ColoursOf(LibTGA::GetCodec().Decode(file.bytes).value().view), testing::ElementsAre(red, blue));
+    EXPECT_THAT(ColoursOf(LibTGA::GetCodec().Decode(file.bytes).value().view),
+                testing::ElementsAre(red, blue));
 }
 
 TEST_F(ForeignFiles, Psd) {

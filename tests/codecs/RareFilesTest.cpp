@@ -98,12 +98,19 @@ TEST(RareFiles, AProbeOfALargeFileFindsWhatLiesBeyondItsHead) {
     }
 }
 
-// One row of two pixels, a plane after another. ImageMagick writes none of these kinds; the colour of L*a*b* is its own.
+// One row of two pixels, a plane after another. ImageMagick writes none of these kinds; the colour of L*a*b*
+// is its own.
 File MakePsd(int mode, int depth, int compression, File planes, const File& resources = {}) {
     const auto big = [](DWORD number) { return __builtin_bswap32(number); };
     ByteWriter out;
     out.U32(0x53504238).U16(0x100).Zeros(7).U8(planes.size() * 4 / depth).U32(big(1)).U32(big(2));
-    out.U32(big(depth << 16 | mode)).U32(0).U32(big(resources.size())).Bytes(resources).U32(0).U8(0).U8(compression);
+    out.U32(big(depth << 16 | mode))
+        .U32(0)
+        .U32(big(resources.size()))
+        .Bytes(resources)
+        .U32(0)
+        .U8(0)
+        .U8(compression);
     return out.Bytes(compression >= 2 ? Deflate(planes) : planes).bytes;
 }
 
@@ -116,14 +123,26 @@ TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
         Words       pixels; // opaque, red in the low byte
     } cases[] = {
         {"L*a*b*", MakePsd(9, 8, 0, {255, 153, 128, 158, 128, 88}), Layout::Bgr24, {0xFFFFFF, 0xD680A2}},
-        {"deep L*a*b*", MakePsd(9, 16, 0, {0, 0, 153, 153, 128, 0, 158, 0, 128, 0, 88, 0}), Layout::Bgr48, {0, 0xD680A2}},
+        {"deep L*a*b*",
+         MakePsd(9, 16, 0, {0, 0, 153, 153, 128, 0, 158, 0, 128, 0, 88, 0}),
+         Layout::Bgr48,
+         {0, 0xD680A2}},
         {"two inks", MakePsd(7, 8, 0, {10, 20, 30, 40}), Layout::Grey8, {0x0A0A0A, 0x141414}},
         {"three inks", MakePsd(7, 8, 0, {1, 2, 3, 4, 5, 6}), Layout::Bgr24, {0x050301, 0x060402}},
-        {"a half, and more than white", MakePsd(1, 32, 0, {0x3F, 0, 0, 0, 0x40, 0, 0, 0}), Layout::Grey16, {0xBCBCBC, 0xFFFFFF}},
+        {"a half, and more than white",
+         MakePsd(1, 32, 0, {0x3F, 0, 0, 0, 0x40, 0, 0, 0}),
+         Layout::Grey16,
+         {0xBCBCBC, 0xFFFFFF}},
         {"zip", MakePsd(3, 8, 2, {1, 2, 3, 4, 5, 6}), Layout::Bgr24, {0x050301, 0x060402}},
         {"differences", MakePsd(3, 8, 3, {10, 10, 200, 100, 5, 0}), Layout::Bgr24, {0x05C80A, 0x052C14}},
-        {"deep differences", MakePsd(1, 16, 3, {0x40, 0xFF, 0x3F, 0x81}), Layout::Grey16, {0x414141, 0x808080}},
-        {"differences of floats", MakePsd(1, 32, 3, {0x3F, 0, 0xC1, 0x80, 0x80, 0, 0, 0}), Layout::Grey16, {0xBCBCBC, 0xFFFFFF}},
+        {"deep differences",
+         MakePsd(1, 16, 3, {0x40, 0xFF, 0x3F, 0x81}),
+         Layout::Grey16,
+         {0x414141, 0x808080}},
+        {"differences of floats",
+         MakePsd(1, 32, 3, {0x3F, 0, 0xC1, 0x80, 0x80, 0, 0, 0}),
+         Layout::Grey16,
+         {0xBCBCBC, 0xFFFFFF}},
         {"merged after all", MakePsd(1, 8, 0, {255, 9}, layersOnly), Layout::Grey8, {0xFFFFFF, 0x090909}}};
 
     const Codec&  psd   = LibPsd::GetCodec();
@@ -134,7 +153,10 @@ TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
         const Picture read = psd.Decode(file).value_or(Picture());
         ASSERT_EQ(int(read.view.layout), int(layout));
         EXPECT_LE(Difference(read, {test::Picture(Layout::Rgb24, pixels)}), 2);
-        ForEachDamaged(file, 300, [&, size = file.size()](const File& bad) { const auto part = psd.Decode(bad); EXPECT_FALSE(part && bad.size() < size && Difference(*part, read)); });
+        ForEachDamaged(file, 300, [&, size = file.size()](const File& bad) {
+            const auto part = psd.Decode(bad);
+            EXPECT_FALSE(part && bad.size() < size && Difference(*part, read));
+        });
     }
     Codec::SetPixelLimit(limit);
     EXPECT_FALSE(psd.Decode(MakePsd(1, 8, 0, {255, 255}, layersOnly)));

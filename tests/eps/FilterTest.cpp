@@ -225,7 +225,8 @@ TEST_F(Eps, UnloadingLosesNoEmbeddedDrawing) {
     ASSERT_TRUE(ExportMetafile(attached->GetMetafile(), file));
     const auto unnamed = boost::dynamic_pointer_cast<TMetaFileResource>(
         filters.Import(&document, file->GetBytes(), FormatId::Tmf));
-    const auto pasted = boost::dynamic_pointer_cast<TMetaFileResource>(filters.Import(&document, halfRed, u"eps"));
+    const auto pasted =
+        boost::dynamic_pointer_cast<TMetaFileResource>(filters.Import(&document, halfRed, u"eps"));
     ASSERT_TRUE(pasted);
     const auto renamed = ImportDrawing("plain.eps", true);
     renamed->SetFileName(u"Our logo");

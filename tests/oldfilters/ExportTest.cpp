@@ -73,7 +73,7 @@ TEST_F(OlderExport, FormatsAndCompressionsAreAsAsked) {
         EXPECT_THAT(shop.Run(row.command + " file"), HasSubstr(row.says));
     }
     const auto old = shop.Get("file");
-    for (const int unwritten : {int(Lead::FlashPix), int(Lead::Psd), int(Lead::Gem), 51})
+    for (const int unwritten : {int(Lead::Targa), int(Lead::Psd), int(Lead::Gem), 51})
         EXPECT_EQ(Export(unwritten, "file", *photo), Failed);
     EXPECT_EQ(shop.Get("file"), old);
 }
@@ -140,6 +140,50 @@ TEST_F(OlderExport, HandlesAndTheirFiles) {
     EXPECT_EQ(HandleOf(*frame).left, 10);
 }
 
+TEST_F(OlderExport, BmpRunsHoldThePixelsOfThePlainFile) {
+    const auto  source = BitmapOf(Photograph(601, 7), 24);
+    const CRect flat(20, 2, 590, 4);
+    Kernel::ClearImage(*source, 0xFF2080F0, &flat);
+    options.optimisedPalette = options.dither = 1;
+    for (const int depth : {4, 8}) {
+        options.bitDepth = depth;
+        for (options.compression = 0; options.compression < 2; ++options.compression)
+            ASSERT_EQ(Export(Lead::Bmp, options.compression ? "runs.bmp" : "plain.bmp", *source), Done);
+        EXPECT_EQ(shop.Run("exiftool -s3 -Compression runs.bmp"), FormatA("%d-Bit RLE\n", depth));
+        EXPECT_LT(shop.Get("runs.bmp").size(), shop.Get("plain.bmp").size());
+        const View plain = shop.See("plain.bmp", *source);
+        EXPECT_EQ(Difference({shop.See("runs.bmp", *source)}, {plain}), 0);
+        EXPECT_EQ(Difference(PictureOf(*Manager().Load(shop.Name("runs.bmp"))), {plain}), 0);
+    }
+}
+
+TEST_F(OlderExport, AHostMattesAndKeysAHandleStepByStep) {
+    const auto     source = Fading();
+    LeadBitmapList frames{HandleOf(*source)};
+    LeadBitmap     alpha{{Blank(Layout::Grey8, 45, 37)}};
+    Kernel::StripAlpha(alpha.view, *source);
+    ASSERT_TRUE(CFilterLeadTools::BlendMatteList(frames, RGB(0, 0, 255)));
+    EXPECT_EQ(WordsOf(frames[0].view)[40], 0xFFu); // blue, and as clear as before
+
+    LeadBitmap& handle = frames[0];
+    ASSERT_EQ(FixedColorResBitmap(handle, nullptr, 24, 0), Lead::Done);
+    EXPECT_FALSE(CFilterLeadTools::IsTransparent(handle, {}));
+    ASSERT_TRUE(CFilterLeadTools::MakeColourKeyTransparent(handle, alpha, RGB(1, 2, 3), true, 0));
+    EXPECT_TRUE(CFilterLeadTools::IsTransparent(handle, {}) && alpha.view.IsEmpty());
+    const auto keyed = LTCreateBitmapFromHandle(handle);
+    EXPECT_EQ(Seen(*keyed, 40, 0), 0x00030201u);
+    EXPECT_EQ(Seen(*keyed, 5, 0), Seen(*photo, 5, 0));
+}
+
+TEST_F(OlderExport, TheDynamicDefaultsGiveAJpegOfMediumQuality) {
+    options.SetToDynamicExportDefaults();
+    LeadBitmap handle = HandleOf(*Fading());
+    Manager().AddExportFilter(LeadKind(options.filterId));
+    ASSERT_EQ(Manager().ExportFile(shop.Name("a.EXT"), handle, 0, nullptr, &options), Done);
+    EXPECT_EQ(shop.Run("identify -format '%m %Q' a.EXT"), "JPEG 51");
+    EXPECT_GT(Channel(ColoursOf(shop.See("a.EXT", *photo))[42], 2), 240u); // on the white matte
+}
+
 TEST_F(OlderExport, AnAnimatedGif) {
     for (const auto& [loops, optimised, says] :
          {std::tuple(3, 1, "loop count 2"), {-1, 0, "loop forever"}, {1, 1, "background 0\n  + image #0"}}) {
@@ -162,6 +206,8 @@ TEST_F(OlderExport, AnAnimatedGif) {
             EXPECT_THAT(facts, HasSubstr(fact));
         EXPECT_THAT(facts, testing::Not(HasSubstr("local color table")));
         EXPECT_EQ(Difference(frames[2], {shop.See("a.gif[2] +repage", *photo)}), 0);
+        EXPECT_TRUE(Lead::LoadList(shop.Get("a.gif"), frames) == Lead::Done && frames.size() == 3 &&
+                    frames[1].view.width == 52);
     }
     LeadBitmapList frames = Frames();
     EXPECT_FALSE(
@@ -193,6 +239,16 @@ TEST_F(OlderExport, AnAviFile) {
     EXPECT_TRUE(filter->ExportAnimation(shop.Name("a.avi"), &frames, nullptr, &options));
     Host().ask = nullptr;
     EXPECT_EQ(shop.Run("exiftool -s3 -FrameCount a.avi"), "2\n");
+
+    const User<AviCompressorDialog> compressing([](AviCompressorDialog& question) {
+        question.selected =
+            std::ranges::find(question.compressors, u"Motion JPEG") - question.compressors.begin();
+        return true;
+    });
+    ASSERT_TRUE(filter->ExportAnimation(shop.Name("b.avi"), &frames, nullptr, &options));
+    EXPECT_EQ(shop.Run("exiftool -s3 -FrameCount -VideoCodec -Compression -Warning b.avi"),
+              "2\nMJPG\nMJPG\n");
+    EXPECT_LT(shop.Get("b.avi").size(), shop.Get("a.avi").size() / 2);
 }
 
 } // namespace

@@ -1,4 +1,6 @@
 #include "platform/base/ByteWriter.h"
+#include "platform/objects/FFSummaryInfo.h"
+#include "src/resources/BitmapResource.h"
 #include "tests/oldfilters/Tools.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Pictures.h"
@@ -95,7 +97,117 @@ TEST_F(RareFormats, OthersAreLeftAlone) {
     EXPECT_FALSE(Manager().Load(shop.Name("a.dwg")));
     EXPECT_EQ(CFilterLeadTools().FileImport(shop.Name("a.dwg"), picture, nullptr, nullptr),
               FileFilterResult::NotRecognised);
-    EXPECT_FALSE(Manager().Save(photo.get(), shop.Name("a.fpx")));
+
+    shop.Run("gsf createole letter.doc a.dwg");
+    EXPECT_EQ(CFilterLeadTools().FileImport(shop.Name("letter.doc"), picture, nullptr, nullptr),
+              FileFilterResult::NotRecognised);
+    EXPECT_EQ(CFilterLeadTools().FileImport(shop.Name("file"), picture, nullptr, nullptr),
+              FileFilterResult::Done);
+}
+
+// As a.png
+const std::string readFlashPix =
+    "/usr/bin/python3 -c 'import PIL.Image as I; I.open(\"a.fpx\").save(\"a.png\")'";
+
+// Pillow cuts tiles that stick out of the picture wrongly, so it gets none.
+TEST_F(RareFormats, FlashPixIsWhatPillowReads) {
+    const auto even = BitmapOf(Photograph(192, 128), 24);
+    even->SetResolution(150, 150);
+    ASSERT_TRUE(Manager().Save(even.get(), shop.Name("a.fpx")));
+    shop.Run(readFlashPix);
+    EXPECT_EQ(Difference(PictureOf(*even), {shop.See("a.png", *even)}), 0);
+    EXPECT_EQ(shop.Run("exiftool -s3 -FileType -NumberOfResolutions -DefaultDisplayWidth -VisibleOutputs "
+                       "-Warning a.fpx"),
+              "FPX\n3\n1.27999997138977\n1\n");
+    EXPECT_EQ(Load("a.fpx", FormatId::FlashPix)->GetXResolution(), 150);
+
+    // A document keeps no such file, but a PNG of all its pixels.
+    const auto odd = BitmapOf(Photograph(131, 67), 24);
+    ASSERT_TRUE(Manager().Save(odd.get(), shop.Name("odd.fpx")));
+    FilterManagerImportOptions reduced;
+    reduced.subsamplingIndex = 1;
+    const auto resource      = Manager().Import(nullptr, shop.Name("odd.fpx"), true, {}, &reduced);
+    EXPECT_EQ(resource->GetFormat(), FormatId::Png);
+    EXPECT_EQ(Difference(PictureOf(*odd),
+                         PictureOf(*Manager().Load(BytesOf(resource->GetResourceData()), nullptr))),
+              0);
+
+    for (const LeadBitmap& handle : {HandleOf(*Fading()), LeadBitmap{{Noise(Layout::Grey8, 65, 3)}}}) {
+        ASSERT_TRUE(LTSaveImage(handle, shop.Name("other.fpx"), Lead::FlashPix, -1, 0));
+        EXPECT_LE(Difference(handle, PictureOf(*Load("other.fpx", FormatId::FlashPix))), 1);
+    }
+}
+
+// One tile, as cameras wrote them: a JPEG stream whose tables stand apart. Or one of a single colour.
+std::vector<BYTE> MakeFlashPix(std::initializer_list<DWORD> channels, DWORD packing, DWORD details,
+                               Filter::Bytes jpeg = {}) {
+    const auto id = [](DWORD first) {
+        return GUID{first, 0xC154, 0x11CE, {0x85, 0x53, 0, 0xAA, 0, 0xA1, 0xF9, 0x5B}};
+    };
+    ByteWriter tables, tile, names, head;
+    tables.U16(0xD8FF), tile.Zeros(28).U16(0xD8FF);
+    for (size_t at = 2, length; at < jpeg.size(); at += length) {
+        const BYTE marker = jpeg[at + 1];
+        length            = marker == 0xDA ? jpeg.size() - at : 2 + (jpeg[at + 2] << 8 | jpeg[at + 3]);
+        if (marker < 0xE0)
+            (marker == 0xDB || marker == 0xC4 ? tables : tile).Bytes(jpeg.subspan(at, length));
+    }
+    tables.U16(0xD9FF);
+    names.U32(8 + 4 * channels.size()).U32(1).U32(channels.size());
+    for (const DWORD channel : channels)
+        names.U32(channel);
+    head.Zeros(28).U32(36).U32(64).U32(64).U32(1).U32(64).U32(64).U32(channels.size()).U32(36).U32(16);
+    head.U32(0).U32(tile.bytes.size() - 28).U32(packing).U32(details);
+
+    TCPropertySection contents;
+    contents.SetNumber(0x01000000, 1), contents.SetNumber(0x01000002, 64), contents.SetNumber(0x01000003, 64);
+    contents.Set(0x02000002, contents.Blob, names.bytes);
+    contents.Set(0x03050001, contents.Blob, ByteWriter().U32(tables.bytes.size()).Bytes(tables.bytes).bytes);
+    TCFFStorage storage;
+    storage.Create();
+    storage.SetClass({}, id(0x56616700));
+    storage.WriteStream("Data Object Store 000001/\005Image Contents", contents.Write(id(0x56616400)));
+    storage.WriteStream("Data Object Store 000001/Resolution 0000/Subimage 0000 Header", head.bytes);
+    storage.WriteStream("Data Object Store 000001/Resolution 0000/Subimage 0000 Data", tile.bytes);
+    return storage.ToBytes();
+}
+
+TEST_F(HostileRareFormats, FlashPixTilesOfEveryKindAlsoCutAndChanged) {
+    const auto square = BitmapOf(Photograph(64, 64), 24);
+    ASSERT_TRUE(Manager().Save(square.get(), shop.Name("square.jpg"), -1, 20));
+    const auto jpeg = shop.Get("square.jpg");
+    const auto grey = TovixIMG::LibJPEG::GetCodec().Encode({In(Layout::Grey8, *square)});
+
+    // What is stored of inks is their negative: here the colours, and full opacity.
+    Words inks = WordsOf(Photograph(64, 64));
+    for (uint64_t& pixel : inks)
+        pixel ^= 0xFFFFFFFF;
+    const auto negative =
+        TovixIMG::LibJPEG::GetCodec().Encode({test::Picture(Layout::Cmyk32, inks, 64)}, {.compression = 100});
+    const auto clear = Manager().Load(
+        MakeFlashPix({0x38000, 0x38001, 0x38002, 0x37FFE}, 2, 0x05011100, BytesOf(negative)), nullptr);
+    EXPECT_LE(Difference(PictureOf(*clear), PictureOf(*square)), 4);
+
+    const int64_t limit = TovixIMG::Codec::GetPixelLimit();
+    TovixIMG::Codec::SetPixelLimit(1 << 16);
+    for (const auto& good : {MakeFlashPix({0x30000, 0x30001, 0x30002}, 2, 0x05012200, jpeg),
+                             MakeFlashPix({0x20000, 0x20001, 0x20002}, 2, 0x05002200, jpeg),
+                             MakeFlashPix({0x10000}, 2, 0x05001100, BytesOf(grey))}) {
+        shop.Put("a.fpx", good);
+        shop.Run(readFlashPix);
+        const auto loaded = Manager().Load(good, nullptr);
+        ASSERT_TRUE(loaded);
+        EXPECT_LE(Difference(PictureOf(*loaded), {shop.See("a.png", *square)}), 2);
+        ForEachDamaged(good, 500, [&](const std::vector<BYTE>& bad) {
+            Manager().Load(bad, FormatId::FlashPix, true, 0);
+        });
+    }
+    TovixIMG::Codec::SetPixelLimit(limit);
+
+    // Opacity first, and the colours multiplied by it
+    const auto plain =
+        Manager().Load(MakeFlashPix({0x37FFE, 0x38000, 0x38001, 0x38002}, 1, 0x00408080), nullptr);
+    EXPECT_EQ(Seen(*plain, 63, 63), 0x800080FFu);
 }
 
 TEST_F(HostileRareFormats, GemCutAndChanged) {

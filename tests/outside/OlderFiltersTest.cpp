@@ -30,5 +30,23 @@ TEST_F(OlderFilters, AVideoPlayerGetsTheFramesBack) {
     EXPECT_EQ(shop.Get("frames"), expected);
 }
 
+TEST_F(OlderFilters, AVideoPlayerReadsMotionJpeg) {
+    LeadBitmapList frames;
+    for (int i = 0; i < 5; ++i) { // of odd and even lengths
+        const View& view = frames.emplace_back(LeadBitmap{{In(Layout::Bgr24, *photo)}}).view;
+        const CRect bar(0, 0, 8 * i + 8, 8);
+        Kernel::ClearImage(view, 0, &bar);
+    }
+    const User<AviCompressorDialog> user([](AviCompressorDialog& question) {
+        question.selected = Lead::AviFile::MotionJpeg;
+        question.quality  = 100;
+        return true;
+    });
+    ASSERT_TRUE(CFilterLeadTools::ExportAsAVI(shop.Name("a.avi"), &frames, nullptr, nullptr));
+    shop.Run("ffmpeg -nostdin -v error -xerror -i a.avi -start_number 0 %d.png");
+    for (size_t i = 0; i < frames.size(); ++i)
+        EXPECT_LE(Difference(frames[i], {shop.See(std::to_string(i) + ".png", *photo)}), 5) << i;
+}
+
 } // namespace
 } // namespace TovixGDI

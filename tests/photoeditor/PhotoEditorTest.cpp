@@ -109,7 +109,11 @@ TEST_F(Editing, BothFormsImportAndComeBackFromADocument) {
             EXPECT_EQ(Distance(opened->GetBitmap(true), Photo(40, 30)), 0);
             EXPECT_EQ(BytesOf(*opened), Get(name));
             const LumvexResource copy(*opened);
-            EXPECT_EQ(Distance(Unarchive<LumvexResource>(Archived([&](CArchive& out) { out.WriteObject(&copy); }))->GetBitmap(true), Photo(40, 30)), 0);
+            EXPECT_EQ(Distance(Unarchive<LumvexResource>(Archived([&](CArchive& out) {
+                                   out.WriteObject(&copy);
+                               }))->GetBitmap(true),
+                               Photo(40, 30)),
+                      0);
             opened->ExifRotateRight();
             EXPECT_EQ(opened->GetSize(), CSize(30, 40));
             EXPECT_EQ(opened->UpdateLinked(), !opened->GetFileName().IsEmpty());

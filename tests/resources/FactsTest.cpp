@@ -111,7 +111,8 @@ TEST_F(Facts, ADisplayCopyFollowsThePictureAndLeavesItAlone) {
 
 TEST_F(Facts, APictureWithoutAFileIsCopiedOutUnderTheExtensionThatItNames) {
     const auto inks = MakePtr<CCMYKBitmap>(9, 7, 32);
-    for (const auto& [bitmap, kind] : {std::pair<CPtr<CBitmap>, std::string>(Photo(9, 7), "png PNG"), {inks, "tif TIFF"}}) {
+    for (const auto& [bitmap, kind] :
+         {std::pair<CPtr<CBitmap>, std::string>(Photo(9, 7), "png PNG"), {inks, "tif TIFF"}}) {
         BitmapResource picture;
         picture.Attach(bitmap.get(), false);
         const std::string name = "out/copy." + ToUtf8(picture.GetPreferredFileExtension());
@@ -128,7 +129,8 @@ TEST_F(Facts, PicturesOfOlderTreesBecomeResources) {
     zip.NewArchive();
     IClassProperty* const node = session->CreateProperty("document");
     ASSERT_TRUE(FilterManager::AddImageProperty(node, "logo", Photo(9, 7).get(), FormatId::Tiff, -1, 0));
-    const auto logo = boost::dynamic_pointer_cast<BitmapResource>(FilterManager::ImportImageProperty(&document, node, "logo"));
+    const auto logo = boost::dynamic_pointer_cast<BitmapResource>(
+        FilterManager::ImportImageProperty(&document, node, "logo"));
     ASSERT_TRUE(logo);
     EXPECT_EQ(logo->GetFormat(), FormatId::Tiff);
     EXPECT_EQ(Distance(logo->GetBitmap(true), Photo(9, 7)), 0);
