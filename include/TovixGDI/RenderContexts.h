@@ -3,6 +3,7 @@
 // bitmaps are in Devices.h.
 #pragma once
 
+#include "platform/fonts/EmbeddedFont.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Clip.h"
 #include "src/attributes/Path.h"

@@ -1,18 +1,14 @@
 #include "platform/fonts/Embedding.h"
 
 #include "platform/fonts/FontEngine.h"
-#include "platform/objects/FileName.h"
 
-#include <fontconfig/fontconfig.h>
 #include <hb-subset.h>
 
-#include <map>
 #include <mutex>
+#include <utility>
 
 namespace fonts {
 namespace {
-
-using Blob = std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>>;
 
 constexpr hb_tag_t cffTag = HB_TAG('C', 'F', 'F', ' ');
 
@@ -20,12 +16,6 @@ constexpr hb_tag_t cffTag = HB_TAG('C', 'F', 'F', ' ');
 constexpr int usageBits = 0xF, restricted = 2, noSubsets = 0x100, bitmapsOnly = 0x200;
 
 hb_face_t* SourceOf(const FontFace& face) { return hb_font_get_face(face.engine->font.get()); }
-
-std::string_view BytesOf(const Blob& blob) {
-    unsigned    size  = 0;
-    const char* bytes = hb_blob_get_data(blob.get(), &size);
-    return {bytes, size};
-}
 
 // Takes an index of a compact font off the front, and answers one of its entries; empty: there is none.
 std::string_view TakeIndex(std::string_view& rest, size_t wanted) {
@@ -75,7 +65,7 @@ Program ClassifyCff(std::string_view cff) {
 
 Program Classify(const FontFace& face) {
     const bool namedInstance = face.index >> 16 != 0;
-    if (!face.engine || namedInstance || (face.embedding & usageBits) == restricted ||
+    if (namedInstance || (face.embedding & usageBits) == restricted ||
         (face.embedding & bitmapsOnly))
         return Program::Unfit;
     const Blob cff(hb_face_reference_table(SourceOf(face), cffTag));
@@ -87,33 +77,17 @@ Program Classify(const FontFace& face) {
     return BytesOf(cff).empty() ? Program::TrueType : ClassifyCff(BytesOf(cff));
 }
 
-using Type1Fonts = std::map<CString, CString>; // outline files by name
-
-Type1Fonts ListType1Fonts() {
-    const std::unique_ptr<FcConfig, Freeing<FcConfigDestroy>> config(FcInitLoadConfigAndFonts());
-    const FcFontSet* const all = config ? FcConfigGetFonts(config.get(), FcSetSystem) : nullptr;
-    Type1Fonts             found;
-    for (int i = 0; all && i < all->nfont; ++i) {
-        const auto text = [&](const char* property) {
-            FcChar8* value = nullptr;
-            FcPatternGetString(all->fonts[i], property, 0, &value);
-            return FromUtf8(value ? reinterpret_cast<const char*>(value) : "");
-        };
-        if (text(FC_FONTFORMAT) == u"Type 1" && !text(FC_POSTSCRIPT_NAME).empty())
-            found.emplace(text(FC_POSTSCRIPT_NAME), text(FC_FILE));
-    }
-    return found;
-}
-
 } // namespace
 
 Program GetProgram(const FontFace::Ptr& face) {
-    static std::mutex                       mutex;
-    static std::map<FontFace::Ptr, Program> known;
+    if (!face->engine)
+        return Program::Unfit;
+    std::call_once(face->engine->tried, [&] { face->engine->program = Classify(*face); });
+    return face->engine->program;
+}
 
-    const std::lock_guard lock(mutex);
-    const auto            found = known.find(face);
-    return found != known.end() ? found->second : known.emplace(face, Classify(*face)).first->second;
+size_t CountBytes(const FontFace& face) {
+    return face.engine ? BytesOf(Blob(hb_face_reference_blob(SourceOf(face)))).size() : 0;
 }
 
 uint32_t CountGlyphs(const FontFace& face) {
@@ -144,22 +118,6 @@ std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs)
     if (BytesOf(program).empty())
         program.reset(hb_face_reference_blob(subset.get()));
     return {BytesOf(program).begin(), BytesOf(program).end()};
-}
-
-bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
-    static const Type1Fonts installed = ListType1Fonts();
-    const auto              found     = installed.find(name);
-    if (found == installed.end())
-        return false;
-    outlines = found->second;
-    metrics.clear();
-    for (const char16_t* extension : {u"afm", u"pfm"}) {
-        TCFileName beside(outlines);
-        beside.SetExt(extension);
-        if (beside.Exists())
-            metrics = beside;
-    }
-    return true;
 }
 
 } // namespace fonts

@@ -17,12 +17,15 @@ enum class Program {
 
 Program  GetProgram(const FontFace::Ptr&); // tries it out, once for a face
 uint32_t CountGlyphs(const FontFace&);
+size_t   CountBytes(const FontFace&); // of its file
 bool     MayBeSubset(const FontFace&);
 
 // These glyphs under their old numbers; of none, all. Empty: it failed.
 std::vector<BYTE> Subset(const FontFace&, std::span<const uint32_t> glyphs);
 
-// Of an installed Type 1 font, by its PostScript name. Nothing here draws those. The metrics may be missing.
+// Of an installed Type 1 font, by its PostScript name. The metrics may be missing.
 bool FindType1Files(const CString& name, CString& metrics, CString& outlines);
+
+FontFace::Ptr LoadFontFile(std::span<const BYTE>); // its first face, for the caller alone; null: there is none
 
 } // namespace fonts

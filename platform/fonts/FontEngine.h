@@ -1,9 +1,12 @@
 #pragma once
 
 #include "platform/base/Freeing.h"
-#include "platform/fonts/FontFace.h"
+#include "platform/fonts/Embedding.h"
 
 #include <hb.h>
+
+#include <mutex>
+#include <string_view>
 
 // For the sources of this folder only
 
@@ -15,10 +18,24 @@ enum class Symbols { None, Plain, Greek, Dingbats };
 struct FontFace::Engine {
     Symbols                                              symbols = Symbols::None;
     std::unique_ptr<hb_font_t, Freeing<hb_font_destroy>> font; // immutable, in font units
+
+    mutable std::once_flag tried;
+    mutable Program        program = Program::Unfit; // once it has been tried out
 };
+
+using Blob = std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>>;
+
+Blob             CopyIntoBlob(std::string_view);
+std::string_view BytesOf(const Blob&);
 
 // Null: the file holds no such face, or none that can be drawn.
 FontFace::Ptr LoadFace(const std::string& path, int index, Symbols);
+FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols); // the path may be empty
+
+// The same font as an OpenType file, without hints; null: it is no Type 1 font. Its kerning is taken from the
+// metrics that lie beside the path.
+Blob    RewriteType1(std::string_view file, const CString& path);
+CString FindType1Metrics(const CString& outlines); // empty: there are none
 
 // The character at a place of the Symbol encoding, or of the common dingbat face; 0: none
 char32_t FromSymbolEncoding(BYTE code);

@@ -22,7 +22,7 @@ public:
     int  Signed(unsigned at) const { return int16_t(Unsigned(at)); }
 
 private:
-    std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>> blob;
+    Blob blob;
     const BYTE*                                          bytes;
     unsigned                                             size = 0;
 };
@@ -137,9 +137,25 @@ struct OutlineSink {
 
 } // namespace
 
+Blob CopyIntoBlob(std::string_view bytes) {
+    Blob blob(hb_blob_create_or_fail(bytes.data(), bytes.size(), HB_MEMORY_MODE_DUPLICATE, nullptr, nullptr));
+    return blob || bytes.empty() ? std::move(blob) : throw std::bad_alloc();
+}
+
+std::string_view BytesOf(const Blob& blob) {
+    unsigned    size  = 0;
+    const char* bytes = blob ? hb_blob_get_data(blob.get(), &size) : nullptr;
+    return {bytes, size};
+}
+
 FontFace::Ptr LoadFace(const std::string& path, int index, Symbols symbols) {
-    const std::unique_ptr<hb_blob_t, Freeing<hb_blob_destroy>> blob(hb_blob_create_from_file(path.c_str()));
-    const std::unique_ptr<hb_face_t, Freeing<hb_face_destroy>> source(hb_face_create(blob.get(), index));
+    return LoadFace(Blob(hb_blob_create_from_file(path.c_str())), FromUtf8(path), index, symbols);
+}
+
+FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols symbols) {
+    if (Blob rewritten = RewriteType1(BytesOf(file), path))
+        file = std::move(rewritten);
+    const std::unique_ptr<hb_face_t, Freeing<hb_face_destroy>> source(hb_face_create(file.get(), index));
     if (std::ranges::all_of(std::array{"glyf", "CFF ", "CFF2"},
                             [&](const char* tag) { return Table(source.get(), tag).IsEmpty(); }))
         return nullptr;
@@ -151,7 +167,7 @@ FontFace::Ptr LoadFace(const std::string& path, int index, Symbols symbols) {
 
     const auto face = std::make_shared<FontFace>();
     face->engine    = engine;
-    face->file      = FromUtf8(path);
+    face->file      = path;
     face->index     = index;
     face->symbol    = symbols != Symbols::None || HasSymbolMap(source.get());
     face->family    = NameOf(source.get(), HB_OT_NAME_ID_FONT_FAMILY);

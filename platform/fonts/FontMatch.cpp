@@ -3,12 +3,14 @@
 #include "platform/fonts/FontEngine.h"
 
 #include "platform/base/Text.h"
+#include "platform/fonts/EmbeddedFont.h"
 
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace fonts {
 namespace {
@@ -21,7 +23,7 @@ constexpr BYTE symbolCharSet = 2;
 struct Request {
     CString          family;
     int              weight;
-    bool             italic, symbols;
+    bool             italic, symbols, embedded;
     std::string_view kind; // what stands in for a family that is not installed
 
     auto operator<=>(const Request&) const = default;
@@ -36,6 +38,14 @@ const char* KindOf(BYTE pitchAndFamily) {
 }
 
 const FcChar8* Chars(const char* text) { return reinterpret_cast<const FcChar8*>(text); }
+
+std::string TextOf(const FcPattern* font, const char* property) {
+    FcChar8* value = nullptr;
+    FcPatternGetString(font, property, 0, &value);
+    return value ? reinterpret_cast<const char*>(value) : "";
+}
+
+bool IsType1(const FcPattern* font) { return TextOf(font, FC_FONTFORMAT) == "Type 1"; }
 
 Pattern PatternFor(const FcChar8* family) {
     Pattern pattern(FcPatternCreate());
@@ -86,11 +96,45 @@ public:
              ++i)
             if (alias.type == FcTypeString && binding == FcValueBindingStrong)
                 found = List(alias.u.s);
-        return found;
+        return found.empty() ? ListEmbedded(FromUtf8(name)) : found;
+    }
+
+    void Embed(const FontFace::Ptr& face, bool present) {
+        const std::lock_guard lock(mutex);
+        matches.clear();
+        present ? embedded.push_back(face) : void(std::erase(embedded, face));
+    }
+
+    std::string FindType1(const std::string& name) const {
+        const auto found = type1Files.find(name);
+        return found != type1Files.end() ? found->second : "";
     }
 
 private:
+    Catalogue() {
+        const FcFontSet* const all = FcConfigGetFonts(config.get(), FcSetSystem);
+        for (int i = 0; all && i < all->nfont; ++i) {
+            const std::string name = TextOf(all->fonts[i], FC_POSTSCRIPT_NAME);
+            if (!name.empty() && IsType1(all->fonts[i]))
+                type1Files.emplace(name, TextOf(all->fonts[i], FC_FILE));
+            else if (!name.empty())
+                newerFonts.insert(name);
+        }
+    }
+
+    std::vector<FontFace::Ptr> ListEmbedded(const CString& family) const {
+        std::vector<FontFace::Ptr> found = embedded;
+        std::erase_if(found, [&](const FontFace::Ptr& face) { return CompareNoCase(face->family, family) != 0; });
+        return found;
+    }
+
     FontFace::Ptr Search(const Request& request) {
+        if (const std::vector own = ListEmbedded(request.family);
+            !own.empty() && (request.embedded || List(Chars(ToUtf8(request.family).c_str())).empty()))
+            return std::ranges::min(own, {}, [&](const FontFace::Ptr& face) {
+                return std::pair(face->italic != request.italic, std::abs(face->weight - request.weight));
+            });
+
         const Pattern pattern = PatternFor(Chars(ToUtf8(request.family).c_str()));
         const Symbols symbols = !request.symbols                               ? Symbols::None
                                 : !CompareNoCase(request.family, u"Symbol")    ? Symbols::Greek
@@ -115,7 +159,7 @@ private:
     // Upright before italic, light before heavy
     std::vector<FontFace::Ptr> List(const FcChar8* family) {
         const std::unique_ptr<FcObjectSet, Freeing<FcObjectSetDestroy>> wanted(
-            FcObjectSetBuild(FC_FILE, FC_INDEX, nullptr));
+            FcObjectSetBuild(FC_FILE, FC_INDEX, FC_FONTFORMAT, FC_POSTSCRIPT_NAME, nullptr));
         const FontSet              fonts(FcFontList(config.get(), PatternFor(family).get(), wanted.get()));
         std::vector<FontFace::Ptr> found;
         for (int i = 0; fonts && i < fonts->nfont; ++i)
@@ -127,17 +171,18 @@ private:
         return found;
     }
 
-    // Null for what cannot be drawn, such as Type 1 and bitmap fonts
+    // Null for what cannot be drawn, such as bitmap fonts, and for a Type 1 font that another file holds too
     FontFace::Ptr Open(FcPattern* font, Symbols symbols) {
-        FcChar8* file  = nullptr;
-        int      index = 0;
-        if (FcPatternGetString(font, FC_FILE, 0, &file) != FcResultMatch)
+        const std::string file = TextOf(font, FC_FILE), name = TextOf(font, FC_POSTSCRIPT_NAME);
+        if (IsType1(font) && !name.empty() && (newerFonts.contains(name) || FindType1(name) != file))
             return nullptr;
+        int index = 0;
         FcPatternGetInteger(font, FC_INDEX, 0, &index);
-        const std::tuple key(std::string(reinterpret_cast<const char*>(file)), index, symbols);
+
+        const std::tuple key(file, index, symbols);
         const auto       known = faces.find(key);
         return known != faces.end() ? known->second
-                                    : faces.emplace(key, std::apply(LoadFace, key)).first->second;
+                                    : faces.emplace(key, LoadFace(file, index, symbols)).first->second;
     }
 
     std::mutex                                                     mutex;
@@ -145,6 +190,11 @@ private:
     const FontFace::Ptr                                            empty = MakeEmptyFace();
     std::map<Request, FontFace::Ptr>                               matches;
     std::map<std::tuple<std::string, int, Symbols>, FontFace::Ptr> faces;
+    std::vector<FontFace::Ptr> embedded;
+
+    // By PostScript name; they never change.
+    std::map<std::string, std::string> type1Files;
+    std::set<std::string>              newerFonts;
 };
 
 } // namespace
@@ -152,7 +202,7 @@ private:
 FontFace::Ptr FontFace::Match(const LOGFONTW& font) {
     return Catalogue::Instance().Match({CString(font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')),
                                         font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL,
-                                        font.lfItalic != 0, font.lfCharSet == symbolCharSet,
+                                        font.lfItalic != 0, font.lfCharSet == symbolCharSet, (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
                                         KindOf(font.lfPitchAndFamily)});
 }
 
@@ -162,4 +212,27 @@ std::vector<FontFace::Ptr> FontFace::Family(std::u16string_view name) {
     return Catalogue::Instance().Family(ToUtf8(name));
 }
 
+bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
+    const std::string file = Catalogue::Instance().FindType1(ToUtf8(name));
+    if (file.empty())
+        return false;
+    outlines = FromUtf8(file);
+    metrics  = FindType1Metrics(outlines);
+    return true;
+}
+
+FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
+    return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0, Symbols::None);
+}
+
 } // namespace fonts
+
+TCEmbeddedFont::TCEmbeddedFont(std::span<const BYTE> file) : face(fonts::LoadFontFile(file)) {
+    if (face)
+        fonts::Catalogue::Instance().Embed(face, true);
+}
+
+TCEmbeddedFont::~TCEmbeddedFont() {
+    if (face)
+        fonts::Catalogue::Instance().Embed(face, false);
+}

@@ -39,9 +39,8 @@ constexpr Keyword groupSpaces[] = {
 constexpr std::u16string_view registeredIntents[] = {u"CGATS TR 001", u"FOGRA27",  u"FOGRA28",  u"FOGRA29",
                                                      u"FOGRA39",      u"JC200103", u"JC200104", u"JCN2002"};
 
-// Those that steer nothing here: errors are always reported, and fonts are found by the font layer.
-constexpr std::string_view idleParameters[] = {"warning", "fontwarning", "iccwarning", "FontPFM",
-                                               "FontOutline"};
+// Those that steer nothing here: errors are always reported, and an outline file has all the widths.
+constexpr std::string_view idleParameters[] = {"warning", "fontwarning", "iccwarning", "FontPFM"};
 
 const Keyword& Look(Document& document, std::span<const Keyword> table, std::string_view word) {
     const auto found = std::ranges::find(table, word, &Keyword::word);
@@ -163,6 +162,11 @@ void Document::SetParameter(std::string_view key, std::string_view value) {
             Refuse(ValueError, FormatA("Unknown permission in '%s'", value));
     } else if (key == "openaction") {
         parts->openView = Look(*this, views, value).name;
+    } else if (key == "FontOutline") {
+        const size_t end = value.find("==");
+        if (end == value.npos)
+            Refuse(ValueError, FormatA("'%s' names no font file", value));
+        parts->fontFiles[FromUtf8(value.substr(0, end))] = {FromUtf8(value.substr(end + 2))};
     } else if (key == "autosubsetting") {
         parts->subsets = value != "false";
     } else if (std::ranges::count(idleParameters, key) == 0) {

@@ -144,7 +144,7 @@ void PutEmbedded(Document::Parts& parts, Font& font) {
 
     const bool whole = !parts.subsets || !fonts::MayBeSubset(face) ||
                        used.size() * 100.0 > parts.subsetLimit * font.glyphs.size() ||
-                       TCFileName(face.file).GetFileLength() < parts.leastSubset * 1024;
+                       fonts::CountBytes(face) < parts.leastSubset * 1024;
     std::string name = GetFontName(face);
     if (!whole) { // six capitals that tell this subset from others
         DWORD sum = TCCRC32::DataCRC32(used.data(), used.size() * sizeof used[0], font.object.number);
@@ -232,7 +232,7 @@ bool Document::CanShow(Encoding encoding, std::u16string_view text) {
 Font* Document::FindFont(const FontFace::Ptr& face, Encoding encoding) {
     if (parts->IsX())
         encoding = Encoding::Glyphs;
-    const auto [known, isNew] = parts->fontsByFace.try_emplace({face.get(), encoding});
+    const auto [known, isNew] = parts->fontsByFace.try_emplace({face, encoding});
     if (isNew && fonts::GetProgram(face) != fonts::Program::Unfit) {
         known->second = &parts->fonts.emplace_back(Font{face, encoding});
         known->second->glyphs.resize(encoding == Encoding::Glyphs ? fonts::CountGlyphs(*face) : lastCode + 1);
@@ -259,7 +259,13 @@ int Document::LoadFormFont(const CString& name) {
         {0xB4, 0x17D, "/Zcaron"}, {0xB8, 0x17E, "/zcaron"},   {0xBC, 0x152, "/OE"},
         {0xBD, 0x153, "/oe"},     {0xBE, 0x178, "/Ydieresis"}};
 
-    const FontFace::Ptr face = FindFace(name);
+    FontFace::Ptr face;
+    if (const auto named = parts->fontFiles.find(name); named == parts->fontFiles.end())
+        face = FindFace(name);
+    else if (const auto file = named->second.face ? nullptr : parts->Read(named->second.path))
+        face = named->second.face = fonts::LoadFontFile(file->GetBytes());
+    else
+        face = named->second.face;
     if (!face || fonts::GetProgram(face) == fonts::Program::Unfit ||
         fonts::GetProgram(face) == fonts::Program::NumberedCff)
         return -1;

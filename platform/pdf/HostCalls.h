@@ -16,6 +16,7 @@
 //   permissions      any of noprint, nomodify, nocopy, noannots; the master password lifts them
 //   openaction       fitpage, fitwidth or retain
 //   autosubsetting   false: fonts are embedded whole
+//   FontOutline      name==path (or a virtual file): the fonts of fields can be loaded by that name
 // Values:
 //   compress         0 to 9
 //   subsetlimit      a font of which more per cent are used is embedded whole,

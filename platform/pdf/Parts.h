@@ -144,6 +144,12 @@ struct Document::Parts {
     bool        subsets     = true;
     double      subsetLimit = 100, leastSubset = 0; // per cent of the glyphs; KB of the file
     std::string openView;
+
+    struct FontFile {
+        CString              path;
+        fonts::FontFace::Ptr face{}; // once it is loaded
+    };
+    std::map<CString, FontFile> fontFiles; // by the names that were given to them
     std::map<std::string, CString> info;
 
     std::map<CString, Kernel::CPtr<Kernel::RefRawData>> virtualFiles;
@@ -165,7 +171,7 @@ struct Document::Parts {
     std::map<std::vector<BYTE>, Ref>                             profiles;
     std::map<std::pair<CString, bool>, int>                      layers;
     std::map<std::string, Ref>                                   spots;
-    std::map<std::pair<const fonts::FontFace*, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
+    std::map<std::pair<fonts::FontFace::Ptr, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
     std::deque<Font>                                             fonts;
     bool                                                         hasRgbImages = false;
 

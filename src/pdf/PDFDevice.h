@@ -169,9 +169,10 @@ public:
         TCFileName file;
     };
 
-    // Type 1 fonts can be found, but no text is ever set in one, so the document need not hear of them.
+    // Of an installed Type 1 font, by its PostScript name. Text needs neither call: it is set in such a font as
+    // in any other. After the second, FormLoadFont knows the font by that name.
     bool GetPostscriptFontFiles(const CString& fontName, CString& metricsFile, CString& outlineFile) const;
-    void AddToUPRFile(const CFontInfo&) const {}
+    void AddToUPRFile(const CFontInfo&) const;
 
     static CString GetAttributesString(const TEXTMETRICW&); // "Bold, Italic"
 

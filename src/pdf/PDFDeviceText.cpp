@@ -49,6 +49,11 @@ bool CPDFDevice::GetPostscriptFontFiles(const CString& fontName, CString& metric
     return fonts::FindType1Files(fontName, metricsFile, outlineFile);
 }
 
+void CPDFDevice::AddToUPRFile(const CFontInfo& info) const {
+    if (CString metrics, outlines; GetPostscriptFontFiles(info.name, metrics, outlines))
+        GetDocument().SetParameter("FontOutline", ToUtf8(info.name + u"==" + outlines));
+}
+
 const fonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
     if (!lastFont || lastFont->first != font)
         lastFont.emplace(font, fonts::FontSize(font));

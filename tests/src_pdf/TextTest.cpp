@@ -1,6 +1,12 @@
+#include "platform/fonts/EmbeddedFont.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <regex>
+#include <unistd.h>
 
 namespace {
 
@@ -14,6 +20,26 @@ struct PdfText : Publication {
         const CBrushSession brush(&context, *CGDIBrush::GetStockBlack());
         const CFontSession  font(&context, face);
         context.TextOutW(CPoint(20'000, y * 1000), text);
+    }
+
+    // An installed Type 1 font, whose twin in OpenType is installed too, as one that nobody has
+    static std::vector<BYTE> Renamed(const std::string& font, const std::string& name) {
+        const auto        bytes = ReadFile("/usr/share/fonts/type1/urw-base35/" + font + ".t1");
+        const std::string file(bytes.begin(), bytes.end());
+        const size_t      secret = file.find("eexec");
+        std::string       head   = std::regex_replace(file.substr(0, secret), std::regex(font), name);
+        head = std::regex_replace(head, std::regex(R"((/F(ull|amily)Name )\([^)]*\))"), "$1(" + name + ")") + file.substr(secret);
+        return {head.begin(), head.end()};
+    }
+
+    // For what a process reads only once. False: this one has had the test run by another.
+    static bool RunsAlone(const std::string& environment) {
+        if (getenv("TOVIX_TEST_ALONE"))
+            return true;
+        const testing::TestInfo& test    = *testing::UnitTest::GetInstance()->current_test_info();
+        const Outcome            outcome = test::Run(FormatA("TOVIX_TEST_ALONE=1 %s /proc/%d/exe --gtest_filter=%s.%s", environment, getpid(), test.test_suite_name(), test.name()));
+        EXPECT_THAT(outcome.output, HasSubstr("[  PASSED  ] 1 test"));
+        return false;
     }
 };
 
@@ -111,6 +137,88 @@ TEST_F(PdfText, AMissingStyleGoesAsCurvesWithAWarning) {
     EXPECT_FALSE(device->GetPostscriptFontFiles(u"DejaVuSans", metrics, outlines));
     ASSERT_TRUE(device->GetPostscriptFontFiles(u"NimbusSans-Bold", metrics, outlines));
     EXPECT_THAT(test::Run("head -c 200 " + ToUtf8(outlines)).output, HasSubstr("NimbusSans-Bold"));
+}
+
+TEST_F(PdfText, FontsThatADocumentBringsAreSetAndEmbedded) {
+    settings.embedFonts         = true;
+    settings.excludeCommonFonts = false;
+    const auto pageIn           = [](const CString& serif, const CString& signs) {
+        return Drawing([=](CRenderContext& context) {
+            Write(context, CGDIFont(serif, -40'000), 60, u"Grüße, Ærø – fjord");
+            Write(context, CGDIFont(signs, -40'000, 2), 130, u"abg\uF070");
+        });
+    };
+    const auto twins = pageIn(u"Nimbus Roman", u"Standard Symbols PS").DrawInContext();
+    {
+        const TCEmbeddedFont serif(Renamed("NimbusRoman-Regular", "Fjord")), signs(Renamed("StandardSymbolsPS", "Runes"));
+        Drawing              page = pageIn(u"Fjord", u"Runes");
+        Publish(page);
+        Show(*Look(), "pdf-type1");
+        EXPECT_LE(WrongPixels(*page.DrawInContext(), *twins, 8), 0.01);
+        for (const auto& shown : {Look(), Ghostscript(path, 72, 1, 8)})
+            EXPECT_LE(WrongPixels(*shown, *twins) + WrongPixels(*twins, *shown, 64), 0.05);
+        EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes yes yes"), HasSubstr("+Runes CID")));
+        EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Grüße, Ærø – fjord"));
+    }
+    EXPECT_NE(fonts::FontFace::Match(CGDIFont(u"Fjord", 10))->family, u"Fjord");
+
+    // Beside an installed one of its name
+    CGDIFont             font(u"DejaVu Sans", -40'000);
+    const auto           installed = fonts::FontFace::Match(font);
+    const TCEmbeddedFont own(ReadFile(ToUtf8(installed->file)));
+    EXPECT_EQ(fonts::FontFace::Match(font), installed);
+    font.lfClipPrecision = CLIP_EMBEDDED;
+    EXPECT_EQ(fonts::FontFace::Match(font), own.GetFace());
+    Publish([&](CRenderContext& context) { Write(context, font, 60, u"Own"); });
+    EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("+DejaVuSans CID TrueType Identity-H yes yes yes"));
+}
+
+TEST_F(PdfText, InstalledType1FontsAreEmbeddedButForTheCommonOnes) {
+    WriteFile(folder.Path("Fjord.t1"), Renamed("NimbusRoman-Regular", "Fjord"));
+    WriteFile(folder.Path("Arial.t1"), Renamed("NimbusSans-Regular", "Arial"));
+    std::filesystem::copy("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.afm", folder.Path("Fjord.afm"));
+    std::ofstream(folder.Path("fonts.conf")) << FormatA("<fontconfig><dir>%s</dir><cachedir>%s</cachedir></fontconfig>", folder.Path(), folder.Path("cache"));
+    if (!RunsAlone("FONTCONFIG_FILE=" + folder.Path("fonts.conf")))
+        return;
+
+    EXPECT_LT(fonts::FontFace::Match(CGDIFont(u"Fjord", 10))->Kerning('A', 'V'), -50);
+    unsetenv("FONTCONFIG_FILE"); // it has been read; the readers get the usual fonts
+
+    settings.embedFonts = true;
+    Publish([](CRenderContext& context) {
+        Write(context, CGDIFont(u"Fjord", -40'000), 60, u"Rare");
+        Write(context, CGDIFont(u"Arial", -40'000), 130, u"Common");
+    });
+    EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes"), HasSubstr(" Arial Type 1 WinAnsi no")));
+    CStringArray common;
+    TCAppRegistry::Instance().GetRegistry(0).GetValueNameList("PDF Settings\\ExcludedFonts", &common, nullptr);
+    EXPECT_THAT(common, AllOf(testing::SizeIs(10), testing::Contains(u"Times New Roman Bold Italic")));
+}
+
+TEST_F(PdfText, AFieldTakesAType1FontByItsPostScriptName) {
+    Open();
+    device->BeginPage(MixedPage::paper);
+    EXPECT_EQ(device->FormLoadFont(u"Z003-MediumItalic"), -1);
+    device->AddToUPRFile({.font = {}, .name = u"Z003-MediumItalic", .file = {}});
+    device->FormTextField(u"name", Points(20, 20, 380, 80), Format(u"value=Žofie fontsize=40 linewidth=0 font=%d", device->FormLoadFont(u"Z003-MediumItalic")));
+    Close();
+    EXPECT_THAT(Source(), AllOf(HasSubstr("/BaseFont /Z003-MediumItalic"), HasSubstr("/Subtype /Type1C")));
+    const auto shown = Look();
+    Show(*shown, "pdf-type1-field");
+    EXPECT_GT(WrongPixels(*shown, *MixedPage().DrawInContext()), 0.3);
+}
+
+TEST_F(PdfText, HostileFontsOfADocumentAreRefusedOrDrawn) {
+    const std::vector<BYTE> sound = Renamed("D050000L", "Fjord");
+    for (size_t i = 0; i < 24; ++i) {
+        std::vector<BYTE> file = sound;
+        for (size_t at = i * 97; at < file.size(); at += 500 + 700 * i)
+            file[at] ^= 0x55;
+        file.resize(i % 4 ? file.size() : file.size() * i / 24);
+        const TCEmbeddedFont font(file);
+        if (font.GetFace() && i % 8 == 7)
+            Publish([](CRenderContext& context) { Write(context, CGDIFont(u"Fjord", -40'000), 60, u"abcxyz"); });
+    }
 }
 
 } // namespace

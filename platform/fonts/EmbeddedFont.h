@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/fonts/FontFace.h"
+
+#include <span>
+
+// A font that a document has brought with it: a TrueType, OpenType or Type 1 file. While this lives, every
+// output finds it by its family's name: before the installed fonts for a description with CLIP_EMBEDDED in its
+// clip precision, and otherwise where none of that name is installed.
+class TCEmbeddedFont {
+public:
+    explicit TCEmbeddedFont(std::span<const BYTE> file); // copied
+    TCEmbeddedFont(const TCEmbeddedFont&)            = delete;
+    TCEmbeddedFont& operator=(const TCEmbeddedFont&) = delete;
+    ~TCEmbeddedFont();
+
+    const fonts::FontFace::Ptr& GetFace() const { return face; } // null: the bytes are no font
+
+private:
+    fonts::FontFace::Ptr face;
+};
+
+constexpr BYTE CLIP_EMBEDDED = 0x80;
