@@ -5,10 +5,12 @@
 #include "platform/common/Registry.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/CompressionArchive.h"
-#include "platform/objects/PropertyHelpers.h"
+#include "platform/objects/Fields.h"
 
 #include <cmath>
+#include <functional>
 #include <optional>
+#include <vector>
 
 namespace TovixGDI {
 namespace {
@@ -19,155 +21,230 @@ constexpr const char*         forkName   = "document";
 constexpr std::u16string_view customMark = u"#custom#";
 constexpr auto                kept       = std::nullopt;
 
-// What is stored otherwise than it is held
-struct Converted {
-    PDFSettings::PdfVersion version;
-    CString                 password, masterPassword, profile;
+// A setting in property trees and in the user's settings. Unless it is told otherwise, it has the same name and
+// the same default in both.
+template <class Class, class T>
+struct Setting {
+    using Property = fields::Field<Class, T>;
+
+    Setting(T Class::*field, const char* key, std::type_identity_t<T> fallback = {})
+        : property(Property(field, key).Default(fallback)), member(field), name(key), absent(fallback) {}
+
+    Setting&& Always() && { return std::move(property).Always(), std::move(*this); }
+    Setting&& KeptIfAbsent() && { return std::move(property).KeptIfAbsent(), std::move(*this); }
+    Setting&& Stored(typename Property::Saver save, typename Property::Loader load) && {
+        return std::move(property).Stored(save, load), std::move(*this);
+    }
+
+    // In the user's settings
+    Setting&& OnlyInTrees() && { return std::move(*this).Named(nullptr); }
+    Setting&& Named(const char* other) && { return name = other, std::move(*this); }
+    Setting&& Absent(std::optional<T> value) && { return absent = value, std::move(*this); }
+
+    void Save(TCRegistry& registry, const char* section, const char* under, const T& value) const {
+        if constexpr (std::is_same_v<T, CString>)
+            registry.Set(section, under, value);
+        else if constexpr (std::is_floating_point_v<T>)
+            registry.Set(section, under, Format(u"%g", value));
+        else if constexpr (std::is_scalar_v<T>)
+            registry.Set(section, under, int(value));
+    }
+
+    void Load(const TCRegistry& registry, const char* section, const char* under, T& value) const {
+        value = absent.value_or(value);
+        if constexpr (std::is_same_v<T, CString>) {
+            registry.Get(section, under, value);
+        } else if constexpr (std::is_floating_point_v<T>) {
+            CString text;
+            registry.Get(section, under, text);
+            const std::string narrow = ToUtf8(text);
+            std::string_view  digits = narrow;
+            GetValue(digits, value);
+        } else if constexpr (std::is_scalar_v<T>) {
+            value = T(registry.GetInt(section, under, int(value)));
+        }
+    }
+
+    Property         property;
+    T Class::*       member;
+    const char*      name;
+    std::optional<T> absent; // none: the member stays as it is
 };
 
-// visit(key, field, default, always written), in the order of the tree
-void ForEachProperty(auto& s, Converted& stored, auto visit) {
-    const auto field = [&]<class T>(const std::string& key, T& value, std::remove_const_t<T> fallback = {},
-                                    bool always = false) { visit(key.c_str(), value, fallback, always); };
-    field("EmbedFonts", s.embedFonts, true);
-    field("ExcludeCommonFonts", s.excludeCommonFonts);
-    field("SubsetFonts", s.subsetFonts, true);
-    field("SubsetLimit", s.subsetLimit, 100);
-    field("ConvertTextToOutlines", s.convertTextToOutlines);
-    field("OverprintBlack", s.overprintBlack, true);
-    field("OverprintBlackText", s.overprintBlackText, true);
-    field("IncludeBookmarks", s.includeBookmarks, true);
-    field("IncludeHyperlinks", s.includeHyperlinks, true);
-    field("IncludePagehints", s.includePageHints, true);
-    field("PreviewInAcrobat", s.previewInViewer, true);
-    field("OpenPageFull", s.openPageFull);
-    field("OpenPageWidth", s.openPageWidth);
-    field("ImposePages", s.imposePages, true);
-    field("RenderFillsAsBitmap", s.renderAsBitmap);
-    field("IncludeNonPrintingLayers", s.includeNonPrintingLayers);
-    field("HiddenLayersVisible", s.hiddenLayersVisible, true);
-    field("ColourSpace", s.colourSpace);
-    field("RetainSpotColour", s.retainSpotColour);
-    for (const auto type : {PDFSettings::Colour, PDFSettings::Grey, PDFSettings::Mono}) {
-        const std::string name = Kernel::EnumTraits<PDFSettings::ImageType>::c_names[type];
-        field(name + "DownSample", s.images[type].downsample);
-        field(name + "CompressionType", s.images[type].compression);
-        field(name + "CompressQuality", s.images[type].quality, 9);
-        field(name + "DownSampleDPI", s.images[type].resolution, type == PDFSettings::Mono ? 1200 : 300);
+template <class Class>
+class Table {
+public:
+    template <class... Types>
+    Table(Setting<Class, Types>&&... settings)
+        : properties(fields::Field<Class, Types>(settings.property)...), values{Value(settings)...} {}
+
+    // In the user's settings
+    void Save(TCRegistry& registry, const std::string& section, const Class& object, const std::string& suffix = {}) const {
+        for (const Value& value : values)
+            if (value.name)
+                value.save(registry, section.c_str(), (value.name + suffix).c_str(), object);
     }
-    field("MaskStripSize", s.maskStripSize, 5000);
-    field("TransAreaDPI", s.transAreaDpi, 300);
-    field("Transparency", s.transparency, Transparency::Alpha);
-    field("BleedOn", s.bleedOn);
-    field("Bleed", s.bleed);
-    field("JobInfo", s.jobInformation);
-    field("ShadeBar", s.shadeBar);
-    field("ColBar", s.colourBar);
-    field("RegMarks", s.regMarks);
-    field("RegMarksNeg", s.regMarksNeg);
-    field("RegMarkStyle", s.regMarkStyle, 4);
-    field("CropMarksStyle", s.cropMarksStyle);
-    field("RequirePassword", s.requirePassword);
-    field("RequireMasterPassword", s.requireMasterPassword);
-    field("Password", stored.password);
-    field("MasterPassword", stored.masterPassword);
-    field("NoPrint", s.noPrint);
-    field("NoModify", s.noModify);
-    field("NoCopy", s.noCopy);
-    field("NoAnnots", s.noAnnotations);
-    field("PDFVersion", stored.version, PDFSettings::PdfX1a);
-    field("OptimiseForWeb", s.optimiseForWeb);
-    field("OutputType", s.outputType);
-    field("Resolution", s.resolution, 0, true);
-    field("Impose", s.impose, true);
-    field("BleedWarnings", s.bleedWarnings, true);
-    field("AspectRatioWarnings", s.aspectRatioWarnings);
-    field("BlackBack", s.blackBack);
-    field("FontWarnings", s.fontWarnings, true);
-    field("ImageResWarning", s.imageResWarning, 200);
-    field("PageAsBitmap", s.pageAsBitmap);
-    field("NoExtLineStyles", s.noExtLineStyles);
-    field("ExpandCurves", s.expandCurves);
-    field("NoPolygonClipping", s.noPolygonClipping);
-    field("OpenMode", s.openMode);
-    field("Transition", s.transition);
-    field("Duration", s.duration);
-    field("ScalePercent", s.scalePercent, 100, true);
-    field("ShowWarnings", s.showWarnings, true);
-    field("Loop", s.loop);
-    field("ExitSlideshow", s.exitSlideshow);
-    field("Profile", stored.profile);
-    field("OutputIntent", s.outputIntent);
-    field("IsTranformToOutputIntent", s.transformToOutputIntent, false, true);
-    field("IsIncludeColourProfiles", s.includeColourProfiles, false, true);
+
+    void Load(const TCRegistry& registry, const std::string& section, Class& object, const std::string& suffix = {}) const {
+        for (const Value& value : values)
+            if (value.name)
+                value.load(registry, section.c_str(), (value.name + suffix).c_str(), object);
+    }
+
+    const fields::List<Class> properties;
+
+private:
+    struct Value {
+        template <class T>
+        explicit Value(const Setting<Class, T>& setting) : name(setting.name) {
+            save = [=](TCRegistry& registry, const char* section, const char* under, const Class& object) {
+                setting.Save(registry, section, under, object.*setting.member);
+            };
+            load = [=](const TCRegistry& registry, const char* section, const char* under, Class& object) {
+                setting.Load(registry, section, under, object.*setting.member);
+            };
+        }
+
+        const char*                                                              name;
+        std::function<void(TCRegistry&, const char*, const char*, const Class&)> save;
+        std::function<void(const TCRegistry&, const char*, const char*, Class&)> load;
+    };
+
+    const std::vector<Value> values;
+};
+
+// In the user's settings the names are followed by the number of the type.
+const Table<PDFImageSettings>& GetImageTable(size_t type) {
+    const auto make = [](const char* reduce, const char* compression, const char* quality, const char* resolution,
+                         int dpi) {
+        using S = PDFImageSettings;
+        return Table<S>(Setting(&S::downsample, reduce).Named("DownSample"),
+                        Setting(&S::compression, compression).Named("CompressionType").Absent(kept),
+                        Setting(&S::quality, quality, 9).Named("Compress Quality").Absent(kept),
+                        Setting(&S::resolution, resolution, dpi).Named("DownSample Dpi").Absent(kept));
+    };
+    static const Table<PDFImageSettings> tables[] = {
+        make("ColourDownSample", "ColourCompressionType", "ColourCompressQuality", "ColourDownSampleDPI", 300),
+        make("GreyDownSample", "GreyCompressionType", "GreyCompressQuality", "GreyDownSampleDPI", 300),
+        make("MonoDownSample", "MonoCompressionType", "MonoCompressQuality", "MonoDownSampleDPI", 1200)};
+    return tables[type];
 }
 
-// visit(name, field, what an absent value stands for), in the order of writing
-void ForEachStoredValue(auto& s, auto visit) {
-    const auto value = [&]<class T>(const std::string& name, T& field,
-                                    std::optional<std::remove_const_t<T>> absent = T()) {
-        visit(name.c_str(), field, absent);
-    };
-    value("PdfVersion", s.pdfVersion, kept);
-    for (int type = 0; type < 3; ++type) {
-        value(FormatA("CompressionType %d", type), s.images[type].compression, kept);
-        value(FormatA("Compress Quality %d", type), s.images[type].quality, kept);
-        value(FormatA("DownSample %d", type), s.images[type].downsample);
-        value(FormatA("DownSample Dpi %d", type), s.images[type].resolution, kept);
-    }
-    value("EmbedFonts", s.embedFonts, true);
-    value("ExcludeCommonFonts", s.excludeCommonFonts);
-    value("SubsetFonts", s.subsetFonts, true);
-    value("SubsetLimit", s.subsetLimit, 100);
-    value("ConvertTextToOutlines", s.convertTextToOutlines);
-    value("OverprintBlack", s.overprintBlack, true);
-    value("OverprintBlackText", s.overprintBlackText, true);
-    value("RetainSpotColour", s.retainSpotColour);
-    value("IncludeBookmarks", s.includeBookmarks, true);
-    value("IncludeHyperlinks", s.includeHyperlinks, true);
-    value("IncludePagehints", s.includePageHints, true);
-    value("OptimiseForWeb", s.optimiseForWeb, true);
-    value("PreviewInAcrobat", s.previewInViewer, true);
-    value("ShowWarnings", s.showWarnings, true);
-    value("OpenPageFull", s.openPageFull);
-    value("OpenPageWidth", s.openPageWidth);
-    value("PageAsBitmap", s.pageAsBitmap);
-    value("NoExtLineStyles", s.noExtLineStyles);
-    value("ExpandCurves", s.expandCurves);
-    value("NoPolygonClipping", s.noPolygonClipping);
-    value("ImposePages", s.imposePages);
-    value("RenderAsBitmap", s.renderAsBitmap);
-    value("IncludeNonprintingLayers", s.includeNonPrintingLayers);
-    value("HiddenLayersVisible", s.hiddenLayersVisible, true);
-    value("OpenMode", s.openMode);
-    value("Transition", s.transition);
-    value("Loop", s.loop);
-    value("ExitSlideshow", s.exitSlideshow, true);
-    value("szScalePercent", s.scalePercent, kept);
-    value("Duration", s.duration, 5.0f);
-    value("ColourSpace", s.colourSpace);
-    value("MaskStripSize", s.maskStripSize, kept);
-    value("TransAreaDPI", s.transAreaDpi, kept);
-    value("TransparencyCapability", s.transparency, Transparency(-1)); // then as suits the version
-    value("BleedOn", s.bleedOn);
-    value("Bleed", s.bleed, kept);
-    value("JobInfo", s.jobInformation);
-    value("ShadeBar", s.shadeBar);
-    value("ColourBar", s.colourBar);
-    value("RegMarks", s.regMarks);
-    value("RegMarksNeg", s.regMarksNeg);
-    value("RegMArksStyle", s.regMarkStyle, kept);
-    value("CropMarksStyle", s.cropMarksStyle);
-    value("OutputType", s.outputType);
-    value("Resolution", s.resolution, s.webOutput ? 96 : 300);
-    value("Impose", s.impose);
-    value("BleedWarnings", s.bleedWarnings, !s.webOutput);
-    value("AspectRatioWarnings", s.aspectRatioWarnings);
-    value("BlackBack", s.blackBack);
-    value("OutputIntent", s.outputIntent, kept);
-    value("TranformToOutputIntent", s.transformToOutputIntent);
-    value("IncludeColourProfiles", s.includeColourProfiles);
-    value("LastUsed", s.profileName, s.defaultProfileName);
+// ---- What is stored otherwise than it is held
+
+using Images = decltype(PDFSettings::images);
+
+bool SaveImages(IClassProperty* node, const char*, const Images& images) {
+    for (size_t type = 0; type < images.size(); ++type)
+        GetImageTable(type).properties.Save(node, images[type]);
+    return true;
+}
+
+bool LoadImages(IClassProperty* node, const char*, Images& images) {
+    for (size_t type = 0; type < images.size(); ++type)
+        GetImageTable(type).properties.Load(node, images[type]);
+    return true;
+}
+
+bool SaveSecret(IClassProperty* node, const char* key, const CString& secret) {
+    CP_SaveTypeDefault(node, key, ProtectForUser(secret));
+    return true;
+}
+
+bool LoadSecret(IClassProperty* node, const char* key, CString& secret) {
+    if (CString stored; CP_LoadType(node, key, stored) || node->GetLoadDefaults())
+        secret = UnprotectForUser(stored);
+    return true;
+}
+
+bool SaveVersion(IClassProperty* node, const char* key, const int& version) {
+    CP_SaveTypeDefault(node, key, PDFSettings::PdfVersion(version), PDFSettings::PdfX1a);
+    return true;
+}
+
+bool LoadVersion(IClassProperty* node, const char* key, int& version) {
+    auto stored = PDFSettings::PdfVersion(version);
+    CP_LoadTypeDefault(node, key, stored, PDFSettings::PdfX1a);
+    version = stored;
+    return true;
+}
+
+// ---- All settings, in the order of the tree
+
+template <class Base, class T>
+Setting<PDFSettings, T> Own(T Base::*member, const char* key, std::type_identity_t<T> fallback = {}) {
+    return {member, key, fallback};
+}
+
+const Table<PDFSettings>& GetTable() {
+    using S = PDFSettings;
+    static const Table<S> table{
+        Own(&S::embedFonts, "EmbedFonts", true),
+        Own(&S::excludeCommonFonts, "ExcludeCommonFonts"),
+        Own(&S::subsetFonts, "SubsetFonts", true),
+        Own(&S::subsetLimit, "SubsetLimit", 100),
+        Own(&S::convertTextToOutlines, "ConvertTextToOutlines"),
+        Own(&S::overprintBlack, "OverprintBlack", true),
+        Own(&S::overprintBlackText, "OverprintBlackText", true),
+        Own(&S::includeBookmarks, "IncludeBookmarks", true),
+        Own(&S::includeHyperlinks, "IncludeHyperlinks", true),
+        Own(&S::includePageHints, "IncludePagehints", true),
+        Own(&S::previewInViewer, "PreviewInAcrobat", true),
+        Own(&S::openPageFull, "OpenPageFull"),
+        Own(&S::openPageWidth, "OpenPageWidth"),
+        Own(&S::imposePages, "ImposePages", true).Absent(false),
+        Own(&S::renderAsBitmap, "RenderFillsAsBitmap").Named("RenderAsBitmap"),
+        Own(&S::includeNonPrintingLayers, "IncludeNonPrintingLayers").Named("IncludeNonprintingLayers"),
+        Own(&S::hiddenLayersVisible, "HiddenLayersVisible", true),
+        Own(&S::colourSpace, "ColourSpace"),
+        Own(&S::retainSpotColour, "RetainSpotColour"),
+        Own(&S::images, "Images").Stored(SaveImages, LoadImages).OnlyInTrees(),
+        Own(&S::maskStripSize, "MaskStripSize", 5000).Absent(kept),
+        Own(&S::transAreaDpi, "TransAreaDPI", 300).Absent(kept),
+        Own(&S::transparency, "Transparency", Transparency::Alpha).Named("TransparencyCapability").Absent(Transparency(-1)),
+        Own(&S::bleedOn, "BleedOn"),
+        Own(&S::bleed, "Bleed").Absent(kept),
+        Own(&S::jobInformation, "JobInfo"),
+        Own(&S::shadeBar, "ShadeBar"),
+        Own(&S::colourBar, "ColBar").Named("ColourBar"),
+        Own(&S::regMarks, "RegMarks"),
+        Own(&S::regMarksNeg, "RegMarksNeg"),
+        Own(&S::regMarkStyle, "RegMarkStyle", 4).Named("RegMArksStyle").Absent(kept),
+        Own(&S::cropMarksStyle, "CropMarksStyle"),
+        Own(&S::requirePassword, "RequirePassword").OnlyInTrees(),
+        Own(&S::requireMasterPassword, "RequireMasterPassword").OnlyInTrees(),
+        Own(&S::password, "Password").Stored(SaveSecret, LoadSecret).OnlyInTrees(),
+        Own(&S::masterPassword, "MasterPassword").Stored(SaveSecret, LoadSecret).OnlyInTrees(),
+        Own(&S::noPrint, "NoPrint").OnlyInTrees(),
+        Own(&S::noModify, "NoModify").OnlyInTrees(),
+        Own(&S::noCopy, "NoCopy").OnlyInTrees(),
+        Own(&S::noAnnotations, "NoAnnots").OnlyInTrees(),
+        Own(&S::pdfVersion, "PDFVersion", PDFSettings::PdfX1a).Stored(SaveVersion, LoadVersion).Named("PdfVersion").Absent(kept),
+        Own(&S::optimiseForWeb, "OptimiseForWeb").Absent(true),
+        Own(&S::outputType, "OutputType"),
+        Own(&S::resolution, "Resolution").Always().Absent(kept),
+        Own(&S::impose, "Impose", true).Absent(false),
+        Own(&S::bleedWarnings, "BleedWarnings", true).Absent(kept),
+        Own(&S::aspectRatioWarnings, "AspectRatioWarnings"),
+        Own(&S::blackBack, "BlackBack"),
+        Own(&S::fontWarnings, "FontWarnings", true).OnlyInTrees(),
+        Own(&S::imageResWarning, "ImageResWarning", 200).OnlyInTrees(),
+        Own(&S::pageAsBitmap, "PageAsBitmap"),
+        Own(&S::noExtLineStyles, "NoExtLineStyles"),
+        Own(&S::expandCurves, "ExpandCurves"),
+        Own(&S::noPolygonClipping, "NoPolygonClipping"),
+        Own(&S::openMode, "OpenMode"),
+        Own(&S::transition, "Transition"),
+        Own(&S::duration, "Duration").Absent(5.0f),
+        Own(&S::scalePercent, "ScalePercent", 100).Always().Named("szScalePercent").Absent(kept),
+        Own(&S::showWarnings, "ShowWarnings", true),
+        Own(&S::loop, "Loop"),
+        Own(&S::exitSlideshow, "ExitSlideshow").Absent(true),
+        Own(&S::profileName, "Profile").KeptIfAbsent().Named("LastUsed").Absent(kept),
+        Own(&S::outputIntent, "OutputIntent").Absent(kept),
+        Own(&S::transformToOutputIntent, "IsTranformToOutputIntent").Always().Named("TranformToOutputIntent"),
+        Own(&S::includeColourProfiles, "IsIncludeColourProfiles").Always().Named("IncludeColourProfiles")};
+    return table;
 }
 
 template <class Enum>
@@ -212,27 +289,16 @@ void PDFSettings::MendStoredValues() {
 // ---- Property trees
 
 bool PDFSettings::GetProperties(IClassProperty* node) const {
-    Converted stored{PdfVersion(pdfVersion), ProtectForUser(password), ProtectForUser(masterPassword),
-                     profileName == customProfileName ? CString(customMark) : profileName};
-    ForEachProperty(
-        *this, stored, [&](const char* key, const auto& value, const auto& fallback, bool always) {
-            always ? CP_SaveType(node, key, value) : CP_SaveTypeDefault(node, key, value, fallback);
-        });
-    return true;
+    PDFSettings stored(*this);
+    if (profileName == customProfileName)
+        stored.profileName = customMark;
+    return GetTable().properties.Save(node, stored);
 }
 
 bool PDFSettings::SetProperties(IClassProperty* node) {
-    Converted stored{PdfVersion(pdfVersion)};
-    ForEachProperty(*this, stored, [&](const char* key, auto& value, const auto& fallback, bool) {
-        CP_LoadTypeDefault(node, key, value, fallback);
-    });
-    pdfVersion = stored.version;
-    if (node->ContainsAttribute("Password") || node->GetLoadDefaults())
-        password = UnprotectForUser(stored.password);
-    if (node->ContainsAttribute("MasterPassword") || node->GetLoadDefaults())
-        masterPassword = UnprotectForUser(stored.masterPassword);
-    if (node->ContainsAttribute("Profile"))
-        profileName = stored.profile == customMark ? customProfileName : stored.profile;
+    GetTable().properties.Load(node, *this);
+    if (profileName == customMark)
+        profileName = customProfileName;
 
     const bool noResolution = !node->ContainsAttribute("Resolution") && resolution == 0; // tells the host so
     MendStoredValues();
@@ -247,33 +313,22 @@ void PDFSettings::SaveSettings() const {
     TCRegistry&             registry = TCAppRegistry::Instance().GetRegistry(0);
     const TCRegistry::Batch batch(registry);
     const std::string       section = ToUtf8(registrySection);
-    ForEachStoredValue(*this, [&]<class T>(const char* name, const T& value, const auto&) {
-        if constexpr (std::is_same_v<T, CString>)
-            registry.Set(section.c_str(), name, value);
-        else if constexpr (std::is_floating_point_v<T>)
-            registry.Set(section.c_str(), name, Format(u"%g", value));
-        else
-            registry.Set(section.c_str(), name, int(value));
-    });
+    GetTable().Save(registry, section, *this);
+    for (size_t type = 0; type < images.size(); ++type)
+        GetImageTable(type).Save(registry, section, images[type], FormatA(" %d", type));
 }
 
 void PDFSettings::LoadSettings() {
     const TCRegistry& registry = TCAppRegistry::Instance().GetRegistry(0);
     const std::string section  = ToUtf8(registrySection);
-    ForEachStoredValue(*this, [&]<class T>(const char* name, T& value, const std::optional<T>& absent) {
-        value = absent.value_or(value);
-        if constexpr (std::is_same_v<T, CString>) {
-            registry.Get(section.c_str(), name, value);
-        } else if constexpr (std::is_floating_point_v<T>) {
-            CString text;
-            registry.Get(section.c_str(), name, text);
-            const std::string narrow = ToUtf8(text);
-            std::string_view  digits = narrow;
-            GetValue(digits, value);
-        } else {
-            value = T(registry.GetInt(section.c_str(), name, int(value)));
-        }
-    });
+
+    // These defaults depend on the object.
+    resolution    = webOutput ? 96 : 300;
+    bleedWarnings = !webOutput;
+    profileName   = defaultProfileName;
+    GetTable().Load(registry, section, *this);
+    for (size_t type = 0; type < images.size(); ++type)
+        GetImageTable(type).Load(registry, section, images[type], FormatA(" %d", type));
     MendStoredValues();
 
     if (profileName != customProfileName && IsPlainName(profileName)) {
