@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <cmath>
+
 namespace gdi {
 
 PlacedImage::PlacedImage(const Image& image, const T2DLtGeneral& logicalToDevice)
@@ -15,6 +17,16 @@ PlacedImage::PlacedImage(const Image& image, const T2DLtGeneral& logicalToDevice
     wanted.NormalizeRect();
     if (!view.IsEmpty())
         source.IntersectRect(wanted, CRect(0, 0, view.width, view.height));
+}
+
+// Pictures that meet in the middle of a pixel must agree on whose it is, whatever their sizes.
+Figures PlacedImage::GetOutline() const {
+    constexpr double steps   = 1 << 16;
+    Figures          outline = Flatten(MakeBox(source), toDevice, 1);
+    for (Figure& figure : outline)
+        for (T2DDblPoint& corner : figure.points)
+            corner = {std::round(corner.x * steps) / steps, std::round(corner.y * steps) / steps};
+    return outline;
 }
 
 void PlacedImage::Read(int x, int y, int count, pixels::Colour32* colours) const {

@@ -13,7 +13,7 @@ struct PlacedImage {
 
     PlacedImage(const Image&, const T2DLtGeneral& logicalToDevice);
 
-    Figures GetOutline() const { return Flatten(MakeBox(source), toDevice, 1); }
+    Figures GetOutline() const;
 
     // The nearest pixels under a run of at most pixels::runLength device pixels, with the opacity in their
     // alpha
