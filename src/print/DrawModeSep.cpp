@@ -259,8 +259,19 @@ DWORD CDrawModeSepCMYK::Process(const CColour& colour, const CGDIColourTransform
     return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - InkOf(colour.GetKYMC(transform))) * 0x010101;
 }
 
+void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform, const CColour* recolour) const {
+    if (recolour || excludedColours.empty())
+        ProcessPixels(bitmap, transform, recolour);
+    else
+        CDrawModeSepCMYK(plate).ProcessPixels(bitmap, transform, nullptr);
+}
+
+void CDrawModeSepCMYK::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform* transform) const {
+    ProcessPixels(bitmap, transform, nullptr);
+}
+
 // A profile is slow for single pixels, so the picture passes it as a whole.
-void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+void CDrawModeSepCMYK::ProcessPixels(CBitmap* bitmap, const CGDIColourTransform* transform,
                                const CColour* recolour) const {
     const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
     const ColourChain  chain(transform, COLOR_RGB, COLOR_CMYK,

@@ -74,7 +74,11 @@ public:
     void  Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
                   const CColour* recolour, const CColour* colour, int shade) const override;
     DWORD Process(const CColour&, const CGDIColourTransform*) const override;
-    void  Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
+
+    // A pixel that looks like an excluded colour is left out only of what was blended from the page's colours:
+    // that colour's own plate takes nothing of a picture.
+    void Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
+    void ProcessBlended(CBitmap*, const CGDIColourTransform*) const override;
 
     // Of a CCMYKBitmap. The plate has a byte a pixel, the amount of ink, and no alpha.
     bool                  CanSeparate() const override { return true; }
@@ -94,6 +98,8 @@ private:
 
     template <class... Channels>
     bool IsExcluded(const CColour* recolour, const CColour* colour, Channels...) const;
+
+    void ProcessPixels(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const;
 
     SepColour  plate;
     ColourList excludedColours;

@@ -1,12 +1,15 @@
 #include "tests/support/Stored.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/print/DocPrintInfoBase.h"
 #include "src/print/DrawModeSep.h"
+#include "src/rendertree/output/RenderTreeDeviceSettings.h"
 #include "tests/support/Damage.h"
 
 #include <thread>
+#include <tuple>
 
 namespace {
 
@@ -39,6 +42,91 @@ TEST(DocPrintInfo, BothStoredFormsComeBack) {
         EXPECT_EQ(read->GetMarginBottom(), 400);
         EXPECT_EQ(read->GetPaperType(), u"Coated");
     }
+}
+
+TEST(DocPrintInfo, AJobTakesItsLayoutFromItsRecordAndTheRestFromTheDocument) {
+    CDocPrintInfoBase sent, job;
+    sent.Set_nUpPrint(2, 3);
+    sent.SetWorkAndTurn(true);
+    const auto load = [&](const Bytes& record) {
+        Load(record, [&](CArchive& archive) { return job._LoadForPrinting(Unusual(), archive), 0; });
+        return std::tuple(job.GetPrintOverride(), job.Get_nUp_NumX(), job.Get_nUp_NumY(), job.GetWorkAndTurn());
+    };
+    const Bytes record = Archived([&](CArchive& archive) { sent._SaveForPrinting(archive); });
+    ASSERT_EQ(record.size(), 36u);
+    EXPECT_EQ(load(record), std::tuple(PI_OverOldNUp, 2, 3, true));
+    EXPECT_EQ(std::tuple(job.GetScale(), job.GetTransparentRes(), job.GetMaskImage(), job.GetPaperType()),
+              std::tuple(1.25, 175, true, u"Coated"));
+    EXPECT_NEAR(job.GetGraphicTrapPercentage(), 12.5, 1e-9);
+    job.ReInit();
+    EXPECT_EQ(load({record.begin() + 4, record.end()}), std::tuple(PI_OverOldNUp, 2, 3, true)) << "without a version";
+
+    RenderTreeDeviceSettings settings;
+    settings.SetFromDocPrintInfo(&job, nullptr);
+    EXPECT_EQ(std::tuple(settings.transparency, settings.transAreaDpi),
+              std::tuple(RenderTreeDeviceSettings::Transparency::Mask, 175));
+}
+
+TEST(DocPrintInfo, MarksTakeRoomAndCopiesNeedSharedSheets) {
+    CDocPrintInfoBase info;
+    info.SetShadeBar(true);
+    EXPECT_EQ(info.GetMargin(), CRect(27'000, 0, 27'000, 0));
+    info.SetCrop(PI_CropEdge);
+    info.SetJobInformation(true);
+    EXPECT_EQ(info.GetMargin(), CRect(27'000, 57'000, 27'000, 27'000));
+
+    info.Set_MM_Copies(5);
+    EXPECT_EQ(info.Get_MM_Copies(), 1);
+    info.SetPrintMode(PI_ModeMultiple);
+    EXPECT_EQ(info.Get_MM_Copies(), 5);
+    info.SetPrintMulti(PI_MultiFullPage);
+    EXPECT_EQ(info.Get_MM_Copies(), 1);
+
+    info.InitForPrint(u"Title", u"Host");
+    EXPECT_FALSE(info.Clone()->GetPrintDate().empty());
+    EXPECT_NE(info.GetPrintDate(), info.GetPrintTime());
+}
+
+TEST(DrawModes, APlateTakesItsShareOfARecolouredPicture) {
+    const CCMYKColour         tone(MakeKymc(200, 100, 0, 0));
+    const CRegistrationColour marks;
+    const CDrawModeSepCMYK    magenta(CDrawModeSepCMYK::SepMagenta);
+    const CDrawModeSepSpot    spot(tone);
+    const auto                inLight = [](const CDrawMode& plate, DWORD rgb, const CColour& recolour) {
+        BYTE red = RedOf(rgb), green = GreenOf(rgb), blue = BlueOf(rgb);
+        plate.Process(&red, &green, &blue, nullptr, &recolour, nullptr, 0);
+        return 255 - red;
+    };
+    const auto inInks = [](const CDrawMode& plate, BYTE black, const CColour& recolour) {
+        BYTE cyan = 0, red = 0, yellow = 0;
+        plate.Process(&cyan, &red, &yellow, &black, nullptr, &recolour, nullptr, 0);
+        return int(cyan);
+    };
+    const DWORD half = CColour::GetTintedRGB(tone.GetRGB(), 50);
+    EXPECT_EQ(inLight(magenta, tone.GetRGB(), tone), 100);
+    EXPECT_NEAR(inLight(magenta, half, tone), 50, 1);
+    EXPECT_EQ(inLight(magenta, 0xFFFFFF, tone), 0);
+    EXPECT_NEAR(inLight(spot, half, tone), 128, 2);
+    EXPECT_EQ(inLight(spot, 0x404040, marks), 191);
+    EXPECT_EQ(inInks(magenta, 200, tone), 67); // 85 per cent of the black
+    EXPECT_EQ(inInks(spot, 200, marks), 170);
+}
+
+TEST(DrawModes, APixelThatLooksLikeASpotColourIsOnSomePlate) {
+    const CCMYKColour      tone(MakeKymc(200, 0, 100, 0));
+    const CDrawModeSepSpot spot(tone);
+    CDrawModeSepCMYK       cyan;
+    cyan.AddExcludedColour(&tone);
+    const auto inkOn = [&](const CDrawMode& plate, bool blended) {
+        CLtBitmap picture(CSize(1, 1), 24);
+        picture.Clear(tone.GetRGB());
+        blended ? plate.ProcessBlended(&picture, nullptr) : plate.Process(&picture, nullptr, nullptr);
+        return 255 - picture.GetView().Row(0)[0];
+    };
+    EXPECT_GT(inkOn(cyan, false), 150);
+    EXPECT_EQ(inkOn(spot, false), 0);
+    EXPECT_EQ(inkOn(cyan, true), 0);
+    EXPECT_EQ(inkOn(spot, true), 255);
 }
 
 TEST(DocPrintInfo, TheOldestFormLeavesTheRestAsItWas) {
