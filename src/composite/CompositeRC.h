@@ -104,6 +104,8 @@ protected:
     void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                            Texture::CTextureBase*, RC_BorderFlags) override;
 
+    double GetDpiOfPictureBoxes() const override;
+
     // True: the output shows nothing of a layer that begins so, and neither may what is flattened now.
     virtual bool IsLayerOutOfSight(const CString& /*name*/, bool /*visible*/) const { return false; }
 

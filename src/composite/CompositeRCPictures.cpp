@@ -1,6 +1,7 @@
 // The composite render context: pictures as they are, converted, with alpha, or flattened into the page
 
 #include "platform/base/Verify.h"
+#include "platform/common/Values.h"
 #include "platform/geometry/Scratch.h"
 #include "src/bitmaps/AlphaBounds.h"
 #include "src/colour/DrawModes.h"
@@ -95,6 +96,9 @@ CRect CCompositeRC::FindAlphaClipRect(const CBitmap* bitmap) const {
 }
 
 // ---- The host's calls
+
+// The device space of pages and of movies is in the application's units.
+double CCompositeRC::GetDpiOfPictureBoxes() const { return TCUnit::GetAppUpi(); }
 
 void CCompositeRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
     if (bitmap)

@@ -113,6 +113,7 @@ protected:
                         const CRect&, bool ansi) override;
 
     double GetWarpAccuracy() const override { return 10; }
+    double GetDpiOfPictureBoxes() const override { return 72000; }
 
     void DoAddRecord(std::unique_ptr<TMetafileRecord>); // attaches the current attributes
 

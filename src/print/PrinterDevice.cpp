@@ -274,7 +274,10 @@ void CPrinterDevice::ProcessTextOut(CPoint origin, const CString& characters, co
         return;
     const T2DLtGeneral& toDevice = GetCurrentTransform();
 
-    CText text(dc, toDevice);
+    // A view between two rounded rectangles is no reason to stretch the font.
+    const T2DLtScale scale = toDevice.GetScale();
+    const bool       even  = std::abs(scale.GetX() - scale.GetY()) < 1e-3 * scale.GetX();
+    CText            text(dc, even ? T2DLtScale(scale.GetX()) + toDevice.GetRotation() : toDevice);
     text.SetPosAttribute(toDevice.ApplyTo(origin));
     text.SetTextClippingAttributes(toDevice.GetInverse().ApplyTo(GetDeviceClipRect(), false), bounds, origin);
     text.SetFontAttributes(own.font, GetFont(), GetTextQuality());
@@ -290,11 +293,21 @@ void CPrinterDevice::ProcessTextOut(CPoint origin, const CString& characters, co
 void CPrinterDevice::DrawTextW(CText& text) {
     const bool trapped = own.trapText && own.trapCandidate && own.trapping &&
                          std::abs(int64_t(text.GetLogFont()->lfHeight)) >= own.minTextHeight;
-    if (trapped)
+
+    // Only shapes can be spread, so those of the glyphs go beneath it.
+    if (CDC* const dc = GetDeviceDC(); dc && trapped) {
+        const auto brush = std::exchange(dc->State().brush, CBrush(own.colour).data);
+        const int  mode  = dc->SetPolyFillMode(WINDING);
         SendTrap(true, own.textSpread);
-    text.DrawWithOptionalClipping(0, nullptr);
-    if (trapped)
+        dc->BeginPath();
+        text.DrawWithOptionalClipping(0, nullptr);
+        dc->EndPath();
+        dc->FillPath();
         SendTrap(false, 0);
+        dc->SetPolyFillMode(mode);
+        dc->State().brush = brush;
+    }
+    text.DrawWithOptionalClipping(0, nullptr);
 }
 
 } // namespace TovixGDI

@@ -15,6 +15,7 @@
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/render/DrawingSessions.h"
+#include "src/text/TextLayout.h"
 
 namespace TovixGDI {
 namespace {
@@ -33,23 +34,30 @@ gdi::Caps GetCapsOf(const CDC& dc) {
             dc.m_bPrinting};
 }
 
-// Stands for the printer while a page is measured: it answers the same, and takes nothing.
+// Stands for the printer while a page is measured: it answers the same, and only notes that something came.
 struct MeasuringSink : gdi::JobSink {
-    explicit MeasuringSink(bool takesRaw) : takesRaw(takesRaw) {}
+    MeasuringSink(bool takesRaw, bool& drawnOn) : takesRaw(takesRaw), drawnOn(drawnOn) {}
 
-    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool, bool) override { return true; }
-    bool Text(const gdi::State&, const gdi::TextRun&) override { return true; }
-    bool Picture(const gdi::State&, const gdi::Image&) override { return true; }
+    bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool, bool) override { return drawnOn = true; }
+    bool Text(const gdi::State&, const gdi::TextRun&) override { return drawnOn = true; }
+    bool Picture(const gdi::State&, const gdi::Image&) override { return drawnOn = true; }
     bool StartDoc(const DOCINFOW&) override { return true; }
     bool StartPage() override { return true; }
     bool EndPage() override { return true; }
     bool EndDoc() override { return true; }
     void AbortDoc() override {}
     bool TakesRaw() const override { return takesRaw; }
-    bool Raw(std::span<const BYTE>) override { return true; }
+    bool Raw(std::span<const BYTE>) override { return drawnOn = true; }
 
     const bool takesRaw;
+    bool& drawnOn;
 };
+
+// The device sets type upright, at any size.
+bool CanShowAsText(const CGDIFont& font, const T2DLtGeneral& toDevice) {
+    return font.lfHeight != 0 && font.lfEscapement == 0 && font.lfOrientation == 0 &&
+           !toDevice.IsRotateOrShear() && toDevice.m11 > 0 && toDevice.m22 > 0;
+}
 
 // From the logical origin, and where the host says that it is
 CRect GetExtent(const CRect& placement) {
@@ -127,13 +135,16 @@ void CPrinterRC::SetTrapping(bool on, double width, int spread, int textSpread, 
 int CPrinterRC::GetDeviceDpi() const { return GetDeviceDC() ? GetDeviceDC()->GetDeviceCaps(LOGPIXELSX) : 0; }
 
 T2DLtGeneral CPrinterRC::GetRasterTransform() const {
+    const auto* const led = dynamic_cast<const CPrinterRCModeTarget*>(mode.get());
+    if (led && led->GetTarget())
+        return led->GetTarget()->GetRasterTransform();
     const int dpi = GetDeviceDpi();
     return GetWorldTransform() + GetViewTransform().GetScale() +
            T2DLtScale(dpi > GetRasterDpi() && HasRasterDpi() ? double(GetRasterDpi()) / dpi : 1);
 }
 
-bool CPrinterRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
-    return CRenderContext::NeedVectorText(text, glyphs) ||
+bool CPrinterRC::NeedVectorText(const CString& text, const CWordArray*) const {
+    return !IsTextPlain() || !CanShowAsText(*CurrentFont(), GetCurrentTransform()) ||
            (NeedAnsiText() && CurrentFont()->ThroughCodePage(text) != text);
 }
 
@@ -221,7 +232,7 @@ void CPrinterRC::SetRCMode(ModeOption option, int index, CBitmapRC* target, cons
 
 DWORD CPrinterRC::GetObjectCount() const { return mode ? CRenderContext::GetObjectCount() : DWORD(-1); }
 
-void CPrinterRC::RunPass(ModeOption option) {
+void CPrinterRC::RunPass(ModeOption option, bool marksPrint) {
     if (!HasFailed())
         SetAbortDraw(false);
     SetRCMode(option);
@@ -230,8 +241,8 @@ void CPrinterRC::RunPass(ModeOption option) {
     // Marks go straight to the device context, in whichever pass they are drawn.
     CDC* const         printer = GetDeviceDC();
     std::optional<CDC> standIn;
-    if (printer && option != ModeDraw) {
-        standIn.emplace(std::make_unique<MeasuringSink>(GetPrinterDevice()->IsPostscript()),
+    if (printer && !marksPrint) {
+        standIn.emplace(std::make_unique<MeasuringSink>(GetPrinterDevice()->IsPostscript(), hasMarks),
                         GetCapsOf(*printer));
         standIn->State() = printer->State();
         AttachDeviceDC(&*standIn);
@@ -246,21 +257,22 @@ void CPrinterRC::Render(CRenderer* given) {
         return;
     renderer  = given;
     pageStart = PageStart(*this);
+    hasMarks  = false;
     const AtScopeEnd forget([&] { renderer = nullptr; });
 
     bool flatten = allAsBitmap;
     if (autoRasterise) {
-        RunPass(ModeAlphaCoverage);
+        RunPass(ModeAlphaCoverage, false);
         const auto* const weighed = dynamic_cast<const CPrinterRCModeAlphaCoverage*>(mode.get());
         flatten |= weighed && weighed->GetCoveragePercent() > threshold;
     }
-    RunPass(ModeBbox);
+    RunPass(ModeBbox, flatten); // then no later pass prints those that lie beside the objects
     const DWORD count = std::min(CRenderContext::GetObjectCount(), GetTruncateDrawCount());
     page->objects.resize(std::max<size_t>(page->objects.size(), count));
-    if (page->objects.empty() || HasFailed())
+    if ((page->objects.empty() && !hasMarks) || HasFailed())
         return;
     if (!flatten) {
-        RunPass(ModeDraw);
+        RunPass(ModeDraw, true);
         return;
     }
 
@@ -317,24 +329,30 @@ void CPrinterRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<
         mode->LineStylePolyPolygon(points, counts);
 }
 
-bool CPrinterRC::SurfaceRectangle(const CRect& rect) {
-    if (mode)
-        mode->NoteMark(rect);
-    return CRenderContext::SurfaceRectangle(rect);
-}
-
 void CPrinterRC::ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                                 const CDWordArray* advances, const CRect& rect, bool ansi) {
     if (!IsValidBrush())
         return;
+
+    // The device rounds the font to its pixels, which must not add up along the line.
+    const CGDIFont&   font   = *CurrentFont();
+    const CDWordArray widths = advances && !advances->empty()
+                                   ? *advances
+                                   : fonts::NaturalWidths(fonts::FontSize(font), text, fonts::AllOf(glyphs));
+
+    // Ink may lie beyond the box that was given.
+    CRect     box   = font.GetNominalBBox(text, glyphs, 0, ansi);
+    const int reach = box.Height() / 4;
+    box.right       = std::max(box.right, SumOfAdvances(widths));
+    box.OffsetRect(origin.x, origin.y);
+    box.InflateRect(reach, reach);
+    box.UnionRect(box, rect);
+
     const auto repeat = [&](CRenderContext& other) {
-        other.TextOutW(origin, text, glyphs, advances ? *advances : CDWordArray(), &rect, TextAlign::Baseline,
-                       ansi);
+        other.TextOutW(origin, text, glyphs, widths, &rect, TextAlign::Baseline, ansi);
     };
-    const auto print = [&] {
-        GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, advances, rect, ansi);
-    };
-    ToMode({.kind = PrintedCall::Text, .rect = rect, .repeat = repeat, .print = print});
+    const auto print = [&] { GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, &widths, box, ansi); };
+    ToMode({.kind = PrintedCall::Text, .rect = box, .repeat = repeat, .print = print});
 }
 
 void CPrinterRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {

@@ -94,6 +94,7 @@ public:
     // Flattens the page, up to an object, and sends it: the area that the object owns, once; a logical
     // rectangle; or a rectangle with the world transform applied, unless the index is below 0. The outline,
     // in device pixels, is for the polygon clip. A number or index that the page does not have throws.
+    // Only during Render: outside it there is no page to draw again, which is an error.
     void DrawTransparentArea(int object, const T2DArrayPoint* outline, const CArray<int>* counts);
     void DrawTransparentArea(const CRect&, int object);
     void DrawTransparentArea(CRect, int areaIndex, int object, const T2DArrayPoint* outline,
@@ -103,7 +104,6 @@ public:
 
     void ExpandPolyPolyLine(const T2DArrayPoint&, const CArray<int>* counts, bool closed); // as polygons
     void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
-    bool SurfaceRectangle(const CRect&) override;
 
     // PostScript, with the left top of its box (points, bottom above top) at the logical origin, and of the
     // size of the placement. Data counts as EPS under the flag PostScript. What cannot be sent is a warning.
@@ -131,6 +131,7 @@ protected:
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
     bool WantsFlatText() const override { return true; }
+    double GetDpiOfPictureBoxes() const override { return GetDeviceDpi(); }
 
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
     void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
@@ -152,7 +153,7 @@ private:
     template <class Send>
     void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);
     void ToMode(const PrintedCall&);
-    void RunPass(ModeOption);
+    void RunPass(ModeOption, bool marksPrint);
     bool HasFailed() const;
     void SendPlateText(bool header);
 
@@ -166,6 +167,7 @@ private:
     std::unique_ptr<PrintedPage>    page;
     CRenderer*                      renderer = nullptr;
     PageStart                       pageStart;
+    bool hasMarks = false; // the page has drawn straight on the device context while it was measured
 
     bool        allAsBitmap = false, autoRasterise = true;
     int         threshold   = 250;

@@ -283,11 +283,6 @@ void CPrinterRCModeBbox::Take(const PrintedCall& call) {
         object.shape && context.IsValidPen() && !context.IsDrawFirstPen() && GetPenNeed() == PrintNeed::Plain;
 }
 
-void CPrinterRCModeBbox::NoteMark(const CRect& rect) {
-    CRect& known = GetObject().rect;
-    known.UnionRect(known, ToArea(rect));
-}
-
 // ---- Into a target
 
 void CPrinterRCModeTarget::Take(const PrintedCall& call) {

@@ -88,7 +88,6 @@ public:
     virtual ~CPrinterRCMode() = default;
 
     virtual void Take(const PrintedCall&) {}
-    virtual void NoteMark(const CRect&) {} // which goes straight to the device context
     virtual void NoteContainer() {}
     virtual void LineStylePolyPolygon(const T2DArrayPoint&, const CArray<int>&) {}
 
@@ -148,7 +147,6 @@ public:
     using CPrinterRCMode::CPrinterRCMode;
 
     void Take(const PrintedCall&) override;
-    void NoteMark(const CRect&) override;
     void NoteContainer() override { GetObject().container = true; }
 
 private:
@@ -162,6 +160,7 @@ public:
         : CPrinterRCMode(context), target(target), owner(owner), area(area) {}
 
     void Take(const PrintedCall&) override;
+    const CRenderContext* GetTarget() const { return target; }
 
 private:
     CRenderContext* target;

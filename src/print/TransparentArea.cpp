@@ -53,7 +53,7 @@ bool CPrinterRC::RenderArea(Context& target, CSize size, const CRect& onDevice, 
         if (renderer)
             renderer->Render(&target);
     }
-    if (target.HadError())
+    if (!renderer || target.HadError())
         OnError(RcError::DrawingFailed);
     return !HadError();
 }

@@ -343,6 +343,12 @@ protected:
     // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.
     virtual bool WantsFlatText() const { return false; }
 
+    bool IsTextPlain() const; // in one colour, without line, edge, texture, mesh or soft clip
+
+    // For outputs that keep no marks, or none of a fit size: the units of device space to the inch. The box of a
+    // missing picture is then drawn as shapes and text of the page.
+    virtual double GetDpiOfPictureBoxes() const { return 0; }
+
     // The current pen's line, as calls of LineStylePolyPolygon and of what chains and brush strokes draw
     // with. Under a mesh that does not warp lines the path is bent, and the line keeps its width.
     void GenerateStroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);

@@ -7,6 +7,9 @@
 #include "src/render/DrawingSessions.h"
 #include "src/text/PictureName.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace TovixGDI {
 namespace {
 
@@ -20,6 +23,37 @@ CString GetName(const IPictureResource* resource) {
 
 Kernel::CPtr<const CBitmap> GetBitmap(const IPictureResource* resource, bool full) {
     return resource ? resource->GetBitmap(full) : nullptr;
+}
+
+// As marks show it: a hairline, and the name an eighth of an inch high in a corner
+void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bool cross, double dpi) {
+    const double inch = dpi / std::sqrt(std::abs(context.GetCurrentTransform().GetDeterminant()));
+    if (!std::isfinite(inch))
+        return;
+    box.NormalizeRect();
+    const CEdgeSession noEdge(&context, *CGDIPen::GetNull());
+    if (cross) {
+        const CPenSession   pen(&context, RGB(0, 0, 0), inch / 144);
+        const CBrushSession hollow(&context, *CGDIBrush::GetNull());
+        context.Rectangle(box);
+        context.LineTo(box.TopLeft(), box.BottomRight());
+        context.LineTo(CPoint(box.right, box.top), CPoint(box.left, box.bottom));
+    }
+
+    const int height = std::max(ToInt(inch / 8), 1);
+    if (name.empty() || box.Width() <= height || box.Height() / 2 <= height)
+        return;
+    box.DeflateRect(height / 2, height / 2);
+    const CGDIFont     face = MakePictureNameFont(height);
+    const CString      text = face.ApplyPathEllipsis(name, box.Width());
+    const CFontSession font(&context, face);
+    const CPenSession  noPen(&context, *CGDIPen::GetNull());
+    {
+        const CBrushSession paper(&context, *CGDIBrush::GetStockWhite());
+        context.Rectangle(context.TextOutBBox(box.TopLeft(), text, TextAlign::Top));
+    }
+    const CBrushSession ink(&context, *CGDIBrush::GetStockBlack());
+    context.TextOutW(box.TopLeft(), text, TextAlign::Top);
 }
 
 } // namespace
@@ -147,6 +181,10 @@ void CRenderContext::DrawPictureBox(const CRect& rect, const CString& name, bool
             box = GetWorldTransform().GetInverse().ApplyTo(box, false);
         }
 
+        if (const double dpi = GetDpiOfPictureBoxes(); dpi > 0) {
+            DrawBoxAsShapes(*this, box, name, cross, dpi);
+            return;
+        }
         if (IsVector()) {
             const CPenSession   pen(this, RGB(0, 0, 0), double(GetWorldTransform().ApplyTo(CSize(1, 1)).cx));
             const CBrushSession hollow(this, CBrushNone());

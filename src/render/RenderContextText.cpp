@@ -141,13 +141,16 @@ bool CRenderContext::GetTextMetricsW(TEXTMETRICW& metrics) const {
 
 // ---- Outlines
 
-bool CRenderContext::NeedVectorText(const CString&, const CWordArray*) const {
+bool CRenderContext::IsTextPlain() const {
     const CFill* fill = CurrentBrush()->GetFill();
+    return !(flags & RC_Flags::VectorText) && !IsValidPen() && fill->IsSolid() && !fill->HasAlphaChannel() &&
+           !GetTopMesh() && !(GetDevice() && GetDevice()->HasFeatheredClipArea()) &&
+           !GetStacks().paperTextures.Top().fill && std::ranges::all_of(GetStacks().edges, &CGDIPen::IsNone);
+}
+
+bool CRenderContext::NeedVectorText(const CString&, const CWordArray*) const {
     const bool turned = CurrentFont()->lfEscapement % 3600 != 0; // device text turns only with the transform
-    return flags & RC_Flags::VectorText || turned || !OnlyMoves(GetCurrentTransform()) || IsValidPen() ||
-           !fill->IsSolid() || fill->HasAlphaChannel() || GetTopMesh() ||
-           (GetDevice() && GetDevice()->HasFeatheredClipArea()) || GetStacks().paperTextures.Top().fill ||
-           !std::ranges::all_of(GetStacks().edges, &CGDIPen::IsNone);
+    return turned || !OnlyMoves(GetCurrentTransform()) || !IsTextPlain();
 }
 
 void CRenderContext::PreProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,

@@ -6,6 +6,13 @@
 
 namespace TovixGDI {
 
+CGDIFont MakePictureNameFont(int height) {
+    CGDIFont font(u"Arial", -height);
+    font.lfWeight         = FW_NORMAL;
+    font.lfPitchAndFamily = 0x24; // an outline font without serifs
+    return font;
+}
+
 void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name) {
     const int height = dc.GetDeviceCaps(LOGPIXELSY) / 8;
 
@@ -20,11 +27,8 @@ void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, co
     const unsigned format =
         DT_SINGLELINE | DT_NOPREFIX | DT_PATH_ELLIPSIS | (upright ? 0 : DT_CENTER | DT_VCENTER);
 
-    CGDIFont description(u"Arial", -height);
-    description.lfWeight         = 400;
-    description.lfPitchAndFamily = 0x24; // an outline font without serifs
     CFont font;
-    font.CreateFontIndirectW(description.GetFont());
+    font.CreateFontIndirectW(MakePictureNameFont(height).GetFont());
 
     const int saved = dc.SaveDC();
     dc.SelectObject(&font);

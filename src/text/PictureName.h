@@ -8,6 +8,10 @@ struct T2DLtGeneral;
 
 namespace TovixGDI {
 
+class CGDIFont;
+
+CGDIFont MakePictureNameFont(int height);
+
 // Writes the name of a missing picture into the box that stands for it, if that is large enough on the
 // device. The device context is left as it was.
 void DrawPictureName(CDC&, const CRect& box, const T2DLtGeneral& toDevice, const CString& name);

@@ -1,23 +1,29 @@
+#include "platform/base/Resources.h"
 #include "platform/gdi/Metafile.h"
 #include "platform/pixels/ColourRows.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
 #include "src/fills/Transparency.h"
+#include "src/pixelops/TransparencyAttributes.h"
+#include "src/print/BitmapOutputHelper.h"
 #include "src/print/DrawModeSep.h"
 #include "src/print/PrinterRenderTreeDevice.h"
 #include "src/print/WindowsMetaFileRC.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "tests/support/PageMeasure.h"
+#include "tests/support/PdfReading.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/PrintJob.h"
 
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <functional>
 
 namespace {
 
@@ -250,6 +256,277 @@ TEST(PrinterRC, AHostLeadsObjectsIntoABitmapOfItsOwn) {
         page.Render(&job.context);
         EXPECT_LE(WrongPixels(*target.GetBitmap(), *wanted.DrawInContext()), 0.05) << owner;
     }
+}
+
+int CountPictures(const PrintJob& job) {
+    const std::string text = job.Text();
+    return CountOf(text.substr(text.find("%%Page:")), "picture ");
+}
+
+void Write(CRenderContext& context, const CGDIFont& face, CPoint points, const CString& text) {
+    const CFontSession font(&context, face);
+    context.TextOutW(CPoint(points.x * 1000, points.y * 1000), text);
+}
+
+TEST(PrinterRC, UprightTextIsSetAsTextAndKeepsItsLength) {
+    Drawn page([](CRenderContext& context) {
+        const CBrushSession ink(&context, RGB(0, 0, 120));
+        CGDIFont            odd(u"DejaVu Sans", -10'370), ruled(u"Liberation Serif", 31'000), turned = odd;
+        ruled.lfUnderline   = true;
+        turned.lfEscapement = 200;
+        Write(context, odd, {10, 30}, u"A size between two pixels of the printer must not shorten this line.");
+        Write(context, ruled, {10, 70}, u"Underlined");
+        Write(context, turned, {250, 110}, u"Turned by its font");
+        {
+            const CTransformSession wide(&context, T2DLtScale(2, 1));
+            Write(context, ruled, {5, 140}, u"Wide");
+        }
+        {
+            const CTransformSession mirrored(&context, T2DLtScale(-1, 1));
+            Write(context, ruled, {-390, 150}, u"Mirrored");
+        }
+        context.Rectangle({10'000, 230'000, 200'000, 240'000});
+        const CBrushSession veil(&context, RGB(255, 0, 0), BYTE(128));
+        CGDIFont            leaning(u"Liberation Serif", -70'000);
+        leaning.lfItalic = true;
+        Write(context, leaning, {40, 260}, u"jiff"); // reaches beyond its box on both sides
+        Write(context, leaning, {280, 260}, u"jiff");
+    });
+    PrintJob job;
+    job.context.SetTransparentOptions(288, false, false, CPrinterRC::ImageWhole);
+    EXPECT_TRUE(job.Print(page));
+    const auto direct = page.DrawInContext();
+    EXPECT_LE(WrongOnPaper(job, *direct, "text"), 0.05);
+    EXPECT_LE(WrongPixels(*direct, *Ghostscript(job.Path()), 64), 0.02) << "nothing is missing";
+    EXPECT_EQ(CountOf(job.Text(), "]xshow"), 4);
+    EXPECT_EQ(CountPictures(job), 1);
+}
+
+TEST(PrinterRC, TextIsTrappedFromItsLeastHeightOn) {
+    Drawn page([](CRenderContext& context) {
+        {
+            const CCMYKColour   magenta(0x00FF0000);
+            const CBrushSession ground(&context, &magenta);
+            context.Rectangle(MixedPage::paper);
+        }
+        const CCMYKColour   cyan(0xFF000000);
+        const CBrushSession ink(&context, &cyan);
+        Write(context, CGDIFont(u"DejaVu Sans", -100'000), {100, 200}, u"I"); // 400 pixels; its stem is at 110
+    });
+    const CDrawModeSepCMYK cyan;
+    for (const int least : {400, 401}) {
+        PrintJob job;
+        job.context.SetRCFlag(RC_Flags::Separation, true);
+        job.context.SetTrapping(true, 50, 0, 16, least, true);
+        job.context.PushDrawMode(&cyan);
+        ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        job.context.PopDrawMode();
+        const auto printed = Ghostscript(job.Path());
+        EXPECT_EQ(At(*printed, 114, 160), 0u);
+        EXPECT_EQ(At(*printed, 107, 160), least == 400 ? 0 : 0xFFFFFFu);
+        EXPECT_EQ(At(*printed, 103, 160), 0xFFFFFFu);
+    }
+}
+
+TEST(PrinterRC, PicturesOfEveryKindLookAsOnABitmap) {
+    const auto picture = MixedPage::MakePicture(24), keyed = MixedPage::MakePicture(8);
+    const auto mask    = MakePtr<CMemoryBitmap>();
+    ASSERT_TRUE(mask->Create(picture->Width(), picture->Height(), 8, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top));
+    for (int y = 0; y < picture->Height(); ++y) {
+        std::fill_n(mask->GetView().Row(y), picture->Width(), y * 255 / picture->Height());
+        std::fill_n(keyed->GetView().Row(y), y / 2, 255);
+    }
+    keyed->SetTransparentColour(PALETTEINDEX(255));
+
+    Drawn page([&](CRenderContext& context) {
+        {
+            const CBrushSession ground(&context, RGB(0, 90, 0));
+            context.Rectangle({5000, 40'000, 395'000, 260'000});
+        }
+        const CBrushSession plain(&context, *CGDIBrush::GetNull());
+        context.DrawBitmap(keyed.get(), {10'000, 10'000, 90'000, 80'000});
+        context.DrawBitmap(keyed.get(), {190'000, 10'000, 110'000, 80'000});
+        {
+            const CTransformSession turn(&context, T2DLtRotate(9000) + T2DLtTranslate(210'000, 90'000));
+            context.DrawBitmap(keyed.get(), {0, 0, 80'000, 70'000});
+        }
+        T2DArrayPoint wedge;
+        wedge.assign({{10'000, 200'000}, {60'000, 110'000}, {110'000, 200'000}, {10'000, 200'000}});
+        context.DrawBitmap(*picture, {10'000, 110'000, 110'000, 200'000}, wedge, nullptr);
+        context.DrawBitmapWithMask(picture.get(), {130'000, 110'000, 230'000, 200'000}, mask, {});
+        context.DrawTiledFrame(picture.get(), {250'000, 110'000, 390'000, 290'000}, {}, {});
+    });
+    const auto direct = page.DrawInContext();
+    Show(*direct, "print-pictures-direct");
+    for (const auto option : {CPrinterRC::ImageWhole, CPrinterRC::ImageStrips, CPrinterRC::ImageMask}) {
+        PrintJob job;
+        job.context.SetTransparentOptions(72, false, false, option); // a mask is in the pixels of the raster
+        EXPECT_TRUE(job.Print(page));
+        EXPECT_LE(WrongOnPaper(job, *direct, "pictures-" + std::to_string(option)), 0.05) << option;
+    }
+}
+
+TEST(BitmapOutputHelper, WhatIsNotKeyedLandsMirroredAndTurned) {
+    CLtBitmap  key(CSize(40, 30), 24), output(CSize(30, 40), 24);
+    const CRect corner(0, 0, 10, 5);
+    key.Clear(RGB(9, 8, 7));
+    key.Clear(0, &corner);
+    output.Clear(RGB(200, 0, 0));
+    const struct {
+        bool  upsideDown, mirrored;
+        int   angle;
+        CRect shown;
+    } cases[] = {{false, false, -9000, {25, 0, 30, 10}}, {false, true, -9000, {25, 30, 30, 40}},
+                 {true, false, 9000, {25, 30, 30, 40}}};
+    for (const auto& c : cases)
+        for (const bool strips : {true, false}) {
+            CLtBitmap paper(output.Size(), 24), wanted(output.Size(), 24);
+            paper.Clear(0xFFFFFF);
+            wanted.Clear(0xFFFFFF);
+            wanted.Clear(RGB(200, 0, 0), &c.shown);
+            CDC* const dc = paper.GetBitmapDC();
+            if (strips)
+                CBitmapStripHelper(&output, dc, 0, 0, 30, 40, 0, 0, 0, 40, 30, c.upsideDown, c.mirrored, c.angle)
+                    .OutputColourStrips(&key, RGB(9, 8, 7));
+            else
+                CBitmapMaskHelper(&output, dc, 0, 0, 30, 40, 0, 0, 0, 40, 30, c.upsideDown, c.mirrored, c.angle)
+                    .BuildColourMask(&key, RGB(9, 8, 7));
+            for (int i = 0; i < 30 * 40; ++i)
+                ASSERT_EQ(At(paper, i % 30, i / 30), At(wanted, i % 30, i / 30)) << &c - cases << strips << ' ' << i;
+        }
+}
+
+TEST(PrinterRC, APageIsOneBitmapAboveTwoAndAHalfLayersOfTransparency) {
+    MixedPage page;
+    page.AddBox({0, 0, 200, 100}, 0);
+    for (const int width : {200, 200, 100})
+        page.AddBox({0, 0, width, 100}, RGB(255, 0, 0), 99);
+    for (const int pictures : {3, 1}) {
+        PrintJob job(SmallPrinter(), T2DLtTranslate(20'000, 20'000));
+        job.context.SetTransparentOptions(72, true, true, CPrinterRC::ImageWhole);
+        ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        EXPECT_EQ(CountPictures(job), pictures);
+        page.AddBox({0, 0, 10, 100}, 0, 99);
+    }
+}
+
+TEST(PrinterRC, MarksPrintOnAPageWithoutObjectsAndBesideAFlattenedOne) {
+    for (const bool flattened : {false, true}) {
+        Drawn    page([&](CRenderContext& context) {
+            context.SurfaceLine(10'000, 250'000, 200'000, 250'000);
+            const CBrushSession ink(&context, RGB(255, 0, 0));
+            if (flattened)
+                context.Rectangle({10'000, 10'000, 50'000, 50'000});
+        });
+        PrintJob job;
+        job.context.SetAllAsBitmap(flattened);
+        ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        const auto printed = Ghostscript(job.Path());
+        EXPECT_NE(At(*printed, 100, 249) & At(*printed, 100, 250), 0xFFFFFFu) << flattened;
+    }
+}
+
+TEST(PrinterRC, AHostRunsThePassesItself) {
+    MixedPage page;
+    page.AddBox({20, 20, 100, 100}, RGB(0, 0, 255));
+    page.AddOval({200, 20, 300, 100}, RGB(255, 0, 0), 128); // over paper
+    const auto runPasses = [&](CPrinterRC& context) {
+        for (const auto mode : {CPrinterRC::ModeBase, CPrinterRC::ModeAlphaCoverage, CPrinterRC::ModeBbox, CPrinterRC::ModeDraw}) {
+            context.SetRCMode(mode);
+            page.Render(&context);
+            EXPECT_EQ(context.GetModeOption(), mode);
+            EXPECT_EQ(context.GetObjectCount(), page.items.size());
+        }
+    };
+    PrintJob job;
+    job.context.StartPage();
+    runPasses(job.context);
+    EXPECT_THROW(job.context.DrawTransparentArea(2, nullptr, nullptr), std::exception);
+    EXPECT_THROW(job.context.DrawTransparentArea(MixedPage::paper, 1, 0, nullptr, nullptr), std::exception);
+    EXPECT_GT(job.context.EndPage(), 0);
+    EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "passes"), 0.05);
+    EXPECT_EQ(CountOf(job.Text(), "0 0 1 "), 1) << "only the last pass prints";
+
+    EXPECT_NEAR(job.context.GetRasterTransform().ApplyTo(72'000.0), 150, 1e-6);
+    CBitmapRC target;
+    target.Create(CSize(40, 30), CBitmapRC::Depth32, MixedPage::paper);
+    job.context.SetRCMode(CPrinterRC::ModeTrans, 0, &target);
+    EXPECT_EQ(job.context.GetRasterTransform(), target.GetRasterTransform());
+    job.context.SetRCMode(CPrinterRC::ModeUnset);
+    EXPECT_EQ(job.context.GetObjectCount(), DWORD(-1));
+
+    // Without Render there is nothing to flatten, and a page without that object is no success.
+    page.AddOval({50, 50, 150, 150}, 0, 128);
+    PrintJob other;
+    other.context.StartPage();
+    runPasses(other.context);
+    EXPECT_LT(other.context.EndPage(), 0);
+}
+
+TEST(PrinterRC, AHostHasAnAreaFlattenedAndALineExpanded) {
+    T2DArrayPoint zigzag;
+    zigzag.assign({{20'000, 200'000}, {100'000, 280'000}, {180'000, 200'000}});
+    MixedPage shapes;
+    shapes.AddOval({20, 20, 180, 180}, RGB(0, 0, 255));
+    Drawn page([&](CRenderContext& context) {
+        shapes.Render(&context);
+        const CPenSession pen(&context, RGB(255, 0, 0), 9000.0);
+        auto* const       printer = dynamic_cast<CPrinterRC*>(&context);
+        if (!printer)
+            return context.PolyLine(zigzag);
+        printer->DrawTransparentArea(CRect(0, 0, 100'000, 100'000), 0);
+        printer->ExpandPolyPolyLine(zigzag, nullptr, false);
+    });
+    PrintJob job;
+    job.context.SetTransparentOptions(288, true, false, CPrinterRC::ImageWhole);
+    EXPECT_TRUE(job.Print(page));
+    EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "area"), 0.05);
+    EXPECT_EQ(CountPictures(job), 1);
+}
+
+TEST(PrinterRC, PostScriptThatCannotBeSentIsAWarning) {
+    const std::function<void(CRenderContext&)> pages[] = {
+        [](CRenderContext& context) {
+            context.OutputFileDirect(u"/no/such.eps", true, 0, -1, {0, 0, 9000, 9000}, {0, 0, 9, 9});
+        },
+        [](CRenderContext& context) { // no bitmap can hold it
+            const CBrushSession veil(&context, RGB(0, 0, 0), BYTE(99));
+            context.Rectangle({0, 0, 90'000, 90'000});
+            context.OutputDataDirect("0 0 9 9 rectfill", 16, {0, 0, 9000, 9000}, {0, 0, 9, 9});
+        }};
+    for (const auto& drawing : pages) {
+        Drawn    page(drawing);
+        PrintJob job;
+        EXPECT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+        const CStringArray warnings = job.context.GetDevice()->GetOutputWarnings();
+        ASSERT_EQ(warnings.size(), 1u);
+        EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("Internal problem: an image could not be output correctly."));
+        Ghostscript(job.Path());
+    }
+}
+
+TEST(WindowsMetaFileRC, TextStaysTextWhereItsCodePageHoldsIt) {
+    Drawn page([](CRenderContext& context) {
+        const CBrushSession ink(&context, RGB(0, 0, 0));
+        Write(context, CGDIFont(u"DejaVu Sans", -30'000), {20, 50}, u"Grüße");
+        Write(context, CGDIFont(u"DejaVu Sans", -30'000), {20, 150}, u"Ωmega");
+    });
+    const CRect        window(0, 0, 4000, 3000);
+    const auto         recording = gdi::RecordWmf(window);
+    CWindowsMetaFileRC context;
+    ASSERT_TRUE(context.InitOnDC(recording.get(), window, 720, 288, MixedPage::paper));
+    context.SetPicMode(RC_PicMode::Whole);
+    EXPECT_EQ(context.GetPicMode(), RC_PicMode::Records);
+    context.Render(&page);
+    const auto        bytes = gdi::Bits(gdi::FinishWmf(*recording), true, &window, 720);
+    const std::string file(bytes.begin(), bytes.end());
+    EXPECT_EQ(CountOf(file, "Gr\xFC\xDF\x65"), 1);
+    EXPECT_EQ(CountOf(file, "mega"), 0);
+
+    CLtBitmap large(CSize(1600, 1200), 24);
+    large.Clear(0xFFFFFF);
+    ASSERT_TRUE(gdi::Play(gdi::OpenWmf(bytes), large.GetClipRect(), *large.GetBitmapDC()));
+    EXPECT_LE(WrongPixels(*page.DrawInContext(), *ScaledDown(large, 4), 64), 0.02);
 }
 
 TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
