@@ -2,6 +2,7 @@
 
 #include "Press.h"
 
+#include <TovixGDI/DeviceContexts.h>
 #include <TovixGDI/Devices.h>
 #include <TovixGDI/Movies.h>
 #include <TovixGDI/Pdf.h>
@@ -148,6 +149,17 @@ void WritePlates(const std::string& path, int page) {
     const CDrawModeSepSpot plate(spot);
     job.Print(page, &plate);
     job.End();
+}
+
+std::vector<BYTE> MakeWindowsMetafile(CRenderer& page) {
+    CRect window;
+    int   dpi = 0;
+    CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, paper, 72000);
+    const auto         recording = gdi::RecordWmf(window);
+    CWindowsMetaFileRC context;
+    Require(context.InitOnDC(recording.get(), window, dpi, 2 * dotsPerInch, paper), "there is no render context for a metafile");
+    Render(context, page, Destination::Screen);
+    return gdi::Bits(gdi::FinishWmf(*recording), true, &window, dpi);
 }
 
 void WriteMovie(const std::string& path, int firstPage, int lastPage, const CString& script) {

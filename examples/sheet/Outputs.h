@@ -17,6 +17,8 @@ TCPrinter MakePrinter(); // of A3, to the very edge
 void WritePostScript(const std::string& path);
 void WritePlates(const std::string& path, int page); // cyan, magenta, yellow, black and the spot colour
 
+std::vector<BYTE> MakeWindowsMetafile(CRenderer&); // a placeable one
+
 // Each page for four seconds, pixel for pixel; the script runs whenever one appears.
 void WriteMovie(const std::string& path, int firstPage = 1, int lastPage = pageCount,
                 const CString& script = {});

@@ -15,6 +15,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <utility>
+
 namespace {
 
 using namespace test;
@@ -61,7 +64,7 @@ TEST_F(WaysOut, PdfForTheScreen) {
     for (int number = 1; number <= pageCount; ++number)
         Proof(number).Expect(*Rip(path, number, true), "pdf", softEdges, dashes);
 
-    EXPECT_THAT(Ask("pdftotext -f 2 -l 2 %s -"), HasSubstr("A border of nine tiles"));
+    EXPECT_THAT(Ask("pdftotext -f 2 %s -"), testing::AllOf(HasSubstr("A border of nine tiles"), HasSubstr("gone/holiday.jpg")));
     EXPECT_THAT(Ask("qpdf --json --json-key=outlines %s"),
                 ContainsRegex("\"destpageposfrom1\": 2,[^}]*\"title\": \"Brush strokes\""));
     EXPECT_THAT(Ask("qpdf --json --json-key=acroform %s"), HasSubstr("\"fullname\": \"Reader of page 3\""));
@@ -79,19 +82,10 @@ TEST_F(WaysOut, PostScript) {
 TEST_F(WaysOut, WindowsMetafile) {
     for (int number = 1; number <= pageCount; ++number) {
         Proof proof(number);
-        CRect window;
-        int   dpi = 0;
-        CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, paper, 72000);
-        const auto         recording = gdi::RecordWmf(window);
-        CWindowsMetaFileRC context;
-        ASSERT_TRUE(context.InitOnDC(recording.get(), window, dpi, 2 * dotsPerInch, paper));
-        context.SetColourTransform(MakeColourTransform(Destination::Screen).get());
-        context.Render(&proof.page);
-        EXPECT_FALSE(context.HadError());
-        const auto bytes = gdi::Bits(gdi::FinishWmf(*recording), true, &window, dpi);
+        const auto bytes = MakeWindowsMetafile(proof.page);
         EXPECT_LT(bytes.size(), 30'000'000u) << "with every object as a bitmap, a page takes more";
 
-        // By our own player: wmf2gd stretches the page by a hundredth.
+        // By our own player; tests/outside has an office suite draw it.
         constexpr int finer = 2;
         CLtBitmap     large(CSize(finer * onScreen.right, finer * onScreen.bottom), 24);
         large.Clear(white);
@@ -171,15 +165,22 @@ TEST_P(Plates, AreTheChannelsOfThePageInInks) {
     Proof      proof(GetParam(), RC_ColourOrder::Cmyk);
     const auto inks = proof.wanted;
 
-    // A printer recolours in RGB, a bitmap of inks in inks. (And the box of a missing picture is a mark,
-    // which is on every plate.)
-    const std::vector<Loss> recoloured = {{u"Played pictures", 3}};
+    // A printer recolours in RGB and then separates; a bitmap of inks would recolour in inks.
+    const auto& panels = proof.page.contents.panels;
+    if (const auto played = std::ranges::find(panels, u"Played pictures", &Contents::Panel::title); played != panels.end()) {
+        const CRect box = Proof::InPage(played->area);
+        Publication again(GetParam());
+        CCMYKBitmap separated(onScreen.right, onScreen.bottom, 32);
+        separated.Convert(MakeColourTransform(Destination::Press).get(), DrawIntoBitmap(again).get());
+        for (int y = box.top; y < box.bottom; ++y)
+            std::copy_n(separated.GetView().Row(y) + 4 * box.left, 4 * box.Width(), inks->GetView().Row(y) + 4 * box.left);
+    }
 
     const CRect band(0, 0, onScreen.right, spotBand.bottom / pixel);
     for (int ink = 0; ink < 4; ++ink) {
         proof.wanted = GetPlate(*inks, ink);
         proof.wanted->Clear(white, &band);
-        proof.Expect(*Rip(job, ink + 1, false), "plate-" + inkNames[ink], hardEdges, recoloured);
+        proof.Expect(*Rip(job, ink + 1, false), "plate-" + inkNames[ink], hardEdges);
     }
     proof.wanted->Clear(white);
     proof.wanted->Clear(0, &band);
@@ -196,7 +197,7 @@ struct TreeProof : Proof, RenderTargetDraw {
         Create(target);
         target.Clear(CRGBColour(white));
         file->Play(&target, file->GetBBox());
-        wanted = target.Detach(nullptr);
+        inContext = std::exchange(wanted, target.Detach(nullptr));
     }
 
     static void Create(BitmapRenderTarget& target) {
@@ -223,6 +224,7 @@ struct TreeProof : Proof, RenderTargetDraw {
     void DrawWithBackBuffer(RenderTargetContext* context, RenderTargetContext*) override { Draw(context); }
 
     const std::unique_ptr<TMetaFile> file;
+    CPtr<CBitmap>                    inContext;
     bool                             recorded = false;
 };
 
@@ -239,6 +241,10 @@ TEST_F(WaysOut, TreeOnAScreen) {
         screen.Draw(&proof, true, true, true);
         EXPECT_TRUE(proof.recorded);
         proof.Expect(*target->GetBitmap(), "screen", exact);
+
+        // A render target has no stacks of edges and of recolouring, so those records do not play on one.
+        proof.wanted = proof.inContext;
+        proof.Expect(*target->GetBitmap(), "target", hardEdges, {{u"Brush strokes", 3}, {u"Played pictures", 7}});
     }
     Host().keyToggled = nullptr;
 }
