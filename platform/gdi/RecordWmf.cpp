@@ -137,17 +137,21 @@ private:
             Delete(std::exchange(slot, 0));
         written = {};
         Write(wmf::SaveDC);
-        if (!clip)
+        if (!clip || clip->empty())
             return;
+
+        // As one rectangle: under several, some readers lose the pictures.
+        CRect common(INT16_MIN, INT16_MIN, INT16_MAX, INT16_MAX);
         for (const Region& region : *clip) {
             T2DDblRect around;
             GetBox(region, around);
             CRect rect = file.fromDevice.ApplyToDRect(around).Round();
             rect.NormalizeRect();
-            ByteWriter fields;
-            Write(wmf::IntersectClipRect,
-                  PutReversed(PutReversed(fields, rect.right, rect.bottom), rect.left, rect.top));
+            common.IntersectRect(common, rect);
         }
+        ByteWriter fields;
+        Write(wmf::IntersectClipRect,
+              PutReversed(PutReversed(fields, common.right, common.bottom), common.left, common.top));
     }
 
     void WritePolygons(const Polygons& polygons, bool closed) override {
