@@ -157,7 +157,8 @@ std::vector<BYTE> MakeWindowsMetafile(CRenderer& page) {
     CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, paper, 72000);
     const auto         recording = gdi::RecordWmf(window);
     CWindowsMetaFileRC context;
-    Require(context.InitOnDC(recording.get(), window, dpi, 2 * dotsPerInch, paper), "there is no render context for a metafile");
+    Require(context.InitOnDC(recording.get(), window, dpi, 2 * dotsPerInch, paper),
+            "there is no render context for a metafile");
     Render(context, page, Destination::Screen);
     return gdi::Bits(gdi::FinishWmf(*recording), true, &window, dpi);
 }

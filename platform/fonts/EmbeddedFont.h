@@ -5,8 +5,8 @@
 #include <span>
 
 // A font that a document has brought with it: a TrueType, OpenType or Type 1 file. While this lives, every
-// output finds it by its family's name: before the installed fonts for a description with CLIP_EMBEDDED in its
-// clip precision, and otherwise where none of that name is installed.
+// output finds it by its family's name: before the installed fonts for a description with CLIP_EMBEDDED in
+// its clip precision, and otherwise where none of that name is installed.
 class TCEmbeddedFont {
 public:
     explicit TCEmbeddedFont(std::span<const BYTE> file); // copied

@@ -65,8 +65,7 @@ Program ClassifyCff(std::string_view cff) {
 
 Program Classify(const FontFace& face) {
     const bool namedInstance = face.index >> 16 != 0;
-    if (namedInstance || (face.embedding & usageBits) == restricted ||
-        (face.embedding & bitmapsOnly))
+    if (namedInstance || (face.embedding & usageBits) == restricted || (face.embedding & bitmapsOnly))
         return Program::Unfit;
     const Blob cff(hb_face_reference_table(SourceOf(face), cffTag));
     const Blob quadratic(hb_face_reference_table(SourceOf(face), HB_TAG('g', 'l', 'y', 'f')));

@@ -26,6 +26,7 @@ std::vector<BYTE> Subset(const FontFace&, std::span<const uint32_t> glyphs);
 // Of an installed Type 1 font, by its PostScript name. The metrics may be missing.
 bool FindType1Files(const CString& name, CString& metrics, CString& outlines);
 
-FontFace::Ptr LoadFontFile(std::span<const BYTE>); // its first face, for the caller alone; null: there is none
+FontFace::Ptr
+    LoadFontFile(std::span<const BYTE>); // its first face, for the caller alone; null: there is none
 
 } // namespace fonts

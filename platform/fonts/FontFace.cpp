@@ -22,9 +22,9 @@ public:
     int  Signed(unsigned at) const { return int16_t(Unsigned(at)); }
 
 private:
-    Blob blob;
-    const BYTE*                                          bytes;
-    unsigned                                             size = 0;
+    Blob        blob;
+    const BYTE* bytes;
+    unsigned    size = 0;
 };
 
 CString NameOf(hb_face_t* face, hb_ot_name_id_t id) {

@@ -124,7 +124,8 @@ private:
 
     std::vector<FontFace::Ptr> ListEmbedded(const CString& family) const {
         std::vector<FontFace::Ptr> found = embedded;
-        std::erase_if(found, [&](const FontFace::Ptr& face) { return CompareNoCase(face->family, family) != 0; });
+        std::erase_if(found,
+                      [&](const FontFace::Ptr& face) { return CompareNoCase(face->family, family) != 0; });
         return found;
     }
 
@@ -190,7 +191,7 @@ private:
     const FontFace::Ptr                                            empty = MakeEmptyFace();
     std::map<Request, FontFace::Ptr>                               matches;
     std::map<std::tuple<std::string, int, Symbols>, FontFace::Ptr> faces;
-    std::vector<FontFace::Ptr> embedded;
+    std::vector<FontFace::Ptr>                                     embedded;
 
     // By PostScript name; they never change.
     std::map<std::string, std::string> type1Files;
@@ -202,7 +203,8 @@ private:
 FontFace::Ptr FontFace::Match(const LOGFONTW& font) {
     return Catalogue::Instance().Match({CString(font.lfFaceName, std::ranges::find(font.lfFaceName, u'\0')),
                                         font.lfWeight > 0 ? std::min(font.lfWeight, 1000) : FW_NORMAL,
-                                        font.lfItalic != 0, font.lfCharSet == symbolCharSet, (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
+                                        font.lfItalic != 0, font.lfCharSet == symbolCharSet,
+                                        (font.lfClipPrecision & CLIP_EMBEDDED) != 0,
                                         KindOf(font.lfPitchAndFamily)});
 }
 
@@ -222,7 +224,8 @@ bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
 }
 
 FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
-    return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0, Symbols::None);
+    return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0,
+                    Symbols::None);
 }
 
 } // namespace fonts

@@ -89,13 +89,14 @@ struct GlyphProgram {
 
     GlyphProgram(int width, FT_Outline* outline) {
         using Point                   = const FT_Vector*;
-        const FT_Outline_Funcs pieces = {
-            [](Point to, void* self) { return Add(self, MoveTo, {to}); },
-            [](Point to, void* self) { return Add(self, LineTo, {to}); },
-            [](Point, Point, void*) { return 1; }, // there are no quadratic ones
-            [](Point first, Point second, Point to, void* self) { return Add(self, CurveTo, {first, second, to}); },
-            0,
-            0};
+        const FT_Outline_Funcs pieces = {[](Point to, void* self) { return Add(self, MoveTo, {to}); },
+                                         [](Point to, void* self) { return Add(self, LineTo, {to}); },
+                                         [](Point, Point, void*) { return 1; }, // there are no quadratic ones
+                                         [](Point first, Point second, Point to, void* self) {
+                                             return Add(self, CurveTo, {first, second, to});
+                                         },
+                                         0,
+                                         0};
         Number(width * 64);
         if (outline)
             FT_Outline_Decompose(outline, &pieces, this);
@@ -167,14 +168,19 @@ private:
 
         const auto makeFront = [&](int64_t length) {
             const int64_t second = length + charSet.size(), third = second + outlines.size();
-            const Bytes   top    = Bytes()
+            const Bytes   top = Bytes()
                                   .Entry({Scaled(face->bbox.xMin), Scaled(face->bbox.yMin),
                                           Scaled(face->bbox.xMax), Scaled(face->bbox.yMax)},
                                          FontBox)
                                   .Entry({length}, CharSet)
                                   .Entry({second}, CharStrings)
                                   .Entry({int64_t(own.size()), third}, Private);
-            return Bytes().Longs({0x01000404}).Index({GetPostScriptName()}).Index({top}).Index(names).Index({});
+            return Bytes()
+                .Longs({0x01000404})
+                .Index({GetPostScriptName()})
+                .Index({top})
+                .Index(names)
+                .Index({});
         };
         return {makeFront(makeFront(0).size()) + charSet + outlines + own};
     }
@@ -244,11 +250,12 @@ private:
 
     Bytes MakeNames() const {
         constexpr int     windows = 3, unicode = 1, english = 0x409;
-        const std::string own     = GetPostScriptName();
-        Bytes             table   = Bytes().Words({0, 3, 6 + 3 * 12}), texts;
-        for (const auto& [id, text] : {std::pair<int, const char*>{HB_OT_NAME_ID_FONT_FAMILY, face->family_name},
-                                       {HB_OT_NAME_ID_FULL_NAME, info.full_name},
-                                       {HB_OT_NAME_ID_POSTSCRIPT_NAME, own.c_str()}}) {
+        const std::string own   = GetPostScriptName();
+        Bytes             table = Bytes().Words({0, 3, 6 + 3 * 12}), texts;
+        for (const auto& [id, text] :
+             {std::pair<int, const char*>{HB_OT_NAME_ID_FONT_FAMILY, face->family_name},
+              {HB_OT_NAME_ID_FULL_NAME, info.full_name},
+              {HB_OT_NAME_ID_POSTSCRIPT_NAME, own.c_str()}}) {
             const std::string name = std::string(text ? text : own).substr(0, 255);
             table.Words({windows, unicode, english, id, int64_t(2 * name.size()), int64_t(texts.size())});
             for (const BYTE letter : name)
@@ -264,7 +271,8 @@ private:
         Bytes             pairs;
         int64_t           count = 0;
         for (int64_t i = 0; i < glyphs * glyphs && count < mostPairs; ++i)
-            if (FT_Vector by{}; FT_Get_Kerning(face, i / glyphs, i % glyphs, FT_KERNING_UNSCALED, &by) == 0 && by.x) {
+            if (FT_Vector by{};
+                FT_Get_Kerning(face, i / glyphs, i % glyphs, FT_KERNING_UNSCALED, &by) == 0 && by.x) {
                 pairs.Words({i / glyphs, i % glyphs, Scaled(by.x)});
                 ++count;
             }
@@ -291,12 +299,13 @@ CString FindType1Metrics(const CString& outlines) {
 
 Blob RewriteType1(std::string_view file, const CString& path) {
     constexpr size_t mostGlyphs = 64'000, mostGrowth = 64; // subroutines can make much of a few bytes
-    FT_Library       started    = nullptr;
-    FT_Face          face       = nullptr; // goes with the library
+    FT_Library       started = nullptr;
+    FT_Face          face    = nullptr; // goes with the library
     if ((!file.starts_with("%!") && !file.starts_with("\x80\x01")) || FT_Init_FreeType(&started) != 0)
         return nullptr;
     const std::unique_ptr<FT_LibraryRec_, Freeing<FT_Done_FreeType>> library(started);
-    if (FT_New_Memory_Face(started, reinterpret_cast<const FT_Byte*>(file.data()), file.size(), 0, &face) != 0 ||
+    if (FT_New_Memory_Face(started, reinterpret_cast<const FT_Byte*>(file.data()), file.size(), 0, &face) !=
+            0 ||
         std::string_view(FT_Get_Font_Format(face)) != "Type 1" || face->units_per_EM == 0 ||
         face->num_glyphs < 1 || size_t(face->num_glyphs) > mostGlyphs)
         return nullptr;

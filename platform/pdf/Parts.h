@@ -149,7 +149,7 @@ struct Document::Parts {
         CString              path;
         fonts::FontFace::Ptr face{}; // once it is loaded
     };
-    std::map<CString, FontFile> fontFiles; // by the names that were given to them
+    std::map<CString, FontFile>    fontFiles; // by the names that were given to them
     std::map<std::string, CString> info;
 
     std::map<CString, Kernel::CPtr<Kernel::RefRawData>> virtualFiles;
@@ -167,13 +167,13 @@ struct Document::Parts {
 
     std::deque<std::variant<Profile, Layer, FormFont, Action, Picture>> handles;
 
-    std::map<Effects, Ref>                                       states;
-    std::map<std::vector<BYTE>, Ref>                             profiles;
-    std::map<std::pair<CString, bool>, int>                      layers;
-    std::map<std::string, Ref>                                   spots;
+    std::map<Effects, Ref>                                     states;
+    std::map<std::vector<BYTE>, Ref>                           profiles;
+    std::map<std::pair<CString, bool>, int>                    layers;
+    std::map<std::string, Ref>                                 spots;
     std::map<std::pair<fonts::FontFace::Ptr, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
-    std::deque<Font>                                             fonts;
-    bool                                                         hasRgbImages = false;
+    std::deque<Font>                                           fonts;
+    bool                                                       hasRgbImages = false;
 
     std::vector<Bookmark>         bookmarks{1}; // the first is the root
     std::map<CString, FieldGroup> groups;

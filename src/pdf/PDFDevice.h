@@ -169,8 +169,8 @@ public:
         TCFileName file;
     };
 
-    // Of an installed Type 1 font, by its PostScript name. Text needs neither call: it is set in such a font as
-    // in any other. After the second, FormLoadFont knows the font by that name.
+    // Of an installed Type 1 font, by its PostScript name. Text needs neither call: it is set in such a font
+    // as in any other. After the second, FormLoadFont knows the font by that name.
     bool GetPostscriptFontFiles(const CString& fontName, CString& metricsFile, CString& outlineFile) const;
     void AddToUPRFile(const CFontInfo&) const;
 

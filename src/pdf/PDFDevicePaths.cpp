@@ -315,7 +315,8 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outpu
     // readers give it the opacity of the fill.
     const pdf::Effects& effects = content.GetEffects();
     bool                fill    = WantFill(closed) && !shaded;
-    if (fill && !pen->IsNone() && (effects.strokeOpacity != 255 || effects.fillOpacity != 255 || pen->GetBlendMode() != Fill::Normal)) {
+    if (fill && !pen->IsNone() &&
+        (effects.strokeOpacity != 255 || effects.fillOpacity != 255 || pen->GetBlendMode() != Fill::Normal)) {
         outputPath();
         content.Paint(std::exchange(fill, false), false, evenOdd);
     }

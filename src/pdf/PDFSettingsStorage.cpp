@@ -21,8 +21,8 @@ constexpr const char*         forkName   = "document";
 constexpr std::u16string_view customMark = u"#custom#";
 constexpr auto                kept       = std::nullopt;
 
-// A setting in property trees and in the user's settings. Unless it is told otherwise, it has the same name and
-// the same default in both.
+// A setting in property trees and in the user's settings. Unless it is told otherwise, it has the same name
+// and the same default in both.
 template <class Class, class T>
 struct Setting {
     using Property = fields::Field<Class, T>;
@@ -65,7 +65,7 @@ struct Setting {
         }
     }
 
-    Property         property;
+    Property property;
     T Class::*       member;
     const char*      name;
     std::optional<T> absent; // none: the member stays as it is
@@ -79,13 +79,15 @@ public:
         : properties(fields::Field<Class, Types>(settings.property)...), values{Value(settings)...} {}
 
     // In the user's settings
-    void Save(TCRegistry& registry, const std::string& section, const Class& object, const std::string& suffix = {}) const {
+    void Save(TCRegistry& registry, const std::string& section, const Class& object,
+              const std::string& suffix = {}) const {
         for (const Value& value : values)
             if (value.name)
                 value.save(registry, section.c_str(), (value.name + suffix).c_str(), object);
     }
 
-    void Load(const TCRegistry& registry, const std::string& section, Class& object, const std::string& suffix = {}) const {
+    void Load(const TCRegistry& registry, const std::string& section, Class& object,
+              const std::string& suffix = {}) const {
         for (const Value& value : values)
             if (value.name)
                 value.load(registry, section.c_str(), (value.name + suffix).c_str(), object);
@@ -115,8 +117,8 @@ private:
 
 // In the user's settings the names are followed by the number of the type.
 const Table<PDFImageSettings>& GetImageTable(size_t type) {
-    const auto make = [](const char* reduce, const char* compression, const char* quality, const char* resolution,
-                         int dpi) {
+    const auto make = [](const char* reduce, const char* compression, const char* quality,
+                         const char* resolution, int dpi) {
         using S = PDFImageSettings;
         return Table<S>(Setting(&S::downsample, reduce).Named("DownSample"),
                         Setting(&S::compression, compression).Named("CompressionType").Absent(kept),
@@ -124,7 +126,8 @@ const Table<PDFImageSettings>& GetImageTable(size_t type) {
                         Setting(&S::resolution, resolution, dpi).Named("DownSample Dpi").Absent(kept));
     };
     static const Table<PDFImageSettings> tables[] = {
-        make("ColourDownSample", "ColourCompressionType", "ColourCompressQuality", "ColourDownSampleDPI", 300),
+        make("ColourDownSample", "ColourCompressionType", "ColourCompressQuality", "ColourDownSampleDPI",
+             300),
         make("GreyDownSample", "GreyCompressionType", "GreyCompressQuality", "GreyDownSampleDPI", 300),
         make("MonoDownSample", "MonoCompressionType", "MonoCompressQuality", "MonoDownSampleDPI", 1200)};
     return tables[type];
@@ -201,7 +204,9 @@ const Table<PDFSettings>& GetTable() {
         Own(&S::images, "Images").Stored(SaveImages, LoadImages).OnlyInTrees(),
         Own(&S::maskStripSize, "MaskStripSize", 5000).Absent(kept),
         Own(&S::transAreaDpi, "TransAreaDPI", 300).Absent(kept),
-        Own(&S::transparency, "Transparency", Transparency::Alpha).Named("TransparencyCapability").Absent(Transparency(-1)),
+        Own(&S::transparency, "Transparency", Transparency::Alpha)
+            .Named("TransparencyCapability")
+            .Absent(Transparency(-1)),
         Own(&S::bleedOn, "BleedOn"),
         Own(&S::bleed, "Bleed").Absent(kept),
         Own(&S::jobInformation, "JobInfo"),
@@ -219,7 +224,10 @@ const Table<PDFSettings>& GetTable() {
         Own(&S::noModify, "NoModify").OnlyInTrees(),
         Own(&S::noCopy, "NoCopy").OnlyInTrees(),
         Own(&S::noAnnotations, "NoAnnots").OnlyInTrees(),
-        Own(&S::pdfVersion, "PDFVersion", PDFSettings::PdfX1a).Stored(SaveVersion, LoadVersion).Named("PdfVersion").Absent(kept),
+        Own(&S::pdfVersion, "PDFVersion", PDFSettings::PdfX1a)
+            .Stored(SaveVersion, LoadVersion)
+            .Named("PdfVersion")
+            .Absent(kept),
         Own(&S::optimiseForWeb, "OptimiseForWeb").Absent(true),
         Own(&S::outputType, "OutputType"),
         Own(&S::resolution, "Resolution").Always().Absent(kept),

@@ -259,7 +259,8 @@ DWORD CDrawModeSepCMYK::Process(const CColour& colour, const CGDIColourTransform
     return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - InkOf(colour.GetKYMC(transform))) * 0x010101;
 }
 
-void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform, const CColour* recolour) const {
+void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+                               const CColour* recolour) const {
     if (recolour || excludedColours.empty())
         ProcessPixels(bitmap, transform, recolour);
     else
@@ -272,7 +273,7 @@ void CDrawModeSepCMYK::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform
 
 // A profile is slow for single pixels, so the picture passes it as a whole.
 void CDrawModeSepCMYK::ProcessPixels(CBitmap* bitmap, const CGDIColourTransform* transform,
-                               const CColour* recolour) const {
+                                     const CColour* recolour) const {
     const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
     const ColourChain  chain(transform, COLOR_RGB, COLOR_CMYK,
                             bitmap ? bitmap->GetLogicalColourSpace() : nullptr);

@@ -75,8 +75,8 @@ public:
                   const CColour* recolour, const CColour* colour, int shade) const override;
     DWORD Process(const CColour&, const CGDIColourTransform*) const override;
 
-    // A pixel that looks like an excluded colour is left out only of what was blended from the page's colours:
-    // that colour's own plate takes nothing of a picture.
+    // A pixel that looks like an excluded colour is left out only of what was blended from the page's
+    // colours: that colour's own plate takes nothing of a picture.
     void Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
     void ProcessBlended(CBitmap*, const CGDIColourTransform*) const override;
 

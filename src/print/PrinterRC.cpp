@@ -50,7 +50,7 @@ struct MeasuringSink : gdi::JobSink {
     bool Raw(std::span<const BYTE>) override { return drawnOn = true; }
 
     const bool takesRaw;
-    bool& drawnOn;
+    bool&      drawnOn;
 };
 
 // The device sets type upright, at any size.

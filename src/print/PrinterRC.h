@@ -128,9 +128,9 @@ protected:
     void DoPolyLine(const T2DArrayPoint&) override;
     void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts) override;
 
-    void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
-                        const CRect&, bool ansi) override;
-    bool WantsFlatText() const override { return true; }
+    void   ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                          const CRect&, bool ansi) override;
+    bool   WantsFlatText() const override { return true; }
     double GetDpiOfPictureBoxes() const override { return GetDeviceDpi(); }
 
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;

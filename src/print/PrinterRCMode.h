@@ -159,7 +159,7 @@ public:
     CPrinterRCModeTarget(CPrinterRC& context, CRenderContext* target, int owner, const CRect& area)
         : CPrinterRCMode(context), target(target), owner(owner), area(area) {}
 
-    void Take(const PrintedCall&) override;
+    void                  Take(const PrintedCall&) override;
     const CRenderContext* GetTarget() const { return target; }
 
 private:

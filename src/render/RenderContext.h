@@ -345,8 +345,8 @@ protected:
 
     bool IsTextPlain() const; // in one colour, without line, edge, texture, mesh or soft clip
 
-    // For outputs that keep no marks, or none of a fit size: the units of device space to the inch. The box of a
-    // missing picture is then drawn as shapes and text of the page.
+    // For outputs that keep no marks, or none of a fit size: the units of device space to the inch. The box
+    // of a missing picture is then drawn as shapes and text of the page.
     virtual double GetDpiOfPictureBoxes() const { return 0; }
 
     // The current pen's line, as calls of LineStylePolyPolygon and of what chains and brush strokes draw

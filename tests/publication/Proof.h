@@ -16,7 +16,7 @@ using namespace sheet;
 struct Limit {
     double page, panel;
 };
-constexpr Limit exact{0, 0}, softEdges{0.05, 0.4}, hardEdges{0.5, 1};
+constexpr Limit  exact{0, 0}, softEdges{0.05, 0.4}, hardEdges{0.5, 1};
 constexpr double mostMissing = 0.1; // of a panel
 
 // A panel with something that a format cannot hold, and how wrong that makes the panel, in per cent

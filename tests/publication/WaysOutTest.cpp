@@ -64,7 +64,8 @@ TEST_F(WaysOut, PdfForTheScreen) {
     for (int number = 1; number <= pageCount; ++number)
         Proof(number).Expect(*Rip(path, number, true), "pdf", softEdges, dashes);
 
-    EXPECT_THAT(Ask("pdftotext -f 2 %s -"), testing::AllOf(HasSubstr("A border of nine tiles"), HasSubstr("gone/holiday.jpg")));
+    EXPECT_THAT(Ask("pdftotext -f 2 %s -"),
+                testing::AllOf(HasSubstr("A border of nine tiles"), HasSubstr("gone/holiday.jpg")));
     EXPECT_THAT(Ask("qpdf --json --json-key=outlines %s"),
                 ContainsRegex("\"destpageposfrom1\": 2,[^}]*\"title\": \"Brush strokes\""));
     EXPECT_THAT(Ask("qpdf --json --json-key=acroform %s"), HasSubstr("\"fullname\": \"Reader of page 3\""));
@@ -81,7 +82,7 @@ TEST_F(WaysOut, PostScript) {
 
 TEST_F(WaysOut, WindowsMetafile) {
     for (int number = 1; number <= pageCount; ++number) {
-        Proof proof(number);
+        Proof      proof(number);
         const auto bytes = MakeWindowsMetafile(proof.page);
         EXPECT_LT(bytes.size(), 30'000'000u) << "with every object as a bitmap, a page takes more";
 
@@ -167,13 +168,15 @@ TEST_P(Plates, AreTheChannelsOfThePageInInks) {
 
     // A printer recolours in RGB and then separates; a bitmap of inks would recolour in inks.
     const auto& panels = proof.page.contents.panels;
-    if (const auto played = std::ranges::find(panels, u"Played pictures", &Contents::Panel::title); played != panels.end()) {
+    if (const auto played = std::ranges::find(panels, u"Played pictures", &Contents::Panel::title);
+        played != panels.end()) {
         const CRect box = Proof::InPage(played->area);
         Publication again(GetParam());
         CCMYKBitmap separated(onScreen.right, onScreen.bottom, 32);
         separated.Convert(MakeColourTransform(Destination::Press).get(), DrawIntoBitmap(again).get());
         for (int y = box.top; y < box.bottom; ++y)
-            std::copy_n(separated.GetView().Row(y) + 4 * box.left, 4 * box.Width(), inks->GetView().Row(y) + 4 * box.left);
+            std::copy_n(separated.GetView().Row(y) + 4 * box.left, 4 * box.Width(),
+                        inks->GetView().Row(y) + 4 * box.left);
     }
 
     const CRect band(0, 0, onScreen.right, spotBand.bottom / pixel);
@@ -244,7 +247,8 @@ TEST_F(WaysOut, TreeOnAScreen) {
 
         // A render target has no stacks of edges and of recolouring, so those records do not play on one.
         proof.wanted = proof.inContext;
-        proof.Expect(*target->GetBitmap(), "target", hardEdges, {{u"Brush strokes", 3}, {u"Played pictures", 7}});
+        proof.Expect(*target->GetBitmap(), "target", hardEdges,
+                     {{u"Brush strokes", 3}, {u"Played pictures", 7}});
     }
     Host().keyToggled = nullptr;
 }

@@ -1,3 +1,4 @@
+#include "platform/codecs/Libraries.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
@@ -11,7 +12,6 @@
 #include "src/render/DrawingSessions.h"
 #include "src/resources/BitmapResource.h"
 #include "src/winmetafile/SummaryInformation.h"
-#include "platform/codecs/Libraries.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Filters.h"
 #include "tests/support/Pictures.h"
@@ -482,7 +482,8 @@ TEST_F(Pages, AHostKeepsTheDocumentItselfAndAddsThroughTheContext) {
     const std::unique_ptr<PDF_s, decltype(&PDF_delete)> host(PDF_new2(PdfErrorHandler), PDF_delete);
     const int greeting = PDF_create_action(host.get(), "JavaScript", "script=greet()");
     EXPECT_EQ(PDF_begin_document(host.get(), folder.Path("no/such").c_str(), 0, ""), -1);
-    ASSERT_NE(PDF_begin_document(host.get(), path.c_str(), 0, FormatA("action {open %d}", greeting).c_str()), -1);
+    ASSERT_NE(PDF_begin_document(host.get(), path.c_str(), 0, FormatA("action {open %d}", greeting).c_str()),
+              -1);
     PDF_begin_page_ext(host.get(), 400, 300, "");
 
     CPdfRC context;
@@ -491,17 +492,19 @@ TEST_F(Pages, AHostKeepsTheDocumentItselfAndAddsThroughTheContext) {
     context.SetPicMode(RC_PicMode::Whole);
     EXPECT_EQ(context.GetPicMode(), RC_PicMode::Records);
     context.CreateVirtualFile(u"clip", "frames", 6);
-    const CRect box = Points(300, 10, 390, 60);
+    const CRect box   = Points(300, 10, 390, 60);
     const int   still = context.CreateAnnotationPosterImage(poster, box),
               framed  = context.CreateAnnotationPosterTemplate(poster, box);
     EXPECT_EQ(context.AnnotationPosterImage(poster, {}), still);
     EXPECT_EQ(context.AnnotationPosterTemplate(poster, {}), framed);
     context.MovieAnnotation({}, box, Format(u"file=clip poster=%d", still));
-    context.ScreenAnnotation({}, Points(300, 70, 390, 120), Format(u"file=clip mimetype=video/mp4 poster=%d", framed));
+    context.ScreenAnnotation({}, Points(300, 70, 390, 120),
+                             Format(u"file=clip mimetype=video/mp4 poster=%d", framed));
     EXPECT_NE(PDF_delete_pvf(host.get(), "clip", 0), -1);
     context.FormGroupBox(u"size", {}, u"type=radiobutton");
     context.FormRadioButton(u"size.large", Points(300, 130, 320, 150), u"value=on");
-    context.FormTextField(u"name", Points(300, 160, 390, 180), Format(u"value=Žofie font=%d", context.FormLoadFont(u"DejaVu Serif Bold")));
+    context.FormTextField(u"name", Points(300, 160, 390, 180),
+                          Format(u"value=Žofie font=%d", context.FormLoadFont(u"DejaVu Serif Bold")));
     context.GetPDFDevice()->AddLaunchLink(box, u"notes.txt");
 
     context.PDFTranslate(10, 0);
@@ -518,7 +521,8 @@ TEST_F(Pages, AHostKeepsTheDocumentItselfAndAddsThroughTheContext) {
 
     ExpectSound();
     const std::string source = Source();
-    for (const char* wanted : {"/Subtype /Movie", "/Subtype /Screen", "frames", "(notes.txt)", "greet", "/DejaVuSerif-Bold", "(size)"})
+    for (const char* wanted : {"/Subtype /Movie", "/Subtype /Screen", "frames", "(notes.txt)", "greet",
+                               "/DejaVuSerif-Bold", "(size)"})
         EXPECT_THAT(source, HasSubstr(wanted));
     const auto page = Poppler();
     Show(*page, "pdf-host");
@@ -528,7 +532,9 @@ TEST_F(Pages, AHostKeepsTheDocumentItselfAndAddsThroughTheContext) {
 }
 
 TEST_F(Pages, AMissingPictureIsACrossedBoxWithItsName) {
-    Publish([](CRenderContext& context) { context.DrawBitmap(nullptr, Points(20, 20, 220, 220), u"gone/lake.png"); });
+    Publish([](CRenderContext& context) {
+        context.DrawBitmap(nullptr, Points(20, 20, 220, 220), u"gone/lake.png");
+    });
     const auto page = Look();
     for (const CPoint onLine : {CPoint(120, 120), CPoint(20, 150), CPoint(180, 59)})
         EXPECT_NE(ColourAt(*page, onLine.x, onLine.y), 0xFFFFFFu);

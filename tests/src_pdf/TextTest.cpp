@@ -28,7 +28,8 @@ struct PdfText : Publication {
         const std::string file(bytes.begin(), bytes.end());
         const size_t      secret = file.find("eexec");
         std::string       head   = std::regex_replace(file.substr(0, secret), std::regex(font), name);
-        head = std::regex_replace(head, std::regex(R"((/F(ull|amily)Name )\([^)]*\))"), "$1(" + name + ")") + file.substr(secret);
+        head = std::regex_replace(head, std::regex(R"((/F(ull|amily)Name )\([^)]*\))"), "$1(" + name + ")") +
+               file.substr(secret);
         return {head.begin(), head.end()};
     }
 
@@ -36,8 +37,10 @@ struct PdfText : Publication {
     static bool RunsAlone(const std::string& environment) {
         if (getenv("TOVIX_TEST_ALONE"))
             return true;
-        const testing::TestInfo& test    = *testing::UnitTest::GetInstance()->current_test_info();
-        const Outcome            outcome = test::Run(FormatA("TOVIX_TEST_ALONE=1 %s /proc/%d/exe --gtest_filter=%s.%s", environment, getpid(), test.test_suite_name(), test.name()));
+        const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+        const Outcome            outcome =
+            test::Run(FormatA("TOVIX_TEST_ALONE=1 %s /proc/%d/exe --gtest_filter=%s.%s", environment,
+                              getpid(), test.test_suite_name(), test.name()));
         EXPECT_THAT(outcome.output, HasSubstr("[  PASSED  ] 1 test"));
         return false;
     }
@@ -150,14 +153,16 @@ TEST_F(PdfText, FontsThatADocumentBringsAreSetAndEmbedded) {
     };
     const auto twins = pageIn(u"Nimbus Roman", u"Standard Symbols PS").DrawInContext();
     {
-        const TCEmbeddedFont serif(Renamed("NimbusRoman-Regular", "Fjord")), signs(Renamed("StandardSymbolsPS", "Runes"));
-        Drawing              page = pageIn(u"Fjord", u"Runes");
+        const TCEmbeddedFont serif(Renamed("NimbusRoman-Regular", "Fjord")),
+            signs(Renamed("StandardSymbolsPS", "Runes"));
+        Drawing page = pageIn(u"Fjord", u"Runes");
         Publish(page);
         Show(*Look(), "pdf-type1");
         EXPECT_LE(WrongPixels(*page.DrawInContext(), *twins, 8), 0.01);
         for (const auto& shown : {Look(), Ghostscript(path, 72, 1, 8)})
             EXPECT_LE(WrongPixels(*shown, *twins) + WrongPixels(*twins, *shown, 64), 0.05);
-        EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes yes yes"), HasSubstr("+Runes CID")));
+        EXPECT_THAT(Ask("pdffonts %s"),
+                    AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes yes yes"), HasSubstr("+Runes CID")));
         EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Grüße, Ærø – fjord"));
     }
     EXPECT_NE(fonts::FontFace::Match(CGDIFont(u"Fjord", 10))->family, u"Fjord");
@@ -176,8 +181,10 @@ TEST_F(PdfText, FontsThatADocumentBringsAreSetAndEmbedded) {
 TEST_F(PdfText, InstalledType1FontsAreEmbeddedButForTheCommonOnes) {
     WriteFile(folder.Path("Fjord.t1"), Renamed("NimbusRoman-Regular", "Fjord"));
     WriteFile(folder.Path("Arial.t1"), Renamed("NimbusSans-Regular", "Arial"));
-    std::filesystem::copy("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.afm", folder.Path("Fjord.afm"));
-    std::ofstream(folder.Path("fonts.conf")) << FormatA("<fontconfig><dir>%s</dir><cachedir>%s</cachedir></fontconfig>", folder.Path(), folder.Path("cache"));
+    std::filesystem::copy("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.afm",
+                          folder.Path("Fjord.afm"));
+    std::ofstream(folder.Path("fonts.conf")) << FormatA(
+        "<fontconfig><dir>%s</dir><cachedir>%s</cachedir></fontconfig>", folder.Path(), folder.Path("cache"));
     if (!RunsAlone("FONTCONFIG_FILE=" + folder.Path("fonts.conf")))
         return;
 
@@ -189,9 +196,11 @@ TEST_F(PdfText, InstalledType1FontsAreEmbeddedButForTheCommonOnes) {
         Write(context, CGDIFont(u"Fjord", -40'000), 60, u"Rare");
         Write(context, CGDIFont(u"Arial", -40'000), 130, u"Common");
     });
-    EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes"), HasSubstr(" Arial Type 1 WinAnsi no")));
+    EXPECT_THAT(Ask("pdffonts %s"),
+                AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes"), HasSubstr(" Arial Type 1 WinAnsi no")));
     CStringArray common;
-    TCAppRegistry::Instance().GetRegistry(0).GetValueNameList("PDF Settings\\ExcludedFonts", &common, nullptr);
+    TCAppRegistry::Instance().GetRegistry(0).GetValueNameList("PDF Settings\\ExcludedFonts", &common,
+                                                              nullptr);
     EXPECT_THAT(common, AllOf(testing::SizeIs(10), testing::Contains(u"Times New Roman Bold Italic")));
 }
 
@@ -200,7 +209,9 @@ TEST_F(PdfText, AFieldTakesAType1FontByItsPostScriptName) {
     device->BeginPage(MixedPage::paper);
     EXPECT_EQ(device->FormLoadFont(u"Z003-MediumItalic"), -1);
     device->AddToUPRFile({.font = {}, .name = u"Z003-MediumItalic", .file = {}});
-    device->FormTextField(u"name", Points(20, 20, 380, 80), Format(u"value=Žofie fontsize=40 linewidth=0 font=%d", device->FormLoadFont(u"Z003-MediumItalic")));
+    device->FormTextField(
+        u"name", Points(20, 20, 380, 80),
+        Format(u"value=Žofie fontsize=40 linewidth=0 font=%d", device->FormLoadFont(u"Z003-MediumItalic")));
     Close();
     EXPECT_THAT(Source(), AllOf(HasSubstr("/BaseFont /Z003-MediumItalic"), HasSubstr("/Subtype /Type1C")));
     const auto shown = Look();
@@ -217,7 +228,8 @@ TEST_F(PdfText, HostileFontsOfADocumentAreRefusedOrDrawn) {
         file.resize(i % 4 ? file.size() : file.size() * i / 24);
         const TCEmbeddedFont font(file);
         if (font.GetFace() && i % 8 == 7)
-            Publish([](CRenderContext& context) { Write(context, CGDIFont(u"Fjord", -40'000), 60, u"abcxyz"); });
+            Publish(
+                [](CRenderContext& context) { Write(context, CGDIFont(u"Fjord", -40'000), 60, u"abcxyz"); });
     }
 }
 

@@ -269,12 +269,13 @@ void Write(CRenderContext& context, const CGDIFont& face, CPoint points, const C
 }
 
 TEST(PrinterRC, UprightTextIsSetAsTextAndKeepsItsLength) {
-    Drawn page([](CRenderContext& context) {
+    Drawn    page([](CRenderContext& context) {
         const CBrushSession ink(&context, RGB(0, 0, 120));
         CGDIFont            odd(u"DejaVu Sans", -10'370), ruled(u"Liberation Serif", 31'000), turned = odd;
         ruled.lfUnderline   = true;
         turned.lfEscapement = 200;
-        Write(context, odd, {10, 30}, u"A size between two pixels of the printer must not shorten this line.");
+        Write(context, odd, {10, 30},
+                 u"A size between two pixels of the printer must not shorten this line.");
         Write(context, ruled, {10, 70}, u"Underlined");
         Write(context, turned, {250, 110}, u"Turned by its font");
         {
@@ -303,7 +304,7 @@ TEST(PrinterRC, UprightTextIsSetAsTextAndKeepsItsLength) {
 }
 
 TEST(PrinterRC, TextIsTrappedFromItsLeastHeightOn) {
-    Drawn page([](CRenderContext& context) {
+    Drawn                  page([](CRenderContext& context) {
         {
             const CCMYKColour   magenta(0x00FF0000);
             const CBrushSession ground(&context, &magenta);
@@ -311,7 +312,8 @@ TEST(PrinterRC, TextIsTrappedFromItsLeastHeightOn) {
         }
         const CCMYKColour   cyan(0xFF000000);
         const CBrushSession ink(&context, &cyan);
-        Write(context, CGDIFont(u"DejaVu Sans", -100'000), {100, 200}, u"I"); // 400 pixels; its stem is at 110
+        Write(context, CGDIFont(u"DejaVu Sans", -100'000), {100, 200},
+                               u"I"); // 400 pixels; its stem is at 110
     });
     const CDrawModeSepCMYK cyan;
     for (const int least : {400, 401}) {
@@ -330,15 +332,16 @@ TEST(PrinterRC, TextIsTrappedFromItsLeastHeightOn) {
 
 TEST(PrinterRC, PicturesOfEveryKindLookAsOnABitmap) {
     const auto picture = MixedPage::MakePicture(24), keyed = MixedPage::MakePicture(8);
-    const auto mask    = MakePtr<CMemoryBitmap>();
-    ASSERT_TRUE(mask->Create(picture->Width(), picture->Height(), 8, Kernel::ColourOrder::Bgr, Kernel::BitmapOrigin::Top));
+    const auto mask = MakePtr<CMemoryBitmap>();
+    ASSERT_TRUE(mask->Create(picture->Width(), picture->Height(), 8, Kernel::ColourOrder::Bgr,
+                             Kernel::BitmapOrigin::Top));
     for (int y = 0; y < picture->Height(); ++y) {
         std::fill_n(mask->GetView().Row(y), picture->Width(), y * 255 / picture->Height());
         std::fill_n(keyed->GetView().Row(y), y / 2, 255);
     }
     keyed->SetTransparentColour(PALETTEINDEX(255));
 
-    Drawn page([&](CRenderContext& context) {
+    Drawn      page([&](CRenderContext& context) {
         {
             const CBrushSession ground(&context, RGB(0, 90, 0));
             context.Rectangle({5000, 40'000, 395'000, 260'000});
@@ -367,7 +370,7 @@ TEST(PrinterRC, PicturesOfEveryKindLookAsOnABitmap) {
 }
 
 TEST(BitmapOutputHelper, WhatIsNotKeyedLandsMirroredAndTurned) {
-    CLtBitmap  key(CSize(40, 30), 24), output(CSize(30, 40), 24);
+    CLtBitmap   key(CSize(40, 30), 24), output(CSize(30, 40), 24);
     const CRect corner(0, 0, 10, 5);
     key.Clear(RGB(9, 8, 7));
     key.Clear(0, &corner);
@@ -376,7 +379,8 @@ TEST(BitmapOutputHelper, WhatIsNotKeyedLandsMirroredAndTurned) {
         bool  upsideDown, mirrored;
         int   angle;
         CRect shown;
-    } cases[] = {{false, false, -9000, {25, 0, 30, 10}}, {false, true, -9000, {25, 30, 30, 40}},
+    } cases[] = {{false, false, -9000, {25, 0, 30, 10}},
+                 {false, true, -9000, {25, 30, 30, 40}},
                  {true, false, 9000, {25, 30, 30, 40}}};
     for (const auto& c : cases)
         for (const bool strips : {true, false}) {
@@ -386,13 +390,16 @@ TEST(BitmapOutputHelper, WhatIsNotKeyedLandsMirroredAndTurned) {
             wanted.Clear(RGB(200, 0, 0), &c.shown);
             CDC* const dc = paper.GetBitmapDC();
             if (strips)
-                CBitmapStripHelper(&output, dc, 0, 0, 30, 40, 0, 0, 0, 40, 30, c.upsideDown, c.mirrored, c.angle)
+                CBitmapStripHelper(&output, dc, 0, 0, 30, 40, 0, 0, 0, 40, 30, c.upsideDown, c.mirrored,
+                                   c.angle)
                     .OutputColourStrips(&key, RGB(9, 8, 7));
             else
-                CBitmapMaskHelper(&output, dc, 0, 0, 30, 40, 0, 0, 0, 40, 30, c.upsideDown, c.mirrored, c.angle)
+                CBitmapMaskHelper(&output, dc, 0, 0, 30, 40, 0, 0, 0, 40, 30, c.upsideDown, c.mirrored,
+                                  c.angle)
                     .BuildColourMask(&key, RGB(9, 8, 7));
             for (int i = 0; i < 30 * 40; ++i)
-                ASSERT_EQ(At(paper, i % 30, i / 30), At(wanted, i % 30, i / 30)) << &c - cases << strips << ' ' << i;
+                ASSERT_EQ(At(paper, i % 30, i / 30), At(wanted, i % 30, i / 30))
+                    << &c - cases << strips << ' ' << i;
         }
 }
 
@@ -431,7 +438,8 @@ TEST(PrinterRC, AHostRunsThePassesItself) {
     page.AddBox({20, 20, 100, 100}, RGB(0, 0, 255));
     page.AddOval({200, 20, 300, 100}, RGB(255, 0, 0), 128); // over paper
     const auto runPasses = [&](CPrinterRC& context) {
-        for (const auto mode : {CPrinterRC::ModeBase, CPrinterRC::ModeAlphaCoverage, CPrinterRC::ModeBbox, CPrinterRC::ModeDraw}) {
+        for (const auto mode : {CPrinterRC::ModeBase, CPrinterRC::ModeAlphaCoverage, CPrinterRC::ModeBbox,
+                                CPrinterRC::ModeDraw}) {
             context.SetRCMode(mode);
             page.Render(&context);
             EXPECT_EQ(context.GetModeOption(), mode);
@@ -468,7 +476,7 @@ TEST(PrinterRC, AHostHasAnAreaFlattenedAndALineExpanded) {
     zigzag.assign({{20'000, 200'000}, {100'000, 280'000}, {180'000, 200'000}});
     MixedPage shapes;
     shapes.AddOval({20, 20, 180, 180}, RGB(0, 0, 255));
-    Drawn page([&](CRenderContext& context) {
+    Drawn    page([&](CRenderContext& context) {
         shapes.Render(&context);
         const CPenSession pen(&context, RGB(255, 0, 0), 9000.0);
         auto* const       printer = dynamic_cast<CPrinterRC*>(&context);
@@ -500,13 +508,14 @@ TEST(PrinterRC, PostScriptThatCannotBeSentIsAWarning) {
         EXPECT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
         const CStringArray warnings = job.context.GetDevice()->GetOutputWarnings();
         ASSERT_EQ(warnings.size(), 1u);
-        EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("Internal problem: an image could not be output correctly."));
+        EXPECT_THAT(ToUtf8(warnings[0]),
+                    HasSubstr("Internal problem: an image could not be output correctly."));
         Ghostscript(job.Path());
     }
 }
 
 TEST(WindowsMetaFileRC, TextStaysTextWhereItsCodePageHoldsIt) {
-    Drawn page([](CRenderContext& context) {
+    Drawn              page([](CRenderContext& context) {
         const CBrushSession ink(&context, RGB(0, 0, 0));
         Write(context, CGDIFont(u"DejaVu Sans", -30'000), {20, 50}, u"Grüße");
         Write(context, CGDIFont(u"DejaVu Sans", -30'000), {20, 150}, u"Ωmega");

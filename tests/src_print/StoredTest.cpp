@@ -50,7 +50,8 @@ TEST(DocPrintInfo, AJobTakesItsLayoutFromItsRecordAndTheRestFromTheDocument) {
     sent.SetWorkAndTurn(true);
     const auto load = [&](const Bytes& record) {
         Load(record, [&](CArchive& archive) { return job._LoadForPrinting(Unusual(), archive), 0; });
-        return std::tuple(job.GetPrintOverride(), job.Get_nUp_NumX(), job.Get_nUp_NumY(), job.GetWorkAndTurn());
+        return std::tuple(job.GetPrintOverride(), job.Get_nUp_NumX(), job.Get_nUp_NumY(),
+                          job.GetWorkAndTurn());
     };
     const Bytes record = Archived([&](CArchive& archive) { sent._SaveForPrinting(archive); });
     ASSERT_EQ(record.size(), 36u);
@@ -59,7 +60,8 @@ TEST(DocPrintInfo, AJobTakesItsLayoutFromItsRecordAndTheRestFromTheDocument) {
               std::tuple(1.25, 175, true, u"Coated"));
     EXPECT_NEAR(job.GetGraphicTrapPercentage(), 12.5, 1e-9);
     job.ReInit();
-    EXPECT_EQ(load({record.begin() + 4, record.end()}), std::tuple(PI_OverOldNUp, 2, 3, true)) << "without a version";
+    EXPECT_EQ(load({record.begin() + 4, record.end()}), std::tuple(PI_OverOldNUp, 2, 3, true))
+        << "without a version";
 
     RenderTreeDeviceSettings settings;
     settings.SetFromDocPrintInfo(&job, nullptr);
