@@ -91,9 +91,10 @@ Syntax& Syntax::operator<<(Text words) {
 Syntax& Syntax::operator<<(Literal literal) {
     text += '(';
     for (const char letter : literal.bytes) {
-        if (letter == '(' || letter == ')' || letter == '\\' || letter == '\r')
+        // Ghostscript reads several bare line feeds as one.
+        if (letter == '(' || letter == ')' || letter == '\\' || letter == '\r' || letter == '\n')
             text += '\\';
-        text += letter == '\r' ? 'r' : letter;
+        text += letter == '\r' ? 'r' : letter == '\n' ? 'n' : letter;
     }
     text += ')';
     return *this;
