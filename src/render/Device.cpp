@@ -175,7 +175,8 @@ void CDevice::PushClipAreasToRC(CRenderContext* context, const T2DLtGeneral& tak
         T2DPolyPolygon polygons = area->polygons.IsEmpty() ? T2DPolyPolygon(CRect()) : area->polygons;
         polygons.Transform(inverse);
         ClipParameters parameters = area->parameters;
-        parameters.feather        = inverse.ApplyTo(parameters.feather);
+        if (const double scale = takenBack.GetScale().GetX(); scale != 0) // by which pushing multiplies it
+            parameters.feather = RoundHalfUp(parameters.feather / scale);
         const Kernel::CPtr<CLineStyle> edge =
             parameters.edge->IsStroke() ? parameters.edge->Clone() : nullptr;
         if (edge) {
