@@ -51,6 +51,13 @@ CRect GetCrop(CSize pixels, const CRect& rect, const T2DPolyPolygon* crop) {
     return cropped;
 }
 
+// Our pixels are the logical units of the device context, which an enhanced metafile's viewport scales.
+gdi::Region MakeRegionOn(CDC& dc, const T2DPolyPolygon& area, T2DFill rule) {
+    gdi::Region region = MakeRegion(area, {}, rule);
+    region.path.Transform(dc.State().ToDevice());
+    return region;
+}
+
 } // namespace
 
 TOVIX_CLASS_IMPL(CPrinterDevice, CDevice::GetThisClass(), 0)
@@ -177,7 +184,7 @@ void CPrinterDevice::SetFrameClipRegion(const CRect& rect) {
     if (std::max(rect.Width(), rect.Height()) > widestFrame || rect.Width() == -1 || rect.Height() == -1) {
         dc->SelectClipRgn(nullptr);
     } else {
-        const gdi::Region region = MakeRegion(rect);
+        const gdi::Region region = MakeRegionOn(*dc, rect, T2DFill::EvenOdd);
         dc->SelectClipRgn(&region);
     }
 }
@@ -185,7 +192,7 @@ void CPrinterDevice::SetFrameClipRegion(const CRect& rect) {
 void CPrinterDevice::SetClipArea(T2DPolyPolygon* area, T2DFill rule) {
     if (!area || area->counts.empty() || !GetDeviceDC())
         return;
-    const gdi::Region region = MakeRegion(*area, {}, rule);
+    const gdi::Region region = MakeRegionOn(*GetDeviceDC(), *area, rule);
     GetDeviceDC()->SaveDC();
     ++own.savedClips;
     GetDeviceDC()->SelectClipRgn(&region, RGN_AND);
