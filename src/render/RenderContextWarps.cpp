@@ -80,15 +80,16 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
                             const T2DLtGeneral& toPixels) {
     const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
 
-    // Inks that the transform would convert once more when the picture is drawn cannot be made by it here.
+    // Colours that the transform would convert once more when the picture is drawn cannot be made by it here.
     const CGDIColourTransform* const managed = device.GetColourTransform();
-    const bool                       again   = ColourChain(managed, COLOR_CMYK, COLOR_CMYK).IsManaged();
-    const bool inks = cmyk && (!again || !device.GetFill() || device.GetFill()->IsCMYKPreferred());
+    const auto                       model   = cmyk ? COLOR_CMYK : COLOR_RGB;
+    const bool                       again   = ColourChain(managed, model, model).IsManaged();
+    const bool inks = again && device.GetFill() ? device.GetFill()->IsCMYKPreferred() : cmyk;
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
     const auto* const  keys   = device.GetTransparencyAttributes();
     const FillDrawing  drawing{.transform              = {area, rect},
-                               .colourTransform        = inks && !again ? managed : nullptr,
+                               .colourTransform        = again ? nullptr : managed,
                                .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
                                .smooth                 = device.GetSmoothDraw(),
                                .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
@@ -209,7 +210,8 @@ void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) 
                 *counts = {0};
             return false;
         }
-        mesh.ApplyTo(points, counts, GetWarpAccuracy());
+        const double accuracy = GetWarpAccuracy(); // in our units, which may be finer than those of the mesh
+        mesh.ApplyTo(points, counts, std::min(accuracy, toMesh.ApplyTo(accuracy)));
         points->Transform(toMesh.GetInverse());
         return true;
     });
