@@ -3,6 +3,7 @@
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/DrawingLineVisitor.h"
 #include "src/lines/LineStyleSolidHelper.h"
 #include "src/lines/LineStyleSolidPressureHelper.h"
@@ -37,10 +38,19 @@ Kernel::CPtr<CLineStyle> CLineStyleSolid::MakeTween(const CLineStyle& other, con
 
 void CLineStyleSolid::Generate(const CPoint* points, int count, bool closed, CLineStyleVisitor* visitor,
                                double resolution) const {
-    if (HasValidPressureProfile() && dynamic_cast<CDrawingLineVisitor*>(visitor))
+    if (HasValidPressureProfile() && dynamic_cast<CDrawingLineVisitor*>(visitor)) {
         CLineStyleSolidPressureHelper().Generate(*this, visitor, points, count, closed, resolution);
-    else
-        CLineStyleSolidHelper(*this, visitor, resolution).Generate(points, count, closed);
+        return;
+    }
+    CLineStyleSolidHelper(*this, visitor, resolution).Generate(points, count, closed);
+
+    // A pressure line is drawn along its whole path and in its middle, whatever would shorten or shift it.
+    if (HasValidPressureProfile() && dynamic_cast<CBBoxLineVisitor*>(visitor)) {
+        CLineStyleSolid whole(GetWidth());
+        whole.SetJoinStyle(GetJoinStyle(), GetMiter());
+        whole.SetLineCap(GetLineCap());
+        whole.Generate(points, count, closed, visitor, resolution);
+    }
 }
 
 void CLineStyleSolid::SetMasked(const CLineStyle& source, DWORD mask) {

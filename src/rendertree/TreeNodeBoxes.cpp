@@ -157,17 +157,18 @@ private:
 CRect AdjustedExactly(const TreeNode& node, CRect box, const T2DLtGeneral& fromPage, double accuracy,
                       int lineReach) {
     if (node.GetParent())
-        node.GetParent()->AdjustExactBBox(&box, fromPage, accuracy, lineReach);
+        node.GetParent()->AdjustExactBBox(&box, fromPage, accuracy, lineReach, !node.AsGraphic());
     return box;
 }
 
 // Clips are not bent, so all distortions come first. boxOf(distortion, rectangle, transform) bends a box.
 template <class Function>
 void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
-          Function boxOf) {
+          bool picture, Function boxOf) {
     for (; group; group = group->GetParent()) {
         const TreeNodeDistortion* const node = group->AsDistortion();
-        if (const RenderTargetDistortion* const distortion = node ? node->GetDistortion() : nullptr)
+        const RenderTargetDistortion* const distortion = node ? node->GetDistortion() : nullptr;
+        if (distortion && (!picture || distortion->IsDistortFills()))
             rect = Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage),
                             distortion->IsDistortLineStyles() ? 0 : lineReach);
     }
@@ -217,8 +218,8 @@ CRect TreeNodeGroup::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy)
     return box;
 }
 
-void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int lineReach, int margin) const {
-    Bend(this, *rect, view, lineReach, [](const auto& distortion, const CRect& box, const auto& transform) {
+void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int lineReach, int margin, bool picture) const {
+    Bend(this, *rect, view, lineReach, picture, [](const auto& distortion, const CRect& box, const auto& transform) {
         return distortion.GetApproxDestBBox(box, transform);
     });
     rect->InflateRect(margin, margin);
@@ -227,10 +228,10 @@ void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int 
 }
 
 void TreeNodeGroup::AdjustExactBBox(CRect* rect, const T2DLtGeneral& fromPage, double accuracy,
-                                    int lineReach) const {
+                                    int lineReach, bool picture) const {
     if (*rect == CRect())
         return;
-    Bend(this, *rect, fromPage, lineReach,
+    Bend(this, *rect, fromPage, lineReach, picture,
          [&](const auto& distortion, const CRect& box, const auto& transform) {
              return Inflated(distortion.GetDestBBox(box, transform), ToInt(std::ceil(accuracy)));
          });
