@@ -153,8 +153,10 @@ public:
     // The first works in the pixels of the recording and takes its view transform; it adds a margin all round
     // to whatever is not cut away. The reach is that of the child's line, which not every distortion bends.
     // Nor does every one bend a picture.
-    void AdjustDeviceBBox(CRect*, const T2DLtGeneral& view, int lineReach = 0, int margin = 0, bool picture = false) const;
-    void AdjustExactBBox(CRect*, const T2DLtGeneral&, double accuracy, int lineReach = 0, bool picture = false) const;
+    void AdjustDeviceBBox(CRect*, const T2DLtGeneral& view, int lineReach = 0, int margin = 0,
+                          bool picture = false) const;
+    void AdjustExactBBox(CRect*, const T2DLtGeneral&, double accuracy, int lineReach = 0,
+                         bool picture = false) const;
 
     CRect ApproximateClip(const CRect&, const T2DLtGeneral&, double accuracy) const; // cut, but not bent
 

@@ -163,10 +163,10 @@ CRect AdjustedExactly(const TreeNode& node, CRect box, const T2DLtGeneral& fromP
 
 // Clips are not bent, so all distortions come first. boxOf(distortion, rectangle, transform) bends a box.
 template <class Function>
-void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
-          bool picture, Function boxOf) {
+void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach, bool picture,
+          Function boxOf) {
     for (; group; group = group->GetParent()) {
-        const TreeNodeDistortion* const node = group->AsDistortion();
+        const TreeNodeDistortion* const     node       = group->AsDistortion();
         const RenderTargetDistortion* const distortion = node ? node->GetDistortion() : nullptr;
         if (distortion && (!picture || distortion->IsDistortFills()))
             rect = Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage),
@@ -218,17 +218,19 @@ CRect TreeNodeGroup::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy)
     return box;
 }
 
-void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int lineReach, int margin, bool picture) const {
-    Bend(this, *rect, view, lineReach, picture, [](const auto& distortion, const CRect& box, const auto& transform) {
-        return distortion.GetApproxDestBBox(box, transform);
-    });
+void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int lineReach, int margin,
+                                     bool picture) const {
+    Bend(this, *rect, view, lineReach, picture,
+         [](const auto& distortion, const CRect& box, const auto& transform) {
+             return distortion.GetApproxDestBBox(box, transform);
+         });
     rect->InflateRect(margin, margin);
     if (const auto clip = GetClipBox(this, [](const TreeNodeClip& node) { return node.GetDeviceClipRect(); }))
         *rect = BoxesOverlap(*rect, *clip) ? Intersection(*rect, Inflated(*clip, margin)) : CRect();
 }
 
-void TreeNodeGroup::AdjustExactBBox(CRect* rect, const T2DLtGeneral& fromPage, double accuracy,
-                                    int lineReach, bool picture) const {
+void TreeNodeGroup::AdjustExactBBox(CRect* rect, const T2DLtGeneral& fromPage, double accuracy, int lineReach,
+                                    bool picture) const {
     if (*rect == CRect())
         return;
     Bend(this, *rect, fromPage, lineReach, picture,

@@ -141,7 +141,8 @@ void TreeRenderTarget::AddLeafNode(TreeNode* node, const CRect& box) {
     CRect                        pixels  = transforms.GetCurrentTransform().ApplyToMaxRect(box);
     if (graphic)
         pixels = graphic->WithPaintedLine(pixels, view);
-    group->AdjustDeviceBBox(&pixels, view, graphic && HasDistortions() ? graphic->GetLineReach(view) : 0, 1, !graphic);
+    group->AdjustDeviceBBox(&pixels, view, graphic && HasDistortions() ? graphic->GetLineReach(view) : 0, 1,
+                            !graphic);
     node->SetDeviceBBox(pixels);
     group->TakeNoteOf(*node);
 }
