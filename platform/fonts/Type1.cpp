@@ -12,6 +12,7 @@
 #include <hb-ot.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <map>
 #include <string>
 #include <utility>

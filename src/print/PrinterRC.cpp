@@ -374,7 +374,7 @@ void CPrinterRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, co
 void CPrinterRC::DoDrawOutlineBitmap(const CBitmap* bitmap, COutlineGenerator* generator) {
     if (CRect bounds; TC_VERIFY(generator) && generator->GetBounds(bounds))
         ToMode({.kind   = PrintedCall::Other,
-                .rect   = GetWorldTransform().GetInverse().ApplyToMaxRect(bounds),
+                .rect   = GetRasterTransform().GetInverse().ApplyToMaxRect(bounds),
                 .repeat = [&](CRenderContext& other) { other.DrawBitmap(bitmap, generator); }});
 }
 

@@ -1,4 +1,3 @@
-#include "platform/base/Resources.h"
 #include "platform/gdi/Metafile.h"
 #include "platform/pixels/ColourRows.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -8,7 +7,7 @@
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
 #include "src/fills/Transparency.h"
-#include "src/pixelops/TransparencyAttributes.h"
+#include "src/lines/OutlineGenerator.h"
 #include "src/print/BitmapOutputHelper.h"
 #include "src/print/DrawModeSep.h"
 #include "src/print/PrinterRenderTreeDevice.h"
@@ -358,6 +357,13 @@ TEST(PrinterRC, PicturesOfEveryKindLookAsOnABitmap) {
         context.DrawBitmap(*picture, {10'000, 110'000, 110'000, 200'000}, wedge, nullptr);
         context.DrawBitmapWithMask(picture.get(), {130'000, 110'000, 230'000, 200'000}, mask, {});
         context.DrawTiledFrame(picture.get(), {250'000, 110'000, 390'000, 290'000}, {}, {});
+
+        const CRect pixels =
+            context.GetRasterTransform().ApplyTo(CRect(20'000, 230'000, 80'000, 280'000), false);
+        CLtBitmap painted(pixels.Size(), 32);
+        painted.Clear(0xFF0000FF);
+        COutlineGeneratorPressure outline(pixels);
+        context.DrawBitmap(&painted, &outline);
     });
     const auto direct = page.DrawInContext();
     Show(*direct, "print-pictures-direct");
@@ -455,6 +461,7 @@ TEST(PrinterRC, AHostRunsThePassesItself) {
     EXPECT_LE(WrongOnPaper(job, *page.DrawInContext(), "passes"), 0.05);
     EXPECT_EQ(CountOf(job.Text(), "0 0 1 "), 1) << "only the last pass prints";
 
+    EXPECT_EQ(job.context.GetPrinterDevice()->GetMargins(72'000), CRect(2000, 3000, 1000, 1000));
     EXPECT_NEAR(job.context.GetRasterTransform().ApplyTo(72'000.0), 150, 1e-6);
     CBitmapRC target;
     target.Create(CSize(40, 30), CBitmapRC::Depth32, MixedPage::paper);

@@ -205,6 +205,25 @@ TEST(StoredPrintingHostile, DamagedFormsAreRefusedOrUsable) {
     }
 }
 
+TEST(DrawModes, ASurveyKeepsTheDarkestTintAndKnowsWhatItCannotKnow) {
+    for (const bool darkest : {false, true}) {
+        CDrawModeColourCount count;
+        count.FindDarkest(darkest);
+        BYTE inks[4] = {};
+        for (const short tint : {40, 20, 60}) {
+            CCMYKColour colour(MakeKymc(10, 20, 30, 40));
+            colour.SetTint(tint);
+            count.Process(inks, inks + 1, inks + 2, inks + 3, nullptr, nullptr, &colour, 0);
+        }
+        EXPECT_EQ(count.GetUsedCol(0)->GetTint(), darkest ? 20 : 40);
+        EXPECT_FALSE(count.GetUsedCol(1));
+        EXPECT_FALSE(count.UnknownColsUsed());
+        CLtBitmap picture(CSize(1, 1), 24);
+        count.ProcessBlended(&picture, nullptr);
+        EXPECT_TRUE(count.UnknownColsUsed());
+    }
+}
+
 TEST(DrawModesThreads, ColoursAreCountedOnce) {
     const CDrawModeColourCount count;
     {
