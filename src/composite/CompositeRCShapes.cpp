@@ -25,6 +25,14 @@ int CountBands(const CFill& fill, CRect onDevice) {
     return std::max(int(std::min(length / 500, 256.0)) & ~1, 2);
 }
 
+// A picture gets holes from the context's key, and its opacity from the context's recolouring.
+bool HasAlphaOn(const CRenderContext& context, const CFill& fill) {
+    return fill.GetFillType() == Fill::Bitmap
+               ? fill.HasAlphaChannel({.recolour               = context.CurrentReColour(),
+                                       .transparencyAttributes = context.CurrentTransparencyAttributes()})
+               : fill.HasAlphaChannel();
+}
+
 } // namespace
 
 // ---- What pen and brush ask for
@@ -38,7 +46,7 @@ const CGDIPen* CCompositeRC::GetPenToDraw() const { return IsValidPen() ? Curren
 
 bool CCompositeRC::IsTransparentBrush() const {
     const CGDIBrush& brush = *CurrentBrush();
-    return !brush.IsNone() && (brush.IsTransparent() || brush.GetFill()->HasAlphaChannel() ||
+    return !brush.IsNone() && (brush.IsTransparent() || HasAlphaOn(*this, *brush.GetFill()) ||
                                HasPaperTexture() || brush.GetBlendMode() != Fill::Normal);
 }
 
@@ -46,7 +54,7 @@ bool CCompositeRC::IsTransparentPen() const {
     const CGDIPen&    pen   = *CurrentPen();
     const CLineStyle& style = *pen.GetLineStyle();
     return !pen.IsNone() &&
-           (pen.IsTransparent() || pen.GetFill()->HasAlphaChannel() || style.IsStroke() ||
+           (pen.IsTransparent() || HasAlphaOn(*this, *pen.GetFill()) || style.IsStroke() ||
             style.HasValidPressureProfile() || HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
 }
 

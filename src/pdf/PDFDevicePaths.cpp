@@ -113,7 +113,9 @@ Type CPDFDevice::GetTransparencyAction(const CFill& transparency) const {
 Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outline, bool text) const {
     if (outline.IsNone() || inside.IsNone())
         return Native;
-    return outline.GetBlendMode() != inside.GetBlendMode() || outline.IsDrawnBeforeFill() ||
+    // Letters that are filled and stroked in one step have no fill beneath their line.
+    const bool showsBeneath = outline.IsTransparent() || outline.GetFill()->HasAlphaChannel() || outline.GetBlendMode() != Fill::Normal;
+    return (text && showsBeneath) || outline.GetBlendMode() != inside.GetBlendMode() || outline.IsDrawnBeforeFill() ||
                    IsSupportedExtendedFill(&inside) ||
                    WantOverprint(outline.GetFill()->GetLastColour(), text) !=
                        WantOverprint(inside.GetFill()->GetLastColour(), text)
