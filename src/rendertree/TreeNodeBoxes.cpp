@@ -157,20 +157,22 @@ private:
 CRect AdjustedExactly(const TreeNode& node, CRect box, const T2DLtGeneral& fromPage, double accuracy,
                       int lineReach) {
     if (node.GetParent())
-        node.GetParent()->AdjustExactBBox(&box, fromPage, accuracy, lineReach, !node.AsGraphic());
+        node.GetParent()->AdjustExactBBox(&box, fromPage, accuracy, lineReach, &node);
     return box;
 }
 
 // Clips are not bent, so all distortions come first. boxOf(distortion, rectangle, transform) bends a box.
 template <class Function>
-void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach, bool picture,
-          Function boxOf) {
+void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach, const TreeNode* leaf, Function boxOf) {
+    const TreeNodeGraphic* const graphic = leaf ? leaf->AsGraphic() : nullptr;
+    const bool picture = leaf && !graphic;
+    const bool painted = graphic && lineReach > 0 && IsPaintedIntoBitmap(*graphic->GetPen()->GetLineStyle());
     for (; group; group = group->GetParent()) {
         const TreeNodeDistortion* const     node       = group->AsDistortion();
         const RenderTargetDistortion* const distortion = node ? node->GetDistortion() : nullptr;
         if (distortion && (!picture || distortion->IsDistortFills()))
             rect = Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage),
-                            distortion->IsDistortLineStyles() ? 0 : lineReach);
+                            distortion->IsDistortLineStyles() && !painted ? 0 : lineReach);
     }
 }
 
@@ -219,8 +221,8 @@ CRect TreeNodeGroup::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy)
 }
 
 void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int lineReach, int margin,
-                                     bool picture) const {
-    Bend(this, *rect, view, lineReach, picture,
+                                     const TreeNode* leaf) const {
+    Bend(this, *rect, view, lineReach, leaf,
          [](const auto& distortion, const CRect& box, const auto& transform) {
              return distortion.GetApproxDestBBox(box, transform);
          });
@@ -230,10 +232,10 @@ void TreeNodeGroup::AdjustDeviceBBox(CRect* rect, const T2DLtGeneral& view, int 
 }
 
 void TreeNodeGroup::AdjustExactBBox(CRect* rect, const T2DLtGeneral& fromPage, double accuracy, int lineReach,
-                                    bool picture) const {
+                                    const TreeNode* leaf) const {
     if (*rect == CRect())
         return;
-    Bend(this, *rect, fromPage, lineReach, picture,
+    Bend(this, *rect, fromPage, lineReach, leaf,
          [&](const auto& distortion, const CRect& box, const auto& transform) {
              return Inflated(distortion.GetDestBBox(box, transform), ToInt(std::ceil(accuracy)));
          });

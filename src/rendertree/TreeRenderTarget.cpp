@@ -142,7 +142,7 @@ void TreeRenderTarget::AddLeafNode(TreeNode* node, const CRect& box) {
     if (graphic)
         pixels = graphic->WithPaintedLine(pixels, view);
     group->AdjustDeviceBBox(&pixels, view, graphic && HasDistortions() ? graphic->GetLineReach(view) : 0, 1,
-                            !graphic);
+                            node);
     node->SetDeviceBBox(pixels);
     group->TakeNoteOf(*node);
 }

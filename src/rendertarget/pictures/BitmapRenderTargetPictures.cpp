@@ -68,7 +68,7 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
 
     device          = effectiveClipRect;
     const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
-    if (device.IsRectEmpty())
+    if (device.IsRectEmpty() || !GetCurrentTransform().HasInverse())
         return Success;
     if (!TC_VERIFY(bent != nullptr)) {
         NoteIncomplete();

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 
 namespace TovixGDI {
 
@@ -28,6 +29,7 @@ struct DeviceRenderTreeVisitor::GraphicOutputContext {
     bool distortLineStyles = false, distorted = false;
 
     std::shared_ptr<const T2DPolyPolygon> own{};
+    std::optional<T2DPolyPolygon>         area{}; // of an open path that is bent: its closing line bends too
 
     T2DPolyPolygon GetPolygons() const {
         return {T2DArrayPoint(points, std::reduce(counts, counts + polygons)), {counts, counts + polygons}};
@@ -39,6 +41,13 @@ struct DeviceRenderTreeVisitor::GraphicOutputContext {
         points   = own->points.data();
         counts   = own->counts.data();
         polygons = int(own->counts.size());
+    }
+
+    void TakeArea() {
+        if (area) {
+            Take(*std::exchange(area, std::nullopt));
+            closed = true;
+        }
     }
 };
 
@@ -123,7 +132,7 @@ void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type ac
     if (!shape.distortLineStyles)
         DistortGeometry(shape);
 
-    if (shape.action & (Apart | EndsAsPolygons | LineAsPolygons | Bands))
+    if (shape.area || shape.action & (Apart | EndsAsPolygons | LineAsPolygons | Bands))
         OutputPenAndFill(shape);
     else
         DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
@@ -140,6 +149,7 @@ void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape)
     if (whole && settings->transparency != RenderTreeDeviceSettings::Transparency::Alpha &&
         node->GetPen()->IsNone() && !node->GetBrush()->HasEdge()) {
         DistortGeometry(shape);
+        shape.TakeArea();
         pushed = PushGeometryClip(shape);
     }
     InClip(pushed, [&] { OutputAsRaster(node, pushed); });
@@ -160,6 +170,8 @@ void DeviceRenderTreeVisitor::DistortGeometry(GraphicOutputContext& shape) const
         return;
     Flatten(shape);
     T2DPolyPolygon bent = shape.GetPolygons();
+    if (!shape.closed && !shape.node->GetBrush()->IsNone())
+        DistortPolyPolygon(shape.area.emplace(bent.points, bent.counts, true), shape.node, false);
     DistortPolyPolygon(bent, shape.node, false);
     shape.Take(std::move(bent));
 }
@@ -224,6 +236,7 @@ void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
 // On a copy: the line starts from the path as it was.
 void DeviceRenderTreeVisitor::OutputFill(GraphicOutputContext shape) {
     DistortGeometry(shape);
+    shape.TakeArea();
     if (shape.action & Bands && !shape.node->GetBrush()->GetFill()->IsSolid())
         OutputFillAsBands(shape);
     else
