@@ -114,9 +114,10 @@ Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outli
     if (outline.IsNone() || inside.IsNone())
         return Native;
     // Letters that are filled and stroked in one step have no fill beneath their line.
-    const bool showsBeneath = outline.IsTransparent() || outline.GetFill()->HasAlphaChannel() || outline.GetBlendMode() != Fill::Normal;
-    return (text && showsBeneath) || outline.GetBlendMode() != inside.GetBlendMode() || outline.IsDrawnBeforeFill() ||
-                   IsSupportedExtendedFill(&inside) ||
+    const bool showsBeneath = outline.IsTransparent() || outline.GetFill()->HasAlphaChannel() ||
+                              outline.GetBlendMode() != Fill::Normal;
+    return (text && showsBeneath) || outline.GetBlendMode() != inside.GetBlendMode() ||
+                   outline.IsDrawnBeforeFill() || IsSupportedExtendedFill(&inside) ||
                    WantOverprint(outline.GetFill()->GetLastColour(), text) !=
                        WantOverprint(inside.GetFill()->GetLastColour(), text)
                ? Apart

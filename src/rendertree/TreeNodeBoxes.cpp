@@ -163,9 +163,10 @@ CRect AdjustedExactly(const TreeNode& node, CRect box, const T2DLtGeneral& fromP
 
 // Clips are not bent, so all distortions come first. boxOf(distortion, rectangle, transform) bends a box.
 template <class Function>
-void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach, const TreeNode* leaf, Function boxOf) {
+void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
+          const TreeNode* leaf, Function boxOf) {
     const TreeNodeGraphic* const graphic = leaf ? leaf->AsGraphic() : nullptr;
-    const bool picture = leaf && !graphic;
+    const bool                   picture = leaf && !graphic;
     const bool painted = graphic && lineReach > 0 && IsPaintedIntoBitmap(*graphic->GetPen()->GetLineStyle());
     for (; group; group = group->GetParent()) {
         const TreeNodeDistortion* const     node       = group->AsDistortion();

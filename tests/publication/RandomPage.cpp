@@ -141,6 +141,8 @@ private:
     // Empty: the object does not have the trait.
     std::string Choose(const std::string& trait, int percent, const std::vector<std::string>& kinds) {
         StartAt(trait);
+        if (seed > 1000 && percent < 25) // for searching: what is rare meets more often
+            percent *= 3;
         const bool        has  = Between(1, 100) <= percent;
         const std::string kind = kinds[random() % kinds.size()], own = FormatA("%d %s", number, trait);
         if (!has || leftOut.contains(trait) || leftOut.contains(own) || leftOut.contains(trait + "=" + kind))
@@ -497,7 +499,7 @@ private:
         }
         AddClip("outer clip", 15);
         AddTransform("outer transform", 40);
-        if (Has("warp", 15)) {
+        if (Has("warp", 22)) {
             const auto mesh   = MakePtr<CWarpMesh>();
             CRect      around = box;
             around.InflateRect(15 * point, 15 * point);

@@ -40,7 +40,7 @@ using Transparency = PDFSettings::Transparency;
 // Everything is drawn three times as fine, and compared at a pixel to the point.
 constexpr int      finer = 3, dpi = 72 * finer, side = finer * RandomPage::points;
 constexpr CRect    paper = RandomPage::paper, onDevice(0, 0, side, side);
-const T2DLtGeneral toDevice(onDevice, paper);
+const T2DLtGeneral toDevice(onDevice, paper), sideways(0, 1, 0, -1, 0, paper.bottom);
 
 void Render(CRenderContext& context, CRenderer& page, Destination destination = Destination::Screen) {
     context.SetColourTransform(MakeColourTransform(destination).get());
@@ -64,9 +64,10 @@ Picture ToFilms(const pixels::View& inks) {
 
 // ---- What is wanted
 
-Picture Draw(CRenderer& page, bool inks, int threads = 1) {
+Picture Draw(CRenderer& page, bool inks, int threads = 1, const T2DLtGeneral& view = {}) {
     CBitmapRC context(inks ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr, threads);
-    Require(context.Create(onDevice.Size(), CBitmapRC::Depth32, paper), "no bitmap");
+    Require(context.Create(onDevice.Size(), CBitmapRC::Depth32), "no bitmap");
+    context.SetViewTransform(view + toDevice);
     context.Clear(inks ? 0 : 0xFFFFFFFF);
     Render(context, page, inks ? Destination::Press : Destination::Screen);
     const Picture bitmap = context.DetachBitmap();
@@ -74,6 +75,7 @@ Picture Draw(CRenderer& page, bool inks, int threads = 1) {
 }
 
 Picture InColours(CRenderer& page) { return Draw(page, false); }
+Picture Sideways(CRenderer& page) { return Draw(page, false, 1, sideways); }
 Picture InInks(CRenderer& page) { return Draw(page, true); }
 
 std::unique_ptr<TMetaFile> Record(CRenderer& page) {
@@ -156,7 +158,8 @@ using Output = std::function<Picture(CRenderer&)>;
 
 enum class Road { Context, Tree };
 
-Output Pdf(Road road, int version, Transparency transparency, bool plain = false) {
+Output Pdf(Road road, int version, Transparency transparency, bool plain = false,
+           const T2DLtGeneral& view = {}) {
     return [=](CRenderer& page) {
         PDFSettings settings;
         settings.pdfVersion         = version;
@@ -165,7 +168,7 @@ Output Pdf(Road road, int version, Transparency transparency, bool plain = false
         settings.embedFonts         = true;
         settings.excludeCommonFonts = false;
         settings.renderAsBitmap = settings.convertTextToOutlines = settings.expandCurves = plain;
-        const bool inks                                                                  = settings.IsPDFX();
+        const bool inks = settings.retainSpotColour = settings.IsPDFX();
         settings.colourSpace = inks ? PDFSettings::ColourSpace::Cmyk : PDFSettings::ColourSpace::Rgb;
 
         const File          file;
@@ -187,6 +190,7 @@ Output Pdf(Road road, int version, Transparency transparency, bool plain = false
             CPdfRC context(inks ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
             context.SetPDFSettings(&settings);
             context.Create(paper, document.GetHandle());
+            context.SetViewTransform(view);
             Render(context, page, inks ? Destination::Press : Destination::Screen);
             document.EndPage();
         }
@@ -202,7 +206,8 @@ TCPrinter MakePrinter() {
     return device;
 }
 
-Output Printer(CPrinterRC::ImageOption image, bool clipped, bool plates = false) {
+Output Printer(CPrinterRC::ImageOption image, bool clipped, bool plates = false,
+               const T2DLtGeneral& view = {}) {
     return [=](CRenderer& page) {
         const File     file;
         const auto     dc = MakePrinter().CreatePrinterDC();
@@ -210,7 +215,7 @@ Output Printer(CPrinterRC::ImageOption image, bool clipped, bool plates = false)
         CPrinterRC     context;
         context.Create(CRect(0, 0, 6 * side, 6 * side));
         context.AttachDeviceDC(dc.get());
-        context.SetViewTransform(toDevice + T2DLtScale(6));
+        context.SetViewTransform(view + toDevice + T2DLtScale(6));
         context.SetRCFlags(RC_Flags::PostScript | (plates ? DWORD(RC_Flags::Separation) : 0));
         context.SetTransparentOptions(dpi, false, clipped, image);
         context.SetAutoRasterise(false);
@@ -228,12 +233,14 @@ Output Printer(CPrinterRC::ImageOption image, bool clipped, bool plates = false)
     };
 }
 
-Picture TreeOntoAPrinter(CRenderer& page) {
+Picture TreeOntoAPrinter(CRenderer& page, bool plain) {
     const File               file;
     const ColourManager      colours;
     const TCPrinter          printer = MakePrinter();
     RenderTreeDeviceSettings settings;
-    settings.transAreaDpi = dpi;
+    settings.transAreaDpi    = dpi;
+    settings.noExtLineStyles = settings.noPolygonClipping = settings.expandCurves = plain;
+    settings.transparency = plain ? Transparency::Strip : Transparency::None;
     PrinterRenderTreeDevice device(&printer, &settings);
     device.SetColourManager(&colours);
     const DOCINFOW job{u"Random", file.name};
@@ -318,9 +325,13 @@ std::vector<Way> MakeWays() {
     // Erasing shows the paper where a page is flattened, and does nothing to a bitmap without a background.
     const Names erase = {"brush blend=erase", "pen blend=erase"};
     // A reader's dashes do not stretch to end on a vertex, and its lines have one width all round.
-    const Names pdf =
-        ragged + erase +
-        Names{"line=dashed", "outer transform=stretch", "inner transform=stretch", "recoloured by the brush"};
+    const Names pdf = ragged + erase +
+                      Names{"line=dashed",
+                            "outer transform=stretch",
+                            "inner transform=stretch",
+                            "outer transform=collapse",
+                            "inner transform=collapse",
+                            "recoloured by the brush"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"brush blend", "pen blend"};
     // The own metafile records only some of the state, and a fill is stored without its recolouring.
@@ -341,6 +352,7 @@ std::vector<Way> MakeWays() {
                                        "shade",
                                        "brightness",
                                        "warp of fills",
+                                       "key",
                                        "brush layout=inks",
                                        "brush layout=inks alpha",
                                        "pen layout=inks",
@@ -356,10 +368,10 @@ std::vector<Way> MakeWays() {
         {"threads", [](CRenderer& page) { return Draw(page, false, 2); }, InColours},
         {"pdf", Pdf(Road::Context, PDFSettings::Pdf15, Alpha), InColours, pdf + blends},
         {"pdf-mask", Pdf(Road::Context, PDFSettings::Pdf13, Mask), InColours, pdf},
-        {"pdf-strips", Pdf(Road::Context, PDFSettings::Pdf13, Strip, true), InColours, pdf},
+        {"pdf-strips", Pdf(Road::Context, PDFSettings::Pdf13, Strip, true, sideways), Sideways, pdf},
         {"pdf-press", Pdf(Road::Context, PDFSettings::PdfX1a, None), InInks, pdf},
         {"ps", Printer(CPrinterRC::ImageWhole, false), InColours, ragged},
-        {"ps-strips", Printer(CPrinterRC::ImageStrips, true), InColours, ragged},
+        {"ps-strips", Printer(CPrinterRC::ImageStrips, true, false, sideways), Sideways, ragged},
         {"plates", Printer(CPrinterRC::ImageMask, false, true), InInks, films},
         {"wmf", WindowsMetafile(false), InColours, ragged},
         {"emf", WindowsMetafile(true), InColours, ragged},
@@ -367,7 +379,8 @@ std::vector<Way> MakeWays() {
         {"screen", TreeOnAScreen, OnTarget, tree},
         {"tree-pdf", Pdf(Road::Tree, PDFSettings::Pdf15, Alpha), OnTarget, pdf + tree},
         {"tree-pdf-mask", Pdf(Road::Tree, PDFSettings::Pdf13, Mask, true), OnTarget, pdf + tree},
-        {"tree-ps", TreeOntoAPrinter, OnTarget, tree},
+        {"tree-ps", [](CRenderer& page) { return TreeOntoAPrinter(page, false); }, OnTarget, tree},
+        {"tree-ps-plain", [](CRenderer& page) { return TreeOntoAPrinter(page, true); }, OnTarget, tree},
     };
 }
 
@@ -502,6 +515,54 @@ void DrawPressureLineWithAnEnd(CRenderContext& page) {
     page.PolyLine(path);
 }
 
+void DrawPaintedLineUnderAWarp(CRenderContext& page) {
+    const auto mesh = MakeWarp(false);
+    mesh->SetWarpLine(true);
+    const CMeshSession warped(&page, mesh.get());
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), MakeInkStroke(30'000).get());
+    page.Rectangle(middle);
+}
+
+void DrawLettersWithAVeiledLine(CRenderContext& page) {
+    const CFontSession  font(&page, MakeFont(u"Liberation Sans", 120'000, true));
+    const CBrushSession brush(&page, gold);
+    const CPenSession   pen(&page, blue, 8000.0, BYTE(100));
+    page.TextOutW(CPoint(20'000, 150'000), u"Oh");
+}
+
+void DrawOpenCurveUnderAWarp(CRenderContext& page) {
+    const auto          mesh = MakeWarp(false);
+    const CMeshSession  warped(&page, mesh.get());
+    const CBrushSession brush(&page, gold);
+    T2DCurve            cup;
+    cup.StartCurve(middle.TopLeft());
+    cup.AddLine(middle.CenterPoint());
+    cup.AddLine({middle.right, middle.top});
+    page.SetFillUnclosedCurves(true);
+    page.Curve(cup);
+}
+
+void DrawBentPictureWithoutHeight(CRenderContext& page) {
+    const CTransformSession flat(&page, T2DLtScale(1, 0) + T2DLtTranslate(0, 100'100));
+    const auto              mesh = MakeWarp(true);
+    const CMeshSession      warped(&page, mesh.get());
+    page.DrawBitmap(MakePtr<CLtBitmap>(CSize(8, 8), 24).get(), middle);
+}
+
+void DrawKeyedPictureFill(CRenderContext& page) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    picture->Clear(coral);
+    CFillBitmap fill;
+    fill.SetBitmapForFill(picture);
+    fill.SetControlsForNonTiling(middle);
+    CTransparencyAttributes key;
+    key.SetTransparencyColour(coral);
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.PushTransparencyAttributes(&key);
+    page.Ellipse(middle);
+    page.PopTransparencyAttributes();
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct Page : CRenderer {
         Page(const char* way, void (*draw)(CRenderContext&)) : way(way), draw(draw) {}
@@ -516,7 +577,12 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                           {"ps", DrawWarpInFineUnits},
                           {"pdf", DrawWarpedInks},
                           {"tree-ps", DrawUnbentPicture},
-                          {"tree-pdf", DrawPressureLineWithAnEnd}};
+                          {"tree-pdf", DrawPressureLineWithAnEnd},
+                          {"tree-ps", DrawPaintedLineUnderAWarp},
+                          {"pdf", DrawLettersWithAVeiledLine},
+                          {"tree-pdf", DrawOpenCurveUnderAWarp},
+                          {"screen", DrawBentPictureWithoutHeight},
+                          {"pdf", DrawKeyedPictureFill}};
     const auto ways    = MakeWays();
     for (Page& page : pages)
         Trial(*std::ranges::find(ways, page.way, &Way::name), page)
