@@ -62,6 +62,8 @@ public:
 
     using CCompositeDevice::IsFontSupported;
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray*) const override { return true; }
+
+    // The context keeps the colour transform; text goes as shapes, and no picture is too coarse for a screen.
     void SetColourTransform(const CGDIColourTransform*) override {}
     void SetTextQuality(TextQuality::Type) override {}
     void CheckBitmapWarnings(const CBitmap*, const CString&, const CRect&, const T2DLtGeneral&) override {}

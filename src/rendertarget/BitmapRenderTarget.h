@@ -111,6 +111,8 @@ public:
     void PopTransparencyGroup() override;
     void PushBlendBackground(const CRect&) override;
     void PopBlendBackground(bool) override { PopTransparencyGroup(); }
+
+    // Simple groups and layers only order a page: its pixels are the same without them.
     void PushSimpleGroup() override {}
     void PopSimpleGroup() override {}
     void PushLayer(const CString&, bool, bool) override {}
