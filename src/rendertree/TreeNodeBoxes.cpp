@@ -166,14 +166,17 @@ template <class Function>
 void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
           const TreeNode* leaf, Function boxOf) {
     const TreeNodeGraphic* const graphic = leaf ? leaf->AsGraphic() : nullptr;
-    const bool                   picture = leaf && !graphic;
-    const bool painted = graphic && lineReach > 0 && IsPaintedIntoBitmap(*graphic->GetPen()->GetLineStyle());
+    const bool picture = leaf && !graphic;
+
+    // A line that is not bent is drawn last, along the path that the outermost distortion leaves.
+    bool keepsWidth = graphic && lineReach > 0 && IsPaintedIntoBitmap(*graphic->GetPen()->GetLineStyle());
     for (; group; group = group->GetParent()) {
         const TreeNodeDistortion* const     node       = group->AsDistortion();
         const RenderTargetDistortion* const distortion = node ? node->GetDistortion() : nullptr;
-        if (distortion && (!picture || distortion->IsDistortFills()))
-            rect = Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage),
-                            distortion->IsDistortLineStyles() && !painted ? 0 : lineReach);
+        if (!distortion || (picture && !distortion->IsDistortFills()))
+            continue;
+        keepsWidth |= !distortion->IsDistortLineStyles();
+        rect = Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage), keepsWidth ? lineReach : 0);
     }
 }
 

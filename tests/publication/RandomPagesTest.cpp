@@ -332,6 +332,8 @@ std::vector<Way> MakeWays() {
                             "outer transform=collapse",
                             "inner transform=collapse",
                             "recoloured by the brush"};
+    // A spot colour that is kept by name is not changed.
+    const Names spots = {"recolour", "brightness"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"brush blend", "pen blend"};
     // The own metafile records only some of the state, and a fill is stored without its recolouring.
@@ -369,7 +371,7 @@ std::vector<Way> MakeWays() {
         {"pdf", Pdf(Road::Context, PDFSettings::Pdf15, Alpha), InColours, pdf + blends},
         {"pdf-mask", Pdf(Road::Context, PDFSettings::Pdf13, Mask), InColours, pdf},
         {"pdf-strips", Pdf(Road::Context, PDFSettings::Pdf13, Strip, true, sideways), Sideways, pdf},
-        {"pdf-press", Pdf(Road::Context, PDFSettings::PdfX1a, None), InInks, pdf},
+        {"pdf-press", Pdf(Road::Context, PDFSettings::PdfX1a, None), InInks, pdf + spots},
         {"ps", Printer(CPrinterRC::ImageWhole, false), InColours, ragged},
         {"ps-strips", Printer(CPrinterRC::ImageStrips, true, false, sideways), Sideways, ragged},
         {"plates", Printer(CPrinterRC::ImageMask, false, true), InInks, films},
@@ -563,6 +565,23 @@ void DrawKeyedPictureFill(CRenderContext& page) {
     page.PopTransparencyAttributes();
 }
 
+void DrawSkewedRadialFill(CRenderContext& page) {
+    CFillRadial fill;
+    fill.SetDefaultControls(middle);
+    const CTransformSession skewed(&page, T2DLtShearX(0.7) + T2DLtTranslate(-70'000, 0));
+    const CBrushSession     brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(middle);
+}
+
+void DrawLineUnderTwoWarps(CRenderContext& page) {
+    const auto outer = MakeWarp(false), inner = MakeWarp(false);
+    outer->SetWarpLine(true);
+    inner->SetWarpLine(false);
+    const CMeshSession first(&page, outer.get()), second(&page, inner.get());
+    const CPenSession  pen(&page, blue, 20'000.0, BYTE(200));
+    page.Rectangle(middle);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct Page : CRenderer {
         Page(const char* way, void (*draw)(CRenderContext&)) : way(way), draw(draw) {}
@@ -582,7 +601,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                           {"pdf", DrawLettersWithAVeiledLine},
                           {"tree-pdf", DrawOpenCurveUnderAWarp},
                           {"screen", DrawBentPictureWithoutHeight},
-                          {"pdf", DrawKeyedPictureFill}};
+                          {"pdf", DrawKeyedPictureFill}, {"ps", DrawSkewedRadialFill}, {"tree-ps", DrawLineUnderTwoWarps}};
     const auto ways    = MakeWays();
     for (Page& page : pages)
         Trial(*std::ranges::find(ways, page.way, &Way::name), page)

@@ -7,6 +7,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/DrawMode.h"
+#include "src/fills/gradients/FillEllipse.h"
 
 namespace TovixGDI {
 namespace {
@@ -79,7 +80,10 @@ void MakeBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill
         return fill.GetPolyPolygons(bands, colours, request, drawing);
 
     const auto mapped = fill.CloneWithAdjustments();
-    mapped->Transform(form);
+    if (auto* const radial = dynamic_cast<CFillRadial*>(mapped.get())) // which would stay a circle
+        radial->CFillEllipse::Transform(form);
+    else
+        mapped->Transform(form);
     T2DPolyPolygon area = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
     area.Transform(form);
     request.clipPolygon = &area;
