@@ -11,6 +11,7 @@
 #include "src/fills/Fill.h"
 #include "src/text/GlyphPolygons.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace TovixGDI {
@@ -273,7 +274,8 @@ void BitmapRenderTarget::DistortPolyPolygon(T2DPolyPolygon& polygons) const {
             continue;
         const T2DLtGeneral toItsSpace = GetWorldToDistortion(index);
         polygons.Transform(toItsSpace);
-        distortions[index].distortion->DistortPolyPolygon(polygons, accuracy);
+        distortions[index].distortion->DistortPolyPolygon(polygons,
+                                                          std::min(accuracy, toItsSpace.ApplyTo(accuracy)));
         polygons.Transform(toItsSpace.GetInverse());
     }
 }

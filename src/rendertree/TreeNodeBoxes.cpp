@@ -166,7 +166,7 @@ template <class Function>
 void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
           const TreeNode* leaf, Function boxOf) {
     const TreeNodeGraphic* const graphic = leaf ? leaf->AsGraphic() : nullptr;
-    const bool picture = leaf && !graphic;
+    const bool                   picture = leaf && !graphic;
 
     // A line that is not bent is drawn last, along the path that the outermost distortion leaves.
     bool keepsWidth = graphic && lineReach > 0 && IsPaintedIntoBitmap(*graphic->GetPen()->GetLineStyle());
@@ -176,7 +176,8 @@ void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage,
         if (!distortion || (picture && !distortion->IsDistortFills()))
             continue;
         keepsWidth |= !distortion->IsDistortLineStyles();
-        rect = Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage), keepsWidth ? lineReach : 0);
+        rect =
+            Inflated(boxOf(*distortion, rect, node->GetTransform() + fromPage), keepsWidth ? lineReach : 0);
     }
 }
 

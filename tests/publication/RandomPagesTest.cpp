@@ -601,7 +601,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                           {"pdf", DrawLettersWithAVeiledLine},
                           {"tree-pdf", DrawOpenCurveUnderAWarp},
                           {"screen", DrawBentPictureWithoutHeight},
-                          {"pdf", DrawKeyedPictureFill}, {"ps", DrawSkewedRadialFill}, {"tree-ps", DrawLineUnderTwoWarps}};
+                          {"pdf", DrawKeyedPictureFill},
+                          {"ps", DrawSkewedRadialFill},
+                          {"tree-ps", DrawLineUnderTwoWarps}};
     const auto ways    = MakeWays();
     for (Page& page : pages)
         Trial(*std::ranges::find(ways, page.way, &Way::name), page)
