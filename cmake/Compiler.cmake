@@ -4,13 +4,17 @@ set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 
+# Warnings are errors only where CMAKE_COMPILE_WARNING_AS_ERROR is set: the next compiler has new ones.
 add_compile_options(
-    -Wall -Wextra $<$<BOOL:${PROJECT_IS_TOP_LEVEL}>:-Werror>
+    -Wall -Wextra
     -Wno-missing-field-initializers # members have defaults, and initialisers name only what differs
-    -Wno-restrict                   # g++ 12 sees overlaps in std::string that are not there
     -Wno-psabi                      # vectors cross no interface
     -ffp-contract=off               # every processor gives the same bytes
-    -fno-math-errno -fno-trapping-math -fvect-cost-model=dynamic -fno-semantic-interposition)
+    -fno-math-errno -fno-trapping-math -fno-semantic-interposition)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    add_compile_options(-Wno-restrict # g++ 12 sees overlaps in std::string that are not there
+                        -fvect-cost-model=dynamic)
+endif()
 
 if(TOVIX_SANITIZE)
     add_compile_options(-fsanitize=${TOVIX_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer

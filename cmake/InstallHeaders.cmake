@@ -20,6 +20,8 @@ while(waiting)
         set(header ${CMAKE_MATCH_1})
         string(REPLACE "#pragma once\n" "#pragma once\n\n#include <TovixGDI/XlibNames.h>\n" text "${text}")
     endif()
+    # A host's own warnings are about the host's own code.
+    string(REPLACE "#pragma once\n" "#pragma once\n#pragma GCC system_header\n" text "${text}")
     set(before "")
     if(EXISTS $ENV{DESTDIR}${INTO}/${header})
         file(READ $ENV{DESTDIR}${INTO}/${header} before)

@@ -1,5 +1,5 @@
 find_package(PkgConfig REQUIRED)
-find_package(Boost REQUIRED)
+find_package(Boost REQUIRED CONFIG)
 find_package(TBB REQUIRED)
 find_package(Threads REQUIRED)
 
@@ -55,5 +55,9 @@ function(tovix_link_rooms library)
     target_compile_features(${library} PUBLIC cxx_std_20)
     target_include_directories(${library} PUBLIC
         $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)
-    set_target_properties(${library} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+    set(soversion ${PROJECT_VERSION_MAJOR})
+    if(soversion EQUAL 0) # until 1.0 each minor version may break a host
+        set(soversion 0.${PROJECT_VERSION_MINOR})
+    endif()
+    set_target_properties(${library} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${soversion})
 endfunction()

@@ -1,4 +1,4 @@
 include(CMakeFindDependencyMacro)
-find_dependency(Boost)
+find_dependency(Boost CONFIG)
 find_dependency(Threads)
 include(${CMAKE_CURRENT_LIST_DIR}/TovixGDITargets.cmake)

@@ -1,6 +1,7 @@
 # What draw, test and bench share. They run from the root of the project.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
+export LC_ALL=C.UTF-8 # ImageMagick itself fails under some others
 
 # install_packages LIST...: whatever is missing of scripts/packages/LIST.txt
 install_packages() {
@@ -20,7 +21,7 @@ install_packages() {
     "${sudo[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends "${missing[@]}"
 }
 
-# configure PRESET [OPTION...]
+# configure PRESET [OPTION...]; with TOVIX_STRICT=ON, warnings are errors
 configure() {
-    cmake --preset "$@" --log-level=WARNING >/dev/null
+    cmake --preset "$@" -DCMAKE_COMPILE_WARNING_AS_ERROR="${TOVIX_STRICT:-OFF}" --log-level=WARNING >/dev/null
 }

@@ -5,6 +5,7 @@
 
 #include <TovixGDI/Filters.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace sheet {

@@ -5,6 +5,7 @@
 
 #include <TovixGDI/PictureTubes.h>
 
+#include <algorithm>
 #include <cmath>
 
 namespace sheet {

@@ -2,6 +2,8 @@
 
 #include "platform/print/PostScriptSink.h"
 
+#include <algorithm>
+
 gdi::Caps gdi::Printer::GetCaps() const {
     Caps caps;
     caps.dpi         = dpi;

@@ -4,6 +4,8 @@
 #include "src/colour/Colour.h"
 #include "src/devices/AlphaBitmapRC.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

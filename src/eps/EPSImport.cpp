@@ -6,6 +6,8 @@
 #include "src/eps/EpsStructure.h"
 #include "src/metafile/MetafileFiles.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImportInfo* given,

@@ -8,6 +8,8 @@
 #include "src/filters/PsdPaths.h"
 #include "src/filters/Texts.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using namespace TovixIMG;

@@ -6,6 +6,8 @@
 #include "src/oldfilters/LtBitmapFile.h"
 #include "src/winmetafile/DiBitmap.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using namespace FileFilterResult;

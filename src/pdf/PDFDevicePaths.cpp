@@ -12,6 +12,7 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace TovixGDI {

@@ -12,6 +12,8 @@
 #include "src/render/RenderContextStack.h"
 #include "src/text/Text.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

@@ -5,6 +5,8 @@
 #include "src/print/DrawModeSep.h"
 #include "src/print/PrinterRCMode.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

@@ -3,6 +3,8 @@
 #include "src/print/DrawModeSep.h"
 #include "src/print/PassThrough.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 PrinterRenderTreeDevice::PrinterRenderTreeDevice(const TCPrinter*                printer,

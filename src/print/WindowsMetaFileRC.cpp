@@ -2,6 +2,8 @@
 
 #include "platform/gdi/DeviceContext.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int rasterDpi,

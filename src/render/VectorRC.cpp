@@ -9,6 +9,8 @@
 #include "src/render/DrawingSessions.h"
 #include "src/strokes/LineStyleStroke.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 

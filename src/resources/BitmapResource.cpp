@@ -4,6 +4,8 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/resources/Formats.h"
 
+#include <algorithm>
+
 // BitmapResource: copies, creating, and the way to its picture
 
 namespace TovixGDI {

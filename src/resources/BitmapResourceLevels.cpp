@@ -4,6 +4,8 @@
 #include "src/resources/Formats.h"
 #include "src/resources/ResolutionManager.h"
 
+#include <algorithm>
+
 // BitmapResource: levels, the two caches, and its side of the memory manager
 
 namespace TovixGDI {

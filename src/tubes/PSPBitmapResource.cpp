@@ -5,6 +5,8 @@
 #include "src/filters/FilterManager.h"
 #include "src/tubes/PSPFilter.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 using Kernel::CPtr;

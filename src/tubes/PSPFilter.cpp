@@ -9,6 +9,7 @@
 #include "src/filters/Registration.h"
 #include "src/tubes/PSPLayer.h"
 
+#include <algorithm>
 #include <cstring>
 
 // A file is a header and blocks, which may hold blocks. Inside them are chunks, which start with their

@@ -1,5 +1,7 @@
 #include "tests/rendertarget/Target.h"
 
+#include <algorithm>
+
 using namespace test;
 using RenderTargetFillMode::Alternate, RenderTargetFillMode::Winding;
 

@@ -18,6 +18,7 @@
 
 #include <cairo.h>
 
+#include <algorithm>
 #include <random>
 #include <set>
 

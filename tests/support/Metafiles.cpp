@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace test {
 
 COLORREF GetColour(const pixels::View& view, int x, int y) {

@@ -10,6 +10,8 @@
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/TreeRenderTarget.h"
 
+#include <algorithm>
+
 namespace test {
 
 using namespace TovixGDI;
