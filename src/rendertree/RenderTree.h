@@ -29,9 +29,15 @@ public:
         TreeNode*&  entry = nodes.emplace_back();
         Node* const node =
             new (arena.allocate(sizeof(Node), alignof(Node))) Node(std::forward<Arguments>(arguments)...);
+        node->copyInto = [](RenderTree& tree, const TreeNode& original) -> TreeNode* {
+            return tree.MakeNode<Node>(static_cast<const Node&>(original));
+        };
         entry = node;
         return node;
     }
+
+    // A node of another tree, which lends its state and transform, and outlives this one
+    TreeNode* MakeCopy(const TreeNode& node) { return node.copyInto(*this, node); }
 
     const TreeNodeRoot* GetRoot() const { return root; } // null: not begun
     TreeNodeRoot*       GetRoot() { return root; }

@@ -111,12 +111,15 @@ protected:
     static const T2DLtGeneral    identity;
 
 private:
+    friend class RenderTree;
     friend class TreeNodeGroup;
 
     struct Links {
         TreeNode*      next   = nullptr;
         TreeNodeGroup* parent = nullptr;
     };
+
+    TreeNode* (*copyInto)(RenderTree&, const TreeNode&) = nullptr; // by its own kind, which the tree notes
 
     Uncopied<Links>        links;
     CRect                  deviceBBox;
@@ -255,9 +258,7 @@ class TreeNodeSimpleGroup : public TreeNodeGroup {
 public:
     explicit TreeNodeSimpleGroup(bool outputAsRaster = false) : outputAsRaster(outputAsRaster) {}
 
-    bool IsOutputAsRaster() const {
-        return outputAsRaster;
-    } // the optimizer's: to reach a device as one bitmap
+    bool IsOutputAsRaster() const { return outputAsRaster; } // it reaches a device as one bitmap
 
     void Accept(RenderTreeVisitor*) const override;
 

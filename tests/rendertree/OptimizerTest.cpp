@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <random>
+#include <thread>
 
 using namespace test;
 
@@ -50,11 +51,17 @@ struct Fussy : RenderTreeDevice {
 
 using enum RenderTreeDeviceSettings::Transparency;
 
-void Optimize(RenderTree& tree, RenderTreeDeviceSettings::Transparency transparency) {
-    Fussy               device(transparency);
-    RenderTreeOptimizer optimizer(&device, T2DLtScale(1));
-    tree.Accept(optimizer);
-}
+struct Optimized {
+    Optimized(RenderTree& recorded, RenderTreeDeviceSettings::Transparency transparency)
+        : device(transparency) {
+        recorded.Accept(optimizer);
+    }
+
+    const RenderTree* operator->() const { return optimizer.GetTree(); }
+
+    Fussy               device;
+    RenderTreeOptimizer optimizer{&device, T2DLtScale(1)};
+};
 
 TEST(Optimizer, GathersWhatLiesCloseAndKeepsTheOrderOfWhatOverlaps) {
     const struct {
@@ -68,38 +75,53 @@ TEST(Optimizer, GathersWhatLiesCloseAndKeepsTheOrderOfWhatOverlaps) {
                  {Mask, {{0, 10, 1}, {50, 60, 0}, {0, 10, 1}}, "SimpleGroup(Rectangle Rectangle) Rectangle"},
                  {Mask, {{0, 10, 1}, {12, 30, 0}, {5, 15, 1}}, "Rectangle Rectangle Rectangle"}};
     for (const auto& each : cases) {
-        const auto tree = Record([&](IRenderTarget& target) {
+        const auto        tree     = Record([&](IRenderTarget& target) {
             for (const auto& [left, right, refused] : each.boxes)
                 Paint(target, {left, 0, right, 10}, CGDIBrush(RGB(255 * refused, 0, 0)));
         });
-        Optimize(*tree, each.transparency);
-        EXPECT_EQ(ShapeOf(tree->GetRoot()), each.shape);
+        const std::string recorded = ShapeOf(tree->GetRoot());
+        EXPECT_EQ(ShapeOf(Optimized(*tree, each.transparency)->GetRoot()), each.shape);
+        EXPECT_EQ(ShapeOf(tree->GetRoot()), recorded);
     }
+}
+
+// Only the sanitizer can tell: a race leaves the same pixels.
+TEST(OptimizerThreads, DevicesAndAWindowReadOneTree) {
+    const auto tree  = Record([](IRenderTarget& target) {
+        for (int i = 0; i < 40; ++i)
+            Paint(target, {i, 0, i + 9, 9}, CGDIBrush(RGB(255, i, 0)));
+    });
+    const auto drawn = tree->GetBitmap({}, {}, false);
+
+    std::vector<std::jthread> devices;
+    for (int i = 0; i < 3; ++i)
+        devices.emplace_back([&] { EXPECT_EQ(Optimized(*tree, Alpha)->GetTotalNodeCount(), 42); });
+    EXPECT_EQ(Distance(*tree->GetBitmap({}, {}, false), *drawn), 0);
 }
 
 TEST(OptimizerHostile, RandomPagesStayTheSame) {
     std::mt19937 random(3);
     for (int round = 0; round < 30; ++round) {
-        const auto tree   = Record([&](IRenderTarget& target) {
+        const auto      tree   = Record([&](IRenderTarget& target) {
             for (int i = 0; i < 120; ++i) {
                 if (i % 40 == 20)
                     target.PushLayer(u"", true, false);
                 const CGDIBrush brush(RGB(random() % 4 ? 255 : 0, random() % 256, random() % 256));
                 target.DrawEllipse(
-                      CRect(CPoint(random() % 90, random() % 90), CSize(4 + random() % 20, 4 + random() % 20)),
-                      &brush, nullptr, 0, 36000);
+                           CRect(CPoint(random() % 90, random() % 90), CSize(4 + random() % 20, 4 + random() % 20)),
+                           &brush, nullptr, 0, 36000);
                 if (i % 40 == 39)
                     target.PopLayer();
             }
         });
-        const auto before = tree->GetBitmap({}, {}, false);
-        const auto nodes  = ChildrenOf(tree->GetRoot()).size();
-        Optimize(*tree, Alpha);
-        EXPECT_EQ(Distance(*tree->GetBitmap({}, {}, false), *before), 0);
-        EXPECT_LT(ChildrenOf(tree->GetRoot()).size(), nodes);
+        const auto      before = tree->GetBitmap({}, {}, false);
+        const auto      nodes  = ChildrenOf(tree->GetRoot()).size();
+        const Optimized arranged(*tree, Alpha);
+        EXPECT_EQ(Distance(*arranged->GetBitmap({}, {}, false), *before), 0);
+        EXPECT_LT(ChildrenOf(arranged->GetRoot()).size(), nodes);
 
-        const std::string shape = ShapeOf(tree->GetRoot());
-        EXPECT_EQ(tree->GetTotalNodeCount(),
+        const std::string shape = ShapeOf(arranged->GetRoot());
+        EXPECT_EQ(arranged->GetTotalNodeCount(),
                   2 + std::ranges::count(shape, ' ') + std::ranges::count(shape, '('));
     }
 }

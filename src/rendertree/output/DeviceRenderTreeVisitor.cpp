@@ -57,13 +57,16 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
             OnError(430);
         }
     };
-    guarded([&] { RenderTreeOptimizer(device, rasterScale).VisitRoot(tree->GetRoot()); });
+    RenderTreeOptimizer optimizer(device, rasterScale);
+    guarded([&] { optimizer.VisitRoot(tree->GetRoot()); });
+    const RenderTree& arranged = *optimizer.GetTree();
 
     rasterised = nullptr;
     distortions.clear();
     device->BeginDraw();
     if (!PumpUI())
-        guarded([&] { settings->pageAsBitmap ? RenderPageAsBitmap(*tree) : VisitRoot(tree->GetRoot()); });
+        guarded(
+            [&] { settings->pageAsBitmap ? RenderPageAsBitmap(arranged) : VisitRoot(arranged.GetRoot()); });
     device->EndDraw();
     if (IsAborting())
         device->OnPageAbandoned();

@@ -20,7 +20,7 @@ public:
     const T2DLtScale& GetRasterScale() const { return rasterScale; } // from the page to raster pixels
 
     virtual void SetProgress(TCProgress* given) { progress = given; } // borrowed; null: none
-    virtual void Render(RenderTree*);                                 // which it rearranges for the device
+    virtual void Render(RenderTree*);                                 // which it only reads
     virtual void OnError(int code);
 
     // Over all of its extent. Clipped: the device's clip is its shape already.

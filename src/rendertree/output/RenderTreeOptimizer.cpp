@@ -22,8 +22,24 @@ RenderTreeOptimizer::RenderTreeOptimizer(RenderTreeDevice* device, const T2DLtSc
 }
 
 void RenderTreeOptimizer::VisitRoot(TreeNodeRoot* root) {
-    if (root)
-        VisitGroup(*root->GetOwner(), *root);
+    runs.clear();
+    copy    = nullptr;
+    visited = root ? root->GetOwner() : nullptr;
+    if (!root)
+        return;
+    FindRuns(*root);
+    if (runs.empty())
+        return;
+
+    const auto          arranged = Kernel::MakePtr<RenderTree>();
+    TreeNodeRoot* const top      = arranged->BeginTree();
+    top->SetState(&root->GetState());
+    top->SetTransform(&root->GetTransform());
+    arranged->SetViewTransform(visited->GetViewTransform());
+    arranged->SetDeviceRect(visited->GetDeviceRect());
+    arranged->SetColourTransform(visited->GetColourTransform());
+    CopyChildren(*arranged, *root, *top);
+    copy = arranged;
 }
 
 bool RenderTreeOptimizer::NeedsRaster(const TreeNode& node) const {
@@ -47,10 +63,10 @@ bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds
 }
 
 // The seed and the nodes that join it, which leave the cache. None is moved past one that it overlaps.
-std::vector<TreeNode*> RenderTreeOptimizer::TakeRun(std::span<NodeCache> entries) const {
-    std::vector<TreeNode*> run{entries.front().node};
-    std::vector<CRect>     skipped;
-    CRect                  bounds = entries.front().box;
+RenderTreeOptimizer::Run RenderTreeOptimizer::TakeRun(std::span<NodeCache> entries) const {
+    Run                run{entries.front().node};
+    std::vector<CRect> skipped;
+    CRect              bounds = entries.front().box;
     for (NodeCache& entry : entries.subspan(1)) {
         if (!entry.node)
             continue;
@@ -67,15 +83,15 @@ std::vector<TreeNode*> RenderTreeOptimizer::TakeRun(std::span<NodeCache> entries
     return run;
 }
 
-void RenderTreeOptimizer::VisitGroup(RenderTree& tree, TreeNodeGroup& group) {
+void RenderTreeOptimizer::FindRuns(const TreeNodeGroup& group) {
     // What is one bitmap already stays as it is.
-    if (const auto* const simple = dynamic_cast<TreeNodeSimpleGroup*>(&group);
+    if (const auto* const simple = dynamic_cast<const TreeNodeSimpleGroup*>(&group);
         simple && simple->IsOutputAsRaster())
         return;
     std::vector<NodeCache> cache;
-    for (TreeNode* child = group.GetFirstChild(); child; child = child->GetNext()) {
+    for (const TreeNode* child = group.GetFirstChild(); child; child = child->GetNext()) {
         if (child->AsGroup())
-            VisitGroup(tree, *child->AsGroup());
+            FindRuns(*child->AsGroup());
         cache.push_back({child, NeedsRaster(*child), {}});
     }
 
@@ -85,22 +101,38 @@ void RenderTreeOptimizer::VisitGroup(RenderTree& tree, TreeNodeGroup& group) {
         for (NodeCache& entry : std::span(seed, cache.end()))
             entry.box = entry.node->GetExactBBox(rasterScale, 1);
 
-    std::vector<TreeNode*> children;
-    for (auto entry = cache.begin(); entry != cache.end(); ++entry) {
-        if (!entry->node)
+    for (auto entry = seed; entry != cache.end(); ++entry) {
+        if (!entry->node || !entry->rasterise)
             continue;
-        children.push_back(entry->node);
-        if (!entry->rasterise)
-            continue;
-        if (const std::vector<TreeNode*> run = TakeRun({entry, cache.end()}); run.size() > 1) {
-            auto* const raster = tree.MakeNode<TreeNodeSimpleGroup>(true);
-            raster->SetState(&group.GetState());
-            raster->SetTransform(&group.GetTransform());
-            raster->SetChildren(run);
-            children.back() = raster;
+        if (Run run = TakeRun({entry, cache.end()}); run.size() > 1) {
+            for (const TreeNode* const joined : run)
+                runs[joined] = {};
+            runs[entry->node] = std::move(run);
         }
     }
-    group.SetChildren(children);
+}
+
+void RenderTreeOptimizer::CopyChildren(RenderTree& arranged, const TreeNodeGroup& from,
+                                       TreeNodeGroup& to) const {
+    std::vector<TreeNode*> children;
+    for (const TreeNode* child = from.GetFirstChild(); child; child = child->GetNext()) {
+        const auto run = runs.find(child);
+        if (run == runs.end()) {
+            children.push_back(arranged.MakeCopy(*child));
+            if (child->AsGroup())
+                CopyChildren(arranged, *child->AsGroup(), *children.back()->AsGroup());
+        } else if (!run->second.empty()) {
+            std::vector<TreeNode*> joined;
+            for (const TreeNode* const node : run->second)
+                joined.push_back(arranged.MakeCopy(*node));
+            auto* const raster = arranged.MakeNode<TreeNodeSimpleGroup>(true);
+            raster->SetState(&from.GetState());
+            raster->SetTransform(&from.GetTransform());
+            raster->SetChildren(joined);
+            children.push_back(raster);
+        }
+    }
+    to.SetChildren(children);
 }
 
 } // namespace TovixGDI

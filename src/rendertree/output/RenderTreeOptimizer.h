@@ -2,12 +2,14 @@
 
 #include "src/rendertree/RenderTreeVisitor.h"
 
+#include <unordered_map>
+
 namespace TovixGDI {
 
 class RenderTreeDevice;
 
 // Gathers neighbouring leaves that a device cannot draw into simple groups, each to be output as one bitmap.
-// Leaves that overlap keep their order. The groups stay in the tree.
+// Leaves that overlap keep their order. The recorded tree is only read: the groups stand in a copy of it.
 class RenderTreeOptimizer : public RenderTreeMutator {
 public:
     // The device is borrowed; the scale leads from the page to the pixels of its rasters.
@@ -15,22 +17,32 @@ public:
 
     void VisitRoot(TreeNodeRoot*) override;
 
+    // For the device, while both the visited tree and this live. With nothing to gather it is the visited
+    // one.
+    const RenderTree* GetTree() const { return copy ? copy.get() : visited; }
+
 private:
+    using Run = std::vector<const TreeNode*>;
+
     struct NodeCache {
-        TreeNode* node; // null: it has moved into a group
-        bool      rasterise;
-        CRect     box; // in raster pixels
+        const TreeNode* node; // null: it has joined a run
+        bool            rasterise;
+        CRect           box; // in raster pixels
     };
 
-    void VisitGroup(RenderTree&, TreeNodeGroup&);
+    void FindRuns(const TreeNodeGroup&);
     bool NeedsRaster(const TreeNode&) const;
     bool CanCombine(const NodeCache&, const CRect& bounds) const;
-
-    std::vector<TreeNode*> TakeRun(std::span<NodeCache> fromSeed) const;
+    Run  TakeRun(std::span<NodeCache> fromSeed) const;
+    void CopyChildren(RenderTree& arranged, const TreeNodeGroup& from, TreeNodeGroup& to) const;
 
     RenderTreeDevice* device;
     T2DLtScale        rasterScale;
     double            combineFactor; // by which a union may be larger than its larger part
+
+    std::unordered_map<const TreeNode*, Run> runs; // by their first; empty for those that have joined it
+    const RenderTree*                        visited = nullptr;
+    Kernel::CPtr<RenderTree>                 copy;
 };
 
 } // namespace TovixGDI
