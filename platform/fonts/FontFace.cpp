@@ -237,8 +237,13 @@ CRect FontFace::Box(uint32_t glyph) const {
 
 void FontFace::Outline(uint32_t glyph, const T2DLtGeneral& transform, T2DPolyDblCurve* out) const {
     OutlineSink sink{transform, *out};
+#if HB_VERSION_ATLEAST(7, 0, 0)
+    constexpr auto draw = hb_font_draw_glyph;
+#else
+    constexpr auto draw = hb_font_get_glyph_shape;
+#endif
     if (engine)
-        hb_font_get_glyph_shape(engine->font.get(), glyph, OutlineSink::Functions(), &sink);
+        draw(engine->font.get(), glyph, OutlineSink::Functions(), &sink);
 }
 
 } // namespace fonts

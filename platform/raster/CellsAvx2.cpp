@@ -21,14 +21,11 @@ Ints Min(Ints a, Ints b) { return a < b ? a : b; }
 Ints Max(Ints a, Ints b) { return a > b ? a : b; }
 Ints Abs(Ints a) { return Ints(_mm256_abs_epi32(__m256i(a))); }
 Ints WithSign(Ints a, Ints sign) { return Ints(_mm256_sign_epi32(__m256i(a), __m256i(sign))); }
-Ints Next(Ints a) { return __builtin_shuffle(a, Ints{1, 2, 3, 4, 5, 6, 7, 7}); }
-Ints Last(Ints a) { return __builtin_shuffle(a, All(7)); }
+Ints Next(Ints a) { return __builtin_shufflevector(a, a, 1, 2, 3, 4, 5, 6, 7, 7); }
+Ints Last(Ints a) { return __builtin_shufflevector(a, a, 7, 7, 7, 7, 7, 7, 7, 7); }
 
 // Each lane's left neighbour; the first lane gets that of `carry`.
-Ints Previous(Ints a, Ints carry) {
-    return Ints(
-        _mm256_blend_epi32(__m256i(__builtin_shuffle(a, Ints{7, 0, 1, 2, 3, 4, 5, 6})), __m256i(carry), 1));
-}
+Ints Previous(Ints a, Ints carry) { return __builtin_shufflevector(a, carry, 8, 0, 1, 2, 3, 4, 5, 6); }
 
 // The first below 2^15 and not negative, the second within 16 bits
 Ints Product(Ints a, Ints b) { return Ints(_mm256_madd_epi16(__m256i(a), __m256i(b))); }

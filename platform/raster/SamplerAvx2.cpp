@@ -95,10 +95,11 @@ __m256i MixFour(__m256i top, __m256i bottom, __m256i across, __m256i down) {
 
 template <int size>
 void StoreEight(BYTE* out, __m256i samples) {
-    if constexpr (size == 3)
-        samples = __m256i(__builtin_shuffle(
-            Ints(Shuffle(samples, _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 0, 0, 0, 0))),
-            Ints{0, 1, 2, 4, 5, 6, 0, 0}));
+    if constexpr (size == 3) {
+        const Ints halves =
+            Ints(Shuffle(samples, _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 0, 0, 0, 0)));
+        samples = __m256i(__builtin_shufflevector(halves, halves, 0, 1, 2, 4, 5, 6, 0, 0));
+    }
     std::memcpy(out, &samples, 8 * size);
 }
 

@@ -103,12 +103,12 @@ void TurnBlock(const View& to, const TurnedSource& from, ptrdiff_t x, int y) {
     Row        in[4];
     for (int i = 0; i < 4; ++i)
         std::memcpy(&in[i], from.At(x + i, forwards ? y : y + 3), sizeof(Row));
-    const Row a     = __builtin_shuffle(in[0], in[1], Row{0, 4, 1, 5});
-    const Row b     = __builtin_shuffle(in[2], in[3], Row{0, 4, 1, 5});
-    const Row c     = __builtin_shuffle(in[0], in[1], Row{2, 6, 3, 7});
-    const Row d     = __builtin_shuffle(in[2], in[3], Row{2, 6, 3, 7});
-    const Row out[] = {__builtin_shuffle(a, b, Row{0, 1, 4, 5}), __builtin_shuffle(a, b, Row{2, 3, 6, 7}),
-                       __builtin_shuffle(c, d, Row{0, 1, 4, 5}), __builtin_shuffle(c, d, Row{2, 3, 6, 7})};
+    const Row a     = __builtin_shufflevector(in[0], in[1], 0, 4, 1, 5);
+    const Row b     = __builtin_shufflevector(in[2], in[3], 0, 4, 1, 5);
+    const Row c     = __builtin_shufflevector(in[0], in[1], 2, 6, 3, 7);
+    const Row d     = __builtin_shufflevector(in[2], in[3], 2, 6, 3, 7);
+    const Row out[] = {__builtin_shufflevector(a, b, 0, 1, 4, 5), __builtin_shufflevector(a, b, 2, 3, 6, 7),
+                       __builtin_shufflevector(c, d, 0, 1, 4, 5), __builtin_shufflevector(c, d, 2, 3, 6, 7)};
     for (int i = 0; i < 4; ++i)
         std::memcpy(to.Row(forwards ? y + i : y + 3 - i) + x * 4, &out[i], sizeof(Row));
 }

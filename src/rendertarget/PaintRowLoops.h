@@ -36,9 +36,12 @@ TOVIX_INLINE Neighbours Gather(const DWORD* words, const int32_t* entries) {
     // In a large gradient they lie close together: loaded at once, they are shuffled into place.
     const int  lowest = entries[0] < entries[7] ? entries[0] : entries[7];
     const Ints within = Read<Ints>(reinterpret_cast<const BYTE*>(entries)) - lowest;
-    if (NoneOf(within & ~7))
-        return {__builtin_shuffle(Read<Ints>(at(lowest)), within),
-                __builtin_shuffle(Read<Ints>(at(lowest + 1)), within)};
+    if (NoneOf(within & ~7)) {
+        const auto pick = [&](const BYTE* loaded) TOVIX_INLINE_LAMBDA {
+            return Ints(_mm256_permutevar8x32_epi32(Read<__m256i>(loaded), __m256i(within)));
+        };
+        return {pick(at(lowest)), pick(at(lowest + 1))};
+    }
 
     const auto pair = [&](int i)
                           TOVIX_INLINE_LAMBDA { return _mm256_set1_epi64x(Read<int64_t>(at(entries[i]))); };

@@ -182,8 +182,11 @@ void Copy(const Rule&, const Span& span) {
 
 template <Row row>
 TOVIX_INLINE Words BlueAndRed(Ints source) {
-    const Words otherHalf = (ForBothChannels(LaneNumbers()) << 1) + Words(All(1));
-    return row == Row::Bitmap ? EvenBytes(source) : __builtin_shuffle(EvenBytes(source), otherHalf);
+    const Words even    = EvenBytes(source);
+    const auto  swapped = [&]<int... i>(std::integer_sequence<int, i...>) TOVIX_INLINE_LAMBDA {
+        return __builtin_shufflevector(even, even, (i ^ 1)...);
+    };
+    return row == Row::Bitmap ? even : swapped(std::make_integer_sequence<int, 2 * laneCount>());
 }
 
 // False, with nothing done, where the destination is translucent
