@@ -165,7 +165,7 @@ public:
     T2DArrayPoint ApplyOffset(const T2DArrayPoint&, bool closed) const;
     T2DOutline    ApplyOffset(const T2DOutline&) const;
 
-    // A closed path repeats its first point at the end. The resolution is the wanted flatness; 0: unknown.
+    // A closed path may repeat its first point at the end. The resolution is the wanted flatness; 0: unknown.
     virtual void Generate(const CPoint*, int count, bool closed, CLineStyleVisitor*, double resolution) const;
     void         Generate(const T2DArrayPoint&, bool closed, CLineStyleVisitor*, double resolution) const;
     void Generate(const T2DArrayPoint&, const std::vector<int>& counts, bool closed, CLineStyleVisitor*,

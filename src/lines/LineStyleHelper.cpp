@@ -11,10 +11,15 @@ bool CLineStyleHelper::Init(const CPoint* points, int count, bool isClosed) {
         return false;
 
     closed = isClosed;
-    if (std::abs(style.GetOffset()) <= CLineStyle::epsilon)
-        path = {points, size_t(count)};
-    else if (style.ApplyOffset(points, count, closed, changedPath))
+    path   = {points, size_t(count)};
+    if (std::abs(style.GetOffset()) > CLineStyle::epsilon) {
+        style.ApplyOffset(points, count, closed, changedPath);
         path = changedPath;
+    } else if (closed && path.front() != path.back()) {
+        changedPath.assign(path.begin(), path.end());
+        changedPath.AddClose();
+        path = changedPath;
+    }
     return !path.empty();
 }
 

@@ -357,11 +357,15 @@ void TreeRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray
     if (counts.empty() || !TC_VERIFY(CountsFit(points, counts)))
         return;
     if (counts.size() > 1)
-        AddGraphicNode<TreeNodePolyPolygon>(brush, pen, points, counts, closed);
-    else if (size_t(counts[0]) == points.size())
-        DrawPolygon(points, brush, pen);
+        return AddGraphicNode<TreeNodePolyPolygon>(brush, pen, points, counts, closed);
+
+    T2DArrayPoint polygon(points.data(), counts[0]);
+    if (closed)
+        polygon.AddClose();
+    if (!closed && polygon.IsClosed()) // an open line may return to its start
+        AddGraphicNode<TreeNodePolyPolygon>(brush, pen, polygon, counts, closed);
     else
-        DrawPolygon(T2DArrayPoint(points.data(), counts[0]), brush, pen);
+        DrawPolygon(polygon, brush, pen);
 }
 
 void TreeRenderTarget::DrawPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts,

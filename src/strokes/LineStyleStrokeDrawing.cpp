@@ -204,7 +204,7 @@ TCRect CLineStyleStroke::GetBBox(const CPoint* points, int count, bool closed) c
     const CStroke_SprayBrush* const spray = GetSpray(*this);
     if (outer != inner && !spray && stroke.GetTexture(-1, -1)) {
         // As an edge it follows the polygon turned clockwise, as a line the path as it is.
-        T2DPolyPolygon turned(T2DArrayPoint(points, count));
+        T2DPolyPolygon turned(T2DArrayPoint(points, count), {count}, closed);
         turned.Orient(1);
         CStroker stroker(&stroke, seed, GetPressureProfile(), inner, outer);
         TCRect   box;

@@ -2,6 +2,7 @@
 
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "tests/lines/LineTools.h"
+#include "tests/rendertree/Recording.h"
 
 #include <TovixGDI/Colours.h>
 #include <TovixGDI/Devices.h>
@@ -63,6 +64,55 @@ TEST(Roads, RenderTarget) {
         target->DrawPolyPolyline(points, {int(points.size())}, pen);
         return target->Detach(nullptr);
     });
+}
+
+// A host gives polygons with or without the first point at the end.
+TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
+    const auto onContext = [](const T2DPolyPolygon& shapes, const CGDIPen& pen) {
+        CBitmapRC context;
+        context.Create(CSize(side, side), CBitmapRC::Depth32);
+        context.SetViewTransform(toPixels);
+        context.Clear(0xFFFFFF);
+        const CPenSession pens(&context, pen);
+        context.PolyPolygon(shapes.points, shapes.counts);
+        return context.GetBitmap()->GetView();
+    };
+    const auto onTarget = [](const T2DPolyPolygon& shapes, const CGDIPen& pen) {
+        Target target({side, side});
+        target.SetViewTransform(toPixels);
+        target.DrawPolyPolygon(shapes.points, shapes.counts, true, nullptr, &pen);
+        return target.View();
+    };
+    const auto onTree = [](const T2DPolyPolygon& shapes, const CGDIPen& pen) {
+        Target target({side, side});
+        target.SetViewTransform(toPixels);
+        ReplayInStripes(target,
+                        *Record(
+                            [&](IRenderTarget& page) {
+                                page.DrawPolyPolygon(shapes.points, shapes.counts, true, nullptr, &pen);
+                            },
+                            {side, side}, toPixels),
+                        side);
+        return target.View();
+    };
+
+    const CRect boxes[] = {{30'000, 30'000, 80'000, 110'000}, {110'000, 60'000, 170'000, 160'000}};
+    for (const size_t polygons : {1, 2}) {
+        T2DPolyPolygon open, repeated;
+        for (const CRect& box : std::span(boxes).first(polygons)) {
+            open += T2DArrayPoint(box, false);
+            repeated += T2DArrayPoint(box, true);
+        }
+        for (const auto& style : MakeEveryKind())
+            for (const bool inner : {false, true}) {
+                SCOPED_TRACE(std::string(style->GetRuntimeClass()->m_lpszClassName));
+                inner ? style->SetAlignInner() : style->SetAlignCentre();
+                const CGDIPen pen(CFillSolid::GetStockBlack(), style.get());
+                EXPECT_EQ(Distance(onContext(open, pen), onContext(repeated, pen)), 0);
+                EXPECT_EQ(Distance(onTarget(open, pen), onTarget(repeated, pen)), 0);
+                EXPECT_EQ(Distance(onTree(open, pen), onTarget(repeated, pen)), 0);
+            }
+    }
 }
 
 } // namespace

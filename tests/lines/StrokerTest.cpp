@@ -171,10 +171,10 @@ TEST(Stroker, GivesTheEdgesOfCapsJoinsAndAlignments) {
     }
 }
 
-TEST(Stroker, JoinsTheFirstCornerOfAClosedPathOnlyWhenItIsRepeated) {
-    const CLineStyleSolid style(10);
-    EXPECT_EQ(Recorder(style, square, true).outer, (Points{{105, -5}, {105, 105}, {-5, 105}, {-5, -5}}));
-    EXPECT_EQ(Recorder(style, Points(square.begin(), square.end() - 1), true).outer.size(), 3u);
+TEST(Stroker, JoinsTheFirstCornerOfAClosedPathWhetherItIsRepeatedOrNot) {
+    const Points ring = {{105, -5}, {105, 105}, {-5, 105}, {-5, -5}};
+    EXPECT_EQ(Recorder(CLineStyleSolid(10), square, true).outer, ring);
+    EXPECT_EQ(Recorder(CLineStyleSolid(10), Points(square.begin(), square.end() - 1), true).outer, ring);
 }
 
 TEST(Stroker, SaysNothingWithoutALengthOrAWidth) {
