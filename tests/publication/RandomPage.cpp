@@ -1,73 +1,24 @@
 #include "tests/publication/RandomPage.h"
 
 #include "examples/sheet/Brushes.h"
-#include "examples/sheet/Press.h"
+#include "tests/publication/RandomPaint.h"
 #include "tests/support/LineKinds.h"
 
+#include <TovixGDI/Colours.h>
 #include <TovixGDI/DeviceContexts.h>
-#include <TovixGDI/Fills.h>
-#include <TovixGDI/LineStyles.h>
 #include <TovixGDI/Meshes.h>
 #include <TovixGDI/Metafiles.h>
+#include <TovixGDI/Screens.h>
 #include <TovixGDI/WinMetafiles.h>
 
 #include <algorithm>
 #include <deque>
 #include <functional>
-#include <random>
 
 namespace test {
-
-using namespace sheet;
-
 namespace {
 
-constexpr int      objectCount = 4, point = RandomPage::point;
-constexpr COLORREF keyColour = RGB(255, 0, 255);
-
-// Smooth but for one corner, which shows how it lies and has the key colour
-CPtr<CBitmap> MakePicture(const std::string& layout) {
-    constexpr int width = 96, height = 80;
-    if (layout == "two colours") {
-        const auto    stripes   = MakePtr<CLtBitmap>(width, height, 1, Kernel::ColourOrder::Bgr);
-        const RGBQUAD palette[] = {pixels::ToQuad(0), pixels::ToQuad(white)};
-        stripes->SetPalette(palette, 2, 0);
-        for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width / 8; ++x)
-                stripes->GetView().Row(y)[x] = x < y / 16 * 2 ? 255 : 0;
-        return stripes;
-    }
-    const bool    inks = layout.starts_with("inks"), alpha = layout.ends_with("alpha");
-    const int     bytes = layout == "grey" || layout.starts_with("palette") ? 1 : 3 + inks + alpha;
-    CPtr<CBitmap> picture;
-    if (inks) {
-        picture = MakePtr<CCMYKBitmap>(width, height, 8 * bytes);
-    } else {
-        const auto colours =
-            MakePtr<CLtBitmap>(width, height, 8 * bytes,
-                               layout == "grey" ? Kernel::ColourOrder::Grey : Kernel::ColourOrder::Bgr);
-        RGBQUAD palette[256];
-        for (int i = 0; i < 256; ++i)
-            palette[i] = pixels::ToQuad(i == 255 ? keyColour : RGB(i, 255 - i, 160));
-        if (layout.starts_with("palette"))
-            colours->SetPalette(palette, 256, 0);
-        picture = colours;
-    }
-    const pixels::View view = picture->GetView();
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x) {
-            BYTE levels[] = {BYTE(x + y), BYTE(3 * y), BYTE(240 - 2 * x), 20, 0};
-            if (x < 40 && y < 30)
-                levels[0] = levels[2] = 255, levels[1] = 0;
-            if (alpha)
-                levels[bytes - 1] = BYTE(std::clamp(340 - 4 * x, 0, 255));
-            std::copy_n(levels, bytes, view.Row(y) + x * bytes);
-        }
-    picture->SetTransparent(alpha);
-    if (layout.ends_with("key"))
-        picture->SetTransparentColour(bytes == 1 ? PALETTEINDEX(255) : keyColour);
-    return picture;
-}
+constexpr int objectCount = 4, point = Page::point;
 
 std::shared_ptr<CMetafile> MakeClipArt() {
     const auto art = std::make_shared<CMetafile>();
@@ -83,258 +34,211 @@ std::shared_ptr<CMetafile> MakeClipArt() {
     return art;
 }
 
-} // namespace
+// The outlines of two letters, as a host gets them
+T2DPolyCurve MakeLetters(const CRect& box) {
+    static const auto& letters = *new const T2DPolyCurve([] {
+        CVectorRC outlines;
+        outlines.Create(std::make_unique<CVectorDevice>(&outlines));
+        const CFontSession  font(&outlines, MakeFont(u"Liberation Sans", 100'000, true));
+        const CBrushSession black(&outlines, 0);
+        outlines.TextOutW(CPoint(0, 0), u"B8");
+        T2DPolyCurve all;
+        for (const auto& letter : outlines.GetPolyPolyCurve().curves)
+            for (const T2DCurve& curve : letter->curves)
+                all.Add(curve);
+        return all;
+    }());
+    T2DPolyCurve       placed  = letters;
+    placed.Transform(T2DLtGeneral(box, letters.GetBBox()));
+    return placed;
+}
 
-class RandomPage::Object {
+// What a host does to its page, on a context or on a target
+class Action {
 public:
-    Object(RandomPage& page, int seed, int number, const Names& leftOut)
-        : page(page), seed(seed), number(number), leftOut(leftOut) {
-        if (!Has("object", 100))
-            return;
-        const CPoint corner(Between(15, 85) * point, Between(15, 85) * point);
-        box = CRect(corner, CSize(Between(60, 100) * point, Between(60, 100) * point));
-        AddSurroundings();
-        holdsTheRest = Has("holds the rest", 25);
-        AddPaint();
-        ChooseCall();
-    }
+    Action() = default;
+    template <class Calls>
+    Action(Calls calls) : onContext(calls), onTarget(calls) {}
 
-    // What is pushed for it; what `rest` draws comes inside its surroundings.
-    void Draw(CRenderContext& context, const std::function<void()>& rest) const {
-        if (!call)
-            return;
-        for (const Step& step : surroundings)
-            step.push(context);
-        {
-            const CBrushSession filling(&context, *brush);
-            const CPenSession   stroking(&context, *pen);
-            const CEdgeSession  edging(&context, *edge);
-            const int           previous = context.SetPolyFillMode(fillMode);
-            call(context);
-            context.SetPolyFillMode(previous);
-        }
-        if (holdsTheRest)
-            rest();
-        for (auto step = surroundings.rbegin(); step != surroundings.rend(); ++step)
-            step->pop(context);
-    }
+    void operator()(CRenderContext& on) const { onContext(on); }
+    void operator()(TargetPage& on) const { onTarget(on); }
 
-    bool holdsTheRest = false;
+    explicit operator bool() const { return bool(onContext); }
 
 private:
-    using Action = std::function<void(CRenderContext&)>;
+    std::function<void(CRenderContext&)> onContext;
+    std::function<void(TargetPage&)>     onTarget;
+};
+
+struct Paint {
+    CPtr<const CGDIBrush> brush = CGDIBrush::GetNull();
+    CPtr<const CGDIPen>   pen = CGDIPen::GetNull(), edge = CGDIPen::GetNull();
+};
+
+template <class Draw>
+void DrawWith(const Paint& paint, CRenderContext& on, Draw draw) {
+    const CBrushSession filling(&on, *paint.brush);
+    const CPenSession   stroking(&on, *paint.pen);
+    const CEdgeSession  edging(&on, *paint.edge);
+    draw();
+}
+
+template <class Draw>
+void DrawWith(const Paint& paint, TargetPage& on, Draw draw) {
+    const CGDIBrush brush(paint.brush->GetFill(), paint.brush->GetTransparency(), paint.edge->GetLineStyle());
+    const auto      outer = std::exchange(on.current, {&brush, paint.pen.get(), on.current.font});
+    draw();
+    on.current = outer;
+}
+
+template <class Draw>
+void DrawWith(const CGDIFont& font, CRenderContext& on, Draw draw) {
+    const CFontSession lettering(&on, font);
+    draw();
+}
+
+template <class Draw>
+void DrawWith(const CGDIFont& font, TargetPage& on, Draw draw) {
+    const auto outer = std::exchange(on.current.font, &font);
+    draw();
+    on.current.font = outer;
+}
+
+} // namespace
+
+// What is pushed around an object, or around all of them
+class RandomPage::Surroundings : protected RandomPaint {
+public:
+    using RandomPaint::RandomPaint;
+
+    Surroundings(int seed, const Names& leftOut, std::vector<std::string>& traits)
+        : RandomPaint(seed, 0, leftOut, traits) {
+        box = CRect(10 * point, 20 * point, 180 * point, 190 * point);
+        AddSurroundings(false);
+        paint.brush = MakeBrush();
+        paint.pen   = MakePen();
+    }
+
+    template <class On, class Inside>
+    void DrawInside(On& on, Inside inside) const {
+        for (const Step& step : steps)
+            step.push(on);
+        DrawWith(paint, on, [&] { inside(); });
+        for (auto step = steps.rbegin(); step != steps.rend(); ++step)
+            step->pop(on);
+    }
+
+protected:
     struct Step {
         Action push, pop;
     };
 
-    // ---- Chance
-
-    void StartAt(const std::string& trait) {
-        const std::string text = FormatA("%d %d %s", seed, number, trait);
-        std::seed_seq     start(text.begin(), text.end());
-        random.seed(start);
-    }
-
-    int    Between(int least, int most) { return least + int(random() % (most - least + 1)); }
-    CPoint At(double x, double y) const { return PointIn(box, x, y); }
-
-    // Empty: the object does not have the trait.
-    std::string Choose(const std::string& trait, int percent, const std::vector<std::string>& kinds) {
-        StartAt(trait);
-        if (seed > 1000 && percent < 25) // for searching: what is rare meets more often
-            percent *= 3;
-        const bool        has  = Between(1, 100) <= percent;
-        const std::string kind = kinds[random() % kinds.size()], own = FormatA("%d %s", number, trait);
-        if (!has || leftOut.contains(trait) || leftOut.contains(own) || leftOut.contains(trait + "=" + kind))
-            return {};
-        page.traits.push_back(own + "=" + kind);
-        return kind;
-    }
-
-    bool Has(const std::string& trait, int percent) { return !Choose(trait, percent, {"yes"}).empty(); }
-
-    // ---- Paint
-
-    std::shared_ptr<CColour> MakeColour(const std::string& of) {
-        const std::string kind = Choose(of + " colour", 30, {"ink", "spot", "tint", "alpha"});
-        const BYTE        a = random(), b = random(), c = random() % 200;
-        if (kind == "ink")
-            return std::make_shared<CCMYKColour>(MakeKymc(a, c, b, c / 4));
-        if (kind == "spot")
-            return std::make_shared<CCMYKColour>(MakeSpotColour());
-        const auto colour = std::make_shared<CRGBColour>(RGB(a, c, b));
-        if (kind == "tint")
-            colour->SetTint(40);
-        if (kind == "alpha")
-            colour->SetAlpha(140);
-        return colour;
-    }
-
-    CPtr<CBitmap> ChoosePicture(const std::string& of) {
-        return MakePicture(Choose(of + " layout", 80,
-                                  {"grey", "palette", "palette key", "two colours", "colour key",
-                                   "colour alpha", "inks", "inks alpha"}));
-    }
-
-    template <class Fill, class Transparency>
-    CPtr<CFill> MakeGradient(const CColour* first, int stops, std::initializer_list<CPoint> controls) {
-        const CPtr<Fill> fill = first ? MakePtr<Fill>() : CPtr<Fill>(MakePtr<Transparency>());
-        if (first) {
-            fill->Clear();
-            fill->Add(*first, 0);
-            for (int i = 1; i < stops; ++i)
-                fill->Add(CRGBColour(random() & white), GradientEnd * i / (stops - 1));
-        }
-        fill->SetControls(T2DArrayPoint(controls.begin(), int(controls.size())));
-        return fill;
-    }
-
-    // Without a colour, a transparency
-    CPtr<CFill> MakeShapedFill(const std::string& kind, const std::string& of, const CColour* colour) {
-        const CPoint centre = At(0.45, 0.55);
-        if (kind == "linear" || kind == "stripes")
-            return MakeGradient<CFillLinear, CTransparencyLinear>(colour, kind == "linear" ? 2 : 3,
-                                                                  {At(0.1, 0.2), At(0.9, 0.7)});
-        if (kind == "radial")
-            return MakeGradient<CFillRadial, CTransparencyRadial>(
-                colour, 2, {centre, centre - CSize(0, 40 * point), centre + CSize(40 * point, 0)});
-        if (kind == "ellipse")
-            return MakeGradient<CFillEllipse, CTransparencyEllipse>(colour, 3,
-                                                                    {centre, At(.4, .2), At(1, .3)});
-        if (kind == "conical")
-            return MakeGradient<CFillConical, CTransparencyConical>(colour, 3, {centre, At(1, 0)});
-        if (kind == "square")
-            return MakeGradient<CFillSquare, CTransparencySquare>(colour, 2,
-                                                                  {centre, At(1, .55), At(.45, 0)});
-        if (kind == "three")
-            return MakeGradient<CFillThreeColour, CTransparencyThreePoint>(colour, 3,
-                                                                           {At(0, 1), At(1, 1), At(.5, 0)});
-        if (kind == "four")
-            return MakeGradient<CFillFourColour, CTransparencyFourPoint>(
-                colour, 4, {At(0, 1), At(1, 1), At(0, 0), At(1, 0)});
-        if (kind == "plasma")
-            return MakeGradient<CFillFractal, CTransparencyFractal>(colour, 2,
-                                                                    {centre, At(2, .5), At(.5, -1)});
-        if (kind == "mesh") {
-            CFillBitmapMesh net;
-            net.Create(2, 2);
-            net.SetRect(box);
-            for (T2DMesh_Node* junction : net.GetJunctions())
-                net.SetNodeColour(junction, CRGBColour(random() & white));
-            const auto fill = MakePtr<CFillDiscreteMesh>();
-            fill->SetMesh(&net);
-            return fill;
-        }
-        const CPtr<CFillBitmap> fill =
-            colour ? MakePtr<CFillBitmap>() : CPtr<CFillBitmap>(MakePtr<CTransparencyBitmap>());
-        fill->SetBitmapForFill(ChoosePicture(of));
-        if (kind == "tiles")
-            fill->SetControlsForTiling(centre, At(0.8, 0.65), At(0.5, 0.2));
+    void AddTransform(const std::string& trait, int percent, bool sets = false) {
+        const std::string kind = Choose(
+            trait, percent, {"turn", "quarter", "mirror", "skew", "stretch", "shrink", "away", "collapse"});
+        if (kind.empty())
+            return;
+        const T2DLtGeneral change = kind == "turn"      ? T2DLtGeneral(T2DLtRotate(Between(500, 35500)))
+                                    : kind == "quarter" ? T2DLtGeneral(T2DLtRotate(9000 * Between(1, 3)))
+                                    : kind == "skew"    ? T2DLtGeneral(T2DLtShearX(0.5))
+                                    : kind == "stretch" ? T2DLtScale(1.3, 0.6)
+                                    : kind == "shrink"  ? T2DLtScale(0.6)
+                                    : kind == "away" ? T2DLtGeneral(T2DLtTranslate(-70 * point, 90 * point))
+                                    : kind == "collapse" ? T2DLtScale(1, 0)
+                                    : random() % 2       ? T2DLtScale(-1, 1)
+                                                         : T2DLtScale(1, -1);
+        const CPoint       centre = At(0.5, 0.5);
+        const T2DLtGeneral about =
+            T2DLtTranslate(-centre.x, -centre.y) + change + T2DLtTranslate(centre.x, centre.y);
+        if (sets && Has(trait + " set", 30))
+            steps.push_back(
+                {[=](auto& on) { on.SetWorldTransform(about); }, [](auto& on) { on.SetWorldTransform({}); }});
         else
-            fill->SetControlsForNonTiling(box);
-        return fill;
+            steps.push_back(
+                {[=](auto& on) { on.PushWorldTransform(about); }, [](auto& on) { on.PopWorldTransform(); }});
     }
 
-    CPtr<CFill> MakeFill(const std::string& of, int percent) {
-        const auto        colour = MakeColour(of);
+    // Of a context they narrow each other, of a target they add up.
+    void AddPixelClip(const std::string& trait) {
+        if (!Has(trait, 4))
+            return;
+        const auto clips = std::make_shared<std::deque<CClip>>(); // of the contexts that are drawn on
+        steps.push_back({[=, part = CRect(At(0.15, 0.1), At(0.8, 0.75))](auto& on) {
+                             on.PushClip(&clips->emplace_back(on.GetViewTransform().ApplyToMaxRect(part)));
+                         },
+                         [=](auto& on) { on.PopClip(), clips->pop_back(); }});
+    }
+
+    void AddClip(const std::string& trait, int percent) {
         const std::string kind =
-            Choose(of + " fill", percent,
-                   {"none", "linear", "linear", "stripes", "radial", "ellipse", "conical", "square", "three",
-                    "four", "plasma", "mesh", "picture", "tiles"});
-        const CPtr<CFill> fill = kind.empty()     ? CPtr<CFill>(MakePtr<CFillSolid>(*colour))
-                                 : kind == "none" ? CPtr<CFill>(MakePtr<CFillNone>())
-                                                  : MakeShapedFill(kind, of, colour.get());
-        if (fill->GetType() > Fill::Solid) {
-            const std::string change = Choose(of + " change", 30, {"shade", "recolour", "alpha", "repeat"});
-            if (change == "shade")
-                fill->SetShade(45);
-            else if (change == "recolour")
-                fill->SetReColour(colour.get());
-            else if (change == "alpha")
-                fill->SetAlpha(150);
-            else if (const auto linear = dynamic_cast<CFillLinear*>(fill.get()); linear && change == "repeat")
-                linear->SetRepeat(true);
+            Choose(trait, percent, {"box", "star", "ring", "disc", "letters", "off the page", "nothing"});
+        if (kind.empty())
+            return;
+        const CRect part(At(0.15, 0.1), At(0.8, 0.75));
+        const int   mode   = Has(trait + " winding", 40) ? WINDING : ALTERNATE;
+        const auto  ragged = Has(trait + " ragged", 12) ? MakeInkStroke(10 * point) : nullptr;
+        styles.push_back(ragged);
+        const ClipParameters how(ragged.get(), Has(trait + " soft", 25) ? 10 * point : 0, mode);
+        const Action         pop = [](auto& on) { on.PopClipArea(); };
+        if (kind == "ring" || kind == "disc" || kind == "letters") {
+            T2DPolyCurve area = kind == "letters" ? MakeLetters(part) : MakeRing();
+            if (kind == "disc")
+                area.curves.pop_back();
+            steps.push_back({[=](auto& on) { on.PushClipCurveArea(area, &how); }, pop});
+            return;
         }
-        if (const auto blend = Choose(of + " blend", percent / 4, {"channels", "channels", "whole", "erase"});
-            !blend.empty())
-            fill->SetBlendMode(blend == "erase"   ? Fill::Erase
-                               : blend == "whole" ? Fill::BlendMode(Between(Fill::Hue, Fill::Luminosity))
-                                                  : Fill::BlendMode(Between(Fill::Darken, Fill::Exclusion)));
-        return fill;
+        const CRect          away(part.TopLeft() + CSize(300 * point, 0), part.Size());
+        const T2DPolyPolygon shape = kind == "star"      ? MakeStar()
+                                     : kind == "nothing" ? T2DPolyPolygon()
+                                                         : T2DPolyPolygon(kind == "box" ? part : away);
+        steps.push_back({[=](auto& on) { on.PushClipArea(&shape.points, &shape.counts, &how); }, pop});
     }
 
-    CPtr<const CFill> MakeTransparency(const std::string& of, int percent) {
-        if (!Has(of + " transparency", percent))
-            return CTransparency::GetNull();
-        const std::string kind = Choose(of + " fading", 50,
-                                        {"linear", "radial", "ellipse", "conical", "square", "three", "four",
-                                         "plasma", "picture", "tiles"});
-        return kind.empty() ? CPtr<CFill>(MakePtr<CTransparencyFlat>(BYTE(Between(80, 180))))
-                            : MakeShapedFill(kind, of + " fading", nullptr);
-    }
-
-    static CPtr<CLineStyleStroke> MakeStroke(const CPtr<CStroke_Brush>& kind, double width) {
-        const auto stroke = MakePtr<CLineStyleStroke>(width);
-        stroke->GetStroke().SetBrush(kind.get());
-        stroke->SetSeed(7);
-        return stroke;
-    }
-
-    CPtr<CLineStyle> MakeLineStyle() {
-        const double      width = Between(3, 9) * point;
-        const std::string kind  = Choose(
-             "line", 55, {"dashed", "nib", "double", "pressure", "ink", "spray", "rope", "vector", "CAD"});
-        CPtr<CLineStyle> style = MakePtr<CLineStyleSolid>(width);
-        if (kind == "dashed") {
-            style = MakePtr<CLineStyleDashed>(width, 300, 200);
-        } else if (kind == "nib") {
-            style = MakePtr<CLineStyleCalligraphic>(width);
-        } else if (kind == "double") {
-            style->SetMultiStyle(CLineStyle::Multi_ThickInner);
-        } else if (kind == "pressure") {
-            style = MakeSwellingLine(2 * width);
-        } else if (kind == "ink") {
-            style = MakeInkStroke(2 * width);
-        } else if (kind == "spray") {
-            style = MakeInkStroke<CStroke_SprayBrush>(2 * width);
-        } else if (kind == "rope") {
-            static const auto& rope = *new auto(MakeRope());
-            style                   = MakeStroke(rope, 2 * width);
-        } else if (kind == "vector") {
-            style = MakeStroke(MakePtr<CStroke_Brush>(), 2 * width);
-        } else if (kind == "CAD") {
-            const auto pattern = MakePtr<CLineStyleCAD>();
-            pattern->AddDash(2);
-            pattern->AddSpace(1);
-            pattern->SetWidth(width);
-            style = pattern;
+    void AddSurroundings(bool outermost) {
+        if (Has("layer", 10))
+            steps.push_back(
+                {[](auto& on) { on.BeginLayer(u"Layer", true, true); }, [](auto& on) { on.EndLayer(); }});
+        AddPixelClip(outermost ? "pixel clip" : "nested pixel clip");
+        AddTransform("outer transform", 40, outermost);
+        if (Has("group", 8)) {
+            const RenderContextLayer group{.opacity = 150};
+            steps.push_back({[=](auto& on) { on.PushLayer(group); }, [](auto& on) { on.PopLayer(); }});
         }
-        if (Has("line ends", 35)) {
-            style->SetFinishLineEnd(LineEnd::Type(Between(LineEnd::None + 1, LineEnd::RocketHead)));
-            style->SetIsInternalEnds(random() % 2);
+        AddClip("outer clip", 15);
+        if (Has("warp", 22)) {
+            const auto mesh   = MakePtr<CWarpMesh>();
+            CRect      around = box;
+            around.InflateRect(15 * point, 15 * point);
+            mesh->SetSrcBBox(around);
+            mesh->SetFromT2DEnvelopeStyle(Between(0, 7));
+            mesh->SetWarpFill(!Has("unbent fills", 40) && Has("bent fills", 100));
+            mesh->SetWarpLine(Has("warp of lines", 40));
+            steps.push_back({[=](auto& on) { on.PushMesh(mesh.get()); }, [](auto& on) { on.PopMesh(); }});
         }
-        if (Has("line corners", 50)) {
-            style->SetJoinStyle(random() % 2 ? CLineStyle::Join_Rounded : CLineStyle::Join_Beveled);
-            style->SetLineCap(random() % 2 ? CLineStyle::Round : CLineStyle::Extended);
+        AddTransform("inner transform", 20);
+        AddClip("inner clip", 15);
+        if (Has("recolour", 8))
+            steps.push_back({[colour = MakeColour("recolour")](auto& on) { on.PushReColour(colour.get()); },
+                             [](auto& on) { on.PopReColour(); }});
+        if (Has("brightness", 5))
+            steps.push_back(
+                {[change = CColourAttributes(30, 20)](auto& on) { on.PushColourAttributes(&change); },
+                 [](auto& on) { on.PopColourAttributes(); }});
+        if (Has("key", 6)) {
+            CTransparencyAttributes key;
+            key.SetTransparencyColour(keyColour);
+            steps.push_back({[=](auto& on) { on.PushTransparencyAttributes(&key); },
+                             [](auto& on) { on.PopTransparencyAttributes(); }});
         }
-        if (Has("line outside", 12))
-            style->SetAlignOuter();
-        style->SetDrawnBeforeFill(Has("line first", 15));
-        return style;
+        if (Has("paper", 4)) {
+            const auto texture = MakePtr<CFillBitmap>();
+            texture->SetBitmapForFill(MakePicture("grey"));
+            texture->SetDefaultControls(box);
+            texture->SetShade(Has("paper as it comes", 50) ? 0 : 255);
+            steps.push_back({[=](auto& on) { on.PushPaperTexture(texture.get(), 0); },
+                             [](auto& on) { on.PopPaperTexture(); }});
+        }
     }
-
-    void AddPaint() {
-        brush    = MakePtr<CGDIBrush>(MakeFill("brush", 50).get(), MakeTransparency("brush", 30).get());
-        fillMode = Has("winding", 40) ? WINDING : ALTERNATE;
-        if (Has("pen", 55)) {
-            const auto style = MakeLineStyle();
-            pen = MakePtr<CGDIPen>(MakeFill("pen", 25).get(), MakeTransparency("pen", 20).get(), style.get());
-        }
-        if (Has("edge", 4))
-            edge = MakePtr<CGDIPen>(CFill::GetNull(), MakeInkStroke(10 * point).get());
-    }
-
-    // ---- Shapes
 
     T2DPolyPolygon MakeStar() const {
         T2DArrayPoint corners;
@@ -354,11 +258,66 @@ private:
         return ring;
     }
 
+    std::vector<Step>             steps;
+    std::vector<CPtr<CLineStyle>> styles; // that they borrow
+    Paint                         paint;
+};
+
+class RandomPage::Object : public Surroundings {
+public:
+    // Borrows: it may be drawn with what was pushed before the page was rendered.
+    Object(int seed, int number, const Names& leftOut, std::vector<std::string>& traits, bool outermost,
+           bool borrows)
+        : Surroundings(seed, number, leftOut, traits) {
+        if (!Has("object", 100))
+            return;
+        const CPoint corner(Between(15, 85) * point, Between(15, 85) * point);
+        box = CRect(corner, CSize(Between(60, 100) * point, Between(60, 100) * point));
+        if (Has("hangs off the page", 5))
+            box.InflateRect(0, 0, 4000 * point, 4000 * point);
+        AddSurroundings(outermost);
+        holdsTheRest = Has("holds the rest", 25);
+        ownPaint     = !borrows || !Has("borrowed paint", 50);
+        if (ownPaint) {
+            paint.brush = MakeBrush();
+            paint.pen   = MakePen();
+            if (Has("edge", 4))
+                paint.edge = MakePtr<CGDIPen>(CFill::GetNull(), MakeInkStroke(10 * point).get());
+        }
+        fillMode = Has("winding", 40) ? WINDING : ALTERNATE;
+        ChooseCall();
+    }
+
+    // What `rest` draws comes inside its surroundings.
+    template <class On>
+    void Draw(On& on, const std::function<void()>& rest) const {
+        if (!call)
+            return;
+        for (const Step& step : steps)
+            step.push(on);
+        const auto drawOwn = [&] {
+            const int previous = on.SetPolyFillMode(fillMode);
+            call(on);
+            on.SetPolyFillMode(previous);
+        };
+        if (ownPaint)
+            DrawWith(paint, on, drawOwn);
+        else
+            drawOwn();
+        if (holdsTheRest)
+            rest();
+        for (auto step = steps.rbegin(); step != steps.rend(); ++step)
+            step->pop(on);
+    }
+
+    bool holdsTheRest = false;
+
+private:
     void ChooseCall() {
-        const std::string kind =
-            Choose("call", 92,
-                   {"ellipse", "pie", "star", "ring", "wave", "lines", "outline", "text", "text", "picture",
-                    "picture", "picture", "polygon", "wmf", "own", "border"});
+        const std::string kind = Choose(
+            "call", 92, {"ellipse", "pie",     "star",          "ring",    "wave",    "lines",   "line",
+                         "outline", "text",    "text",          "picture", "picture", "picture", "polygon",
+                         "corners", "corners", "empty polygon", "wmf",     "own",     "border"});
         CRect rect = box;
         if (kind == "picture" || kind == "wmf" || kind == "ellipse" || kind.empty()) {
             const std::string odd = Choose("box", 20, {"mirrored", "upside down", "flat", "vast"});
@@ -377,6 +336,19 @@ private:
             call = [star = MakeStar()](auto& on) { on.PolyPolygon(star); };
         } else if (kind == "polygon") {
             call = [star = MakeStar()](auto& on) { on.Polygon(star.points); };
+        } else if (kind == "empty polygon") {
+            call = [](auto& on) { on.Polygon({}); };
+        } else if (kind == "corners") { // the first one is not repeated
+            T2DArrayPoint corners;
+            for (const CPoint corner : {At(0, .1), At(.9, 0), At(1, .8), At(.5, 1), At(.1, .9)})
+                corners.push_back(corner);
+            corners.resize(Between(3, 5));
+            call = [=, several = Has("several", 40)](auto& on) {
+                if (several)
+                    on.PolyPolygon(T2DPolyPolygon(corners, {int(corners.size())}));
+                else
+                    on.Polygon(corners);
+            };
         } else if (kind == "ring") {
             call = [ring = MakeRing()](auto& on) { on.PolyCurve(ring); };
         } else if (kind == "outline") {
@@ -399,14 +371,13 @@ private:
             for (const CPoint corner : {At(0, 0), At(.9, .2), At(.5, .6), At(0, .5), At(.9, 1)})
                 points.push_back(corner);
             call = [=](auto& on) { on.PolyPolyline(points, {3, 2}); };
+        } else if (kind == "line") {
+            call = [from = At(0, .2), to = At(.9, .8)](auto& on) { on.LineTo(from, to); };
         } else if (kind == "text") {
             CGDIFont font     = MakeFont(u"Liberation Sans", box.Height() * 3 / 5, true);
             font.lfUnderline  = Has("underline", 40);
             font.lfEscapement = font.lfOrientation = Has("escapement", 30) ? 250 : 0;
-            call                                   = [=, at = At(0, 0.7)](auto& on) {
-                const CFontSession lettering(&on, font);
-                on.TextOutW(at, u"Ago");
-            };
+            call = [=, at = At(0, 0.7)](auto& on) { DrawWith(font, on, [&] { on.TextOutW(at, u"Ago"); }); };
         } else if (kind == "picture") {
             call = [=, picture = ChoosePicture("picture"), shade = Has("shade", 15) ? 45 : 0,
                     byBrush = Has("recoloured by the brush", 15)](auto& on) {
@@ -417,17 +388,19 @@ private:
                 on.PopShade();
             };
         } else if (kind == "wmf") {
-            call = [=, art = MakeClipArt()](auto& on) { on.PlayMetaFile(art.get(), rect); };
+            call = [=, art = MakeClipArt(), whole = Has("in one piece", 30)](auto& on) {
+                const RC_PicMode previous = on.SetPicMode(whole ? RC_PicMode::Whole : RC_PicMode::Records);
+                on.PlayMetaFile(art.get(), rect);
+                on.SetPicMode(previous);
+            };
         } else if (kind == "own") {
             TovixMetaFileRC recorder;
-            {
-                const CBrushSession filling(&recorder, *brush);
-                const CPenSession   stroking(&recorder, *pen);
+            DrawWith(paint, recorder, [&] {
                 recorder.PolyPolygon(MakeStar());
                 recorder.Ellipse(CRect(At(.5, .5), At(1, 1)));
-            }
+            });
             call = [=, file = std::shared_ptr(recorder.DetachMetaFile())](auto& on) {
-                file->Play(&on, rect);
+                Play(*file, on, rect);
             };
         } else if (kind == "border") {
             call = [=](auto& on) {
@@ -440,136 +413,82 @@ private:
         }
     }
 
-    // ---- Surroundings
+    static void Play(TMetaFile& file, CRenderContext& on, const CRect& box) { file.Play(&on, box); }
+    static void Play(TMetaFile& file, TargetPage& on, const CRect& box) { on.Play(file, box); }
 
-    void AddTransform(const std::string& trait, int percent) {
-        const std::string kind = Choose(
-            trait, percent, {"turn", "quarter", "mirror", "skew", "stretch", "shrink", "away", "collapse"});
-        if (kind.empty())
-            return;
-        const T2DLtGeneral change = kind == "turn"      ? T2DLtGeneral(T2DLtRotate(Between(500, 35500)))
-                                    : kind == "quarter" ? T2DLtGeneral(T2DLtRotate(9000 * Between(1, 3)))
-                                    : kind == "skew"    ? T2DLtGeneral(T2DLtShearX(0.5))
-                                    : kind == "stretch" ? T2DLtScale(1.3, 0.6)
-                                    : kind == "shrink"  ? T2DLtScale(0.6)
-                                    : kind == "away" ? T2DLtGeneral(T2DLtTranslate(-70 * point, 90 * point))
-                                    : kind == "collapse" ? T2DLtScale(1, 0)
-                                    : random() % 2       ? T2DLtScale(-1, 1)
-                                                         : T2DLtScale(1, -1);
-        const CPoint       centre = At(0.5, 0.5);
-        const T2DLtGeneral about =
-            T2DLtTranslate(-centre.x, -centre.y) + change + T2DLtTranslate(centre.x, centre.y);
-        surroundings.push_back(
-            {[=](auto& on) { on.PushWorldTransform(about); }, [](auto& on) { on.PopWorldTransform(); }});
-    }
-
-    void AddClip(const std::string& trait, int percent) {
-        const std::string kind = Choose(trait, percent, {"box", "star", "ring", "pixels"});
-        if (kind.empty())
-            return;
-        const CRect part(At(0.15, 0.1), At(0.8, 0.75));
-        if (kind == "pixels") {
-            const auto clips = std::make_shared<std::deque<CClip>>(); // of the contexts that are drawn on
-            surroundings.push_back({[=](auto& on) {
-                                        on.PushClip(
-                                            &clips->emplace_back(on.GetViewTransform().ApplyToMaxRect(part)));
-                                    },
-                                    [=](auto& on) { on.PopClip(), clips->pop_back(); }});
-            return;
-        }
-        const int  mode   = Has(trait + " winding", 40) ? WINDING : ALTERNATE;
-        const auto ragged = Has(trait + " ragged", 12) ? MakeInkStroke(10 * point) : nullptr;
-        styles.push_back(ragged);
-        const ClipParameters how(ragged.get(), Has(trait + " soft", 25) ? 10 * point : 0, mode);
-        Action               push = [=, ring = MakeRing()](auto& on) { on.PushClipCurveArea(ring, &how); };
-        if (kind != "ring")
-            push = [=, area = kind == "star" ? MakeStar() : T2DPolyPolygon(part)](auto& on) {
-                on.PushClipArea(&area.points, &area.counts, &how);
-            };
-        surroundings.push_back({push, [](auto& on) { on.PopClipArea(); }});
-    }
-
-    void AddSurroundings() {
-        if (Has("layer", 10))
-            surroundings.push_back(
-                {[](auto& on) { on.BeginLayer(u"Layer", true, true); }, [](auto& on) { on.EndLayer(); }});
-        if (Has("group", 8)) {
-            const RenderContextLayer group{.opacity = 150};
-            surroundings.push_back({[=](auto& on) { on.PushLayer(group); }, [](auto& on) { on.PopLayer(); }});
-        }
-        AddClip("outer clip", 15);
-        AddTransform("outer transform", 40);
-        if (Has("warp", 22)) {
-            const auto mesh   = MakePtr<CWarpMesh>();
-            CRect      around = box;
-            around.InflateRect(15 * point, 15 * point);
-            mesh->SetSrcBBox(around);
-            mesh->SetFromT2DEnvelopeStyle(Between(0, 7));
-            mesh->SetWarpFill(Has("warp of fills", 60));
-            mesh->SetWarpLine(Has("warp of lines", 40));
-            surroundings.push_back(
-                {[=](auto& on) { on.PushMesh(mesh.get()); }, [](auto& on) { on.PopMesh(); }});
-        }
-        AddTransform("inner transform", 20);
-        AddClip("inner clip", 15);
-        if (Has("recolour", 8))
-            surroundings.push_back(
-                {[colour = MakeColour("recolour")](auto& on) { on.PushReColour(colour.get()); },
-                 [](auto& on) { on.PopReColour(); }});
-        if (Has("brightness", 5))
-            surroundings.push_back(
-                {[change = CColourAttributes(30, 20)](auto& on) { on.PushColourAttributes(&change); },
-                 [](auto& on) { on.PopColourAttributes(); }});
-        if (Has("key", 6)) {
-            CTransparencyAttributes key;
-            key.SetTransparencyColour(keyColour);
-            surroundings.push_back({[=](auto& on) { on.PushTransparencyAttributes(&key); },
-                                    [](auto& on) { on.PopTransparencyAttributes(); }});
-        }
-        if (Has("paper", 4)) {
-            const auto texture = MakePtr<CFillBitmap>();
-            texture->SetBitmapForFill(MakePicture("grey"));
-            texture->SetDefaultControls(box);
-            texture->SetShade(255);
-            surroundings.push_back({[=](auto& on) { on.PushPaperTexture(texture.get(), 0); },
-                                    [](auto& on) { on.PopPaperTexture(); }});
-        }
-    }
-
-    RandomPage&  page;
-    const int    seed, number;
-    const Names  leftOut;
-    std::mt19937 random;
-
-    CRect                         box;
-    std::vector<Step>             surroundings;
-    std::vector<CPtr<CLineStyle>> styles; // that they borrow
-    CPtr<const CGDIBrush>         brush;
-    CPtr<const CGDIPen>           pen = CGDIPen::GetNull(), edge = CGDIPen::GetNull();
-    int                           fillMode = ALTERNATE;
-    Action                        call;
+    bool   ownPaint = true;
+    int    fillMode = ALTERNATE;
+    Action call;
 };
 
-RandomPage::RandomPage(int seed, const Names& leftOut) {
-    for (int number = 0; number < objectCount; ++number)
-        objects.push_back(std::make_unique<Object>(*this, seed, number, leftOut));
+RandomPage::RandomPage(int seed, Names without) : leftOut(std::move(without)) {
+    struct : Chance {
+        using Chance::Chance, Chance::Has;
+    } chance(seed, 0, leftOut, traits);
+    if (chance.Has("pushed before", 30))
+        around = std::make_unique<Surroundings>(seed, leftOut, traits);
+    if (chance.Has("in two goes", 15))
+        firstOfSecondPart = 2;
+    bool nested = around != nullptr;
+    for (int number = 1; number <= objectCount; ++number) {
+        objects.push_back(
+            std::make_unique<Object>(seed, number, leftOut, traits, !nested, around != nullptr));
+        nested |= objects.back()->holdsTheRest;
+    }
+    hasGroups = HasTrait("group");
+    if (HasTrait("blend")) { // its ground must cover the page
+        around.reset();
+        firstOfSecondPart = 0;
+    }
 }
 
 RandomPage::~RandomPage() = default;
 
-void RandomPage::Render(CRenderContext* context) {
-    // Outputs disagree on whether bare paper is white or nothing, which only blend modes can tell.
-    if (std::ranges::any_of(traits, [](auto& trait) { return trait.find("blend") != trait.npos; }))
-        FillBox(*context, paper, RGB(230, 200, 150));
-    DrawFrom(0, *context);
+bool RandomPage::HasTrait(const std::string& name) const {
+    return std::ranges::any_of(traits, [&](auto& trait) { return trait.find(name) != trait.npos; });
 }
 
-void RandomPage::DrawFrom(size_t first, CRenderContext& context) const {
-    for (size_t i = first; i < objects.size() && !context.AbortDraw(); ++i) {
-        objects[i]->Draw(context, [&] { DrawFrom(i + 1, context); });
-        if (objects[i]->holdsTheRest)
-            return;
-    }
+void RandomPage::RenderOn(CRenderContext& context) {
+    const auto render = [&] {
+        if (firstOfSecondPart == 0)
+            return context.Render(this);
+        Part parts[2];
+        parts[0].page = parts[1].page = this;
+        parts[0].first = 0, parts[0].end = parts[1].first = firstOfSecondPart;
+        parts[1].end = objects.size();
+        for (Part& part : parts)
+            context.Render(&part);
+    };
+    if (around)
+        around->DrawInside(context, render);
+    else
+        render();
+}
+
+void RandomPage::Part::Render(CRenderContext* context) { page->DrawBetween(first, end, *context); }
+void RandomPage::Render(CRenderContext* context) { DrawBetween(0, objects.size(), *context); }
+
+void RandomPage::Draw(TargetPage& target) {
+    const auto draw = [&] { DrawBetween(0, objects.size(), target); };
+    if (around)
+        around->DrawInside(target, draw);
+    else
+        draw();
+}
+
+template <class On>
+void RandomPage::DrawBetween(size_t first, size_t end, On& on) const {
+    // Outputs disagree on whether bare paper is white or nothing, which only blend modes can tell.
+    if (first == 0 && HasTrait("blend"))
+        DrawWith({MakePtr<CGDIBrush>(RGB(230, 200, 150))}, on, [&] { on.Rectangle(paper); });
+    const std::function<void(size_t)> drawFrom = [&](size_t i) {
+        for (; i < end && !on.AbortDraw(); ++i) {
+            objects[i]->Draw(on, [&] { drawFrom(i + 1); });
+            if (objects[i]->holdsTheRest)
+                return;
+        }
+    };
+    drawFrom(first);
 }
 
 } // namespace test

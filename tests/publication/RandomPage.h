@@ -1,33 +1,45 @@
 // A page made from a seed, on which what a host can push and draw meets in ways that nobody thought of
 #pragma once
 
-#include "examples/sheet/Frame.h"
+#include "tests/publication/Chance.h"
+#include "tests/publication/Roads.h"
 
-#include <set>
+#include <memory>
 
 namespace test {
 
-// Each object is a box of one colour until its traits change that. A trait depends on the seed and its own
-// name alone, so one can be left out and the others stay: that is how a page shrinks.
-class RandomPage : public TovixGDI::CRenderer {
+// Each object is a box of one colour until its traits change that.
+class RandomPage : public Page {
 public:
-    static constexpr int   points = 200, point = 1000;
-    static constexpr CRect paper{0, 0, points* point, points* point};
-
-    using Names = std::set<std::string>; // "2 fill" of one object; "fill" of all; "fill=mesh", one kind of it
-
-    RandomPage(int seed, const Names& leftOut);
+    RandomPage(int seed, Names leftOut);
     ~RandomPage() override;
 
-    void Render(TovixGDI::CRenderContext*) override;
+    void RenderOn(CRenderContext&) override;
+    void Render(CRenderContext*) override;
+    void Draw(TargetPage&) override;
 
     std::vector<std::string> traits; // that it has, as "2 fill=mesh"
 
 private:
+    class Surroundings;
     class Object;
-    void DrawFrom(size_t first, TovixGDI::CRenderContext&) const;
 
+    struct Part : CRenderer { // of a page that is rendered in two goes
+        void Render(CRenderContext*) override;
+
+        RandomPage* page;
+        size_t      first, end;
+    };
+
+    template <class On>
+    void DrawBetween(size_t first, size_t end, On&) const;
+
+    bool HasTrait(const std::string& name) const;
+
+    const Names                          leftOut;
+    std::unique_ptr<Surroundings>        around; // pushed before the page is rendered
     std::vector<std::unique_ptr<Object>> objects;
+    size_t                               firstOfSecondPart = 0; // 0: it is rendered at once
 };
 
 } // namespace test

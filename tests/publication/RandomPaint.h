@@ -1,0 +1,47 @@
+// The colours, fills, lines and pictures of random pages
+#pragma once
+
+#include "examples/sheet/Frame.h"
+#include "tests/publication/Chance.h"
+
+#include <TovixGDI/Fills.h>
+#include <TovixGDI/LineStyles.h>
+#include <TovixGDI/Strokes.h>
+
+namespace test {
+
+using namespace sheet;
+
+constexpr COLORREF keyColour = RGB(255, 0, 255);
+
+// Smooth but for one corner, which shows how it lies and has the key colour. 96 x 80 pixels, times the scale
+CPtr<CBitmap> MakePicture(const std::string& layout, double scale = 1);
+
+class RandomPaint : protected Chance {
+public:
+    using Chance::Chance;
+
+protected:
+    static constexpr int point = 1000;
+
+    std::shared_ptr<CColour> MakeColour(const std::string& of);
+    CPtr<CBitmap>            ChoosePicture(const std::string& of);
+    CPtr<CFill>              MakeFill(const std::string& of, int percent);
+    CPtr<const CFill>        MakeTransparency(const std::string& of, int percent);
+    CPtr<const CGDIBrush>    MakeBrush();
+    CPtr<const CGDIPen>      MakePen();
+
+    CPoint At(double x, double y) const { return PointIn(box, x, y); }
+
+    CRect box; // of the object
+
+private:
+    CPtr<CFill>      MakeShapedFill(const std::string& kind, const std::string& of, const CColour*);
+    CPtr<CLineStyle> MakeLineStyle();
+
+    template <class Fill, class Transparency>
+    CPtr<CFill> MakeGradient(const std::string& of, const CColour* first, int stops,
+                             std::initializer_list<CPoint> controls);
+};
+
+} // namespace test

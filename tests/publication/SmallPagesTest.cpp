@@ -1,0 +1,187 @@
+// Pages that once differed on a road, shrunk
+#include "examples/sheet/Press.h"
+#include "tests/publication/KnownFaults.h"
+#include "tests/publication/Roads.h"
+#include "tests/support/LineKinds.h"
+
+#include <TovixGDI/Fills.h>
+#include <TovixGDI/Meshes.h>
+
+#include <gtest/gtest.h>
+
+namespace test {
+namespace {
+
+using namespace sheet;
+
+constexpr CRect middle(40'000, 40'000, 160'000, 160'000);
+
+CPtr<CWarpMesh> MakeWarp(bool ofFills) {
+    const auto mesh = MakePtr<CWarpMesh>();
+    mesh->SetSrcBBox(middle);
+    mesh->SetFromT2DEnvelopeStyle(3); // a pinch
+    mesh->SetWarpFill(ofFills);
+    return mesh;
+}
+
+void DrawPaletteOfLineFeeds(CRenderContext& page) {
+    const auto  picture = MakePtr<CLtBitmap>(CSize(64, 64), 24);
+    const CRect half(0, 0, 32, 64);
+    picture->Clear(RGB(10, 10, 10));
+    picture->Clear(coral, &half);
+    page.DrawBitmap(picture.get(), middle);
+}
+
+void DrawClipped(CRenderContext& page, int feather) {
+    const T2DArrayPoint  area(middle, true);
+    const ClipParameters how(nullptr, feather, ALTERNATE);
+    page.PushClipArea(&area, nullptr, &how);
+    FillBox(page, Page::paper, blue);
+    page.PopClipArea();
+}
+
+void DrawStretchedSoftClip(CRenderContext& page) {
+    const CTransformSession stretched(&page, T2DLtScale(1.2, 0.4));
+    DrawClipped(page, 20'000);
+}
+
+void DrawWarpInFineUnits(CRenderContext& page) {
+    const auto              mesh = MakeWarp(false);
+    constexpr CRect         fine(0, 0, 2'000'000, 2'000'000);
+    const CMeshSession      warped(&page, mesh.get());
+    const CTransformSession placed(&page, middle, fine);
+    FillBox(page, fine, blue);
+}
+
+void DrawWarpedInks(CRenderContext& page) {
+    CFillSquare fill;
+    fill.Clear();
+    fill.Add(MakeSpotColour(), 0);
+    fill.Add(CCMYKColour(MakeKymc(255, 0, 255, 0)), GradientEnd);
+    fill.SetDefaultControls(middle);
+    const auto          mesh = MakeWarp(true);
+    const CMeshSession  warped(&page, mesh.get());
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(middle);
+}
+
+void DrawUnbentPicture(CRenderContext& page) {
+    const auto         mesh = MakeWarp(false);
+    const CMeshSession warped(&page, mesh.get());
+    const auto         picture = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    picture->Clear(coral);
+    page.DrawBitmap(picture.get(), CRect(80'000, 40'000, 120'000, 160'000));
+}
+
+void DrawPressureLineWithAnEnd(CRenderContext& page) {
+    const auto style = MakeSwellingLine(24'000);
+    style->SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+    style->SetIsInternalEnds(true);
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), style.get());
+    T2DArrayPoint     path;
+    for (const CPoint corner : {CPoint(20'000, 100'000), CPoint(190'000, 100'000), CPoint(140'000, 125'000)})
+        path.push_back(corner);
+    page.PolyLine(path);
+}
+
+void DrawPaintedLineUnderAWarp(CRenderContext& page) {
+    const auto mesh = MakeWarp(false);
+    mesh->SetWarpLine(true);
+    const CMeshSession warped(&page, mesh.get());
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), MakeInkStroke(30'000).get());
+    page.Rectangle(middle);
+}
+
+void DrawLettersWithAVeiledLine(CRenderContext& page) {
+    const CFontSession  font(&page, MakeFont(u"Liberation Sans", 120'000, true));
+    const CBrushSession brush(&page, gold);
+    const CPenSession   pen(&page, blue, 8000.0, BYTE(100));
+    page.TextOutW(CPoint(20'000, 150'000), u"Oh");
+}
+
+void DrawOpenCurveUnderAWarp(CRenderContext& page) {
+    const auto          mesh = MakeWarp(false);
+    const CMeshSession  warped(&page, mesh.get());
+    const CBrushSession brush(&page, gold);
+    T2DCurve            cup;
+    cup.StartCurve(middle.TopLeft());
+    cup.AddLine(middle.CenterPoint());
+    cup.AddLine({middle.right, middle.top});
+    page.SetFillUnclosedCurves(true);
+    page.Curve(cup);
+}
+
+void DrawBentPictureWithoutHeight(CRenderContext& page) {
+    const CTransformSession flat(&page, T2DLtScale(1, 0) + T2DLtTranslate(0, 100'100));
+    const auto              mesh = MakeWarp(true);
+    const CMeshSession      warped(&page, mesh.get());
+    page.DrawBitmap(MakePtr<CLtBitmap>(CSize(8, 8), 24).get(), middle);
+}
+
+void DrawKeyedPictureFill(CRenderContext& page) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    picture->Clear(coral);
+    CFillBitmap fill;
+    fill.SetBitmapForFill(picture);
+    fill.SetControlsForNonTiling(middle);
+    CTransparencyAttributes key;
+    key.SetTransparencyColour(coral);
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.PushTransparencyAttributes(&key);
+    page.Ellipse(middle);
+    page.PopTransparencyAttributes();
+}
+
+void DrawSkewedRadialFill(CRenderContext& page) {
+    CFillRadial fill;
+    fill.SetDefaultControls(middle);
+    const CTransformSession skewed(&page, T2DLtShearX(0.7) + T2DLtTranslate(-70'000, 0));
+    const CBrushSession     brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(middle);
+}
+
+void DrawLineUnderTwoWarps(CRenderContext& page) {
+    const auto outer = MakeWarp(false), inner = MakeWarp(false);
+    outer->SetWarpLine(true);
+    inner->SetWarpLine(false);
+    const CMeshSession first(&page, outer.get()), second(&page, inner.get());
+    const CPenSession  pen(&page, blue, 20'000.0, BYTE(200));
+    page.Rectangle(middle);
+}
+
+TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
+    struct SmallPage : Page {
+        SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
+            : way(way), fault(fault), draw(draw) {}
+        void Render(CRenderContext* context) override { draw(*context); }
+
+        std::string way;
+        const char* fault; // that is known today
+        void (*draw)(CRenderContext&);
+    };
+    SmallPage pages[] = {
+        {"pdf", DrawPaletteOfLineFeeds},
+        {"pdf", DrawStretchedSoftClip},
+        {"emf", [](CRenderContext& page) { DrawClipped(page, 0); }},
+        {"ps", DrawWarpInFineUnits},
+        {"pdf", DrawWarpedInks},
+        {"tree-ps", DrawUnbentPicture, "a picture under a warp that bends only outlines is uncut on targets"},
+        {"tree-pdf", DrawPressureLineWithAnEnd},
+        {"tree-ps", DrawPaintedLineUnderAWarp},
+        {"pdf", DrawLettersWithAVeiledLine},
+        {"tree-pdf", DrawOpenCurveUnderAWarp},
+        {"screen", DrawBentPictureWithoutHeight},
+        {"pdf", DrawKeyedPictureFill},
+        {"ps", DrawSkewedRadialFill},
+        {"tree-ps", DrawLineUnderTwoWarps}};
+    for (SmallPage& page : pages) {
+        if (page.fault && !IsTried(page.fault))
+            continue;
+        const auto ways = MakeWays(page.way);
+        ASSERT_EQ(ways.size(), 1u) << page.way;
+        Trial(ways[0], page).Expect(FormatA("small-%d", int(&page - pages)), page.way);
+    }
+}
+
+} // namespace
+} // namespace test
