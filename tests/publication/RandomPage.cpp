@@ -1,6 +1,7 @@
 #include "tests/publication/RandomPage.h"
 
 #include "examples/sheet/Brushes.h"
+#include "tests/publication/ProgramPage.h"
 #include "tests/publication/RandomPaint.h"
 #include "tests/support/LineKinds.h"
 
@@ -20,54 +21,23 @@ namespace {
 
 constexpr int objectCount = 4, point = Page::point;
 
-std::shared_ptr<CMetafile> MakeClipArt() {
-    const auto art = std::make_shared<CMetafile>();
-    auto       dc  = art->CreateDCW({0, 0, 4000, 4000}, 1440, {}, {}, true);
-    CPen       outline(PS_SOLID, 150, ink);
-    CBrush     first(gold), second(teal);
-    dc->SelectObject(&outline);
-    dc->SelectObject(&first);
-    dc->Draw(gdi::MakeRoundBox(CRect(200, 200, 3000, 2600), {1200, 1200}), true, true);
-    dc->SelectObject(&second);
-    dc->Draw(gdi::MakeBox(CRect(1500, 1800, 3800, 3800)), true, true);
-    Require(art->CloseDC(std::move(dc)), "the clip art could not be recorded");
-    return art;
-}
-
-// The outlines of two letters, as a host gets them
-T2DPolyCurve MakeLetters(const CRect& box) {
-    static const auto& letters = *new const T2DPolyCurve([] {
-        CVectorRC outlines;
-        outlines.Create(std::make_unique<CVectorDevice>(&outlines));
-        const CFontSession  font(&outlines, MakeFont(u"Liberation Sans", 100'000, true));
-        const CBrushSession black(&outlines, 0);
-        outlines.TextOutW(CPoint(0, 0), u"B8");
-        T2DPolyCurve all;
-        for (const auto& letter : outlines.GetPolyPolyCurve().curves)
-            for (const T2DCurve& curve : letter->curves)
-                all.Add(curve);
-        return all;
-    }());
-    T2DPolyCurve       placed  = letters;
-    placed.Transform(T2DLtGeneral(box, letters.GetBBox()));
-    return placed;
-}
-
-// What a host does to its page, on a context or on a target
+// What a host does to its page
 class Action {
 public:
     Action() = default;
     template <class Calls>
-    Action(Calls calls) : onContext(calls), onTarget(calls) {}
+    Action(Calls calls) : onContext(calls), onTarget(calls), written(calls) {}
 
     void operator()(CRenderContext& on) const { onContext(on); }
     void operator()(TargetPage& on) const { onTarget(on); }
+    void operator()(ProgramPage& on) const { written(on); }
 
     explicit operator bool() const { return bool(onContext); }
 
 private:
     std::function<void(CRenderContext&)> onContext;
     std::function<void(TargetPage&)>     onTarget;
+    std::function<void(ProgramPage&)>    written;
 };
 
 struct Paint {
@@ -75,33 +45,18 @@ struct Paint {
     CPtr<const CGDIPen>   pen = CGDIPen::GetNull(), edge = CGDIPen::GetNull();
 };
 
-template <class Draw>
-void DrawWith(const Paint& paint, CRenderContext& on, Draw draw) {
-    const CBrushSession filling(&on, *paint.brush);
-    const CPenSession   stroking(&on, *paint.pen);
-    const CEdgeSession  edging(&on, *paint.edge);
-    draw();
+template <class On>
+void Push(On& on, const Paint& paint) {
+    on.PushBrush(paint.brush.get());
+    on.PushPen(paint.pen.get());
+    on.PushEdge(paint.edge.get());
 }
 
-template <class Draw>
-void DrawWith(const Paint& paint, TargetPage& on, Draw draw) {
-    const CGDIBrush brush(paint.brush->GetFill(), paint.brush->GetTransparency(), paint.edge->GetLineStyle());
-    const auto      outer = std::exchange(on.current, {&brush, paint.pen.get(), on.current.font});
-    draw();
-    on.current = outer;
-}
-
-template <class Draw>
-void DrawWith(const CGDIFont& font, CRenderContext& on, Draw draw) {
-    const CFontSession lettering(&on, font);
-    draw();
-}
-
-template <class Draw>
-void DrawWith(const CGDIFont& font, TargetPage& on, Draw draw) {
-    const auto outer = std::exchange(on.current.font, &font);
-    draw();
-    on.current.font = outer;
+template <class On>
+void PopPaint(On& on) {
+    on.PopEdge();
+    on.PopPen();
+    on.PopBrush();
 }
 
 } // namespace
@@ -123,7 +78,9 @@ public:
     void DrawInside(On& on, Inside inside) const {
         for (const Step& step : steps)
             step.push(on);
-        DrawWith(paint, on, [&] { inside(); });
+        Push(on, paint);
+        inside();
+        PopPaint(on);
         for (auto step = steps.rbegin(); step != steps.rend(); ++step)
             step->pop(on);
     }
@@ -151,8 +108,8 @@ protected:
         const T2DLtGeneral about =
             T2DLtTranslate(-centre.x, -centre.y) + change + T2DLtTranslate(centre.x, centre.y);
         if (sets && Has(trait + " set", 30))
-            steps.push_back(
-                {[=](auto& on) { on.SetWorldTransform(about); }, [](auto& on) { on.SetWorldTransform({}); }});
+            steps.push_back({[=](auto& on) { on.SetWorldTransform(about); },
+                             [](auto& on) { on.SetWorldTransform(T2DLtGeneral()); }});
         else
             steps.push_back(
                 {[=](auto& on) { on.PushWorldTransform(about); }, [](auto& on) { on.PopWorldTransform(); }});
@@ -206,13 +163,11 @@ protected:
         }
         AddClip("outer clip", 15);
         if (Has("warp", 22)) {
-            const auto mesh   = MakePtr<CWarpMesh>();
-            CRect      around = box;
+            CRect around = box;
             around.InflateRect(15 * point, 15 * point);
-            mesh->SetSrcBBox(around);
-            mesh->SetFromT2DEnvelopeStyle(Between(0, 7));
-            mesh->SetWarpFill(!Has("unbent fills", 40) && Has("bent fills", 100));
-            mesh->SetWarpLine(Has("warp of lines", 40));
+            const int  envelope = Between(0, 7);
+            const bool ofFills  = !Has("unbent fills", 40) && Has("bent fills", 100);
+            const auto mesh     = MakeWarp(around, envelope, ofFills, Has("warp of lines", 40));
             steps.push_back({[=](auto& on) { on.PushMesh(mesh.get()); }, [](auto& on) { on.PopMesh(); }});
         }
         AddTransform("inner transform", 20);
@@ -301,9 +256,10 @@ public:
             on.SetPolyFillMode(previous);
         };
         if (ownPaint)
-            DrawWith(paint, on, drawOwn);
-        else
-            drawOwn();
+            Push(on, paint);
+        drawOwn();
+        if (ownPaint)
+            PopPaint(on);
         if (holdsTheRest)
             rest();
         for (auto step = steps.rbegin(); step != steps.rend(); ++step)
@@ -337,7 +293,7 @@ private:
         } else if (kind == "polygon") {
             call = [star = MakeStar()](auto& on) { on.Polygon(star.points); };
         } else if (kind == "empty polygon") {
-            call = [](auto& on) { on.Polygon({}); };
+            call = [](auto& on) { on.Polygon(T2DArrayPoint()); };
         } else if (kind == "corners") { // the first one is not repeated
             T2DArrayPoint corners;
             for (const CPoint corner : {At(0, .1), At(.9, 0), At(1, .8), At(.5, 1), At(.1, .9)})
@@ -370,14 +326,18 @@ private:
             T2DArrayPoint points;
             for (const CPoint corner : {At(0, 0), At(.9, .2), At(.5, .6), At(0, .5), At(.9, 1)})
                 points.push_back(corner);
-            call = [=](auto& on) { on.PolyPolyline(points, {3, 2}); };
+            call = [=](auto& on) { on.PolyPolyline(points, CArray<int>{3, 2}); };
         } else if (kind == "line") {
             call = [from = At(0, .2), to = At(.9, .8)](auto& on) { on.LineTo(from, to); };
         } else if (kind == "text") {
             CGDIFont font     = MakeFont(u"Liberation Sans", box.Height() * 3 / 5, true);
             font.lfUnderline  = Has("underline", 40);
             font.lfEscapement = font.lfOrientation = Has("escapement", 30) ? 250 : 0;
-            call = [=, at = At(0, 0.7)](auto& on) { DrawWith(font, on, [&] { on.TextOutW(at, u"Ago"); }); };
+            call                                   = [=, at = At(0, 0.7)](auto& on) {
+                on.PushFont(&font);
+                on.TextOutW(at, u"Ago");
+                on.PopFont();
+            };
         } else if (kind == "picture") {
             call = [=, picture = ChoosePicture("picture"), shade = Has("shade", 15) ? 45 : 0,
                     byBrush = Has("recoloured by the brush", 15)](auto& on) {
@@ -394,27 +354,23 @@ private:
                 on.SetPicMode(previous);
             };
         } else if (kind == "own") {
-            TovixMetaFileRC recorder;
-            DrawWith(paint, recorder, [&] {
-                recorder.PolyPolygon(MakeStar());
-                recorder.Ellipse(CRect(At(.5, .5), At(1, 1)));
-            });
-            call = [=, file = std::shared_ptr(recorder.DetachMetaFile())](auto& on) {
-                Play(*file, on, rect);
+            call = [=, own = paint, star = MakeStar(), part = CRect(At(.5, .5), At(1, 1))](auto& on) {
+                PlayRecorded(on, rect, [&](auto& recorder) {
+                    Push(recorder, own);
+                    recorder.PolyPolygon(star);
+                    recorder.Ellipse(part);
+                    PopPaint(recorder);
+                });
             };
         } else if (kind == "border") {
             call = [=](auto& on) {
-                static const Moulding& moulding = *new Moulding;
-                on.DrawTiledBorder(moulding, rect, Moulding::sides, 24 * point, nullptr,
+                on.DrawTiledBorder(GetMoulding(), rect, Moulding::sides, 24 * point, nullptr,
                                    BorderFlags::AllSides);
             };
         } else {
             call = [=](auto& on) { on.Rectangle(rect); };
         }
     }
-
-    static void Play(TMetaFile& file, CRenderContext& on, const CRect& box) { file.Play(&on, box); }
-    static void Play(TMetaFile& file, TargetPage& on, const CRect& box) { on.Play(file, box); }
 
     bool   ownPaint = true;
     int    fillMode = ALTERNATE;
@@ -448,39 +404,33 @@ bool RandomPage::HasTrait(const std::string& name) const {
     return std::ranges::any_of(traits, [&](auto& trait) { return trait.find(name) != trait.npos; });
 }
 
-void RandomPage::RenderOn(CRenderContext& context) {
+template <class On>
+void RandomPage::DrawWhole(On& on) const {
     const auto render = [&] {
-        if (firstOfSecondPart == 0)
-            return context.Render(this);
-        Part parts[2];
-        parts[0].page = parts[1].page = this;
-        parts[0].first = 0, parts[0].end = parts[1].first = firstOfSecondPart;
-        parts[1].end = objects.size();
-        for (Part& part : parts)
-            context.Render(&part);
+        for (const auto& [first, end] :
+             {std::pair(size_t(0), firstOfSecondPart), std::pair(firstOfSecondPart, objects.size())})
+            if (first < end)
+                RenderPart(on, [&](auto& part) { DrawBetween(first, end, part); });
     };
     if (around)
-        around->DrawInside(context, render);
+        around->DrawInside(on, render);
     else
         render();
 }
 
-void RandomPage::Part::Render(CRenderContext* context) { page->DrawBetween(first, end, *context); }
-void RandomPage::Render(CRenderContext* context) { DrawBetween(0, objects.size(), *context); }
-
-void RandomPage::Draw(TargetPage& target) {
-    const auto draw = [&] { DrawBetween(0, objects.size(), target); };
-    if (around)
-        around->DrawInside(target, draw);
-    else
-        draw();
-}
+void RandomPage::RenderOn(CRenderContext& context) { DrawWhole(context); }
+void RandomPage::Draw(TargetPage& target) { DrawWhole(target); }
+void RandomPage::Write(ProgramPage& program) const { DrawWhole(program); }
 
 template <class On>
 void RandomPage::DrawBetween(size_t first, size_t end, On& on) const {
     // Outputs disagree on whether bare paper is white or nothing, which only blend modes can tell.
-    if (first == 0 && HasTrait("blend"))
-        DrawWith({MakePtr<CGDIBrush>(RGB(230, 200, 150))}, on, [&] { on.Rectangle(paper); });
+    if (first == 0 && HasTrait("blend")) {
+        static const CGDIBrush ground(RGB(230, 200, 150));
+        on.PushBrush(&ground);
+        on.Rectangle(paper);
+        on.PopBrush();
+    }
     const std::function<void(size_t)> drawFrom = [&](size_t i) {
         for (; i < end && !on.AbortDraw(); ++i) {
             objects[i]->Draw(on, [&] { drawFrom(i + 1); });

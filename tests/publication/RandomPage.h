@@ -8,6 +8,8 @@
 
 namespace test {
 
+class ProgramPage;
+
 // Each object is a box of one colour until its traits change that.
 class RandomPage : public Page {
 public:
@@ -15,8 +17,8 @@ public:
     ~RandomPage() override;
 
     void RenderOn(CRenderContext&) override;
-    void Render(CRenderContext*) override;
     void Draw(TargetPage&) override;
+    void Write(ProgramPage&) const;
 
     std::vector<std::string> traits; // that it has, as "2 fill=mesh"
 
@@ -24,13 +26,8 @@ private:
     class Surroundings;
     class Object;
 
-    struct Part : CRenderer { // of a page that is rendered in two goes
-        void Render(CRenderContext*) override;
-
-        RandomPage* page;
-        size_t      first, end;
-    };
-
+    template <class On>
+    void DrawWhole(On&) const;
     template <class On>
     void DrawBetween(size_t first, size_t end, On&) const;
 

@@ -3,13 +3,18 @@
 // On some roads only: TOVIX_ROADS="tree-.*"   What is known to fail: TOVIX_TRY="clip" or "all"; see
 // KnownFaults.h
 #include "tests/publication/KnownFaults.h"
+#include "tests/publication/ProgramPage.h"
 #include "tests/publication/RandomPage.h"
+#include "tests/support/Files.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <iostream>
+#include <regex>
 #include <tuple>
 
 namespace test {
@@ -18,6 +23,42 @@ namespace {
 std::string GetSetting(const char* name, const char* otherwise) {
     const char* const value = std::getenv(name);
     return value ? value : otherwise;
+}
+
+// The smallest page, as a test of its own: it runs where its file is put into this folder.
+void WriteProgram(const std::string& road, const std::string& name, const RandomPage& page) {
+    ProgramPage program;
+    page.Write(program);
+    const std::string text = R"(// What is drawn here looks different on the road "ROAD".
+#include "tests/colour/Samples.h"
+#include "tests/publication/Materials.h"
+#include "tests/publication/Roads.h"
+
+#include <gtest/gtest.h>
+
+namespace test {
+namespace {
+
+struct FoundPage : Page {
+    void RenderOn(CRenderContext& page) override { DrawOn(page); }
+    void Draw(TargetPage& page) override { DrawOn(page); }
+
+    template <class On>
+    void DrawOn(On& page) {
+)" + program.GetText() + R"(    }
+};
+
+TEST(FoundPage, LooksTheSame) {
+    FoundPage page;
+    Trial(MakeWays("ROAD").at(0), page).Expect("found", "a page that was found");
+}
+
+} // namespace
+} // namespace test
+)";
+    const std::string path = PicturePath("random-" + name + ".cpp");
+    std::ofstream(path) << std::regex_replace(text, std::regex("ROAD"), road);
+    std::cout << "The page as a program: " << path << '\n' << program.GetText();
 }
 
 void ExpectSame(const Way& way, int seed) {
@@ -40,7 +81,9 @@ void ExpectSame(const Way& way, int seed) {
             if (const Trial without(way, page); !without.Passes())
                 std::tie(smallest, leftOut, needed) = std::tie(without, fewer, page.traits);
         }
-    smallest.Expect(FormatA("%s-%d", way.name, seed), testing::PrintToString(needed));
+    const std::string name = FormatA("%s-%d", way.name, seed);
+    smallest.Expect(name, testing::PrintToString(needed));
+    WriteProgram(way.name, name, RandomPage(seed, leftOut));
 }
 
 TEST(RandomPages, LookTheSameOnEveryRoad) {

@@ -1,104 +1,8 @@
 #include "tests/publication/RandomPaint.h"
 
-#include "examples/sheet/Brushes.h"
-#include "examples/sheet/Press.h"
 #include "tests/colour/Samples.h"
-#include "tests/support/LineKinds.h"
-
-#include "platform/pixels/PixelServices.h"
-
-#include <TovixGDI/Meshes.h>
-
-#include <algorithm>
-#include <map>
 
 namespace test {
-namespace {
-
-CPtr<CLtBitmap> MakeColours(int width, int height, double scale) {
-    const auto         colours = MakePtr<CLtBitmap>(CSize(width, height), 32);
-    const pixels::View view    = colours->GetView();
-    for (int row = 0; row < height; ++row)
-        for (int column = 0; column < width; ++column) {
-            const int  x = int(column / scale), y = int(row / scale);
-            const bool inCorner = x < 40 && y < 30;
-            const BYTE levels[] = {BYTE(inCorner ? 255 : x + y), BYTE(inCorner ? 0 : 3 * y),
-                                   BYTE(inCorner ? 255 : 240 - 2 * x), BYTE(std::clamp(340 - 4 * x, 0, 255))};
-            std::copy_n(levels, 4, view.Row(row) + 4 * column);
-        }
-    return colours;
-}
-
-CPtr<CStroke_Brush> MakeBrushOf(const std::string& kind) {
-    return kind == "rope" ? MakeRope() : kind == "leaves" ? MakeLeaves() : MakeFeather();
-}
-
-CPtr<CLineStyleStroke> MakeStroke(const CPtr<CStroke_Brush>& kind, double width) {
-    const auto stroke = MakePtr<CLineStyleStroke>(width);
-    stroke->GetStroke().SetBrush(kind.get());
-    stroke->SetSeed(7);
-    return stroke;
-}
-
-const CColour& GetSpotColour() {
-    static const auto& spot = *new const CCMYKColour(MakeSpotColour());
-    return spot;
-}
-
-} // namespace
-
-CPtr<CBitmap> MakePicture(const std::string& layout, double scale) {
-    const int  width = int(96 * scale), height = int(80 * scale);
-    const bool inks = layout.starts_with("inks"), alpha = layout.ends_with("alpha");
-    if (layout == "two colours") {
-        const auto    stripes   = MakePtr<CLtBitmap>(width, height, 1, Kernel::ColourOrder::Bgr);
-        const RGBQUAD palette[] = {pixels::ToQuad(0), pixels::ToQuad(white)};
-        stripes->SetPalette(palette, 2, 0);
-        for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width / 8; ++x)
-                stripes->GetView().Row(y)[x] = x < int(y / scale) / 16 * 2 * scale ? 255 : 0;
-        return stripes;
-    }
-    const auto    colours = MakeColours(width, height, scale);
-    CPtr<CBitmap> picture = colours;
-    if (inks) {
-        picture                 = MakePtr<CCMYKBitmap>(width, height, alpha ? 40 : 32);
-        const pixels::View from = colours->GetView(), to = picture->GetView();
-        for (int y = 0; y < height; ++y)
-            for (int x = 0; x < width; ++x) {
-                BYTE* const       pixel  = to.Row(y) + x * (alpha ? 5 : 4);
-                const BYTE* const colour = from.Row(y) + 4 * x;
-                std::copy_n(colour, 3, pixel);
-                pixel[3] = 20;
-                if (alpha)
-                    pixel[4] = colour[3];
-            }
-    } else if (!alpha) {
-        static const std::map<std::string, int> depths = {
-            {"grey", 8}, {"palette", 8}, {"palette key", 8}, {"16 bits", 16}, {"48 bits", 48}};
-        const auto depth = depths.find(layout);
-        const int  bits  = depth == depths.end() ? 24 : depth->second;
-        const auto other = MakePtr<CLtBitmap>(
-            width, height, bits, layout == "grey" ? Kernel::ColourOrder::Grey : Kernel::ColourOrder::Bgr);
-        if (layout.starts_with("palette")) {
-            RGBQUAD palette[256];
-            for (int i = 0; i < 256; ++i)
-                palette[i] = pixels::ToQuad(i == 255 ? keyColour : RGB(i, 255 - i, 160));
-            other->SetPalette(palette, 256, 0);
-        }
-        if (bits == 8)
-            for (int y = 0; y < height; ++y)
-                for (int x = 0; x < width; ++x)
-                    other->GetView().Row(y)[x] = colours->GetView().Row(y)[4 * x];
-        else
-            Kernel::CopyPixels(*other, *colours);
-        picture = other;
-    }
-    picture->SetTransparent(alpha);
-    if (layout.ends_with("key"))
-        picture->SetTransparentColour(layout == "palette key" ? PALETTEINDEX(255) : keyColour);
-    return picture;
-}
 
 std::shared_ptr<CColour> RandomPaint::MakeColour(const std::string& of) {
     const std::string kind =
@@ -186,14 +90,10 @@ CPtr<CFill> RandomPaint::MakeShapedFill(const std::string& kind, const std::stri
         return MakeGradient<CFillFractal, CTransparencyFractal>(of, colour, 2,
                                                                 {centre, At(2, .5), At(.5, -1)});
     if (kind == "mesh") {
-        CFillBitmapMesh net;
-        net.Create(2, 2);
-        net.SetRect(box);
-        for (T2DMesh_Node* junction : net.GetJunctions())
-            net.SetNodeColour(junction, CRGBColour(random() & white));
-        const auto fill = MakePtr<CFillDiscreteMesh>();
-        fill->SetMesh(&net);
-        return fill;
+        std::vector<COLORREF> colours(9);
+        for (COLORREF& junction : colours)
+            junction = random() & white;
+        return MakeMeshFill(box, colours);
     }
     const CPtr<CFillBitmap> fill =
         colour ? MakePtr<CFillBitmap>() : CPtr<CFillBitmap>(MakePtr<CTransparencyBitmap>());
@@ -256,38 +156,10 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
                                : size == "wide" ? 40
                                                 : Between(3, 9)) *
                          point;
-    const std::string kind  = Choose("line", 60,
-                                     {"dashed", "nib", "pressure", "ink", "spray", "rope", "leaves", "feather",
-                                      "vector", "CAD", "dotted CAD"});
-    CPtr<CLineStyle>  style = MakePtr<CLineStyleSolid>(width);
-    if (kind == "dashed") {
-        style = MakePtr<CLineStyleDashed>(width, 300, 200);
-    } else if (kind == "nib") {
-        style = MakePtr<CLineStyleCalligraphic>(width);
-    } else if (kind == "pressure") {
-        style = MakeSwellingLine(2 * width);
-    } else if (kind == "ink") {
-        style = MakeInkStroke(2 * width);
-    } else if (kind == "spray") {
-        style = MakeInkStroke<CStroke_SprayBrush>(2 * width);
-    } else if (kind == "rope" || kind == "leaves" || kind == "feather") {
-        static auto& made = *new std::map<std::string, CPtr<CStroke_Brush>>;
-        if (!made[kind])
-            made[kind] = MakeBrushOf(kind);
-        style = MakeStroke(made[kind], 2 * width);
-    } else if (kind == "vector") {
-        style = MakeStroke(MakePtr<CStroke_Brush>(), 2 * width);
-    } else if (kind.ends_with("CAD")) {
-        const auto pattern = MakePtr<CLineStyleCAD>();
-        pattern->AddDash(2);
-        pattern->AddSpace(1);
-        if (kind == "dotted CAD") {
-            pattern->AddDot();
-            pattern->AddSpace(1);
-        }
-        pattern->SetWidth(width);
-        style = pattern;
-    }
+    const std::string      kind  = Choose("line", 60,
+                                          {"dashed", "nib", "pressure", "ink", "spray", "rope", "leaves", "feather",
+                                           "vector", "CAD", "dotted CAD"});
+    const CPtr<CLineStyle> style = MakeLine(kind, width);
     if (Has("line in two", 12))
         style->SetMultiStyle(
             CLineStyle::MultiStyle(Between(CLineStyle::Multi_ThickInner, CLineStyle::Multi_ThinInnerOuter)));

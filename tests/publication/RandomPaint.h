@@ -1,21 +1,10 @@
 // The colours, fills, lines and pictures of random pages
 #pragma once
 
-#include "examples/sheet/Frame.h"
 #include "tests/publication/Chance.h"
-
-#include <TovixGDI/Fills.h>
-#include <TovixGDI/LineStyles.h>
-#include <TovixGDI/Strokes.h>
+#include "tests/publication/Materials.h"
 
 namespace test {
-
-using namespace sheet;
-
-constexpr COLORREF keyColour = RGB(255, 0, 255);
-
-// Smooth but for one corner, which shows how it lies and has the key colour. 96 x 80 pixels, times the scale
-CPtr<CBitmap> MakePicture(const std::string& layout, double scale = 1);
 
 class RandomPaint : protected Chance {
 public:

@@ -389,7 +389,9 @@ Output OwnMetafile(const Output& road) {
     return [=](Page& page) {
         struct Played : Page {
             std::unique_ptr<TMetaFile> file;
-            void Render(CRenderContext* context) override { file->Play(context, file->GetBBox()); }
+            void                       RenderOn(CRenderContext& context) override {
+                RenderPart(context, [&](auto& on) { file->Play(&on, file->GetBBox()); });
+            }
             void Draw(TargetPage& target) override { target.Play(*file, file->GetBBox()); }
         } played;
         CPtr<Kernel::RefRawData> bytes;

@@ -10,16 +10,51 @@
 
 namespace test {
 
-// Drawn by the calls of a render context, or of a render target
-struct Page : CRenderer {
+// What a host draws, on a render context or on a target
+class Page {
+public:
     static constexpr int   points = 200, point = 1000;
     static constexpr CRect paper{0, 0, points* point, points* point};
 
-    virtual void RenderOn(CRenderContext& context) { context.Render(this); } // with what is pushed before
-    virtual void Draw(TargetPage&); // unless it is overridden, what a metafile has recorded
+    virtual ~Page() = default;
+
+    virtual void RenderOn(CRenderContext&) = 0; // with what is pushed before it renders
+    virtual void Draw(TargetPage&);             // unless it is overridden, what a metafile has recorded
 
     bool hasGroups = false; // which only targets draw
 };
+
+// A host's renderer, written where it is needed
+template <class Draw>
+void RenderPart(CRenderContext& on, Draw draw) {
+    struct Part : CRenderer {
+        explicit Part(Draw& given) : draw(given) {}
+        void Render(CRenderContext* context) override { draw(*context); }
+
+        Draw& draw;
+    } part(draw);
+    on.Render(&part);
+}
+
+template <class Draw>
+void RenderPart(TargetPage& on, Draw draw) {
+    draw(on);
+}
+
+// What is recorded into an own metafile, and played there
+template <class Draw>
+void PlayRecorded(CRenderContext& on, const CRect& box, Draw draw) {
+    TovixMetaFileRC recorder;
+    draw(recorder);
+    recorder.DetachMetaFile()->Play(&on, box);
+}
+
+template <class Draw>
+void PlayRecorded(TargetPage& on, const CRect& box, Draw draw) {
+    TovixMetaFileRC recorder;
+    draw(recorder);
+    on.Play(*recorder.DetachMetaFile(), box);
+}
 
 using Picture = CPtr<CBitmap>;
 using Output  = std::function<Picture(Page&)>;

@@ -153,7 +153,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
             : way(way), fault(fault), draw(draw) {}
-        void Render(CRenderContext* context) override { draw(*context); }
+        void RenderOn(CRenderContext& context) override { RenderPart(context, draw); }
 
         std::string way;
         const char* fault; // that is known today

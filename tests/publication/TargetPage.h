@@ -8,6 +8,8 @@
 #include <TovixGDI/RenderContexts.h>
 #include <TovixGDI/RenderTargets.h>
 
+#include <vector>
+
 namespace test {
 
 using namespace TovixGDI;
@@ -18,35 +20,46 @@ class TargetPage {
 public:
     explicit TargetPage(IRenderTarget& target) : target(target) {}
 
-    // A context keeps these, and a target is given them with each call.
-    struct Attributes {
-        const CGDIBrush* brush = CGDIBrush::GetNull();
-        const CGDIPen*   pen   = CGDIPen::GetNull();
-        const CGDIFont*  font  = nullptr;
-    } current;
+    // ---- What a context keeps, and a target is given with each call. An edge belongs to the brush.
+
+    void PushBrush(const CGDIBrush* brush) { brushes.push_back(brush); }
+    void PopBrush() { brushes.pop_back(); }
+    void PushPen(const CGDIPen* pen) { pens.push_back(pen); }
+    void PopPen() { pens.pop_back(); }
+    void PushEdge(const CGDIPen* edge) {
+        const CGDIBrush& brush = *brushes.back();
+        edged.push_back(MakePtr<CGDIBrush>(brush.GetFill(), brush.GetTransparency(), edge->GetLineStyle()));
+        brushes.push_back(edged.back().get());
+    }
+    void PopEdge() {
+        brushes.pop_back();
+        edged.pop_back();
+    }
+    void PushFont(const CGDIFont* font) { fonts.push_back(font); }
+    void PopFont() { fonts.pop_back(); }
 
     // ---- Shapes
 
-    void Rectangle(const CRect& box) { target.DrawRectangle(box, current.brush, current.pen); }
+    void Rectangle(const CRect& box) { target.DrawRectangle(box, brushes.back(), pens.back()); }
     void Ellipse(const CRect& box, TCAngle start = 0, TCAngle sweep = 36000) {
-        target.DrawEllipse(box, current.brush, current.pen, start, sweep);
+        target.DrawEllipse(box, brushes.back(), pens.back(), start, sweep);
     }
-    void Polygon(const T2DArrayPoint& points) { target.DrawPolygon(points, current.brush, current.pen); }
+    void Polygon(const T2DArrayPoint& points) { target.DrawPolygon(points, brushes.back(), pens.back()); }
     void PolyPolygon(const T2DPolyPolygon& shape) {
-        target.DrawPolyPolygon(shape.points, shape.counts, true, current.brush, current.pen);
+        target.DrawPolyPolygon(shape.points, shape.counts, true, brushes.back(), pens.back());
     }
     void PolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
-        target.DrawPolyPolyline(points, counts, current.pen);
+        target.DrawPolyPolyline(points, counts, pens.back());
     }
-    void LineTo(CPoint from, CPoint to) { target.DrawLine(from, to, current.pen); }
-    void Curve(const T2DCurve& curve) { target.DrawCurve(curve, current.brush, current.pen); }
-    void PolyCurve(const T2DPolyCurve& curves) { target.DrawPolyCurve(&curves, current.brush, current.pen); }
+    void LineTo(CPoint from, CPoint to) { target.DrawLine(from, to, pens.back()); }
+    void Curve(const T2DCurve& curve) { target.DrawCurve(curve, brushes.back(), pens.back()); }
+    void PolyCurve(const T2DPolyCurve& curves) { target.DrawPolyCurve(&curves, brushes.back(), pens.back()); }
     void DrawOutline(const T2DPolyPolyCurve& shapes) {
-        target.DrawPolyPolyCurve(&shapes, current.brush, current.pen);
+        target.DrawPolyPolyCurve(&shapes, brushes.back(), pens.back());
     }
 
     void TextOutW(CPoint point, const CString& text) {
-        target.DrawTextPos(point, text, {}, current.brush, current.pen, current.font, nullptr,
+        target.DrawTextPos(point, text, {}, brushes.back(), pens.back(), fonts.back(), nullptr,
                            TextAlign::Baseline | TextAlign::Left, false);
     }
 
@@ -54,10 +67,10 @@ public:
 
     void DrawBitmap(const CBitmap* picture, const CRect& box) {
         const auto none = MakePtr<CFillNone>();
-        none->SetBlendMode(current.brush->GetFill()->GetBlendMode());
-        none->SetAlpha(current.brush->GetFill()->GetAlpha());
-        const CGDIBrush colourless(none.get(), current.brush->GetTransparency());
-        target.DrawBitmap(picture, box, recolours ? current.brush : &colourless, nullptr,
+        none->SetBlendMode(brushes.back()->GetFill()->GetBlendMode());
+        none->SetAlpha(brushes.back()->GetFill()->GetAlpha());
+        const CGDIBrush colourless(none.get(), brushes.back()->GetTransparency());
+        target.DrawBitmap(picture, box, recolours ? brushes.back() : &colourless, nullptr,
                           RenderTargetBitmapQuality::Nearest);
     }
     void PlayMetaFile(const CGDIMetafile* picture, const CRect& box) {
@@ -67,7 +80,7 @@ public:
                          Texture::CTextureBase* texturer, RC_BorderFlags flags) {
         Record([&](auto& on) { on.DrawTiledBorder(tube, box, sides, size, texturer, flags); });
     }
-    void Play(TMetaFile& file, const CRect& box) { file.Play(&target, box); }
+    void Play(const TMetaFile& file, const CRect& box) { file.Play(&target, box); }
 
     DWORD SetRCFlag(DWORD flag, bool on) {
         return flag == RC_Flags::RecolourBitmaps ? std::exchange(recolours, on) : false;
@@ -159,15 +172,19 @@ private:
     template <class Draw>
     void Record(Draw draw) {
         TovixMetaFileRC     recorder;
-        const CBrushSession brush(&recorder, *current.brush);
-        const CPenSession   pen(&recorder, *current.pen);
+        const CBrushSession brush(&recorder, *brushes.back());
+        const CPenSession   pen(&recorder, *pens.back());
         draw(recorder);
         const auto file = recorder.DetachMetaFile();
         file->Play(&target, file->GetBBox());
     }
 
-    IRenderTarget& target;
-    bool           recolours = false;
+    IRenderTarget&                target;
+    std::vector<const CGDIBrush*> brushes = {CGDIBrush::GetNull()};
+    std::vector<CPtr<CGDIBrush>>  edged;
+    std::vector<const CGDIPen*>   pens      = {CGDIPen::GetNull()};
+    std::vector<const CGDIFont*>  fonts     = {CGDIFont::GetNull()};
+    bool                          recolours = false;
 };
 
 } // namespace test
