@@ -14,6 +14,11 @@ add_compile_options(
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-Wno-restrict # g++ 12 sees overlaps in std::string that are not there
                         -fvect-cost-model=dynamic)
+else()
+    add_compile_options(-Wno-unknown-warning-option) # the false alarms of g++ that rooms silence
+endif()
+if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 13)
+    add_compile_options(-Wno-overloaded-virtual) # each class has its own assignment
 endif()
 
 if(TOVIX_SANITIZE)

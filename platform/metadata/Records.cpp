@@ -28,8 +28,9 @@ std::vector<BYTE> FindResource(Bytes file, int wanted) {
     for (const JpegSegment& segment : ListJpegSegments(file).value_or(std::vector<JpegSegment>()))
         if (const auto part = segment.GetContent(JpegSegment::App13, "Photoshop 3.0"))
             joined.insert(joined.end(), part->begin(), part->end());
+    const Directory directory(file);
     for (const Bytes resources :
-         {Bytes(joined), TovixIMG::GetPsdResources(file), Directory(file).GetBytes(tiffResources)})
+         {Bytes(joined), TovixIMG::GetPsdResources(file), directory.GetBytes(tiffResources)})
         TovixIMG::ForEachResource(resources, [&](int id, std::string_view, Bytes data) {
             if (id == wanted && found.empty())
                 found.assign(data.begin(), data.end());
