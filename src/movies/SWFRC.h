@@ -16,6 +16,7 @@ namespace TovixGDI {
 //     const CArray<int> order = {7};
 //     CSWFRC context(&writer, &order, page, 24, RGB(255, 255, 255), false, 8, 0);
 //     context.Create();
+//     const CBrushSession red(&context, RGB(200, 0, 0));
 //     context.SetAnimationInfo(7, u"ball", nullptr);
 //     context.SetMotionTransform(motion);
 //     context.StartObject();

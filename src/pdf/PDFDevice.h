@@ -35,7 +35,7 @@ void PdfErrorHandler(PDF_s*, int type, const char* message);
 //     settings.OnPreOpen(&device);
 //     if (device.Open(path, settings.GetOpenOptions())) {
 //         settings.OnPostOpen(&device, summary);
-//         ... pages, through a PDFRenderTreeVisitor or a CPdfRC over device.GetHandle() ...
+//         DrawPages(device); // through a PDFRenderTreeVisitor, or a CPdfRC over device.GetHandle()
 //         device.Close();
 //     }
 //

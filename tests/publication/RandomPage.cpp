@@ -162,7 +162,8 @@ protected:
             steps.push_back({[=](auto& on) { on.PushLayer(group); }, [](auto& on) { on.PopLayer(); }});
         }
         AddClip("outer clip", 15);
-        if (Has("warp", 22)) {
+        const bool warped = Has("warp", 22);
+        if (warped) {
             CRect around = box;
             around.InflateRect(15 * point, 15 * point);
             const int  envelope = Between(0, 7);
@@ -171,7 +172,7 @@ protected:
             steps.push_back({[=](auto& on) { on.PushMesh(mesh.get()); }, [](auto& on) { on.PopMesh(); }});
         }
         AddTransform("inner transform", 20);
-        AddClip("inner clip", 15);
+        AddClip(warped ? "warped clip" : "inner clip", 15);
         if (Has("recolour", 8))
             steps.push_back({[colour = MakeColour("recolour")](auto& on) { on.PushReColour(colour.get()); },
                              [](auto& on) { on.PopReColour(); }});

@@ -1,7 +1,7 @@
-// Pages made from seeds, on every road. One that differs is shrunk to the traits that make it differ.
-// To search further:  TOVIX_SEEDS="1 500" test_publication --gtest_filter='RandomPages*'
-// On some roads only: TOVIX_ROADS="tree-.*"   What is known to fail: TOVIX_TRY="clip" or "all"; see
-// KnownFaults.h
+// Pages made from seeds, on every road. One that differs is shrunk to the traits that make it differ, and
+// written down as a program. To search further:
+//     TOVIX_SEEDS="1 500" test_publication --gtest_filter='*RandomPages*'     or  '*RandomPages*tree*'
+// TOVIX_TRY=all takes in what is known to fail; see KnownFaults.h.
 #include "tests/publication/KnownFaults.h"
 #include "tests/publication/ProgramPage.h"
 #include "tests/publication/RandomPage.h"
@@ -19,11 +19,6 @@
 
 namespace test {
 namespace {
-
-std::string GetSetting(const char* name, const char* otherwise) {
-    const char* const value = std::getenv(name);
-    return value ? value : otherwise;
-}
 
 // The smallest page, as a test of its own: it runs where its file is put into this folder.
 void WriteProgram(const std::string& road, const std::string& name, const RandomPage& page) {
@@ -86,13 +81,22 @@ void ExpectSame(const Way& way, int seed) {
     WriteProgram(way.name, name, RandomPage(seed, leftOut));
 }
 
-TEST(RandomPages, LookTheSameOnEveryRoad) {
-    int first = 1, last = 1;
-    std::sscanf(GetSetting("TOVIX_SEEDS", "").c_str(), "%d %d", &first, &last);
+struct RandomPages : testing::TestWithParam<Way> {};
+
+TEST_P(RandomPages, LookTheSame) {
+    const char* const wanted = std::getenv("TOVIX_SEEDS");
+    int               first = 1, last = 2;
+    std::sscanf(wanted ? wanted : "", "%d %d", &first, &last);
     for (int seed = first; seed <= last; ++seed)
-        for (const Way& way : MakeWays(GetSetting("TOVIX_ROADS", ".*")))
-            ExpectSame(way, seed);
+        ExpectSame(GetParam(), seed);
 }
 
+INSTANTIATE_TEST_SUITE_P(OnRoad, RandomPages, testing::ValuesIn(MakeWays(".*")), [](const auto& road) {
+    return std::regex_replace(road.param.name, std::regex("-"), "_");
+});
+
 } // namespace
+
+void PrintTo(const Way& way, std::ostream* out) { *out << way.name; }
+
 } // namespace test

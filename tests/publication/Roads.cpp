@@ -426,9 +426,10 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     // A spot colour that is kept by name is not changed.
     const Names spots = {"recolour", "brightness"};
     // What is flattened is so in process inks: a spot colour leaves its plate there.
-    const Names flat = {"paper",       "key",           "edge",           "bent fills",
-                        "* clip soft", "* blend",       "* transparency", "* colour=alpha",
-                        "* end=clear", "* change=alpha"};
+    const Names flat = {"line=ink",       "line=spray",  "line=rope",     "line=leaves",
+                        "line=pressure",  "paper",       "key",           "edge",
+                        "bent fills",     "* clip soft", "* blend",       "* transparency",
+                        "* colour=alpha", "* end=clear", "* change=alpha"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"* blend"};
     // The own metafile records only some of the state, and a fill is stored without its recolouring.
@@ -464,7 +465,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"threads", [](Page& page) { return Draw(page, false, 2); }, InColours},
         {"target", TargetInColours, InColours, target + Names{"group"}},
         {"target-inks", TargetInInks, InInks, target + Names{"group"}},
-        {"screen", TreeOnAScreen, WithGroups, tree},
+        {"screen", TreeOnAScreen, WithGroups, tree + Names{"pixel clip"}}, // it adds up with the window's
         {"tree-inks", TreeInInks, WithGroupsInInks, tree},
         {"own", OwnMetafile(InColours), InColours, own},
         {"own-inks", OwnMetafile(InInks), InInks, own},
