@@ -32,10 +32,12 @@ protected:
         random.seed(start);
         if (seed > 1000 && percent < 25) // for searching: what is rare meets more often
             percent *= 3;
-        const bool        has  = Between(1, 100) <= percent;
-        const std::string kind = kinds[random() % kinds.size()], own = FormatA("%d %s", number, trait);
-        const std::string any = "* " + trait.substr(trait.find(' ') + 1);
-        for (const std::string& name : {trait, any, own})
+        const bool               has  = Between(1, 100) <= percent;
+        const std::string        kind = kinds[random() % kinds.size()], own = FormatA("%d %s", number, trait);
+        std::vector<std::string> names = {trait, own};
+        for (size_t space = trait.find(' '); space != trait.npos; space = trait.find(' ', space + 1))
+            names.push_back("*" + trait.substr(space));
+        for (const std::string& name : names)
             if (!has || leftOut.contains(name) || leftOut.contains(name + "=" + kind))
                 return {};
         traits.push_back(own + "=" + kind);
@@ -43,6 +45,8 @@ protected:
     }
 
     bool Has(const std::string& trait, int percent) { return !Choose(trait, percent, {"yes"}).empty(); }
+
+    bool IsLeftOut(const std::string& name) const { return leftOut.contains(name); }
 
     std::mt19937 random;
 

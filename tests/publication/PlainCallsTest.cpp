@@ -247,8 +247,7 @@ const PlainCall shapes[] = {
          Path(c, {{10, 10}, {50, 10}, {50, 60}});
          Path(c, {{70, 10}, {110, 10}, {110, 60}, {70, 60}});
          Stroke(c, black, 4);
-     },
-     "an outline loses sides where the first point is not repeated"},
+     }},
     {"polygon with a hole",
      [](Context& page) {
          const CBrushSession brush(&page, red);

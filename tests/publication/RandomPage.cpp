@@ -68,11 +68,15 @@ public:
 
     Surroundings(int seed, const Names& leftOut, std::vector<std::string>& traits)
         : RandomPaint(seed, 0, leftOut, traits) {
-        box = CRect(10 * point, 20 * point, 180 * point, 190 * point);
+        box          = CRect(10 * point, 20 * point, 180 * point, 190 * point);
+        holdsTheRest = true;
         AddSurroundings(false);
         paint.brush = MakeBrush();
         paint.pen   = MakePen();
     }
+
+    bool HoldsTheRest() const { return holdsTheRest; }
+    bool IsWarped() const { return warped; }
 
     template <class On, class Inside>
     void DrawInside(On& on, Inside inside) const {
@@ -161,13 +165,14 @@ protected:
             const RenderContextLayer group{.opacity = 150};
             steps.push_back({[=](auto& on) { on.PushLayer(group); }, [](auto& on) { on.PopLayer(); }});
         }
-        AddClip("outer clip", 15);
-        const bool warped = Has("warp", 22);
-        if (warped) {
-            CRect around = box;
+        AddClip(warped ? "warped clip" : "outer clip", 15);
+        const bool warps = Has("warp", 22);
+        warped |= warps;
+        if (warps) {
+            CRect around = holdsTheRest ? paper : box; // what lies beyond it collapses
             around.InflateRect(15 * point, 15 * point);
             const int  envelope = Between(0, 7);
-            const bool ofFills  = !Has("unbent fills", 40) && Has("bent fills", 100);
+            const bool ofFills  = !Has("unbent fills", 40) && !IsLeftOut("bent fills");
             const auto mesh     = MakeWarp(around, envelope, ofFills, Has("warp of lines", 40));
             steps.push_back({[=](auto& on) { on.PushMesh(mesh.get()); }, [](auto& on) { on.PopMesh(); }});
         }
@@ -214,6 +219,7 @@ protected:
         return ring;
     }
 
+    bool                          holdsTheRest = false; // what comes later is drawn inside
     std::vector<Step>             steps;
     std::vector<CPtr<CLineStyle>> styles; // that they borrow
     Paint                         paint;
@@ -223,17 +229,18 @@ class RandomPage::Object : public Surroundings {
 public:
     // Borrows: it may be drawn with what was pushed before the page was rendered.
     Object(int seed, int number, const Names& leftOut, std::vector<std::string>& traits, bool outermost,
-           bool borrows)
+           bool borrows, bool inWarp)
         : Surroundings(seed, number, leftOut, traits) {
+        warped = inWarp;
         if (!Has("object", 100))
             return;
         const CPoint corner(Between(15, 85) * point, Between(15, 85) * point);
         box = CRect(corner, CSize(Between(60, 100) * point, Between(60, 100) * point));
         if (Has("hangs off the page", 5))
             box.InflateRect(0, 0, 4000 * point, 4000 * point);
-        AddSurroundings(outermost);
         holdsTheRest = Has("holds the rest", 25);
-        ownPaint     = !borrows || !Has("borrowed paint", 50);
+        AddSurroundings(outermost);
+        ownPaint = !borrows || !Has("borrowed paint", 50);
         if (ownPaint) {
             paint.brush = MakeBrush();
             paint.pen   = MakePen();
@@ -267,14 +274,14 @@ public:
             step->pop(on);
     }
 
-    bool holdsTheRest = false;
-
 private:
     void ChooseCall() {
         const std::string kind = Choose(
             "call", 92, {"ellipse", "pie",     "star",          "ring",    "wave",    "lines",   "line",
                          "outline", "text",    "text",          "picture", "picture", "picture", "polygon",
                          "corners", "corners", "empty polygon", "wmf",     "own",     "border"});
+        if (kind == "wmf" && warped && IsLeftOut("warped clip")) // it has one
+            return;
         CRect rect = box;
         if (kind == "picture" || kind == "wmf" || kind == "ellipse" || kind.empty()) {
             const std::string odd = Choose("box", 20, {"mirrored", "upside down", "flat", "vast"});
@@ -386,11 +393,14 @@ RandomPage::RandomPage(int seed, Names without) : leftOut(std::move(without)) {
         around = std::make_unique<Surroundings>(seed, leftOut, traits);
     if (chance.Has("in two goes", 15))
         firstOfSecondPart = 2;
-    bool nested = around != nullptr;
+    bool nested = around != nullptr, warped = around && around->IsWarped();
     for (int number = 1; number <= objectCount; ++number) {
         objects.push_back(
-            std::make_unique<Object>(seed, number, leftOut, traits, !nested, around != nullptr));
-        nested |= objects.back()->holdsTheRest;
+            std::make_unique<Object>(seed, number, leftOut, traits, !nested, around != nullptr, warped));
+        if (objects.back()->HoldsTheRest()) {
+            nested = true;
+            warped = objects.back()->IsWarped();
+        }
     }
     hasGroups = HasTrait("group");
     if (HasTrait("blend")) { // its ground must cover the page
@@ -435,7 +445,7 @@ void RandomPage::DrawBetween(size_t first, size_t end, On& on) const {
     const std::function<void(size_t)> drawFrom = [&](size_t i) {
         for (; i < end && !on.AbortDraw(); ++i) {
             objects[i]->Draw(on, [&] { drawFrom(i + 1); });
-            if (objects[i]->holdsTheRest)
+            if (objects[i]->HoldsTheRest())
                 return;
         }
     };

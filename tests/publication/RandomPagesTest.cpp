@@ -25,6 +25,7 @@ void WriteProgram(const std::string& road, const std::string& name, const Random
     ProgramPage program;
     page.Write(program);
     const std::string text = R"(// What is drawn here looks different on the road "ROAD".
+#include "examples/sheet/Brushes.h"
 #include "tests/colour/Samples.h"
 #include "tests/publication/Materials.h"
 #include "tests/publication/Roads.h"

@@ -108,6 +108,8 @@ CPtr<CFill> RandomPaint::MakeShapedFill(const std::string& kind, const std::stri
 }
 
 CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
+    if (warped && IsLeftOut("bent gradients"))
+        return MakePtr<CFillSolid>(*MakeColour(of));
     const auto        colour = MakeColour(of);
     const std::string kind =
         Choose(of + " fill", percent,
@@ -140,7 +142,7 @@ CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
 }
 
 CPtr<const CFill> RandomPaint::MakeTransparency(const std::string& of, int percent) {
-    if (!Has(of + " transparency", percent))
+    if ((warped && IsLeftOut("bent gradients")) || !Has(of + " transparency", percent))
         return CTransparency::GetNull();
     const std::string kind = Choose(
         of + " fading", 50,

@@ -22,7 +22,8 @@ protected:
 
     CPoint At(double x, double y) const { return PointIn(box, x, y); }
 
-    CRect box; // of the object
+    CRect box;            // of the object
+    bool  warped = false; // it lies in a warp
 
 private:
     CPtr<CFill>      MakeShapedFill(const std::string& kind, const std::string& of, const CColour*);

@@ -432,7 +432,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                         "* colour=alpha", "* end=clear", "* change=alpha"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"* blend"};
-    // The own metafile records only some of the state, and a fill is stored without its recolouring.
+    // The own metafile records only some of the state. A fill is stored without its recolouring, and a
+    // picture of 16 bits with 24, so that its key colour misses.
     const Names own = ragged + Names{"shade",
                                      "brightness",
                                      "paper",
@@ -440,12 +441,15 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                      "nested pixel clip",
                                      "recoloured by the brush",
                                      "* change=recolour",
-                                     "* change=brightness"};
-    // What a target has nothing to push for; and a transform that is set goes with the next push
-    const Names target = ragged + erase + Names{"recolour", "brightness",        "key",
-                                                "shade",    "nested pixel clip", "outer transform set"};
-    // A tree's replay fills what is open.
-    const Names tree = target + Names{"open and unfilled"};
+                                     "* change=brightness",
+                                     "* layout=16 bits"};
+    // What a target has nothing to push for. The next push takes the place of a transform that was set, and
+    // warps bend only pictures and plain fills.
+    const Names target =
+        ragged + erase + Names{"recolour",          "brightness",          "key",           "shade",
+                               "nested pixel clip", "outer transform set", "bent gradients"};
+    // A tree's replay fills what is open, and its clips in pixels are for screens, where they add up.
+    const Names tree = target + Names{"open and unfilled", "pixel clip"};
     // A printer changes colours, and holds fills, in RGB; a bitmap of inks does so in inks.
     const Names films = ragged + Names{"* blend=whole",
                                        "recolour",
@@ -465,7 +469,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"threads", [](Page& page) { return Draw(page, false, 2); }, InColours},
         {"target", TargetInColours, InColours, target + Names{"group"}},
         {"target-inks", TargetInInks, InInks, target + Names{"group"}},
-        {"screen", TreeOnAScreen, WithGroups, tree + Names{"pixel clip"}}, // it adds up with the window's
+        {"screen", TreeOnAScreen, WithGroups, tree},
         {"tree-inks", TreeInInks, WithGroupsInInks, tree},
         {"own", OwnMetafile(InColours), InColours, own},
         {"own-inks", OwnMetafile(InInks), InInks, own},

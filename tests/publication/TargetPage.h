@@ -69,7 +69,7 @@ public:
         const auto none = MakePtr<CFillNone>();
         none->SetBlendMode(brushes.back()->GetFill()->GetBlendMode());
         none->SetAlpha(brushes.back()->GetFill()->GetAlpha());
-        const CGDIBrush colourless(none.get(), brushes.back()->GetTransparency());
+        const CGDIBrush colourless(none.get(), brushes.back()->GetTransparency(), brushes.back()->GetEdge());
         target.DrawBitmap(picture, box, recolours ? brushes.back() : &colourless, nullptr,
                           RenderTargetBitmapQuality::Nearest);
     }
