@@ -41,7 +41,6 @@ TEST(RareFiles, TiffSamplesAreReadAsImageMagickReadsThem) {
         {"L*a*b*", MakeTiff(4, 8, 8, 3, {255, 0, 0, 128, 0, 0, 140, 60, 40, 120, 20, 256 - 35})},
         {"wide L*a*b*", MakeTiff(2, 8, 16, 3, {0xFFFF, 0, 0, 0x8000, 0xD800, 0x2000})},
         {"signed", MakeTiff(4, 1, 16, 1, {0x8000, 0xFFFF, 0, 0x7FFF}, {{339, 2}})},
-        {"untold alpha", MakeTiff(2, 2, 8, 4, {10, 20, 30, 255, 200, 100, 50, 128})},
         {"palette and alpha", MakeTiff(2, 3, 8, 2, {40, 255, 200, 128}, {{338, 2}}, map)}};
     const TempFolder folder;
     for (const auto& [name, file] : files) {
@@ -58,6 +57,23 @@ TEST(RareFiles, TiffSamplesAreReadAsImageMagickReadsThem) {
         for (size_t i = 0; i < wanted.size(); ++i)
             EXPECT_NEAR(pixels::Channel(row[i / 4], i % 4), wanted[i], 3) << i;
     }
+}
+
+// ImageMagick's versions disagree about the first two.
+TEST(RareFiles, TheFourthSampleOfATiffFileIsWhatItsTagSays) {
+    using Pixels                          = std::vector<pixels::Colour32>;
+    const std::vector<WORD> premultiplied = {10, 20, 30, 255, 100, 50, 25, 128},
+                            plain         = {10, 20, 30, 255, 200, 100, 50, 128};
+    const struct {
+        const char* what;
+        File        file;
+        Pixels      expected; // red in the low byte
+    } cases[] = {{"untold", MakeTiff(2, 2, 8, 4, plain), {0xFF1E140A, 0x803264C8}},
+                 {"premultiplied", MakeTiff(2, 2, 8, 4, premultiplied, {{338, 1}}), {0xFF1E140A, 0x803264C7}},
+                 {"alpha", MakeTiff(2, 2, 8, 4, plain, {{338, 2}}), {0xFF1E140A, 0x803264C8}},
+                 {"no alpha", MakeTiff(2, 2, 8, 4, plain, {{338, 0}}), {0xFF1E140A, 0xFF3264C8}}};
+    for (const auto& [what, file, expected] : cases)
+        EXPECT_EQ(ColoursOf(tiff.Decode(file).value().view), expected) << what;
 }
 
 TEST(RareFiles, AChunkGetsNoMemoryForALengthThatIsNotThere) {
