@@ -16,8 +16,7 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"bmp", "rle", "dib"};
-constexpr Layout           layouts[]    = {Layout::Pal1, Layout::Pal4, Layout::Pal8, Layout::Bgr24};
+constexpr Layout layouts[] = {Layout::Pal1, Layout::Pal4, Layout::Pal8, Layout::Bgr24};
 
 constexpr size_t fileHeaderSize = 14, rowsOffsetAt = 10;
 
@@ -84,7 +83,7 @@ private:
 
 class BmpCodec : public Codec {
 public:
-    BmpCodec() : Codec({ContainerFormat::Bmp, extensions, LibBMP::s_ExportCaps, layouts}) {}
+    BmpCodec() : Codec({ContainerFormat::Bmp, u"bmp,rle", LibBMP::s_ExportCaps, layouts}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return IsFile(file); }

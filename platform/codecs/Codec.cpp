@@ -94,8 +94,10 @@ const Codec* Codec::Find(const GUID& id) {
 }
 
 const Codec* Codec::FindByExtension(const CString& extension) {
-    const std::string wanted = ToUtf8(MakeLower(extension));
-    return FindCodec([&](const Codec& codec) { return std::ranges::count(codec.format.extensions, wanted); });
+    return FindCodec([&](const Codec& codec) {
+        return std::ranges::any_of(Tokenize(codec.format.extensions, u","),
+                                   [&](const CString& own) { return CompareNoCase(own, extension) == 0; });
+    });
 }
 
 void    Codec::SetPixelLimit(int64_t limit) { pixelLimit = limit; }

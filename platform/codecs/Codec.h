@@ -4,8 +4,6 @@
 #include "platform/codecs/ImportLib.h"
 #include "platform/codecs/Picture.h"
 
-#include <string_view>
-
 namespace TovixIMG {
 
 using Bytes = std::span<const BYTE>;
@@ -17,11 +15,11 @@ class Reader;
 class Codec {
 public:
     struct Format {
-        GUID                              id;
-        std::span<const std::string_view> extensions; // the usual one first
-        ImportLib::ExportCaps             caps;
-        std::span<const pixels::Layout>   layouts;           // that Write takes; none: it only reads
-        bool                              keepsKeys = false; // a transparent grey or colour
+        GUID                            id;
+        const char16_t*                 extensions; // between commas, the usual one first
+        ImportLib::ExportCaps           caps;
+        std::span<const pixels::Layout> layouts;           // that Write takes; none: it only reads
+        bool                            keepsKeys = false; // a transparent grey or colour
     };
 
     // Null: there is none.

@@ -17,8 +17,7 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"gif"};
-constexpr Layout           layouts[]    = {Layout::Pal8};
+constexpr Layout layouts[] = {Layout::Pal8};
 
 // step(y) for the rows in the order in which the file has them, while it answers true
 template <class Step>
@@ -260,7 +259,7 @@ std::vector<BYTE> WriteFrames(std::span<const Frame> frames, std::optional<int> 
 
 class GifCodec : public Codec {
 public:
-    GifCodec() : Codec({ContainerFormat::Gif, extensions, LibGif::s_ExportCaps, layouts}) {}
+    GifCodec() : Codec({ContainerFormat::Gif, u"gif", LibGif::s_ExportCaps, layouts}) {}
 
     std::vector<Picture> DecodeFrames(Bytes file, const ImportOptions& options) const override try {
         GifReader reader(file);

@@ -19,9 +19,7 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view signature    = "II\xBC";
-constexpr std::string_view extensions[] = {"wdp", "hdp", "jxr"};
-
+constexpr std::string_view signature = "II\xBC";
 // In the order of jxr::Pixels
 constexpr Layout layouts[] = {Layout::Grey8, Layout::Grey16, Layout::Bgr24, Layout::Rgb24,  Layout::Bgr32,
                               Layout::Rgb32, Layout::Rgb48,  Layout::Rgb64, Layout::Cmyk32, Layout::Cmyka40};
@@ -136,7 +134,7 @@ private:
 
 class HdPhotoCodec : public Codec {
 public:
-    HdPhotoCodec() : Codec({ContainerFormat::HdPhoto, extensions, LibHDP::s_ExportCaps, layouts}) {}
+    HdPhotoCodec() : Codec({ContainerFormat::HdPhoto, u"wdp,hdp", LibHDP::s_ExportCaps, layouts}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return StartsWith(file, signature); }

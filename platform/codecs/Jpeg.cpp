@@ -20,8 +20,7 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"jpg", "jpe", "jpeg", "jfif"};
-constexpr Layout           layouts[]    = {Layout::Grey8, Layout::Rgb24, Layout::Bgr24, Layout::Cmyk32};
+constexpr Layout layouts[] = {Layout::Grey8, Layout::Rgb24, Layout::Bgr24, Layout::Cmyk32};
 
 constexpr int              exifMarker = JPEG_APP0 + 1, profileMarker = JPEG_APP0 + 2;
 constexpr std::string_view exifLabel = "Exif\0\0"sv;
@@ -243,7 +242,7 @@ private:
 
 class JpegCodec : public Codec {
 public:
-    JpegCodec() : Codec({ContainerFormat::Jpeg, extensions, LibJPEG::s_ExportCaps, layouts}) {}
+    JpegCodec() : Codec({ContainerFormat::Jpeg, u"jpg,jpe,jpeg,jfif", LibJPEG::s_ExportCaps, layouts}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return StartsWith(file, "\xFF\xD8\xFF"); }

@@ -16,8 +16,7 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"j2k", "jp2"};
-constexpr Layout           layouts[]    = {Layout::Grey8, Layout::Bgr24, Layout::Bgr32};
+constexpr Layout layouts[] = {Layout::Grey8, Layout::Bgr24, Layout::Bgr32};
 
 constexpr unsigned mostComponents = 8;
 
@@ -226,7 +225,7 @@ opj_cparameters_t ChooseSettings(const View& view, int index) {
 
 class Jpeg2000Codec : public Codec {
 public:
-    Jpeg2000Codec() : Codec({ContainerFormat::Jpeg2000, extensions, LibJ2K::s_ExportCaps, layouts}) {}
+    Jpeg2000Codec() : Codec({ContainerFormat::Jpeg2000, u"j2k,jp2", LibJ2K::s_ExportCaps, layouts}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return IsJp2(file) || IsBareStream(file); }

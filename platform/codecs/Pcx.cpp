@@ -15,8 +15,6 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"pcx"};
-
 constexpr size_t headerSize = 128, lastPaletteSize = 769;
 constexpr BYTE   lastPaletteMark = 12, runMark = 0xC0;
 constexpr int    withoutPalette = 3, withLastPalette = 5; // versions
@@ -154,7 +152,7 @@ private:
 } // namespace
 
 const Codec& LibPCX::GetCodec() {
-    static const ReadingCodec<PcxReader> codec(ContainerFormat::Pcx, extensions);
+    static const ReadingCodec<PcxReader> codec(ContainerFormat::Pcx, u"pcx");
     return codec;
 }
 

@@ -17,13 +17,11 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view signature    = "\x89PNG\r\n\x1A\n";
-constexpr std::string_view extensions[] = {"png"};
-
-constexpr Layout layouts[] = {Layout::Pal1,  Layout::Pal2,   Layout::Pal4,    Layout::Pal8,
-                              Layout::Grey8, Layout::Grey16, Layout::GreyA16, Layout::GreyA32,
-                              Layout::Rgb24, Layout::Rgb32,  Layout::Rgb48,   Layout::Rgb64,
-                              Layout::Bgr24, Layout::Bgr32,  Layout::Bgr48,   Layout::Bgr64};
+constexpr std::string_view signature = "\x89PNG\r\n\x1A\n";
+constexpr Layout           layouts[] = {Layout::Pal1,  Layout::Pal2,   Layout::Pal4,    Layout::Pal8,
+                                        Layout::Grey8, Layout::Grey16, Layout::GreyA16, Layout::GreyA32,
+                                        Layout::Rgb24, Layout::Rgb32,  Layout::Rgb48,   Layout::Rgb64,
+                                        Layout::Bgr24, Layout::Bgr32,  Layout::Bgr48,   Layout::Bgr64};
 
 constexpr int usualLevel = 6, highestLevel = 9;
 
@@ -250,7 +248,7 @@ private:
 
 class PngCodec : public Codec {
 public:
-    PngCodec() : Codec({ContainerFormat::Png, extensions, LibPNG::s_ExportCaps, layouts, true}) {}
+    PngCodec() : Codec({ContainerFormat::Png, u"png", LibPNG::s_ExportCaps, layouts, true}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return StartsWith(file, signature); }

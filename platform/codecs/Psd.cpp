@@ -24,8 +24,6 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"psd", "psb"};
-
 enum Mode { Bitmap, Greyscale, Indexed, Rgb, Cmyk, Multichannel = 7, Duotone, Lab };
 enum ResourceId { Resolution = 1005, Profile = 1039, TransparentIndex = 1047, Version = 1057 };
 enum Compression { Plain, PackBits, Zip, ZipOfDifferences };
@@ -291,7 +289,7 @@ private:
 } // namespace
 
 const Codec& LibPsd::GetCodec() {
-    static const ReadingCodec<PsdReader> codec(ContainerFormat::Psd, extensions);
+    static const ReadingCodec<PsdReader> codec(ContainerFormat::Psd, u"psd");
     return codec;
 }
 

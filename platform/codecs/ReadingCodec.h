@@ -8,7 +8,7 @@ namespace TovixIMG {
 template <class FileReader>
 class ReadingCodec : public Codec {
 public:
-    ReadingCodec(const GUID& id, std::span<const std::string_view> extensions) : Codec({id, extensions}) {}
+    ReadingCodec(const GUID& id, const char16_t* extensions) : Codec({id, extensions}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return FileReader::HasSignature(file); }

@@ -16,8 +16,6 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"ras", "sun"};
-
 enum RasterType : DWORD { Old, Standard, Runs, RedFirst };
 
 constexpr DWORD mapOfPlanes = 1; // all reds, all greens, all blues
@@ -112,7 +110,7 @@ private:
 } // namespace
 
 const Codec& LibRAS::GetCodec() {
-    static const ReadingCodec<SunReader> codec(ContainerFormat::SunRaster, extensions);
+    static const ReadingCodec<SunReader> codec(ContainerFormat::SunRaster, u"ras,sun");
     return codec;
 }
 

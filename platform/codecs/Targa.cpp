@@ -15,8 +15,6 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"tga"};
-
 constexpr int longestPacket = 128;
 
 enum Kind { Mapped = 1, Colours, Greys };
@@ -180,7 +178,7 @@ private:
 } // namespace
 
 const Codec& LibTGA::GetCodec() {
-    static const ReadingCodec<TargaReader> codec(ContainerFormat::Targa, extensions);
+    static const ReadingCodec<TargaReader> codec(ContainerFormat::Targa, u"TGA");
     return codec;
 }
 

@@ -16,8 +16,6 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"tif", "tiff"};
-
 constexpr Layout layouts[] = {Layout::Pal1,   Layout::Pal2,    Layout::Pal4,    Layout::Pal8,  Layout::Grey8,
                               Layout::Grey16, Layout::GreyA16, Layout::GreyA32, Layout::Rgb24, Layout::Rgb32,
                               Layout::Rgb48,  Layout::Rgb64,   Layout::Bgr24,   Layout::Bgr32, Layout::Bgr48,
@@ -119,7 +117,7 @@ bool WriteStrips(TIFF* tiff, const View& view, int64_t bytesEach) {
 
 class TiffCodec : public Codec {
 public:
-    TiffCodec() : Codec({ContainerFormat::Tiff, extensions, LibTiff::s_ExportCaps, layouts}) {}
+    TiffCodec() : Codec({ContainerFormat::Tiff, u"tif,tiff", LibTiff::s_ExportCaps, layouts}) {}
 
 private:
     // Either byte order, with offsets of 32 or 64 bits

@@ -22,8 +22,7 @@ using Section = TCPropertySection;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"fpx"};
-constexpr Layout           layouts[]    = {Layout::Grey8, Layout::Bgr24, Layout::Bgr32};
+constexpr Layout layouts[] = {Layout::Grey8, Layout::Bgr24, Layout::Bgr32};
 
 // The classes of storages, streams and property sets differ in their first number only.
 enum Class : DWORD {
@@ -430,7 +429,7 @@ private:
 
 class FlashPixCodec : public Codec {
 public:
-    FlashPixCodec() : Codec({{}, extensions, {Formats::Bgr32, Formats::Grey8 | Formats::Bgr24}, layouts}) {}
+    FlashPixCodec() : Codec({{}, u"fpx", {Formats::Bgr32, Formats::Grey8 | Formats::Bgr24}, layouts}) {}
 
 private:
     bool HasSignature(Bytes file) const override { return TCFFStorage::IsStorage(file); }

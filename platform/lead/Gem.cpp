@@ -16,8 +16,7 @@ using pixels::View;
 
 namespace {
 
-constexpr std::string_view extensions[] = {"img"};
-constexpr std::string_view paletteMark  = "XIMG";
+constexpr std::string_view paletteMark = "XIMG";
 
 constexpr int plainHeaderWords = 8, paletteStartWords = 3, fullLevel = 1000, longestSolid = 127,
               longestLiteral = 255;
@@ -160,7 +159,7 @@ bool IsGem(Bytes head) {
 }
 
 const Codec& GetGemCodec() {
-    static const ReadingCodec<GemReader> codec({}, extensions);
+    static const ReadingCodec<GemReader> codec({}, u"img");
     return codec;
 }
 

@@ -83,7 +83,7 @@ public:
 
     std::string GetExtension(const GUID& format) const override {
         const Codec* codec = Codec::Find(format);
-        return codec ? std::string(codec->GetFormat().extensions.front()) : std::string();
+        return codec ? ToUtf8(Tokenize(codec->GetFormat().extensions, u",").front()) : std::string();
     }
 
     GUID GetFormat(const CString& extension) const override {

@@ -29,6 +29,7 @@ FilterManager::FilterManager() {
     PCXRegisterFilters(this);
     LumvexRegisterFilters(this);
     TMFRegisterFilters(this);
+    RegisterPictureFormats(this); // those whose place does not matter
     OrderImportFilters();
 }
 

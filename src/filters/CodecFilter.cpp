@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/FileName.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/filters/Registration.h"
 
 namespace TovixGDI {
 
@@ -19,7 +20,14 @@ bool TakeInfo(ImageInfo& image, const std::optional<TovixIMG::ImportLib::Info>& 
     return found.has_value();
 }
 
+CodecFilter::Traits TraitsOf(const TovixIMG::Codec& codec) {
+    const PictureFormat* const format = PictureFormat::Find(codec.GetFormat().id);
+    return format ? format->traits : CodecFilter::Traits();
+}
+
 } // namespace
+
+CodecFilter::CodecFilter(const TovixIMG::Codec& served) : CodecFilter(served, TraitsOf(served)) {}
 
 CodecFilter::CodecFilter(const TovixIMG::Codec& served, const Traits& row) : codec(served), traits(row) {
     guid       = codec.GetFormat().id;

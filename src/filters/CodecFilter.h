@@ -8,6 +8,12 @@ namespace TovixGDI {
 // A filter over one codec. Its kinds differ in a row of traits, and some in one step.
 class CodecFilter : public Filter {
 public:
+    struct Traits {
+        bool            subsamples = false, shownOnOpen = false, loadsIntoBitmap = false;
+        bool            namesContainer = false; // also when it is called without the manager
+        const char16_t* mimeType       = u"";
+    };
+
     using Filter::GetPreview;
 
     bool CanSubsample() const override { return traits.subsamples; }
@@ -26,12 +32,7 @@ public:
 protected:
     using ExportOptions = TovixIMG::ImportLib::ExportOptions;
 
-    struct Traits {
-        bool            subsamples = false, shownOnOpen = false, loadsIntoBitmap = false;
-        bool            namesContainer = false; // also when it is called without the manager
-        const char16_t* mimeType       = u"";
-    };
-
+    explicit CodecFilter(const TovixIMG::Codec&); // with the traits of its PictureFormat
     CodecFilter(const TovixIMG::Codec&, const Traits&);
 
     virtual bool AfterDecoding(CBitmap&, Bytes /*file*/, const ImageInfo&, tagImportInfo*) const {

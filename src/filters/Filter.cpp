@@ -4,9 +4,8 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/PropertyHelpers.h"
-#include "src/filters/FormatIds.h"
 #include "src/filters/RasterExportDialog.h"
-#include "src/filters/Texts.h"
+#include "src/filters/Registration.h"
 #include "src/metafile/TMetaFile.h"
 
 #include <algorithm>
@@ -133,12 +132,8 @@ bool Filter::ShowSaveOptions(tagExportInfo* info, CGDIResourceManager* resources
 }
 
 CString Filter::GetExportDialogTitle() const {
-    using namespace FormatId;
-    constexpr GUID titled[] = {Gif, Jpeg, Tiff, Bmp, Pcx, Png, Targa, FlashPix, Gem, SunRaster};
-    const auto     found    = std::ranges::find(titled, guid);
-    return found == std::end(titled)
-               ? CString()
-               : LoadLocalisedString(FilterText::FirstFormatTitle + unsigned(found - titled));
+    const PictureFormat* const format = PictureFormat::Find(guid);
+    return format && format->dialogTitleId ? LoadLocalisedString(format->dialogTitleId) : CString();
 }
 
 bool Filter::GetProperties(IClassProperty* node) const {

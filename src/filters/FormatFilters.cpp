@@ -2,7 +2,6 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
-#include "platform/codecs/Libraries.h"
 #include "platform/codecs/PhotoshopResources.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/PsdPaths.h"
@@ -37,23 +36,11 @@ CString NameSteps(unsigned first, std::span<const int> list, unsigned last) {
 
 } // namespace
 
-FilterBMP::FilterBMP()
-    : CodecFilter(LibBMP::GetCodec(), {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true}) {}
-
-FilterGIF::FilterGIF()
-    : CodecFilter(LibGif::GetCodec(),
-                  {.subsamples = true, .namesContainer = true, .mimeType = u"image/gif"}) {}
-
 void FilterGIF::GetPreview(const CString& path, Previews& previews, const CSize& box, tagImportInfo* wanted) {
     PreviewFrames(path, previews, box, wanted);
 }
 
-FilterPNG::FilterPNG()
-    : CodecFilter(
-          LibPNG::GetCodec(),
-          {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .mimeType = u"image/png"}) {
-    SetScale(exportInfo, pngLevels, 1);
-}
+FilterPNG::FilterPNG() { SetScale(exportInfo, pngLevels, 1); }
 
 CString FilterPNG::GetCompressionDescription() const { return LoadLocalisedString(PngCompression); }
 
@@ -65,9 +52,6 @@ bool FilterPNG::AfterDecoding(CBitmap& bitmap, Bytes, const ImageInfo&, tagImpor
     COLORREF key;
     return bitmap.GetBitsPerPixel() != 24 || !bitmap.GetTransparencyColour(key) || bitmap.SetColourDepth(32);
 }
-
-FilterTIFF::FilterTIFF()
-    : CodecFilter(LibTiff::GetCodec(), {.subsamples = true, .shownOnOpen = true, .mimeType = u"image/tif"}) {}
 
 CString FilterTIFF::GetCompressionDescription() const { return LoadLocalisedString(TiffCompression); }
 
@@ -85,12 +69,7 @@ void FilterTIFF::BeforeEncoding(Picture&, ExportOptions& options, const tagExpor
     }
 }
 
-FilterJPEG::FilterJPEG()
-    : CodecFilter(
-          LibJPEG::GetCodec(),
-          {.subsamples = true, .loadsIntoBitmap = true, .namesContainer = true, .mimeType = u"image/jpeg"}) {
-    SetScale(exportInfo, compressionSteps, 1);
-}
+FilterJPEG::FilterJPEG() { SetScale(exportInfo, compressionSteps, 1); }
 
 CString FilterJPEG::GetCompressionDescription() const { return LoadLocalisedString(JpegCompression); }
 
@@ -111,24 +90,10 @@ void FilterJPEG::BeforeEncoding(Picture& picture, ExportOptions& options,
         picture.xResolution = picture.yResolution = settings.resolution;
 }
 
-FilterHDPhoto::FilterHDPhoto()
-    : CodecFilter(
-          LibHDP::GetCodec(),
-          {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .namesContainer = true}) {
-    exportInfo.compression = exportInfo.defaultCompression = 30;
-}
-
-FilterJ2K::FilterJ2K() : CodecFilter(LibJ2K::GetCodec(), {.subsamples = true}) {}
+FilterHDPhoto::FilterHDPhoto() { exportInfo.compression = exportInfo.defaultCompression = 30; }
 
 CString FilterJ2K::GetCompressionDescription() const { return FilterJPEG().GetCompressionDescription(); }
 void    FilterJ2K::GetCompressionTypes(CString& list) const { FilterJPEG().GetCompressionTypes(list); }
-
-FilterPCX::FilterPCX() : CodecFilter(LibPCX::GetCodec(), {.shownOnOpen = true, .loadsIntoBitmap = true}) {}
-FilterRAS::FilterRAS() : CodecFilter(LibRAS::GetCodec(), {.shownOnOpen = true, .loadsIntoBitmap = true}) {}
-FilterTGA::FilterTGA() : CodecFilter(LibTGA::GetCodec(), {.shownOnOpen = true, .loadsIntoBitmap = true}) {}
-
-FilterPSD::FilterPSD()
-    : CodecFilter(LibPsd::GetCodec(), {.subsamples = true, .shownOnOpen = true, .namesContainer = true}) {}
 
 bool FilterPSD::AfterDecoding(CBitmap&, Bytes file, const ImageInfo& image, tagImportInfo* wanted) const {
     if (wanted) {

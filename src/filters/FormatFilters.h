@@ -1,26 +1,34 @@
 #pragma once
 
+#include "platform/codecs/Libraries.h"
 #include "src/filters/CodecFilter.h"
 
 // The filters of the library's own codecs
 
 namespace TovixGDI {
 
-class FilterBMP : public CodecFilter {
+// All that a format needs whose row in Registration.cpp says everything
+template <class Front>
+class FormatFilter : public CodecFilter {
 public:
-    FilterBMP();
+    using Library = Front;
+
+    FormatFilter() : CodecFilter(Library::GetCodec()) {}
 };
 
-class FilterGIF : public CodecFilter {
-public:
-    FilterGIF();
+using FilterBMP = FormatFilter<TovixIMG::LibBMP>;
+using FilterPCX = FormatFilter<TovixIMG::LibPCX>;
+using FilterRAS = FormatFilter<TovixIMG::LibRAS>;
+using FilterTGA = FormatFilter<TovixIMG::LibTGA>;
 
+class FilterGIF : public FormatFilter<TovixIMG::LibGif> {
+public:
     using CodecFilter::GetPreview;
     void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*) override;
 };
 
 // Compression: 0 to 9. A transparent colour among 24 bits arrives as alpha.
-class FilterPNG : public CodecFilter {
+class FilterPNG : public FormatFilter<TovixIMG::LibPNG> {
 public:
     FilterPNG();
 
@@ -32,10 +40,8 @@ private:
 };
 
 // Compression, as an index: none, LZW, PackBits. Under the GUID of faxes it writes group 4.
-class FilterTIFF : public CodecFilter {
+class FilterTIFF : public FormatFilter<TovixIMG::LibTiff> {
 public:
-    FilterTIFF();
-
     CString GetCompressionDescription() const override;
     void    GetCompressionTypes(CString&) const override;
 
@@ -44,7 +50,7 @@ private:
 };
 
 // Compression: 1 is the best and 100 the smallest. 0 is 1, but inks are not saved to a file so.
-class FilterJPEG : public CodecFilter {
+class FilterJPEG : public FormatFilter<TovixIMG::LibJPEG> {
 public:
     FilterJPEG();
 
@@ -59,7 +65,7 @@ private:
 };
 
 // Compression: 0 loses nothing, 30 little, 100 much.
-class FilterHDPhoto : public CodecFilter {
+class FilterHDPhoto : public FormatFilter<TovixIMG::LibHDP> {
 public:
     FilterHDPhoto();
 
@@ -70,10 +76,8 @@ public:
 };
 
 // Compression: an index into the list of JPEG, where 0 loses nothing. It gives no previews of files.
-class FilterJ2K : public CodecFilter {
+class FilterJ2K : public FormatFilter<TovixIMG::LibJ2K> {
 public:
-    FilterJ2K();
-
     CString GetCompressionDescription() const override;
     void    GetCompressionTypes(CString&) const override;
 
@@ -81,28 +85,8 @@ public:
     void GetPreview(const CString&, Previews&, const CSize&, tagImportInfo*) override {}
 };
 
-// These four only import.
-
-class FilterPCX : public CodecFilter {
-public:
-    FilterPCX();
-};
-
-class FilterRAS : public CodecFilter {
-public:
-    FilterRAS();
-};
-
-class FilterTGA : public CodecFilter {
-public:
-    FilterTGA();
-};
-
 // The file's clipping path becomes the clip area of the import info.
-class FilterPSD : public CodecFilter {
-public:
-    FilterPSD();
-
+class FilterPSD : public FormatFilter<TovixIMG::LibPsd> {
 private:
     bool AfterDecoding(CBitmap&, Bytes, const ImageInfo&, tagImportInfo*) const override;
 };

@@ -3,29 +3,73 @@
 #include "src/filters/FilterManager.h"
 #include "src/filters/FormatFilters.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
-using namespace FormatId;
+using namespace TovixIMG;
 using enum Filter::FilterType;
 
 namespace {
 
 template <class Kind>
-void RegisterImport(FilterManager* manager, const FilterRegistration& row) {
-    RegisterFilterTable(*manager, ImportFilter, {&row, 1}, MakeFilter<Kind>);
+constexpr PictureFormat Row(unsigned nameId, unsigned dialogTitleId, const CodecFilter::Traits& traits,
+                            const PictureFormat::Numbers& imported = {},
+                            const PictureFormat::Numbers& exported = {}) {
+    return {Kind::Library::GetCodec, MakeFilter<Kind>, nameId, dialogTitleId, traits, imported, exported};
 }
 
-// The row for exporting and converting is that for importing with other numbers.
+constexpr PictureFormat formats[] = {
+    Row<FilterHDPhoto>(
+        24, 0, {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .namesContainer = true}, {},
+        {-1, 0}),
+    Row<FilterJPEG>(
+        490, 20212,
+        {.subsamples = true, .loadsIntoBitmap = true, .namesContainer = true, .mimeType = u"image/jpeg"},
+        {-1, 80}, {-1, 80, 0, 64}),
+    Row<FilterPNG>(
+        498, 20216,
+        {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true, .mimeType = u"image/png"}, {},
+        {75, 61}),
+    Row<FilterBMP>(469, 20214, {.subsamples = true, .shownOnOpen = true, .loadsIntoBitmap = true}),
+    Row<FilterTIFF>(504, 20213, {.subsamples = true, .shownOnOpen = true, .mimeType = u"image/tif"}, {},
+                    {3, 125}),
+    Row<FilterGIF>(486, 20211, {.subsamples = true, .namesContainer = true, .mimeType = u"image/gif"}, {2},
+                   {2, 13, 13}),
+    Row<FilterJ2K>(556, 0, {.subsamples = true}, {-1, 80}, {-1, 0}),
+    Row<FilterPSD>(518, 0, {.subsamples = true, .shownOnOpen = true, .namesContainer = true}),
+    Row<FilterTGA>(503, 20217, {.shownOnOpen = true, .loadsIntoBitmap = true}),
+    Row<FilterRAS>(500, 20220, {.shownOnOpen = true, .loadsIntoBitmap = true}),
+    Row<FilterPCX>(494, 20215, {.shownOnOpen = true, .loadsIntoBitmap = true})};
+
+void Register(FilterManager* manager, const PictureFormat& format) {
+    const Codec::Format& file = format.codec().GetFormat();
+    const auto           add  = [&](Filter::FilterType list, const PictureFormat::Numbers& numbers) {
+        const FilterRegistration row{format.nameId,        file.id,
+                                     file.extensions,      true,
+                                     numbers.leadFormat,   numbers.exportValueA,
+                                     numbers.exportValueB, numbers.supportOptions};
+        RegisterFilterTable(*manager, list, {&row, 1}, format.make);
+    };
+    add(ImportFilter, format.imported);
+    if (file.layouts.empty())
+        return;
+    add(ExportFilter, format.exported);
+    add(ConvertFilter, format.exported);
+}
+
 template <class Kind>
-void RegisterAll(FilterManager* manager, FilterRegistration row, int leadFormat, int valueA, int valueB = 0,
-                 int supportOptions = 0) {
-    RegisterImport<Kind>(manager, row);
-    row = {row.nameId, row.guid, row.extensions, row.isRaster, leadFormat, valueA, valueB, supportOptions};
-    for (const Filter::FilterType list : {ExportFilter, ConvertFilter})
-        RegisterFilterTable(*manager, list, {&row, 1}, MakeFilter<Kind>);
+void Register(FilterManager* manager) {
+    Register(manager, *PictureFormat::Find(Kind::Library::GetCodec().GetFormat().id));
 }
 
 } // namespace
+
+const PictureFormat* PictureFormat::Find(const GUID& id) {
+    const auto found = std::ranges::find_if(
+        formats, [&](const PictureFormat& format) { return format.codec().GetFormat().id == id; });
+    return found == std::end(formats) ? nullptr : found;
+}
 
 void RegisterFilterTable(FilterManager& manager, Filter::FilterType list,
                          std::span<const FilterRegistration> table, std::unique_ptr<Filter> (*make)()) {
@@ -40,49 +84,26 @@ void RegisterFilterTable(FilterManager& manager, Filter::FilterType list,
     }
 }
 
-void BMPRegisterFilters(FilterManager* manager) {
-    RegisterAll<FilterBMP>(manager, {469, Bmp, u"bmp,rle", true}, -1, -1);
+void RegisterPictureFormats(FilterManager* manager) {
+    for (const PictureFormat& format : formats)
+        Register(manager, format);
 }
 
-void GIFRegisterFilters(FilterManager* manager) {
-    RegisterAll<FilterGIF>(manager, {486, Gif, u"gif", true, 2}, 2, 13, 13);
-}
-
-void HDPhotoRegisterFilters(FilterManager* manager) {
-    RegisterAll<FilterHDPhoto>(manager, {24, HdPhoto, u"wdp,hdp", true}, -1, 0);
-}
-
-void J2KRegisterFilters(FilterManager* manager) {
-    RegisterAll<FilterJ2K>(manager, {556, Jpeg2000, u"j2k,jp2", true, -1, 80}, -1, 0);
-}
-
-void JPEGRegisterFilters(FilterManager* manager) {
-    RegisterAll<FilterJPEG>(manager, {490, Jpeg, u"jpg,jpe,jpeg,jfif", true, -1, 80}, -1, 80, 0, 64);
-}
-
-void PNGRegisterFilters(FilterManager* manager) {
-    RegisterAll<FilterPNG>(manager, {498, Png, u"png", true}, 75, 61);
-}
+void BMPRegisterFilters(FilterManager* manager) { Register<FilterBMP>(manager); }
+void GIFRegisterFilters(FilterManager* manager) { Register<FilterGIF>(manager); }
+void HDPhotoRegisterFilters(FilterManager* manager) { Register<FilterHDPhoto>(manager); }
+void J2KRegisterFilters(FilterManager* manager) { Register<FilterJ2K>(manager); }
+void JPEGRegisterFilters(FilterManager* manager) { Register<FilterJPEG>(manager); }
+void PCXRegisterFilters(FilterManager* manager) { Register<FilterPCX>(manager); }
+void PNGRegisterFilters(FilterManager* manager) { Register<FilterPNG>(manager); }
+void PSDRegisterFilters(FilterManager* manager) { Register<FilterPSD>(manager); }
+void RASRegisterFilters(FilterManager* manager) { Register<FilterRAS>(manager); }
+void TGARegisterFilters(FilterManager* manager) { Register<FilterTGA>(manager); }
 
 void TIFFRegisterFilters(FilterManager* manager) {
-    static constexpr FilterRegistration fax[] = {{507, FaxG4, u"faxg4", true, 68, 0}};
-    RegisterAll<FilterTIFF>(manager, {504, Tiff, u"tif,tiff", true}, 3, 125);
+    static constexpr FilterRegistration fax[] = {{507, FormatId::FaxG4, u"faxg4", true, 68, 0}};
+    Register<FilterTIFF>(manager);
     RegisterFilterTable(*manager, ExportFilter, fax, MakeFilter<FilterTIFF>);
-}
-
-void PCXRegisterFilters(FilterManager* manager) {
-    RegisterImport<FilterPCX>(manager, {494, Pcx, u"pcx", true});
-}
-void PSDRegisterFilters(FilterManager* manager) {
-    RegisterImport<FilterPSD>(manager, {518, Psd, u"psd", true});
-}
-
-void RASRegisterFilters(FilterManager* manager) {
-    RegisterImport<FilterRAS>(manager, {500, SunRaster, u"ras,sun", true});
-}
-
-void TGARegisterFilters(FilterManager* manager) {
-    RegisterImport<FilterTGA>(manager, {503, Targa, u"TGA", true});
 }
 
 } // namespace TovixGDI

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "src/filters/Filter.h"
+#include "src/filters/CodecFilter.h"
 
 namespace TovixGDI {
 
@@ -24,7 +24,25 @@ std::unique_ptr<Filter> MakeFilter() {
     return std::make_unique<Kind>();
 }
 
-// The manager's constructor calls these; hosts may again, after they have removed filters.
+// All that a filter adds to its codec, which says GUID, extensions and what can be written. A format that is
+// written is exported and converted too.
+struct PictureFormat {
+    struct Numbers {
+        int leadFormat = -1, exportValueA = -1, exportValueB = 0, supportOptions = 0;
+    };
+
+    const TovixIMG::Codec& (*codec)();
+    std::unique_ptr<Filter> (*make)();
+    unsigned            nameId, dialogTitleId; // in the string table; 0: the common title
+    CodecFilter::Traits traits;
+    Numbers             imported = {}, exported = {};
+
+    static const PictureFormat* Find(const GUID&); // null: none of the library's codecs
+};
+
+// The manager's constructor calls these; hosts may again, after they have removed filters. What is in a list
+// already stays as it is.
+void RegisterPictureFormats(FilterManager*); // all of them
 void BMPRegisterFilters(FilterManager*);
 void GIFRegisterFilters(FilterManager*);
 void HDPhotoRegisterFilters(FilterManager*);

@@ -30,7 +30,9 @@ enum : unsigned {
     ProfileApplyToAll,
     ExportTitle,
     ExportCompression,
-    FirstFormatTitle // and one for each format that has its own
+
+    FlashPixTitle = 20218,
+    GemTitle
 };
 
 } // namespace TovixGDI::FilterText

@@ -33,10 +33,7 @@ struct Installed {
 
 CWICFilter::CWICFilter(const LibWIC::Description& row, FilterType list)
     : CodecFilter(*row.codec, {.subsamples = true}), installed(row) {
-    CString names;
-    for (const std::string_view extension : row.codec->GetFormat().extensions)
-        names += (names.empty() ? u"" : u",") + FromUtf8(extension);
-    Filter::Init(row.name, guid, names, false, -1, -1, 0, 0, list);
+    Filter::Init(row.name, guid, row.codec->GetFormat().extensions, false, -1, -1, 0, 0, list);
     if (list == ImportFilter || row.scale == row.Fixed)
         return;
 

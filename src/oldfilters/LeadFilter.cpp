@@ -5,6 +5,7 @@
 #include "platform/pixels/FormatKinds.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Registration.h"
+#include "src/filters/Texts.h"
 #include "src/oldfilters/LeadBitmaps.h"
 
 #include <algorithm>
@@ -65,6 +66,12 @@ Filter::ExportCaps FilterLeadTools::GetExportCaps() const {
     return {.opaqueFormats = guid == FormatId::Gem        ? Pal1
                              : guid == FormatId::FlashPix ? Pal8 | Bgr24
                                                           : Type()};
+}
+
+CString FilterLeadTools::GetExportDialogTitle() const {
+    return guid == FormatId::FlashPix ? LoadLocalisedString(FilterText::FlashPixTitle)
+           : guid == FormatId::Gem    ? LoadLocalisedString(FilterText::GemTitle)
+                                      : Filter::GetExportDialogTitle();
 }
 
 bool FilterLeadTools::GetInfo(Bytes file, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {

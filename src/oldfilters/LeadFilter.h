@@ -14,6 +14,7 @@ public:
     bool       CanSubsample() const override { return true; }
     void       GetCompressionTypes(CString&) const override {}
     ExportCaps GetExportCaps() const override;
+    CString    GetExportDialogTitle() const override;
 
     virtual int GetLeadFormat() const { return leadFormat; }
 

@@ -1,8 +1,12 @@
 #include "tests/codecs/Tools.h"
 
+#include "platform/base/Text.h"
+
 namespace TovixIMG {
 
-std::string NameOf(const Codec& codec) { return std::string(codec.GetFormat().extensions.front()); }
+std::string NameOf(const Codec& codec) {
+    return ToUtf8(MakeLower(Tokenize(codec.GetFormat().extensions, u",").front()));
+}
 
 File Encoded(const Codec& codec, const Picture& picture, const ExportOptions& options) {
     const RawData file = codec.Encode(picture, options);

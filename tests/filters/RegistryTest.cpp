@@ -107,11 +107,10 @@ TEST(ImportInfo, AssignmentTakesAllButTheProfilesName) {
 // One grey pixel after a mark and the quality with which it was written
 class DotCodec : public TovixIMG::Codec {
 public:
-    static constexpr GUID             container{1}, id{2};
-    static constexpr std::string_view extensions[] = {"dot", "tif"};
-    static constexpr Layout           layouts[]    = {Layout::Bgr24};
+    static constexpr GUID   container{1}, id{2};
+    static constexpr Layout layouts[] = {Layout::Bgr24};
 
-    DotCodec() : Codec({container, extensions, {Formats::None, Formats::Bgr24}, layouts}) {}
+    DotCodec() : Codec({container, u"dot,tif", {Formats::None, Formats::Bgr24}, layouts}) {}
 
 private:
     struct DotReader : TovixIMG::Reader {
