@@ -1,11 +1,11 @@
 #include "src/fills/FillTween.h"
 
+#include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/Colour.h"
 #include "src/colour/InterpolateProperty.h"
-#include "src/fills/Names.h"
 #include "src/fills/SpanMaps.h"
 
 namespace TovixGDI {
@@ -106,7 +106,7 @@ void CFillTween::SetFrom(const CFill* source) {
     interpolater = CloneOf(other->GetInterpolater());
 }
 
-CString CFillTween::GetTypeAsString() const { return LoadLocalisedString(Fill::tweenName); }
+CString CFillTween::GetTypeAsString() const { return LoadLocalisedString(553); }
 
 std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                 const CRect& area) const {

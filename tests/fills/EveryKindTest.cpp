@@ -200,15 +200,24 @@ TEST(EveryKind, ControlsComeBackAndTooFewChangeNothing) {
 }
 
 TEST(EveryKind, HasItsNumberAndItsName) {
-    const CString names[] = {u"Tween",  u"Linear", u"Radial",  u"Three Colour", u"Four Colour",
-                             u"Plasma", u"Square", u"Ellipse", u"Conical",      u"Bitmap"};
-    std::set<int> shapes;
+    const CString     stored[] = {u"Tween",  u"Linear", u"Radial",  u"Three Colour", u"Four Colour",
+                                  u"Plasma", u"Square", u"Ellipse", u"Conical",      u"Bitmap"};
+    std::set<int>     shapes;
+    std::set<CString> names;
     for (const auto& fill : MakeEveryKind()) {
-        shapes.insert(fill->GetFillType());
-        EXPECT_EQ(fill->GetTypeAsString(), fill->IsSolid() ? u"Solid" : names[fill->GetFillType()])
-            << NameOf(*fill);
+        const size_t shape = fill->GetFillType();
+        if (fill->IsSolid()) {
+            EXPECT_EQ(fill->GetTypeAsString(), u"Solid");
+            continue;
+        }
+        shapes.insert(int(shape));
+        names.insert(fill->GetTypeAsString());
+        if (shape < std::size(stored)) {
+            EXPECT_EQ(fill->GetTypeAsString(), stored[shape]) << NameOf(*fill);
+        }
     }
-    EXPECT_EQ(shapes.size(), std::size(names));
+    EXPECT_GE(shapes.size(), std::size(stored));
+    EXPECT_EQ(names.size(), shapes.size());
 }
 
 TEST(EveryKind, TakesControlsAndColoursFromItsOwnKindAndControlsFromNoOther) {

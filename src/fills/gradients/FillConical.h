@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-class CFillConical : public GradientKind<CFillConical, Fill::Conical> {
+class CFillConical : public GradientKind<CFillConical, Fill::Conical, 532> {
     TOVIX_CLASS(CFillConical)
 public:
     CFillConical();

@@ -35,7 +35,8 @@ private:
 };
 
 // Stops 0, 1 and 2 stand at the centre, the horizontal and the vertical point.
-class CFillThreeColour : public GradientKind<CFillThreeColour, Fill::ThreeColour, WithAxes<CornerGradient>> {
+class CFillThreeColour
+    : public GradientKind<CFillThreeColour, Fill::ThreeColour, 546, WithAxes<CornerGradient>> {
     TOVIX_CLASS(CFillThreeColour)
 public:
     CFillThreeColour();
@@ -54,7 +55,7 @@ private:
 
 // Stops 0 to 3 run anticlockwise from the bottom left. The top right point is kept but not drawn by: that
 // corner follows from the other three.
-class CFillFourColour : public GradientKind<CFillFourColour, Fill::FourColour, CornerGradient> {
+class CFillFourColour : public GradientKind<CFillFourColour, Fill::FourColour, 547, CornerGradient> {
     TOVIX_CLASS(CFillFourColour)
 public:
     CFillFourColour();

@@ -32,8 +32,9 @@ void CFillEllipse::SetControls(const T2DDblPoint& centre, const T2DDblPoint& rad
 
 std::unique_ptr<SpanSource> CFillEllipse::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                   const CRect&) const {
-    const Points at = GetDevicePoints(drawing);
-    return MakeEllipseSource(GetPaint(drawing, format), {at[0], at[1], at[2]});
+    const Points        at    = GetDevicePoints(drawing);
+    const GradientPaint paint = GetPaint(drawing, format);
+    return MakeCentredSource(paint, {at[0], at[1], at[2]}, GetSpanRows().ellipse[paint.smooth]);
 }
 
 void CFillEllipse::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,

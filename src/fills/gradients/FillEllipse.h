@@ -6,7 +6,7 @@
 namespace TovixGDI {
 
 // The two radii need not be perpendicular: any affine image of a circle can be given.
-class CFillEllipse : public GradientKind<CFillEllipse, Fill::Ellipse> {
+class CFillEllipse : public GradientKind<CFillEllipse, Fill::Ellipse, 531> {
     TOVIX_CLASS(CFillEllipse)
 public:
     CFillEllipse();
@@ -41,6 +41,7 @@ public:
     void Transform(const T2DLtGeneral&) override;
 
     Fill::FillType GetFillType() const override { return Fill::Radial; }
+    CString        GetTypeAsString() const override { return LoadLocalisedString(555); }
 
     void Serialize(CArchive&) override;
 };

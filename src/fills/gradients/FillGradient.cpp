@@ -1,12 +1,12 @@
 #include "src/fills/gradients/FillGradient.h"
 
+#include "platform/base/Resources.h"
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/MonoColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
-#include "src/fills/Names.h"
 
 #include <algorithm>
 #include <cmath>
@@ -55,7 +55,7 @@ void CFillGradient::SetFrom(const CFill* source) {
     SetAlpha(source->GetAlpha());
 }
 
-CString CFillGradient::GetTypeAsString() const { return LoadLocalisedString(Fill::gradientName); }
+CString CFillGradient::GetTypeAsString() const { return LoadLocalisedString(528); }
 
 bool CFillGradient::HasAlphaChannel(const FillDrawing&) const {
     return std::ranges::any_of(stops, [](const CColourIntPair& stop) { return stop.GetAlpha() != 255; });

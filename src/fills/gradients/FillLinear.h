@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-class CFillLinear : public GradientKind<CFillLinear, Fill::Linear> {
+class CFillLinear : public GradientKind<CFillLinear, Fill::Linear, 530> {
     TOVIX_CLASS(CFillLinear)
 public:
     CFillLinear();

@@ -13,8 +13,9 @@ CFillSquare::CFillSquare() { CFillSquare::SetDefaultControls(GetDefaultControlRe
 
 std::unique_ptr<SpanSource> CFillSquare::Prepare(const FillDrawing& drawing, SpanFormat format,
                                                  const CRect&) const {
-    const Points at = GetDevicePoints(drawing);
-    return MakeSquareSource(GetPaint(drawing, format), {at[0], at[1], at[2]});
+    const Points        at    = GetDevicePoints(drawing);
+    const GradientPaint paint = GetPaint(drawing, format);
+    return MakeCentredSource(paint, {at[0], at[1], at[2]}, GetSpanRows().square[paint.smooth]);
 }
 
 void CFillSquare::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,

@@ -6,7 +6,7 @@
 
 namespace TovixGDI {
 
-class CFillSquare : public GradientKind<CFillSquare, Fill::Square, WithAxes<>> {
+class CFillSquare : public GradientKind<CFillSquare, Fill::Square, 544, WithAxes<>> {
     TOVIX_CLASS(CFillSquare)
 public:
     CFillSquare();

@@ -3,7 +3,6 @@
 #include "platform/base/Numbers.h"
 #include "platform/common/Gradient.h"
 #include "src/fills/SpanMaps.h"
-#include "src/fills/SpanRows.h"
 #include "src/fills/gradients/GradientTables.h"
 
 #include <array>
@@ -229,16 +228,6 @@ private:
     SpanRows::Plane findIndices;
 };
 
-std::unique_ptr<SpanSource> MakeCentredSource(const GradientPaint& paint, const GradientFrame& frame,
-                                              SpanRows::Plane shape) {
-    const auto toPlane = frame.GetToPlane(paint.smooth ? 32768 : 255);
-    if (!toPlane || paint.stops.empty())
-        return MakeBlankSource();
-    const double radius = std::max(frame.origin.Distance(frame.first), frame.origin.Distance(frame.second));
-    return std::make_unique<CentredSource>(paint, CountSamples(paint, RoundHalfUp(radius)),
-                                           Plane(*toPlane, frame.origin.x), shape);
-}
-
 // 1024 times the tangents of angles from below one degree up to a right angle. Documents know these steps.
 constexpr int tangents[128] = {
     12,    24,    36,    49,    61,    73,    86,    98,       110,  123,  135,  148,  160,  173,  186,
@@ -423,12 +412,14 @@ std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint& paint, T2DDbl
     return std::make_unique<ConicalSource>(paint, centre, radius);
 }
 
-std::unique_ptr<SpanSource> MakeEllipseSource(const GradientPaint& paint, const GradientFrame& frame) {
-    return MakeCentredSource(paint, frame, GetSpanRows().ellipse[paint.smooth]);
-}
-
-std::unique_ptr<SpanSource> MakeSquareSource(const GradientPaint& paint, const GradientFrame& frame) {
-    return MakeCentredSource(paint, frame, GetSpanRows().square[paint.smooth]);
+std::unique_ptr<SpanSource> MakeCentredSource(const GradientPaint& paint, const GradientFrame& frame,
+                                              SpanRows::Plane shape) {
+    const auto toPlane = frame.GetToPlane(paint.smooth ? 32768 : 255);
+    if (!toPlane || paint.stops.empty())
+        return MakeBlankSource();
+    const double radius = std::max(frame.origin.Distance(frame.first), frame.origin.Distance(frame.second));
+    return std::make_unique<CentredSource>(paint, CountSamples(paint, RoundHalfUp(radius)),
+                                           Plane(*toPlane, frame.origin.x), shape);
 }
 
 std::unique_ptr<SpanSource> MakeCornerSource(const GradientPaint& paint, const GradientFrame& frame,

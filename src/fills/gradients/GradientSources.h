@@ -2,6 +2,7 @@
 // are not finite or span no area, give a blank source.
 #pragma once
 
+#include "src/fills/SpanRows.h"
 #include "src/fills/SpanSource.h"
 #include "src/fills/gradients/ColourIntPairs.h"
 
@@ -26,8 +27,9 @@ struct GradientFrame {
 std::unique_ptr<SpanSource> MakeLinearSource(const GradientPaint&, T2DDblPoint start, T2DDblPoint end,
                                              bool repeat, const CRect& area);
 std::unique_ptr<SpanSource> MakeConicalSource(const GradientPaint&, T2DDblPoint centre, T2DDblPoint radius);
-std::unique_ptr<SpanSource> MakeEllipseSource(const GradientPaint&, const GradientFrame&);
-std::unique_ptr<SpanSource> MakeSquareSource(const GradientPaint&, const GradientFrame&);
+
+// Of a shape around the frame's origin, which the loop gives for the frame's plane: see SpanRows
+std::unique_ptr<SpanSource> MakeCentredSource(const GradientPaint&, const GradientFrame&, SpanRows::Plane);
 
 // Corner 0 is the origin; the others follow round by the first axis. With too few stops all is zero.
 std::unique_ptr<SpanSource> MakeCornerSource(const GradientPaint&, const GradientFrame&, int corners,

@@ -3,14 +3,11 @@
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/GDIArchive.h"
 #include "src/fills/FillTween.h"
-#include "src/fills/Names.h"
 #include "src/fills/gradients/GradientSources.h"
 
 #include <algorithm>
 
 namespace TovixGDI {
-
-CString ShapedGradient::GetTypeAsString() const { return LoadName(GetFillType()); }
 
 // Controls
 

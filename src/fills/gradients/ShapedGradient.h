@@ -1,6 +1,7 @@
 // What the gradients that are placed by two to four control points share, and how each gets its transparency.
 #pragma once
 
+#include "platform/base/Resources.h"
 #include "src/fills/gradients/FillGradient.h"
 
 #include <array>
@@ -16,8 +17,6 @@ public:
     void GetControls(T2DArrayPoint*) const override;
     void
     SetDefaultControls(const CRect&) override; // centre, middle of the top edge, middle of the right edge
-
-    CString GetTypeAsString() const override;
 
     using CFill::SetControls;
     using CFill::Transform;
@@ -92,12 +91,13 @@ protected:
     using Base::Base;
 };
 
-// What all shapes do alike, given their own type. One that tweens in its own way has a MoveTowards of its
-// own, and names this template as a friend.
-template <class Self, Fill::FillType shape, class Base = ShapedGradient>
+// What all shapes do alike, given their own type and the number of their name in the string table. One that
+// tweens in its own way has a MoveTowards of its own, and names this template as a friend.
+template <class Self, Fill::FillType shape, unsigned nameId, class Base = ShapedGradient>
 class GradientKind : public CopiedAs<Self, Base> {
 public:
     Fill::FillType GetFillType() const override { return shape; }
+    CString        GetTypeAsString() const override { return LoadLocalisedString(nameId); }
 
     using Base::SetControls;
     void SetControls(const CFill* other) override {

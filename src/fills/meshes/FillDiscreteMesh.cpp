@@ -1,11 +1,11 @@
 #include "src/fills/meshes/FillDiscreteMesh.h"
 
+#include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/RGBColour.h"
-#include "src/fills/Names.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/MeshGradient.h"
 
@@ -46,7 +46,7 @@ Kernel::CPtr<CFill> CFillDiscreteMesh::CloneGDI() const {
     return copy;
 }
 
-CString CFillDiscreteMesh::GetTypeAsString() const { return LoadName(Fill::Mesh); }
+CString CFillDiscreteMesh::GetTypeAsString() const { return LoadLocalisedString(552); }
 
 void CFillDiscreteMesh::Transform(const T2DLtGeneral& transform) {
     const TCRecursiveLock lock(section);

@@ -1,5 +1,6 @@
 #include "src/fills/pictures/FillBitmap.h"
 
+#include "platform/base/Resources.h"
 #include "platform/common/Bands.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
@@ -8,7 +9,6 @@
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/fills/Names.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/pictures/FillBitmapHelper.h"
 #include "src/fills/pictures/FilterParams.h"
@@ -56,7 +56,7 @@ CFillBitmap::~CFillBitmap()                  = default;
 
 Kernel::CPtr<CFill> CFillBitmap::Clone() const { return Kernel::MakePtr<CFillBitmap>(*this); }
 
-CString CFillBitmap::GetTypeAsString() const { return LoadName(Fill::Bitmap); }
+CString CFillBitmap::GetTypeAsString() const { return LoadLocalisedString(548); }
 
 void CFillBitmap::SetBitmapForFill(Kernel::CPtr<const CBitmap> picture) {
     bitmap = std::move(picture);

@@ -5,7 +5,7 @@
 
 namespace TovixGDI {
 
-class CFillFractal : public GradientKind<CFillFractal, Fill::Plasma, WithAxes<>> {
+class CFillFractal : public GradientKind<CFillFractal, Fill::Plasma, 545, WithAxes<>> {
     TOVIX_CLASS(CFillFractal)
 public:
     static constexpr int mostCells = 4096; // a side
