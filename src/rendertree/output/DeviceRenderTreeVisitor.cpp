@@ -32,6 +32,11 @@ void DeviceRenderTreeVisitor::OnError(int code) {
         __builtin_trap();
 }
 
+void DeviceRenderTreeVisitor::Fail(const OutputError::Cause& cause) {
+    TCTraceError(FormatA("A page is abandoned: %s", cause.reason));
+    OnError(cause.number);
+}
+
 bool DeviceRenderTreeVisitor::OnVisitNode(const TreeNode*, int progressUnits) {
     if (progress)
         progress->OffsetPos(progressUnits);
@@ -52,9 +57,9 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
         try {
             step();
         } catch (const std::bad_alloc&) {
-            OnError(430);
+            Fail(OutputError::NoMemory);
         } catch (const std::length_error&) {
-            OnError(430);
+            Fail(OutputError::NoMemory);
         }
     };
     RenderTreeOptimizer optimizer(device, rasterScale);
@@ -176,7 +181,7 @@ void DeviceRenderTreeVisitor::VisitBitmap(const TreeNodeBitmap* node) {
     } else {
         device->SetBrush(brush);
         if (!device->DrawBitmap(node->GetBitmap(), node->GetRect(), node->GetResource()))
-            OnError(670);
+            Fail(OutputError::PictureRefused);
         OnVisitNode(node, unitsOfANode);
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "src/rendertree/RenderTreeVisitor.h"
+#include "src/rendertree/output/OutputErrors.h"
 #include "src/rendertree/output/RenderTreeDevice.h"
 
 class TCProgress;
@@ -92,7 +93,7 @@ private:
             throw;
         }
         if (pushed && !device->PopClip())
-            OnError(390);
+            Fail(OutputError::ClipNotPopped);
     }
 
     void   VisitClipArea(const TreeNodeClip*, const RenderTargetClipAreaOptions&, bool pushed);
@@ -100,7 +101,8 @@ private:
     double GetAccuracy(const TreeNode*, double rasterPixels) const; // in the node's own units
     double GetWarpAccuracy(const TreeNode* node) const { return GetAccuracy(node, 1. / 32); }
 
-    Kernel::CPtr<CBitmap> OnCreateFailed(int code);
+    void                  Fail(const OutputError::Cause&);
+    Kernel::CPtr<CBitmap> OnCreateFailed(const OutputError::Cause&);
     bool                  NeedsIncludeBackground(const TreeNode*) const;
     std::vector<CRect>    GetDeviceTiles(bool cmyk, const CRect&) const;
     Kernel::CPtr<CBitmap> MakeBitmap(const TreeNode*, const CRect&, bool withBackground, bool cmyk,

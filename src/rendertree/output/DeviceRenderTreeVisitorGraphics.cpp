@@ -186,12 +186,12 @@ void DeviceRenderTreeVisitor::DrawGeometry(const GraphicOutputContext& shape, co
     if (const TreeNodeText* const text = shape.text) {
         if (!device->DrawTextW(text->GetFont(), text->GetPosition(), text->GetText(), text->GetGlyphs(),
                                text->GetWidths(), text->IsAnsi()))
-            OnError(365);
+            Fail(OutputError::TextRefused);
     } else if (shape.curve) {
         if (!device->DrawPolyCurve(shape.curve))
-            OnError(367);
+            Fail(OutputError::CurveRefused);
     } else if (!device->DrawPolyPolygon(shape.points, shape.counts, shape.polygons, shape.closed)) {
-        OnError(shape.distorted ? 362 : 369);
+        Fail(shape.distorted ? OutputError::BentShapeRefused : OutputError::PolygonRefused);
     }
 }
 
@@ -210,7 +210,7 @@ void DeviceRenderTreeVisitor::DrawFilledPolyPolygon(const T2DPolyPolygon& polygo
     device->SetNullPen();
     if (!device->DrawPolyPolygon(polygons.points.data(), polygons.counts.data(), int(polygons.counts.size()),
                                  true))
-        OnError(351);
+        Fail(OutputError::FillRefused);
 }
 
 // ---- Fill and line apart

@@ -56,8 +56,8 @@ Kernel::CPtr<CBitmap> ConvertInto(const CBitmap& source, int depth, CBitmap::Ord
 
 } // namespace
 
-Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::OnCreateFailed(int code) {
-    OnError(code);
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::OnCreateFailed(const OutputError::Cause& cause) {
+    Fail(cause);
     return nullptr;
 }
 
@@ -115,7 +115,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         return;
     }
     if (double(area.Width()) * area.Height() > mostPixels) {
-        OnError(430);
+        Fail(OutputError::RasterTooLarge);
         return;
     }
 
@@ -134,7 +134,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         device->SetWorldTransform({});
         device->SetNullBrush();
         if (!device->DrawBitmap(bitmap.get(), rasterScale.GetInverse().ApplyToMaxRect(rect), nullptr))
-            OnError(237);
+            Fail(OutputError::RasterRefused);
     }
 }
 
@@ -166,7 +166,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
     BitmapRenderTarget target;
     if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
                       onPaper ? BitmapRenderBlendFormat::Opaque : BitmapRenderBlendFormat::Alpha) != 0)
-        return OnCreateFailed(430);
+        return OnCreateFailed(OutputError::NoTarget);
     if (onPaper)
         cmyk ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
     target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
@@ -177,7 +177,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
                             ? nullptr
                             : target.Detach(nullptr);
     if (!bitmap)
-        return OnCreateFailed(441);
+        return OnCreateFailed(OutputError::ReplayFailed);
     bitmap->SetTransparent(true);
     return bitmap;
 }
@@ -189,7 +189,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceBGR(CBitmap* bi
         return bitmap;
     const auto copy =
         ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, device->GetDocRgbTransform().get());
-    return copy ? copy : OnCreateFailed(401);
+    return copy ? copy : OnCreateFailed(OutputError::NoRgbCopy);
 }
 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceCMYK(CBitmap* bitmap) {
@@ -197,7 +197,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceCMYK(CBitmap* b
         return bitmap;
     const auto copy =
         ConvertInto<CCMYKBitmap>(*bitmap, 32, Kernel::ColourOrder::Cmyk, device->GetDocCmykTransform().get());
-    return copy ? copy : OnCreateFailed(415);
+    return copy ? copy : OnCreateFailed(OutputError::NoCmykCopy);
 }
 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertToWorkingColourSpace(CBitmap* bitmap) {
@@ -209,7 +209,9 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertToWorkingColourSpace(CBitm
     if (space == ColourSpace::Cmyk)
         return ConvertColourSpaceCMYK(bitmap);
     const auto copy = space == ColourSpace::Spot ? MakeBlackInkCopy(*bitmap) : MakeGreyCopy(*bitmap);
-    return copy ? copy : OnCreateFailed(space == ColourSpace::Spot ? 383 : 367);
+    return copy ? copy
+                : OnCreateFailed(space == ColourSpace::Spot ? OutputError::NoBlackCopy
+                                                            : OutputError::NoGreyCopy);
 }
 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitmap> bitmap,
@@ -239,7 +241,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     if (!(bitmap = ConvertColourSpaceCMYK(bitmap.get())))
         return nullptr;
     const auto plate = MakePlate(*mode, *bitmap);
-    return plate ? plate : OnCreateFailed(324);
+    return plate ? plate : OnCreateFailed(OutputError::NoPlate);
 }
 
 // ---- Pictures that the device takes only converted
@@ -267,7 +269,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap* source, c
             colours->SetTransparentColour(PALETTEINDEX(from.transparentIndex));
         piece = colours;
     }
-    return made && Kernel::CopyPixels(*piece, from, &rect) ? piece : OnCreateFailed(716);
+    return made && Kernel::CopyPixels(*piece, from, &rect) ? piece : OnCreateFailed(OutputError::NoPiece);
 }
 
 void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap*    node,
@@ -290,7 +292,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap*    node,
             return;
         device->SetBrush(brush.IsNone() ? &brush : CGDIBrush::GetNull()); // for its blend mode
         if (!device->DrawBitmap(piece.get(), place.ApplyTo(tile, false), node->GetResource()))
-            OnError(705);
+            Fail(OutputError::PieceRefused);
     }
 }
 
