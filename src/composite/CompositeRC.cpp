@@ -146,10 +146,21 @@ void CCompositeRC::PushClipCurveArea(const T2DPolyCurve& curve, const ClipParame
 
 // ---- Text
 
+bool CCompositeRC::MaySetText() const {
+    return !GetRCFlag(RC_Flags::VectorText) && !GetSettingsInForce().convertTextToOutlines && !GetTopMesh() &&
+           GetDevice();
+}
+
 bool CCompositeRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {
-    return GetRCFlag(RC_Flags::VectorText) || GetSettingsInForce().convertTextToOutlines || GetTopMesh() ||
-           !GetDevice() || !GetCompositeDevice()->IsFontSupported(CurrentFont(), text, glyphs) ||
+    return !MaySetText() || !GetCompositeDevice()->IsFontSupported(CurrentFont(), text, glyphs) ||
            HasPaperTexture() || HasFeatheredClip() || HasEdge();
+}
+
+void CCompositeRC::PreProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
+                                     const CDWordArray* advances, const CRect& rect, bool ansi) {
+    if (MaySetText())
+        GetCompositeDevice()->CheckFontWarnings(CurrentFont());
+    CCoverageRC::PreProcessTextOut(origin, text, glyphs, advances, rect, ansi);
 }
 
 bool CCompositeRC::CanDeviceSetTextBrushPenAndEdge(const CGDIBrush* brush, const CGDIPen* pen) const {

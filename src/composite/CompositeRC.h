@@ -94,6 +94,8 @@ protected:
     void DoPolyLine(const T2DArrayPoint&) override;
     void DoPolyPolyline(const T2DArrayPoint&, const CArray<int>& counts) override;
 
+    void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
+                           const CRect&, bool ansi) override;
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
 
@@ -114,6 +116,7 @@ protected:
 
     // ---- What the drawing state asks for
 
+    bool MaySetText() const; // if the device has the font
     bool HasEdge() const { return IsValidEdge(); }
     bool HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
     bool IsTransparentBrush() const;

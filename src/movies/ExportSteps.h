@@ -1,6 +1,7 @@
 // What the Flash render context and its device share. Inner to this folder.
 #pragma once
 
+#include "platform/base/Resources.h"
 #include "platform/base/Text.h"
 #include "src/colour/Colour.h"
 #include "src/fills/Fill.h"
@@ -15,9 +16,10 @@ inline int GetFlatLevel(const CFill& transparency) {
     return transparency.IsSolid() ? transparency.GetLastColour()->GetIntensity() : 255;
 }
 
-inline CString CannotInclude(const CString& file) {
-    return Format(u"%s could not be put into the movie.", file);
-}
+// What could not be put into the movie
+enum MovieText : unsigned { MissingFile = 21003, MissingScript, MissingPicture, TooNewForVersion };
+
+inline CString CannotInclude(const CString& file) { return Format(LoadLocalisedString(MissingFile), file); }
 
 inline CString ExpandSnippet(const CString& code, CSWFExporter& writer) {
     CScriptSnippet snippet;
@@ -29,7 +31,7 @@ inline CString ExpandSnippet(const CString& code, CSWFExporter& writer) {
 inline int CompileScript(const CString& source, CSWFExporter& writer, const CDevice* device) {
     const int script = writer.SCRIPT_AddAndCompile(source);
     if (const CString messages = writer.ASCompilerLog(); device && !messages.empty())
-        device->OutputWarning(CannotInclude(Format(u"A script (%s)", messages)));
+        device->OutputWarning(Format(LoadLocalisedString(MissingScript), messages));
     return script;
 }
 

@@ -327,7 +327,7 @@ int CSWFDevice::AddImage(const CBitmap& bitmap) {
     const DWORD       sum   = TCCRC32::DataCRC32(seen.bgra.data(), seen.bgra.size(), DWORD(seen.size.cx));
     const int         image = own.writer->AddImage(bitmap, sum, own.imageSetting);
     if (image < 0)
-        OutputWarning(u"A picture could not be put into the movie.");
+        OutputWarning(LoadLocalisedString(MissingPicture));
     return image;
 }
 

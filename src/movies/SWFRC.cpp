@@ -79,8 +79,7 @@ void CSWFRC::PlayBackgroundSound(const CString& file) {
 bool CSWFRC::HasFailed() {
     if (version != SWFVersion4 || writer->MinVersionSupported() < 5)
         return false;
-    AfxMessageBox(u"SWF export failed - document contains objects which are not compatible with the selected "
-                  u"flash version.");
+    AfxMessageBox(LoadLocalisedString(TooNewForVersion));
     return true;
 }
 

@@ -158,6 +158,7 @@ public:
 
     using CCompositeDevice::IsFontSupported;
     bool IsFontSupported(const CGDIFont*, const CString&, const CWordArray* glyphs) const override;
+    void CheckFontWarnings(const CGDIFont*) const override;
     bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
 

@@ -20,6 +20,10 @@ using Encoding = pdf::Document::Encoding;
 constexpr unsigned noFontText = 451, noStyleText = 452;
 constexpr BYTE     symbolCharSet = 2;
 
+bool IsLevel(const CGDIFont* font) {
+    return font && font->lfEscapement == 0 && font->lfOrientation == 0 && font->lfWidth >= 0;
+}
+
 // Full names of fonts that every reader has
 CStringArray LoadExcludedFonts() {
     constexpr const char*   section  = "PDF Settings\\ExcludedFonts";
@@ -58,20 +62,23 @@ const fonts::FontSize* CPDFDevice::FindFontInfo(const LOGFONTW& font) const {
     if (!lastFont || lastFont->first != font)
         lastFont.emplace(font, fonts::FontSize(font));
     const fonts::FontSize& size = lastFont->second;
-    if (size.face->engine && size.slant == 0 && size.bolden == 0)
-        return &size;
+    return size.face->engine && size.slant == 0 && size.bolden == 0 ? &size : nullptr;
+}
 
-    if (GetSettings().fontWarnings && !size.face->engine) {
+void CPDFDevice::CheckFontWarnings(const CGDIFont* font) const {
+    if (!GetSettings().fontWarnings || !IsLevel(font) || FindFontInfo(*font))
+        return;
+    const fonts::FontSize& size = lastFont->second;
+    if (!size.face->engine) {
         OutputWarning(Format(LoadLocalisedString(noFontText),
-                             CString(font.lfFaceName, std::ranges::find(font.lfFaceName, 0))));
-    } else if (GetSettings().fontWarnings) {
+                             CString(font->lfFaceName, std::ranges::find(font->lfFaceName, 0))));
+    } else {
         TEXTMETRICW style{};
         style.tmWeight = size.bolden != 0 ? FW_BOLD : size.face->weight;
         style.tmItalic = size.slant != 0 || size.face->italic;
         OutputWarning(
             Format(LoadLocalisedString(noStyleText), size.face->family, GetAttributesString(style)));
     }
-    return nullptr;
 }
 
 bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
@@ -91,9 +98,7 @@ pdf::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CString
 }
 
 bool CPDFDevice::IsFontSupported(const CGDIFont* font, const CString&, const CWordArray*) const {
-    if (!font || font->lfEscapement != 0 || font->lfOrientation != 0 || font->lfWidth < 0)
-        return false;
-    const fonts::FontSize* const size = FindFontInfo(*font);
+    const fonts::FontSize* const size = IsLevel(font) ? FindFontInfo(*font) : nullptr;
     return size && GetDocument().FindFont(size->face, Encoding::Glyphs);
 }
 
@@ -105,8 +110,10 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
     if ((text.empty() && !byGlyph) || !ApplyPathState(true, true))
         return true;
     const fonts::FontSize* const size = FindFontInfo(font);
-    if (!size)
+    if (!size) {
+        CheckFontWarnings(&font);
         return false;
+    }
     const auto       places = fonts::ShapeText(*size, text, fonts::AllOf(glyphs), fonts::AllOf(advances));
     pdf::Font* const face   = GetFontId(size->face, text, byGlyph || places.size() != text.size());
     if (!face)

@@ -15,8 +15,12 @@ CRect PdfRenderTreeDevice::GetBleedBox() { return pdf->GetBleedBox(); }
 
 bool PdfRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text, const CWordArray& glyphs,
                                        const T2DLtGeneral&) const {
-    return !(GetSettings() && GetSettings()->convertTextToOutlines) &&
-           pdf->IsFontSupported(font, text, &glyphs);
+    return MaySetText() && pdf->IsFontSupported(font, text, &glyphs);
+}
+
+void PdfRenderTreeDevice::CheckFontWarnings(const CGDIFont* font) const {
+    if (MaySetText())
+        pdf->CheckFontWarnings(font);
 }
 
 DevicePenBrushAction::Type PdfRenderTreeDevice::GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen,

@@ -16,6 +16,7 @@ public:
 
     bool                       SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                                             const T2DLtGeneral&) const override;
+    void                       CheckFontWarnings(const CGDIFont*) const override;
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) override;
     DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
@@ -40,6 +41,7 @@ public:
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;
 
 private:
+    bool MaySetText() const { return !(GetSettings() && GetSettings()->convertTextToOutlines); }
     bool MayClip() const;
 
     CPDFDevice* pdf;

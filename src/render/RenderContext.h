@@ -333,8 +333,10 @@ protected:
                                       const CDWordArray* advances, const CRect&, bool ansi);
     virtual void DrawTextUnderlineAndStrikeout(CPoint, const CString&, const CDWordArray* advances,
                                                bool ansi);
-    void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
-                           const CRect&, bool ansi);
+
+    // All text comes here, and goes on to one of the first two.
+    virtual void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs,
+                                   const CDWordArray* advances, const CRect&, bool ansi);
 
     // The start of the baseline, for a nominal box that is aligned to the point
     static CPoint GetOffsetForAlignment(CPoint, const CRect& box, unsigned align);

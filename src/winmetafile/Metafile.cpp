@@ -3,6 +3,7 @@
 #include "platform/base/ByteReader.h"
 #include "platform/base/ByteWriter.h"
 #include "platform/base/Host.h"
+#include "platform/base/Resources.h"
 #include "platform/gdi/Records.h"
 #include "platform/objects/Archive.h"
 #include "src/winmetafile/MetaFileWalkers.h"
@@ -13,6 +14,8 @@ namespace TovixGDI {
 namespace {
 
 using gdi::wmf::placeableSize;
+
+constexpr unsigned notSavedText = 21007;
 
 static_assert(sizeof(METAHEADER) == gdi::wmf::headerSize);
 
@@ -196,7 +199,7 @@ void CMetafile::Serialize(CArchive& archive) {
     if (archive.IsStoring() && present)
         StoreBits(archive, IsBBoxValid() ? GetUpi() : 0);
     else if (archive.IsStoring())
-        AfxMessageBox(u"Failed to save metafile");
+        AfxMessageBox(LoadLocalisedString(notSavedText));
     else if (present)
         TakeBits(LoadBits(archive));
 }

@@ -122,13 +122,29 @@ TEST_F(PdfText, AMissingStyleGoesAsCurvesWithAWarning) {
     symbols.lfWeight    = FW_BOLD;
     symbols.lfItalic    = true;
     turned.lfEscapement = 100;
-    Drawing page([&](CRenderContext& context) {
+    Drawing    page([&](CRenderContext& context) {
         Write(context, symbols, 50, u"abc");
         Write(context, turned, 150, u"abc");
     });
+    const auto warned = testing::ElementsAre(u"Font Standard Symbols PS with style Bold, Italic can't be "
+                                             u"found - Text will be output as curves");
+    Open();
+    device->BeginPage(MixedPage::paper);
+    EXPECT_FALSE(device->IsFontSupported(&symbols, u"abc", nullptr));
+    EXPECT_TRUE(device->GetOutputWarnings().empty()) << "it was only asked";
+    device->EndPage();
+    Close();
+
+    PublishTree([&](IRenderTarget& target) {
+        const CGDIBrush black(RGB(0, 0, 0));
+        for (const CGDIFont* const font : {&symbols, &turned})
+            target.DrawTextPos({50'000, 50'000}, u"abc", {}, &black, nullptr, font, nullptr,
+                               TextAlign::Baseline | TextAlign::Left, false);
+    });
+    EXPECT_THAT(device->GetOutputWarnings(), warned);
+
     Publish(page);
-    EXPECT_THAT(warnings, testing::ElementsAre(u"Font Standard Symbols PS with style Bold, Italic can't be "
-                                               u"found - Text will be output as curves"));
+    EXPECT_THAT(warnings, warned);
     EXPECT_THAT(Source(), Not(HasSubstr("/Font")));
     EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
 

@@ -98,12 +98,14 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
         OutputGraphicAsRaster(shape);
         return;
     }
-    if (const TreeNodeText* const text = shape.text)
+    if (const TreeNodeText* const text = shape.text) {
+        device->CheckFontWarnings(text->GetFont());
         OutputText(
             shape, action,
             device->SupportsText(text->GetFont(), text->GetText(), text->GetGlyphs(), node.GetTransform()));
-    else
+    } else {
         OutputGraphic(shape, action);
+    }
     OnVisitNode(&node, unitsOfANode);
 }
 

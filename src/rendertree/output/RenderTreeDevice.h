@@ -46,7 +46,8 @@ public:
 
     virtual bool SupportsPolyCurve(const T2DPolyCurve*) const; // unless the settings expand curves
     virtual bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
-                              const T2DLtGeneral&) const                                               = 0;
+                              const T2DLtGeneral&) const = 0;
+    virtual void CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
     virtual DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                          bool text)                                    = 0;
     virtual DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) = 0;
