@@ -3,6 +3,7 @@
 #include "platform/objects/PropertyHelpers.h"
 
 #include <cmath>
+#include <optional>
 
 // A class that is saved declares its fields once; property tree, equality, copying and tweens follow from
 // that.
@@ -134,6 +135,7 @@ public:
 
     virtual bool Save(IClassProperty*, const Class&) const                                    = 0;
     virtual bool Load(IClassProperty*, Class&) const                                          = 0;
+    virtual void Reset(Class&) const                                                          = 0;
     virtual bool Equal(const Class&, const Class&) const                                      = 0;
     virtual void Copy(Class& to, const Class& from) const                                     = 0;
     virtual void Tween(Class& out, const Class& from, const Class& to, double position) const = 0;
@@ -155,6 +157,9 @@ public:
     Field&& KeptIfAbsent() && { return Set(kept, true); }     // instead of taking the default
     Field&& Valid(Check test) && { return Set(valid, test); } // a stored value that fails counts as absent
 
+    // What a new object has, where that is another value
+    Field&& Initially(T value) && { return Set(initial, std::move(value)); }
+
     // A stored form of its own
     Field&& Stored(Saver save, Loader load) && { return Set(saver, save).Set(loader, load); }
 
@@ -166,6 +171,13 @@ public:
     Field&& Mask(DWORD bits) && { return Set(this->copyBits, bits).Set(this->compareBits, bits); }
     Field&& Mask(DWORD copy, DWORD compare) && {
         return Set(this->copyBits, copy).Set(this->compareBits, compare);
+    }
+
+    // Copies go through the setter, which may refuse the value.
+    template <auto setter>
+    Field&& Mask(DWORD bits) && {
+        assign = [](Class& to, const T& value) { (to.*setter)(value); };
+        return std::move(*this).Mask(bits);
     }
 
     Field&& Cloned() && { return Set(cloned, true); } // a copy does not share the counted object
@@ -214,6 +226,10 @@ public:
         return true;
     }
 
+    void Reset(Class& object) const override {
+        object.*member = detail::Duplicate(initial ? *initial : fallback, cloned);
+    }
+
     bool Equal(const Class& a, const Class& b) const override {
         if (comparison)
             return comparison(a.*member, b.*member);
@@ -224,7 +240,10 @@ public:
     }
 
     void Copy(Class& to, const Class& from) const override {
-        to.*member = detail::Duplicate(from.*member, cloned);
+        if (assign)
+            assign(to, from.*member);
+        else
+            to.*member = detail::Duplicate(from.*member, cloned);
     }
 
     void Tween(Class& out, const Class& from, const Class& to, double position) const override {
@@ -239,15 +258,17 @@ private:
         return std::move(*this);
     }
 
-    T Class::*member;
-    T         fallback{};
-    double    tolerance = 0;
-    bool      always = false, kept = false, cloned = false;
+    T Class::*       member;
+    T                fallback{};
+    std::optional<T> initial;
+    double           tolerance = 0;
+    bool             always = false, kept = false, cloned = false;
 
     Saver      saver                         = nullptr;
     Loader     loader                        = nullptr;
     Comparison comparison                    = nullptr;
     Check      valid                         = nullptr;
+    void (*assign)(Class&, const T&)         = nullptr;
     T (*tweener)(const T&, const T&, double) = nullptr;
 };
 
@@ -265,6 +286,12 @@ public:
 
     bool Load(IClassProperty* node, Class& object) const {
         return All([&](const AnyField<Class>& field) { return !field.key || field.Load(node, object); });
+    }
+
+    // As a new object has them
+    void Reset(Class& object) const {
+        for (const auto& field : all)
+            field->Reset(object);
     }
 
     bool Equal(const Class& a, const Class& b) const {

@@ -20,6 +20,7 @@ constexpr int      archiveSchema   = 7;
 constexpr DWORD    jobVersion      = 10; // older records start with the override, which was less
 constexpr int      leastTrap       = 73;
 constexpr unsigned invalidTimeText = 55296;
+constexpr DWORD    ofDocument      = 1; // marks what a job takes from its document
 
 int TenthsOfAPoint(int tenths) { return int(int64_t(TCUnit::GetAppUpi()) * tenths / 720); }
 
@@ -40,94 +41,89 @@ CString FormatTime(const std::tm& time, const wchar_t* form) {
 
 TOVIX_CLASS_IMPL(CDocPrintInfoBase, nullptr, 0)
 
-// Not kept: some defaults follow the host's units.
+// Every option once, with the value of a new object where an absent key stands for another. Those without a
+// key are a job's own. The list is not kept: some defaults follow the host's units.
 fields::List<CDocPrintInfoBase> CDocPrintInfoBase::Fields() {
     using fields::Field;
-    using Info = CDocPrintInfoBase;
-    return {Field(&Info::printMode, "PrintMode"),
-            Field(&Info::printOverride, "PrintOver"),
-            Field(&Info::thumbnails, "NumThumbnails").Default(2),
-            Field(&Info::gapX, "GapX"),
-            Field(&Info::gapY, "GapY"),
-            Field(&Info::autoMargin, "AutoMargin").Default(true),
-            Field(&Info::marginLeft, "LeftMargin").Default(-1),
-            Field(&Info::marginTop, "TopMargin").Default(-1),
-            Field(&Info::marginRight, "RightMargin"),
-            Field(&Info::marginBottom, "BottomMargin"),
-            Field(&Info::tileOverlap, "TileOverlap"),
-            Field(&Info::bleedDistance, "BleedDistance"),
-            Field(&Info::bleedOn, "BleedOn"),
-            Field(&Info::scale, "Scale").Default(1),
-            Field(&Info::opiImages, "OPIImages"),
-            Field(&Info::jobInformation, "JobInformation"),
-            Field(&Info::crop, "Crop"),
-            Field(&Info::regMarks, "RegMarks"),
-            Field(&Info::cutterRegMarks, "CutterRegMarks"),
-            Field(&Info::regMarkStyle, "RegMarkStyle").Default(4),
-            Field(&Info::trappingOn, "TrappingOn").Default(true),
-            Field(&Info::graphicTrapPercentage, "GraphicTrapPercentage").Default(10000),
-            Field(&Info::graphicTrapMax, "GraphicTrapMax").Default(TenthsOfAPoint(3)),
-            Field(&Info::textTrapValue, "TextTrapValue").Default(TenthsOfAPoint(3)),
-            Field(&Info::textThreshold, "TextThreshold").Default(TenthsOfAPoint(160)),
-            Field(&Info::paperType, "PaperType"),
-            Field(&Info::allAsBitmap, "AllAsBitmap"),
-            Field(&Info::polyClipTrans, "PolyClipTrans").Default(true),
-            Field(&Info::expandCurves, "ExpandCurves"),
-            Field(&Info::noExtLineStyles, "NoExtLineStyles"),
-            Field(&Info::enableSeps, "EnableSeps"),
-            Field(&Info::separationType, "ColourSeparationType"),
-            Field(&Info::convertPantone, "ConvertPantone"),
-            Field(&Info::printMulti, "PrintMulti"),
-            Field(&Info::transparentRes, "TransparentRes").Default(300),
-            Field(&Info::stripSize, "StripSize").Default(5000),
-            Field(&Info::tileToPrintableOnly, "TileToPrintableOnly"),
-            Field(&Info::suppressImages, "SuppressImages"),
-            Field(&Info::colourBar, "ColourBar"),
-            Field(&Info::shadeBar, "ShadeBar"),
-            Field(&Info::regMarksNeg, "RegMarksNeg"),
-            Field(&Info::outputImage, "OutputImage"),
-            Field(&Info::autoRasterise, "AutoRasterise").Default(true),
-            Field(&Info::nUpAcross, "NupAcross").Default(1),
-            Field(&Info::nUpDown, "NupDown").Default(1),
-            Field(&Info::printAllLayers, "PrintAllLayers")};
+    using Info               = CDocPrintInfoBase;
+    const int twoMillimetres = int(TCUnit::GetAppUpi() * 0.07874015748031496);
+    return {
+        Field(&Info::printMode, "PrintMode"),
+        Field(&Info::printOverride, "PrintOver"),
+        Field(&Info::thumbnails, "NumThumbnails").Default(2).Mask<&Info::SetNumThumbnails>(ofDocument),
+        Field(&Info::gapX, "GapX"),
+        Field(&Info::gapY, "GapY"),
+        Field(&Info::autoMargin, "AutoMargin").Default(true),
+        Field(&Info::marginLeft, "LeftMargin").Default(-1),
+        Field(&Info::marginTop, "TopMargin").Default(-1),
+        Field(&Info::marginRight, "RightMargin"),
+        Field(&Info::marginBottom, "BottomMargin"),
+        Field(&Info::tileOverlap, "TileOverlap").Mask<&Info::SetTileOverlap>(ofDocument),
+        Field(&Info::bleedDistance, "BleedDistance")
+            .Initially(twoMillimetres)
+            .Mask<&Info::SetBleed>(ofDocument),
+        Field(&Info::bleedOn, "BleedOn").Mask<&Info::SetBleedOn>(ofDocument),
+        Field(&Info::scale, "Scale").Default(1).Mask<&Info::SetScale>(ofDocument),
+        Field(&Info::opiImages, "OPIImages").Mask<&Info::SetOPIImages>(ofDocument),
+        Field(&Info::jobInformation, "JobInformation").Mask<&Info::SetJobInformation>(ofDocument),
+        Field(&Info::crop, "Crop").Mask<&Info::SetCrop>(ofDocument),
+        Field(&Info::regMarks, "RegMarks").Mask<&Info::SetRegMarks>(ofDocument),
+        Field(&Info::cutterRegMarks, "CutterRegMarks"),
+        Field(&Info::regMarkStyle, "RegMarkStyle").Default(4).Mask<&Info::SetRegMarkStyle>(ofDocument),
+        Field(&Info::trappingOn, "TrappingOn").Default(true).Mask<&Info::SetTrappingOn>(ofDocument),
+        Field(&Info::graphicTrapPercentage, "GraphicTrapPercentage").Default(10000),
+        Field(&Info::graphicTrapMax, "GraphicTrapMax")
+            .Default(TenthsOfAPoint(3))
+            .Mask<&Info::SetGraphicTrapMax>(ofDocument),
+        Field(&Info::textTrapValue, "TextTrapValue")
+            .Default(TenthsOfAPoint(3))
+            .Mask<&Info::SetTextTrapValue>(ofDocument),
+        Field(&Info::textThreshold, "TextThreshold")
+            .Default(TenthsOfAPoint(160))
+            .Mask<&Info::SetTextThreshold>(ofDocument),
+        Field(&Info::paperType, "PaperType").Mask<&Info::SetPaperType>(ofDocument),
+        Field(&Info::allAsBitmap, "AllAsBitmap").Mask<&Info::SetAllAsBitmap>(ofDocument),
+        Field(&Info::polyClipTrans, "PolyClipTrans").Default(true).Mask<&Info::SetPolyClipTrans>(ofDocument),
+        Field(&Info::expandCurves, "ExpandCurves").Mask<&Info::SetExpandCurves>(ofDocument),
+        Field(&Info::noExtLineStyles, "NoExtLineStyles").Mask<&Info::SetNoExtLineStyles>(ofDocument),
+        Field(&Info::enableSeps, "EnableSeps").Mask<&Info::SetEnableSeps>(ofDocument),
+        Field(&Info::separationType, "ColourSeparationType").Mask<&Info::SetColourSeparationType>(ofDocument),
+        Field(&Info::convertPantone, "ConvertPantone").Mask<&Info::SetConvertPantone>(ofDocument),
+        Field(&Info::printMulti, "PrintMulti").Initially(PI_MultiRepeatToFill),
+        Field(&Info::transparentRes, "TransparentRes")
+            .Default(300)
+            .Mask<&Info::SetTransparentRes>(ofDocument),
+        Field(&Info::stripSize, "StripSize").Default(5000).Initially(TenthsOfAPoint(50)),
+        Field(&Info::tileToPrintableOnly, "TileToPrintableOnly"),
+        Field(&Info::suppressImages, "SuppressImages").Mask<&Info::SetSuppressImages>(ofDocument),
+        Field(&Info::colourBar, "ColourBar").Mask<&Info::SetColourBar>(ofDocument),
+        Field(&Info::shadeBar, "ShadeBar").Mask<&Info::SetShadeBar>(ofDocument),
+        Field(&Info::regMarksNeg, "RegMarksNeg").Mask<&Info::SetRegMarksNeg>(ofDocument),
+        Field(&Info::outputImage, "OutputImage")
+            .Initially(PI_ImageStripped)
+            .Mask<&Info::SetOutputImage>(ofDocument),
+        Field(&Info::autoRasterise, "AutoRasterise").Default(true).Mask<&Info::SetAutoRasterise>(ofDocument),
+        Field(&Info::nUpAcross, "NupAcross").Default(1),
+        Field(&Info::nUpDown, "NupDown").Default(1),
+        Field(&Info::printAllLayers, "PrintAllLayers"),
+
+        Field(&Info::insertedBlanks),
+        Field(&Info::copies).Default(1),
+        Field(&Info::bestFit).Default(true).Mask<&Info::SetBestFit>(ofDocument),
+        Field(&Info::askedBestFit),
+        Field(&Info::fillPage),
+        Field(&Info::workAndTurn),
+        Field(&Info::cutterLength),
+        Field(&Info::cutterWidth),
+        Field(&Info::cutterRect),
+        Field(&Info::printDate),
+        Field(&Info::printTime),
+        Field(&Info::appName),
+        Field(&Info::title),
+        Field(&Info::dbaseEntries).Default({-1})};
 }
 
-void CDocPrintInfoBase::Init() {
-    printMode      = PI_ModeNormal;
-    printOverride  = PI_OverNone;
-    printMulti     = PI_MultiRepeatToFill;
-    crop           = PI_CropNone;
-    outputImage    = PI_ImageStripped;
-    separationType = PI_SeparateProcess;
-
-    thumbnails = 2;
-    gapX = gapY = marginRight = marginBottom = tileOverlap = insertedBlanks = 0;
-    marginLeft = marginTop = -1;
-    nUpAcross = nUpDown = copies = 1;
-    bleedDistance                = int(GetUPI() * 0.07874015748031496); // 2 mm
-    scale                        = 1;
-    autoMargin = bestFit = true;
-    bleedOn = askedBestFit = fillPage = workAndTurn = tileToPrintableOnly = printAllLayers = false;
-
-    jobInformation = regMarks = regMarksNeg = cutterRegMarks = colourBar = shadeBar = false;
-    regMarkStyle                                                                    = 4;
-    cutterLength = cutterWidth = 0;
-    cutterRect.SetRectEmpty();
-
-    allAsBitmap = expandCurves = noExtLineStyles = opiImages = suppressImages = false;
-    autoRasterise = polyClipTrans = true;
-    transparentRes                = 300;
-    stripSize                     = TenthsOfAPoint(50);
-
-    enableSeps = convertPantone = false;
-    trappingOn                  = true;
-    graphicTrapPercentage       = 10000;
-    graphicTrapMax = textTrapValue = TenthsOfAPoint(3);
-    textThreshold                  = TenthsOfAPoint(160);
-
-    paperType = printDate = printTime = appName = title = CString();
-    dbaseEntries                                        = {-1};
-}
+void CDocPrintInfoBase::Init() { Fields().Reset(*this); }
 
 std::unique_ptr<CDocPrintInfoBase> CDocPrintInfoBase::Clone() const {
     return std::make_unique<CDocPrintInfoBase>(*this);
@@ -276,38 +272,8 @@ void CDocPrintInfoBase::_SaveForPrinting(CArchive& archive) {
 }
 
 void CDocPrintInfoBase::_LoadForPrinting(const CDocPrintInfoBase& source, CArchive& archive) {
-    SetTileOverlap(source.GetTileOverlap());
-    SetNumThumbnails(source.GetNumThumbnails());
-    SetScale(source.GetScale());
-    SetBleed(source.GetBleed());
-    SetBleedOn(source.GetBleedOn());
-    Set_InsertedBlanks(source.Get_InsertedBlanks());
-    SetCrop(source.GetCrop());
-    SetJobInformation(source.GetJobInformation());
-    SetOPIImages(source.GetOPIImages());
-    SetSuppressImages(source.GetSuppressImages());
-    SetColourBar(source.GetColourBar());
-    SetShadeBar(source.GetShadeBar());
-    SetRegMarks(source.GetRegMarks());
-    SetRegMarksNeg(source.GetRegMarksNeg());
-    SetRegMarkStyle(source.GetRegMarkStyle());
-    SetBestFit(source.GetBestFit());
-    SetAllAsBitmap(source.GetAllAsBitmap());
-    SetAutoRasterise(source.GetAutoRasterise());
-    SetEnableSeps(source.GetEnableSeps());
-    SetConvertPantone(source.GetConvertPantone());
-    SetColourSeparationType(source.GetColourSeparationType());
-    SetPaperType(source.GetPaperType());
-    SetTrappingOn(source.GetTrappingOn());
-    SetGraphicTrapMax(source.GetGraphicTrapMax());
-    SetTextTrapValue(source.GetTextTrapValue());
-    SetTextThreshold(source.GetTextThreshold());
-    SetGraphicTrapPercentage(source.GetGraphicTrapPercentage());
-    SetTransparentRes(source.GetTransparentRes());
-    SetPolyClipTrans(source.GetPolyClipTrans());
-    SetNoExtLineStyles(source.GetNoExtLineStyles());
-    SetExpandCurves(source.GetExpandCurves());
-    SetOutputImage(source.GetOutputImage());
+    Fields().CopyMasked(*this, source, ofDocument);
+    SetGraphicTrapPercentage(source.GetGraphicTrapPercentage()); // which are not in the field's unit
 
     const auto next = [&] {
         DWORD value;

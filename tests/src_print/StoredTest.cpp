@@ -44,6 +44,20 @@ TEST(DocPrintInfo, BothStoredFormsComeBack) {
     }
 }
 
+TEST(DocPrintInfo, SomeOptionsStartOtherwiseThanAnAbsentKeyLeavesThem) {
+    const auto optionsOf = [](const CDocPrintInfoBase& info) {
+        return std::tuple(info.GetBleed(), info.GetPrintMulti(), info.GetOutputImage(), info.GetStripSize(),
+                          info.GetScale(), info.GetDbaseEntries());
+    };
+    CDocPrintInfoBase info = Unusual();
+    info.ReInit();
+    EXPECT_EQ(optionsOf(info),
+              std::tuple(5669, PI_MultiRepeatToFill, PI_ImageStripped, 5000, 1.0, CArray<int>{-1}));
+    info = Unusual();
+    info.SetProperties(TCClassPropertySession::Create()->CreateProperty("empty"));
+    EXPECT_EQ(optionsOf(info), std::tuple(0, PI_MultiStandard, PI_ImageNormal, 5000, 1.0, CArray<int>{-1}));
+}
+
 TEST(DocPrintInfo, AJobTakesItsLayoutFromItsRecordAndTheRestFromTheDocument) {
     CDocPrintInfoBase sent, job;
     sent.Set_nUpPrint(2, 3);
