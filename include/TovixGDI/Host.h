@@ -6,5 +6,6 @@
 #include "platform/base/Host.h"
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/common/ProtectedText.h"
 #include "platform/common/Registry.h"
 #include "platform/objects/File.h"

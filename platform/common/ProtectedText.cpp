@@ -1,7 +1,8 @@
-#include "platform/common/Registry.h"
+#include "platform/common/ProtectedText.h"
 
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
+#include "platform/common/Registry.h"
 
 #include <sodium.h>
 

@@ -50,7 +50,8 @@ public:
     virtual void Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const;
     virtual void ProcessBlended(CBitmap*, const CGDIColourTransform*) const;
 
-    // Modes that take a plate straight out of a picture
+    // Modes that take a plate straight out of a picture. The first question is about the mode, whatever it is
+    // to print; the second, whether that bitmap has the inks to take it from.
     virtual bool                  CanSeparate() const { return false; }
     virtual bool                  CanSeparate(const CBitmap*) const { return false; }
     virtual Kernel::CPtr<CBitmap> Separate(const CBitmap*) const;

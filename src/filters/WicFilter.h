@@ -44,7 +44,9 @@ private:
 void WICRegisterFilters(FilterManager*);
 bool WICIsWICFilter(const Filter*);
 
-// Two filters for HD Photo that are in no list, and last as long as the library. Null: not made, or excluded.
+// HD Photo has a second filter for each way, in no list: that of the installed codec, which a host may have
+// replaced, for callers that the format's own filter has failed. They last as long as the library. Null: not
+// made, or excluded.
 void    WICCreateStandardFilters();
 Filter* WICGetStandardFilter(bool forExport);
 

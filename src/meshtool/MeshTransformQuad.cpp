@@ -14,16 +14,18 @@
 namespace TovixGDI {
 namespace {
 
-using Quad = CMeshTransformQuad;
 using std::numbers::pi;
 
-constexpr Quad::Handle cornerHandles[] = {Quad::TopLeft, Quad::TopRight, Quad::BottomRight, Quad::BottomLeft};
-constexpr Quad::Handle edgeHandles[]   = {Quad::Top, Quad::Right, Quad::Bottom, Quad::Left};
+constexpr CMeshTransformQuad::Handle cornerHandles[] = {
+    CMeshTransformQuad::TopLeft, CMeshTransformQuad::TopRight, CMeshTransformQuad::BottomRight,
+    CMeshTransformQuad::BottomLeft};
+constexpr CMeshTransformQuad::Handle edgeHandles[] = {CMeshTransformQuad::Top, CMeshTransformQuad::Right,
+                                                      CMeshTransformQuad::Bottom, CMeshTransformQuad::Left};
 
 constexpr double reach        = 10; // pixels, of handles and edges
 constexpr int    handleRadius = 3, centreRadius = 6;
 
-int IndexOf(Quad::Handle handle, const Quad::Handle (&handles)[4]) {
+int IndexOf(CMeshTransformQuad::Handle handle, const CMeshTransformQuad::Handle (&handles)[4]) {
     const auto found = std::ranges::find(handles, handle);
     return found != std::end(handles) ? int(found - handles) : -1;
 }
@@ -43,22 +45,24 @@ int ToEighths(double angle) { return RoundHalfUp((angle - pi * std::ceil(angle /
 
 // ---- Handles
 
-Quad::Handle Quad::GetHandleFromCorner(int corner) {
+CMeshTransformQuad::Handle CMeshTransformQuad::GetHandleFromCorner(int corner) {
     return unsigned(corner) < 4 ? cornerHandles[corner] : NoHandle;
 }
-Quad::Handle Quad::GetHandleFromEdge(int edge) { return unsigned(edge) < 4 ? edgeHandles[edge] : NoHandle; }
-bool         Quad::IsCornerHandle(Handle handle) { return IndexOf(handle, cornerHandles) >= 0; }
-bool         Quad::IsEdgeHandle(Handle handle) { return IndexOf(handle, edgeHandles) >= 0; }
+CMeshTransformQuad::Handle CMeshTransformQuad::GetHandleFromEdge(int edge) {
+    return unsigned(edge) < 4 ? edgeHandles[edge] : NoHandle;
+}
+bool CMeshTransformQuad::IsCornerHandle(Handle handle) { return IndexOf(handle, cornerHandles) >= 0; }
+bool CMeshTransformQuad::IsEdgeHandle(Handle handle) { return IndexOf(handle, edgeHandles) >= 0; }
 
-int Quad::GetCornerFromHandle(Handle handle) {
+int CMeshTransformQuad::GetCornerFromHandle(Handle handle) {
     return TC_VERIFY(IsCornerHandle(handle)) ? IndexOf(handle, cornerHandles) : -1;
 }
 
-int Quad::GetEdgeFromHandle(Handle handle) {
+int CMeshTransformQuad::GetEdgeFromHandle(Handle handle) {
     return TC_VERIFY(IsEdgeHandle(handle)) ? IndexOf(handle, edgeHandles) : -1;
 }
 
-T2DDblPoint Quad::GetHandlePoint(Handle which) const {
+T2DDblPoint CMeshTransformQuad::GetHandlePoint(Handle which) const {
     if (const int corner = IndexOf(which, cornerHandles); corner >= 0)
         return shape.corners[corner];
     if (const int edge = IndexOf(which, edgeHandles); edge >= 0)
@@ -66,38 +70,38 @@ T2DDblPoint Quad::GetHandlePoint(Handle which) const {
     return TC_VERIFY(which == Centre) ? shape.centre : T2DDblPoint();
 }
 
-CPoint Quad::GetHandlePoint(const T2DLtBase& toPixels, Handle which) const {
+CPoint CMeshTransformQuad::GetHandlePoint(const T2DLtBase& toPixels, Handle which) const {
     return TC_VERIFY(which >= Centre && which <= TopRight) ? toPixels.ApplyTo(GetHandlePoint(which)).Round()
                                                            : CPoint();
 }
 
 // ---- Its points
 
-bool Quad::IsInvalid() const {
+bool CMeshTransformQuad::IsInvalid() const {
     const auto isFar = [](T2DDblPoint point) {
         return !(std::abs(point.x) <= 20000 && std::abs(point.y) <= 20000);
     };
     return isFar(shape.centre) || std::ranges::any_of(shape.corners.corners, isFar);
 }
 
-void Quad::Clear() { shape = {.centreOn = shape.centreOn}; }
+void CMeshTransformQuad::Clear() { shape = {.centreOn = shape.centreOn}; }
 
-void Quad::SetPoints(const T2DDblQuad& corners) {
+void CMeshTransformQuad::SetPoints(const T2DDblQuad& corners) {
     shape.corners = corners;
     UpdateCentre();
 }
 
-void Quad::ResetCentre() {
+void CMeshTransformQuad::ResetCentre() {
     shape.centreOn = Centre;
     UpdateCentre();
 }
 
-void Quad::UpdateCentre() {
+void CMeshTransformQuad::UpdateCentre() {
     if (shape.centreOn != NoHandle)
         shape.centre = shape.centreOn == Centre ? GetMidPoint() : GetHandlePoint(shape.centreOn);
 }
 
-T2DDblPoint Quad::GetMidPoint() const {
+T2DDblPoint CMeshTransformQuad::GetMidPoint() const {
     for (int edge = 0; edge < 4; ++edge)
         if (shape.corners[edge] == shape.corners[edge + 1])
             return {};
@@ -112,7 +116,7 @@ T2DDblPoint Quad::GetMidPoint() const {
 
 // ---- What the mouse is over
 
-Quad::Handle Quad::FindHandle(const T2DLtBase& toPixels, CPoint mouse) const {
+CMeshTransformQuad::Handle CMeshTransformQuad::FindHandle(const T2DLtBase& toPixels, CPoint mouse) const {
     Handle nearest = NoHandle;
     double least   = reach * reach;
     for (int which = Centre; which <= TopRight; ++which)
@@ -124,13 +128,13 @@ Quad::Handle Quad::FindHandle(const T2DLtBase& toPixels, CPoint mouse) const {
     return nearest;
 }
 
-Quad::Handle Quad::FindSector(const T2DLtBase& toPixels, CPoint mouse) const {
+CMeshTransformQuad::Handle CMeshTransformQuad::FindSector(const T2DLtBase& toPixels, CPoint mouse) const {
     constexpr Handle anticlockwise[] = {Right, TopRight, Top, TopLeft, Left, BottomLeft, Bottom, BottomRight};
     const CSize      arm             = mouse - GetHandlePoint(toPixels, Centre);
     return anticlockwise[RoundHalfUp(std::atan2(-double(arm.cy), arm.cx) / (pi / 4)) & 7];
 }
 
-bool Quad::PtInQuad(const T2DLtBase& toPixels, CPoint mouse) const {
+bool CMeshTransformQuad::PtInQuad(const T2DLtBase& toPixels, CPoint mouse) const {
     T2DDblQuad corners = shape.corners;
     corners.Transform(T2DMatrix3x3(toPixels));
     bool inside = false;
@@ -144,7 +148,7 @@ bool Quad::PtInQuad(const T2DLtBase& toPixels, CPoint mouse) const {
     return inside;
 }
 
-Quad::State Quad::HitTest(const T2DLtBase& toPixels, CPoint mouse) {
+CMeshTransformQuad::State CMeshTransformQuad::HitTest(const T2DLtBase& toPixels, CPoint mouse) {
     const auto found = [&](State newState, Handle newHandle) {
         handle       = newHandle;
         return state = newState;
@@ -169,12 +173,12 @@ Quad::State Quad::HitTest(const T2DLtBase& toPixels, CPoint mouse) {
     return found(Nowhere, NoHandle);
 }
 
-void Quad::UpdateStateForMouseOver(const T2DLtBase& toPixels, CPoint mouse) {
+void CMeshTransformQuad::UpdateStateForMouseOver(const T2DLtBase& toPixels, CPoint mouse) {
     if (!IsInvalid())
         HitTest(toPixels, mouse);
 }
 
-Quad::Transform Quad::GetTransform(State over) const {
+CMeshTransformQuad::Transform CMeshTransformQuad::GetTransform(State over) const {
     const bool control   = IsDown(VK_CONTROL);
     Transform  operation = over == Inside ? Move : over == InRotateZone ? Rotate : NoTransform;
     if (over == OnHandle)
@@ -187,13 +191,13 @@ Quad::Transform Quad::GetTransform(State over) const {
 
 // ---- Cursors
 
-Quad::Direction Quad::Rotate90(Direction pair) {
+CMeshTransformQuad::Direction CMeshTransformQuad::Rotate90(Direction pair) {
     const bool known =
         pair == NorthSouth || pair == EastWest || pair == NorthWestSouthEast || pair == NorthEastSouthWest;
     return TC_VERIFY(known) ? Direction((pair << 2 | pair >> 6) & 0xFF) : NoDirection;
 }
 
-Quad::Direction Quad::GetScaleDirection() const {
+CMeshTransformQuad::Direction CMeshTransformQuad::GetScaleDirection() const {
     const T2DDblQuad& corners = shape.corners;
     if (const int edge = IndexOf(handle, edgeHandles); edge >= 0 && corners[edge] != corners[edge + 1]) {
         constexpr Direction across[] = {EastWest, NorthEastSouthWest, NorthSouth, NorthWestSouthEast,
@@ -210,7 +214,7 @@ Quad::Direction Quad::GetScaleDirection() const {
     return along[2 + ToEighths((angleTo(corner - 1) + angleTo(corner + 1)) / 2)];
 }
 
-Quad::Direction Quad::GetDirection() const {
+CMeshTransformQuad::Direction CMeshTransformQuad::GetDirection() const {
     constexpr Direction ofHandle[] = {NoDirection, NoDirection, SouthWest, South, SouthEast,
                                       West,        East,        NorthWest, North, NorthEast};
     if (state != OnHandle)
@@ -222,7 +226,7 @@ Quad::Direction Quad::GetDirection() const {
 
 // ---- Its look
 
-CRect Quad::GetBBox(const T2DLtBase& toPixels) const {
+CRect CMeshTransformQuad::GetBBox(const T2DLtBase& toPixels) const {
     CRect box;
     for (int which = Centre; which <= TopRight; ++which)
         box.UnionRect(box, SquareAround(GetHandlePoint(toPixels, Handle(which)),
@@ -230,7 +234,7 @@ CRect Quad::GetBBox(const T2DLtBase& toPixels) const {
     return box;
 }
 
-void Quad::DrawXor(CRenderContext* context, const T2DLtBase& toPixels) const {
+void CMeshTransformQuad::DrawXor(CRenderContext* context, const T2DLtBase& toPixels) const {
     if (IsInvalid() || !context)
         return;
     TC_VERIFY(!"exclusive-or needs a device that keeps its pixels");

@@ -2,6 +2,7 @@
 
 #include "src/pdf/PDFSettings.h"
 
+#include "platform/common/ProtectedText.h"
 #include "platform/common/Registry.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/CompressionArchive.h"

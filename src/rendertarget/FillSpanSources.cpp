@@ -13,7 +13,7 @@ namespace {
 
 // The fill draws itself. Where a profile makes the inks, it does so in RGB first. Else it mixes the inks of
 // its stops: the mapper's formulas would turn the dark colours between them green.
-std::unique_ptr<SpanSource> CreateLegacySpanSource(const CFill& fill, const FillSpanRequest& request) {
+std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpanRequest& request) {
     if (request.area.IsRectEmpty())
         return nullptr;
     const bool throughRgb =
@@ -55,7 +55,7 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
     const Fill::FillType shape    = fill->GetFillType();
     if (gradient && (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse))
         return CreateGradientSpanSource(*gradient, request);
-    return CreateLegacySpanSource(*fill, request);
+    return CreateOwnSpanSource(*fill, request);
 }
 
 } // namespace TovixGDI

@@ -53,6 +53,9 @@ CStrokeRepeatAreas_Expanded::CStrokeRepeatAreas_Expanded(const CStrokeRepeatArea
     Create(areas, texture, chordLength, lineWidth, seed);
 }
 
+// With the whole texture in its proportions N long, and the middle a share m of it in s slices, the caps take
+// N (1 - m) of a stroke of length L. The rest of it, R = L - N (1 - m), gets the nearest whole number of
+// tiles to R / (N m / s), and these are stretched to fill it.
 bool CStrokeRepeatAreas_Expanded::Create(const CStrokeRepeatAreas& areas, CSize texture, double chordLength,
                                          double lineWidth, int seed) {
     randomSeed  = seed;
@@ -69,7 +72,6 @@ bool CStrokeRepeatAreas_Expanded::Create(const CStrokeRepeatAreas& areas, CSize 
     const double middle = to - from, slice = slices ? middle / slices : middle;
     const bool   hasStart = !IsNear(from, 0), hasEnd = !IsNear(to, 1);
 
-    // The length over which the whole texture keeps its proportions
     const double natural   = double(texture.cx) / texture.cy * 2 * halfWidth;
     const double remaining = length - natural * (1 - middle);
     const int    tiles =

@@ -1,5 +1,6 @@
 #include "platform/common/Registry.h"
 #include "platform/common/Compress.h"
+#include "platform/common/ProtectedText.h"
 #include "tests/support/Files.h"
 
 #include <gmock/gmock.h>
