@@ -21,9 +21,8 @@ constexpr Layout layouts[] = {Layout::Pal1, Layout::Pal4, Layout::Pal8, Layout::
 constexpr size_t fileHeaderSize = 14, rowsOffsetAt = 10;
 
 // Places in the packed bitmap's header
-constexpr size_t resolutionAt = offsetof(BITMAPINFOHEADER, biXPelsPerMeter), colourSpaceAt = 56,
-                 profileAt            = 112;
-constexpr DWORD headerWithProfileSize = 124, embeddedProfile = 0x4D424544;
+constexpr size_t colourSpaceAt = 56, profileAt = 112;
+constexpr DWORD  headerWithProfileSize = 124, embeddedProfile = 0x4D424544;
 
 bool IsFile(Bytes bytes) { return bytes.size() >= fileHeaderSize && StartsWith(bytes, "BM"); }
 
@@ -52,14 +51,12 @@ public:
         header.height            = shape.height;
         header.layout =
             !shape.alphaCounts || Describe(shape.layout).bitsPerPixel == 16 ? Layout::Bgr24 : shape.layout;
-        header.palette = std::move(shape.palette);
+        header.palette     = std::move(shape.palette);
+        header.xResolution = shape.dotsPerMetre.cx * metresPerInch;
+        header.yResolution = shape.dotsPerMetre.cy * metresPerInch;
 
-        const DWORD size = NumberAt(packed, 0);
-        if (size >= sizeof(BITMAPINFOHEADER)) {
-            header.xResolution = NumberAt(packed, resolutionAt) * metresPerInch;
-            header.yResolution = NumberAt(packed, resolutionAt + 4) * metresPerInch;
-        }
-        if (size == headerWithProfileSize && NumberAt(packed, colourSpaceAt) == embeddedProfile) {
+        if (NumberAt(packed, 0) == headerWithProfileSize &&
+            NumberAt(packed, colourSpaceAt) == embeddedProfile) {
             const size_t length = NumberAt(packed, profileAt + 4);
             if (const BYTE* bytes = ByteReader(packed).Part(NumberAt(packed, profileAt), length).Take(length))
                 header.profile.assign(bytes, bytes + length);
@@ -97,17 +94,16 @@ private:
     }
 
     std::vector<BYTE> Write(const Picture& picture, const ImportLib::ExportOptions&) const override {
-        std::vector<BYTE> file = pixels::ToDib(picture.view, fileHeaderSize);
+        const CSize       resolution(picture.xResolution, picture.yResolution);
+        std::vector<BYTE> file =
+            pixels::ToDib(picture.view, fileHeaderSize, pixels::ToDotsPerMetre(resolution));
         if (file.empty())
             return file;
         const size_t rowsOffset = fileHeaderSize + pixels::DibRowsOffset(Bytes(file).subspan(fileHeaderSize));
 
-        ByteWriter header, resolution;
+        ByteWriter header;
         header.U8('B').U8('M').U32(file.size()).U32(0).U32(rowsOffset);
-        for (const int dotsPerInch : {picture.xResolution, picture.yResolution})
-            resolution.U32(RoundHalfUp(std::max(dotsPerInch, 0) / metresPerInch));
         std::ranges::copy(header.bytes, file.begin());
-        std::ranges::copy(resolution.bytes, file.begin() + fileHeaderSize + resolutionAt);
         return file;
     }
 };

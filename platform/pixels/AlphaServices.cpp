@@ -113,7 +113,7 @@ std::array<unsigned, 4> MatteLevels(const View& view, COLORREF matte) {
     const unsigned red = Channel(matte, 0), green = Channel(matte, 1), blue = Channel(matte, 2);
     switch (Describe(view.layout).model) {
     case Model::Grey:
-        return {(red + green + blue) / 3};
+        return {GreyLevel(red, green, blue)};
     case Model::Bgr:
         return {blue, green, red};
     default:

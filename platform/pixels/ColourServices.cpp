@@ -1,5 +1,5 @@
+#include "platform/pixels/Greys.h"
 #include "platform/pixels/PixelRows.h"
-#include "platform/pixels/PixelServices.h"
 #include "platform/pixels/Shuffle.h"
 
 #include <cmath>
@@ -10,11 +10,6 @@ namespace Kernel {
 using namespace pixels;
 
 namespace {
-
-template <class Colour>
-unsigned GreyOf(Colour colour) {
-    return GreyLevel(Channel(colour, 0), Channel(colour, 1), Channel(colour, 2));
-}
 
 // The table belongs to the bitmap as its pixels do.
 void MakePaletteGrey(const View& view) {
@@ -77,12 +72,10 @@ bool MakeGreyscale(const View& to, const View& from) {
     if (IsInk(to.layout))
         return MakeBlackInk(to, from);
     return WithWorkingColour(to, from, [&]<class Colour>(Colour) {
-        const auto makeGrey = [](Colour* colours, int count, int, int) {
-            for (int i = 0; i < count; ++i)
-                colours[i] = GreyOf(colours[i]) * Pack<Colour>(1, 1, 1, 0) | (colours[i] & alphaBits<Colour>);
-        };
-        return ColourPass<Colour>(to, from, CommonArea(to, from), makeGrey,
-                                  inPlace ? nullptr : ReadAsSeen<Colour>);
+        return ColourPass<Colour>(
+            to, from, CommonArea(to, from),
+            [](Colour* colours, int count, int, int) { MakeGrey(colours, count); },
+            inPlace ? nullptr : ReadAsSeen<Colour>);
     });
 }
 

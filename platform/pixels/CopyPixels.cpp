@@ -1,5 +1,5 @@
+#include "platform/pixels/Greys.h"
 #include "platform/pixels/PixelRows.h"
-#include "platform/pixels/PixelServices.h"
 #include "platform/pixels/PixelStore.h"
 #include "platform/pixels/Shuffle.h"
 
@@ -13,6 +13,11 @@ namespace {
 
 // Where the target's alpha comes from
 enum class AlphaSource { Stored, Opaque, Seen };
+
+struct Rules {
+    AlphaSource alpha;
+    bool        weighGreys; // else a colour becomes the plain mean of its channels
+};
 
 AlphaSource ChooseAlpha(const View& to, const View& from) {
     if (!Describe(to.layout).alpha || (to.layout == from.layout && !from.alpha))
@@ -65,21 +70,29 @@ void CopyShuffled(const View& to, const View& from, const Area& area, const Shuf
     });
 }
 
-void CopyColours(const View& to, const View& from, const Area& area, AlphaSource alpha) {
+void CopyColours(const View& to, const View& from, const Area& area, const Rules& rules) {
+    const bool makeGrey =
+        rules.weighGreys && Describe(from.layout).model != Model::Grey && HoldsOnlyGreys(to);
     WithWorkingColour(to, from, [&]<class Colour>(Colour) {
         return ColourPass<Colour>(
-            to, from, area, [](Colour*, int, int, int) {},
-            alpha == AlphaSource::Stored ? nullptr : ReadAsSeen<Colour>);
+            to, from, area,
+            [makeGrey](Colour* colours, int count, int, int) {
+                if (makeGrey)
+                    MakeGrey(colours, count);
+            },
+            rules.alpha == AlphaSource::Stored ? nullptr : ReadAsSeen<Colour>);
     });
-    if (alpha == AlphaSource::Opaque && IsWide(to.layout) && !IsWide(from.layout)) { // 0xFF00 is not opaque
+    const bool opaque = rules.alpha == AlphaSource::Opaque;
+    if (opaque && IsWide(to.layout) && !IsWide(from.layout)) { // 0xFF00 is not opaque
         const CRect rect(area.toX, area.toY, area.toX + area.width, area.toY + area.height);
         SetAlpha(to, 255, &rect);
     }
 }
 
-void CopyApart(const View& to, const View& from, const Area& area, AlphaSource alpha) {
-    const bool    same = HaveSameStoredForm(to, from);
-    const Shuffle plan = PlanShuffle(to.layout, from.layout, alpha == AlphaSource::Opaque);
+void CopyApart(const View& to, const View& from, const Area& area, const Rules& rules) {
+    const auto    alpha = rules.alpha;
+    const bool    same  = HaveSameStoredForm(to, from);
+    const Shuffle plan  = PlanShuffle(to.layout, from.layout, alpha == AlphaSource::Opaque);
     if (same && to.layout == from.layout && alpha == AlphaSource::Stored &&
         Describe(to.layout).bitsPerPixel >= 8 && to.layout != Layout::Cmyk32A8)
         CopyBytes(to, from, area);
@@ -88,7 +101,7 @@ void CopyApart(const View& to, const View& from, const Area& area, AlphaSource a
     else if (plan.pixels && alpha != AlphaSource::Seen && UseAvx2())
         CopyShuffled(to, from, area, plan);
     else
-        CopyColours(to, from, area, alpha);
+        CopyColours(to, from, area, rules);
 }
 
 bool ShareMemory(const View& a, const View& b) {
@@ -99,30 +112,30 @@ bool ShareMemory(const View& a, const View& b) {
     return extent(a).first < extent(b).second && extent(b).first < extent(a).second;
 }
 
-bool Copy(const View& to, const View& from, const Area& area, AlphaSource alpha) {
+bool Copy(const View& to, const View& from, const Area& area, const Rules& rules) {
     if (area.IsEmpty())
         return false;
     if (!ShareMemory(to, from)) {
-        CopyApart(to, from, area, alpha);
+        CopyApart(to, from, area, rules);
         return true;
     }
 
     const HBITMAP store = PixelStore::Make(area.width, area.height, to.layout, false, to.palette);
     if (!store)
         return false;
-    CopyApart(*store, from, {0, 0, area.fromX, area.fromY, area.width, area.height}, alpha);
-    CopyApart(to, *store, {area.toX, area.toY, 0, 0, area.width, area.height}, AlphaSource::Stored);
+    CopyApart(*store, from, {0, 0, area.fromX, area.fromY, area.width, area.height}, rules);
+    CopyApart(to, *store, {area.toX, area.toY, 0, 0, area.width, area.height}, {AlphaSource::Stored, false});
     return true;
 }
 
 } // namespace
 
 bool CopyPixels(const View& to, const View& from, const CRect* fromRect, const CRect* toRect) {
-    return Copy(to, from, CommonArea(to, from, fromRect, toRect), ChooseAlpha(to, from));
+    return Copy(to, from, CommonArea(to, from, fromRect, toRect), {ChooseAlpha(to, from), true});
 }
 
 bool ConvertPixels(const View& to, const View& from, const CRect* fromRect) {
-    return Copy(to, from, CommonArea(to, from, fromRect), AlphaSource::Stored);
+    return Copy(to, from, CommonArea(to, from, fromRect), {AlphaSource::Stored, false});
 }
 
 } // namespace Kernel

@@ -31,6 +31,7 @@ struct Header {
     int                  depth       = 0;
     DWORD                compression = Plain;
     Masks                masks{};
+    CSize                dotsPerMetre;
     std::vector<RGBQUAD> palette;
     size_t               rowsOffset = 0;
 
@@ -98,8 +99,10 @@ std::optional<Header> ReadHeader(std::span<const BYTE> packed) {
     DWORD colours = 0;
     if (size >= infoHeaderSize) {
         header.compression = in.U32();
-        in.Take(12); // size and resolution
-        colours = in.U32();
+        in.U32(); // size
+        header.dotsPerMetre.cx = std::max(in.I32(), 0);
+        header.dotsPerMetre.cy = std::max(in.I32(), 0);
+        colours                = in.U32();
         in.U32(); // important colours
     }
     if (header.width <= 0 || height == 0 || height == INT_MIN || !IsKnown(header.depth, header.compression))
@@ -250,6 +253,16 @@ HBITMAP TakeRows(const Header& header, Layout layout, const BYTE* rows, bool cop
     return store;
 }
 
+HBITMAP ReadRows(const Header& header, std::span<const BYTE> rows, bool copy) {
+    if (header.IsRunLength())
+        return UnpackRuns(header, rows);
+    if (rows.size() < size_t(header.Stride() * header.height))
+        return nullptr;
+    const Layout layout = StoredLayout(header);
+    return layout == Layout::None ? UnpackMasks(header, rows.data())
+                                  : TakeRows(header, layout, rows.data(), copy);
+}
+
 Layout DibLayout(const View& view) {
     switch (view.layout) {
     case Layout::Pal2:
@@ -276,13 +289,10 @@ HBITMAP PixelStore::FromDib(std::span<const BYTE> packed, std::span<const BYTE> 
         return nullptr;
     if (rows.empty())
         rows = packed.subspan(header->rowsOffset);
-    if (header->IsRunLength())
-        return UnpackRuns(*header, rows);
-    if (rows.size() < size_t(header->Stride() * header->height))
-        return nullptr;
-    const Layout layout = StoredLayout(*header);
-    return layout == Layout::None ? UnpackMasks(*header, rows.data())
-                                  : TakeRows(*header, layout, rows.data(), copy);
+    const HBITMAP store = ReadRows(*header, rows, copy);
+    if (store)
+        store->dotsPerMetre = header->dotsPerMetre;
+    return store;
 }
 
 size_t DibRowsOffset(std::span<const BYTE> packed) {
@@ -298,12 +308,13 @@ PixelStore DescribeDib(std::span<const BYTE> packed) {
         shape.width         = header->width;
         shape.height        = header->height;
         shape.alphaCounts   = header->AlphaCounts();
+        shape.dotsPerMetre  = header->dotsPerMetre;
         shape.palette       = header->palette;
     }
     return shape;
 }
 
-std::vector<BYTE> ToDib(const View& view, size_t bytesBefore) {
+std::vector<BYTE> ToDib(const View& view, size_t bytesBefore, CSize dotsPerMetre) {
     const Layout  layout = DibLayout(view);
     const int     depth  = Describe(layout).bitsPerPixel;
     const int64_t bytes  = Kernel::CBaseBitmap::GetBytesNeeded(view.width, view.height, depth, 4);
@@ -311,11 +322,13 @@ std::vector<BYTE> ToDib(const View& view, size_t bytesBefore) {
         return {};
 
     BITMAPINFOHEADER header;
-    header.biWidth       = view.width;
-    header.biHeight      = view.height;
-    header.biBitCount    = WORD(depth);
-    header.biCompression = depth == 16 ? BitFields : Plain;
-    header.biSizeImage   = DWORD(bytes);
+    header.biWidth         = view.width;
+    header.biHeight        = view.height;
+    header.biBitCount      = WORD(depth);
+    header.biCompression   = depth == 16 ? BitFields : Plain;
+    header.biSizeImage     = DWORD(bytes);
+    header.biXPelsPerMeter = dotsPerMetre.cx;
+    header.biYPelsPerMeter = dotsPerMetre.cy;
 
     const auto   palette    = layout == Layout::Grey8 ? GreyPalette(8) : view.UsablePalette();
     const size_t tableBytes = depth <= 8 ? sizeof(RGBQUAD) << depth : depth == 16 ? 3 * sizeof(DWORD) : 0;

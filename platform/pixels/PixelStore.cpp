@@ -1,5 +1,6 @@
 #include "platform/pixels/PixelStore.h"
 
+#include "platform/base/Numbers.h"
 #include "platform/common/Memory.h"
 #include "platform/pixels/BaseBitmap.h"
 
@@ -29,7 +30,17 @@ std::shared_ptr<void> AllocateZeroed(size_t bytes) {
     return {block, std::free};
 }
 
+CSize Scaled(CSize resolution, double factor) {
+    const auto scaled = [factor](int dots) { return RoundHalfUp(std::max(dots, 0) * factor); };
+    return CSize(scaled(resolution.cx), scaled(resolution.cy));
+}
+
+constexpr double metresPerInch = 0.0254;
+
 } // namespace
+
+CSize ToDotsPerMetre(CSize dotsPerInch) { return Scaled(dotsPerInch, 1 / metresPerInch); }
+CSize ToDotsPerInch(CSize dotsPerMetre) { return Scaled(dotsPerMetre, metresPerInch); }
 
 View PixelStore::GetView() const {
     View view{layout, width, height, bits, stride, alpha, alpha ? width : 0, alphaCounts, palette};
@@ -70,6 +81,6 @@ std::shared_ptr<PixelStore> PixelStore::Make(int width, int height, Layout layou
     return store;
 }
 
-std::vector<BYTE> PixelStore::ToDib() const { return pixels::ToDib(GetView()); }
+std::vector<BYTE> PixelStore::ToDib() const { return pixels::ToDib(GetView(), 0, dotsPerMetre); }
 
 } // namespace pixels

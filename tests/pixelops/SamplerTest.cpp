@@ -1,5 +1,7 @@
 #include "platform/base/Processor.h"
 #include "platform/common/Bands.h"
+#include "platform/pixels/Greys.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/BitmapSampler.h"
 #include "src/bitmaps/CMYKBitmap.h"
@@ -47,7 +49,15 @@ TEST(Sampler, IdentityCopiesBetweenAllLayouts) {
     for (const Layout from : AllLayouts())
         for (const Layout to : AllLayouts()) {
             const View source = Noise(from, 19, 3), expected = Blank(to, 19, 3, source.palette);
-            Kernel::CopyPixels(expected, source);
+            if (HoldsOnlyGreys(expected) && Describe(from).model != Model::Grey)
+                WithWorkingColour(expected, source,
+                                  [&]<class Colour>(Colour) { // samplers take the plain mean
+                                      return ColourPass<Colour>(
+                                          expected, source, CommonArea(expected, source),
+                                          [](Colour*, int, int, int) {}, ReadAsSeen<Colour>);
+                                  });
+            else
+                Kernel::CopyPixels(expected, source);
             const View target =
                 Sampled(source, Stretched(source, 19, 3), {}, Blank(to, 19, 3, source.palette));
             ASSERT_EQ(ColoursOf(target), ColoursOf(expected)) << int(from) << " to " << int(to);

@@ -93,7 +93,7 @@ TEST(Services, ChangeBitmapsInPlace) {
         {clear, Pal2, {3, 3}, {3, 1}},
         {clear, Cmyka40, {1, 1}, {1, 0x8000FF10}},
         {matte, Bgr32, {0x00123456, 0xFF123456, 0x3300FF00}, {0xFFFF0064, 0xFF123456, 0xFFCC3350}},
-        {matte, GreyA32, {0x00001234, 0xFFFF1234}, {0xFFFF7676, 0xFFFF1234}},
+        {matte, GreyA32, {0x00001234, 0xFFFF1234}, {0xFFFF5858, 0xFFFF1234}},
         {matte, Cmyk32A8, {0x0011111111}, {0xFF006400FF}},
         {matte, Bgr24, {5}, {5}},
         {grey, Rgb32, {0x400000FF, 0x0000FF00}, {0x404D4D4D, 0x00969696}},

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelServices.h"
+
+#include <algorithm>
+
+namespace pixels {
+
+// As light as the colour looks
+template <class Colour>
+constexpr unsigned GreyOf(Colour colour) {
+    return Kernel::GreyLevel(Channel(colour, 0), Channel(colour, 1), Channel(colour, 2));
+}
+
+template <class Colour>
+void MakeGrey(Colour* colours, int count) { // alpha stays
+    for (int i = 0; i < count; ++i)
+        colours[i] = GreyOf(colours[i]) * Pack<Colour>(1, 1, 1, 0) | (colours[i] & alphaBits<Colour>);
+}
+
+inline bool HoldsOnlyGreys(const View& view) {
+    return Describe(view.layout).model == Model::Grey ||
+           (IsPalette(view.layout) && std::ranges::all_of(view.UsablePalette(), [](RGBQUAD entry) {
+                return entry.rgbRed == entry.rgbGreen && entry.rgbGreen == entry.rgbBlue;
+            }));
+}
+
+} // namespace pixels
