@@ -105,9 +105,11 @@ struct LibJPEG : Front<LibJPEG> {
 struct LibTiff : Front<LibTiff> {
     enum Compression : int { Uncompressed = 1, Group3 = 3, Group4, Lzw, Deflate = 8, PackBits = 32773 };
 
-    static constexpr ImportLib::ExportCaps s_ExportCaps{
-        Formats::Bgr32 | Formats::Cmyka40,
-        Formats::Grey8 | Formats::Pal4 | Formats::Pal8 | Formats::Bgr24 | Formats::Cmyk32, false, true};
+    static constexpr ImportLib::ExportCaps s_ExportCaps{Formats::Bgr32 | Formats::Bgr64 | Formats::Cmyka40,
+                                                        Formats::Grey8 | Formats::Grey16 | Formats::Pal4 |
+                                                            Formats::Pal8 | Formats::Bgr24 | Formats::Bgr48 |
+                                                            Formats::Cmyk32,
+                                                        false, true};
 
     static const Codec& GetCodec();
 
