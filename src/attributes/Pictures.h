@@ -64,10 +64,6 @@ enum : DWORD {
 
 using RC_BorderFlags = DWORD;
 
-// A bitmap that nobody counts would be deleted by its first holder. Throws when there is no memory to copy
-// it.
-Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
-
 using MetafileHandle = std::variant<HMETAFILE, HENHMETAFILE>;
 
 // Plays a metafile into a logical rectangle: as drawing calls of the render context or, when a device context

@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/common/Compress.h"
+#include "platform/geometry/Point.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/ColourRows.h"
@@ -170,6 +171,14 @@ int CBitmap::GetSafeXResolution() const {
 }
 int CBitmap::GetSafeYResolution() const {
     return GetYResolution() > 0 ? GetYResolution() : DefaultResolution;
+}
+
+T2DDblSize CBitmap::GetDotsPerInch() const { return {double(GetXResolution()), double(GetYResolution())}; }
+
+// What is known stays known, however small it becomes.
+void CBitmap::SetDotsPerInch(const T2DDblSize& resolution) {
+    const auto whole = [](double dots) { return dots > 0 ? std::max(RoundHalfUp(dots), 1) : 0; };
+    SetResolution(whole(resolution.cx), whole(resolution.cy));
 }
 
 bool CBitmap::SetColourDepth(int bitsPerPixel, const RGBQUAD*, int) {

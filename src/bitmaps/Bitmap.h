@@ -8,6 +8,7 @@
 
 class CDC;
 struct LOGCOLORSPACEW;
+struct T2DDblSize;
 
 namespace Kernel {
 class RefRawData;
@@ -70,8 +71,12 @@ public:
 
     void GetBitmapInfo(BITMAPINFO*) const; // the header of a DIB of this shape
 
+    // Turned bitmaps exchange their resolutions, resized ones keep their size on paper.
     virtual int GetSafeXResolution() const; // 96 when there is none
     virtual int GetSafeYResolution() const;
+    virtual T2DDblSize
+                 GetDotsPerInch() const; // with fractions, where a class keeps them; 0 when there are none
+    virtual void SetDotsPerInch(const T2DDblSize&);
 
     // Palettes
 
@@ -129,9 +134,7 @@ public:
     void ExifRotate(TovixIMG::Orientation);
 
     virtual bool          Resize(int width, int height, ResampleOption::Type);
-    Kernel::CPtr<CBitmap> CreateResizedClone(int width, int height, ResampleOption::Type option) const {
-        return CreateResizedCloneBase(width, height, option);
-    }
+    Kernel::CPtr<CBitmap> CreateResizedClone(int width, int height, ResampleOption::Type) const;
 
     // Colour conversions into this bitmap. They need the transforms, so their bodies stand in src/colour
     // and nothing in this folder calls them.
@@ -229,7 +232,7 @@ protected:
 
     template <class T>
     Kernel::CPtr<T> ResizedCloneAs(int width, int height, ResampleOption::Type option) const {
-        return boost::dynamic_pointer_cast<T>(CreateResizedCloneBase(width, height, option));
+        return boost::dynamic_pointer_cast<T>(CBitmap::CreateResizedClone(width, height, option));
     }
 
 private:

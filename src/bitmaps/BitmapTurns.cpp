@@ -1,4 +1,5 @@
 #include "platform/base/Verify.h"
+#include "platform/geometry/Point.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/bitmaps/Palettes.h"
 #include "src/pixelops/Turns.h"
@@ -54,6 +55,8 @@ bool CBitmap::TurnQuarter(bool clockwise) {
             return false;
     }
     TransferFromTemp(turned);
+    const T2DDblSize resolution = GetDotsPerInch();
+    SetDotsPerInch({resolution.cy, resolution.cx});
     return true;
 }
 
@@ -74,12 +77,24 @@ void CBitmap::ExifRotate(TovixIMG::Orientation orientation) {
         RotateLeft90();
 }
 
+CPtr<CBitmap> CBitmap::CreateResizedClone(int width, int height, ResampleOption::Type option) const {
+    const CPtr<CBitmap> clone = CreateResizedCloneBase(width, height, option);
+    if (clone && store) {
+        const T2DDblSize own = GetDotsPerInch();
+        clone->SetDotsPerInch({own.cx * width / Width(), own.cy * height / Height()});
+    }
+    return clone;
+}
+
 bool CBitmap::Resize(int width, int height, ResampleOption::Type option) {
     if (Size() == CSize(width, height))
         return true;
     const CPtr<CBitmap> resized = CreateResizedClone(width, height, option);
-    if (resized)
+    if (resized) {
+        const T2DDblSize resolution = resized->GetDotsPerInch();
         TransferFromTemp(resized);
+        SetDotsPerInch(resolution);
+    }
     return Size() == CSize(width, height);
 }
 

@@ -104,14 +104,10 @@ bool CCMYKBitmap::ConvertTo40BPP(const CBitmap* alpha) {
     return !alpha || Kernel::SetAlphaBits(*GetHBITMAP(), opacities);
 }
 
-// The size on paper stays.
 CPtr<CBitmap> CCMYKBitmap::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
     const CPtr<CBitmap> clone = CMemoryPicture::CreateResizedCloneBase(width, height, option);
-    if (clone) {
-        auto& inks       = static_cast<CCMYKBitmap&>(*clone);
-        inks.invertJpegs = invertJpegs;
-        inks.SetResolution(width * xResolution / Width(), height * yResolution / Height());
-    }
+    if (clone)
+        static_cast<CCMYKBitmap&>(*clone).invertJpegs = invertJpegs;
     return clone;
 }
 

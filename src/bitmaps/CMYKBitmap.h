@@ -45,7 +45,7 @@ public:
 
     void Serialize(CArchive&) override;
     bool GetProperties(IClassProperty*) const override;
-    bool SetProperties(IClassProperty*) override;
+    bool SetProperties(IClassProperty*) override; // always 40 bits, full of alpha where there was none
 
 protected:
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;

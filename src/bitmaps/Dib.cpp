@@ -75,8 +75,10 @@ bool CDib::CreateLike(const CBitmap& model, int width, int height) {
     if (!shape)
         return false;
     HBITMAP made = pixels::PixelStore::Make(width, height, shape->layout, shape->bottomUp, shape->palette);
-    if (made)
-        made->alphaCounts = shape->alphaCounts;
+    if (made) {
+        made->alphaCounts  = shape->alphaCounts;
+        made->dotsPerMetre = shape->dotsPerMetre;
+    }
     inkPlate = dynamic_cast<const CDib&>(model).inkPlate;
     Adopt(std::move(made), model.GetColourOrder());
     return Shape();
@@ -164,6 +166,14 @@ pixels::View CDib::GetView() const {
 RGBQUAD* CDib::GetPalette() const { return GetPaletteSize() ? Shape()->palette.data() : nullptr; }
 int      CDib::GetPaletteSize() const { return Shape() ? int(Shape()->palette.size()) : 0; }
 
+void CDib::SetResolution(int x, int y) {
+    if (Shape())
+        Shape()->dotsPerMetre = pixels::ToDotsPerMetre({x, y});
+}
+
+int CDib::GetXResolution() const { return Shape() ? pixels::ToDotsPerInch(Shape()->dotsPerMetre).cx : 0; }
+int CDib::GetYResolution() const { return Shape() ? pixels::ToDotsPerInch(Shape()->dotsPerMetre).cy : 0; }
+
 int CDib::GetDibSize() const {
     if (!Shape())
         return 0;
@@ -179,8 +189,10 @@ const BITMAPINFO* CDib::GetBitmapInfo() const {
 
     BITMAPINFO info;
     GetBitmapInfo(&info);
-    info.bmiHeader.biCompression = masks.empty() ? 0 : BitFields;
-    info.bmiHeader.biClrUsed     = colours == GetPaletteEntries(GetBitsPerPixel()) ? 0 : colours;
+    info.bmiHeader.biCompression   = masks.empty() ? 0 : BitFields;
+    info.bmiHeader.biXPelsPerMeter = Shape()->dotsPerMetre.cx;
+    info.bmiHeader.biYPelsPerMeter = Shape()->dotsPerMetre.cy;
+    info.bmiHeader.biClrUsed       = colours == GetPaletteEntries(GetBitsPerPixel()) ? 0 : colours;
 
     packedForm.clear();
     packedForm.reserve(GetDibSize());

@@ -39,6 +39,9 @@ public:
     pixels::Layout GetIteratorType() const override;
     RGBQUAD*       GetPalette() const override;
     int            GetPaletteSize() const override;
+    void           SetResolution(int x, int y) override;
+    int            GetXResolution() const override;
+    int            GetYResolution() const override;
     const BYTE*    Seek() const { return GetBits(); }
 
     // The packed form as it is now: header, palette or masks, rows. Good until the next call; null when

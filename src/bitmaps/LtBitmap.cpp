@@ -153,6 +153,7 @@ bool CLtBitmap::CreateFromBaseBitmap(const Kernel::CBaseBitmap* source, bool all
     const pixels::View to = *this;
     if (!Kernel::CopyPixels(to, from))
         return false;
+    SetResolution(source->GetXResolution(), source->GetYResolution());
     if (IsInk(from.layout))
         ScaleBitmapForBlackInk(to, from);
     if (Describe(to.layout).alpha && from.HasTransparency() && source->IsTransparent() && depth != 32)
@@ -217,9 +218,13 @@ bool CLtBitmap::CreateFromHBITMAP(const HBITMAP& handle, bool) {
     const int          depth = IsInk(from.layout) ? 32 : Describe(from.layout).bitsPerPixel;
     const auto         table = from.UsablePalette();
     ForgetTransparency();
-    return CreateNoFill(from.width, from.height, depth, table.empty() ? nullptr : table.data(),
-                        int(table.size()), Bgr, TopFirst) &&
-           Kernel::CopyPixels(*this, from);
+    if (!CreateNoFill(from.width, from.height, depth, table.empty() ? nullptr : table.data(),
+                      int(table.size()), Bgr, TopFirst) ||
+        !Kernel::CopyPixels(*this, from))
+        return false;
+    if (!from.alphaCounts)
+        SetAlphaToValue(255);
+    return true;
 }
 
 // Whatever class the codec chose, the pixels keep their layout.
@@ -337,13 +342,13 @@ void CLtBitmap::Serialize(CArchive& archive) {
     file->Serialize(archive);
 }
 
-// A picture that its own format cannot take is not lost: it goes into one that can.
+// A picture that its own format cannot take as it is loses nothing: it goes into one that can.
 bool CLtBitmap::GetProperties(IClassProperty* node) const {
     if (!IsValid())
         return true;
     const GUID lossless = IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png;
     const GUID own      = GetContainerFormat();
-    const bool usable   = own && (own != ContainerFormat::Png || own == lossless);
+    const bool usable   = own && (own != ContainerFormat::Png || own == lossless) && KeepsShades(*this, own);
     return (usable && AddImageProperty(node, "image", *this, own, compression)) ||
            TC_VERIFY(AddImageProperty(node, "image", *this, lossless, DefaultCompression));
 }

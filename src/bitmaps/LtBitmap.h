@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 
 class CPalette;
 
@@ -100,7 +101,9 @@ public:
     bool MakeSimpleGreyScale(bool invert); // true: every pixel was grey already
     void SwapColourOrder();
 
-    // Dither modes: 0 none, 1 ordered, 2 Floyd-Steinberg
+    // Dither modes: 0 none, 1 ordered, 2 Floyd-Steinberg. Alpha or a transparent colour that the new depth
+    // cannot hold is dropped, and what was cut out shows again: ReturnSupported lays the picture onto a
+    // colour.
     bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0) override;
     static int BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitmap* source,
                                      COLORREF reservedColour = 0, bool reserve = false);
@@ -128,8 +131,8 @@ public:
     bool  SetAlpha(CBitmap*) override;
     bool  SetBitmapAlpha(const CLtBitmap*);
     bool  SetBitmapAlpha(const CMemoryBitmap*);
-    bool  SetBitmapAlphaFade(const CLtBitmap* other, BYTE fade, const CRect* = nullptr);
-    void  AlphaToTargetColour(COLORREF);
+    bool  SetBitmapAlphaFade(const CLtBitmap* other, BYTE fade, const CRect* = nullptr); // a bitwise AND
+    void  AlphaToTargetColour(COLORREF); // at 32 bits, but for inks; ReturnSupported does it for all
     void  Premultiply();
     void  Demultiply();
     DWORD GetAsRGBA(BYTE* out) const; // answers the bytes needed
@@ -150,7 +153,7 @@ public:
     Kernel::CPtr<CLtBitmap> GenerateThumbnail(CSize box, bool keepAlpha) const; // 32 bits, of the box's size
 
     bool Trim(const CRect&);
-    bool Rotate(TCAngle); // clockwise; new corners are white
+    bool Rotate(TCAngle); // clockwise; new corners are transparent where the bitmap can say so, else white
     int  GetStoredRotation() const { return storedRotation; }
     void SetStoredRotation(int hundredths) { storedRotation = hundredths; }
 
@@ -172,7 +175,7 @@ public:
     void StretchBlendToDevice(CDC*, int x, int y, int width, int height, int fromX, int fromY, int fromWidth,
                               int fromHeight, BYTE opacity, bool ignoreAlpha) const override;
 
-    HGLOBAL CreateAsDib(int bitsPerPixel = -1) const; // a packed DIB; the caller frees it
+    HGLOBAL CreateAsDib(int bitsPerPixel = -1) const; // a packed DIB, laid onto white; the caller frees it
     HBITMAP CreateAsHBITMAP() const;                  // a copy
 
     // Keeping. The pixels travel as a picture file in the container format.
@@ -196,11 +199,12 @@ protected:
 private:
     Kernel::CPtr<CLtBitmap> Make(int width, int height, int bitsPerPixel, Order, Origin,
                                  const RGBQUAD* colours = nullptr) const; // null: refused
-    Kernel::CPtr<CLtBitmap> ResizeThroughColours(int width, int height, ResampleOption::Type) const;
     CBitmap*                RefreshAlpha(bool wanted) const;
     bool                    MakeRoomForAlpha(int leastDepth);
+    std::optional<uint64_t> ChooseFiller(CLtBitmap& copy) const;
     bool                    RotateFreely(TCAngle anticlockwise);
-    Kernel::CPtr<CLtBitmap> ResizePart(const CRect&, CSize) const;
+    Kernel::CPtr<CBitmap>   CopyPart(const CRect&, CSize) const;
+    void                    LayOnWhite();
     void                    MoveKeyInto(const CLtBitmap& deeper) const;
     void                    CopyTransparency(const CLtBitmap&);
     void                    ForgetTransparency();

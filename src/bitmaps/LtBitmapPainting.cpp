@@ -1,8 +1,10 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/DibFunctions.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/pixelops/Keys.h"
 
 #include <cstring>
 
@@ -13,6 +15,8 @@ namespace TovixGDI {
 using Kernel::CPtr;
 
 namespace {
+
+constexpr COLORREF White = 0xFFFFFF;
 
 // Cuts the source rectangle down to the picture, and the target in proportion. False: nothing is left.
 bool ClipToPicture(CRect& to, CRect& from, CSize picture) {
@@ -27,6 +31,12 @@ bool ClipToPicture(CRect& to, CRect& from, CSize picture) {
     to = CRect(to.TopLeft() + shift,
                CSize(RoundHalfUp(from.Width() * xScale), RoundHalfUp(from.Height() * yScale)));
     return !to.IsRectEmpty();
+}
+
+void Blend(CDC* dc, const CRect& to, const CBitmap& picture, const CRect& from, BYTE opacity = 255,
+           bool ignoreAlpha = false) {
+    picture.CBitmap::StretchBlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top,
+                                          from.Width(), from.Height(), opacity, ignoreAlpha);
 }
 
 } // namespace
@@ -54,19 +64,19 @@ void CLtBitmap::PaintToDevice(CDC* dc, const CRect& to, const CRect& from) const
                   from.Height());
 }
 
-// That part of the picture at another size, smoothed; null when there is no memory
-CPtr<CLtBitmap> CLtBitmap::ResizePart(const CRect& part, CSize size) const {
+// That part of the picture, smoothed to another size, as a device can blend it; null when there is no memory
+CPtr<CBitmap> CLtBitmap::CopyPart(const CRect& part, CSize size) const {
     if (part == CRect(0, 0, Width(), Height()))
-        return CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+        return CreateScaledCopy(*this, size, ResampleOption::Smooth);
     const auto cut = boost::static_pointer_cast<CLtBitmap>(CreateBlank(part.Width(), part.Height()));
     if (!cut || !cut->CopyBitsFrom(this, part))
         return nullptr;
     cut->CopyTransparency(*this);
     cut->SetTransparent(IsTransparent());
-    return cut->Resize(size.cx, size.cy, ResampleOption::Smooth) ? cut : nullptr;
+    return CreateScaledCopy(*cut, size, ResampleOption::Smooth);
 }
 
-// A device only repeats and drops pixels, so what shrinks is resampled first.
+// A device only repeats and drops pixels, so what shrinks is resampled first. It knows alpha, but no keys.
 void CLtBitmap::StretchToDevice(CDC* dc, int x, int y, int width, int height, int fromX, int fromY,
                                 int fromWidth, int fromHeight, DWORD flags) const {
     CRect to(CPoint(x, y), CSize(width, height)), from(CPoint(fromX, fromY), CSize(fromWidth, fromHeight));
@@ -79,17 +89,13 @@ void CLtBitmap::StretchToDevice(CDC* dc, int x, int y, int width, int height, in
         return;
     }
 
-    const bool whole   = CSize(fromWidth, fromHeight) == Size();
-    const bool grows   = to.Width() > from.Width() && to.Height() > from.Height();
-    const bool shrinks = to.Width() < from.Width() || to.Height() < from.Height();
-    if (to.Size() != from.Size() && whole && !grows && GetBitsPerPixel() == 32 && IsTransparent()) {
-        StretchBlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, from.Width(),
-                             from.Height(), 255, false);
-    } else if (const CPtr<CLtBitmap> shrunk = shrinks ? ResizePart(from, to.Size()) : nullptr) {
-        dc->Stretch(to, shrunk->GetHBITMAP(), CRect(CPoint(), to.Size()));
-    } else {
-        dc->Stretch(to, GetHBITMAP(), from);
-    }
+    const bool          shrinks = to.Width() < from.Width() || to.Height() < from.Height();
+    const CSize         size    = shrinks ? to.Size() : from.Size();
+    const CPtr<CBitmap> copy    = shrinks || hasTransparentColour ? CopyPart(from, size) : nullptr;
+    if (copy)
+        Blend(dc, to, *copy, CRect(CPoint(), size));
+    else
+        Blend(dc, to, *this, from);
 }
 
 void CLtBitmap::StretchBlendToDevice(CDC* dc, int x, int y, int width, int height, int fromX, int fromY,
@@ -97,33 +103,53 @@ void CLtBitmap::StretchBlendToDevice(CDC* dc, int x, int y, int width, int heigh
     CRect to(CPoint(x, y), CSize(width, height)), from(CPoint(fromX, fromY), CSize(fromWidth, fromHeight));
     if (!dc || !ClipToPicture(to, from, Size()))
         return;
-    if (to.Size() == from.Size())
-        return BlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), from.left, from.top, opacity,
-                             ignoreAlpha);
-    const CPtr<CLtBitmap> resized = ResizePart(from, to.Size());
-    if (TC_VERIFY(resized))
-        resized->BlendToDevice(dc, to.left, to.top, to.Width(), to.Height(), 0, 0, opacity, ignoreAlpha);
+    if (to.Size() == from.Size() && (!hasTransparentColour || ignoreAlpha))
+        return Blend(dc, to, *this, from, opacity, ignoreAlpha);
+    const CPtr<CBitmap> copy = CopyPart(from, to.Size());
+    if (TC_VERIFY(copy))
+        Blend(dc, to, *copy, CRect(CPoint(), to.Size()), opacity, ignoreAlpha);
+}
+
+void CLtBitmap::LayOnWhite() {
+    const pixels::View view = *this;
+    COLORREF           key;
+    if (int index; IsPalette(view.layout) && GetTransparencyIndex(index)) {
+        const RGBQUAD white = pixels::ToQuad(White);
+        SetPalette(&white, 1, index);
+    } else if (!Describe(view.layout).alpha && GetTransparencyColour(key)) {
+        ReplaceKeyColour(view, view, {key, White});
+    } else {
+        Kernel::BlendMatteWithAlpha(view, IsInk(view.layout) ? 0 : White);
+    }
+    hasTransparentColour = false;
+    SetTransparent(false);
 }
 
 HGLOBAL CLtBitmap::CreateAsDib(int bitsPerPixel) const {
-    CPtr<CLtBitmap> converted;
-    if (bitsPerPixel != -1 && bitsPerPixel != GetBitsPerPixel()) {
+    const bool            changes = bitsPerPixel != -1 && bitsPerPixel != GetBitsPerPixel();
+    const CPtr<CLtBitmap> copy    = changes || IsTransparent() ? Clone() : nullptr;
+    if (!copy && (changes || IsTransparent()))
+        return nullptr;
+    if (IsTransparent())
+        copy->LayOnWhite();
+    if (changes) {
         RGBQUAD    table[256];
         const bool fewer = bitsPerPixel <= 8 && bitsPerPixel < GetBitsPerPixel();
-        if (fewer && !BuildQuantizedPalette(bitsPerPixel, table, this))
-            return nullptr;
-        converted = Clone();
-        if (!converted)
+        if (fewer && !BuildQuantizedPalette(bitsPerPixel, table, copy.get()))
             return nullptr;
         if (IsMono() && GetBitsPerPixel() <= 8)
-            converted->SetColourOrder(Kernel::ColourOrder::Bgr); // or 16 bits would be grey and alpha
-        if (!converted->SetColourDepth(bitsPerPixel, fewer ? table : nullptr))
+            copy->SetColourOrder(Kernel::ColourOrder::Bgr); // or 16 bits would be grey and alpha
+        if (!copy->SetColourDepth(bitsPerPixel, fewer ? table : nullptr))
             return nullptr;
     }
 
-    const HBITMAP           store  = (converted ? *converted : *this).GetHBITMAP();
-    const std::vector<BYTE> packed = store ? store->ToDib() : std::vector<BYTE>();
-    const HGLOBAL           block  = packed.empty() ? nullptr : GlobalAlloc(packed.size());
+    // Most readers take no alpha, so the colours lie on white already; the others still find it.
+    if (IsTransparent())
+        Kernel::CopyAlpha(*copy, *this);
+    const HBITMAP           store = (copy ? *copy : *this).GetHBITMAP();
+    const std::vector<BYTE> packed =
+        store ? pixels::ToDib(*store, 0, pixels::ToDotsPerMetre(resolution)) : std::vector<BYTE>();
+    const HGLOBAL block = packed.empty() ? nullptr : GlobalAlloc(packed.size());
     if (block)
         std::memcpy(GlobalLock(block), packed.data(), packed.size());
     return block;

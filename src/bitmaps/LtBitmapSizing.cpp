@@ -2,6 +2,7 @@
 #include "platform/geometry/Transform.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/Palettes.h"
 #include "src/pixelops/Turns.h"
@@ -15,21 +16,8 @@ using Kernel::CPtr;
 
 namespace {
 
-constexpr COLORREF White = 0xFFFFFF, Opaque = 0xFF000000;
+constexpr COLORREF White       = 0xFFFFFF;
 constexpr int      QuarterTurn = 9000;
-
-// Into indices. Only pixels without any alpha get the transparent one, however near its colour is.
-void MapAroundHole(pixels::View to, const pixels::View& from, int hole) {
-    std::vector<RGBQUAD> table(to.palette.begin(), to.palette.end());
-    const int            spare = hole ? 0 : 1;
-    if (hole < int(table.size()) && spare < int(table.size()))
-        table[hole] = table[spare];
-    to.palette = table;
-    Kernel::CopyPixels(to, from);
-    pixels::StoredPass(to, from, [=](uint64_t index, uint64_t colour) -> uint64_t {
-        return !(colour & Opaque) ? hole : int(index) == hole ? spare : index;
-    });
-}
 
 CSize GetTurnedSize(CSize size, TCAngle angle) {
     const T2DLtRotate turn(angle);
@@ -49,45 +37,56 @@ CPtr<CBitmap> CLtBitmap::CreateResizedCloneBase(int width, int height, ResampleO
         return Clone();
     if (!IsValid())
         return nullptr;
-    const bool levels = GetIteratorType() == pixels::Layout::Grey8 || IsGreyRamp(Shape()->palette);
-    if (GetBitsPerPixel() <= 8 && (!levels || hasTransparentColour))
-        return ResizeThroughColours(width, height, option);
-
-    const auto clone = boost::static_pointer_cast<CLtBitmap>(CreateBlank(width, height));
-    if (clone) {
-        clone->Resample(this, option);
-        clone->SetTransparent(IsTransparent());
+    const CPtr<CBitmap> blank = CreateBlank(width, height);
+    if (!blank)
+        return nullptr;
+    auto&                clone  = static_cast<CLtBitmap&>(*blank);
+    const pixels::Layout layout = GetIteratorType();
+    const bool           mixes  = !IsPalette(layout) || IsGreyRamp(Shape()->palette);
+    if (!mixes || (hasTransparentColour && !Describe(layout).alpha)) {
+        clone.CopyTransparency(*this);
+        return ResizeThroughColours(clone, *this, option) ? blank : nullptr;
     }
-    return clone;
+    clone.Resample(this, option);
+    clone.SetTransparent(IsTransparent());
+    return blank;
 }
 
-// Indices cannot be mixed: their colours are, and are then looked up in the same palette.
-CPtr<CLtBitmap> CLtBitmap::ResizeThroughColours(int width, int height, ResampleOption::Type option) const {
-    const auto            result  = boost::static_pointer_cast<CLtBitmap>(CreateBlank(width, height));
-    const CPtr<CLtBitmap> colours = result ? Make(Width(), Height(), 32, Bgr, GetBitmapOrigin()) : nullptr;
-    if (!colours)
-        return nullptr;
-    const pixels::View from = *this;
-    Kernel::CopyPixels(*colours, from);
-    colours->SetTransparent(from.HasTransparency());
-    if (!colours->Resize(width, height, option))
-        return nullptr;
+// What stands in a cut or turned copy where this bitmap has no pixels: the transparent colour or entry, else
+// white. A palette without white gets it in a place that no pixel names. None: white as the layout has it.
+std::optional<uint64_t> CLtBitmap::ChooseFiller(CLtBitmap& copy) const {
+    const pixels::View view = copy;
+    if (COLORREF key; !IsPalette(view.layout))
+        return GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
+    if (int index; GetTransparencyIndex(index) || GetColourIndex(White, index))
+        return index;
 
-    result->CopyTransparency(*this);
-    if (from.HasTransparency())
-        MapAroundHole(*result, *colours, from.transparentIndex);
-    else
-        Kernel::CopyPixels(*result, *colours);
-    return result;
+    std::array<bool, 256> named{};
+    pixels::ScanStored(*this, [&](auto indices) {
+        for (const uint64_t index : indices)
+            named[index] = true;
+        return true;
+    });
+    const int entries = int(Shape()->palette.size());
+    for (int i = 0; i < entries; ++i)
+        if (const int index = (coloursUsed + i) % entries; !named[index]) {
+            const RGBQUAD white = pixels::ToQuad(White);
+            copy.SetPalette(&white, 1, index);
+            return index;
+        }
+    return pixels::Encode(view, White);
 }
 
 bool CLtBitmap::Trim(const CRect& rect) {
     const CPtr<CBitmap> part = CreateBlank(rect.Width(), rect.Height());
     if (!TC_VERIFY(part))
         return false;
-    if (CRect inside; !inside.IntersectRect(rect, CRect(0, 0, Width(), Height())) || inside != rect)
-        if (!IsInk(Shape()->layout))
+    if (CRect inside; !inside.IntersectRect(rect, CRect(0, 0, Width(), Height())) || inside != rect) {
+        if (const auto filler = ChooseFiller(static_cast<CLtBitmap&>(*part)))
+            pixels::ChangeStored(*part, nullptr, [&](uint64_t) { return *filler; });
+        else if (!IsInk(Shape()->layout))
             part->Clear(White);
+    }
     part->CopyBitsFrom(this, CRect(0, 0, rect.Width(), rect.Height()), rect);
     TransferFromTemp(part);
     return true;
@@ -114,7 +113,12 @@ bool CLtBitmap::Rotate(TCAngle angle) {
 bool CLtBitmap::RotateFreely(TCAngle anticlockwise) {
     const CSize         size   = GetTurnedSize(Size(), anticlockwise);
     const CPtr<CBitmap> turned = CreateBlank(size.cx, size.cy);
-    if (!TC_VERIFY(turned) || !RotateNearest(*turned, *this, anticlockwise))
+    if (!TC_VERIFY(turned))
+        return false;
+    const auto   filler = ChooseFiller(static_cast<CLtBitmap&>(*turned));
+    pixels::View to = *turned, from = *this;
+    to.palette = from.palette = {}; // the pixels stay as they are, whatever the filler added
+    if (!RotateNearest(to, from, anticlockwise, filler))
         return false;
     TransferFromTemp(turned);
     return true;
@@ -124,14 +128,7 @@ CPtr<CLtBitmap> CLtBitmap::GenerateThumbnail(CSize box, bool keepAlpha) const {
     const CRect place = GetThumbnailRect(box);
     if (place.IsRectEmpty())
         return nullptr;
-
-    // A transparent colour does not survive mixing; as alpha it does.
-    const CPtr<CLtBitmap> unkeyed = hasTransparentColour ? Clone() : nullptr;
-    if (hasTransparentColour && (!unkeyed || !unkeyed->SetColourDepth(32)))
-        return nullptr;
-    const CPtr<CLtBitmap> small =
-        (unkeyed ? *unkeyed : *this)
-            .CreateResizedClone(place.Width(), place.Height(), ResampleOption::Smooth);
+    const CPtr<CBitmap>   small  = CreateScaledCopy(*this, place.Size(), ResampleOption::Smooth);
     const CPtr<CLtBitmap> result = small ? Make(box.cx, box.cy, 32, Bgr, Kernel::BitmapOrigin::Top) : nullptr;
     if (!result)
         return nullptr;

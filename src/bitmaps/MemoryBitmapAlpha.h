@@ -37,8 +37,10 @@ public:
 
     const CBitmap* GetAlpha() const override { return RawGetAlpha(); }
     CBitmap*       GetAlpha(bool create) override; // a new plane is opaque; threads may ask at once
-    bool           SetAlpha(CBitmap*) override;    // a memory bitmap is shared, any other turned grey
     CMemoryBitmap* RawGetAlpha() const;
+
+    // A memory bitmap is shared, so it comes from MakePtr or new, never a local. Any other is turned grey.
+    bool SetAlpha(CBitmap*) override;
 
     bool  operator==(const CBitmap&) const override;
     DWORD GetChecksum() const override;

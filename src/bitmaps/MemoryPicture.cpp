@@ -1,5 +1,6 @@
 #include "src/bitmaps/MemoryPicture.h"
 
+#include "platform/geometry/Point.h"
 #include "platform/objects/PropertyHelpers.h"
 
 namespace TovixGDI {
@@ -19,6 +20,12 @@ int CMemoryPicture::GetXResolution() const { return ToInt(xResolution); }
 int CMemoryPicture::GetYResolution() const { return ToInt(yResolution); }
 int CMemoryPicture::GetSafeXResolution() const { return Safe(xResolution); }
 int CMemoryPicture::GetSafeYResolution() const { return Safe(yResolution); }
+
+T2DDblSize CMemoryPicture::GetDotsPerInch() const { return {xResolution, yResolution}; }
+
+void CMemoryPicture::SetDotsPerInch(const T2DDblSize& resolution) {
+    SetResolution(float(resolution.cx), float(resolution.cy));
+}
 
 bool CMemoryPicture::operator==(const CBitmap& other) const {
     const auto* picture = dynamic_cast<const CMemoryPicture*>(&other);

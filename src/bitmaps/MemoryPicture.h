@@ -12,10 +12,12 @@ public:
     void SetXResolution(float value) { xResolution = value; }
     void SetYResolution(float value) { yResolution = value; }
 
-    int GetXResolution() const override; // without its fraction
-    int GetYResolution() const override;
-    int GetSafeXResolution() const override; // rounded
-    int GetSafeYResolution() const override;
+    int        GetXResolution() const override; // without its fraction
+    int        GetYResolution() const override;
+    int        GetSafeXResolution() const override; // rounded
+    int        GetSafeYResolution() const override;
+    T2DDblSize GetDotsPerInch() const override;
+    void       SetDotsPerInch(const T2DDblSize&) override;
 
     bool operator==(const CBitmap&) const override;
 

@@ -3,6 +3,7 @@
 #include "platform/base/Errors.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/PictureCodecs.h"
 
 #include <algorithm>
@@ -99,8 +100,7 @@ void MipMap::Create(CPtr<CBitmap> original, const Bitmaps& ready, CSize smallest
     for (const CSize size : CalculateRequiredSubMapSizes(original->Size(), smallest)) {
         const auto found =
             std::ranges::find_if(ready, [&](const auto& map) { return map && map->Size() == size; });
-        levels.push_back(found != ready.end() ? *found
-                                              : original->CreateResizedClone(size.cx, size.cy, option));
+        levels.push_back(found != ready.end() ? *found : CreateScaledCopy(*original, size, option));
         TC_VERIFY(levels.back());
     }
 }

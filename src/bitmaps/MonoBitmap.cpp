@@ -4,6 +4,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 
@@ -83,11 +84,15 @@ CPtr<Kernel::CBaseBitmap> CMonoBitmap::CloneBase() const {
     return clone->Copy(this) || !Shape() ? clone : nullptr;
 }
 
+// Without the plane
 CPtr<CBitmap> CMonoBitmap::CreateResizedCloneBase(int width, int height, ResampleOption::Type option) const {
-    const CPtr<CBitmap> clone = CMemoryBitmap::CreateResizedCloneBase(width, height, option);
-    if (clone)
-        static_cast<CMonoBitmap&>(*clone).SetResolution(xResolution, yResolution);
-    return clone;
+    if (!transparentColour)
+        return CMemoryBitmap::CreateResizedCloneBase(width, height, option);
+    const CPtr<CBitmap> clone = CreateBlank(width, height);
+    if (!clone)
+        return nullptr;
+    static_cast<CMonoBitmap&>(*clone).transparentColour = transparentColour;
+    return ResizeThroughColours(*clone, *this, option) ? clone : nullptr;
 }
 
 // A resized clone has no plane, but this bitmap keeps its own, at the new size.

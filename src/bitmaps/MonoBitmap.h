@@ -6,7 +6,8 @@
 
 namespace TovixGDI {
 
-// A grey bitmap with rows padded to four bytes, a resolution, and perhaps a transparent colour
+// A grey bitmap with rows padded to four bytes, a resolution, and perhaps a transparent colour. Archives keep
+// neither of these two; property trees keep the resolution.
 class CMonoBitmap : public CMemoryPicture {
     TOVIX_CLASS(CMonoBitmap)
 
@@ -16,7 +17,9 @@ public:
     explicit CMonoBitmap(const CBitmap*);                                     // empty when Copy fails
     CMonoBitmap(const CMonoBitmap&);
 
-    bool Copy(const CBitmap*);     // 8 bits a pixel: the mean of the source pixel's bytes
+    // 8 bits a pixel: the mean of the source pixel's bytes, which makes a negative of inks. ReturnSupported
+    // gives greys as light as their colours look.
+    bool Copy(const CBitmap*);
     bool Copy(const CMonoBitmap*); // as it is, but without the plane
 
     Kernel::CPtr<CMonoBitmap> Clone() const { return CloneAs<CMonoBitmap>(); }

@@ -1,11 +1,13 @@
 #include "src/bitmaps/PictureCodecs.h"
 
+#include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/FileName.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/Palettes.h"
 #include "src/pixelops/Dither.h"
 
 #include <atomic>
@@ -130,6 +132,8 @@ bool AddImageProperty(IClassProperty* node, const char* name, const CBitmap& bit
         streamed ? bitmap.CreateResizedClone(std::max(bitmap.Width() / 4, 1),
                                              std::max(bitmap.Height() / 4, 1), ResampleOption::Smooth)
                  : nullptr;
+    if (reduced) // it is enlarged again
+        reduced->SetResolution(bitmap.GetXResolution(), bitmap.GetYResolution());
     const CBitmap* stored = streamed ? reduced.get() : &bitmap;
     const auto     file   = stored ? codecs.Save(*stored, format, compression, bitsPerPixel) : nullptr;
     if (!file)
@@ -159,11 +163,24 @@ CPtr<CBitmap> GetImageProperty(const IClassProperty* node, const char* name, int
         AtDepth(codecs.Load({file->GetData(), file->GetSize()}, format, subsampling), bitsPerPixel);
 
     bool streamed = false;
-    if (bitmap && CP_LoadType(image, "Streamed", streamed) && streamed &&
-        !bitmap->Resize(Clamp<int>(4.0 * bitmap->Width()), Clamp<int>(4.0 * bitmap->Height()),
-                        ResampleOption::Smooth))
-        return nullptr;
+    if (bitmap && CP_LoadType(image, "Streamed", streamed) && streamed) {
+        const CSize resolution(bitmap->GetXResolution(), bitmap->GetYResolution());
+        if (!bitmap->Resize(Clamp<int>(4.0 * bitmap->Width()), Clamp<int>(4.0 * bitmap->Height()),
+                            ResampleOption::Smooth))
+            return nullptr;
+        bitmap->SetResolution(resolution.cx, resolution.cy);
+    }
     return bitmap;
+}
+
+bool KeepsShades(const CBitmap& bitmap, const GUID& format) {
+    const Codec* codec = Codec::Find(format);
+    if (!codec || codec->GetFormat().layouts.empty())
+        return true;
+    const TovixIMG::Picture picture = TovixIMG::PictureOf(bitmap);
+    const pixels::Layout    own = picture.view.layout, stored = PlanExport(picture, codec->GetFormat(), {});
+    const bool              indexed = IsPalette(own) && !IsGreyRamp(picture.view.palette);
+    return (!indexed || IsPalette(stored)) && (!IsWide(own) || IsWide(stored));
 }
 
 CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
@@ -172,7 +189,6 @@ CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
     const auto copy = Kernel::MakePtr<CLtBitmap>();
     if (!copy->CreateFromBaseBitmap(bitmap.get()))
         return nullptr;
-    copy->SetResolution(bitmap->GetXResolution(), bitmap->GetYResolution());
     copy->SetContainerFormat(bitmap->GetContainerFormat());
     copy->SetSubSampled(bitmap->IsSubSampled());
     return copy;

@@ -2,6 +2,7 @@
 
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/pixelops/Alpha.h"
@@ -30,36 +31,14 @@ Kernel::CPtr<CBitmap> MakeBitmap(Layout layout, int width, int height) {
     }
 }
 
-// The colour that transparent pixels read as. The bitmap's own word may name an index, or only lie near an
-// entry.
-COLORREF KeyOf(const CBitmap& source, const View& view) {
-    const auto palette = view.UsablePalette();
-    if (size_t(view.transparentIndex) < palette.size())
-        return ToColour(palette[view.transparentIndex]);
-    COLORREF key = 0;
-    source.GetTransparencyColour(key);
-    return key;
-}
-
-// Answers whether the pixels are there.
-bool Fill(CBitmap& target, const CBitmap& source, bool makeOpaque, bool keepAlpha, COLORREF background) {
-    const View from        = source.GetSourceView();
-    const bool hasAlpha    = Kernel::HasAlpha(Kernel::GetImageType(target));
-    bool       transparent = source.IsTransparent();
-    bool       filled;
-    if (source.IsTransparentIndexed()) {
-        filled      = ConvertWithColourKey(target, from, {.key = KeyOf(source, from)});
-        transparent = true;
-    } else if (transparent && !(keepAlpha && hasAlpha)) {
-        filled      = ConvertOverBackground(target, from, keepAlpha ? white : background);
-        transparent = false;
-    } else {
-        filled = Kernel::CopyPixels(target, from);
-    }
-    target.SetTransparent(transparent);
-    if (!transparent && hasAlpha && makeOpaque)
-        SetAlphaOpaque(target);
-    return filled;
+// Greys are made of the colours that are seen, so those are mixed first.
+bool LayOver(const CBitmap& target, const View& from, COLORREF background) {
+    const Model model = Describe(target.GetIteratorType()).model;
+    if (model != Model::Grey && model != Model::Palette)
+        return ConvertOverBackground(target, from, background);
+    const auto colours =
+        MakeBitmap(IsWide(from.layout) ? Layout::Bgr48 : Layout::Bgr24, from.width, from.height);
+    return ConvertOverBackground(*colours, from, background) && Kernel::CopyPixels(target, *colours);
 }
 
 // Null: the source has no pixels that could be read.
@@ -67,9 +46,21 @@ Kernel::CPtr<CBitmap> Convert(const CBitmap& source, Layout layout, bool makeOpa
                               COLORREF background) {
     if (source.Width() <= 0 || source.Height() <= 0)
         return nullptr;
-    const Kernel::CPtr<CBitmap> target = MakeBitmap(layout, source.Width(), source.Height());
-    if (!Fill(*target, source, makeOpaque, keepAlpha, background))
+    const Kernel::CPtr<CBitmap> target   = MakeBitmap(layout, source.Width(), source.Height());
+    const bool                  hasAlpha = Describe(layout).alpha;
+    const bool                  keyed    = source.IsTransparentIndexed();
+    const Kernel::CPtr<CBitmap> marked   = keyed ? CopyWithAlpha(source) : nullptr;
+    if (keyed && !marked)
+        throw std::bad_alloc();
+
+    const View from        = (keyed ? *marked : source).GetSourceView();
+    const bool transparent = source.IsTransparent(), keeps = transparent && keepAlpha && hasAlpha;
+    if (!(transparent && !keeps ? LayOver(*target, from, keepAlpha ? white : background)
+                                : Kernel::CopyPixels(*target, from)))
         return nullptr;
+    target->SetTransparent(keeps);
+    if (!transparent && hasAlpha && makeOpaque)
+        SetAlphaOpaque(*target);
     target->SetResolution(source.GetSafeXResolution(), source.GetSafeYResolution());
     return target;
 }
@@ -90,10 +81,13 @@ Kernel::CPtr<const CBitmap> ReturnSupported(const CBitmap* source, Format::Type 
                                             bool keepAlpha, COLORREF background) {
     if (!source || !formats)
         return nullptr;
-    const Layout layout = ChooseLayout(*source, formats);
-    if (layout == Layout::None)
-        return source;
-    return Convert(*source, layout, makeOpaque, keepAlpha, background);
+    if (const Layout layout = ChooseLayout(*source, formats); layout != Layout::None)
+        return Convert(*source, layout, makeOpaque, keepAlpha, background);
+
+    // The copy of a local may have become deeper, so as to keep its alpha.
+    const Kernel::CPtr<const CBitmap> held   = ShareOrCopy(*source);
+    const Layout                      layout = ChooseLayout(*held, formats);
+    return layout == Layout::None ? held : Convert(*held, layout, makeOpaque, keepAlpha, background);
 }
 
 Kernel::CPtr<CBitmap> CloneToSupported(const CBitmap* source, Format::Type formats, bool makeOpaque,

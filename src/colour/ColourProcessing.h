@@ -12,7 +12,8 @@ namespace TovixGDI {
 class CBitmap;
 class CDrawMode;
 
-// Brightness and contrast. The bitmap forms change the clip rectangle and leave alpha alone.
+// Brightness and contrast. The bitmap forms change the clip rectangle and leave alpha alone. Like shades,
+// they do nothing to palettes, greys and 16-bit channels: render contexts take those through colours first.
 class CColourAttributesHelper {
 public:
     explicit CColourAttributesHelper(const CColourAttributes&); // for single values

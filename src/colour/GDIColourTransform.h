@@ -9,7 +9,9 @@ namespace TovixGDI {
 // Set it up on one thread; then any number may convert.
 class CGDIColourTransform : public Kernel::CRefCount {
 public:
-    CGDIColourTransform(); // sRGB, no CMYK space, no destination
+    // sRGB, no CMYK space, no destination. While there is no CMYK space, the log misses a profile
+    // "NOTAPROFILE".
+    CGDIColourTransform();
 
     static CGDIColourTransform& GetInstance(); // for callers that were given none
 

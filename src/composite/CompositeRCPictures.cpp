@@ -4,6 +4,7 @@
 #include "platform/common/Values.h"
 #include "platform/geometry/Scratch.h"
 #include "src/bitmaps/AlphaBounds.h"
+#include "src/bitmaps/Copies.h"
 #include "src/colour/DrawModes.h"
 #include "src/composite/CompositeShape.h"
 #include "src/fills/pictures/FillBitmap.h"

@@ -46,7 +46,7 @@ public:
     // The logical rectangle fills the size; the border is added around it.
     bool         Create(CSize, BIT_DEPTH, const CRect& logical, const CRenderContext* modes = nullptr,
                         int border = 0);
-    virtual void AttachBitmap(CBitmap*); // held by count; no device context is attached
+    virtual void AttachBitmap(CBitmap*); // from MakePtr or new, never a local; no device context is attached
     void         Destroy() override;
 
     // The bitmap itself, unless a conversion, a part or a copy is asked for

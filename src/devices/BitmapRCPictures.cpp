@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/bitmaps/SupportedFormats.h"
 #include "src/devices/BitmapDevice.h"

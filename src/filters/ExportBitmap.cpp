@@ -4,6 +4,8 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/Palettes.h"
 #include "src/bitmaps/SupportedFormats.h"
 #include "src/filters/FilterManager.h"
@@ -19,33 +21,21 @@ using TovixIMG::Picture;
 
 namespace {
 
-// A copy whose pixels carry their transparency as alpha, wherever the picture has it
-View CopyWithAlpha(const Picture& picture) {
-    const View& from   = picture.view;
-    const View  copied = TovixIMG::NewPixels(
-         {IsInk(from.layout) ? Layout::Bgr32 : TovixIMG::WithAlpha(from.layout), from.width, from.height});
-    if (copied.IsEmpty())
+CPtr<CLtBitmap> RequireAlpha(const CBitmap& source) {
+    const CPtr<CLtBitmap> copy = CopyWithAlpha(source);
+    if (!copy)
         throw std::bad_alloc();
-    TovixIMG::CopyAsSeen(copied, picture);
-    return copied;
-}
-
-// Else a format without alpha would show the colour that hides behind a transparent entry or key.
-CPtr<CBitmap> MarkAsAlpha(const CBitmap& marked) {
-    const auto copy = Kernel::MakePtr<CLtBitmap>(marked.Size(), 32);
-    TovixIMG::CopyAsSeen(*copy, TovixIMG::PictureOf(marked));
-    copy->SetTransparent(true);
-    copy->SetResolution(marked.GetSafeXResolution(), marked.GetSafeYResolution());
     return copy;
 }
 
-CPtr<CBitmap> ToInks(const Picture& picture, const tagExportInfo& settings) {
-    const bool transparent = picture.HasTransparency();
-    const bool keepsAlpha  = transparent && Kernel::HasAlpha(settings.pixelFormat);
-    const auto inks =
+CPtr<CBitmap> ToInks(const CBitmap& source, const tagExportInfo& settings) {
+    const Picture picture     = TovixIMG::PictureOf(source);
+    const bool    transparent = picture.HasTransparency();
+    const bool    keepsAlpha  = transparent && Kernel::HasAlpha(settings.pixelFormat);
+    const auto    inks =
         Kernel::MakePtr<CCMYKBitmap>(picture.view.width, picture.view.height, keepsAlpha ? 40 : 32);
     if (transparent && !keepsAlpha)
-        ConvertOverBackground(*inks, CopyWithAlpha(picture), settings.matte);
+        ConvertOverBackground(*inks, *RequireAlpha(source), settings.matte);
     else
         TovixIMG::CopyAsSeen(*inks, picture);
     return inks;
@@ -69,15 +59,24 @@ std::vector<RGBQUAD> BuildExportPalette(const View& source, PaletteType type, bo
     return palette;
 }
 
-CPtr<CBitmap> ToPalette(const Picture& picture, const tagExportInfo& settings) {
-    View colours     = picture.view;
-    bool transparent = settings.transparent && picture.HasTransparency();
+CPtr<CBitmap> ToPalette(const CBitmap& source, const tagExportInfo& settings) {
+    const Picture picture     = TovixIMG::PictureOf(source);
+    View          colours     = picture.view;
+    bool          transparent = settings.transparent && picture.HasTransparency();
     if (const bool usable = transparent && Describe(colours.layout).alpha && !colours.alpha;
         picture.HasTransparency() && (!usable || ScanPartialAlpha(colours))) {
         FlattenOntoMatteParams params{settings.matte, !transparent};
-        colours = CopyWithAlpha(picture);
+        colours = *RequireAlpha(source);
         FlattenOntoMatte(colours, params);
         transparent = params.foundTransparent;
+    }
+
+    if (settings.palette == PaletteType::Grey || settings.palette == PaletteType::GreyOnly) {
+        const View greys = TovixIMG::NewPixels(
+            {transparent ? Layout::GreyA16 : Layout::Grey8, colours.width, colours.height});
+        if (!Kernel::MakeGreyscale(greys, colours))
+            throw std::bad_alloc();
+        colours = greys; // else the nearest grey would be that of the plain mean
     }
 
     const int  depth   = Kernel::BitsPerPixel(settings.pixelFormat);
@@ -109,14 +108,12 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
         return nullptr;
     const tagExportInfo::Format format = settings->pixelFormat;
     if (settings->Suits(*source))
-        return source;
+        return ShareOrCopy(*source);
     if (!Kernel::IsCMYK(format) && !Kernel::HasPalette(format))
-        return ReturnSupported(source->IsTransparentIndexed() ? MarkAsAlpha(*source).get() : source, format,
-                               false, settings->transparent, settings->matte);
+        return ReturnSupported(source, format, false, settings->transparent, settings->matte);
 
-    const Picture       picture = TovixIMG::PictureOf(*source);
     const CPtr<CBitmap> result =
-        Kernel::IsCMYK(format) ? ToInks(picture, *settings) : ToPalette(picture, *settings);
+        Kernel::IsCMYK(format) ? ToInks(*source, *settings) : ToPalette(*source, *settings);
     if (result)
         result->SetResolution(source->GetSafeXResolution(), source->GetSafeYResolution());
     return result;

@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/FileName.h"
 #include "platform/pixels/FormatKinds.h"
+#include "src/bitmaps/Copies.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/RasterExportDialog.h"
 #include "src/filters/Texts.h"
@@ -189,7 +190,7 @@ FilterManager::Bitmap FilterManager::ResizeBitmap(const CBitmap* bitmap, CSize s
         return nullptr;
     if (!exact)
         size = bitmap->GetThumbnailRect(size).Size();
-    return bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+    return CreateScaledCopy(*bitmap, size, ResampleOption::Smooth);
 }
 
 } // namespace TovixGDI

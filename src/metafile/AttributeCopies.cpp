@@ -1,6 +1,6 @@
 #include "src/metafile/AttributeCopies.h"
 
-#include "src/bitmaps/FullCopy.h"
+#include "src/bitmaps/Copies.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/strokes/LineStyleStroke.h"

@@ -1,7 +1,7 @@
 #include "src/metafile/DrawingRecords.h"
 
 #include "platform/gdi/Metafile.h"
-#include "src/bitmaps/FullCopy.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/metafile/RecordFields.h"

@@ -10,6 +10,7 @@
 #include "src/attributes/Pen.h"
 #include "src/attributes/Pictures.h"
 #include "src/bitmaps/BitmapStripper.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/output/OutputColours.h"

@@ -213,7 +213,7 @@ bool Rotate180(const View& view) { return Mirror(view, true, true); }
 bool RotateLeft90(const View& to, const View& from) { return TurnQuarter(to, from, false); }
 bool RotateRight90(const View& to, const View& from) { return TurnQuarter(to, from, true); }
 
-bool RotateNearest(const View& to, const View& from, TCAngle angle) {
+bool RotateNearest(const View& to, const View& from, TCAngle angle, std::optional<uint64_t> outside) {
     if (to.layout == Layout::None || from.layout == Layout::None)
         return false;
     const T2DLtRotate turn(TCAngle(-(angle.Get() % 36000)));
@@ -221,7 +221,7 @@ bool RotateNearest(const View& to, const View& from, TCAngle angle) {
         constexpr Colour white = ~alphaBits<Colour>;
         if (HaveSameStoredForm(to, from))
             return Rotate(to, GetStoredRows(to.layout), from, GetStoredRows(from.layout), turn,
-                          Encode(to, white));
+                          outside.value_or(Encode(to, white)));
         return Rotate(to, GetColourRows<Colour>(to.layout), from, GetColourRows<Colour>(from.layout), turn,
                       white);
     });

@@ -4,6 +4,8 @@
 
 #include "platform/pixels/View.h"
 
+#include <optional>
+
 class TCAngle;
 
 namespace TovixGDI {
@@ -18,7 +20,9 @@ bool RotateLeft90(const pixels::View& to, const pixels::View& from);
 bool RotateRight90(const pixels::View& to, const pixels::View& from);
 
 // Each target pixel takes the source pixel that lies at its offset from the centre turned by minus the angle,
-// between any two layouts. What lies outside the source becomes white with alpha 0.
-bool RotateNearest(const pixels::View& to, const pixels::View& from, TCAngle);
+// between any two layouts. What lies outside the source becomes white with alpha 0, or this stored word
+// between bitmaps of one layout.
+bool RotateNearest(const pixels::View& to, const pixels::View& from, TCAngle,
+                   std::optional<uint64_t> outside = {});
 
 } // namespace TovixGDI

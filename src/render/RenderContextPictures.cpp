@@ -2,7 +2,7 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/bitmaps/FullCopy.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/render/DrawingSessions.h"
 #include "src/text/PictureName.h"
@@ -57,10 +57,6 @@ void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bo
 }
 
 } // namespace
-
-Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
-    return bitmap.GetRefCount() > 0 ? &bitmap : MakeFullCopy(bitmap);
-}
 
 MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.exchange(player); }
 

@@ -2,8 +2,8 @@
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Fit.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/Dib.h"
-#include "src/bitmaps/FullCopy.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/render/DrawingSessions.h"

@@ -5,6 +5,7 @@
 #include "platform/geometry/Counts.h"
 #include "platform/raster/Plane.h"
 #include "src/attributes/Modes.h"
+#include "src/bitmaps/Copies.h"
 #include "src/rendertarget/Replaced.h"
 #include "src/text/TextLayout.h"
 

@@ -59,8 +59,8 @@ public:
     bool ConvertToEmbedded() override;
     bool Load(int id, const char* type, const CString& name, HINSTANCE = nullptr); // built into a module
 
-    // The bitmap is shared from now on. Stowing encodes it as the resource's bytes: in its container format
-    // if that can hold it, and without one as HD Photo.
+    // The bitmap is shared from now on: it comes from MakePtr or new, never a local. Stowing encodes it as
+    // the resource's bytes: in its container format if that can hold it, and without one as HD Photo.
     void Attach(CBitmap*, bool stow);
     void Attach(CBitmap*, const TCFileName&, bool embedded);
     void SetFrom(CBitmap*, int level);

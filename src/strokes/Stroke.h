@@ -30,7 +30,7 @@ public:
     TCCryptoObjectManager* GetManager() const { return brush ? brush->GetManager() : nullptr; }
 
     // Of the brush
-    void     SetTexture(CBitmap*); // its only one
+    void     SetTexture(CBitmap*); // its only one, from MakePtr or new, never a local
     CBitmap* GetTexture(int index, int size) const {
         return brush ? brush->GetTexture(index, size) : nullptr;
     }

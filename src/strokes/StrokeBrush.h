@@ -65,7 +65,8 @@ public:
     CBitmap* GetTextureAt(int index, int size) const;
     bool     IsVector() const { return !GetTexture(-1, -1); }
 
-    // These two turn a CLtBitmap that is neither of 8 bits nor 24- or 32-bit RGB into ink, in place.
+    // A texture comes from MakePtr or new, never a local. These two turn a CLtBitmap that is neither of 8
+    // bits nor 24- or 32-bit RGB into ink, in place.
     void AppendTexture(CBitmap*);
     void ReplaceTexture(int index, CBitmap*);
     void SetTexture(int index, const Kernel::CPtr<CLtBitmap>&);

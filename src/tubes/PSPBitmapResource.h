@@ -23,7 +23,7 @@ public:
     virtual PSPBitmapResource& operator=(const PSPBitmapResource&);
     bool                       operator==(const DocResource&) const override;
 
-    // A border of that bitmap, which is shared from now on. Without widths, each is a third.
+    // A border of that bitmap, which is shared from now on (never a local). Without widths, each is a third.
     virtual bool CreateFromBitmap(CBitmap*, WORD left, WORD right, WORD top, WORD bottom);
     virtual bool CreateFromBitmap(CBitmap*);
     const WORD*  GetEdgeWidths() const; // those four; null: it is cut by a grid

@@ -58,8 +58,10 @@ TEST(Dib, OursOpenInImageMagick) {
     };
     for (const auto& [name, bitmap] : MakeSamples(13, 6)) {
         SCOPED_TRACE(name);
-        if (const auto* main = dynamic_cast<CLtBitmap*>(bitmap.get()); main && main->GetBitmapOrigin() == Top)
+        if (auto* main = dynamic_cast<CLtBitmap*>(bitmap.get()); main && main->GetBitmapOrigin() == Top) {
+            main->SetTransparent(false); // else it would lie on white
             check(Pack(*main), *main);
+        }
     }
     for (const int depth : {1, 4, 16, 24, 32})
         for (const auto origin : {Top, Bottom}) {

@@ -116,6 +116,32 @@ TEST(EveryLayout, ResizingKeepsTheLayoutAndWhatIsWhere) {
         }
 }
 
+TEST(EveryLayout, KeepsItsSizeOnPaper) {
+    const auto expect = [](const CBitmap& bitmap, int x, int y) {
+        EXPECT_EQ(CSize(bitmap.GetXResolution(), bitmap.GetYResolution()), CSize(x, y));
+    };
+    for (const auto& [name, bitmap] : MakeSamples(24, 12)) {
+        SCOPED_TRACE(name);
+        bitmap->SetResolution(300, 150);
+        if (!bitmap->GetXResolution())
+            continue; // a class that has none
+        expect(*bitmap->Clone(), 300, 150);
+        expect(CLtBitmap(*bitmap, false), 300, 150);
+        expect(*bitmap->CreateResizedClone(8, 6, ResampleOption::Smooth), 100, 75);
+        ASSERT_TRUE(bitmap->Resize(12, 12, ResampleOption::Smooth) && bitmap->RotateLeft90());
+        expect(*bitmap, 150, 150);
+        ASSERT_TRUE(bitmap->Resize(12, 24, ResampleOption::Smooth) && bitmap->RotateRight90());
+        expect(*bitmap, 300, 150);
+        if (const auto* main = dynamic_cast<const CLtBitmap*>(bitmap.get())) {
+            const HGLOBAL block = main->CreateAsDib();
+            CLtBitmap     pasted;
+            EXPECT_TRUE(pasted.CreateFromHglobal(block));
+            GlobalFree(block);
+            expect(pasted, 300, 150);
+        }
+    }
+}
+
 TEST(EveryLayout, BecomesAMainBitmapOfTheSameColours) {
     for (const auto& [name, bitmap] : MakeSamples(W, H)) {
         SCOPED_TRACE(name);

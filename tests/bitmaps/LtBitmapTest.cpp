@@ -283,6 +283,74 @@ TEST(LtBitmap, TurnsByAnyAngleTheWayItTurnsByQuarters) {
     EXPECT_EQ(empty.GetStoredRotation(), 0);
 }
 
+TEST(LtBitmap, NewCornersAreTransparentOrWhiteInAnyPalette) {
+    const auto corner = [](CLtBitmap& bitmap) {
+        EXPECT_TRUE(bitmap.Rotate(4500));
+        EXPECT_EQ(bitmap.GetAlphaAtPixel(bitmap.Width() / 2, bitmap.Height() / 2), 255);
+        return bitmap.GetAlphaAtPixel(0, 0) ? ColoursOf(bitmap)[0] & White : Red;
+    };
+    const auto dark = MakeIndexed(20, 20, 4, {0x201010, 0x102010}, Words(400, 1));
+    EXPECT_EQ(corner(*dark), White);
+    EXPECT_EQ(dark->GetPaletteSize(), 3);
+    ASSERT_TRUE(dark->Trim(CRect(-1, 0, 20, 20)));
+    EXPECT_EQ(ColoursOf(*dark)[0] & White, White);
+
+    const auto indexed = MakeIndexed(20, 20, 1, {0x201010, 0x102010}, Words(400, 1));
+    const auto keyed   = MakeLt(20, 20, 24, Words(400, 0x102010));
+    indexed->SetTransparentColour(PALETTEINDEX(0));
+    keyed->SetTransparentColour(RGB(255, 0, 255));
+    EXPECT_EQ(corner(*indexed), Red);
+    EXPECT_EQ(corner(*keyed), Red);
+}
+
+TEST(LtBitmap, AResizedKeyStaysAKeyAndTintsNothing) {
+    const auto bitmap = MakeLt(4, 1, 24, {0xFF00FF, 0xFF00FF, 0x0000FF, 0x0000FF});
+    bitmap->SetTransparentColour(RGB(255, 0, 255));
+    const Words words = WordsOf(*bitmap->CreateResizedClone(16, 1, ResampleOption::Smooth));
+    for (int x = 0; x < 16; ++x)
+        EXPECT_EQ(words[x], x < 6 ? 0xFF00FFu : 0x0000FFu) << x;
+}
+
+// A page of thin lines, as a fax or a scanner gives it
+TEST(LtBitmap, APageOfTwoColoursStaysLegibleWhenItShrinks) {
+    const auto page = MakeIndexed(64, 64, 1, {White, 0}, Words(64 * 64, 0));
+    for (int y = 2; y < 64; y += 8) {
+        const CRect line(0, y, 64, y + 1);
+        page->Clear(0, &line);
+    }
+    const auto ink = [](const CBitmap& bitmap) {
+        double sum = 0;
+        for (const DWORD colour : ColoursOf(bitmap))
+            sum += 255 - (colour & 255);
+        return sum / 255 / bitmap.Width() / bitmap.Height();
+    };
+    const auto paper = MakePtr<CLtBitmap>(16, 16, 24, Bgr);
+    page->PaintToDevice(paper->GetBitmapDC(), CRect(0, 0, 16, 16), CRect(0, 0, 64, 64));
+    const MipMap map(page, {8, 8}, ResampleOption::Smooth);
+    for (const CPtr<CBitmap>& small : {CPtr<CBitmap>(page->GenerateThumbnail(CSize(16, 16), false)),
+                                       map.GetBitmap(2), CPtr<CBitmap>(paper)}) {
+        ASSERT_EQ(small->Size(), CSize(16, 16));
+        EXPECT_NEAR(ink(*small), 1 / 8.0, 0.02);
+    }
+}
+
+TEST(LtBitmap, APackedDibLiesOnWhite) {
+    const auto alpha = MakeLt(2, 1, 32, {0xFF0000FF, 0x00123456});
+    const auto keyed = MakeLt(2, 1, 24, {0x0000FF, 0xFF00FF});
+    const auto entry = MakeIndexed(2, 1, 8, {Blue, 0x123456}, {0, 1});
+    keyed->SetTransparentColour(RGB(255, 0, 255));
+    entry->SetTransparentColour(PALETTEINDEX(1));
+    for (const auto& bitmap : {alpha, keyed, entry})
+        for (const int depth : {-1, 8, 24, 32}) {
+            const HGLOBAL block = bitmap->CreateAsDib(depth);
+            CLtBitmap     pasted;
+            ASSERT_TRUE(pasted.CreateFromHglobal(block));
+            GlobalFree(block);
+            EXPECT_EQ(ColoursOf(pasted)[0] & White, Blue) << depth;
+            EXPECT_EQ(ColoursOf(pasted)[1] & White, White) << depth;
+        }
+}
+
 TEST(LtBitmap, ThumbnailsKeepAlphaOrLieOnWhite) {
     const auto bitmap = MakeIndexed(4, 2, 8, {Red, Blue}, {0, 0, 1, 1, 0, 0, 1, 1});
     bitmap->SetTransparentColour(Blue);

@@ -46,7 +46,7 @@ TEST(Painting, AShrunkPartIsSmoothedAndStaysInItsRectangle) {
     EXPECT_THAT(WordsOf(*paper), ElementsAre(Paper, 100, Paper));
 }
 
-TEST(Painting, AlphaCountsWhenTheWholeShrinksOrIsBlended) {
+TEST(Painting, AlphaCountsUnlessItIsIgnored) {
     const auto source = MakeLt(2, 2, 32, Words(4, 0x33000000));
     const auto paper  = MakePaper(4, 1);
     CDC*       dc     = paper->GetBitmapDC();
@@ -54,7 +54,21 @@ TEST(Painting, AlphaCountsWhenTheWholeShrinksOrIsBlended) {
     source->StretchToDevice(dc, 1, 0, 1, 1, 0, 0, 2, 2, CLtBitmap::PaintWithoutAlpha);
     source->PaintToDevice(dc, 2, 0, 1, 1, 0, 0);
     source->StretchBlendToDevice(dc, 3, 0, 1, 1, 0, 0, 2, 2, 0x33, true);
-    EXPECT_THAT(WordsOf(*paper), ElementsAre(0xCCCCCC, 0, 0, 0xCCCCCC));
+    EXPECT_THAT(WordsOf(*paper), ElementsAre(0xCCCCCC, 0, 0xCCCCCC, 0xCCCCCC));
+}
+
+TEST(Painting, WhatWasCutOutStaysAwayAtEverySize) {
+    const auto alpha = MakeLt(2, 1, 32, {0xFF000009, 0x00123456});
+    const auto keyed = MakeLt(2, 1, 24, {9, 0xFF00FF});
+    const auto entry = MakeIndexed(2, 1, 4, {RGB(0, 0, 9), 0x123456}, {0, 1});
+    keyed->SetTransparentColour(RGB(255, 0, 255));
+    entry->SetTransparentColour(PALETTEINDEX(1));
+    for (const auto& bitmap : {alpha, keyed, entry}) {
+        const auto paper = MakePaper(6, 1);
+        bitmap->PaintToDevice(paper->GetBitmapDC(), CRect(0, 0, 2, 1), CRect(0, 0, 2, 1));
+        bitmap->PaintToDevice(paper->GetBitmapDC(), CRect(2, 0, 6, 1), CRect(0, 0, 2, 1));
+        EXPECT_THAT(WordsOf(*paper), ElementsAre(9, Paper, 9, 9, Paper, Paper));
+    }
 }
 
 TEST(Painting, APlateOnASection) {

@@ -80,10 +80,15 @@ TEST(PictureFiles, ATreeKeepsTheBitmapsOwnFormatUnlessThatLosesMoreThanDetail) {
     using namespace ContainerFormat;
     const auto veiled = MakePhoto(32);
     veiled->SetAlphaToValue(100);
+    const auto fewColours = MakePhoto(24);
+    fewColours->SetColourDepth(4);
     const std::tuple<CPtr<CLtBitmap>, GUID, GUID> cases[] = {
-        {MakePhoto(24), Jpeg, Jpeg}, {MakePhoto(24), Bmp, Bmp},  {MakePhoto(8), Gif, Gif},
-        {veiled, Tiff, Tiff},        {veiled, HdPhoto, HdPhoto}, {veiled, Jpeg, Png},
-        {MakePhoto(24), Gif, Png},   {veiled, Psd, Png}};
+        {MakePhoto(24), Jpeg, Jpeg},   {MakePhoto(24), Bmp, Bmp},
+        {MakePhoto(8), Gif, Gif},      {veiled, Tiff, Tiff},
+        {veiled, HdPhoto, HdPhoto},    {veiled, Jpeg, Png},
+        {MakePhoto(24), Gif, Png},     {veiled, Psd, Png},
+        {fewColours, Jpeg, Png},       {MakePhoto(48), Tiff, Tiff},
+        {MakePhoto(48), Jpeg2000, Png}};
     for (const auto& [bitmap, own, stored] : cases) {
         bitmap->SetContainerFormat(own);
         const auto read = ThroughTree(*bitmap);

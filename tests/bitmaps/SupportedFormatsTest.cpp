@@ -62,12 +62,54 @@ TEST(SupportedFormats, ASeparatePlaneIsHonoured) {
     EXPECT_EQ(WordsOf(*ReturnSupported(source.get(), F::Rgb24, false, false, 9)), (Words{0x332211, 9}));
 }
 
+TEST(SupportedFormats, ALocalBitmapIsCopied) {
+    CLtBitmap local(2, 1, 24, Kernel::ColourOrder::Bgr);
+    SetWords(local, {0x112233, 0x445566});
+    const auto held = ReturnSupported(&local, F::Bgr24, true, true, 0);
+    EXPECT_NE(held.get(), &local);
+    EXPECT_EQ(WordsOf(*held), WordsOf(local));
+}
+
+// Red, green, blue, yellow, cyan and magenta
+TEST(SupportedFormats, GreysAreAsLightAsTheirColoursLook) {
+    const Words colours{0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFF00, 0xFF00FFFF, 0xFFFF00FF, 0};
+    const auto  source = MakePtr<CLtBitmap>(7, 1, 32, Kernel::ColourOrder::Bgr);
+    SetWords(*source, colours);
+    for (const bool cutOut : {false, true})
+        for (const auto format : {F::Grey8, F::GreyA16, F::Grey16, F::Pal8}) {
+            source->SetTransparent(cutOut);
+            const auto greys =
+                ColoursOf(ReturnSupported(source.get(), format, true, true, 0)->GetSourceView());
+            const unsigned expected[] = {77, 150, 28, 227, 179, 105};
+            for (int i = 0; i < 6; ++i)
+                EXPECT_EQ(greys[i] & 255, expected[i]) << format << " " << i;
+        }
+}
+
+TEST(SupportedFormats, ATransparentColourMeetsTheBackgroundToo) {
+    const auto keyed   = MakePtr<CLtBitmap>(2, 1, 24, Kernel::ColourOrder::Bgr);
+    const auto indexed = MakePtr<CLtBitmap>(2, 1, 8, Kernel::ColourOrder::Bgr);
+    SetWords(*keyed, {0, 0xFF00FF});
+    SetWords(*indexed, {0, 5});
+    keyed->SetTransparentColour(RGB(255, 0, 255));
+    indexed->SetTransparentColour(PALETTEINDEX(5));
+    for (const auto& source : {keyed, indexed})
+        for (const auto format : {F::Rgb24, F::Grey8, F::Cmyk32, F::Bgr48, F::Pal4}) {
+            const auto flat = ReturnSupported(source.get(), format, false, false, RGB(255, 255, 255));
+            EXPECT_TRUE(Kernel::GetImageType(*flat) & format);
+            EXPECT_FALSE(flat->IsTransparent());
+            const auto colours = ColoursOf(flat->GetSourceView());
+            EXPECT_EQ(colours[0] & 0xFFFFFF, 0u) << format;
+            EXPECT_EQ(colours[1] & 0xFFFFFF, 0xFFFFFFu) << format;
+        }
+}
+
 TEST(SupportedFormats, ATransparentIndexBecomesAlphaHoweverItWasNamed) {
     for (const COLORREF named : {RGB(7, 7, 7), PALETTEINDEX(7)}) {
         const auto source = MakePtr<CLtBitmap>(2, 1, 8, Kernel::ColourOrder::Bgr);
         SetWords(*source, {7, 8});
         source->SetTransparentColour(named);
-        const auto result = ReturnSupported(source.get(), F::Bgr32, true, false, 0);
+        const auto result = ReturnSupported(source.get(), F::Bgr32, true, true, 0);
         EXPECT_EQ(WordsOf(*result), (Words{0x00070707, 0xFF080808}));
         EXPECT_TRUE(result->IsTransparent());
     }

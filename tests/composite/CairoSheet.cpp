@@ -2,6 +2,7 @@
 
 #include "platform/fonts/TextOutline.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/Copies.h"
 #include "src/colour/Colour.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/gradients/FillLinear.h"

@@ -139,6 +139,34 @@ TEST(Matte, DeepColoursKeepTheirDepth) {
     EXPECT_FALSE(params.foundTransparent || ScanPartialAlpha(view));
 }
 
+TEST_F(Export, SixteenBitsAChannelStay) {
+    const auto deep = BitmapOf(Photograph(45, 37), 48);
+    for (const std::string name : {"deep.tif", "deep.png"}) {
+        ASSERT_TRUE(filters.Save(deep.get(), shop.Name(name)));
+        EXPECT_EQ(shop.Run("identify -format %z " + name), "16");
+    }
+}
+
+TEST_F(Export, ALocalBitmapIsCopied) {
+    const CLtBitmap local(*photo);
+    tagExportInfo   settings;
+    settings.SetFormat(Formats::Bgr24);
+    EXPECT_TRUE(*FilterManager::CreateExportBitmap(&local, &settings, nullptr) == local);
+}
+
+// Red and green of one mean
+TEST_F(Export, ColoursThatDifferBecomeGreysThatDiffer) {
+    const auto    source = BitmapOf(test::Picture(Layout::Rgb24, {0x2828C8, 0x28C828}), 24);
+    tagExportInfo settings;
+    settings.SetPalette(PaletteType::Grey);
+    for (const auto format : {Formats::Grey8, Formats::Pal8}) {
+        settings.SetFormat(format);
+        const View greys =
+            FilterManager::CreateExportBitmap(source.get(), &settings, nullptr)->GetSourceView();
+        EXPECT_THAT(ColoursOf(greys), testing::ElementsAre(0xFF585858, 0xFF868686));
+    }
+}
+
 TEST_F(Export, InksKeepResolutionAndAlpha) {
     const auto source = Fading();
     source->SetResolution(300, 200);

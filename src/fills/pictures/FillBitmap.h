@@ -17,7 +17,8 @@ public:
     CFillBitmap(const CFillBitmap&);
     ~CFillBitmap() override;
 
-    // The picture is not saved with the fill: its owner sets it again.
+    // The picture is held: it comes from MakePtr or new, never a local. It is not saved with the fill: its
+    // owner sets it again.
     void                        SetBitmapForFill(Kernel::CPtr<const CBitmap>);
     Kernel::CPtr<const CBitmap> GetBitmapForFill() const;
 

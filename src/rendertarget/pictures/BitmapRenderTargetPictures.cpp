@@ -6,6 +6,7 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pictures.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/fills/Fill.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/TiledFrame.h"

@@ -4,6 +4,7 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pictures.h"
 #include "src/bitmaps/BitmapStripper.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/DrawMode.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"

@@ -1,0 +1,107 @@
+#include "src/bitmaps/Copies.h"
+
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/Libraries.h"
+#include "platform/pixels/Greys.h"
+#include "platform/pixels/PixelRows.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/MemoryBitmap.h"
+#include "src/bitmaps/Palettes.h"
+
+namespace TovixGDI {
+
+using Kernel::CPtr;
+using pixels::View;
+
+namespace {
+
+// The stored word that means transparent
+std::optional<uint64_t> FindKey(const CBitmap& bitmap, const View& view) {
+    if (IsPalette(view.layout))
+        return view.transparentIndex < 0 ? std::nullopt : std::optional<uint64_t>(view.transparentIndex);
+    COLORREF key;
+    return bitmap.GetTransparencyColour(key) ? std::optional(GetStoredForm(view, key)) : std::nullopt;
+}
+
+// Only pixels without any alpha get the key, however near its colour is to others.
+void CopyAroundKey(View to, const View& colours, uint64_t key) {
+    const uint64_t       alpha = pixels::GetStoredRows(colours.layout).alpha;
+    std::vector<RGBQUAD> table(to.palette.begin(), to.palette.end());
+    uint64_t             spare = key ^ (IsWide(to.layout) ? 0x100 : 1); // the next shade
+    if (IsPalette(to.layout)) {
+        spare = key ? 0 : 1;
+        if (key < table.size() && spare < table.size())
+            table[key] = table[spare];
+        to.palette = table;
+    }
+    Kernel::CopyPixels(to, colours);
+    pixels::StoredPass(to, colours, [=](uint64_t word, uint64_t colour) {
+        return !(colour & alpha) ? key : word == key ? spare : word;
+    });
+}
+
+} // namespace
+
+CPtr<const CBitmap> MakeFullCopy(const CBitmap& bitmap) {
+    CPtr<const CBitmap> copy = bitmap.Clone();
+    if (!copy)
+        throw std::bad_alloc();
+
+    // The clone of a section or of a grey bitmap comes without its alpha.
+    const pixels::View original = bitmap.GetSourceView();
+    if (!original.HasTransparency() || copy->GetSourceView().HasTransparency())
+        return copy;
+    const auto withAlpha =
+        Kernel::MakePtr<CMemoryBitmap>(original.width, original.height, 32, Kernel::ColourOrder::Bgr);
+    Kernel::CopyPixels(*withAlpha, original);
+    return withAlpha;
+}
+
+CPtr<const CBitmap> ShareOrCopy(const CBitmap& bitmap) {
+    return bitmap.GetRefCount() > 0 ? &bitmap : MakeFullCopy(bitmap);
+}
+
+CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
+    const TovixIMG::Picture picture     = TovixIMG::PictureOf(bitmap);
+    const bool              transparent = picture.HasTransparency();
+    pixels::Layout          layout      = TovixIMG::WithAlpha(picture.view.layout);
+    if (!transparent)
+        layout = IsPalette(picture.view.layout) && HoldsOnlyGreys(picture.view)
+                     ? pixels::Layout::Grey8
+                     : TovixIMG::WithoutAlpha(layout);
+
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    if (!copy->CreateNoFill(bitmap.Width(), bitmap.Height(), Describe(layout).bitsPerPixel,
+                            GetColourOrder(layout), Kernel::BitmapOrigin::Top))
+        return nullptr;
+    TovixIMG::CopyAsSeen(*copy, picture);
+    copy->SetTransparent(transparent);
+    copy->SetResolution(bitmap.GetXResolution(), bitmap.GetYResolution());
+    return copy;
+}
+
+bool ResizeThroughColours(const CBitmap& to, const CBitmap& from, ResampleOption::Type option) {
+    const CPtr<CLtBitmap> colours = CopyWithAlpha(from);
+    if (!colours || !colours->Resize(to.Width(), to.Height(), option))
+        return false;
+    const View target = to;
+    if (const auto key = FindKey(to, target); key && colours->IsTransparent())
+        CopyAroundKey(target, *colours, *key);
+    else
+        Kernel::CopyPixels(target, *colours);
+    return true;
+}
+
+CPtr<CBitmap> CreateScaledCopy(const CBitmap& bitmap, CSize size, ResampleOption::Type option) {
+    COLORREF   key;
+    const bool indexed = IsPalette(bitmap.GetIteratorType()) &&
+                         !IsGreyRamp({bitmap.GetPalette(), size_t(bitmap.GetPaletteSize())});
+    if (!indexed && !bitmap.GetTransparencyColour(key))
+        return bitmap.CreateResizedClone(size.cx, size.cy, option);
+    const CPtr<CLtBitmap> colours = CopyWithAlpha(bitmap);
+    if (!colours || colours->Size() == size)
+        return colours;
+    return colours->CreateResizedClone(size.cx, size.cy, option);
+}
+
+} // namespace TovixGDI

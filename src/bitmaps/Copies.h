@@ -1,0 +1,30 @@
+#pragma once
+
+#include "src/bitmaps/Bitmap.h"
+
+// Copies that keep what a clone or a resized clone would lose
+
+namespace TovixGDI {
+
+class CLtBitmap;
+
+// A clone, or a bitmap of 32 bits where the clone would lose the alpha. Throws when there is no memory.
+Kernel::CPtr<const CBitmap> MakeFullCopy(const CBitmap&);
+
+// A bitmap that nobody counts, a member or a local, would be deleted by its first holder: it is copied.
+// Throws when there is no memory for that.
+Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
+
+// Its colours, with its transparency as alpha, that of a key colour or of an entry too. An opaque one comes
+// without alpha, and as greys when its palette has nothing else. Null when there is no memory.
+Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);
+
+// Fills a bitmap of the source's layout, palette and key, but of another size. Indices and keys cannot be
+// mixed: their colours are, and then go back into what they were. False when there is no memory.
+bool ResizeThroughColours(const CBitmap& to, const CBitmap& from, ResampleOption::Type);
+
+// At another size, to be looked at. Pictures with indices or a key change as by CopyWithAlpha, and all others
+// keep their layout. Null when there is no memory.
+Kernel::CPtr<CBitmap> CreateScaledCopy(const CBitmap&, CSize, ResampleOption::Type);
+
+} // namespace TovixGDI
