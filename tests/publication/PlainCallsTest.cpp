@@ -60,6 +60,27 @@ CPtr<CLtBitmap> MakeFourPixels() {
     return picture;
 }
 
+// Columns of black and white in turn: 80 x 50 pixels, times the number
+CPtr<CLtBitmap> MakeStripes(int finer, int bits) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(80 * finer, 50 * finer), bits);
+    picture->Clear(white);
+    for (int x = 0; x < 80 * finer; x += 2) {
+        const CRect stripe(x, 0, x + 1, 50 * finer);
+        picture->Clear(black, &stripe);
+    }
+    return picture;
+}
+
+// A brush with an even, opaque texture
+CPtr<CLineStyleStroke> MakeFullStroke(double width) {
+    const auto ink = MakePtr<CLtBitmap>(64, 32, 8, Kernel::ColourOrder::Grey);
+    for (int y = 0; y < 32; ++y)
+        std::fill_n(ink->GetBits({0, y}), 64, 255);
+    const auto stroke = MakePtr<CLineStyleStroke>(width);
+    stroke->GetStroke().SetTexture(ink.get());
+    return stroke;
+}
+
 // ---- cairo
 
 double Share(COLORREF colour, int channel) { return BYTE(colour >> 8 * channel) / 255.; }
@@ -104,21 +125,22 @@ void Gradient(cairo_t* c, cairo_pattern_t* pattern, COLORREF first, COLORREF las
                                          Share(colour, 2));
     cairo_set_source(c, pattern);
     cairo_pattern_destroy(pattern);
+    cairo_identity_matrix(c); // which the gradient has followed
     cairo_rectangle(c, 20, 20, 80, 50);
     cairo_fill(c);
 }
 
-void Word(cairo_t* c, double x, double y, const char* text, double size = 40) {
+void Word(cairo_t* c, double x, double y, const char* text, const char* face = "Liberation Sans",
+          double size = 40, cairo_font_slant_t slant = CAIRO_FONT_SLANT_NORMAL) {
     cairo_font_options_t* const exact = cairo_font_options_create();
     cairo_font_options_set_hint_style(exact, CAIRO_HINT_STYLE_NONE);
     cairo_font_options_set_hint_metrics(exact, CAIRO_HINT_METRICS_OFF);
     cairo_set_font_options(c, exact);
     cairo_font_options_destroy(exact);
-    cairo_select_font_face(c, "Liberation Sans", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+    cairo_select_font_face(c, face, slant, CAIRO_FONT_WEIGHT_NORMAL);
     cairo_set_font_size(c, size);
     cairo_move_to(c, x, y);
     cairo_text_path(c, text); // to the fraction of a pixel
-    cairo_fill(c);
 }
 
 void FourBoxes(cairo_t* c, double left = 20, double top = 20, double right = 100, double bottom = 70) {
@@ -127,6 +149,25 @@ void FourBoxes(cairo_t* c, double left = 20, double top = 20, double right = 100
     FillBox(c, green, x, top, right, y);
     FillBox(c, blue, left, y, x, bottom);
     FillBox(c, white, x, y, right, bottom);
+}
+
+// With the darkness of a picture for opacity
+void FillThrough(cairo_t* c, const pixels::View& picture, COLORREF colour, double opacity) {
+    for (int y = 0; y < height; ++y) {
+        pixels::Colour32 row[width];
+        pixels::ReadAsSeen(picture, 0, y, width, row);
+        for (int x = 0; x < width; ++x)
+            FillBox(c, colour, x, y, x + 1, y + 1, opacity * (255 - int(pixels::Channel(row[x], 0))) / 255.);
+    }
+}
+
+CPtr<CBitmap> OnContext(void (*draw)(Context&)) {
+    CBitmapRC page;
+    page.Create(CSize(width, height), CBitmapRC::Depth32, all);
+    page.Clear(0xFFFFFFFF);
+    draw(page);
+    EXPECT_FALSE(page.HadError());
+    return page.GetBitmap();
 }
 
 // ---- The table
@@ -360,6 +401,7 @@ const PlainCall shapes[] = {
      [](cairo_t* c) {
          Colour(c, black);
          Word(c, 10, 60, "Agog");
+         cairo_fill(c);
      }},
     {"text to the right",
      [](Context& page) {
@@ -377,8 +419,62 @@ const PlainCall shapes[] = {
      [](cairo_t* c) {
          Colour(c, black);
          Word(c, 110 - 2 * 26.68, 60, "AA");
+         cairo_fill(c);
      },
      "targets do not align text"},
+    {"turned text to the right",
+     [](Context& page) {
+         CGDIFont font(u"Liberation Sans", -40000);
+         font.lfEscapement = font.lfOrientation = 300;
+         const CFontSession  lettering(&page, font);
+         const CBrushSession brush(&page, black);
+         page.TextOutW(CPoint(100000, 40000), u"AA", TextAlign::Baseline | TextAlign::Right);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         cairo_translate(c, 100, 40);
+         cairo_rotate(c, -M_PI / 6);
+         Colour(c, black);
+         Word(c, -2 * 26.68, 0, "AA");
+         cairo_fill(c);
+     },
+     "turned text ignores its alignment"},
+    {"italic letters in pixels",
+     [](Context& page) {
+         CGDIFont font(u"Liberation Serif", -48);
+         font.lfItalic = true;
+         const CFontSession  lettering(&page, font);
+         const CBrushSession brush(&page, black);
+         page.SetViewTransform(T2DLtGeneral());
+         page.TextOutW(CPoint(30, 60), u"jf");
+     },
+     nullptr,
+     [](cairo_t* c) {
+         Colour(c, black);
+         Word(c, 30, 60, "jf", "Liberation Serif", 48, CAIRO_FONT_SLANT_ITALIC);
+         cairo_fill(c);
+     },
+     "letters in pixels are cut at both ends of a text"},
+    {"translucent letters that overlap",
+     [](Context& page) {
+         const CGDIFont      font(u"Liberation Sans", -60000);
+         const CFontSession  lettering(&page, font);
+         const CBrushSession brush(&page, red, BYTE(128));
+         page.TextOutW(CPoint(15000, 65000), u"OO", CDWordArray{30000, 30000}, nullptr, 0, false);
+     },
+     [](Target& page) {
+         const CGDIFont    font(u"Liberation Sans", -60000);
+         const CGDIBrush   brush(red, 128);
+         const CDWordArray widths = {30000, 30000};
+         page.DrawTextPos({15000, 65000}, u"OO", {}, &brush, nullptr, &font, &widths, 0, false);
+     },
+     [](cairo_t* c) {
+         Word(c, 15, 65, "O", "Liberation Sans", 60);
+         Word(c, 45, 65, "O", "Liberation Sans", 60);
+         Colour(c, red, 128 / 255.);
+         cairo_fill(c);
+     },
+     "letters are painted one after the other"},
 };
 
 const PlainCall pictures[] = {
@@ -464,6 +560,70 @@ const PlainCall pictures[] = {
          recorder.DetachMetaFile()->Play(&page, box);
      },
      [](cairo_t* c) { FillBox(c, red); }},
+    {"reduced picture",
+     [](Context& page) {
+         static_cast<CBitmapRC&>(page).SetResampleFilter(FilterType::Box);
+         page.DrawBitmap(MakeStripes(4, 32).get(), box);
+     },
+     [](Target& page) {
+         page.DrawBitmap(MakeStripes(4, 32).get(), box, nullptr, nullptr,
+                         RenderTargetBitmapQuality::Bilinear);
+     },
+     [](cairo_t* c) { FillBox(c, RGB(128, 128, 128)); }, "reduced pictures take the nearest pixel"},
+    {"smoothed picture at its own size",
+     [](Context& page) {
+         page.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);
+         page.DrawBitmap(MakeStripes(1, 24).get(), box);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         for (int x = 20; x < 100; x += 2)
+             FillBox(c, black, x, 20, x + 1, 70);
+     },
+     "smoothing blurs what is not resized"},
+    {"multiplied picture",
+     [](Context& page) {
+         const CBrushSession yellow(&page, RGB(255, 255, 0));
+         page.Rectangle(all);
+         CFillNone fill;
+         fill.SetBlendMode(Fill::Multiply);
+         const CBrushSession brush(&page, &fill, nullptr);
+         page.DrawBitmap(MakeFourPixels().get(), box);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         FillBox(c, RGB(255, 255, 0), 0, 0, width, height);
+         cairo_set_operator(c, CAIRO_OPERATOR_MULTIPLY);
+         FourBoxes(c);
+     },
+     "a local fill of none loses its blend mode"},
+    {"thin lines of a Windows metafile",
+     [](Context& page) {
+         CMetafile picture;
+         auto      dc = picture.CreateDCW({0, 0, 8000, 5000}, 1440, {}, {}, true);
+         CPen      thin(PS_SOLID, 0, black);
+         dc->SelectObject(&thin);
+         for (int x = 1050; x < 8000; x += 1000) {
+             dc->MoveTo({x, 0});
+             dc->LineTo({x, 5000});
+         }
+         picture.CloseDC(std::move(dc));
+         page.PlayMetaFile(&picture, box);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         for (int x = 30; x < 100; x += 10)
+             FillBox(c, black, x, 20, x + 1, 70);
+     },
+     "the thinnest lines of metafiles are almost invisible"},
+    {"picture box", [](Context& page) { page.DrawPictureBox(box, u"photo", true); },
+     [](Target& page) { page.DrawPictureBox(box, u"photo", true); }, nullptr,
+     "picture boxes have no name on targets"},
+    {"missing picture", [](Context& page) { page.DrawBitmap(nullptr, box, {}); },
+     [](Target& page) {
+         page.DrawBitmap(nullptr, box, nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
+     },
+     nullptr, "a missing picture leaves nothing on targets"},
 };
 
 const PlainCall brushes[] = {
@@ -580,6 +740,64 @@ const PlainCall brushes[] = {
          cairo_set_operator(c, CAIRO_OPERATOR_MULTIPLY);
          FillBox(c, RGB(0, 255, 255), 40, 30, 110, 80);
      }},
+    {"gradient that repeats",
+     [](Context& page) {
+         CFillLinear fill;
+         fill.SetControls(Points({{20, 45}, {40, 45}}));
+         fill.SetRepeat(true);
+         const CBrushSession brush(&page, &fill, nullptr);
+         page.Rectangle(box);
+     },
+     [](Target& page) {
+         CFillLinear fill;
+         fill.SetControls(Points({{20, 45}, {40, 45}}));
+         fill.SetRepeat(true);
+         const CGDIBrush brush(&fill, nullptr);
+         page.DrawRectangle(box, &brush, nullptr);
+     },
+     [](cairo_t* c) {
+         cairo_pattern_t* const run = cairo_pattern_create_linear(20, 0, 40, 0);
+         cairo_pattern_set_extend(run, CAIRO_EXTEND_REFLECT);
+         Gradient(c, run, black, white);
+     },
+     "a gradient that repeats runs once on targets"},
+    {"radial gradient in a stretched group",
+     [](Context& page) {
+         CFillRadial fill;
+         fill.SetControls(Points({{30, 45}, {30, 20}, {55, 45}}));
+         const CTransformSession stretched(&page, T2DLtScale(2, 1));
+         const CBrushSession     brush(&page, &fill, nullptr);
+         page.Rectangle(CRect(10000, 20000, 50000, 70000));
+     },
+     [](Target& page) {
+         CFillRadial fill;
+         fill.SetControls(Points({{30, 45}, {30, 20}, {55, 45}}));
+         const CGDIBrush brush(&fill, nullptr);
+         page.PushWorldTransform(T2DLtScale(2, 1));
+         page.DrawRectangle(CRect(10000, 20000, 50000, 70000), &brush, nullptr);
+         page.PopWorldTransform();
+     },
+     [](cairo_t* c) {
+         cairo_scale(c, 2, 1);
+         Gradient(c, cairo_pattern_create_radial(30, 45, 0, 30, 45, 25), black, white);
+     },
+     "radial gradients ignore an uneven scale on targets"},
+    {"picture fill smaller than its shape",
+     [](Context& page) {
+         CFillBitmap fill;
+         fill.SetBitmapForFill(MakeFourPixels());
+         fill.SetControlsForNonTiling(CRect(40000, 30000, 80000, 60000));
+         const CBrushSession brush(&page, &fill, nullptr);
+         page.Rectangle(box);
+     },
+     [](Target& page) {
+         CFillBitmap fill;
+         fill.SetBitmapForFill(MakeFourPixels());
+         fill.SetControlsForNonTiling(CRect(40000, 30000, 80000, 60000));
+         const CGDIBrush brush(&fill, nullptr);
+         page.DrawRectangle(box, &brush, nullptr);
+     },
+     nullptr, "a picture smaller than its shape is tiled on targets"},
 };
 
 const PlainCall pens[] = {
@@ -643,10 +861,14 @@ const PlainCall pens[] = {
          page.DrawLine({20000, 45000}, {80000, 45000}, &pen);
      },
      [](cairo_t* c) {
-         Path(c, {{20, 41}, {80, 41}, {80, 49}, {20, 49}});
-         Path(c, {{80, 33}, {92, 45}, {80, 57}});
-         Colour(c, red, 128 / 255.);
-         cairo_fill(c);
+         const auto arrow = OnContext([](Context& page) { // opaque, in black
+             CLineStyleSolid line(8000);
+             line.SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+             const CFillSolid  fill(black);
+             const CPenSession pen(&page, &fill, &line);
+             page.LineTo(20000, 45000, 80000, 45000);
+         });
+         FillThrough(c, *arrow, red, 128 / 255.);
      },
      "line and ends are painted one after the other"},
     {"translucent CAD line",
@@ -713,6 +935,47 @@ const PlainCall pens[] = {
          Stroke(c, red, 10, 128 / 255.);
      },
      "vector brushes are always opaque"},
+    {"thin brush strokes",
+     [](Context& page) {
+         const CFillSolid  fill(black);
+         const auto        stroke = MakeFullStroke(670);
+         const CPenSession pen(&page, &fill, stroke.get());
+         for (int y = 20000; y < 60000; y += 4100)
+             page.LineTo(20000, y, 100000, y);
+     },
+     [](Target& page) {
+         const CFillSolid fill(black);
+         const auto       stroke = MakeFullStroke(670);
+         const CGDIPen    pen(&fill, stroke.get());
+         for (int y = 20000; y < 60000; y += 4100)
+             page.DrawLine({20000, y}, {100000, y}, &pen);
+     },
+     [](cairo_t* c) {
+         for (double y = 20; y < 60; y += 4.1) {
+             cairo_move_to(c, 20, y);
+             cairo_line_to(c, 100, y);
+         }
+         Stroke(c, black, 0.67);
+     },
+     "brush strokes thinner than a pixel vanish"},
+    {"brush stroke round a small circle",
+     [](Context& page) {
+         const CFillSolid  fill(black);
+         const auto        stroke = MakeFullStroke(24000);
+         const CPenSession pen(&page, &fill, stroke.get());
+         page.Ellipse(CRect(42000, 27000, 78000, 63000));
+     },
+     [](Target& page) {
+         const CFillSolid fill(black);
+         const auto       stroke = MakeFullStroke(24000);
+         const CGDIPen    pen(&fill, stroke.get());
+         page.DrawEllipse(CRect(42000, 27000, 78000, 63000), nullptr, &pen, 0, 36000);
+     },
+     [](cairo_t* c) {
+         Oval(c, 60, 45, 18, 18);
+         Stroke(c, black, 24);
+     },
+     "brush strokes are flattened too coarsely, and have stepped edges"},
 };
 
 const PlainCall places[] = {
@@ -1007,6 +1270,21 @@ const PlainCall modes[] = {
      },
      [](cairo_t* c) { FillBox(c, red, 20, 20, 100, 70, 128 / 255.); },
      "a group shines through what replaces it"},
+    {"page after one with an error",
+     [](Context& page) {
+         struct Broken : CRenderer {
+             void Render(CRenderContext* on) override { on->DrawBitmap(MakePtr<CLtBitmap>().get(), box); }
+         } broken;
+         struct Sound : CRenderer {
+             void Render(CRenderContext* on) override {
+                 const CBrushSession brush(on, red);
+                 on->Rectangle(box);
+             }
+         } sound;
+         page.Render(&broken);
+         page.Render(&sound);
+     },
+     nullptr, [](cairo_t* c) { FillBox(c, red); }, "after one error a context draws nothing more"},
 };
 
 // ---- The trial
@@ -1023,15 +1301,6 @@ CPtr<CLtBitmap> ByCairo(void (*draw)(cairo_t*)) {
     cairo_destroy(c);
     cairo_surface_destroy(surface);
     return page;
-}
-
-CPtr<CBitmap> OnContext(void (*draw)(Context&)) {
-    CBitmapRC page;
-    page.Create(CSize(width, height), CBitmapRC::Depth32, all);
-    page.Clear(0xFFFFFFFF);
-    draw(page);
-    EXPECT_FALSE(page.HadError());
-    return page.GetBitmap();
 }
 
 CPtr<CBitmap> OnTarget(void (*draw)(Target&)) {

@@ -6,6 +6,7 @@
 #include "tests/support/Pictures.h"
 
 #include "platform/pixels/PixelServices.h"
+#include "src/render/DrawingSessions.h"
 
 #include <TovixGDI/Codecs.h>
 #include <TovixGDI/DeviceContexts.h>
@@ -32,8 +33,38 @@ constexpr int      finer = 3, dpi = 72 * finer, side = finer * Page::points;
 constexpr CRect    paper = Page::paper, onDevice(0, 0, side, side);
 const T2DLtGeneral toDevice(onDevice, paper), sideways(0, 1, 0, -1, 0, paper.bottom);
 
+// While it is on, the document is in a wide working space. What misses its profile, or takes it twice, then
+// shows.
+bool isWide = false;
+
+CPtr<CGDIColourTransform> GetTransform(Destination destination) {
+    static const auto wide = [] {
+        const auto transform = MakePtr<CGDIColourTransform>();
+        transform->SetLogColSpaceRgb(u"compatibleWithAdobeRGB1998.icc");
+        transform->SetLogColSpaceCmyk(u"default_cmyk.icc");
+        transform->SetDestinationProfile(u"sRGB.icc", false);
+        Require(transform->HasRgbTransform(), "a colour profile is missing");
+        return transform;
+    }();
+    return isWide && destination == Destination::Screen ? wide : MakeColourTransform(destination);
+}
+
+struct DocumentColours : ColourManager {
+    CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk, const CString&) const override {
+        return GetTransform(cmyk ? Destination::Press : Destination::Screen);
+    }
+};
+
+Output Wide(const Output& road) {
+    return [=](Page& page) {
+        isWide = true;
+        const AtScopeEnd narrow([] { isWide = false; });
+        return road(page);
+    };
+}
+
 void Render(CRenderContext& context, Page& page, Destination destination = Destination::Screen) {
-    context.SetColourTransform(MakeColourTransform(destination).get());
+    context.SetColourTransform(GetTransform(destination).get());
     page.RenderOn(context);
     Require(!context.HadError(), "not everything could be drawn");
 }
@@ -107,7 +138,7 @@ std::unique_ptr<TMetaFile> Record(Page& page) {
 
 void DrawOn(IRenderTarget& target, Page& page, Destination destination = Destination::Screen) {
     target.SetViewTransform(toDevice);
-    target.SetColourTransform(MakeColourTransform(destination).get());
+    target.SetColourTransform(GetTransform(destination).get());
     TargetPage drawn(target);
     page.Draw(drawn);
 }
@@ -164,7 +195,7 @@ Picture TreeOnAScreen(Page& page) {
 
     const auto target = MakeTarget(false);
     target->SetViewTransform(toDevice);
-    target->SetColourTransform(MakeColourTransform(Destination::Screen).get());
+    target->SetColourTransform(GetTransform(Destination::Screen).get());
     ScreenDrawing screen;
     screen.SetRenderContext(MakePtr<RenderTargetContext>(target.get()));
     screen.Create(onDevice);
@@ -256,9 +287,9 @@ Output Pdf(Road road, int version, Transparency transparency, bool plain = false
         const bool inks = settings.retainSpotColour = plates || settings.IsPDFX();
         settings.colourSpace = inks ? PDFSettings::ColourSpace::Cmyk : PDFSettings::ColourSpace::Rgb;
 
-        const File          file;
-        const ColourManager colours;
-        CPDFDevice          document(&settings);
+        const File            file;
+        const DocumentColours colours;
+        CPDFDevice            document(&settings);
         settings.OnPreOpen(&document);
         Require(document.Open(file.name, settings.GetOpenOptions()), "no PDF file");
         settings.OnPostOpen(&document, nullptr);
@@ -332,7 +363,7 @@ Output Printer(const PrintOptions& how) {
 Output TreeOntoAPrinter(bool plain, bool plates = false) {
     return [=](Page& page) {
         const File               file;
-        const ColourManager      colours;
+        const DocumentColours    colours;
         const TCPrinter          printer = MakePrinter();
         RenderTreeDeviceSettings settings;
         settings.transAreaDpi    = dpi;
@@ -450,19 +481,6 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                "nested pixel clip", "outer transform set", "bent gradients"};
     // A tree's replay fills what is open, and its clips in pixels are for screens, where they add up.
     const Names tree = target + Names{"open and unfilled", "pixel clip"};
-    // A printer changes colours, and holds fills, in RGB; a bitmap of inks does so in inks.
-    const Names films = ragged + Names{"* blend=whole",
-                                       "recolour",
-                                       "shade",
-                                       "brightness",
-                                       "bent fills",
-                                       "key",
-                                       "* layout=inks",
-                                       "* layout=inks alpha",
-                                       "* change=shade",
-                                       "* change=recolour",
-                                       "recoloured by the brush"};
-
     using enum Transparency;
     using enum Road;
     std::vector<Way> ways = {
@@ -489,13 +507,17 @@ std::vector<Way> MakeWays(const std::string& pattern) {
          Sideways, ragged},
         {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ragged},
         {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ragged},
-        {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, films},
+        {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, ragged},
         {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree},
         {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree},
-        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, films + tree + Names{"group"}},
+        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + Names{"group"}},
         {"wmf", WindowsMetafile(false), InColours, ragged},
         {"emf", WindowsMetafile(true), InColours, ragged},
     };
+    for (const char* const name : {"target", "screen", "pdf", "tree-pdf", "ps", "tree-ps"}) {
+        const Way way = *std::ranges::find(ways, name, &Way::name);
+        ways.push_back({"wide-" + way.name, Wide(way.got), Wide(way.wanted), way.beyond});
+    }
     std::erase_if(
         ways, [fitting = std::regex(pattern)](auto& way) { return !std::regex_match(way.name, fitting); });
     return ways;
