@@ -1,4 +1,5 @@
 #include "platform/base/Verify.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 
@@ -56,7 +57,8 @@ bool BitmapResource::TakeEncoded(const RawData& file, const GUID& itsFormat, con
 }
 
 GUID BitmapResource::GetStowFormat() const {
-    return bitmap->GetContainerFormat() ? bitmap->GetContainerFormat() : FormatId::HdPhoto;
+    const GUID usual = bitmap->GetContainerFormat() ? bitmap->GetContainerFormat() : FormatId::HdPhoto;
+    return KeepsShades(*bitmap, usual) ? usual : FormatId::Png;
 }
 
 bool BitmapResource::Stow(const FullPicture& full, GUID target, int compression, TCCloakroom* cloakroom) {

@@ -55,6 +55,8 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
         const CSize size = Unstreamed(picture->Size());
         if (!picture->Resize(size.cx, size.cy, ResampleOption::Smooth))
             return nullptr;
+        if (originalRes.cx) // the reduced file may have rounded it
+            picture->SetResolution(originalRes.cx, originalRes.cy);
         info.SetOriginalSize(Unstreamed(info.GetOriginalSize()));
     }
     return picture;

@@ -1,5 +1,6 @@
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 
@@ -15,7 +16,8 @@ namespace {
 // For a picture that has no bytes of its own
 GUID ChooseFormat(const CBitmap& picture, const GUID& usual) {
     const bool isMask = picture.GetBitsPerPixel() == 1 && picture.IsTransparent();
-    return GetHoldingFormat(picture, picture.IsCMYK() ? FormatId::Tiff : isMask ? FormatId::Gif : usual);
+    const GUID format = picture.IsCMYK() ? FormatId::Tiff : isMask ? FormatId::Gif : usual;
+    return GetHoldingFormat(picture, KeepsShades(picture, format) ? format : FormatId::Png);
 }
 
 } // namespace
@@ -33,7 +35,7 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     CP_SaveObject(node, "ImportInfo", filterSettings);
     CP_SaveType(node, "OriginalSize", originalSize);
     CP_SaveTypeDefault(node, "ICCProfile", profileName);
-    CP_SaveType(node, "OriginalRes", originalRes);
+    CP_SaveType(node, "OriginalRes", node->GetSession()->streaming ? GetOriginalRes() : originalRes);
     CP_SaveTypeDefault(node, "ImageType", imageType);
     CP_SaveTypeDefault(node, "ColourOrder", int(colourOrder), unknownOrder);
     CP_SaveObject(node, "ICCProfile", colourless ? nullptr : profile);

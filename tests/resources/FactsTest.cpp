@@ -121,6 +121,18 @@ TEST_F(Facts, APictureWithoutAFileIsCopiedOutUnderTheExtensionThatItNames) {
     }
 }
 
+TEST_F(Facts, APictureOfFewColoursIsStowedWithoutNoise) {
+    const auto few = Photo(60, 40);
+    ASSERT_TRUE(few->SetColourDepth(4));
+    few->SetContainerFormat(FormatId::Jpeg);
+    const auto     before = few->Clone();
+    BitmapResource picture;
+    picture.Attach(few.get(), true);
+    EXPECT_EQ(picture.GetFormat(), FormatId::Png);
+    picture.Unload();
+    EXPECT_EQ(ColoursOf(picture.GetBitmap(true)->GetSourceView()), ColoursOf(*before));
+}
+
 TEST_F(Facts, PicturesOfOlderTreesBecomeResources) {
     PutPhoto("a.gif", 30, 20);
     const auto           session = Session::Create();

@@ -208,6 +208,7 @@ TEST_F(Life, PicturesShareOneProfileAndMayEachHaveAFork) {
 
 TEST_F(Life, AStreamedCopyIsAQuarterOnceAndShownAtFullSize) {
     PutPhoto("a.png", 400, 3);
+    Run("mogrify -units pixelsperinch -density 150 a.png");
     const auto picture =
         boost::static_pointer_cast<BitmapResource>(filters.Import(&document, Get("a.png"), GUID()));
     picture->SetSubSamplingIndex(2, true, false, false);
@@ -219,6 +220,7 @@ TEST_F(Life, AStreamedCopyIsAQuarterOnceAndShownAtFullSize) {
         EXPECT_EQ(filters.Load(BytesOf(*opened), nullptr)->Size(), CSize(100, 1));
         EXPECT_EQ(opened->GetSize(), CSize(4, 400));
         EXPECT_EQ(opened->GetOriginalSize(), CSize(4, 400));
+        EXPECT_EQ(opened->GetBitmap(true)->GetXResolution(), 150);
     }
 }
 
