@@ -1,6 +1,5 @@
 # Runs while installing, with ROOT and INTO set. The family headers and all that they reach go into one folder,
 # and every include of ours comes to start with TovixGDI/, so that none meets a header of the host's.
-cmake_policy(SET CMP0057 NEW)
 file(GLOB waiting RELATIVE ${ROOT} ${ROOT}/include/TovixGDI/*.h)
 set(met ${waiting})
 while(waiting)
@@ -9,7 +8,8 @@ while(waiting)
     string(REGEX MATCHALL "#include \"(platform|src|resources)/[^\"]+" includes "${text}")
     list(TRANSFORM includes REPLACE "#include \"" "")
     foreach(included IN LISTS includes)
-        if(NOT included IN_LIST met)
+        list(FIND met ${included} at)
+        if(at EQUAL -1)
             list(APPEND met ${included})
             list(APPEND waiting ${included})
         endif()
