@@ -99,12 +99,13 @@ protected:
             trait, percent, {"turn", "quarter", "mirror", "skew", "stretch", "shrink", "away", "collapse"});
         if (kind.empty())
             return;
-        const T2DLtGeneral change = kind == "turn"      ? T2DLtGeneral(T2DLtRotate(Between(500, 35500)))
-                                    : kind == "quarter" ? T2DLtGeneral(T2DLtRotate(9000 * Between(1, 3)))
-                                    : kind == "skew"    ? T2DLtGeneral(T2DLtShearX(0.5))
-                                    : kind == "stretch" ? T2DLtScale(1.3, 0.6)
-                                    : kind == "shrink"  ? T2DLtScale(0.6)
-                                    : kind == "away" ? T2DLtGeneral(T2DLtTranslate(-70 * point, 90 * point))
+        const int          away   = (warped ? 10 : 80) * point; // far from its warp all collapses
+        const T2DLtGeneral change = kind == "turn"       ? T2DLtGeneral(T2DLtRotate(Between(500, 35500)))
+                                    : kind == "quarter"  ? T2DLtGeneral(T2DLtRotate(9000 * Between(1, 3)))
+                                    : kind == "skew"     ? T2DLtGeneral(T2DLtShearX(0.5))
+                                    : kind == "stretch"  ? T2DLtScale(1.3, 0.6)
+                                    : kind == "shrink"   ? T2DLtScale(0.6)
+                                    : kind == "away"     ? T2DLtGeneral(T2DLtTranslate(-away, away))
                                     : kind == "collapse" ? T2DLtScale(1, 0)
                                     : random() % 2       ? T2DLtScale(-1, 1)
                                                          : T2DLtScale(1, -1);
@@ -169,7 +170,8 @@ protected:
         const bool warps = Has("warp", 22);
         warped |= warps;
         if (warps) {
-            CRect around = holdsTheRest ? paper : box; // what lies beyond it collapses
+            CRect around =
+                holdsTheRest && box.Width() < paper.Width() ? paper : box; // what lies beyond collapses
             around.InflateRect(15 * point, 15 * point);
             const int  envelope = Between(0, 7);
             const bool ofFills  = !Has("unbent fills", 40) && !IsLeftOut("bent fills");
@@ -236,7 +238,7 @@ public:
             return;
         const CPoint corner(Between(15, 85) * point, Between(15, 85) * point);
         box = CRect(corner, CSize(Between(60, 100) * point, Between(60, 100) * point));
-        if (Has("hangs off the page", 5))
+        if (!warped && Has("hangs off the page", 5))
             box.InflateRect(0, 0, 4000 * point, 4000 * point);
         holdsTheRest = Has("holds the rest", 25);
         AddSurroundings(outermost);
