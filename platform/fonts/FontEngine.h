@@ -12,8 +12,9 @@
 
 namespace fonts {
 
-// How a face that is coded in Unicode reads the codes of the symbol face it stands in for
-enum class Symbols { None, Plain, Greek, Dingbats };
+// How a face that is coded in Unicode reads the codes of the symbol face it stands in for: as letters, by the
+// table of a known face, or not at all, since a wrong letter misleads.
+enum class Symbols { None, Plain, Greek, Dingbats, MoreDingbats, Arrows, Web, Formulas, Unknown };
 
 struct FontFace::Engine {
     Symbols                                              symbols = Symbols::None;
@@ -37,8 +38,6 @@ FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols); // t
 Blob    RewriteType1(std::string_view file, const CString& path);
 CString FindType1Metrics(const CString& outlines); // empty: there are none
 
-// The character at a place of the Symbol encoding, or of the common dingbat face; 0: none
-char32_t FromSymbolEncoding(BYTE code);
-char32_t FromDingbatEncoding(BYTE code);
+char32_t FromSymbolCode(Symbols, BYTE code); // 0: none
 
 } // namespace fonts

@@ -191,9 +191,10 @@ uint32_t FontFace::Glyph(char32_t character) const {
     if (const uint32_t glyph = find(symbolPage + code))
         return glyph;
     const Symbols standsFor = engine ? engine->symbols : Symbols::None;
-    if (standsFor == Symbols::Dingbats)
-        return find(FromDingbatEncoding(BYTE(code)));
-    return find(standsFor == Symbols::Greek && find(greekAlpha) ? FromSymbolEncoding(BYTE(code)) : code);
+    if (standsFor == Symbols::Greek && !find(greekAlpha))
+        return find(code);
+    const char32_t meant = FromSymbolCode(standsFor, BYTE(code));
+    return meant ? find(meant) : 0;
 }
 
 int FontFace::Advance(uint32_t glyph) const {

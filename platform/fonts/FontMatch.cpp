@@ -83,20 +83,9 @@ public:
         return matches.emplace(request, Search(request)).first->second;
     }
 
-    // The family itself, else the first with its metrics: those are bound as strongly as the name asked for.
     std::vector<FontFace::Ptr> Family(const std::string& name) {
         const std::lock_guard lock(mutex);
-        const Pattern         pattern = PatternFor(Chars(name.c_str()));
-        std::vector           found   = List(Chars(name.c_str()));
-        FcConfigSubstitute(config.get(), pattern.get(), FcMatchPattern);
-        FcValue        alias;
-        FcValueBinding binding;
-        for (int i = 0; found.empty() && FcPatternGetWithBinding(pattern.get(), FC_FAMILY, i, &alias,
-                                                                 &binding) == FcResultMatch;
-             ++i)
-            if (alias.type == FcTypeString && binding == FcValueBindingStrong)
-                found = List(alias.u.s);
-        return found.empty() ? ListEmbedded(FromUtf8(name)) : found;
+        return ListInstalled(name);
     }
 
     void Embed(const FontFace::Ptr& face, bool present) {
@@ -129,6 +118,32 @@ private:
         return found;
     }
 
+    // The family itself, else the first with its metrics: those are bound as strongly as the name asked for.
+    std::vector<FontFace::Ptr> ListInstalled(const std::string& name) {
+        const Pattern pattern = PatternFor(Chars(name.c_str()));
+        std::vector   found   = List(Chars(name.c_str()));
+        FcConfigSubstitute(config.get(), pattern.get(), FcMatchPattern);
+        FcValue        alias;
+        FcValueBinding binding;
+        for (int i = 0; found.empty() && FcPatternGetWithBinding(pattern.get(), FC_FAMILY, i, &alias,
+                                                                 &binding) == FcResultMatch;
+             ++i)
+            if (alias.type == FcTypeString && binding == FcValueBindingStrong)
+                found = List(alias.u.s);
+        return found.empty() ? ListEmbedded(FromUtf8(name)) : found;
+    }
+
+    Symbols FindSymbols(const CString& family) {
+        constexpr std::pair<std::u16string_view, Symbols> known[] = {
+            {u"Symbol", Symbols::Greek},      {u"Wingdings", Symbols::Dingbats},
+            {u"Webdings", Symbols::Web},      {u"Wingdings 2", Symbols::MoreDingbats},
+            {u"MT Extra", Symbols::Formulas}, {u"Wingdings 3", Symbols::Arrows}};
+        for (const auto& [name, symbols] : known)
+            if (!CompareNoCase(family, name))
+                return symbols;
+        return family.empty() || !ListInstalled(ToUtf8(family)).empty() ? Symbols::Plain : Symbols::Unknown;
+    }
+
     FontFace::Ptr Search(const Request& request) {
         if (const std::vector own = ListEmbedded(request.family);
             !own.empty() && (request.embedded || List(Chars(ToUtf8(request.family).c_str())).empty()))
@@ -137,11 +152,8 @@ private:
             });
 
         const Pattern pattern = PatternFor(Chars(ToUtf8(request.family).c_str()));
-        const Symbols symbols = !request.symbols                               ? Symbols::None
-                                : !CompareNoCase(request.family, u"Symbol")    ? Symbols::Greek
-                                : !CompareNoCase(request.family, u"Wingdings") ? Symbols::Dingbats
-                                                                               : Symbols::Plain;
-        if (symbols == Symbols::Dingbats) // when it is missing, a face that has such signs
+        const Symbols symbols = request.symbols ? FindSymbols(request.family) : Symbols::None;
+        if (symbols >= Symbols::Dingbats) // when it is missing, a face that has such signs
             FcPatternAddString(pattern.get(), FC_FAMILY, Chars("DejaVu Sans"));
         FcPatternAddWeak(pattern.get(), FC_FAMILY, {FcTypeString, {.s = Chars(request.kind.data())}}, FcTrue);
         FcPatternAddInteger(pattern.get(), FC_WEIGHT, FcWeightFromOpenType(request.weight));

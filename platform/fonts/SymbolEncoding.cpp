@@ -1,9 +1,52 @@
 #include "platform/fonts/FontEngine.h"
 
 namespace fonts {
+namespace {
+
+using namespace std::string_view_literals;
+
+// Characters of codes that follow each other
+struct Row {
+    BYTE                first;
+    std::u32string_view characters;
+};
+
+// Where a sign is in few faces, the nearest one that is in many stands for it. Of Wingdings 3 these are the
+// plain arrows and triangles, of MT Extra the dots, accents and operators of common equations.
+constexpr Row webSigns[] = {
+    {0x20,
+     U" 🕷🕸🕲🕶🏆🎖🖇🗨🗩🗰🗱🌶🎗🙾🙼🗕🗖🗗◀▶▲▼⏪⏩⏮⏭⏸⏹⏺🗚🗛"sv},
+    {0x40,
+     U"🗣🛠🏗🏘🏙🏚🏜🏭🏛🏠🏖🏝🛣🔍🏔👁👂🏞🏕🛤🏟🛳🕬🕫🕨🔈🎔🎕🗬🙽🗭🗪"sv},
+    {0x60,
+     U"🗫✔🚲□🛡📦🛱■🚑🛈🛩🛰🟈🕴●🛥🚔🗘🗙❓🛲🚇🚍⛳🛇⊖🚭🗮|🗯🗲\0"sv},
+    {0x80, U"🚹🚺🛉🛊🚼👽🏋⛷🏂🏌🏊🏄🏍🏎🚘🗠🛢💰🏷💳👪"sv}};
+constexpr Row moreSigns[] = {
+    {0x20,
+     U" 🖊🖋🖌🖍✄✀🕾🕽🗅🗆🗇🗈🗉🗊🗋🗌🗍📋🗑🗔🖵🖶🖷🖸🖭🖯🖱🖒🖓🖘🖙"sv},
+    {0x40,
+     U"🖚🖛👈👉🖜🖝🖞🖟🖠🖡👆👇🖢🖣🖑✗✓☒☑☒☒☒☒🛇⦸🙱🙴🙲🙳‽🙹🙺"sv},
+    {0x60,
+     U"🙻🙦🙤🙥🙧🙚🙘🙙🙛⓪①②③④⑤⑥⑦⑧⑨⑩⓿❶❷❸❹❺❻❼❽❾❿\0"sv},
+    {0x80,
+     U"☉🌕☽☾⸿✝🕇🕜🕝🕞🕟🕠🕡🕢🕣🕤🕥🕦🕧\0\0⋅•●●○○○○⊙⦿▪"sv},
+    {0xA0, U"▪◾■□□□□□▣▣▣▣⬩⬩◆◇◇◈◈◈◈◈⬪⧫◊◊◖◗\0\0\0\0"sv},
+    {0xC0, U"⬟\0⬣⬢"sv}};
+constexpr Row arrowSigns[] = {
+    {0x20, U" ←→↑↓↖↗↙↘"sv}, {0x31, U"↔↕"sv}, {0x70, U"▲▼△▽◀▶◁▷◣◢◤◥◀▶▲\0"sv}, {0x80, U"▼"sv}};
+constexpr Row formulaSigns[] = {{0x20, U" "sv}, {0x26, U"˙"sv},     {0x43, U"∐"sv},
+                                {0x49, U"⋂"sv}, {0x4B, U"…⋯⋮⋰⋱"sv}, {0x55, U"⋃"sv},
+                                {0x68, U"ℏ"sv}, {0x6C, U"ℓ∓"sv},    {0x6F, U"∘"sv}};
+
+char32_t Find(std::span<const Row> rows, BYTE code) {
+    for (const auto& [first, characters] : rows)
+        if (code >= first && size_t(code - first) < characters.size())
+            return characters[code - first];
+    return 0;
+}
 
 // The encoding of the PostScript Symbol font
-char32_t FromSymbolEncoding(BYTE code) {
+char32_t FromGreek(BYTE code) {
     static constexpr char16_t from20[96] = {
         0x0020, 0x0021, 0x2200, 0x0023, 0x2203, 0x0025, 0x0026, 0x220B, 0x0028, 0x0029, 0x2217, 0x002B,
         0x002C, 0x2212, 0x002E, 0x002F, 0x0030, 0x0031, 0x0032, 0x0033, 0x0034, 0x0035, 0x0036, 0x0037,
@@ -25,8 +68,8 @@ char32_t FromSymbolEncoding(BYTE code) {
     return code >= 0xA0 ? fromA0[code - 0xA0] : code >= 0x20 && code < 0x80 ? from20[code - 0x20] : 0;
 }
 
-// Its bullets, boxes, ticks, stars, numbers and arrows. Few faces have its small pictures.
-char32_t FromDingbatEncoding(BYTE code) {
+// Of Wingdings the bullets, boxes, ticks, stars, numbers and arrows. Few faces have its small pictures.
+char32_t FromDingbats(BYTE code) {
     static constexpr char16_t from20[224] = {
         0x0020, 0x270F, 0x2702, 0x2701, 0x0000, 0x0000, 0x0000, 0x0000, 0x260E, 0x2706, 0x2709, 0x0000,
         0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000, 0x0000,
@@ -48,6 +91,29 @@ char32_t FromDingbatEncoding(BYTE code) {
         0x2B08, 0x2B0B, 0x2B0A, 0x21E6, 0x21E8, 0x21E7, 0x21E9, 0x2B04, 0x21F3, 0x2B01, 0x2B00, 0x2B03,
         0x2B02, 0x25AD, 0x25AB, 0x2717, 0x2713, 0x2612, 0x2611, 0x0000};
     return code >= 0x20 ? from20[code - 0x20] : 0;
+}
+
+} // namespace
+
+char32_t FromSymbolCode(Symbols symbols, BYTE code) {
+    switch (symbols) {
+    case Symbols::Greek:
+        return FromGreek(code);
+    case Symbols::Dingbats:
+        return FromDingbats(code);
+    case Symbols::MoreDingbats:
+        return Find(moreSigns, code);
+    case Symbols::Arrows:
+        return Find(arrowSigns, code);
+    case Symbols::Web:
+        return Find(webSigns, code);
+    case Symbols::Formulas:
+        return Find(formulaSigns, code);
+    case Symbols::Unknown:
+        return code == ' ' ? code : 0;
+    default:
+        return code;
+    }
 }
 
 } // namespace fonts

@@ -81,6 +81,23 @@ TEST(FontFace, SymbolsHaveTwoCodesAndComeThroughTheSymbolEncoding) {
     EXPECT_EQ(ShapeText(size, u"\u00A5").at(0).glyph, plain->Glyph(U'∞'));
 }
 
+// As where none of these faces is installed. 0 is drawn as an empty box.
+TEST(FontFace, SignsOfMissingSymbolFacesAreNeverOtherLetters) {
+    const FontFace::Ptr                                   plain   = FontFace::Match(Font(u"DejaVu Sans", 0));
+    const std::tuple<const char16_t*, char32_t, char32_t> cases[] = {
+        {u"Webdings", 'n', U'●'},     {u"webdings", U'\uF034', U'▶'}, {u"Wingdings 2", 'P', U'✓'},
+        {u"Wingdings 3", '}', U'▶'},  {u"MT Extra", '&', U'˙'},       {u"MT Extra", 'A', 0},
+        {u"Nobody Has This", 'n', 0}, {u"Nobody Has This", ' ', ' '}, {u"Arial", 'n', 'n'}};
+    for (const auto& [name, code, sign] : cases) {
+        LOGFONTW font            = Font(name, 0);
+        font.lfCharSet           = 2;
+        const FontFace::Ptr face = FontFace::Match(font);
+        const bool          own  = face->family == u"Liberation Sans";
+        EXPECT_EQ(face->Glyph(code), sign ? (own ? FontFace::Match(Font(name, 0)) : plain)->Glyph(sign) : 0)
+            << ToUtf8(name) << " " << char(code);
+    }
+}
+
 TEST(FontSize, HeightWidthAndTurn) {
     EXPECT_EQ(InkBox(FontSize(Font(u"Arial", -2048)), u"H"), CRect(168, -1409, 1312, 0));
     EXPECT_EQ(InkBox(FontSize(Font(u"Arial", 1854 + 434)), u"H"), CRect(168, -1409, 1312, 0));
