@@ -50,7 +50,7 @@ std::unique_ptr<CDC> CEnhMetafile::CreateDCW(const CRect& rect, int unitsPerInch
     if (unitsPerInch < 1)
         return nullptr;
     const CRect frame = T2DLtScale(double(hundredthsOfMillimetre) / unitsPerInch).ApplyToMaxRect(rect);
-    SetBBox(rect);
+    SetMeasures(rect, unitsPerInch, true);
     recordedFile = fileName;
 
     auto             dc = gdi::RecordEmf(frame, description);

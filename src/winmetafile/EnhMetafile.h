@@ -31,7 +31,7 @@ public:
     void FillMap(CColourMapper*) const override;
     void GetFonts(std::vector<LOGFONTW>*) const override;
 
-    // The context's window is the box. The picture keeps the units that it had.
+    // The context's window is the box.
     std::unique_ptr<CDC> CreateDCW(const CRect& box, int unitsPerInch, const CString& fileName,
                                    const CString& description, bool defaultState) override;
     bool                 CloseDC(std::unique_ptr<CDC>) override;

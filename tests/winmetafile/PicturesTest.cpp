@@ -100,6 +100,7 @@ TEST(Pictures, EveryKindSurvivesEveryFormThatItHas) {
         EXPECT_TRUE(Loaded(Stored(*other)));                           // the archive stays in step
 
         if (!isBitmap) {
+            EXPECT_EQ(std::pair(picture->GetBBox(72), picture->Clone()->GetBBox(72)), std::pair(box, box));
             const auto session = TCClassPropertySession::Create();
             imported->GetProperties(session->GetFork("a", true));
             other->SetProperties(session->GetFork("a", false));
