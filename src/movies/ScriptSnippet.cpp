@@ -58,12 +58,17 @@ void CScriptSnippet::SetCode(const CString& text) {
     });
 }
 
+// Blocks of one name may differ, and do so until the host changes their parameter.
 CString CScriptSnippet::GetCode() const {
+    CScriptSnippet before;
+    before.SetCode(code);
     return ReplaceBlocks(code, [&](Parameter block) {
+        const Parameter& first = *std::ranges::find(before.parameters, block.name, &Parameter::name);
         for (const Parameter& parameter : parameters)
             if (parameter.name == block.name) {
-                block.value = parameter.value;
-                if (IsSound(block))
+                if (parameter.value != first.value)
+                    block.value = parameter.value;
+                if (IsSound(block) && parameter.file != first.file)
                     block.file = parameter.file;
             }
         return Format(u"[{%s|%s|%s|%s|%s}]", block.kind, block.name, block.value, block.file, block.rest);
