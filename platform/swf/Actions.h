@@ -31,6 +31,8 @@ enum class Action : uint8_t {
     Join          = 0x21,
     GetProperty   = 0x22,
     SetProperty   = 0x23,
+    CloneClip     = 0x24,
+    RemoveClip    = 0x25,
     Trace         = 0x26,
     StopDrag      = 0x28,
     Throw         = 0x2A,

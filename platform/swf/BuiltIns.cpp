@@ -378,6 +378,14 @@ void InstallNumbers(Interpreter& machine) {
         });
 }
 
+Value WithMembers(Clip* clip, Call call, const Value& members) {
+    if (Object* const source = clip ? members.As() : nullptr)
+        for (const Value& name : call.machine.ListNames(*source))
+            call.machine.Set(*clip, *call.machine.ToText(name),
+                             call.machine.Get(members, *call.machine.ToText(name)));
+    return clip;
+}
+
 void InstallClips(Interpreter& machine) {
     DefineClass(machine, u"MovieClip", *machine.prototypes.clip, [](Call) { return Value(); });
     const auto method = MethodsOf<Clip>(machine, *machine.prototypes.clip);
@@ -389,6 +397,148 @@ void InstallClips(Interpreter& machine) {
     for (const bool plays : {true, false})
         method(plays ? u"gotoAndPlay" : u"gotoAndStop",
                [plays](Clip& clip, Call c) { return c.machine.Goto(clip, c[0], plays), Value(); });
+
+    const auto depth = [](Call c, size_t index) {
+        return SaturatedSum(c.machine.ToInt32(c[index]), Clip::FirstDepth);
+    };
+    method(u"attachMovie", [=](Clip& clip, Call c) {
+        const SharedText exported = TextOf(c, c[0]);
+        return exported->empty()
+                   ? Value()
+                   : WithMembers(clip.Attach(*exported, *TextOf(c, c[1]), depth(c, 2)), c, c[3]);
+    });
+    method(u"createEmptyMovieClip",
+           [=](Clip& clip, Call c) { return clip.Attach({}, *TextOf(c, c[0]), depth(c, 1)); });
+    method(u"duplicateMovieClip", [=](Clip& clip, Call c) {
+        return WithMembers(clip.Duplicate(*TextOf(c, c[0]), depth(c, 1)), c, c[2]);
+    });
+    method(u"removeMovieClip", [](Clip& clip, Call) { return clip.Remove(), Value(); });
+    method(u"getDepth", [](Clip& clip, Call) { return double(clip.GetDepth() - Clip::FirstDepth); });
+    method(u"getNextHighestDepth",
+           [](Clip& clip, Call) { return double(clip.GetFreeDepth() - Clip::FirstDepth); });
+    method(u"swapDepths", [=](Clip& clip, Call c) {
+        const Clip* const other = c[0].As<Clip>();
+        if (!other || other->GetParent() == clip.GetParent())
+            clip.SwapDepth(other ? other->GetDepth() : depth(c, 0));
+        return Value();
+    });
+    method(u"setMask", [](Clip& clip, Call c) {
+        return clip.SetMask(c[0].As<Clip>()), c[0].IsNothing() || c[0].As<Clip>();
+    });
+}
+
+// ---- Drawing
+
+int ToTwips(double pixels) {
+    constexpr double reach = 1 << 24;
+    return std::isfinite(pixels) ? RoundHalfUp(std::clamp(pixels * TwipsPerPixel, -reach, reach)) : 0;
+}
+
+CPoint PointOf(Call call, size_t index) {
+    const int x = ToTwips(call.Number(index));
+    return {x, ToTwips(call.Number(index + 1))};
+}
+
+// Per cent, and all where it is missing
+Colour ColourOf(Call call, const Value& rgb, const Value& alpha) {
+    const int32_t colour = call.machine.ToInt32(rgb);
+    return {BYTE(colour >> 16), BYTE(colour >> 8), BYTE(colour),
+            alpha.IsUndefined() ? BYTE(255) : Clamp<BYTE>(call.machine.ToNumber(alpha) * 255 / 100 + 0.5)};
+}
+
+// From a gradient's square to twips. Matrices come as a box, as a to d with tx and ty, or as nine numbers for
+// a square of one pixel.
+T2DLtGeneral GradientMatrix(Call call, const Value& matrix) {
+    constexpr double across = 2. * Fill::GradientReach / TwipsPerPixel;
+    const auto       get    = [&](Word name) {
+        const double number = call.machine.ToNumber(call.machine.Get(matrix, name));
+        return std::isfinite(number) ? number : 0;
+    };
+    if (*call.machine.ToText(call.machine.Get(matrix, u"matrixType")) == u"box") {
+        const double width = get(u"w"), height = get(u"h"), turn = get(u"r");
+        return T2DLtGeneral(std::cos(turn) * width / across, -std::sin(turn) * width / across,
+                            ToTwips(get(u"x") + width / 2), std::sin(turn) * height / across,
+                            std::cos(turn) * height / across, ToTwips(get(u"y") + height / 2));
+    }
+    if (!call.machine.Get(matrix, u"i").IsUndefined())
+        return {get(u"a") / across, get(u"d") / across, double(ToTwips(get(u"g"))),
+                get(u"b") / across, get(u"e") / across, double(ToTwips(get(u"h")))};
+    return {get(u"a"), get(u"c"), double(ToTwips(get(u"tx"))),
+            get(u"b"), get(u"d"), double(ToTwips(get(u"ty")))};
+}
+
+std::optional<Fill> GradientOf(Call call) {
+    constexpr size_t   mostStops = 15;
+    const Array *const colours = call[1].As<Array>(), *alphas = call[2].As<Array>(),
+                       *ratios = call[3].As<Array>();
+    if (!colours || !alphas || !ratios || !call[4].As())
+        return {};
+    // Working out a number may change the lists.
+    const std::vector<Value> lists[] = {colours->items, alphas->items, ratios->items};
+    const size_t             count = std::min({lists[0].size(), lists[1].size(), lists[2].size(), mostStops});
+    Fill                     fill;
+    fill.kind = *call.machine.ToText(call[0]) == u"radial" ? Fill::Radial : Fill::Linear;
+    for (size_t i = 0; i < count; ++i)
+        fill.stops.push_back(
+            {Clamp<BYTE>(call.machine.ToNumber(lists[2][i])), ColourOf(call, lists[0][i], lists[1][i])});
+    fill.matrix             = GradientMatrix(call, call[4]);
+    const SharedText spread = call.machine.ToText(call[5]);
+    fill.spread = *spread == u"reflect" ? Fill::Reflect : *spread == u"repeat" ? Fill::Repeat : Fill::Pad;
+    fill.linear = *call.machine.ToText(call[6]) == u"linearRGB";
+    if (const double focus = call.Number(7); fill.kind == Fill::Radial && std::abs(focus) > 0) {
+        fill.kind  = Fill::Focal;
+        fill.focus = std::clamp(focus, -1., 1.);
+    }
+    return fill;
+}
+
+std::optional<Line> LineOf(Call call) {
+    if (call[0].IsUndefined())
+        return {};
+    const SharedText cap = call.machine.ToText(call[5]), join = call.machine.ToText(call[6]);
+    return Line{.width  = std::clamp(ToTwips(call.Number(0)), 0, 255 * TwipsPerPixel),
+                .colour = ColourOf(call, call[1], call[2]),
+                .cap    = *cap == u"none"     ? Line::NoCap
+                          : *cap == u"square" ? Line::SquareCap
+                                              : Line::RoundCap,
+                .join   = *join == u"bevel"   ? Line::BevelJoin
+                          : *join == u"miter" ? Line::MitreJoin
+                                              : Line::RoundJoin,
+                .mitre  = call[7].IsUndefined() ? 3 : std::clamp(call.Number(7), 1., 255.)};
+}
+
+void InstallDrawing(Interpreter& machine) {
+    const auto method = [&](Word name, void (*draw)(Sketch&, Call)) {
+        MethodsOf<Clip>(machine, *machine.prototypes.clip)(name, [draw](Clip& clip, Call c) {
+            Sketch&      sketch = clip.Draw();
+            const size_t before = sketch.GetBytes();
+            draw(sketch, c);
+            c.machine.Spend(4, sketch.GetBytes() - std::min(before, sketch.GetBytes()));
+            return Value();
+        });
+    };
+    method(u"clear", [](Sketch& s, Call) { s = {}, s.changed = true; });
+    method(u"moveTo", [](Sketch& s, Call c) { s.MoveTo(PointOf(c, 0)); });
+    method(u"lineTo", [](Sketch& s, Call c) {
+        const CPoint to = PointOf(c, 0);
+        s.Add({to, to});
+    });
+    method(u"curveTo", [](Sketch& s, Call c) {
+        const CPoint control = PointOf(c, 0);
+        s.Add({control, PointOf(c, 2), true});
+    });
+    method(u"beginFill", [](Sketch& s, Call c) {
+        s.Fill(c[0].IsUndefined() ? std::nullopt : std::optional(Fill{.colour = ColourOf(c, c[0], c[1])}));
+    });
+    method(u"beginGradientFill", [](Sketch& s, Call c) { s.Fill(GradientOf(c)); });
+    method(u"endFill", [](Sketch& s, Call) { s.Fill({}); });
+    method(u"lineStyle", [](Sketch& s, Call c) { s.SetLine(LineOf(c)); });
+    method(u"lineGradientStyle", [](Sketch& s, Call c) {
+        if (std::optional<Line> line = s.GetLine()) {
+            line->fill = GradientOf(c);
+            s.SetLine(std::move(line));
+        }
+    });
 }
 
 } // namespace
@@ -405,6 +555,7 @@ void InstallBuiltIns(Interpreter& machine) {
     InstallTexts(machine);
     InstallNumbers(machine);
     InstallClips(machine);
+    InstallDrawing(machine);
 }
 
 } // namespace swf

@@ -455,6 +455,17 @@ private:
                 clip->SetProperty(property, value);
             break;
         }
+        case Action::CloneClip: {
+            const int        depth = machine.ToInt32(Pop());
+            const SharedText name  = PopText();
+            if (Clip* const clip = FindClip(Pop()))
+                clip->Duplicate(*name, depth);
+            break;
+        }
+        case Action::RemoveClip:
+            if (Clip* const clip = FindClip(Pop()))
+                clip->Remove();
+            break;
         default:
             return false;
         }

@@ -224,7 +224,8 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
         jpegTables = in.Rest();
         return true;
     case Tag::Background:
-        movie.background = in.Rgb(false);
+        if (!movie.background) // the first counts
+            movie.background = in.Rgb(false);
         return true;
     case Tag::Export:
         for (int count = in.U16(); count > 0 && Afford<std::string[3]>(in); --count) {
@@ -282,11 +283,10 @@ Place Parser::ReadPlace(BitReader& in, Tag tag) {
             place.colours = in.Colours(false);
         return place;
     }
-    enum { Filters = 1, Blend = 2, Cached = 4, ClassName = 8, Visible = 32, Backdrop = 64 };
     const int flags = in.U8(), more = tag == Tag::Place3 ? in.U8() : 0;
     place.move  = flags & PlaceMove;
     place.depth = in.U16();
-    if (more & ClassName)
+    if (more & PlaceClassName)
         in.String();
     if (flags & PlaceId)
         place.id = ReadId(in);
@@ -300,12 +300,18 @@ Place Parser::ReadPlace(BitReader& in, Tag tag) {
         place.name = ReadName(in);
     if (flags & PlaceClipDepth)
         place.clipDepth = in.U16();
-    if (flags & PlaceScripts) {
-        if (more & Filters)
-            SkipFilters(in);
-        in.Block(bool(more & Blend) + bool(more & Cached) + bool(more & Visible) + 4 * bool(more & Backdrop));
-        ReadClipScripts(in, place);
+    if (more & PlaceFilters)
+        SkipFilters(in);
+    if (more & PlaceBlend) {
+        place.blend = Blend(in.U8());
+        movie.blends |= *place.blend > Blend::Layer;
     }
+    in.Block(more & PlaceCached ? 1 : 0);
+    if (more & PlaceVisible)
+        place.visible = in.U8() != 0;
+    in.Block(more & PlaceBackdrop ? 4 : 0);
+    if (flags & PlaceScripts)
+        ReadClipScripts(in, place);
     return place;
 }
 
@@ -394,6 +400,7 @@ Fill Parser::ReadFill(BitReader& in, int level, bool twice) {
         return fill;
     const int head = in.U8();
     fill.spread    = head >> 6 <= Fill::Repeat ? Fill::Spread(head >> 6) : Fill::Pad;
+    fill.linear    = (head >> 4 & 3) == 1;
     for (int count = (head & 15) * times; count > 0; --count)
         fill.stops.push_back({BYTE(in.U8()), in.Rgb(level >= 3)});
     for (int i = 0; fill.kind == Fill::Focal && i < times; ++i)
@@ -415,8 +422,7 @@ Line Parser::ReadLine(BitReader& in, int level, bool twice) {
             line.mitre = in.U16() / 256.0;
     }
     if (filled) {
-        const Fill fill = ReadFill(in, level, twice);
-        line.colour     = fill.stops.empty() ? fill.colour : fill.stops.front().colour;
+        line.fill = ReadFill(in, level, twice);
     } else {
         line.colour = in.Rgb(level >= 3);
         in.Block(twice ? 4 : 0);

@@ -50,7 +50,8 @@ struct Fill {
     T2DLtGeneral      matrix; // from the square of +-GradientReach, or from the bitmap's pixels, to twips
     std::vector<Stop> stops;
     Spread            spread = Pad;
-    double            focus  = 0; // -1 to 1, along x
+    bool              linear = false; // between its stops light is mixed, not bytes
+    double            focus  = 0;     // -1 to 1, along x
     int               bitmap = NoCharacter;
     bool              tiled = false, smooth = true;
 };
@@ -60,10 +61,12 @@ struct Line {
     enum Join : BYTE { RoundJoin, BevelJoin, MitreJoin };
 
     int    width = 0; // never drawn under a pixel
-    Colour colour;    // of a line that has a fill: that fill's first colour
+    Colour colour;
     Cap    cap   = RoundCap;
     Join   join  = RoundJoin;
     double mitre = 3;
+
+    std::optional<Fill> fill = {}; // in place of the colour
 };
 
 // A straight one, or a quadratic curve. Both points are absolute.
@@ -173,6 +176,24 @@ struct EventScript {
     bool RunsOn(int event) const { return events >> event & 1; }
 };
 
+// How an instance meets what lies under it; 0 and 1 are plain
+enum class Blend : BYTE {
+    Plain = 1,
+    Layer, // plain, but as one picture
+    Multiply,
+    Screen,
+    Lighten,
+    Darken,
+    Difference,
+    Add,
+    Subtract,
+    Invert,
+    Alpha,
+    Erase,
+    Overlay,
+    HardLight
+};
+
 // Without `move` a new instance of `id`. With it the instance at the depth takes what is given.
 struct Place {
     int                            depth = 0;
@@ -181,6 +202,8 @@ struct Place {
     std::optional<T2DLtGeneral>    matrix;
     std::optional<ColourTransform> colours;
     std::optional<std::string>     name;
+    std::optional<Blend>           blend;   // both need
+    std::optional<bool>            visible; // version 8
     std::vector<EventScript>       scripts;
 };
 
@@ -255,6 +278,7 @@ struct Movie {
     CRect                      stage;
     double                     rate = 12; // frames a second; a file may say 0
     std::optional<Colour>      background;
+    bool                       blends = false; // some instance does, so the background matters
     Sprite                     timeline;
     std::map<int, Character>   characters;
     std::map<std::string, int> exports;

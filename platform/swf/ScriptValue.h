@@ -1,7 +1,7 @@
 // What scripts work on
 #pragma once
 
-#include "platform/base/Types.h"
+#include "platform/swf/Sketch.h"
 
 #include <map>
 #include <memory>
@@ -111,6 +111,19 @@ struct Clip : Object {
     virtual int                GetFrame() const                = 0;
     virtual std::optional<int> FindLabel(const CString&) const = 0;
     virtual void               Goto(int frame, bool plays)     = 0;
+
+    // Clips that scripts make, at the file's depths. Null: there is no such export, or a limit is reached.
+    static constexpr int FirstDepth = 16384; // which scripts call 0; timelines keep what lies below
+
+    virtual Clip* Attach(const CString& exported, const CString& name, int depth) = 0; // no export: empty
+    virtual Clip* Duplicate(const CString& name, int depth)                       = 0;
+    virtual void  Remove()                                                        = 0; // if a script made it
+    virtual int   GetDepth() const                                                = 0;
+    virtual int   GetFreeDepth() const                                            = 0; // above all within it
+    virtual void  SwapDepth(int depth)                                            = 0;
+
+    virtual void    SetMask(Clip*) = 0;
+    virtual Sketch& Draw()         = 0; // to be changed; it lies under what the clip holds
 
     size_t GetBytes() const override { return 0; } // the player bounds their number
 

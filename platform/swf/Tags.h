@@ -69,6 +69,16 @@ enum PlaceFlags {
     PlaceScripts   = 128
 };
 
+// Of Place3, the second byte
+enum MorePlaceFlags {
+    PlaceFilters   = 1,
+    PlaceBlend     = 2,
+    PlaceCached    = 4,
+    PlaceClassName = 8,
+    PlaceVisible   = 32,
+    PlaceBackdrop  = 64
+};
+
 // The bit of a ClipEvent among the little-endian flags of the file
 constexpr uint32_t ClipEventFlag(int event) { return 1u << (event < 16 ? event ^ 7 : 34 - event); }
 

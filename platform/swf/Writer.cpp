@@ -56,7 +56,9 @@ void WriteFill(BitWriter& out, const Fill& fill) {
     } else if (fill.kind == Fill::Picture) {
         out.U8(fill.kind + !fill.tiled + 2 * !fill.smooth).U16(fill.bitmap).Matrix(fill.matrix);
     } else {
-        out.U8(fill.kind).Matrix(fill.matrix).U8(fill.spread << 6 | Within(fill.stops.size(), 15));
+        out.U8(fill.kind)
+            .Matrix(fill.matrix)
+            .U8(fill.spread << 6 | fill.linear << 4 | Within(fill.stops.size(), 15));
         for (const Stop& stop : fill.stops)
             out.U8(stop.ratio).Rgb(stop.colour, true);
         if (fill.kind == Fill::Focal)
@@ -177,6 +179,8 @@ private:
 
     void WriteFrame(Bytes&, const Frame&, Videos&);
     void WritePlace(BitWriter&, const Place&) const;
+
+    static bool IsNewer(const Place&);
 
     std::string Name(const std::string& text) const {
         return movie.version >= 6 ? text : ToCodePage(FromUtf8(text), 0);
@@ -323,7 +327,8 @@ void Encoder::WriteFrame(Bytes& tags, const Frame& frame, Videos& videos) {
                [&](BitWriter& out) { out.U16(script.sprite).Block(Ended(script.code)); });
     for (const auto& change : frame.changes) {
         if (const Place* place = std::get_if<Place>(&change)) {
-            Append(tags, Tag::Place2, [&](BitWriter& out) { WritePlace(out, *place); });
+            Append(tags, IsNewer(*place) ? Tag::Place3 : Tag::Place2,
+                   [&](BitWriter& out) { WritePlace(out, *place); });
             if (place->id && movie.Find<Video>(*place->id))
                 videos[place->depth] = {*place->id};
         } else {
@@ -350,11 +355,16 @@ void Encoder::WriteFrame(Bytes& tags, const Frame& frame, Videos& videos) {
     AppendTag(tags, Tag::ShowFrame, {});
 }
 
+// A Place3 has what a Place2 has, and more.
+bool Encoder::IsNewer(const Place& place) { return place.blend || place.visible; }
+
 void Encoder::WritePlace(BitWriter& out, const Place& place) const {
     for (const bool given :
          {!place.scripts.empty(), bool(place.clipDepth), bool(place.name), bool(place.ratio),
           bool(place.colours), bool(place.matrix), bool(place.id), place.move})
         out.Flag(given);
+    if (IsNewer(place))
+        out.U8((place.blend ? PlaceBlend : 0) | (place.visible ? PlaceVisible : 0));
     out.U16(Within(place.depth, LastDepth));
     if (place.id)
         out.U16(*place.id);
@@ -368,6 +378,10 @@ void Encoder::WritePlace(BitWriter& out, const Place& place) const {
         out.String(Name(*place.name));
     if (place.clipDepth)
         out.U16(Clamp<uint16_t>(*place.clipDepth));
+    if (place.blend)
+        out.U8(int(*place.blend));
+    if (place.visible)
+        out.U8(*place.visible);
     if (place.scripts.empty())
         return;
 

@@ -17,7 +17,13 @@ inline int GetFlatLevel(const CFill& transparency) {
 }
 
 // What could not be put into the movie
-enum MovieText : unsigned { MissingFile = 21003, MissingScript, MissingPicture, TooNewForVersion };
+enum MovieText : unsigned {
+    MissingFile = 21003,
+    MissingScript,
+    MissingPicture,
+    TooNewForVersion,
+    MissingBlendMode = 21008
+};
 
 inline CString CannotInclude(const CString& file) { return Format(LoadLocalisedString(MissingFile), file); }
 

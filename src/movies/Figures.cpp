@@ -117,6 +117,10 @@ void AddLayer(const swf::ShapeLayer& layer, bool winding, std::vector<Figures::P
                 Figures::Piece& piece = pieces.emplace_back(MakePiece(std::move(curves)));
                 piece.line            = &layer.lines[number - 1];
                 piece.colour          = piece.line->colour;
+                if (piece.line->fill) {
+                    piece.colour = piece.line->fill->colour;
+                    piece.fill   = piece.line->fill->kind == swf::Fill::Solid ? nullptr : &*piece.line->fill;
+                }
             }
     }
 }
@@ -145,11 +149,17 @@ void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
     }
 }
 
+std::vector<Figures::Piece> Figures::MakePieces(const swf::Shape& shape) {
+    std::vector<Piece> made;
+    for (const swf::ShapeLayer& layer : shape.layers)
+        AddLayer(layer, shape.winding, made);
+    return made;
+}
+
 std::span<Figures::Piece> Figures::Get(int id) {
     const auto [entry, isNew] = pieces.try_emplace(id);
     if (const auto* const shape = isNew ? movie.Find<swf::Shape>(id) : nullptr)
-        for (const swf::ShapeLayer& layer : shape->layers)
-            AddLayer(layer, shape->winding, entry->second);
+        entry->second = MakePieces(*shape);
     else if (const auto* const text = isNew ? movie.Find<swf::Text>(id) : nullptr)
         AddText(*text, entry->second);
     return entry->second;

@@ -35,6 +35,8 @@ public:
 
     std::span<Piece> Get(int id); // nothing for a character of another kind
 
+    static std::vector<Piece> MakePieces(const swf::Shape&); // they refer to its styles
+
     // Both last until the piece is asked for another.
     const CGDIBrush* GetBrush(Piece&, const swf::ColourTransform&);
     const CGDIPen*   GetPen(Piece&, const swf::ColourTransform&, double width);

@@ -3,6 +3,7 @@
 #include "platform/objects/FileName.h"
 #include "src/composite/CompositeDevice.h"
 #include "src/movies/MotionTransform.h"
+#include "src/pixelops/BlendMode.h"
 
 #include <list>
 
@@ -20,6 +21,8 @@ public:
         int  id     = -1;
         bool isMask = false, isSprite = false;
         int  lastMasked = 0; // of a mask: an index into its list
+
+        Fill::BlendMode blend = Fill::Normal;
     };
     using Shapes = std::vector<Shape>;
 

@@ -8,6 +8,26 @@
 namespace TovixGDI::player {
 namespace {
 
+// Bytes as the light that they stand for, from 0 to 1, and back
+double ToLight(BYTE value) {
+    const double level = value / 255.;
+    return level <= 0.04045 ? level / 12.92 : std::pow((level + 0.055) / 1.055, 2.4);
+}
+
+BYTE FromLight(double light) {
+    constexpr int     steps = 4096;
+    static const auto table = [] {
+        std::array<BYTE, steps + 1> bytes;
+        for (int i = 0; i <= steps; ++i) {
+            const double level = double(i) / steps;
+            bytes[i]           = BYTE(RoundHalfUp(
+                          255 * (level <= 0.0031308 ? level * 12.92 : 1.055 * std::pow(level, 1 / 2.4) - 0.055)));
+        }
+        return bytes;
+    }();
+    return table[RoundHalfUp(light * steps)];
+}
+
 class GradientSource : public SpanSource {
 public:
     GradientSource(const swf::Fill& style, const swf::ColourTransform& colours,
@@ -23,7 +43,10 @@ public:
             const double     part =
                 high.ratio > low.ratio ? double(ratio - low.ratio) / (high.ratio - low.ratio) : 0;
             const auto mix = [&](BYTE swf::Colour::*channel) {
-                return BYTE(RoundHalfUp(Between(low.colour.*channel, high.colour.*channel, part)));
+                const BYTE from = low.colour.*channel, to = high.colour.*channel;
+                return style.linear && channel != &swf::Colour::a && from != to
+                           ? FromLight(Between(ToLight(from), ToLight(to), part))
+                           : BYTE(RoundHalfUp(Between(from, to, part)));
             };
             ramp[ratio] = std::bit_cast<DWORD>(colours.ApplyTo(
                 {mix(&swf::Colour::r), mix(&swf::Colour::g), mix(&swf::Colour::b), mix(&swf::Colour::a)}));

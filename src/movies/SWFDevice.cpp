@@ -37,8 +37,12 @@ void CSWFDevice::AddEntry(int id, bool isSprite) {
             clip.index = int(own.shapes.size());
             own.shapes.push_back({clip.mask, true});
         }
-    const int index = int(own.shapes.size());
-    own.shapes.push_back({id, own.masking, isSprite, index});
+    const int             index = int(own.shapes.size());
+    const CGDIBrush&      brush = *context->CurrentBrush();
+    const Fill::BlendMode blend = own.masking      ? Fill::Normal
+                                  : brush.IsNone() ? context->CurrentPen()->GetBlendMode()
+                                                   : brush.GetBlendMode();
+    own.shapes.push_back({id, own.masking, isSprite, index, blend});
     for (const OpenClip& clip : own.clips)
         if (clip.index >= 0)
             own.shapes[clip.index].lastMasked = index;
@@ -60,6 +64,8 @@ void CSWFDevice::OutputShapePrimitives(const Shapes& shapes) {
         }
         if (shape.isMask)
             own.writer->PLACE_ClipDepth(shape.lastMasked);
+        if (shape.blend != Fill::Normal && !own.writer->PLACE_SetBlendMode(shape.blend))
+            OutputWarning(LoadLocalisedString(MissingBlendMode));
     }
 }
 

@@ -64,6 +64,8 @@ private:
     struct OpenClip {
         int mask  = -1; // its shape
         int index = -1; // in the shapes; it has none yet in those of a later object or step
+
+        bool soft = false; // what is drawn has been clipped by it already
     };
 
     struct Own {

@@ -295,6 +295,12 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
 // ---- Masks
 
 void CSWFDevice::PushClipCurveArea(const T2DPolyCurve& area, const ClipParameters* parameters) {
+    if (HasFeatheredClipArea() || (parameters && parameters->feather > 0)) {
+        T2DPolyPolygon flat;
+        area.ExpandAdaptive(&flat, unitsPerTwip);
+        own.clips.push_back({.soft = true});
+        return CDevice::PushClipArea(&flat, parameters);
+    }
     const CGDIBrush brush(RGB(255, 0, 0));
     const CGDIPen   pen(RGB(255, 0, 0), 1.0);
     SetBrushAndPen(&brush, &pen);
@@ -308,8 +314,11 @@ void CSWFDevice::PushClipCurveArea(const T2DPolyCurve& area, const ClipParameter
 }
 
 void CSWFDevice::PopClipArea() {
-    if (!own.clips.empty())
-        own.clips.pop_back();
+    if (own.clips.empty())
+        return;
+    if (own.clips.back().soft)
+        CDevice::PopClipArea();
+    own.clips.pop_back();
 }
 
 // ---- Pictures

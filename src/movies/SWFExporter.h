@@ -104,6 +104,7 @@ public:
     virtual void PLACE_SetSkew(float x, float y)  = 0;
     virtual void PLACE_SetRotate(float degrees)   = 0;
     virtual void PLACE_SetTranslate(int x, int y) = 0;
+    virtual bool PLACE_SetBlendMode(int) { return false; } // a Fill::BlendMode; false: the movie lacks it
     virtual void PLACE_SetScriptForEvent(int script, int spriteEvent, int key)       = 0;
     virtual void PLACE_CompileEvent(const CString& source, int spriteEvent, int key) = 0;
 

@@ -13,6 +13,7 @@
 #include "platform/swf/Video.h"
 #include "platform/swf/Writer.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/pixelops/BlendMode.h"
 
 #include <deque>
 
@@ -498,6 +499,19 @@ void CSWFScoutExporter::PLACE_Name(const CString& name) {
 
 void CSWFScoutExporter::PLACE_ClipDepth(int depth) {
     OnPlacement([&](auto& place, auto&) { place.clipDepth = SaturatedSum(depth, 1); });
+}
+
+bool CSWFScoutExporter::PLACE_SetBlendMode(int mode) {
+    using enum swf::Blend;
+    constexpr std::pair<Fill::BlendMode, swf::Blend> known[] = {
+        {Fill::Normal, Plain},    {Fill::Multiply, Multiply},  {Fill::Screen, Screen},
+        {Fill::Lighten, Lighten}, {Fill::Darken, Darken},      {Fill::Difference, Difference},
+        {Fill::Overlay, Overlay}, {Fill::HardLight, HardLight}};
+    const auto found = std::ranges::find(known, mode, &std::pair<Fill::BlendMode, swf::Blend>::first);
+    if (found == std::end(known) || !Open() || work->movie.version < 8)
+        return false;
+    OnPlacement([&](auto& place, auto&) { place.blend = found->second; });
+    return true;
 }
 
 // A used depth is always cleared first, since players ignore a placement onto one.

@@ -89,6 +89,7 @@ public:
     void PLACE_SetSkew(float x, float y) override;
     void PLACE_SetRotate(float degrees) override;
     void PLACE_SetTranslate(int x, int y) override;
+    bool PLACE_SetBlendMode(int) override;
     void PLACE_SetScriptForEvent(int script, int spriteEvent, int key) override;
     void PLACE_CompileEvent(const CString& source, int spriteEvent, int key) override;
 

@@ -3,6 +3,7 @@
 #include "platform/common/Bands.h"
 #include "platform/swf/Reader.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/RGBColour.h"
 #include "src/movies/Stage.h"
 #include "src/movies/SwfFile.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
@@ -104,22 +105,28 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
     if (CSize(to.width, to.height) != size ||
         (to.layout != pixels::Layout::Bgr32 && to.layout != pixels::Layout::Rgb32))
         return false;
-    if (HasChanged()) {
-        layer = nullptr;
-        BitmapRenderTarget target;
-        if (target.Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha) !=
-            IBitmapRenderTarget::Success)
-            return false;
-        if (stage)
-            stage->Draw(target, GetTwipsToPixels());
-        layer = target.GetBitmap();
-    }
-
     swf::Colour under{255, 255, 255};
     if (background != OwnBackground)
         under = {BYTE(background >> 16), BYTE(background >> 8), BYTE(background)};
     else if (stage)
         under = stage->GetMovie().background.value_or(under);
+
+    // Instances that blend see the background, so the picture has it already.
+    const bool blends = stage && stage->GetMovie().blends;
+    if (HasChanged() || (blends && layerUnder != under)) {
+        layer = nullptr;
+        BitmapRenderTarget target;
+        if (target.Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha) !=
+            IBitmapRenderTarget::Success)
+            return false;
+        if (blends)
+            target.Clear(CRGBColour(RGB(under.r, under.g, under.b)));
+        if (stage)
+            stage->Draw(target, GetTwipsToPixels());
+        layer      = target.GetBitmap();
+        layerUnder = under;
+    }
+
     const pixels::View from    = layer->GetView();
     const int          fromRed = from.layout == pixels::Layout::Bgr32 ? 2 : 0,
               toRed            = to.layout == pixels::Layout::Bgr32 ? 2 : 0;

@@ -1,6 +1,7 @@
-// Plays a movie into bitmaps: shapes, bitmaps, fixed text, sprites, masks, buttons and scripts. It has no
-// sound, video, editable text, shape tweens or filters. The movie reaches no file and no address; one that
-// asks for too much time or memory stands still. One thread at a time.
+// Plays a movie into bitmaps: shapes, bitmaps, fixed text, sprites, masks, blend modes, buttons and scripts,
+// which may make clips and draw. It has no sound, video, editable text, shape tweens or filters, and scripts
+// have no BitmapData, Date or timers. The movie reaches no file and no address; one that asks for too much
+// time or memory stands still. One thread at a time.
 //
 //     TCShockwaveFlash player(CSize(320, 240));
 //     player.put_Movie(path);
@@ -10,6 +11,7 @@
 
 #include "platform/geometry/Transform.h"
 #include "platform/objects/RefCount.h"
+#include "platform/swf/Records.h"
 
 #include <chrono>
 #include <functional>
@@ -67,7 +69,8 @@ private:
     int32_t                                  background = OwnBackground;
     std::function<void(const CString&)>      onTrace;
     std::unique_ptr<TovixGDI::player::Stage> stage;
-    Kernel::CPtr<TovixGDI::CBitmap>          layer; // the movie alone, with alpha
+    Kernel::CPtr<TovixGDI::CBitmap>          layer; // the movie alone, with alpha; or over layerUnder
+    swf::Colour                              layerUnder;
     Clock::time_point                        started, due;
     CPoint                                   mouse{INT32_MIN, INT32_MIN};
 };

@@ -90,18 +90,17 @@ void Stage::ForUnmasked(const Instance::Children& children, const T2DLtGeneral& 
     }
 }
 
-bool Stage::Covers(const Instance& instance, const T2DLtGeneral& outward) {
+bool Stage::Covers(Instance& instance, const T2DLtGeneral& outward) {
     const T2DLtGeneral all = instance.matrix + outward;
     if (!all.HasInverse())
         return false;
     const T2DDblPoint own = all.GetInverse().ApplyTo(*mouse);
-    for (const Figures::Piece& piece : figures.Get(instance.id))
+    for (const Figures::Piece& piece : instance.GetPieces(figures))
         if (performance.Spend(1) && piece.toTwips.HasInverse() &&
             Contains(piece, piece.toTwips.GetInverse().ApplyTo(own), performance))
             return true;
     bool covers = false;
-    ForUnmasked(instance.GetHitParts(), all,
-                [&](const Instance& child) { covers = covers || Covers(child, all); });
+    ForUnmasked(instance.GetHitParts(), all, [&](Instance& child) { covers = covers || Covers(child, all); });
     return covers;
 }
 
@@ -112,6 +111,9 @@ Instance* Stage::Pick(Instance& instance, const T2DLtGeneral& outward) {
     const T2DLtGeneral all     = instance.matrix + outward;
     Instance*          topmost = nullptr;
     ForUnmasked(instance.GetChildren(), all, [&](Instance& child) {
+        Instance* const mask = child.GetMask();
+        if (child.IsMask() || (mask && !Covers(*mask, mask->GetOutward())))
+            return;
         if (Instance* const picked = Pick(child, all))
             topmost = picked;
     });
@@ -181,15 +183,88 @@ void Stage::PressKey(bool down, int code) {
 
 class Stage::Painter {
 public:
-    Painter(Stage& stage, BitmapRenderTarget& target)
-        : stage(stage), target(target), canvas(target.GetDeviceClipRect()) {}
+    Painter(Stage& stage, BitmapRenderTarget& target, const T2DLtGeneral& toPixels)
+        : stage(stage), target(target), toPixels(toPixels), canvas(target.GetDeviceClipRect()) {}
 
-    void Draw(const Instance& instance, const T2DLtGeneral& outward, const swf::ColourTransform& outer) {
+    void Draw(Instance& instance, const T2DLtGeneral& outward, const swf::ColourTransform& outer) {
         const T2DLtGeneral         all     = instance.matrix + outward;
         const swf::ColourTransform colours = instance.colours + outer;
-        if (!instance.visible || (colours.multiply[3] <= 0 && colours.add[3] <= 0))
+        if (!instance.visible || instance.IsMask() || (colours.multiply[3] <= 0 && colours.add[3] <= 0))
             return;
-        for (Figures::Piece& piece : stage.figures.Get(instance.id))
+        Instance* const mask = instance.GetMask();
+        if (mask)
+            PushMask(*mask, mask->GetOutward() + toPixels);
+        DrawBlended(instance, all, colours);
+        if (mask)
+            PopMask();
+    }
+
+    // A node costs 1, and so do 64 pixels. A few bytes can ask for a large shape very many times.
+    int64_t workLeft = 40'000'000;
+
+private:
+    static constexpr double MaskUnits  = 64;      // in a pixel
+    static constexpr double Farthest   = 1 << 23; // pixels
+    static constexpr int    MostMasks  = 64;
+    static constexpr int    MostGroups = 16; // each is as large as the picture
+
+    void DrawBlended(Instance& instance, const T2DLtGeneral& all, swf::ColourTransform colours) {
+        if (instance.blend <= swf::Blend::Plain)
+            return DrawContent(instance, all, colours);
+        const bool reachesUp = instance.blend == swf::Blend::Alpha || instance.blend == swf::Blend::Erase;
+        workLeft -= int64_t(canvas.Width()) * canvas.Height() / 16;
+        if (workLeft < 0 || (reachesUp && !groups)) // both change the picture of what holds them
+            return;
+        const auto push = [&](Fill::BlendMode mode, bool isolated) {
+            target.PushTransparencyGroup({}, {.blendMode = mode, .isolated = isolated});
+            if (++groups > MostGroups)
+                workLeft = -1;
+        };
+        const int before = groups;
+        if (instance.blend == swf::Blend::Subtract) {
+            push(Fill::Difference, false); // from the lesser of both
+        } else if (instance.blend == swf::Blend::Alpha) {
+            push(Fill::Erase, true); // all but the instance
+            target.SetViewTransform({});
+            target.DrawRectangle(canvas, CGDIBrush::CreateSolidBrush(0, 255).get(), nullptr);
+        } else if (instance.blend == swf::Blend::Invert) {
+            colours = colours + swf::ColourTransform{{0, 0, 0, 256}, {255, 255, 255, 0}};
+        }
+        push(ModeOf(instance.blend), true);
+        DrawContent(instance, all, colours);
+        for (; groups > before; --groups)
+            target.PopTransparencyGroup();
+    }
+
+    static Fill::BlendMode ModeOf(swf::Blend blend) {
+        switch (blend) {
+        case swf::Blend::Multiply:
+            return Fill::Multiply;
+        case swf::Blend::Screen:
+        case swf::Blend::Add: // the nearest there is
+            return Fill::Screen;
+        case swf::Blend::Lighten:
+            return Fill::Lighten;
+        case swf::Blend::Darken:
+        case swf::Blend::Subtract:
+            return Fill::Darken;
+        case swf::Blend::Difference:
+        case swf::Blend::Invert:
+            return Fill::Difference;
+        case swf::Blend::Alpha:
+        case swf::Blend::Erase:
+            return Fill::Erase;
+        case swf::Blend::Overlay:
+            return Fill::Overlay;
+        case swf::Blend::HardLight:
+            return Fill::HardLight;
+        default:
+            return Fill::Normal;
+        }
+    }
+
+    void DrawContent(Instance& instance, const T2DLtGeneral& all, const swf::ColourTransform& colours) {
+        for (Figures::Piece& piece : instance.GetPieces(stage.figures))
             if (workLeft >= 0)
                 Draw(piece, piece.toTwips + all, colours);
 
@@ -209,14 +284,6 @@ public:
         for (; !maskEnds.empty(); maskEnds.pop_back())
             PopMask();
     }
-
-    // A node costs 1, and so do 64 pixels. A few bytes can ask for a large shape very many times.
-    int64_t workLeft = 40'000'000;
-
-private:
-    static constexpr double MaskUnits = 64;      // in a pixel
-    static constexpr double Farthest  = 1 << 23; // pixels
-    static constexpr int    MostMasks = 64;
 
     // False: nothing of it can show.
     bool Charge(const Figures::Piece& piece, const T2DLtGeneral& toPixels, double reach) {
@@ -257,10 +324,10 @@ private:
     }
 
     // Only fills mask.
-    void Gather(const Instance& instance, const T2DLtGeneral& outward,
+    void Gather(Instance& instance, const T2DLtGeneral& outward,
                 std::vector<std::pair<T2DPolyPolygon, bool>>& areas) {
         const T2DLtGeneral all = instance.matrix + outward;
-        for (const Figures::Piece& piece : stage.figures.Get(instance.id)) {
+        for (const Figures::Piece& piece : instance.GetPieces(stage.figures)) {
             const T2DLtGeneral toPixels = piece.toTwips + all;
             if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) ||
                 (workLeft -= 16 * piece.nodes) < 0)
@@ -277,7 +344,7 @@ private:
                 Gather(*entry.second, all, areas);
     }
 
-    void PushMask(const Instance& mask, const T2DLtGeneral& outward) {
+    void PushMask(Instance& mask, const T2DLtGeneral& outward) {
         std::vector<std::pair<T2DPolyPolygon, bool>> areas;
         if (++masks > MostMasks)
             workLeft = -1;
@@ -300,12 +367,13 @@ private:
 
     Stage&              stage;
     BitmapRenderTarget& target;
+    const T2DLtGeneral  toPixels; // from the stage
     const CRect         canvas;
-    int                 masks = 0;
+    int                 masks = 0, groups = 0;
 };
 
 void Stage::Draw(BitmapRenderTarget& target, const T2DLtGeneral& toPixels) {
-    Painter painter(*this, target);
+    Painter painter(*this, target, toPixels);
     painter.Draw(*root, toPixels, {});
     performance.changed = false;
     if (painter.workLeft < 0)

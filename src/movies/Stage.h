@@ -32,7 +32,7 @@ private:
 
     void      RunTasks();
     void      Hover();
-    bool      Covers(const Instance&, const T2DLtGeneral& outward);
+    bool      Covers(Instance&, const T2DLtGeneral& outward);
     Instance* Pick(Instance&, const T2DLtGeneral& outward);
 
     template <class Function>

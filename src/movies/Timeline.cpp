@@ -38,6 +38,8 @@ constexpr struct {
                                  {},
                                  {u"onDragOut", swf::ButtonDragOut}};
 
+const swf::Sprite EmptySprite{std::vector<swf::Frame>(1)};
+
 int64_t CountChanges(const swf::Sprite& sprite) {
     int64_t count = 0;
     for (const swf::Frame& frame : sprite.frames)
@@ -67,12 +69,16 @@ struct Instance::Plan {
         take(&swf::Place::matrix);
         take(&swf::Place::colours);
         take(&swf::Place::name);
+        take(&swf::Place::blend);
+        take(&swf::Place::visible);
     }
 };
 
 Instance::Instance(Performance& performance, Instance* parent, int id)
     : id(id), performance(performance), parent(parent), level(parent ? parent->level + 1 : 0),
-      sprite(parent ? performance.movie.Find<swf::Sprite>(id) : &performance.movie.timeline),
+      sprite(!parent                  ? &performance.movie.timeline
+             : id == swf::NoCharacter ? &EmptySprite
+                                      : performance.movie.Find<swf::Sprite>(id)),
       button(performance.movie.Find<swf::Button>(id)) {
     ++performance.instances;
 }
@@ -88,7 +94,7 @@ Instance* Instance::CreateRoot(Performance& performance) {
 }
 
 void Instance::ListHeld(std::vector<Object*>& held) const {
-    held.push_back(parent);
+    held.insert(held.end(), {parent, mask, masked});
     for (const Children* list : {&children, &hitParts})
         for (const auto& entry : *list)
             held.push_back(entry.second);
@@ -105,6 +111,7 @@ Instance* Instance::Place(Children& list, int depth, const swf::Place& place) {
     Instance* const   child =
         machine.Adopt(std::make_unique<Instance>(performance, this, *place.id), machine.prototypes.clip);
     child->silent = silent || &list == &hitParts;
+    child->depth  = depth;
     child->Move(place);
     performance.changed = true;
     return list[depth]  = child;
@@ -126,6 +133,8 @@ void Instance::Move(const swf::Place& place) {
         take(colours, place.colours);
     }
     take(clipDepth, place.clipDepth);
+    take(blend, place.blend);
+    take(visible, place.visible);
     if (place.name && frame < 0 && !buttonState && performance.Spend(place.name->size() / 4))
         Rename(FromUtf8(*place.name));
 }
@@ -173,6 +182,112 @@ void Instance::Remove(Children::iterator child) {
     performance.changed = true;
 }
 
+// ---- What scripts make
+
+Instance* Instance::Make(const swf::Place& place, const CString& newName, int at, const swf::Place* model) {
+    constexpr int lastDepth = FirstDepth + (1 << 20);
+    if (!sprite || removed || at < 0 || at > lastDepth || !performance.Spend(newName.size() / 4))
+        return nullptr;
+    if (const auto old = children.find(at); old != children.end())
+        Remove(old);
+    Instance* const child = Place(children, at, place);
+    if (child) {
+        child->origin = model;
+        child->Rename(newName);
+    }
+    return child;
+}
+
+swf::Clip* Instance::Attach(const CString& exported, const CString& newName, int at) {
+    swf::Place place{.id = swf::NoCharacter};
+    if (!exported.empty()) {
+        const auto found = performance.movie.exports.find(ToUtf8(exported));
+        if (found == performance.movie.exports.end() || !performance.movie.Find<swf::Sprite>(found->second))
+            return nullptr;
+        place.id = found->second;
+    }
+    Instance* const child = Make(place, newName, at, nullptr);
+    if (child)
+        child->Advance();
+    return child;
+}
+
+swf::Clip* Instance::Duplicate(const CString& newName, int at) {
+    if (!parent || !sprite || removed || at == depth)
+        return nullptr;
+    Instance* const child =
+        parent->Make({.id = id, .matrix = matrix, .colours = colours, .blend = blend}, newName, at, origin);
+    if (!child)
+        return nullptr;
+    child->pose = pose;
+    if (drawing) {
+        child->Draw() = drawing->sketch;
+        performance.machine.Spend(0, child->GetBytes());
+        child->drawing->sketch.changed = true;
+    }
+    child->Advance();
+    return child;
+}
+
+void Instance::Remove() {
+    if (parent && !removed && depth >= FirstDepth)
+        parent->Remove(parent->children.find(depth));
+}
+
+int Instance::GetFreeDepth() const {
+    return children.empty() ? FirstDepth : std::max(children.rbegin()->first + 1, FirstDepth);
+}
+
+void Instance::SwapDepth(int to) {
+    if (!parent || removed || to < 0)
+        return;
+    Instance* const other = std::exchange(parent->children[to], this);
+    if (other)
+        parent->children[other->depth = depth] = other;
+    else
+        parent->children.erase(depth);
+    depth               = to;
+    performance.changed = true;
+}
+
+void Instance::SetMask(Clip* clip) {
+    if (clip == this)
+        return;
+    if (mask)
+        mask->masked = nullptr;
+    mask = static_cast<Instance*>(clip);
+    if (mask) {
+        if (mask->masked)
+            mask->masked->mask = nullptr;
+        mask->masked = this;
+    }
+    performance.changed = true;
+}
+
+swf::Sketch& Instance::Draw() {
+    if (!drawing)
+        drawing = std::make_unique<Drawing>();
+    performance.changed = true;
+    return drawing->sketch;
+}
+
+std::span<Figures::Piece> Instance::GetPieces(Figures& figures) {
+    if (!drawing)
+        return figures.Get(id);
+    if (std::exchange(drawing->sketch.changed, false)) {
+        drawing->shape  = drawing->sketch.Finish();
+        drawing->pieces = Figures::MakePieces(drawing->shape);
+    }
+    return drawing->pieces;
+}
+
+T2DLtGeneral Instance::GetOutward() const {
+    T2DLtGeneral outward;
+    for (const Instance* outer = parent; outer; outer = outer->parent)
+        outward += outer->matrix;
+    return outward;
+}
+
 // ---- Frames
 
 // Instances that come and go between the two frames are never made. Going back starts from the first frame,
@@ -195,7 +310,10 @@ void Instance::ShowFrame(int wanted) {
             else if (place->name && !performance.Spend(place->name->size() / 64))
                 return;
             else if (plan.empty && place->id && !place->move)
-                (plan = {{.clipDepth = 0, .matrix = T2DLtGeneral(), .colours = swf::ColourTransform()},
+                (plan = {{.clipDepth = 0,
+                          .matrix    = T2DLtGeneral(),
+                          .colours   = swf::ColourTransform(),
+                          .blend     = swf::Blend::Plain},
                          place})
                     .Take(*place);
             else if (!plan.empty && place->move)
@@ -206,7 +324,8 @@ void Instance::ShowFrame(int wanted) {
 
     if (back)
         for (const auto& entry : children)
-            plans.try_emplace(entry.first, Plan{.empty = true});
+            if (entry.first < FirstDepth)
+                plans.try_emplace(entry.first, Plan{.empty = true});
     for (const auto& [depth, plan] : plans)
         if (const auto old = children.find(depth);
             old != children.end() && (plan.empty || (plan.origin && plan.origin != old->second->origin)))
@@ -343,8 +462,10 @@ void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>&
     const T2DLtGeneral all   = matrix + outward;
     const auto* const  shape = performance.movie.Find<swf::Shape>(id);
     const auto* const  text  = performance.movie.Find<swf::Text>(id);
-    if (shape || text) {
-        const T2DDblRect own = all.ApplyToDRect(T2DDblRect(shape ? shape->bounds : text->bounds));
+    if (shape || text || (drawing && drawing->sketch.GetBytes())) {
+        const T2DDblRect own = all.ApplyToDRect(T2DDblRect(shape  ? shape->bounds
+                                                           : text ? text->bounds
+                                                                  : drawing->sketch.GetBounds()));
         bounds               = bounds.value_or(own) |= own;
     }
     for (const auto& entry : children)

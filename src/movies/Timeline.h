@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/swf/Interpreter.h"
-#include "platform/swf/Records.h"
+#include "src/movies/Figures.h"
 
 #include <deque>
 #include <set>
@@ -75,16 +75,39 @@ public:
     std::optional<int> FindLabel(const CString&) const override;
     void               Goto(int frame, bool plays) override;
 
-    void ListHeld(std::vector<Object*>&) const override;
+    Clip*        Attach(const CString& exported, const CString& name, int depth) override;
+    Clip*        Duplicate(const CString& name, int depth) override;
+    void         Remove() override;
+    int          GetDepth() const override { return depth; }
+    int          GetFreeDepth() const override;
+    void         SwapDepth(int depth) override;
+    void         SetMask(Clip*) override;
+    swf::Sketch& Draw() override;
+
+    std::span<Figures::Piece> GetPieces(Figures&); // of its own, without its children
+
+    Instance*    GetMask() const { return mask && mask->IsOnStage() ? mask : nullptr; }
+    bool         IsMask() const { return masked && masked->IsOnStage(); }
+    T2DLtGeneral GetOutward() const; // from its parent to the stage
+
+    void   ListHeld(std::vector<Object*>&) const override;
+    size_t GetBytes() const override { return drawing ? drawing->sketch.GetBytes() : 0; }
 
     int                  id;
     T2DLtGeneral         matrix; // to the parent's twips
     swf::ColourTransform colours;
     int                  clipDepth = 0; // not 0: it masks what lies above it, up to that depth
     bool                 visible   = true;
+    swf::Blend           blend     = swf::Blend::Plain;
 
 private:
     struct Plan;
+
+    struct Drawing {
+        swf::Sketch                 sketch;
+        swf::Shape                  shape; // as it was last shown
+        std::vector<Figures::Piece> pieces;
+    };
 
     // Scales and turn as a script has set them: the matrix cannot tell them where a scale is 0 or below.
     struct Pose {
@@ -94,6 +117,7 @@ private:
     void      ShowFrame(int);
     void      QueueScripts();
     Instance* Place(Children&, int depth, const swf::Place&);
+    Instance* Make(const swf::Place&, const CString& name, int depth, const swf::Place* origin);
     void      Move(const swf::Place&);
     void      Remove(Children::iterator);
     void      Leave();
@@ -111,6 +135,11 @@ private:
     const swf::Button* button = nullptr;
     const swf::Place*  origin = nullptr; // that made it, and has its scripts
     CString            name;
+    int                depth = 0;
+
+    Instance *mask = nullptr, *masked = nullptr; // as scripts have set them
+
+    std::unique_ptr<Drawing> drawing;
 
     Children                          children, hitParts;
     std::multimap<CString, Instance*> named;

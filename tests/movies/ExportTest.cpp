@@ -11,6 +11,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/movies/ShockwaveFlash.h"
+#include "tests/support/Metafiles.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
 
@@ -410,11 +411,50 @@ TEST(MovieExport, FailuresAreTold) {
     EXPECT_THROW(crowded.Save(), CFileException);
 }
 
+TEST(MovieExport, BlendModesAndSoftClipsStay) {
+    MovieExport movie;
+    const auto  box = [](CRenderContext& on, int left, int blend) {
+        const auto fill = Kernel::MakePtr<CFillSolid>(RGB(200, 200, 0));
+        fill->SetBlendMode(Fill::BlendMode(blend));
+        const CBrushSession session(&on, fill.get(), nullptr);
+        on.Rectangle(InPixels(left, 0, left + 30, 50));
+    };
+    movie.Object(0, {}, [&](CRenderContext& on) {
+        box(on, 0, Fill::Normal);
+        box(on, 20, Fill::Difference);
+        EXPECT_TRUE(movie.context.GetMotionDevice()->GetOutputWarnings().empty());
+        box(on, 60, Fill::ColorBurn);
+    });
+    movie.Object(1, {}, [&](CRenderContext& on) {
+        T2DArrayPoint area;
+        for (const CPoint corner : {CPoint(20, 60), CPoint(80, 60), CPoint(80, 100), CPoint(20, 100)})
+            area.push_back(InPixels(corner.x, corner.y, 0, 0).TopLeft());
+        const ClipParameters soft(nullptr, InPixels(0, 0, 20, 20).Width(), WINDING);
+        on.PushClipArea(&area, nullptr, &soft);
+        const CBrushSession brush(&on, RGB(0, 0, 0));
+        on.Rectangle(InPixels(0, 50, 100, 100));
+        on.PopClipArea();
+    });
+    EXPECT_EQ(movie.context.GetMotionDevice()->GetOutputWarnings().size(), 1u);
+    movie.Show();
+    movie.Save();
+    const auto picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+    Show(*picture, "movie-blends");
+    const auto level = [&](int x, int y) { return int(GetColour(*picture, x, y) & 255); };
+    EXPECT_EQ(GetColour(*picture, 10, 25), RGB(200, 200, 0));
+    EXPECT_EQ(GetColour(*picture, 25, 25), RGB(0, 0, 0));     // from itself
+    EXPECT_EQ(GetColour(*picture, 40, 25), RGB(55, 55, 255)); // from white
+    EXPECT_LT(level(50, 80), 40);
+    EXPECT_TRUE(level(30, 80) > 40 && level(30, 80) < 220) << level(30, 80);
+    EXPECT_EQ(level(5, 80), 255);
+}
+
 TEST(MovieOptions, SnippetsFillInTheirParameters) {
     CScriptSnippet snippet;
     snippet.SetCode(u"f([{TEXT|p|1||a|b}], [{TEXT|p|2||}]); [{open");
     ASSERT_EQ(snippet.GetParams()->size(), 1u);
     EXPECT_EQ(snippet.GenerateCode(nullptr), u"f(1, 2); [{open");
+    EXPECT_EQ(snippet.GetCode(), u"f([{TEXT|p|1||a|b}], [{TEXT|p|2||}]); [{open");
     snippet.GetParams()->front().value = u"5";
     EXPECT_EQ(snippet.GetCode(), u"f([{TEXT|p|5||a|b}], [{TEXT|p|5||}]); [{open");
 

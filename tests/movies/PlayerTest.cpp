@@ -1,5 +1,7 @@
 #include "platform/swf/Reader.h"
 #include "platform/swf/Writer.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/movies/ShockwaveFlash.h"
 #include "src/movies/SwfRenderManager.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "tests/support/Damage.h"
@@ -119,6 +121,66 @@ TEST(Player, DrawsEveryKindOfFillTextAndNestedMasks) {
         EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
 }
 
+// Mid grey with each mode over a backdrop of (51, 153, 204), drawn by a player from a written file
+TEST(Player, BlendsWithTheBackgroundAndWhatLiesUnder) {
+    const std::tuple<swf::Blend, DWORD> cases[] = {
+        {swf::Blend::Plain, 0x808080},      {swf::Blend::Layer, 0x808080},
+        {swf::Blend::Multiply, 0x1A4D66},   {swf::Blend::Screen, 0x99CCE6},
+        {swf::Blend::Lighten, 0x8099CC},    {swf::Blend::Darken, 0x338080},
+        {swf::Blend::Difference, 0x4D194C}, {swf::Blend::Subtract, 0x00194C},
+        {swf::Blend::Invert, 0xCC6633},     {swf::Blend::Overlay, 0x3399CC},
+        {swf::Blend::HardLight, 0x3499CC}};
+    swf::Movie movie    = ScriptedMovie("");
+    movie.background    = {51, 153, 204};
+    movie.characters[1] = Box(8, 100, {.colour = {128, 128, 128}});
+    movie.characters[2] = Holding(1);
+    for (int i = 0; const auto& [blend, colour] : cases)
+        movie.timeline.frames[0].changes.push_back(
+            Place{.depth = i + 1, .id = 2, .matrix = At(8 * i++, 0), .blend = blend});
+    movie.timeline.frames[0].changes.push_back(
+        Place{.depth = 99, .id = 2, .matrix = At(92, 0), .visible = false});
+    const TempFolder folder;
+    WriteFile(folder.Path("a.swf"), *swf::Write(movie));
+    TCShockwaveFlash player(CSize(100, 100));
+    const auto       picture = Kernel::MakePtr<CLtBitmap>(CSize(100, 100), 32);
+    ASSERT_TRUE(player.put_Movie(folder.Name("a.swf")) && player.Draw(*picture));
+    Show(picture->GetView(), "played-blends");
+    for (int x = 4; const auto& [blend, colour] : cases) {
+        const DWORD seen = PixelOf(*picture, std::exchange(x, x + 8), 50);
+        for (const int shift : {0, 8, 16})
+            EXPECT_NEAR(int(seen >> shift & 255), int(colour >> shift & 255), 1)
+                << int(blend) << ' ' << shift;
+    }
+    EXPECT_EQ(PixelOf(*picture, 95, 50), 0xFF3399CCu);
+    player.put_BackgroundColor(0xFFFFFF);
+    ASSERT_TRUE(player.Draw(*picture));
+    EXPECT_EQ(PixelOf(*picture, 20, 50), 0xFF808080u); // multiplied with white
+}
+
+TEST(Player, GradientsOfLinesAndInLinearLight) {
+    swf::Fill  ramp{.kind   = swf::Fill::Linear,
+                    .matrix = T2DLtScale(2000. / 32768) + At(50, 0),
+                    .stops  = {{0, green}, {255, blue}},
+                    .linear = true};
+    swf::Movie movie    = ScriptedMovie("");
+    movie.characters[1] = Box(100, 50, ramp);
+    ramp.linear         = false;
+    movie.characters[2] =
+        swf::Shape{CRect(0, 0, 2000, 800),
+                   {{{}, {{.width = 400, .fill = ramp}}, {Path(0, 0, 1, {{0, 75}, {100, 75}})}}}};
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 2}};
+    PlayedMovie played(movie);
+    const auto  picture = Picture(played);
+    Show(picture->GetView(), "played-gradients");
+    const std::tuple<int, int, int, int> cases[] = {
+        {1, 25, 253, 30}, {50, 25, 188, 188}, {1, 75, 251, 4}, {50, 75, 127, 128}};
+    for (const auto& [x, y, g, b] : cases) {
+        const DWORD seen = PixelOf(*picture, x, y);
+        EXPECT_NEAR(int(seen >> 8 & 255), g, 4) << x << ' ' << y;
+        EXPECT_NEAR(int(seen & 255), b, 4) << x << ' ' << y;
+    }
+}
+
 TEST(Player, IsDrawnAgainOnlyWhenSomethingChanged) {
     swf::Movie movie = PaintedMovie();
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .move = true, .matrix = At(0, 25)}}});
@@ -172,6 +234,51 @@ TEST(Player, ScriptsMoveClips) {
     const auto picture = Picture(played);
     EXPECT_EQ(PixelOf(*picture, 45, 35), 0x7FFF0000u);
     EXPECT_EQ(PixelOf(*picture, 2, 2), 0u);
+}
+
+TEST(Player, ScriptsMakeMaskAndDrawClips) {
+    swf::Movie movie = ScriptedMovie(
+        "attachMovie('ball', 'a', 5, {_x: 10}); a.duplicateMovieClip('b', 6, {_x: 40}); "
+        "function box(name, depth, left, top, size) { var c = createEmptyMovieClip(name, depth);"
+        "  c.beginFill(0xFF, 100); c.moveTo(left, top); c.lineTo(left + size, top);"
+        "  c.lineTo(left + size, top + size); c.lineTo(left, top + size); c.endFill(); return c }"
+        "box('c', 7, 0, 50, 40).setMask(box('m', 8, 20, 50, 100));"
+        "c.lineStyle(10, 0xFF0000, 100, false, 'normal', 'none'); c.moveTo(0, 80); c.lineTo(40, 80);"
+        "attachMovie('ball', 'gone', 9); gone.removeMovieClip(); placed.removeMovieClip();"
+        "trace([a.getDepth(), getNextHighestDepth(), typeof gone, typeof attachMovie('none', 'x', 1)]);"
+        "trace([c._width, placed.getDepth(), b._x]); a.swapDepths(b); trace(a.getDepth());"
+        "createEmptyMovieClip('d', 20).lineStyle(10, 0); d.lineGradientStyle('linear', [0xFF00, 0xFF],"
+        "  [100, 100], [0, 255], {matrixType: 'box', x: 50, y: 0, w: 50, h: 10, r: 0});"
+        "d.moveTo(50, 80); d.curveTo(75, 80, 100, 80);"
+        "e = createEmptyMovieClip('e', 21); e.lineStyle(4, 0xFF00); e.beginFill(0); e.lineTo(0, 45); "
+        "e.lineTo(30, 45)");
+    movie.exports["ball"]            = 2;
+    movie.characters[1]              = Box(20, 20, {.colour = red});
+    movie.characters[2]              = Holding(1);
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .matrix = At(70, 0), .name = "placed"}};
+    movie.timeline.frames.push_back({});
+    PlayedMovie played(movie);
+    EXPECT_EQ(played.traces, "5,9,undefined,undefined|50,-16383,40|6|");
+    for (int round = 0; round < 2; ++round) {
+        const auto picture = Picture(played);
+        Show(picture->GetView(), "played-drawing");
+        const std::tuple<int, int, DWORD> probes[] = {{8, 2, 0},
+                                                      {15, 5, 0xFFFF0000},
+                                                      {35, 5, 0},
+                                                      {45, 5, 0xFFFF0000},
+                                                      {75, 5, 0xFFFF0000},
+                                                      {10, 60, 0},
+                                                      {20, 30, 0xFF00FF00},
+                                                      {5, 30, 0xFF000000},
+                                                      {30, 60, 0xFF0000FF},
+                                                      {30, 80, 0xFFFF0000},
+                                                      {10, 80, 0},
+                                                      {50, 60, 0}};
+        for (const auto& [x, y, expected] : probes)
+            EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
+        EXPECT_NEAR(int(PixelOf(*picture, 75, 80) & 255), 128, 4);
+        played.Advance(), played.GetMachine().onTrace = nullptr; // and on to the first frame again
+    }
 }
 
 TEST(Player, FiresTheEventsOfClipsAndButtons) {
@@ -230,6 +337,28 @@ TEST(HostilePlayer, SpritesThatHoldThemselvesAndEndlessJumpsEnd) {
     movie = ScriptedMovie("gotoAndPlay(2)");
     movie.timeline.frames.push_back({.scripts = {Compiled("gotoAndPlay(1)")}});
     EXPECT_TRUE(PlayedMovie(movie).IsFrozen());
+}
+
+TEST(HostilePlayer, ClipsAndDrawingsThatNeverStopEnd) {
+    for (const char* const script :
+         {"while (true) createEmptyMovieClip('c' + n++, n)",
+          "while (true) { lineTo(n++ % 90, 5); beginFill(n) }",
+          "while (true) { attachMovie('self', 'c', 1); }",
+          "onEnterFrame = function () { for (i = 0; i < 9000; ++i) lineTo(Math.random() * 99, i % 99) }",
+          "c = createEmptyMovieClip('c', 1); d = c.createEmptyMovieClip('d', 1); c.setMask(d); d.setMask(c);"
+          "c.lineTo({valueOf: function () { c.clear(); c.removeMovieClip(); return 9 }}, 9); while (true) "
+          "{}"}) {
+        swf::Movie movie      = ScriptedMovie(script);
+        movie.exports["self"] = 1;
+        movie.characters[1]   = swf::Sprite{{{.scripts = {Compiled("attachMovie('self', 'c', 1)")}}}};
+        PlayedMovie played(movie);
+        for (int frame = 0; frame < 600 && !played.IsFrozen(); ++frame) {
+            Picture(played);
+            played.MoveMouse({100, 100});
+            played.Advance();
+        }
+        EXPECT_TRUE(played.IsFrozen()) << script;
+    }
 }
 
 TEST(HostilePlayer, HoardedNamesAndHugeJoinsEnd) {

@@ -1,11 +1,13 @@
 #include "platform/base/Text.h"
 #include "platform/common/Compress.h"
 #include "platform/geometry/Cubic.h"
+#include "platform/swf/Bits.h"
 #include "platform/swf/Drafts.h"
 #include "platform/swf/Import.h"
 #include "platform/swf/Pixels.h"
 #include "platform/swf/Reader.h"
 #include "platform/swf/Sound.h"
+#include "platform/swf/Tags.h"
 #include "platform/swf/Video.h"
 #include "platform/swf/Writer.h"
 #include "tests/support/Damage.h"
@@ -91,6 +93,40 @@ TEST(MovieFormat, AnImportKeepsItsReferencesUnderNewNumbers) {
     const Bitmap& bitmap = *movie.Find<Bitmap>(movie.Find<Shape>(*shape.id)->layers[0].fills.at(0).bitmap);
     EXPECT_EQ(Unpack(bitmap, 2).value().bgra, twoPixels.bgra);
     EXPECT_FALSE(Unpack(bitmap, 1));
+}
+
+TEST(MovieFormat, GradientLinesAndPlacementsOfOtherWriters) {
+    Bytes      file = {'F', 'W', 'S', 8, 0, 1, 0, 0}, shape, place;
+    const auto ramp = [](BitWriter& out) {
+        return out.U8(Fill::Linear)
+            .Matrix({})
+            .U8(0x12)
+            .U8(0)
+            .Rgb({1, 2, 3}, true)
+            .U8(255)
+            .Rgb({4, 5, 6}, true);
+    };
+    BitWriter(file).Rect({0, 0, 200, 200}).U16(0).U16(1);
+    AppendTag(file, Tag::Background, Bytes{255, 0, 0});
+    AppendTag(file, Tag::Background, Bytes{0, 0, 255});
+    BitWriter line(shape);
+    line.U16(1).Rect({}).Rect({}).U8(0).U8(0);                   // no fills
+    line.U8(1).U16(20).U8(0x08).U8(0), ramp(line).U8(0x01);      // a line that has one
+    line.Bits(8, 6).Bits(1, 1).Bits(0x34, 6).Bits(20, 3).U16(0); // one edge
+    AppendTag(file, Tag::Shape4, shape);
+    // Named, under a blur, multiplied, cached, hidden, with a backdrop
+    BitWriter(place).U8(PlaceId | PlaceName).U8(0x67).U16(3).U16(1).String("it").U8(1).U8(1);
+    BitWriter(place).U32(0).U32(0).U8(0).U8(int(Blend::Multiply)).U8(1).U8(0).U32(0);
+    AppendTag(file, Tag::Place3, place);
+    AppendTag(file, Tag::ShowFrame, {});
+
+    const Movie movie = Read(file).value();
+    EXPECT_EQ(movie.background, (Colour{255, 0, 0}));
+    const Fill& fill = movie.Find<Shape>(1)->layers.at(0).lines.at(0).fill.value();
+    EXPECT_TRUE(fill.linear && fill.stops.at(1).colour == (Colour{4, 5, 6}));
+    const Place& it = std::get<Place>(movie.timeline.frames.at(0).changes.at(0));
+    EXPECT_EQ(std::tuple(it.name, it.blend, it.visible, movie.blends),
+              std::tuple("it", Blend::Multiply, false, true));
 }
 
 TEST(MovieFormat, BitmapsOfOtherWriters) {
