@@ -12,10 +12,6 @@ using Type = GDIMeshTool_ItemType;
 
 bool IsAutoRepeat(UINT flags) { return !(flags & KF_REPEAT) != !(flags & KF_UP); }
 
-bool AreWithin(CPoint a, CPoint b, int distance) {
-    return std::abs(int64_t(a.x) - b.x) <= distance && std::abs(int64_t(a.y) - b.y) <= distance;
-}
-
 } // namespace
 
 CGDIMeshTool& CGDIMeshTool::operator=(const CGDIMeshTool& other) {
@@ -63,9 +59,10 @@ T2DLtGeneral CGDIMeshTool::GetLtLogicalToDevice() {
     return view ? view->GetViewTransform() : T2DLtGeneral();
 }
 
-bool CGDIMeshTool::IsNear(CPoint point, CPoint mouse) {
+bool CGDIMeshTool::IsNear(CPoint point, CPoint mouse, int pixels) {
     const T2DLtGeneral toDevice = GetLtLogicalToDevice();
-    return AreWithin(toDevice.ApplyTo(point), toDevice.ApplyTo(mouse), 3);
+    const CPoint       a = toDevice.ApplyTo(point), b = toDevice.ApplyTo(mouse);
+    return std::abs(int64_t(a.x) - b.x) <= pixels && std::abs(int64_t(a.y) - b.y) <= pixels;
 }
 
 CGDIMeshTool_Item::Owned CGDIMeshTool::HitTest(CPoint mouse) {
@@ -137,7 +134,8 @@ std::unique_ptr<CGDIMeshTool_ItemPatchPt> CGDIMeshTool::GetHitPatch(CPoint mouse
 }
 
 std::unique_ptr<CGDIMeshTool_ItemQuad> CGDIMeshTool::GetHitQuad(CPoint mouse) {
-    if (GetMeshRect().IsRectEmpty() || !quad.HitTest(GetTransform(), mouse))
+    if (GetMeshRect().IsRectEmpty() ||
+        !quad.HitTest(GetQuadToDevice(), GetLtLogicalToDevice().ApplyTo(mouse)))
         return nullptr;
     return std::make_unique<CGDIMeshTool_ItemQuad>(*this, quad);
 }
@@ -242,7 +240,7 @@ bool CGDIMeshTool::EndDrag(UINT flags, CPoint mouse) {
 
     LeaveDrag();
     MouseMove(0, mouse);
-    const bool small = ShouldIgnoreSmallDrag() && AreWithin(dragStart, dragEnd, 1);
+    const bool small = ShouldIgnoreSmallDrag() && IsNear(dragStart, dragEnd, 1);
     if (!small && !target)
         SetModified();
     NotifyModified(hadTarget ? GDIMeshTool_Action::Insert : GDIMeshTool_Action::DragEnd);
@@ -301,9 +299,9 @@ int CGDIMeshTool::KeyUp(UINT key, UINT repeat, UINT flags) { return PassKeyToQua
 int CGDIMeshTool::PassKeyToQuad(UINT key, UINT repeat, UINT flags) {
     if (!transformMode || !IsControlsVisible() || IsAutoRepeat(flags))
         return 0;
-    quad.DrawXor(GetRenderContext(), GetTransform());
-    const int taken = quad.OnKeyStateChange(GetTransform(), key, repeat, flags);
-    quad.DrawXor(GetRenderContext(), GetTransform());
+    quad.DrawXor(GetRenderContext(), GetQuadToDevice());
+    const int taken = quad.OnKeyStateChange(GetQuadToDevice(), key, repeat, flags);
+    quad.DrawXor(GetRenderContext(), GetQuadToDevice());
     MouseMove(0, GetCursor());
     return taken;
 }

@@ -120,6 +120,7 @@ public:
     void                      SetTransformMode(bool);
     bool                      IsTransformMode() const { return transformMode; }
     const CMeshTransformQuad& GetQuad() const { return quad; }
+    T2DLtGeneral              GetQuadToDevice() { return GetTransform() + GetLtLogicalToDevice(); }
     void                      SetTransformQuadPosition(); // around the selection
     void                      TransformChange();
     bool                      IsTransformNode(T2DMesh_Node*) const;
@@ -182,7 +183,7 @@ private:
     void   LeaveDrag();
     int    PassKeyToQuad(UINT key, UINT repeat, UINT flags);
     void   PlaceTarget(const CGDIMeshTool_ItemPt&);
-    bool   IsNear(CPoint, CPoint mouse);
+    bool   IsNear(CPoint, CPoint mouse, int pixels = 3);
     CPoint GetCursor();
 
     const CGDIMeshTool_ItemCurve* GetTargetCurve() const;

@@ -204,14 +204,17 @@ bool CGDIMeshTool::IsTransformNode(Node* node) const {
     return junction && junction->IsSelected();
 }
 
-// Without a selection the quad lies far out, and is invalid.
+// Without a selection the quad is invalid.
 void CGDIMeshTool::SetTransformQuadPosition() {
     T2DDblRect box(1e6, -1e6, 1e6, -1e6);
     for (const Node* junction : GetNet().GetJunctions())
         for (const Mesh_Direction direction : meshDirections)
             if (T2DMesh_Curve curve; junction->IsSelected() && curve.Set(junction, direction))
                 box |= curve.GetBBox();
-    quad.SetPoints(T2DDblQuad(box.GetMappedRect(GetMeshRect())));
+    if (box.left <= box.right)
+        quad.SetPoints(T2DDblQuad(box.GetMappedRect(GetMeshRect())));
+    else
+        quad.Clear();
     quad.ResetCentre();
 }
 

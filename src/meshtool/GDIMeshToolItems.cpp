@@ -334,7 +334,9 @@ bool CGDIMeshTool_ItemQuad::operator==(const Item& item) const {
     return other && quad == other->quad;
 }
 
-CRect CGDIMeshTool_ItemQuad::GetBBox(const CRect&) const { return quad.GetBBox(tool.GetTransform()); }
+CRect CGDIMeshTool_ItemQuad::GetBBox(const CRect&) const {
+    return tool.GetLtLogicalToDevice().GetInverse().ApplyToMaxRect(quad.GetBBox(tool.GetQuadToDevice()));
+}
 
 Owned CGDIMeshTool_ItemQuad::GetAffectedItems(Operation operation) const {
     auto group = GetSelectedJunctions(tool);
@@ -344,11 +346,11 @@ Owned CGDIMeshTool_ItemQuad::GetAffectedItems(Operation operation) const {
 }
 
 void CGDIMeshTool_ItemQuad::OnDragStart(Item*, UINT, CPoint point) {
-    quad.OnDragStart(tool.GetTransform(), point);
+    quad.OnDragStart(tool.GetQuadToDevice(), tool.GetLtLogicalToDevice().ApplyTo(point));
 }
 
 void CGDIMeshTool_ItemQuad::OnDragChange(Item*, UINT, CPoint point, CSize) {
-    quad.OnDragChange(tool.GetTransform(), point);
+    quad.OnDragChange(tool.GetQuadToDevice(), tool.GetLtLogicalToDevice().ApplyTo(point));
     if (quad.InDrag())
         tool.TransformChange();
 }
@@ -362,7 +364,7 @@ void CGDIMeshTool_ItemQuad::OnDragCancel(Item*) {
 
 void CGDIMeshTool_ItemQuad::DrawXor(CRenderContext* context, bool) const {
     TC_VERIFY(!"the host draws the quad");
-    quad.DrawXor(context, tool.GetTransform());
+    quad.DrawXor(context, tool.GetQuadToDevice());
 }
 
 // ---- Groups

@@ -78,16 +78,15 @@ CPoint CMeshTransformQuad::GetHandlePoint(const T2DLtBase& toPixels, Handle whic
 // ---- Its points
 
 bool CMeshTransformQuad::IsInvalid() const {
-    const auto isFar = [](T2DDblPoint point) {
-        return !(std::abs(point.x) <= 20000 && std::abs(point.y) <= 20000);
-    };
-    return isFar(shape.centre) || std::ranges::any_of(shape.corners.corners, isFar);
+    return !shape.isSet || !shape.centre.IsFinite() ||
+           !std::ranges::all_of(shape.corners.corners, &T2DDblPoint::IsFinite);
 }
 
 void CMeshTransformQuad::Clear() { shape = {.centreOn = shape.centreOn}; }
 
 void CMeshTransformQuad::SetPoints(const T2DDblQuad& corners) {
     shape.corners = corners;
+    shape.isSet   = true;
     UpdateCentre();
 }
 
@@ -237,7 +236,6 @@ CRect CMeshTransformQuad::GetBBox(const T2DLtBase& toPixels) const {
 void CMeshTransformQuad::DrawXor(CRenderContext* context, const T2DLtBase& toPixels) const {
     if (IsInvalid() || !context)
         return;
-    TC_VERIFY(!"exclusive-or needs a device that keeps its pixels");
     CDC* const dc = context->GetDeviceDC();
     if (!TC_VERIFY(dc))
         return;

@@ -62,7 +62,7 @@ public:
 
     bool operator==(const CMeshTransformQuad& other) const { return shape.corners == other.shape.corners; }
 
-    // It does nothing while a coordinate lies beyond 20000, as they do at first.
+    // It does nothing before it is given corners, nor with a coordinate that is no number.
     bool IsInvalid() const;
     void Clear();
     void SetPoints(const T2DDblQuad&);
@@ -147,6 +147,7 @@ private:
         T2DDblQuad  corners{{far, far}, {far, far}, {far, far}, {far, far}};
         T2DDblPoint centre{far, far};
         Handle      centreOn = Centre; // Centre: in the middle; NoHandle: where the user put it
+        bool        isSet    = false;
     };
 
     Transform GetTransform(State) const;

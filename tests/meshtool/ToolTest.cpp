@@ -229,5 +229,60 @@ TEST(MeshTool, ShowsARubberBandWhileItIsDragged) {
     EXPECT_EQ(PixelAt(editor.Paint(), 12, 5) & 0xFFFFFF, 0xC0C0C0u);
 }
 
+// As the guide has pages: 750 units to a pixel, which is what a hand can aim at
+struct FineEditor : CGDIMeshTool {
+    static constexpr int pixel = 750;
+
+    FineEditor() {
+        Create(1, 1);
+        Click({50'000, 50'000});
+    }
+
+    const T2DMesh_Net& GetNet() const override { return *net; }
+    T2DMesh_Net&       GetNet() override { return *net; }
+    CRect              GetMeshRect() const override { return {50'000, 50'000, 350'000, 350'000}; }
+    CWnd*              GetWnd() override { return nullptr; }
+    CRenderContext*    GetRenderContext() override { return nullptr; }
+    CRenderContext*    GetViewRenderContext() override { return nullptr; }
+    T2DLtGeneral       GetLtLogicalToDevice() override { return T2DLtScale(1.0 / pixel); }
+    bool               ShouldIgnoreSmallDrag() const override { return true; }
+    void               IgnoreSmallDrag() override { ++ignored; }
+
+    void Click(CPoint at) { Drag(at, at); }
+    void Drag(CPoint from, CPoint to) {
+        MouseMove(0, from);
+        LButtonDown(0, from);
+        MouseMove(0, to);
+        LButtonUp(0, to);
+    }
+    CPoint GetCorner() const { return net->GetJunction(0, 0)->GetMappedPoint(GetMeshRect()); }
+
+    Kernel::CPtr<T2DMesh_Net> net{new CWarpMesh};
+    int                       ignored = 0;
+};
+
+TEST(MeshTool, CountsInPixelsWhateverTheUnits) {
+    FineEditor editor;
+    editor.ignored = 0;
+    editor.Drag({50'000, 50'000}, {50'600, 50'000});
+    EXPECT_EQ(editor.ignored, 1);
+    editor.Drag({50'600, 50'000}, {60'000, 50'000});
+    EXPECT_EQ(editor.ignored, 1);
+    EXPECT_EQ(editor.GetCorner(), CPoint(60'000, 50'000));
+
+    editor.SetTransformMode(true);
+    ASSERT_FALSE(editor.GetQuad().IsInvalid());
+    const CPoint before = editor.GetCorner();
+    editor.Drag({150'000, 120'000}, {157'500, 135'000});
+    EXPECT_EQ(editor.GetCorner(), before + CSize(7'500, 15'000));
+
+    const CPoint corner = editor.GetQuad().GetHandlePoint(CMeshTransformQuad::BottomRight).Round();
+    editor.Drag(corner + CSize(3 * FineEditor::pixel, 0), corner + CSize(-60'000, -60'000));
+    EXPECT_LT(editor.GetQuad().GetHandlePoint(CMeshTransformQuad::BottomRight).x, corner.x - 50'000);
+    editor.DeselectNodes();
+    editor.SetTransformQuadPosition();
+    EXPECT_TRUE(editor.GetQuad().IsInvalid());
+}
+
 } // namespace
 } // namespace test
