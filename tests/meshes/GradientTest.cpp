@@ -86,6 +86,46 @@ TEST(MeshGradient, IsCairosMeshPattern) {
     }
 }
 
+TEST(MeshGradient, EndsSmoothlyAlongItsBorderAndHasNoSeamWhereItFoldsOverIt) {
+    const auto             mesh    = MakeGradient(2, 2, placed);
+    const View             theirs  = Blank(Layout::Bgr32, page.Width(), page.Height());
+    cairo_surface_t* const surface = cairo_image_surface_create_for_data(
+        theirs.bits, CAIRO_FORMAT_ARGB32, theirs.width, theirs.height, theirs.pitch);
+    cairo_t* const      cairo = cairo_create(surface);
+    const T2DMesh_Node* node  = mesh->GetJunction(0, 0);
+    for (const Mesh_Direction side : {Mesh_NextCol, Mesh_NextRow, Mesh_PrevCol, Mesh_PrevRow})
+        for (; node->GetJunction(side); node = node->GetJunction(side)) {
+            T2DMesh_Curve curve(node, side);
+            curve.Transform(T2DMatrix3x3(T2DLtGeneral(mesh->GetRect(), CRect(0, 0, 1, 1))));
+            const auto& [a, b, c, d] = curve.points;
+            cairo_line_to(cairo, a.x, a.y);
+            cairo_curve_to(cairo, b.x, b.y, c.x, c.y, d.x, d.y);
+        }
+    cairo_fill(cairo);
+    cairo_destroy(cairo);
+    cairo_surface_destroy(surface);
+
+    const auto paint = [&] {
+        const CRect area(CPoint(), page.Size());
+        return FillOf(*mesh)->Prepare({}, SpanFormat::Bgra, area);
+    };
+    const auto rowOf = [](SpanSource& source, int y, int x, int count) {
+        std::vector<DWORD> colours(count);
+        source.Generate(colours.data(), nullptr, x, y, count);
+        return colours;
+    };
+    const auto whole = paint();
+    for (int y = 0; y < page.Height(); ++y)
+        for (int x = 0; const DWORD colour : rowOf(*whole, y, 0, page.Width()))
+            ASSERT_NEAR(colour >> 24, BytesAt(theirs, x++, y)[3], 40) << x << ' ' << y;
+
+    mesh->MoveNode(mesh->GetJunction(1, 1), T2DDblPoint(0.5, -0.3));
+    const auto folded = paint();
+    for (int y = 50; y < 350; ++y)
+        for (const DWORD colour : rowOf(*folded, y, 180, 40))
+            ASSERT_EQ(colour >> 24, 255) << y;
+}
+
 TEST(MeshGradient, TheRulesForMixingGiveTheirValues) {
     // Reds of 40, 80, 200 along a row; halfway through the second patch the weights are 1, 7, 7, 1
     // sixteenths, after a quarter 9, 105, 11 and 3 in 128.

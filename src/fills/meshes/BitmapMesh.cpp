@@ -78,7 +78,7 @@ void CBitmapMesh::ScanAdaptive(Kernel::CBaseBitmap& target, const T2DMatrix3x3& 
             values[channel] = GetJunctionValue(junction, channel);
         return values;
     };
-    MeshGradient(*this, std::move(grid), read).Paint(target, CPoint(), area);
+    MeshGradient(*this, std::move(grid), {}, read).Paint(target, CPoint(), area);
 }
 
 // ---- Stored forms

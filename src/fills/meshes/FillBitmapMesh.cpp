@@ -295,7 +295,8 @@ std::unique_ptr<MeshGradient> CFillBitmapMesh::Prepare(const T2DLtGeneral& trans
         return nullptr;
     MeshGrid grid(*this, toPixels, GetQuality(), area,
                   [&](T2DMesh_Node* a, T2DMesh_Node* b) { return GetDifference(a, b, inks); });
-    return std::make_unique<MeshGradient>(*this, std::move(grid),
+    auto     outline = grid.MakeOutline(*this, toPixels);
+    return std::make_unique<MeshGradient>(*this, std::move(grid), std::move(outline),
                                           [&](T2DMesh_Node* node) { return GetChannels(node, inks, rules); });
 }
 

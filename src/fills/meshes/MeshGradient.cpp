@@ -3,6 +3,8 @@
 #include "platform/base/Verify.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "platform/raster/Plane.h"
+#include "platform/raster/Rasterizer.h"
 #include "src/fills/SpanMaps.h"
 
 #include <cstring>
@@ -76,15 +78,19 @@ std::array<double, 4> GetWeights(double t, bool cubic) {
             (0.5 - 0.5 * t) * t * t};
 }
 
-// Held within a byte, and half a level up: whatever lies between such vertices can simply be cut off.
+// Within a byte, and half a level up: whatever lies between such vertices can simply be cut off.
+Levels Hold(const Levels& levels) {
+    const auto hold = [](auto level) { return (level > 0 ? (level < 255 ? level : 255) : 0) + 0.5f; };
+    return {hold(levels.four), hold(levels.fifth)};
+}
+
 Levels Mix(const std::array<Sample, 16>& samples, bool cubic, double u, double v) {
     const auto across = GetWeights(u, cubic), down = GetWeights(v, cubic);
     Levels     sum{Floats{}, 0};
     for (int row = !cubic; row < 3 + cubic; ++row)
         for (int column = !cubic; column < 3 + cubic; ++column)
             sum = sum + *samples[4 * row + column] * (down[row] * across[column]);
-    const auto hold = [](auto level) { return (level > 0 ? (level < 255 ? level : 255) : 0) + 0.5f; };
-    return {hold(sum.four), hold(sum.fifth)};
+    return Hold(sum);
 }
 
 // ---- Along a span
@@ -152,10 +158,11 @@ void WriteIndirectly(const View& target, CPoint origin, const Span& span) {
 
 } // namespace
 
-MeshGradient::MeshGradient(const CBitmapMesh& mesh, MeshGrid quads,
+MeshGradient::MeshGradient(const CBitmapMesh& mesh, MeshGrid quads, std::vector<T2DDblPoint> border,
                            const std::function<Channels(T2DMesh_Node*)>& readJunction)
-    : grid(std::move(quads)), rows(mesh.GetRowCount()), columns(mesh.GetColCount()),
-      interpolator(mesh.GetInterpolator()), extrapolator(mesh.GetExtrapolator()) {
+    : grid(std::move(quads)), outline(std::move(border)), rows(mesh.GetRowCount()),
+      columns(mesh.GetColCount()), interpolator(mesh.GetInterpolator()),
+      extrapolator(mesh.GetExtrapolator()) {
     if (grid.GetPatches().empty())
         return;
     TC_VERIFY(interpolator == Interpolator_Bilinear || unsigned(extrapolator) <= Extrapolator_Mean);
@@ -194,9 +201,63 @@ void MeshGradient::Paint(const View& target, CPoint origin, const CRect& area) c
         if (withPlane)
             MakeAlphas(span, span.from, count, target.AlphaRow(y) + x, 1);
     };
+    const auto alphaAt = [&](int x, int y) -> BYTE* {
+        x -= origin.x, y -= origin.y;
+        return withPlane                          ? target.AlphaRow(y) + x
+               : target.layout == Layout::Cmyka40 ? target.Row(y) + 5 * ptrdiff_t(x) + 4
+               : inWords && !IsInk(target.layout) ? target.Row(y) + 4 * ptrdiff_t(x) + 3
+                                                  : nullptr;
+    };
+    if (!outline.empty() && alphaAt(area.left, area.top))
+        return PaintWithRim(area, valuesIn, write, alphaAt);
     ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
         const CRect band(area.left, area.top + top, area.right, area.top + bottom);
         grid.ForEachQuad(band, valuesIn, [&](const auto& quad) { raster::ScanQuad(quad, band, write); });
+    });
+}
+
+// The colours go a little beyond the border, whose coverage then cuts them off. Where the net is folded,
+// patches reach across the border: there it does not show.
+template <class ValuesIn, class Write, class AlphaAt>
+void MeshGradient::PaintWithRim(const CRect& area, ValuesIn valuesIn, Write write, AlphaAt alphaAt) const {
+    CRect around = area;
+    around.InflateRect(1, 1);
+    const Plane held(around), covers(area); // by patches, at the centres of pixels; by the outline
+    ParallelRows(around.Height(), around.Width(), [&](int top, int bottom) {
+        const CRect band(around.left, around.top + top, around.right, around.top + bottom);
+        const CRect inside = Intersection(band, area);
+        grid.ForEachRimQuad(inside, valuesIn, [&](auto quad) {
+            for (auto& vertex : quad)
+                vertex.values = Hold(vertex.values - Levels{Floats{} + 0.5f, 0.5f});
+            raster::ScanQuad(quad, inside, write);
+        });
+        grid.ForEachQuad(band, valuesIn, [&](const auto& quad) {
+            raster::ScanQuad(quad, band, [&](Span span) {
+                std::memset(held.At(span.from, span.y), 255, span.to - span.from);
+                span.from = std::max(span.from, area.left);
+                span.to   = std::min(span.to, area.right);
+                if (span.from < span.to && span.y >= area.top && span.y < area.bottom)
+                    write(span);
+            });
+        });
+    });
+
+    Rasterizer border(area);
+    border.Add(outline.data(), int(outline.size()));
+    border.Render(area, covers.view.bits, covers.view.pitch);
+    const auto isAcross = [&](int x, int y) {
+        for (int row = y - 1; row <= y + 1; ++row)
+            if (const BYTE* const three = held.At(x - 1, row); !(three[0] && three[1] && three[2]))
+                return false;
+        return true;
+    };
+    ParallelRows(area.Height(), area.Width(), [&](int top, int bottom) {
+        for (int y = area.top + top; y < area.top + bottom; ++y)
+            for (int x = area.left; x < area.right; ++x)
+                if (const BYTE cover = *covers.At(x, y); cover < 255 && !isAcross(x, y)) {
+                    BYTE& alpha = *alphaAt(x, y);
+                    alpha       = BYTE((alpha * cover + 127) / 255);
+                }
     });
 }
 

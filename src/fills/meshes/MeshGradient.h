@@ -12,18 +12,24 @@ public:
     // 0 to 255: red, green, blue, alpha; for inks black, yellow, magenta, cyan, alpha
     using Channels = std::array<double, 5>;
 
-    MeshGradient(const CBitmapMesh&, MeshGrid, const std::function<Channels(T2DMesh_Node*)>& readJunction);
+    // The outline is that of the grid.
+    MeshGradient(const CBitmapMesh&, MeshGrid, std::vector<T2DDblPoint> outline,
+                 const std::function<Channels(T2DMesh_Node*)>& readJunction);
 
     // Writes the pixels of the area that patches cover. The target's first pixel stands at the origin. Eight
-    // bits take grey levels; a plane takes alpha only beside inks.
+    // bits take grey levels; a plane takes alpha only beside inks. With alpha the rim is smooth.
     void Paint(const pixels::View& target, CPoint origin, const CRect& area) const;
 
 private:
-    MeshGrid              grid;
-    std::vector<Channels> junctions; // row by row
-    int                   rows, columns;
-    Render_Interpolator   interpolator;
-    Render_Extrapolator   extrapolator;
+    template <class ValuesIn, class Write, class AlphaAt>
+    void PaintWithRim(const CRect& area, ValuesIn, Write, AlphaAt) const;
+
+    MeshGrid                 grid;
+    std::vector<T2DDblPoint> outline;
+    std::vector<Channels>    junctions; // row by row
+    int                      rows, columns;
+    Render_Interpolator      interpolator;
+    Render_Extrapolator      extrapolator;
 };
 
 } // namespace TovixGDI

@@ -1,5 +1,7 @@
 #include "src/fills/meshes/MeshGrid.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -53,6 +55,36 @@ MeshGrid::MeshGrid(const T2DMesh_Net& net, const T2DMatrix3x3& toPixels, int qua
         return;
     across = Divide(net, Mesh_NextCol, toPixels, quality, differ);
     down   = Divide(net, Mesh_NextRow, toPixels, quality, differ);
+}
+
+std::vector<T2DDblPoint> MeshGrid::MakeOutline(const T2DMesh_Net& net, const T2DMatrix3x3& toPixels) const {
+    const int lastRow = net.GetRowCount() - 1, lastColumn = net.GetColCount() - 1;
+    if (std::ranges::none_of(patches, [&](const Patch& patch) {
+            return patch.row == 0 || patch.row == lastRow || patch.column == 0 || patch.column == lastColumn;
+        }))
+        return {};
+
+    std::vector<T2DDblPoint> outline;
+    const auto               follow = [&](int row, int column, const T2DMesh_Divisions& steps, auto place) {
+        T2DMesh_Patch surface(net.GetJunction(row, column), Mesh_NextCol);
+        surface.Transform(toPixels);
+        for (const double step : steps) {
+            const auto [u, v] = place(step);
+            outline.push_back(Snap(surface.Evaluate(u, v)));
+        }
+    };
+    using Place = std::pair<double, double>;
+    for (int column = 0; column <= lastColumn; ++column)
+        follow(0, column, across[column], [](double u) { return Place(u, 0); });
+    for (int row = 0; row <= lastRow; ++row)
+        follow(row, lastColumn, down[row], [](double v) { return Place(1, v); });
+    const size_t half = outline.size();
+    for (int row = 0; row <= lastRow; ++row)
+        follow(row, 0, down[row], [](double v) { return Place(0, v); });
+    for (int column = 0; column <= lastColumn; ++column)
+        follow(lastRow, column, across[column], [](double u) { return Place(u, 1); });
+    std::reverse(outline.begin() + half, outline.end());
+    return outline;
 }
 
 bool MeshGrid::Touches(const T2DDblRect& box, const CRect& area) {

@@ -27,6 +27,9 @@ public:
         return patches;
     } // those that may touch the area, row by row
 
+    // Round the whole net; empty when its border stays away from the area
+    std::vector<T2DDblPoint> MakeOutline(const T2DMesh_Net&, const T2DMatrix3x3& toPixels) const;
+
     // visit(four vertices) for the quads that may touch a part of the area. valuesIn(patch) answers the
     // function of u and v that gives a vertex its values.
     template <class ValuesIn, class Visit>
