@@ -4,8 +4,10 @@
 #include "platform/fonts/TextOutline.h"
 #include "platform/objects/Persist.h"
 #include "src/lines/LineFields.h"
-#include "src/lines/LineStyleVisitor.h"
+#include "src/lines/LineStyleSolidHelper.h"
 #include "src/lines/Step.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 
@@ -72,13 +74,14 @@ bool CLineStyleCADSegment::SetProperties(IClassProperty* node) { return Fields()
 
 void CLineStyleCADSegmentDash::Generate(const CLineStyle* worker, const CPoint* points, int count,
                                         bool closed, CLineStyleVisitor* visitor, double resolution) const {
-    worker->Generate(points, count, closed, visitor, resolution);
+    CLineStyleSolidHelper(*worker, visitor, resolution).GenerateSegment({points, size_t(count)}, closed);
 }
 
 void CLineStyleCADSegmentDot::SetWidth(double width) {
     const int     radius = RoundHalfEven(std::abs(width) / 2);
     T2DArrayPoint circle;
     circle.AppendEllipse(CRect(-radius, -radius, radius, radius), -1);
+    std::ranges::reverse(circle); // wound as the dashes
     outline.emplace().Add(circle, false);
 }
 
@@ -89,8 +92,6 @@ void CLineStyleCADSegmentDot::Generate(const CLineStyle*, const CPoint* points, 
     T2DOutline placed = *outline;
     placed.Transform(T2DLtTranslate(points->x, points->y));
     visitor->VisitOutline(placed);
-    visitor->ClosePolygon(false);
-    visitor->Flush();
 }
 
 // --- Placed things ---
@@ -176,8 +177,7 @@ void CLineStyleCADSegmentText::Generate(const CLineStyle*, const CPoint* points,
     T2DOutline placed = outline;
     placed.Transform(T2DLtScale(scale, -scale) + T2DLtRotate::Radians(angle - std::atan2(run.y, run.x)) +
                      toMiddle);
-    visitor->VisitOutline(placed);
-    visitor->Flush();
+    visitor->VisitText(placed);
 }
 
 bool CLineStyleCADSegmentText::IsEqual(const CLineStyleCADSegment& other) const {

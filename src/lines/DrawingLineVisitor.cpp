@@ -9,6 +9,11 @@ void CFillingLineVisitor::VisitPolygon(T2DArrayPoint&& polygon) { Append(polygon
 
 void CFillingLineVisitor::VisitOutline(const T2DOutline& outline) {
     for (const T2DOutline::Item& item : outline.items)
+        polygons += item.polygons;
+}
+
+void CFillingLineVisitor::VisitText(const T2DOutline& letters) {
+    for (const T2DOutline::Item& item : letters.items)
         FillPolygons(item.polygons);
 }
 

@@ -5,11 +5,13 @@
 
 namespace TovixGDI {
 
-// Fills outlines as they arrive, and the polygons of the pieces together, by winding, at each Flush.
+// Fills texts as they arrive, and all else together, by winding, at each Flush: where dashes and line ends
+// overlap, a translucent line is as light as elsewhere.
 class CFillingLineVisitor : public CObjectsLineVisitor {
 public:
     void VisitPolygon(T2DArrayPoint&&) override;
     void VisitOutline(const T2DOutline&) override;
+    void VisitText(const T2DOutline&) override;
     void Flush() override;
 
 protected:

@@ -48,9 +48,11 @@ CMetaFileLineEnds::CMetaFileLineEnds(LineEnd::Type type) : type(type) {
         gdi::Walk(gdi::OpenWmf({picture.begin(), picture.end()}),
                   [this](const gdi::Op& record, const gdi::State&) { EnumProc(record, outline); });
 
-    for (const T2DOutline::Item& item : outline.items)
+    for (T2DOutline::Item& item : outline.items) {
+        item.polygons.Orient(-1); // as the line is wound, with which it is filled
         for (const CPoint point : item.polygons.points)
             radius = std::max(radius, Step::Between({0, 0}, point).Length());
+    }
     box = outline.GetBBox();
 }
 

@@ -2,6 +2,7 @@
 
 #include "src/lines/Step.h"
 
+#include <algorithm>
 #include <numbers>
 
 // The drawings are in line widths. The line comes from the left and ends at x = 0, so each shape covers that
@@ -11,9 +12,16 @@ namespace {
 
 using Ring = std::vector<Step>;
 
-// Line and end are filled one after the other. Where they only touched, the paper would shine through the
-// two soft edges, so each shape is pushed this far onto the line.
+// Where line and end only touched, their rounded corners could leave a hairline, so each shape reaches this
+// far onto the line.
 constexpr double overlap = 0.3;
+
+// These move there as they are. All others grow longer, and their tips stay.
+constexpr LineEnd::Type regular[] = {
+    LineEnd::RoundFilled, LineEnd::RoundSeeThrough, LineEnd::DiamondFilled,    LineEnd::Diamond,
+    LineEnd::BigDiamond,  LineEnd::Crescent,        LineEnd::SemiCircle,       LineEnd::PacMan,
+    LineEnd::StarFilled,  LineEnd::Splat,           LineEnd::SemiCircleFilled,
+};
 
 // A corner, or the control point of a quadratic curve between its neighbours
 struct Node {
@@ -146,7 +154,7 @@ std::vector<Ring> GetRings(LineEnd::Type type) {
     case DiamondFilled:
         return {Mirrored({{-0.5, 0}, {2, 2.5}, {4.5, 0}})};
     case Diamond:
-        return {Mirrored({{-0.5, 0}, {1.55, 2.05}, {3.6, 0}}), Mirrored({{0.45, 0}, {1.55, 1.1}, {2.65, 0}})};
+        return {Mirrored({{-0.65, 0}, {1.4, 2.05}, {3.45, 0}}), Mirrored({{0.3, 0}, {1.4, 1.1}, {2.5, 0}})};
     case BigDiamond:
         return {Mirrored({{-0.8, 0}, {3.4, 2.8}, {7.6, 0}}), Mirrored({{0.46, 0}, {3.4, 1.96}, {6.34, 0}})};
     case VerticalLine:
@@ -213,15 +221,22 @@ std::vector<Ring> GetRings(LineEnd::Type type) {
 } // namespace
 
 T2DPolyPolygon DrawLineEnd(LineEnd::Type type) {
+    const std::vector<Ring> rings = GetRings(type);
+    double                  tip   = 0;
+    for (const Ring& ring : rings)
+        tip = std::max(tip, std::ranges::max(ring, {}, &Step::x).x);
+    const bool moves = std::ranges::find(regular, type) != std::end(regular);
+
     T2DPolyPolygon shape;
-    for (const Ring& ring : GetRings(type)) {
+    for (const Ring& ring : rings) {
         T2DArrayPoint points;
-        for (const Step point : ring)
-            points.push_back((Step{point.x - overlap, point.y} * lineEndUnitsPerWidth).From({0, 0}));
+        for (const Step point : ring) {
+            const double back = moves ? overlap : overlap * (tip - point.x) / tip;
+            points.push_back((Step{point.x - back, point.y} * lineEndUnitsPerWidth).From({0, 0}));
+        }
         points.AddClose();
         shape += T2DPolyPolygon(points);
     }
-    shape.Orient(1);
     return shape;
 }
 

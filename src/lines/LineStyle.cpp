@@ -61,7 +61,6 @@ const fields::List<CLineStyle>& CLineStyle::Fields() {
         NumberField(&Self::innerWidthScalar, g_attInnerWidthScalar, 0.5).Mask(Mask_WidthScalars),
         NumberField(&Self::outerWidthScalar, g_attOuterWidthScalar, 0.5).Mask(Mask_WidthScalars),
         Field(&Self::join, g_attJoin).Mask(Mask_Join),
-        Field(&Self::multiStyle).Mask(Mask_MultiStyle), // saved by the solid kind
         Field(&Self::startLineEnd, g_attStartLineEnd)
             .Stored(SaveLineEnd, LoadLineEnd)
             .Mask(Mask_StartLineEnd),
@@ -77,7 +76,8 @@ const fields::List<CLineStyle>& CLineStyle::Fields() {
         NumberField(&Self::endScale, g_attEndScale, 100).Mask(Mask_EndScale),
         Field(&Self::taper, g_attTaper).Stored(SaveTaper, LoadTaper).NotCompared(),
         NumberField(&Self::offset, "Offset", 0).Always().NotCompared(),
-        ObjectField(&Self::pressure, "Pressure")};
+        ObjectField(&Self::pressure, "Pressure"),
+        Field(&Self::multiStyle, "multiStyle").Mask(Mask_MultiStyle)};
     return list;
 }
 

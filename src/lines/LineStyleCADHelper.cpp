@@ -1,6 +1,7 @@
 #include "src/lines/LineStyleCADHelper.h"
 
 #include "src/lines/LineStyleCAD.h"
+#include "src/lines/LineStyleSolidHelper.h"
 #include "src/lines/PatternWalk.h"
 #include "src/lines/Step.h"
 
@@ -80,7 +81,7 @@ void CLineStyleCADHelper::Walk() {
     });
     if (!rest.empty())
         visitor->WarnOfUnfinishedLine();
-    worker->Generate(rest, false, visitor, resolution);
+    CLineStyleSolidHelper(*worker, visitor, resolution).GenerateSegment(rest);
 }
 
 // Tries the middle of each dash in turn as the start, sees near which dash the path would then end, and

@@ -13,9 +13,9 @@
 namespace TovixGDI {
 namespace {
 
-constexpr uint64_t dashesPerFlush    = 101;
-constexpr size_t   mostPointsPerLine = 1 << 24; // what is left of the path then is drawn solid
-constexpr size_t   mostTweenSegments = 1 << 16;
+constexpr uint64_t mostPointsPerFlush = 1 << 20; // they are filled together, which takes memory
+constexpr size_t   mostPointsPerLine  = 1 << 24; // what is left of the path then is drawn solid
+constexpr size_t   mostTweenSegments  = 1 << 16;
 
 class CLineStyleDashedHelper : CLineStyleHelper {
 public:
@@ -65,8 +65,9 @@ private:
                                .visibleArea = visitor->GetVisibleArea(),
                                .reach       = std::abs(style.GetWidth()) * (sides + 1)};
 
-        uint64_t   batch = 0;
-        const auto rest  = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
+        const uint64_t dashesPerFlush = mostPointsPerFlush / stroker.GetPointsPerCap();
+        uint64_t       batch          = 0;
+        const auto     rest           = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
             if (number % 2 != 0)
                 return;
             if (const uint64_t due = number / 2 / dashesPerFlush; due != batch) {

@@ -12,8 +12,6 @@
 namespace TovixGDI {
 namespace {
 
-constexpr const char* multiStyleKey = "multiStyle";
-
 // The first archives had a flag for each thick line.
 CLineStyle::MultiStyle ReadThickFlags(CArchive& archive) {
     bool thickOuter = false, thickInner = false;
@@ -79,22 +77,6 @@ void CLineStyleSolid::Serialize(CArchive& archive) {
         layout = ReadThickFlags(archive);
     if (archive.IsLoading())
         SetMultiStyle(layout);
-}
-
-bool CLineStyleSolid::GetProperties(IClassProperty* node) const {
-    if (!CLineStyle::GetProperties(node))
-        return false;
-    CP_SaveEnum(node, multiStyleKey, GetMultiStyle());
-    return true;
-}
-
-bool CLineStyleSolid::SetProperties(IClassProperty* node) {
-    if (!CLineStyle::SetProperties(node))
-        return false;
-    MultiStyle layout = GetMultiStyle();
-    CP_LoadEnum(node, multiStyleKey, layout);
-    SetMultiStyle(layout);
-    return true;
 }
 
 } // namespace TovixGDI

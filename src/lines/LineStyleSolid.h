@@ -25,8 +25,6 @@ public:
     bool IsEqualMasked(const CLineStyle&, DWORD mask) const override;
 
     void Serialize(CArchive&) override;
-    bool GetProperties(IClassProperty*) const override;
-    bool SetProperties(IClassProperty*) override;
 };
 
 } // namespace TovixGDI

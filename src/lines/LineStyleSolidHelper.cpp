@@ -91,10 +91,11 @@ void CLineStyleSolidHelper::GenerateCalligraphic(const CPoint* points, int count
         visitor->Flush();
 }
 
-void CLineStyleSolidHelper::GenerateSegment(std::span<const CPoint> piece) {
+void CLineStyleSolidHelper::GenerateSegment(std::span<const CPoint> piece, bool isClosed) {
     path   = piece;
-    closed = false;
-    Outline();
+    closed = isClosed;
+    if (std::abs(width) > CLineStyle::epsilon)
+        Outline();
 }
 
 bool CLineStyleSolidHelper::Outline() {

@@ -15,8 +15,9 @@ public:
     void Generate(const CPoint*, int count, bool isClosed);
     void GenerateCalligraphic(const CPoint*, int count, bool isClosed, T2DDblSize nibOffset);
 
-    // One open piece of a longer line, just as it is given; may be called again and again.
-    void GenerateSegment(std::span<const CPoint>);
+    // One piece of a longer line, just as it is given, and no Flush; may be called again and again. A closed
+    // piece repeats its first point.
+    void GenerateSegment(std::span<const CPoint>, bool isClosed = false);
 
     int GetPointsPerCap() const { return HasRoundCaps() ? 2 * quarterSteps + 4 : 4; }
 

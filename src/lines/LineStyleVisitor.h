@@ -7,11 +7,14 @@ namespace TovixGDI {
 class CChain;
 
 // Receives what a line style generates. One line arrives as:
-//   its line ends                            VisitOutline
+//   its line ends, and dots in its pattern   VisitOutline
 //   for the whole line, or for each dash     OuterLine, InnerLine, SetJoin, SetLineCap, SetResolution,
 //                                            the points of both edges from start to end, ClosePolygon
-//   at the end, and now and then in between  Flush
-// The points of the two edges come in no fixed alternation. Chains send VisitObject and never Flush.
+//   texts in its pattern                     VisitText
+//   at the end                               Flush; in endless patterns now and then before
+// All but the texts are one shape, to be filled by winding: outlines are wound as the pieces are, their rims
+// anticlockwise on the page. The points of the two edges come in no fixed alternation. Chains send
+// VisitObject and never Flush.
 class CLineStyleVisitor {
 public:
     virtual void AddInnerPoint(const CPoint&)                                         = 0;
@@ -19,6 +22,7 @@ public:
     virtual void VisitObject(const T2DLtGeneral& placement, const CChain&, int index) = 0;
     virtual void VisitOutline(const T2DOutline&)                                      = 0;
 
+    virtual void VisitText(const T2DOutline& letters) { VisitOutline(letters); }
     virtual void RestrictOutput(int /*shortestPiece*/) {}
     virtual void ClosePolygon(bool /*closed*/) {}
     virtual void Flush() {}

@@ -2,6 +2,7 @@
 
 #include "platform/geometry/LineBody.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/lines/LineStyleSolidHelper.h"
 #include "src/lines/Step.h"
 
 #include <algorithm>
@@ -69,7 +70,10 @@ void CObjectsLineVisitor::GenerateMultipleLines(bool closed) {
 
     innerEdge.CleanInnerLoops(body);
     outerEdge.CleanInnerLoops(body);
-    if (!closed && !body.empty()) {
+    if (closed) {
+        innerEdge.AddClose();
+        outerEdge.AddClose();
+    } else if (!body.empty()) {
         T2DLineBody filled(body);
         RemoveTailBacks(innerEdge, filled);
         RemoveTailBacks(outerEdge, filled);
@@ -89,7 +93,7 @@ void CObjectsLineVisitor::GenerateMultipleLine(const T2DArrayPoint& edge, int wi
     CLineStyleSolid thinLine(width);
     thinLine.SetJoinStyle(join);
     thinLine.SetLineCap(cap);
-    thinLine.Generate(edge, closed, this, resolution);
+    CLineStyleSolidHelper(thinLine, this, resolution).GenerateSegment(edge, closed);
 }
 
 void CObjectsLineVisitor::Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon) {

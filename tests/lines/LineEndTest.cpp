@@ -13,17 +13,17 @@ TEST(LineEnds, LieBeyondThePathOrWithinIt) {
 
     const Recorder external(style, path);
     ASSERT_EQ(external.calls, "OOSCF");
-    EXPECT_EQ(external.outlines[0].GetBBox(), CRect(-47, -25, 3, 25));
-    EXPECT_EQ(external.outlines[1].GetBBox(), CRect(175, 197, 225, 247));
+    EXPECT_EQ(external.outlines[0].GetBBox(), CRect(-50, -25, 3, 25));
+    EXPECT_EQ(external.outlines[1].GetBBox(), CRect(175, 197, 225, 250));
     EXPECT_EQ(Recorder(style, path, true).calls, "SCF");
 
     style.SetIsInternalEnds(true);
     style.SetEndScale(200);
     const Recorder internal(style, path);
     ASSERT_EQ(internal.calls, "OOSCF");
-    EXPECT_EQ(internal.outlines[0].GetBBox(), CRect(0, -50, 100, 50));
-    EXPECT_EQ(internal.outlines[1].GetBBox(), CRect(150, 100, 250, 200));
-    EXPECT_EQ(internal.inner, (Points{{94, 5}, {195, 5}, {195, 106}}));
+    EXPECT_EQ(internal.outlines[0].GetBBox(), CRect(0, -50, 106, 50));
+    EXPECT_EQ(internal.outlines[1].GetBBox(), CRect(150, 94, 250, 200));
+    EXPECT_EQ(internal.inner, (Points{{100, 5}, {195, 5}, {195, 100}}));
 
     const Recorder tooShort(style, {{0, 0}, {150, 0}});
     EXPECT_EQ(tooShort.calls, "SCF");

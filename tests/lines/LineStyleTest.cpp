@@ -234,6 +234,13 @@ TEST(StoredLines, TreesKeepTaperOffsetAndPressureAndLeaveOutDefaults) {
     EXPECT_EQ(byHand->GetTaper(), (Style::Taper{5, 6, 0, 0}));
 }
 
+TEST(StoredLines, TreesKeepDoubleLinesOfEveryKind) {
+    for (const StylePtr& style : MakeEveryKind()) {
+        style->SetMultiStyle(Style::Multi_ThinInnerOuter);
+        EXPECT_EQ(FromXml(ToXml(style))->GetMultiStyle(), Style::Multi_ThinInnerOuter);
+    }
+}
+
 TEST(StoredLines, HostsReadAStyleOfTheClassTheyExpect) {
     const StylePtr cad  = MakeEveryKind().back();
     const auto     read = [](const StylePtr& style) {

@@ -55,7 +55,7 @@ TEST(Dashes, TellTheVisitorInOrder) {
     };
     style.SetStartLineEnd(LineEnd::Shield);
     const Recorder many(style, {{0, 0}, {250 * 25, 0}});
-    EXPECT_EQ(many.calls, "OR" + dashes(101) + dashes(101) + dashes(48));
+    EXPECT_EQ(many.calls, "OR" + dashes(250));
     EXPECT_EQ(many.restriction, 1);
     EXPECT_EQ(Recorder(CLineStyleDashed(10, 300, 100), {{0, 0}, {9, 0}}).restriction, 2);
     EXPECT_EQ(CLineStyleDashed(2.5, 100, 100).GetSegmentLength(0), 3);
@@ -103,7 +103,7 @@ TEST(CADLines, DotsAreAsWideAsTheLine) {
     EXPECT_EQ(Recorder(style, {{0, 0}, {100, 0}}).calls, "F"); // no width was set yet
     style.SetWidth(9);
     const Recorder small(style, {{0, 0}, {8000, 0}});
-    ASSERT_EQ(small.calls, "OCFOCFF");
+    ASSERT_EQ(small.calls, "OOF");
     EXPECT_EQ(small.outlines[1].GetBBox(), CRect(7196, -4, 7204, 4));
 
     style.SetScalable(true);
@@ -117,7 +117,7 @@ TEST(CADLines, TextsStandOnTheMiddleOfTheirRun) {
     style.AddText(u"H", 0, 100, 0, 1);
     style.AddText(u"", 0, 0, 0, 1);
     const Recorder level(style, {{0, 0}, {14400, 0}}), down(style, {{0, 0}, {0, 7200}});
-    ASSERT_EQ(level.calls, "OFF");
+    ASSERT_EQ(level.calls, "OF");
 
     const CRect upright = level.outlines[0].GetBBox(), turned = down.outlines.at(0).GetBBox();
     EXPECT_EQ(upright.bottom, 0);

@@ -115,5 +115,54 @@ TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
     }
 }
 
+// Whatever it is made of, and however its parts overlap
+TEST(Roads, ATranslucentLineIsEven) {
+    CFillSolid ink(RGB(0, 0, 0));
+    ink.SetAlpha(128);
+    const auto darkest = [](const pixels::View& view) {
+        int least = 255;
+        for (int y = 0; y < view.height; ++y)
+            for (int x = 0; x < view.width; ++x)
+                least = std::min<int>(least, view.Row(y)[4 * x + 1]);
+        return least;
+    };
+    T2DArrayPoint oval;
+    oval.AppendEllipse(CRect(30'000, 50'000, 170'000, 150'000), -1);
+    oval.AddClose();
+
+    auto styles = MakeEveryKind();
+    styles.erase(styles.begin() + 4); // the objects of chains are drawn one by one
+    auto cad = Kernel::MakePtr<CLineStyleCAD>();
+    cad->AddDash(1);
+    cad->AddSpace(0.5);
+    cad->AddDot();
+    cad->AddSpace(0.5);
+    styles.back() = cad;
+    styles.push_back(Kernel::MakePtr<CLineStyleDashed>(7200, 60, 20));
+    for (const auto& style : styles)
+        for (int end = 0; end <= LineEnd::RocketHead; ++end) {
+            SCOPED_TRACE(std::string(style->GetRuntimeClass()->m_lpszClassName) + ' ' + std::to_string(end));
+            style->SetWidth(7200);
+            style->SetLineCap(CLineStyle::LineCap((end + 2) % 4));
+            style->SetFinishLineEnd(LineEnd::Type(end));
+            style->SetIsInternalEnds(end % 2);
+            const CGDIPen        pen(&ink, style.get());
+            const T2DArrayPoint& line = end ? T2DArrayPoint(path.data(), int(path.size())) : oval;
+
+            CBitmapRC context;
+            context.Create(CSize(side, side), CBitmapRC::Depth32);
+            context.SetViewTransform(toPixels);
+            context.Clear(0xFFFFFF);
+            const CPenSession pens(&context, pen);
+            end ? context.PolyLine(line) : context.Polygon(line);
+            EXPECT_NEAR(darkest(context.GetBitmap()->GetView()), 127, 1);
+
+            Target target({side, side});
+            target.SetViewTransform(toPixels);
+            target.DrawPolyPolygonLine(line, {int(line.size())}, !end, &pen);
+            EXPECT_NEAR(darkest(target.View()), 127, 1);
+        }
+}
+
 } // namespace
 } // namespace test

@@ -264,7 +264,7 @@ TEST(Visitors, KeepTheOutlineAndOnRequestTheEnds) {
               (Points{{0, 5}, {95, 5}, {95, 100}, {105, 100}, {105, -5}, {0, -5}, {0, 5}}));
     EXPECT_EQ(Points(outerOnly.GetOutline().points), (Points{{105, 100}, {105, -5}, {0, -5}, {105, 100}}));
     EXPECT_TRUE(whole.GetEnds().IsEmpty());
-    EXPECT_EQ(outerOnly.GetEnds().GetBBox(), CRect(-7, -25, 3, 25));
+    EXPECT_EQ(outerOnly.GetEnds().GetBBox(), CRect(-10, -25, 3, 25));
 
     const T2DArrayPoint points(square.data(), 5);
     style.Generate(points, {2, 3, 9}, false, &whole, 0); // the last count has no points
@@ -297,7 +297,7 @@ TEST(Boxes, TheGuessGoesByWidthMiterAndEnds) {
     plain.SetJoinStyle(CLineStyle::Join_Beveled);
     plain.SetStartLineEnd(LineEnd::TriangularArrowFilled);
     EXPECT_EQ(plain.GetApproxBBox({}, true).right, 5);
-    EXPECT_EQ(plain.GetApproxBBox({}).right, 50);
+    EXPECT_EQ(plain.GetApproxBBox({}).right, 53);
 }
 
 // All that is drawn at the resolution that boxes are measured with
