@@ -78,7 +78,7 @@ public:
     void         SetRasterDpi(int) override;
     FilterType   SetResampleFilter(FilterType); // answers the previous one
     double       GetDeviceCurveFlatness() const override;
-    double GetExpandCurveFlatness() const override; // 0 for sprays: their dabs must not move with the zoom
+    double       GetExpandCurveFlatness() const override; // 0 for brushes: bends show at their outer edge
 
     // ---- Threads
 

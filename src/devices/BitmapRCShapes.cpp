@@ -54,7 +54,7 @@ bool CBitmapRC::IsOutOfSight(const CRect& boxOfPath) const {
 }
 
 double CBitmapRC::GetExpandCurveFlatness() const {
-    return IsSprayed(LineStyle()) ? 0 : GetDeviceCurveFlatness();
+    return LineStyle() && LineStyle()->IsStroke() ? 0 : GetDeviceCurveFlatness();
 }
 
 // Outside this logical box, curves need not be followed closely.

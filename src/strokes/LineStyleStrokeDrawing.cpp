@@ -79,6 +79,26 @@ int GetScatter(const CLineStyleStroke& style, double growth) {
                            std::abs(style.GetWidth())));
 }
 
+// Curves come in more pieces than a brush can show, and each costs it two polygons. Bends go that move
+// neither the path nor the brush's outer edge by more than the tolerance.
+void DropSlightBends(T2DArrayPoint& path, double halfWidth, double tolerance) {
+    size_t kept   = 1;
+    double length = 0, turn = 0; // since the last that is kept
+    for (size_t i = 1; i + 1 < path.size(); ++i) {
+        const T2DVector in(path[i - 1], path[i]), out(path[i], path[i + 1]);
+        const double    across = in.Mod() * out.Mod();
+        length += in.Mod();
+        turn += std::abs(in.x * out.y - in.y * out.x) / across;
+        if (in.x * out.x + in.y * out.y > 0.9 * across &&
+            (length + out.Mod()) * turn / 4 + halfWidth * turn * turn / 8 <= tolerance)
+            continue;
+        path[kept++] = path[i];
+        length = turn = 0;
+    }
+    path[kept++] = path.back();
+    path.resize(kept);
+}
+
 constexpr double likelyGrowth = 8;
 
 TCRect Inflated(CRect box, int margin) {
@@ -159,9 +179,11 @@ void CLineStyleStroke::Generate(const CPoint* points, int count, bool closed, CL
         std::abs(resolution) <= epsilon)
         return;
     IDrawingLineRenderer& renderer = *drawing->GetRC();
-    const T2DArrayPoint   path     = GetDrawnPath(points, count, closed);
+    T2DArrayPoint         path     = GetDrawnPath(points, count, closed);
     if (path.size() < 2 || !renderer.GetRasterTransform().HasInverse())
         return;
+    if (!GetSpray(*this)) // a spray's dabs must stay in their places at every zoom
+        DropSlightBends(path, GetEffectiveWidth() / 2, std::abs(resolution) / 4);
     const std::unique_ptr<CStrokeVisitor> visited = Visit(renderer, path, closed, resolution);
 
     std::optional<RendererPenSession> standIn;

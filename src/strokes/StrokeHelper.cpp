@@ -14,7 +14,7 @@ constexpr double epsilon = CLineStyle::epsilon;
 } // namespace
 
 CStrokeHelper::CStrokeHelper(const CLineStyleStroke& line, const T2DLtGeneral& transform,
-                             const CPoint* points, int count, bool, const CPressureProfile* pressure)
+                             const CPoint* points, int count, bool isClosed, const CPressureProfile* pressure)
     : style(line), profile(pressure), sourceWidth(line.GetEffectiveWidth() / 2),
       destWidth(transform.ApplyTo(sourceWidth)) {
     for (int i = 0; points && i < count; ++i) {
@@ -25,6 +25,8 @@ CStrokeHelper::CStrokeHelper(const CLineStyleStroke& line, const T2DLtGeneral& t
             std::abs(y - vertices.back().y) > epsilon)
             vertices.push_back({x, y, length});
     }
+    closed = isClosed && vertices.size() > 2 &&
+             vertices.front().GetPoint().Distance(vertices.back().GetPoint()) <= epsilon;
 }
 
 void CStrokeHelper::Generate(CStrokeVisitor& visitor, double resolution) const {
@@ -33,6 +35,7 @@ void CStrokeHelper::Generate(CStrokeVisitor& visitor, double resolution) const {
     visitor.SetDestWidth(destWidth);
     visitor.SetSourceWidth(sourceWidth);
     visitor.SetResolution(resolution);
+    visitor.SetClosed(closed && HasMiddle());
     visitor.SetPressure(profile, length);
     StrokeStart(visitor);
     StrokeMiddle(visitor);
@@ -67,10 +70,14 @@ void CStrokeHelper::StrokeEnd(CStrokeVisitor& visitor) const {
                        length);
 }
 
-void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
+bool CStrokeHelper::HasMiddle() const {
     const CStroke_Brush* const brush = style.GetStroke().GetBrush();
-    if (!brush || brush->GetRepeatAreas().size() > CStrokeRepeatAreas::mostAreas ||
-        std::abs(sourceWidth) <= epsilon || length <= epsilon)
+    return brush && brush->GetRepeatAreas().size() <= CStrokeRepeatAreas::mostAreas &&
+           std::abs(sourceWidth) > epsilon && length > epsilon;
+}
+
+void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
+    if (!HasMiddle())
         return;
     TextureRun texture(style.GetStroke(), length, sourceWidth, visitor.GetSeed());
 
@@ -82,6 +89,9 @@ void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
             bends = bends.subspan(1);
     };
 
+    // Caps stand for the borders of the texture.
+    if (const double start = texture.At(0); start != 0)
+        AddPoint(visitor, 1, 0, 0, start);
     for (size_t i = 1; i < vertices.size(); ++i) {
         const CStrokeHelper_Vertex &from = vertices[i - 1], &to = vertices[i];
         passBendsUpTo(from.t);
@@ -99,15 +109,22 @@ void CStrokeHelper::StrokeMiddle(CStrokeVisitor& visitor) const {
             }
             passBendsUpTo(position);
             if (position > from.t + epsilon || after != before)
-                visitor.AddPoint(
-                    PointBetween(from.GetPoint(), to.GetPoint(), (position - from.t) / (to.t - from.t)),
-                    GetNormal(i, visitor.GetDestWidthAtParam(position / length)), position / length, before,
-                    after);
+                AddPoint(visitor, i, position, before, after);
         }
         // A jump in the texture that falls on the vertex follows the join.
-        if (i + 1 < vertices.size())
+        if (closed || i + 1 < vertices.size())
             AddJoin(visitor, i, texture.At(to.t));
     }
+    if (const double end = texture.At(length); !closed && end != 1)
+        AddPoint(visitor, vertices.size() - 1, length, end, 1);
+}
+
+void CStrokeHelper::AddPoint(CStrokeVisitor& visitor, size_t segmentEnd, double position, double texBefore,
+                             double texAfter) const {
+    const CStrokeHelper_Vertex &from = vertices[segmentEnd - 1], &to = vertices[segmentEnd];
+    visitor.AddPoint(PointBetween(from.GetPoint(), to.GetPoint(), (position - from.t) / (to.t - from.t)),
+                     GetNormal(segmentEnd, visitor.GetDestWidthAtParam(position / length)), position / length,
+                     texBefore, texAfter);
 }
 
 T2DDblSize CStrokeHelper::GetNormal(size_t segmentEnd, double halfWidth) const {
@@ -116,11 +133,14 @@ T2DDblSize CStrokeHelper::GetNormal(size_t segmentEnd, double halfWidth) const {
 }
 
 void CStrokeHelper::AddJoin(CStrokeVisitor& visitor, size_t vertex, double tex) const {
+    const bool        isLast = vertex + 1 == vertices.size();
+    const size_t      next   = isLast ? 1 : vertex + 1;
     const T2DDblPoint corner = vertices[vertex].GetPoint();
-    const T2DVector in(vertices[vertex - 1].GetPoint(), corner), out(corner, vertices[vertex + 1].GetPoint());
-    const double    t = vertices[vertex].t / length, halfWidth = visitor.GetDestWidthAtParam(t);
+    const T2DVector   in(vertices[vertex - 1].GetPoint(), corner), out(corner, vertices[next].GetPoint());
+    const double      t         = isLast ? 1 : vertices[vertex].t / length;
+    const double      halfWidth = visitor.GetDestWidthAtParam(t);
 
-    const T2DDblSize inNormal = GetNormal(vertex, halfWidth), outNormal = GetNormal(vertex + 1, halfWidth);
+    const T2DDblSize inNormal = GetNormal(vertex, halfWidth), outNormal = GetNormal(next, halfWidth);
     const T2DDblSize middle((inNormal.cx + outNormal.cx) / 2, (inNormal.cy + outNormal.cy) / 2);
     const double     stretch = middle.Length() > epsilon ? halfWidth * halfWidth / middle.SqrLength() : 1;
 

@@ -53,13 +53,17 @@ protected:
     void StrokeEnd(CStrokeVisitor&) const;
 
 private:
+    bool       HasMiddle() const;
     T2DDblSize GetNormal(size_t segmentEnd, double halfWidth) const;
+    void       AddPoint(CStrokeVisitor&, size_t segmentEnd, double position, double texBefore,
+                        double texAfter) const;
     void       AddJoin(CStrokeVisitor&, size_t vertex, double tex) const;
 
     const CLineStyleStroke&           style;
     const CPressureProfile*           profile;
     double                            sourceWidth, destWidth, length = 0;
     std::vector<CStrokeHelper_Vertex> vertices; // no two neighbours in one place
+    bool                              closed;   // the last is where the first is
 };
 
 // Hands a whole path to a sprayed visitor. Style, points and profile are borrowed.

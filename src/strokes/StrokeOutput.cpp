@@ -26,6 +26,26 @@ private:
 
 } // namespace
 
+double GetHeightOfSoftTexture(const pixels::View& texture) {
+    constexpr BYTE   faint = 16;
+    constexpr double least = 4; // thinner ones are hardly more than their borders
+    const int        size  = Describe(texture.layout).bitsPerPixel / 8;
+    if (size != 1 && (size != 4 || !texture.alphaCounts))
+        return HUGE_VAL;
+
+    const auto isFaint = [&](int x, int y) { return texture.Row(y)[size * x + size - 1] <= faint; };
+    const int  most    = std::min(texture.width, texture.height) / 2;
+    int        rim     = 0;
+    for (bool clear = true; clear && rim < most; rim += clear) {
+        const int right = texture.width - 1 - rim, bottom = texture.height - 1 - rim;
+        for (int x = rim; clear && x <= right; ++x)
+            clear = isFaint(x, rim) && isFaint(x, bottom);
+        for (int y = rim; clear && y <= bottom; ++y)
+            clear = isFaint(rim, y) && isFaint(right, y);
+    }
+    return rim > 0 ? std::max(texture.height / (2.0 * rim), least) : HUGE_VAL;
+}
+
 std::span<const Texture::CPolygon> Translate(std::span<const Texture::CPolygon> polygons,
                                              const T2DLtGeneral& transform, Texture::COptions& options,
                                              std::vector<Texture::CPolygon>& moved) {

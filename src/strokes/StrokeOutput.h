@@ -13,6 +13,10 @@ inline bool HasPixels(const CBitmap* texture) {
 }
 inline bool IsInkTexture(const CBitmap& texture) { return texture.GetBitsPerPixel() == 8; }
 
+// From this height on the page, in pixels, a texture has faded before it reaches its border, and nobody sees
+// whether the border is soft. Soft ones cost more.
+double GetHeightOfSoftTexture(const pixels::View&);
+
 // Where a stroke crosses itself, its ink does not add up.
 inline Texture::Mode GetStrokeMode(const CBitmap& texture) {
     return IsInkTexture(texture) ? Texture::Mode::Greatest : Texture::Mode::Over;

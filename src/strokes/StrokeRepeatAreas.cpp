@@ -98,7 +98,7 @@ bool CStrokeRepeatAreas_Expanded::Create(const CStrokeRepeatAreas& areas, CSize 
     if (hasEnd)
         boundaries.push_back({length - (1 - to) * scale, slices ? u + slice : to, to});
     if (hasEnd || hasMiddle)
-        boundaries.push_back({length, 1, 1});
+        boundaries.push_back({length, slices && !hasEnd ? u + slice : 1, 1});
     return true;
 }
 

@@ -83,7 +83,7 @@ double CStrokeVisitor::GetResponse(double t, double scale) const {
 // ---- Textures
 
 const CBitmap* CStrokeVisitor::GetStrokeTexture(int index) const {
-    return stroke->GetTexture(index, std::max(RoundHalfUp(2 * destWidth), 1));
+    return stroke->GetTexture(index, std::max(RoundHalfUp(2 * destWidth), leastCopy));
 }
 
 const CBitmap* CStrokeVisitor::GetRecolouredStrokeTexture(int                         index,

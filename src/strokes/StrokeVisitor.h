@@ -11,7 +11,8 @@
 namespace TovixGDI {
 
 // Takes the reports of a CStrokeHelper and makes a stroke of them. They come in the order of the path: the
-// start cap, cross-sections and joins, the end cap. Then the caller asks for the Output.
+// start cap, cross-sections and joins, the end cap. Then the caller asks for the Output. Of a closed path the
+// last join, at t = 1, is that of its end with its start, and the caps do not show.
 //
 // Points are in the units to which the helper's transform leads. A normal reaches from the centre line to the
 // outer edge. t runs from 0 to 1 along the path, tex along the brush's texture.
@@ -59,6 +60,8 @@ public:
 
     double GetResolution() const { return resolution; }
     void   SetResolution(double value) { resolution = value > 0 ? value : resolution; }
+    bool   IsClosed() const { return closed; }
+    void   SetClosed(bool value) { closed = value; }
     bool   GetAntiClockWise() const { return antiClockWise; }
     void   SetAntiClockWise(bool value) { antiClockWise = value; }
 
@@ -74,7 +77,9 @@ public:
 
     double GetNormalisedWidthAtParam(double t) const { return GetResponse(t, widthScale); }
     double GetOpacityAtParam(double t) const { return GetResponse(t, opacityScale); }
-    double GetDestWidthAtParam(double t) const { return destWidth * GetNormalisedWidthAtParam(t); }
+    double GetDestWidthAtParam(double t) const {
+        return std::max(destWidth * GetNormalisedWidthAtParam(t), leastDestWidth);
+    }
     double GetSourceWidthAtParam(double t) const { return sourceWidth * GetNormalisedWidthAtParam(t); }
     double GetTextureAtParam(double t, double a, double b) const {
         return stroke->GetTextureAtParam(t, a, b);
@@ -94,6 +99,16 @@ public:
                               bool horizontal, double c);
 
 protected:
+    // The height of the smallest copy of a texture that is drawn. The first and the last row of each are
+    // faded, and thin strokes would lose their ink with them.
+    static constexpr int leastCopy = 32;
+
+    // Where the stroke is thinner it is made this wide, and fainter by as much.
+    void   SetLeastDestWidth(double value) { leastDestWidth = value; }
+    double GetFaintnessAtParam(double t) const {
+        return leastDestWidth > 0 ? destWidth * GetNormalisedWidthAtParam(t) / GetDestWidthAtParam(t) : 1;
+    }
+
     virtual const CBitmap* GetStrokeTexture(int index) const; // the copy that suits the stroke's width
 
     // In the hue of the renderer's pen, if that is solid and the texture is no ink. The visitor holds it.
@@ -116,8 +131,8 @@ private:
     Kernel::CPtr<IDrawingLineRenderer> renderer;
 
     T2DDblRect box;
-    bool       boxValid = false, antiClockWise = false;
-    double     resolution = 1, destWidth = 0, sourceWidth = 0;
+    bool       boxValid = false, closed = false, antiClockWise = false;
+    double     resolution = 1, destWidth = 0, leastDestWidth = 0, sourceWidth = 0;
 
     std::optional<T2DDblCurveMetrics> pressures;
     double                            lower = 0, upper = 1, widthScale = 1, opacityScale = 1;

@@ -20,6 +20,7 @@ struct CStrokeVisitor_Filled::Join {
     T2DDblSize  inNormal, outNormal, miter;
     double      t, tex, inLength;
     bool        opensBelow; // the gap is on the lower side
+    bool        toStart;    // from the end of a closed stroke
 
     double GetMiterLength() const {
         return std::hypot(miter.cx - inNormal.cx, miter.cy - inNormal.cy);
@@ -31,7 +32,7 @@ CVertex CStrokeVisitor_Filled::MakeVertex(T2DDblPoint point, double u, double v,
     ExtendBBox(point);
     return {float(u),
             float(v),
-            Clamp<float>(GetOpacityAtParam(t)),
+            Clamp<float>(GetOpacityAtParam(t) * GetFaintnessAtParam(t)),
             1,
             Clamp<float>(point.x),
             Clamp<float>(point.y),
@@ -67,9 +68,31 @@ void CStrokeVisitor_Filled::ClosePair(const CrossSection& at, bool untwist) {
     }
 }
 
+// After a join
+void CStrokeVisitor_Filled::GoOn(const CrossSection& at, const Join& join) {
+    if (!join.toStart)
+        return OpenPair(at, join.t);
+    isRing          = true;
+    CPolygon &above = polygons[firstPair], &below = polygons[firstPair + 1];
+    if (above.n != 4 || below.n != 4)
+        return; // it is pointed there, or folded
+
+    const double share = GetDestWidthAtParam(0) / GetDestWidthAtParam(1), startU = above.v[0].u;
+    const auto   move = [&](CVertex& vertex, const CVertex& to) {
+        MoveTo(vertex, PointBetween(join.point, PlaceOf(to), share));
+        vertex.u = float(startU + to.u - at.centre.u);
+    };
+    move(above.v[1], at.upper);
+    move(below.v[0], at.lower);
+    CatchSelfIntersectingPolygon(int(firstPair), true);
+    CatchSelfIntersectingPolygon(int(firstPair) + 1, false);
+}
+
 // Every cap is straight. Where the stroke has no width there, its pair are triangles.
 void CStrokeVisitor_Filled::AddCap(const CLineStyle::LineCap&, const T2DDblPoint& a, const T2DDblPoint& b,
                                    const double&) {
+    if (isRing)
+        return SoftenBorders(polygons, 0);
     const bool start = polygons.empty();
     if (a == b || (!start && !HasOpenPair()))
         return;
@@ -78,6 +101,8 @@ void CStrokeVisitor_Filled::AddCap(const CLineStyle::LineCap&, const T2DDblPoint
     const bool         pointed = 4 * halfWidth * halfWidth <= epsilon;
     if (start)
         OpenPair(cap, t);
+    else if (PlaceOf(lastCentre) == PlaceOf(cap.centre)) // the texture jumped here
+        polygons.resize(polygons.size() - 2);
     else
         ClosePair(cap, !pointed);
     if (pointed) {
@@ -85,6 +110,8 @@ void CStrokeVisitor_Filled::AddCap(const CLineStyle::LineCap&, const T2DDblPoint
         above.RemoveAt(above.n - 2);
         below.RemoveAt(below.n - 1);
     }
+    if (!start)
+        SoftenBorders(polygons, 2);
 }
 
 void CStrokeVisitor_Filled::AddPoint(const T2DDblPoint& centre, const T2DDblSize& normal, const double& t,
@@ -92,6 +119,12 @@ void CStrokeVisitor_Filled::AddPoint(const T2DDblPoint& centre, const T2DDblSize
     if (normal.Length() <= epsilon || !HasOpenPair())
         return;
     CrossSection at = MakeCrossSection(centre, normal, t, texBefore);
+    if (PlaceOf(at.centre) == PlaceOf(lastCentre)) { // only the texture jumps
+        CPolygon &above = polygons.rbegin()[1], &below = polygons.back();
+        for (CVertex* const vertex : {&above.v[0], &above.v[1], &below.v[0], &below.v[1], &lastCentre})
+            vertex->u = float(vertex->u + texAfter - texBefore);
+        return;
+    }
     ClosePair(at);
     at.upper.u = at.centre.u = at.lower.u = float(texAfter);
     OpenPair(at, t);
@@ -104,7 +137,7 @@ void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2
                                     const T2DDblSize& miter, const double& t, const double& tex,
                                     const double&, const double& inLength, const double&,
                                     const double& cross) {
-    const Join   join{point, inNormal, outNormal, miter, t, tex, inLength, cross < 0};
+    const Join   join{point, inNormal, outNormal, miter, t, tex, inLength, cross < 0, IsClosed() && t == 1};
     const double cosine = GetCosine(inNormal, outNormal);
 
     // The miter of a line that turns straight back has no direction, and comes as nothing.
@@ -124,7 +157,7 @@ void CStrokeVisitor_Filled::AddJoin(const CLineStyle::JoinStyle& style, const T2
 void CStrokeVisitor_Filled::AddJoin_Miter(const Join& join) {
     const CrossSection corner = MakeCrossSection(join.point, join.miter, join.t, join.tex);
     ClosePair(corner);
-    OpenPair(corner, join.t);
+    GoOn(corner, join);
 }
 
 // The open side takes some texture and opacity from both segments to cover its gap.
@@ -152,11 +185,45 @@ void CStrokeVisitor_Filled::AddJoin_BevelRound(const Join& join, bool round, boo
     };
 
     ClosePair(across(from, onClosedSide(join.inNormal)), !reversal);
+    if (join.toStart)
+        AddFanToStart(join, round, centre, from, to);
+    else
+        AddFan(join, round, centre, from, to);
+    GoOn(across(to, onClosedSide(join.outNormal)), join);
+}
+
+void CStrokeVisitor_Filled::AddFan(const Join& join, bool round, const CVertex& centre, const CVertex& from,
+                                   const CVertex& to) {
     if (round)
         AddJoin_Round(join, centre, from, to);
     else
         AddJoin_Bevel(from, join.opensBelow ? centre : to, join.opensBelow ? to : centre);
-    OpenPair(across(to, onClosedSide(join.outNormal)), join.t);
+}
+
+// Half of it shows the end of the texture. The other half shows the start, and comes first: the polygons are
+// in the order of the texture.
+void CStrokeVisitor_Filled::AddFanToStart(const Join& join, bool round, CVertex centre, const CVertex& from,
+                                          CVertex to) {
+    const double     side = join.opensBelow ? -1 : 1;
+    const double     turn = side * std::acos(std::clamp(GetCosine(join.inNormal, join.outNormal), -1.0, 1.0));
+    const T2DDblSize halfway = T2DLtRotate::Radians(-turn / 2).ApplyTo(join.inNormal);
+
+    CVertex middle = from;
+    middle.u       = centre.u;
+    MoveTo(middle, round ? Moved(join.point, halfway, side) : PointBetween(PlaceOf(from), PlaceOf(to), 0.5));
+    Join half      = join;
+    half.outNormal = halfway;
+    AddFan(half, round, centre, from, middle);
+
+    const auto  ends   = ptrdiff_t(polygons.size());
+    const float toZero = polygons[firstPair].v[0].u - centre.u;
+    for (CVertex* const vertex : {&centre, &middle, &to})
+        vertex->u += toZero;
+    half.inNormal  = halfway;
+    half.outNormal = join.outNormal;
+    AddFan(half, round, centre, middle, to);
+    firstPair = polygons.size() - ends;
+    std::rotate(polygons.begin(), polygons.begin() + ends, polygons.end());
 }
 
 void CStrokeVisitor_Filled::AddJoin_Bevel(const CVertex& a, const CVertex& b, const CVertex& c) {

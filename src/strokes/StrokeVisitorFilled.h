@@ -7,7 +7,7 @@ namespace TovixGDI {
 // Tiles a stroke with texture polygons, in two strips that meet on the centre line. An upper polygon is
 // (centre, edge, edge', centre') with v from 0.5 to 1, a lower one (edge, centre, centre', edge') with v from
 // 0 to 0.5. Joins add triangles. Until the end cap the last two polygons are an open pair, which the next
-// report closes.
+// report closes; the cap marks the edges that are soft.
 class CStrokeVisitor_Filled : public CStrokeVisitor {
 public:
     CStrokeVisitor_Filled(IDrawingLineRenderer* renderer, const CStroke& stroke, bool = false)
@@ -47,16 +47,23 @@ private:
     bool HasOpenPair() const;
     void OpenPair(const CrossSection&, double t);
     void ClosePair(const CrossSection&, bool untwist = true);
+    void GoOn(const CrossSection&, const Join&);
 
     void AddJoin_Miter(const Join&);
     void AddJoin_BevelRound(const Join&, bool round, bool reversal);
+    void AddFan(const Join&, bool round, const Texture::CVertex& centre, const Texture::CVertex& from,
+                const Texture::CVertex& to);
+    void AddFanToStart(const Join&, bool round, Texture::CVertex centre, const Texture::CVertex& from,
+                       Texture::CVertex to);
     void AddJoin_Bevel(const Texture::CVertex&, const Texture::CVertex&, const Texture::CVertex&);
     void AddJoin_Round(const Join&, const Texture::CVertex& centre, const Texture::CVertex& from,
                        const Texture::CVertex& to);
 
     std::vector<Texture::CPolygon> polygons;
     Texture::CVertex               lastCentre; // where the open pair begins
-    double                         lastT = 0;
+    double                         lastT     = 0;
+    size_t                         firstPair = 0;
+    bool                           isRing    = false; // its end has been joined to its start
 };
 
 } // namespace TovixGDI

@@ -31,9 +31,13 @@ void CStrokeVisitor_Outline::AddPoint(const T2DDblPoint& centre, const T2DDblSiz
 
 void CStrokeVisitor_Outline::AddJoin(const CLineStyle::JoinStyle&, const T2DDblSize&,
                                      const T2DDblPoint& point, const T2DDblSize&, const T2DDblSize& miter,
-                                     const double&, const double&, const double&, const double&,
+                                     const double& t, const double&, const double&, const double&,
                                      const double&, const double&) {
     AddCrossSection(point, miter);
+    if (IsClosed() && t == 1) {
+        outer.front() = outer.back();
+        inner.front() = inner.back();
+    }
 }
 
 void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDblPoint& a,
@@ -45,6 +49,11 @@ void CStrokeVisitor_Outline::AddCap(const CLineStyle::LineCap& cap, const T2DDbl
     const double      halfWidth = GetDestWidthAtParam(start ? 0 : 1);
     const T2DDblSize  normal    = GetNormal(a, b, halfWidth);
 
+    if (IsClosed()) {
+        if (start)
+            AddCrossSection(base, normal); // until the last join shows where the corner is
+        return;
+    }
     if (!start)
         AddCrossSection(base, normal);
     if (cap == CLineStyle::Extended)

@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/raster/Plane.h"
+#include "platform/raster/Resample.h"
 #include "src/lines/PressureProfile.h"
 #include "src/strokes/StrokeOutput.h"
 #include "src/strokes/StrokePressure.h"
@@ -59,7 +60,7 @@ CStrokeVisitor_Sprayed::CStrokeVisitor_Sprayed(IDrawingLineRenderer* through, co
 void CStrokeVisitor_Sprayed::Create(const IDrawingLineRenderer* through) { sampler = GetSampler(through); }
 
 const CBitmap* CStrokeVisitor_Sprayed::GetStrokeTexture(int index) const {
-    return GetStroke().GetTexture(index, std::max(RoundHalfUp(GetDestWidth()), 1));
+    return GetStroke().GetTexture(index, std::max(RoundHalfUp(GetDestWidth()), leastCopy));
 }
 
 // ---- Controllers
@@ -242,11 +243,12 @@ void CStrokeVisitor_Sprayed::Generate(const CPoint* points, int count, const T2D
 // ---- Drawing
 
 void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CBitmap* target,
-                                               Texture::Mode mode) const {
+                                               Texture::Mode mode, int shift) const {
     if (!target)
         return;
-    CRect visible =
-        T2DLtTranslate(-transform.m13, -transform.m23).ApplyToMaxRect(CRect(CPoint(), target->GetSize()));
+    const double scale   = 1 << shift;
+    const CRect  visible = (T2DLtScale(1 / scale) + T2DLtTranslate(-transform.m13, -transform.m23))
+                              .ApplyToMaxRect(CRect(CPoint(), target->GetSize()));
 
     // Settings from a file can heap all dabs on one place, each as large as the page.
     constexpr double mostLayers = 512, freePixels = 1 << 27;
@@ -254,27 +256,61 @@ void CStrokeVisitor_Sprayed::TextureSourceDest(const T2DLtGeneral& transform, CB
 
     std::vector<Texture::CPolygon> polygons, moved;
     std::vector<pixels::View>      sources;
+    std::vector<double>            softFrom; // the heights of their dabs
     std::map<const CBitmap*, int>  numbers;
     polygons.reserve(dabs.size());
     for (const auto& [dab, bitmap] : dabs) {
         if (!TC_VERIFY(dab.n == 4) || !bitmap)
             continue;
-        const CRect part = Intersection(GetBox(dab).RoundOut(), visible);
+        CRect box = GetBox(dab).RoundOut();
+        box.InflateRect(1, 1); // soft edges
+        const CRect part = Intersection(box, visible);
         if (part.IsRectEmpty())
             continue;
-        if ((pixelsLeft -= double(part.Width()) * part.Height()) < 0)
+        if ((pixelsLeft -= scale * scale * part.Width() * part.Height()) < 0)
             break;
         const auto [known, isNew] = numbers.try_emplace(bitmap.get(), int(sources.size()));
-        if (isNew)
+        if (isNew) {
             sources.push_back(bitmap->GetSourceView());
+            softFrom.push_back(GetHeightOfSoftTexture(sources.back()));
+        }
         polygons.emplace_back(dab).tile = known->second;
+        const bool soft = scale * PlaceOf(dab.v[1]).Distance(PlaceOf(dab.v[2])) < softFrom[known->second];
+        for (Texture::CVertex& vertex : std::span(polygons.back().v, 4)) {
+            MoveTo(vertex, {vertex.x * scale, vertex.y * scale});
+            vertex.edge = soft;
+        }
     }
     if (pixelsLeft < 0 && GetRenderContext())
         GetRenderContext()->WarnOfUnfinishedLine();
 
-    Texture::COptions options{
-        .sampler = sampler, .mode = mode, .multithreaded = AllowsThreads(GetRenderContext())};
-    Texture::DrawTiles(*target, nullptr, Translate(polygons, transform, options, moved), sources, options);
+    Texture::COptions options{.sampler       = sampler,
+                              .mode          = mode,
+                              .smoothEdges   = sampler == Texture::Smooth,
+                              .multithreaded = AllowsThreads(GetRenderContext())};
+    Texture::DrawTiles(
+        *target, nullptr,
+        Translate(polygons, T2DLtTranslate(transform.m13 * scale, transform.m23 * scale), options, moved),
+        sources, options);
+}
+
+// Many small dabs share a pixel. If each covered its part of it alone, together they would fill it.
+void CStrokeVisitor_Sprayed::PaintFinely(const LineBitmap& painted, int shift) const {
+    constexpr int64_t mostPixels = 1 << 22; // at a time
+    const CRect&      all        = painted.rect;
+    const int rows = int(std::clamp<int64_t>((mostPixels >> 2 * shift) / all.Width(), 1, all.Height()));
+    for (int top = all.top; top < all.bottom; top += rows) {
+        const CRect      band(all.left, top, all.right, std::min(top + rows, int(all.bottom)));
+        const LineBitmap fine(CRect(0, 0, band.Width() << shift, band.Height() << shift), painted.IsMask());
+        TextureSourceDest(T2DLtTranslate(-band.left, -band.top), fine.bitmap.get(), Texture::Mode::Ink,
+                          shift);
+
+        pixels::View to = *painted.bitmap, from = *fine.bitmap;
+        to.bits        = to.Row(top - all.top);
+        to.height      = band.Height();
+        to.alphaCounts = from.alphaCounts = true;
+        ReduceByBoxes(to, from, {}, {shift, shift});
+    }
 }
 
 void CStrokeVisitor_Sprayed::Output(Kernel::CPtr<CBitmap> target, const T2DLtGeneral& transform) const {
@@ -289,7 +325,11 @@ void CStrokeVisitor_Sprayed::Output() const {
     const LineBitmap painted(*through, GetBBox(), IsInkTexture(*first));
     if (!painted)
         return;
-    TextureSourceDest(painted.GetPlacement(), painted.bitmap.get());
+    const int shift = sampler == Texture::Nearest || GetDestWidth() >= 4 ? 0 : GetDestWidth() >= 2 ? 1 : 2;
+    if (shift > 0)
+        PaintFinely(painted, shift);
+    else
+        TextureSourceDest(painted.GetPlacement(), painted.bitmap.get());
 
     COutlineGeneratorStroke outline(this, painted.rect);
     if (painted.IsMask())

@@ -5,6 +5,8 @@
 
 namespace TovixGDI {
 
+struct LineBitmap;
+
 // Places the dabs of a spray brush along a path, and draws them. It takes no reports, but the whole path; its
 // two half widths hold the whole width of the line.
 class CStrokeVisitor_Sprayed : public CStrokeVisitor {
@@ -50,7 +52,9 @@ public:
                                            const double* pressure) const;
 
 protected:
-    void TextureSourceDest(const T2DLtGeneral&, CBitmap*, Texture::Mode = Texture::Mode::Ink) const;
+    // With a shift, the target's pixels are so many times halved.
+    void TextureSourceDest(const T2DLtGeneral&, CBitmap*, Texture::Mode = Texture::Mode::Ink,
+                           int shift = 0) const;
 
 private:
     struct Run;
@@ -66,6 +70,7 @@ private:
     }
     double Next(Quantity&, StrokeBrushController, const Run&) const;
 
+    void        PaintFinely(const LineBitmap&, int shift) const;
     T2DDblPoint GetCentre(const Run&, CPoint onPath, double direction);
     void        Resize(Run&);
     double      GetAngle(const Run&, double direction);

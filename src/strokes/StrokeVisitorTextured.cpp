@@ -9,6 +9,7 @@ CStrokeVisitor_Textured::CStrokeVisitor_Textured(IDrawingLineRenderer* through, 
                                                  int randomSeed)
     : CStrokeVisitor_Filled(through, drawn), seed(randomSeed) {
     Create(through);
+    SetLeastDestWidth(sampler == Texture::Smooth ? 0.5 : 0); // a pixel wide
 }
 
 void CStrokeVisitor_Textured::Create(const IDrawingLineRenderer* through) const {
@@ -19,11 +20,13 @@ void CStrokeVisitor_Textured::TextureSourceDest(const T2DLtGeneral& transform, c
                                                 CBitmap* target) const {
     if (!source || !target)
         return;
+    const pixels::View             texture = source->GetSourceView();
+    const bool                     isSoft  = 2 * GetDestWidth() >= GetHeightOfSoftTexture(texture);
     Texture::COptions              options{.sampler       = sampler,
                                            .mode          = GetStrokeMode(*source),
+                                           .smoothEdges   = sampler == Texture::Smooth && !isSoft,
                                            .multithreaded = AllowsThreads(GetRenderContext())};
     std::vector<Texture::CPolygon> moved;
-    const pixels::View             texture = source->GetSourceView();
     Texture::Draw(*target, nullptr, Translate(GetPolygons(), transform, options, moved), &texture, options);
 }
 

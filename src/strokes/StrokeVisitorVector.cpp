@@ -4,7 +4,7 @@
 #include "platform/geometry/Clip.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/colour/Colour.h"
-#include "src/fills/FillSolid.h"
+#include "src/fills/Transparency.h"
 #include "src/strokes/RendererSessions.h"
 #include "src/strokes/StrokeVectorDesc.h"
 #include "src/strokes/Vertices.h"
@@ -36,15 +36,29 @@ double GetUAt(const T2DLine& edge, double v) {
                : Between(edge.a.x, edge.b.x, std::clamp((v - edge.a.y) / (edge.b.y - edge.a.y), 0.0, 1.0));
 }
 
-COLORREF GetItemColour(const CFill& fill, const CFillSolid* pen) {
-    const COLORREF own = fill.GetLastColour() ? fill.GetLastColour()->GetRGB() : 0;
+// What is black in the brush is drawn in the pen's own colour, with its inks; other colours take its hue.
+Kernel::CPtr<CFill> MakeItemFill(const CFill* item, const CFillSolid* pen) {
+    const COLORREF own = item && item->GetLastColour() ? item->GetLastColour()->GetRGB() : 0;
     if (!pen)
-        return own;
+        return Kernel::MakePtr<CFillSolid>(own);
+    if (own == 0)
+        return pen->Clone();
     const COLORREF hue = pen->GetRGBColour();
     int            red = BYTE(hue), green = BYTE(hue >> 8), blue = BYTE(hue >> 16);
     Kernel::Recolour(BYTE(own), BYTE(own >> 8), BYTE(own >> 16), red, green, blue);
-    return RGB(red, green, blue);
+    return Kernel::MakePtr<CFillSolid>(RGB(red, green, blue));
 }
+
+// Takes a flat transparency into the opacity.
+const CFill* TakeFlat(const CFill* transparency, double& opacity) {
+    const auto* const flat = dynamic_cast<const CTransparencyFlat*>(transparency);
+    if (!flat)
+        return transparency;
+    opacity *= flat->GetLevel() / 255.0;
+    return nullptr;
+}
+
+bool IsGraded(const CFill* transparency) { return transparency && !transparency->IsNone(); }
 
 } // namespace
 
@@ -86,13 +100,15 @@ void CStrokeVisitor_Vector::Output() const {
         if (points.empty())
             continue;
 
-        const CFill* const own = item.GetFill();
-        CFillSolid         fill(own     ? GetItemColour(*own, solid)
-                                : solid ? solid->GetRGBColour()
-                                        : 0,
-                        {}, own ? own->GetAlpha() : 255);
-        const RendererPaintSession paint(*through, &fill,
-                                         own ? item.GetTransparency() : pen->GetTransparency());
+        // Of two graded transparencies the pen's counts: that of the item lies nowhere on the page.
+        double             opacity = pen->GetFill()->GetAlpha() / 255.0;
+        const CFill* const ofPen   = TakeFlat(pen->GetTransparency(), opacity);
+        const CFill* const ofItem  = TakeFlat(item.GetTransparency(), opacity);
+
+        const Kernel::CPtr<CFill> fill = MakeItemFill(item.GetFill(), solid);
+        fill->SetAlpha(BYTE(RoundHalfUp(opacity * (item.GetFill() ? item.GetFill()->GetAlpha() : 255))));
+        fill->SetBlendMode(pen->GetFill()->GetBlendMode());
+        const RendererPaintSession paint(*through, fill.get(), IsGraded(ofPen) ? ofPen : ofItem);
         const int                  former =
             through->SetPolyFillMode(int(counts.size() == 1 ? T2DFill::Winding : T2DFill::EvenOdd));
         through->PolyPolygon(points, counts);

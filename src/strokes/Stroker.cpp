@@ -61,6 +61,7 @@ void CStroker::Stroke(const CPoint* points, int count, double width, bool closed
     path.Clean();
     if (path.size() < 2)
         return;
+    isClosed = closed;
     AddBlocks(path, width / 2);
     JoinBlocks(innerHalf.blocks, false, join, miterLimit, closed);
     JoinBlocks(outerHalf.blocks, true, join, miterLimit, closed);
@@ -162,7 +163,8 @@ T2DDblRect CStroker::GetBBox() const {
 // ---- Drawing
 
 void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* texture,
-                      const T2DLtGeneral& transform, const CRect& rect, bool multithreaded) const {
+                      const T2DLtGeneral& transform, const CRect& rect, bool multithreaded,
+                      bool smoothEdges) const {
     if (!target || !HasPixels(texture))
         return;
     std::vector<Texture::CPolygon> polygons(innerHalf.blocks.begin(), innerHalf.blocks.end());
@@ -172,12 +174,16 @@ void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const CBitmap* textur
     for (Texture::CPolygon& polygon : polygons)
         for (Texture::CVertex& vertex : std::span(polygon.v, polygon.n))
             MoveTo(vertex, transform.ApplyTo(PlaceOf(vertex)));
+    if (smoothEdges)
+        SoftenBorders(polygons, !isClosed);
 
     const pixels::View source =
         innerHalf.wanted && IsInkTexture(*texture) ? Inverted(*texture) : texture->GetSourceView();
-    Texture::Draw(
-        *target, nullptr, polygons, &source,
-        {.mode = GetStrokeMode(*texture), .origin = rect.TopLeft(), .multithreaded = multithreaded});
+    Texture::Draw(*target, nullptr, polygons, &source,
+                  {.mode          = GetStrokeMode(*texture),
+                   .smoothEdges   = smoothEdges,
+                   .origin        = rect.TopLeft(),
+                   .multithreaded = multithreaded});
 }
 
 void CStroker::Output(const Kernel::CPtr<CBitmap>& target, const T2DLtGeneral& transform) const {
@@ -192,7 +198,8 @@ void CStroker::Output(IDrawingLineRenderer* renderer) const {
     const LineBitmap   painted(*renderer, toDevice.ApplyToDRect(GetBBox()), IsInkTexture(*texture));
     if (!painted)
         return;
-    Output(painted.bitmap, texture, toDevice, painted.rect, AllowsThreads(renderer));
+    Output(painted.bitmap, texture, toDevice, painted.rect, AllowsThreads(renderer),
+           GetSampler(renderer) == Texture::Smooth);
 
     COutlineGeneratorPressure outline(painted.rect);
     if (painted.IsMask())

@@ -48,7 +48,7 @@ public:
     void Output(IDrawingLineRenderer*) const;
     void Output(const Kernel::CPtr<CBitmap>&, const T2DLtGeneral&) const;
     void Output(const Kernel::CPtr<CBitmap>&, const CBitmap* texture, const T2DLtGeneral&, const CRect&,
-                bool multithreaded = true) const;
+                bool multithreaded = true, bool smoothEdges = false) const;
 
 private:
     struct Half {
@@ -66,6 +66,7 @@ private:
     static void JoinBlocks(Blocks&, bool outer, CLineStyle::JoinStyle, double miterLimit, bool closed);
 
     Half                    innerHalf, outerHalf;
+    bool                    isClosed = false;
     const CStroke*          stroke;
     int                     seed;
     const CPressureProfile* profile;

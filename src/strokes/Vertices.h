@@ -22,6 +22,32 @@ inline void MoveTo(Texture::CVertex& vertex, T2DDblPoint point) {
     vertex.y = Clamp<float>(point.y);
 }
 
+// The edge from that vertex to the next
+inline void SoftenEdge(Texture::CPolygon& polygon, int from) {
+    double area = 0;
+    for (int i = 2; i < polygon.n; ++i)
+        area += T2DWinding::Cross(PlaceOf(polygon.v[0]), PlaceOf(polygon.v[i - 1]), PlaceOf(polygon.v[i]));
+    polygon.v[area > 0 ? (from + 1) % polygon.n : from].edge = 1;
+}
+
+// What lies on a border of the texture lies on the border of the stroke; all other edges are seams. At either
+// end of the stroke, the caps of so many pieces are borders too.
+template <class Pieces>
+void SoftenBorders(Pieces& pieces, int caps) {
+    for (Texture::CPolygon& piece : pieces)
+        for (int i = 0; i < piece.n; ++i)
+            if (const float v = piece.v[i].v; (v == 0 || v == 1) && piece.v[(i + 1) % piece.n].v == v)
+                SoftenEdge(piece, i);
+    auto first = pieces.begin();
+    auto last  = pieces.rbegin();
+    for (; caps > 0 && first != pieces.end(); --caps, ++first, ++last) {
+        if (first->n == 4)
+            SoftenEdge(*first, 0);
+        if (last->n == 4)
+            SoftenEdge(*last, 2);
+    }
+}
+
 // Between two steps of one length; 0 when they have none
 inline double GetCosine(T2DDblSize a, T2DDblSize b) {
     return a.SqrLength() > 1e-6 ? (a.cx * b.cx + a.cy * b.cy) / a.SqrLength() : 0;

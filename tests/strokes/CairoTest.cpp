@@ -3,7 +3,10 @@
 
 #include "tests/support/Pixels.h"
 
+#include <TovixGDI/Colours.h>
+
 #include <cairo.h>
+#include <gmock/gmock.h>
 
 namespace strokes {
 namespace {
@@ -200,6 +203,48 @@ TEST(TexturedStroke, AStraightOneIsItsTextureUpright) {
     }
 }
 
+// With the caps and corners of closed paths, and when it is thinner than a pixel
+TEST(Brushes, FullOnesCoverWhatTheSolidLineCovers) {
+    const auto full = MakePtr<CLtBitmap>(64, 16, 8, Kernel::ColourOrder::Grey);
+    for (int y = 0; y < 16; ++y)
+        std::fill_n(full->GetView().Row(y), 64, 255);
+    T2DDblCurve square;
+    square.StartCurve({0, 0});
+    for (const T2DDblPoint corner : {T2DDblPoint(1, 0), {1, 1}, {0, 1}})
+        square.AddLine(corner);
+    T2DPolyDblCurve shape;
+    shape.Add(square);
+    CStrokeVectorDesc description;
+    description.Add({shape, nullptr, nullptr});
+    const auto vector = MakePtr<CStroke_Brush>();
+    vector->SetVectorDesc(description);
+
+    T2DArrayPoint box = MakePath({{50.2, 40.3}, {190.6, 60.1}, {170.3, 140.8}, {60.4, 130.2}}), oval;
+    box.AddClose();
+    oval.AppendEllipse(CRect(40 * unit, 50 * unit, 180 * unit, 110 * unit), -1);
+    oval.AddClose();
+    for (const CPtr<CStroke_Brush>& brush : {MakeBrush(full), vector})
+        for (const T2DArrayPoint& path : {MakeZigzag(), box, oval})
+            for (const double width : {16.0, 2.5, 0.6})
+                for (const auto join :
+                     {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled}) {
+                    const auto line   = MakePtr<CLineStyleSolid>(width * unit);
+                    const auto stroke = MakeStroke(brush, width);
+                    for (const CPtr<CLineStyle>& style :
+                         std::initializer_list<CPtr<CLineStyle>>{line, stroke})
+                        style->SetJoinStyle(join);
+                    const pixels::View solid = Draw({.path = path, .line = line});
+                    for (const bool target : {false, true}) {
+                        const pixels::View ours = Draw({.path = path, .line = stroke}, {.target = target});
+                        EXPECT_NEAR(SumOfInk(ours) / SumOfInk(solid), 1, 0.02);
+                        if (width == 16) {
+                            EXPECT_LT(Compare(ours, solid).mean, 3);
+                            EXPECT_LT(Compare(ours, solid).most, 140); // in the tip of a corner
+                        }
+                    }
+                }
+}
+
 TEST(TexturedStroke, TakesItsColourFromThePen) {
     const auto colourAt = [](const CPtr<CLtBitmap>& texture, CPtr<const CFill> fill) {
         const pixels::View page = Draw({.path    = MakePath({{20, 90}, {220, 90}}),
@@ -218,6 +263,25 @@ TEST(TexturedStroke, TakesItsColourFromThePen) {
     EXPECT_EQ(colourAt(grey, CFill::GetNull()), RGB(64, 64, 64));
     EXPECT_EQ(colourAt(grey, MakePtr<CFillSolid>(RGB(0, 255, 0))), RGB(0, 128, 0))
         << "the pen's hue at the texture's lightness";
+}
+
+TEST(VectorStroke, TakesColourInksAndOpacityFromThePen) {
+    const CPtr<CLineStyle> line = MakeStroke(MakePtr<CStroke_Brush>(), 40);
+    const auto             cyan = MakePtr<CFillSolid>(CCMYKColour(0xFF000000));
+    for (const bool target : {false, true}) {
+        const auto at = [&](CPtr<const CFill> fill, CPtr<const CFill> transparency, bool inks) {
+            const pixels::View page = Draw({.path         = MakePath({{20, 90}, {220, 90}}),
+                                            .line         = line,
+                                            .penFill      = fill,
+                                            .transparency = transparency},
+                                           {.target = target, .inks = inks});
+            return std::vector<int>(page.Row(90) + 4 * 120, page.Row(90) + 4 * 120 + (inks ? 4 : 3));
+        };
+        EXPECT_THAT(at(cyan, CTransparency::GetNull(), true), testing::ElementsAre(255, 0, 0, 0));
+        EXPECT_THAT(
+            at(MakePtr<CFillSolid>(RGB(0, 0, 0), CString(), 128), MakePtr<CTransparencyFlat>(128), false),
+            testing::Each(testing::AllOf(testing::Ge(190), testing::Le(192))));
+    }
 }
 
 TEST(VectorStroke, BendsItsShapesAlongThePath) {

@@ -80,6 +80,12 @@ TEST(RepeatAreas, EndsKeepTheirProportionsAndTheMiddleFillsTheRest) {
         EXPECT_EQ(sliced[tile + 2].texA, sliced[tile + 1].texB + 0.25);
     }
     EXPECT_EQ(layOut(MakeAreas(INT_MAX), 200).size(), CStrokeRepeatAreas_Expanded::mostTiles + 3u);
+
+    CStrokeRepeatAreas middleOnly;
+    middleOnly.Add(0, 0);
+    middleOnly.Add(0, 6);
+    const Boundaries tiles = layOut(middleOnly, 640, {240, 40});
+    EXPECT_DOUBLE_EQ(tiles.back().texA, tiles.rbegin()[1].texB + 1 / 6.0);
 }
 
 TEST(FilledVisitor, MakesAPairOfPolygonsForEachPiece) {
@@ -94,7 +100,9 @@ TEST(FilledVisitor, MakesAPairOfPolygonsForEachPiece) {
     style->AssignPressureProfile(MakeProfile({{0, 1}, {0.25, 0.5}, {1, 0}}));
     polygons = Tile(*style, Points({{0, 0}, {100, 0}}));
     ASSERT_EQ(polygons.size(), 4u);
-    EXPECT_EQ(Corners(polygons[2]), (Expected{{25, 0, 0.25, 0.5}, {25, -5, 0.25, 1}, {100, 0, 1, 0.5}}));
+    EXPECT_EQ(Corners(polygons[2]),
+              (Expected{{25, 0, 0.25, 0.5}, {25, -5, 0.25, 1}, {100, -0.5, 1, 1}, {100, 0, 1, 0.5}}))
+        << "never less than a pixel wide";
 }
 
 TEST(FilledVisitor, JoinsCorners) {
