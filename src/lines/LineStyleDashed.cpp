@@ -13,7 +13,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr uint64_t mostPointsPerFlush = 1 << 20; // they are filled together, which takes memory
+constexpr uint64_t mostPointsPerFlush = 1 << 16; // they are filled together, while they are in the cache
 constexpr size_t   mostPointsPerLine  = 1 << 24; // what is left of the path then is drawn solid
 constexpr size_t   mostTweenSegments  = 1 << 16;
 

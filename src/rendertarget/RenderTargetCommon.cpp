@@ -56,7 +56,7 @@ void RenderTargetCommon::DrawPolyPolyCurve(const T2DPolyPolyCurve* shapes, const
 
 void RenderTargetCommon::DrawPolygon(const T2DArrayPoint& points, const CGDIBrush* brush,
                                      const CGDIPen* pen) {
-    DrawPolyPolygon(points, *SingleCount(points), points.IsClosed(), brush, pen);
+    DrawPolyPolygon(points, *SingleCount(points), points.size() > 2, brush, pen);
 }
 
 void RenderTargetCommon::DrawRectangle(const CRect& rect, const CGDIBrush* brush, const CGDIPen* pen) {

@@ -347,10 +347,7 @@ void TreeRenderTarget::DrawLine(CPoint from, CPoint to, const CGDIPen* pen) {
 }
 
 void TreeRenderTarget::DrawPolygon(const T2DArrayPoint& points, const CGDIBrush* brush, const CGDIPen* pen) {
-    if (points.size() == 2)
-        AddGraphicNode<TreeNodeLine>(brush, pen, points[0], points[1]);
-    else if (!points.empty())
-        AddGraphicNode<TreeNodePolygon>(brush, pen, points);
+    DrawPolyPolygon(points, {int(points.size())}, points.size() > 2, brush, pen);
 }
 
 void TreeRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
@@ -363,10 +360,12 @@ void TreeRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray
     T2DArrayPoint polygon(points.data(), counts[0]);
     if (closed)
         polygon.AddClose();
-    if (!closed && polygon.IsClosed()) // an open line may return to its start
+    if (polygon.size() == 2)
+        AddGraphicNode<TreeNodeLine>(brush, pen, polygon[0], polygon[1]);
+    else if (!closed && polygon.IsClosed()) // an open line may return to its start
         AddGraphicNode<TreeNodePolyPolygon>(brush, pen, polygon, counts, closed);
-    else
-        DrawPolygon(polygon, brush, pen);
+    else if (!polygon.empty())
+        AddGraphicNode<TreeNodePolygon>(brush, pen, polygon);
 }
 
 void TreeRenderTarget::DrawPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts,

@@ -126,7 +126,7 @@ T2DArrayPoint CLineStyleStroke::GetDrawnPath(const CPoint* points, int count, bo
     T2DArrayPoint path;
     if (!ApplyOffset(points, count, closed, path))
         path = T2DArrayPoint(points, count);
-    else if (closed)
+    if (closed)
         path.AddClose();
     path.Clean();
     if (path.size() < 2 || closed || GetLineCap() == Flat || GetSpray(*this))

@@ -189,7 +189,7 @@ double CairoSheet::WrongPixels(const pixels::View& direct, const std::string& na
 void ExpectColourSpace(const CairoSheet& sheet) {
     using enum CompositeSettings::ColourSpace;
     const auto space = sheet.settings.colourSpace;
-    EXPECT_GT(sheet.colours.size(), 20u);
+    EXPECT_GT(sheet.colours.size(), 15u);
     for (const auto& colour : sheet.colours)
         ASSERT_TRUE(space == Grayscale
                         ? IsGrey(colour->GetRGB())

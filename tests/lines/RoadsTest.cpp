@@ -3,6 +3,7 @@
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "tests/lines/LineTools.h"
 #include "tests/rendertree/Recording.h"
+#include "tests/support/LineKinds.h"
 
 #include <TovixGDI/Colours.h>
 #include <TovixGDI/Devices.h>
@@ -103,7 +104,10 @@ TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
             open += T2DArrayPoint(box, false);
             repeated += T2DArrayPoint(box, true);
         }
-        for (const auto& style : MakeEveryKind())
+        auto styles = MakeEveryKind();
+        styles.push_back(MakeInkStroke(7200));
+        styles.push_back(MakeSwellingLine(7200));
+        for (const auto& style : styles)
             for (const bool inner : {false, true}) {
                 SCOPED_TRACE(std::string(style->GetRuntimeClass()->m_lpszClassName));
                 inner ? style->SetAlignInner() : style->SetAlignCentre();

@@ -30,7 +30,6 @@ const std::vector<Fault>& GetFaults() {
         {"own-target", {"call=picture"}, "a recorded picture takes the colour of the brush"},
 
         // Targets and trees
-        {onTargets, {"call=corners"}, "an outline loses sides where the first point is not repeated"},
         {onTargets, {"call=border"}, "a recorded picture takes the colour of the brush"},
         {onTargets,
          {"* change=shade", "* change=recolour", "* change=brightness"},

@@ -170,6 +170,16 @@ CPtr<CBitmap> OnContext(void (*draw)(Context&)) {
     return page.GetBitmap();
 }
 
+// It covers what a solid line covers.
+CPtr<CLineStyleStroke> MakeFullBrush(double width) {
+    const auto ink = MakePtr<CLtBitmap>(16, 16, 8, Kernel::ColourOrder::Grey);
+    for (int y = 0; y < 16; ++y)
+        std::fill_n(ink->GetBits({0, y}), 16, 255);
+    const auto stroke = MakePtr<CLineStyleStroke>(width);
+    stroke->GetStroke().SetTexture(ink.get());
+    return stroke;
+}
+
 // ---- The table
 
 struct PlainCall {
@@ -256,8 +266,7 @@ const PlainCall shapes[] = {
          Colour(c, red);
          cairo_fill_preserve(c);
          Stroke(c, black, 4);
-     },
-     "an outline loses sides where the first point is not repeated"},
+     }},
     {"polygon",
      [](Context& page) {
          const CBrushSession brush(&page, red);
@@ -869,8 +878,7 @@ const PlainCall pens[] = {
              page.LineTo(20000, 45000, 80000, 45000);
          });
          FillThrough(c, *arrow, red, 128 / 255.);
-     },
-     "line and ends are painted one after the other"},
+     }},
     {"translucent CAD line",
      [](Context& page) {
          CLineStyleCAD line;
@@ -895,26 +903,22 @@ const PlainCall pens[] = {
      [](cairo_t* c) { // its gaps are narrower than the line
          Oval(c, 60, 45, 40, 25);
          Stroke(c, red, 8, 128 / 255.);
-     },
-     "dashes are painted one after the other"},
+     }},
     {"brush stroke round a rectangle",
      [](Context& page) {
-         CLineStyleStroke  stroke(10000);
          const CFillSolid  fill(black);
-         const CPenSession pen(&page, &fill, &stroke);
+         const CPenSession pen(&page, &fill, MakeFullBrush(10000).get());
          page.Rectangle(box);
      },
      [](Target& page) {
-         CLineStyleStroke stroke(10000);
          const CFillSolid fill(black);
-         const CGDIPen    pen(&fill, &stroke);
+         const CGDIPen    pen(&fill, MakeFullBrush(10000).get());
          page.DrawRectangle(box, nullptr, &pen);
      },
      [](cairo_t* c) {
          cairo_rectangle(c, 20, 20, 80, 50);
          Stroke(c, black, 10);
-     },
-     "a closed stroke lacks the corner where it starts"},
+     }},
     {"translucent vector brush",
      [](Context& page) {
          CLineStyleStroke stroke(10000);
@@ -931,10 +935,16 @@ const PlainCall pens[] = {
          page.DrawLine({20000, 45000}, {100000, 45000}, &pen);
      },
      [](cairo_t* c) {
-         Path(c, {{20, 45}, {100, 45}}, false);
-         Stroke(c, red, 10, 128 / 255.);
-     },
-     "vector brushes are always opaque"},
+         cairo_move_to(c, 20, 45); // a bar with curved ends
+         cairo_curve_to(c, 20, 48.75, 30, 50, 40, 50);
+         cairo_line_to(c, 80, 50);
+         cairo_curve_to(c, 90, 50, 100, 48.75, 100, 45);
+         cairo_curve_to(c, 100, 41.25, 90, 40, 80, 40);
+         cairo_line_to(c, 40, 40);
+         cairo_curve_to(c, 30, 40, 20, 41.25, 20, 45);
+         Colour(c, red, 128 / 255.);
+         cairo_fill(c);
+     }},
     {"thin brush strokes",
      [](Context& page) {
          const CFillSolid  fill(black);

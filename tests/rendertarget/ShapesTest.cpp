@@ -92,7 +92,7 @@ TEST(TargetLines, EveryKindDrawsWithEveryJoinCapAndEnd) {
             expected.Draw(style, path);
             Target target({150, 70});
             target.SetViewTransform(T2DLtScale(1. / Canvas::unit));
-            target.DrawPolygon(path, nullptr, &pen);
+            target.DrawPolyPolyline(path, {int(path.size())}, &pen);
 
             ASSERT_GT(expected.GetInkedArea(), 100);
             const pixels::View view = target.View();
@@ -110,7 +110,7 @@ TEST(TargetLines, TheVisitorDrawsOnAnyTargetAndLeavesItsFillMode) {
     const CGDIPen pen(COLORREF(0), 4, 51);
     const auto    crossing = Path({{0, 10}, {30, 10}, {30, 30}, {10, 30}, {10, 0}});
     Target        direct, visited;
-    direct.DrawPolygon(crossing, nullptr, &pen);
+    direct.DrawPolyPolyline(crossing, {int(crossing.size())}, &pen);
 
     CDrawingLineVisitorRenderTarget visitor(&visited, &pen);
     pen.GetLineStyle()->Generate(crossing, false, &visitor, 1);
