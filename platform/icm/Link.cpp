@@ -224,7 +224,8 @@ void Engine::Apply(Block& block) const {
 
 bool Recipe::operator==(const Recipe& other) const {
     return intent == other.intent && blackPointCompensation == other.blackPointCompensation &&
-           gamutCheck == other.gamutCheck && HaveSameBytes(from, other.from) && HaveSameBytes(to, other.to) &&
+           gamutCheck == other.gamutCheck && blackInkStays == other.blackInkStays &&
+           HaveSameBytes(from, other.from) && HaveSameBytes(to, other.to) &&
            HaveSameBytes(proof, other.proof);
 }
 

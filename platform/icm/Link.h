@@ -13,6 +13,7 @@ struct Recipe {
     DWORD    intent                 = LCS_GM_IMAGES;
     bool     blackPointCompensation = false;
     bool     gamutCheck             = false;
+    bool     blackInkStays          = false; // not a step of the link
 
     bool operator==(const Recipe&) const; // profiles by their bytes
 };

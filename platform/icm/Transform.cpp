@@ -12,8 +12,8 @@ namespace icm {
 
 struct Transform {
     Transform(Recipe madeOf, std::vector<Stage> stages)
-        : recipe(std::move(madeOf)),
-          translator(std::move(stages), ChannelsOf(recipe.from), ChannelsOf(recipe.to)) {}
+        : recipe(std::move(madeOf)), translator(std::move(stages), ChannelsOf(recipe.from),
+                                                ChannelsOf(recipe.to), recipe.blackInkStays) {}
 
     Recipe     recipe;
     Translator translator;
@@ -131,14 +131,18 @@ HTRANSFORM Make(const HPROFILE& from, const HPROFILE& to, const HPROFILE& proof,
     if (!from || !to || idle)
         return nullptr;
 
-    const bool            relative = flags & USE_RELATIVE_COLORIMETRIC;
+    // LCS_GM_IMAGES is what a space has whose host chose nothing.
+    const bool            chosen   = intent == LCS_GM_BUSINESS || intent == LCS_GM_ABS_COLORIMETRIC;
+    const bool            relative = flags & USE_RELATIVE_COLORIMETRIC && !chosen;
+    const bool            presses  = ChannelsOf(from) == 4 && ChannelsOf(to) == 4;
     static TransformTable table;
     return table.Get({.from                   = from,
                       .to                     = to,
                       .proof                  = proof,
                       .intent                 = relative ? LCS_GM_GRAPHICS : intent,
                       .blackPointCompensation = relative,
-                      .gamutCheck             = proof && (flags & ENABLE_GAMUT_CHECKING)});
+                      .gamutCheck             = proof && (flags & ENABLE_GAMUT_CHECKING),
+                      .blackInkStays          = presses && (flags & KEEP_BLACK_INK)});
 }
 
 HTRANSFORM Make(const LOGCOLORSPACEW& from, const HPROFILE& to, const HPROFILE& proof, DWORD flags) {

@@ -28,10 +28,43 @@ void WriteWords(const Block& block, BYTE* to, const PixelFormat& format) {
         }
 }
 
+WORD ReadLevel(const BYTE* pixel, const PixelFormat& format, int channel) {
+    WORD level = pixel[format.offset[channel]] * 257;
+    if (format.wide)
+        std::memcpy(&level, pixel + format.offset[channel], sizeof level);
+    return level;
+}
+
+void WriteLevel(WORD level, BYTE* pixel, const PixelFormat& format, int channel) {
+    if (format.wide)
+        std::memcpy(pixel + format.offset[channel], &level, sizeof level);
+    else
+        pixel[format.offset[channel]] = BYTE(level / 257);
+}
+
+constexpr int noBlackAlone = -1;
+
+// The black ink of each pixel that has no other
+void FindBlackAlone(const BYTE* pixel, const PixelFormat& format, int count, int* blacks) {
+    for (int i = 0; i < count; ++i, pixel += format.pixelBytes) {
+        const bool others =
+            ReadLevel(pixel, format, 0) | ReadLevel(pixel, format, 1) | ReadLevel(pixel, format, 2);
+        blacks[i] = others ? noBlackAlone : ReadLevel(pixel, format, 3);
+    }
+}
+
+void WriteBlackAlone(const int* blacks, int count, BYTE* pixel, const PixelFormat& format) {
+    for (int i = 0; i < count; ++i, pixel += format.pixelBytes)
+        for (int channel = 0; blacks[i] != noBlackAlone && channel < 4; ++channel)
+            WriteLevel(channel == 3 ? WORD(blacks[i]) : 0, pixel, format, channel);
+}
+
 } // namespace
 
-Translator::Translator(std::vector<Stage> allStages, int inputChannels, int outputChannels)
-    : stages(std::move(allStages)), inputs(inputChannels), outputs(outputChannels) {
+Translator::Translator(std::vector<Stage> allStages, int inputChannels, int outputChannels,
+                       bool blackInkStays)
+    : stages(std::move(allStages)), inputs(inputChannels), outputs(outputChannels),
+      keepsBlack(blackInkStays) {
     const Curves* first = std::get_if<Curves>(&stages.front());
     const Curves* last  = stages.size() > 1 ? std::get_if<Curves>(&stages.back()) : nullptr;
     curvesFirst         = first;
@@ -58,8 +91,11 @@ void Translator::Row(const BYTE* from, const PixelFormat& fromFormat, BYTE* to, 
     const auto end   = stages.end() - (curvesLast && !toFormat.wide);
 
     Block block;
+    int   blacks[Block::capacity];
     for (; count > 0; count -= block.count) {
         block.count = std::min(count, Block::capacity);
+        if (keepsBlack)
+            FindBlackAlone(from, fromFormat, block.count, blacks);
         if (fromFormat.wide)
             ReadWords(from, fromFormat, block);
         else
@@ -72,6 +108,8 @@ void Translator::Row(const BYTE* from, const PixelFormat& fromFormat, BYTE* to, 
             WriteWords(block, to, toFormat);
         else
             WriteBytes(block, to, toFormat);
+        if (keepsBlack)
+            WriteBlackAlone(blacks, block.count, to, toFormat);
         from += block.count * fromFormat.pixelBytes;
         to += block.count * toFormat.pixelBytes;
     }

@@ -17,7 +17,8 @@ struct PixelFormat {
 // Takes rows of pixels through the stages of a transform. Never changes, so any number of threads may use it.
 class Translator {
 public:
-    Translator(std::vector<Stage> allStages, int inputChannels, int outputChannels);
+    Translator(std::vector<Stage> allStages, int inputChannels, int outputChannels,
+               bool blackInkStays = false);
 
     bool Takes(const PixelFormat& from, const PixelFormat& to) const {
         return from.channels == inputs && to.channels == outputs;
@@ -32,6 +33,7 @@ private:
 
     std::vector<Stage> stages;
     int                inputs, outputs;
+    bool               keepsBlack;
 
     // For 8-bit channels, curves at either end of the stages are worked into these tables.
     bool  curvesFirst, curvesLast;

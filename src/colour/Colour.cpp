@@ -101,7 +101,8 @@ DWORD CColour::GetKYMC(const CGDIColourTransform* transform) const {
     if (!IsCMYKPreferred())
         return _GetKYMC(transform);
     const DWORD kymc = GetTintedKYMC(GetUntintedKYMC(), tint);
-    return !transform || IsDeviceCol() ? kymc : ColourChain(transform, COLOR_CMYK, COLOR_CMYK)(kymc);
+    const bool  done = IsDeviceCol() || IsRegistration();
+    return !transform || done ? kymc : ColourChain(transform, COLOR_CMYK, COLOR_CMYK)(kymc);
 }
 
 DWORD CColour::_GetRGB(const CGDIColourTransform* transform) const {

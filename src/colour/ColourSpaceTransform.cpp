@@ -175,7 +175,7 @@ bool CColourSpaceTransform::CreateColourTransform() {
 
 HTRANSFORM CColourSpaceTransform::CreateColourTransform(const HPROFILE& destination,
                                                         const HPROFILE& target) const {
-    return icm::Make(space, destination, target, flags);
+    return icm::Make(space, destination, target, flags | KEEP_BLACK_INK);
 }
 
 // Colours

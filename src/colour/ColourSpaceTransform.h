@@ -37,6 +37,8 @@ public:
     bool        IsLogColSpace(const LOGCOLORSPACEW*) const;
     static void InitLogColourSpace(LOGCOLORSPACEW*, const CString& profile, LONG intent);
 
+    const LOGCOLORSPACEW& GetLogColSpace() const { return space; }
+
     // These two take effect when the transform is next made.
     void SetLCS_Intent(CST_LCS_INTENT);
     void SetLCS_Type(CST_LCS_TYPE);

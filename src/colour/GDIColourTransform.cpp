@@ -1,15 +1,21 @@
 #include "src/colour/GDIColourTransform.h"
 
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourChain.h"
 
+#include <mutex>
+
 namespace TovixGDI {
+
+static constexpr std::u16string_view noProfile = u"NOTAPROFILE"; // as a document without working inks has it
 
 static bool IsCmyk(BMFORMAT format) { return icm::TypeOf(format) == COLOR_CMYK; }
 
 CGDIColourTransform::CGDIColourTransform() : rgb(Kernel::MakePtr<CColourSpaceTransform>()) {
     LOGCOLORSPACEW none;
-    CColourSpaceTransform::InitLogColourSpace(&none, u"NOTAPROFILE", LCS_GM_IMAGES);
+    CColourSpaceTransform::InitLogColourSpace(&none, CString(noProfile), LCS_GM_IMAGES);
     cmyk = Kernel::MakePtr<CColourSpaceTransform>(&none);
 }
 
@@ -18,21 +24,43 @@ CGDIColourTransform& CGDIColourTransform::GetInstance() {
     return *instance;
 }
 
-void CGDIColourTransform::SetLogColSpaceRgb(const LOGCOLORSPACEW* space) { rgb->SetLogColSpace(space); }
+void CGDIColourTransform::SetLogColSpaceRgb(const LOGCOLORSPACEW* space) {
+    rgb->SetLogColSpace(space);
+    counterpart = {};
+}
+
 void CGDIColourTransform::SetLogColSpaceRgb(const CString& profile) {
     rgb->SetLogColSpace(profile, LCS_GM_IMAGES);
+    counterpart = {};
 }
-void CGDIColourTransform::SetLogColSpaceCmyk(const LOGCOLORSPACEW* space) { cmyk->SetLogColSpace(space); }
+
+void CGDIColourTransform::SetLogColSpaceCmyk(const LOGCOLORSPACEW* space) {
+    cmyk->SetLogColSpace(space);
+    counterpart = {};
+}
+
 void CGDIColourTransform::SetLogColSpaceCmyk(const CString& profile) {
     cmyk->SetLogColSpace(profile, LCS_GM_IMAGES);
+    counterpart = {};
 }
+
 void CGDIColourTransform::GetRGBLogColSpace(LOGCOLORSPACEW* copy) const { rgb->GetLogColSpace(copy); }
 void CGDIColourTransform::GetCMYKLogColSpace(LOGCOLORSPACEW* copy) const { cmyk->GetLogColSpace(copy); }
 
 void CGDIColourTransform::SetDestinationProfile(const CString& profile, bool isCMYK) {
+    if (const HPROFILE device = icm::Open(profile);
+        device && (icm::Space(device) == icm::Signature("CMYK")) != isCMYK)
+        TCTraceError(
+            ToUtf8(u"\"" + profile + (isCMYK ? u"\" is no profile of a press" : u"\" is no RGB profile")));
     destinationIsCmyk = isCMYK;
     rgb->SetDestinationProfile(profile);
     cmyk->SetDestinationProfile(profile);
+    counterpart = {};
+}
+
+void CGDIColourTransform::SetAccurateBlack(bool accurate) {
+    accurateBlack = accurate;
+    counterpart   = {};
 }
 
 void CGDIColourTransform::SetTargetProfile(const CString& profile) {
@@ -45,6 +73,11 @@ void CGDIColourTransform::SetCT_Quality(CST_QUALITY quality) {
     cmyk->SetCT_Quality(quality);
 }
 
+bool CGDIColourTransform::HasTransform(bool fromCmyk) const {
+    return icm::Joins((fromCmyk ? cmyk : rgb)->GetHTransform(), fromCmyk ? COLOR_CMYK : COLOR_RGB,
+                      destinationIsCmyk ? COLOR_CMYK : COLOR_RGB);
+}
+
 bool CGDIColourTransform::HasTransform(BMFORMAT in, BMFORMAT out) const {
     return IsCmyk(out) == destinationIsCmyk && HasTransform(IsCmyk(in));
 }
@@ -55,6 +88,52 @@ CGDIColourTransform::GetTransform(bool fromCmyk, const LOGCOLORSPACEW* space) co
     if (!space || working->IsLogColSpace(space))
         return working;
     return Kernel::MakePtr<CColourSpaceTransform>(*working, space); // icm keeps what is costly in it
+}
+
+const CGDIColourTransform& CGDIColourTransform::For(bool inks) const {
+    if (inks == destinationIsCmyk)
+        return *this;
+    static std::mutex making; // not held while profiles are read, for the host is told of a missing one
+    {
+        const std::lock_guard lock(making);
+        if (counterpart.transform)
+            return *counterpart.transform;
+    }
+    const LOGCOLORSPACEW& press = cmyk->GetLogColSpace();
+    if (press.lcsCSType != LCS_CALIBRATED_RGB || press.lcsFilename == noProfile)
+        return *this;
+    auto                  made = MakeCounterpart();
+    const std::lock_guard lock(making);
+    if (!counterpart.transform)
+        counterpart.transform = std::move(made);
+    return *counterpart.transform;
+}
+
+Kernel::CPtr<const CGDIColourTransform> CGDIColourTransform::Join(const CGDIColourTransform& first,
+                                                                  const CGDIColourTransform& other) {
+    const auto joined = Kernel::MakePtr<CGDIColourTransform>(first);
+    if (other.destinationIsCmyk != first.destinationIsCmyk)
+        joined->counterpart.transform = HoldColourTransform(&other);
+    return joined;
+}
+
+// Its own counterpart leads to the device again.
+Kernel::CPtr<const CGDIColourTransform> CGDIColourTransform::MakeCounterpart() const {
+    const auto            made  = Kernel::MakePtr<CGDIColourTransform>();
+    const LOGCOLORSPACEW &light = rgb->GetLogColSpace(), &press = cmyk->GetLogColSpace();
+    const bool            named = light.lcsCSType == LCS_CALIBRATED_RGB; // else it is sRGB
+    const LOGCOLORSPACEW  srgb{.lcsIntent = light.lcsIntent};
+    made->rgb->SetLogColSpace(named ? &light : &srgb);
+    made->cmyk->SetLogColSpace(&press);
+    if (named || !destinationIsCmyk) {
+        made->SetDestinationProfile(icm::FileNameOf(destinationIsCmyk ? light : press), !destinationIsCmyk);
+    } else {
+        made->rgb->SetDestinationProfile(icm::Srgb());
+        made->cmyk->SetDestinationProfile(icm::Srgb());
+    }
+    made->accurateBlack         = accurateBlack;
+    made->counterpart.transform = Kernel::MakePtr<CGDIColourTransform>(*this);
+    return made;
 }
 
 bool CGDIColourTransform::TransformWord(DWORD word, DWORD* result, COLORTYPE in, COLORTYPE out) const {

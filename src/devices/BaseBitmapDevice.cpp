@@ -182,7 +182,7 @@ FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const
     const auto* colours = state.colourAttributes;
     const auto* keys    = state.transparencyAttributes;
     return {.transform              = transform,
-            .colourTransform        = state.colourTransform.get(),
+            .colourTransform        = GetColourTransform(),
             .recolour               = state.reColour,
             .drawMode               = state.drawMode,
             .colourAttributes       = colours && colours->IsSet() ? colours : nullptr,

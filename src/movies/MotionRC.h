@@ -42,7 +42,9 @@ public:
 
     // Kept here, since a motion device keeps none. The movie's colours and pictures of inks go through it.
     void                       SetColourTransform(const CGDIColourTransform*) override;
-    const CGDIColourTransform* GetColourTransform() const override { return movieColours.get(); }
+    const CGDIColourTransform* GetColourTransform() const override {
+        return ForSurface(movieColours.get(), false);
+    }
 
     // ---- Objects, as the device has them
 

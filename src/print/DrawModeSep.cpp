@@ -11,6 +11,7 @@
 #include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/ColourIds.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/colour/MonoColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
@@ -48,6 +49,11 @@ bool IsGivenInInks(const CColour* recolour) {
     return recolour && (recolour->IsKindOf(CCMYKColour::GetThisClass()) || recolour->IsRegistration());
 }
 
+// A plate is always of inks, whatever else is drawn through the transform.
+DWORD InksOf(const CColour& colour, const CGDIColourTransform* transform) {
+    return colour.GetKYMC(ForSurface(transform, true));
+}
+
 int GreyOf(DWORD rgb) { return int(Kernel::GreyLevel(RedOf(rgb), GreenOf(rgb), BlueOf(rgb))); }
 int LightOf(const CColour& tinted) { return MulDiv(std::clamp<int>(tinted.GetTint(), 0, 100), 255, 100); }
 
@@ -61,7 +67,7 @@ int StrengthOfLight(DWORD rgb, const CColour& recolour, const CColour* colour, i
 
 int StrengthOfInks(DWORD kymc, const CColour* colour, int shade, const CGDIColourTransform* transform) {
     if (colour && shade == 0)
-        kymc = colour->GetKYMC(transform);
+        kymc = InksOf(*colour, transform);
     return std::min(
         (41 * CyanOf(kymc) + 6 * MagentaOf(kymc) + 52 * YellowOf(kymc) + 85 * BlackOf(kymc)) / 100, 255);
 }
@@ -223,16 +229,16 @@ void CDrawModeSepCMYK::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDICol
     const DWORD rgb = RGB(*red, *green, *blue);
     int         ink;
     if (!recolour && IsRegistration(colour))
-        ink = CyanOf(colour->GetKYMC(transform));
+        ink = CyanOf(InksOf(*colour, transform));
     else if (IsExcluded(recolour, colour, *red, *green, *blue))
         ink = 0;
     else if (IsGivenInInks(recolour))
-        ink = MulDiv(InkOf(recolour->GetKYMC(transform)),
+        ink = MulDiv(InkOf(InksOf(*recolour, transform)),
                      StrengthOfLight(rgb, *recolour, colour, shade, transform), 255);
     else if (!recolour && colour && colour->GetRGB(transform) == rgb)
-        ink = InkOf(colour->GetKYMC(transform));
+        ink = InkOf(InksOf(*colour, transform));
     else
-        ink = InkOf(ColourChain(transform, COLOR_RGB, COLOR_CMYK)(rgb));
+        ink = InkOf(ColourChain(ForSurface(transform, true), COLOR_RGB, COLOR_CMYK)(rgb));
     *red = *green = *blue = BYTE(255 - ink);
 }
 
@@ -240,7 +246,7 @@ void CDrawModeSepCMYK::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
                                const CGDIColourTransform* transform, const CColour* recolour,
                                const CColour* colour, int shade) const {
     if (!recolour && IsRegistration(colour)) {
-        SetInks(colour->GetKYMC(transform), cyan, magenta, yellow, black);
+        SetInks(InksOf(*colour, transform), cyan, magenta, yellow, black);
         return;
     }
     const DWORD kymc = MakeKymc(*cyan, *magenta, *yellow, *black);
@@ -249,14 +255,14 @@ void CDrawModeSepCMYK::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
         ink = 0;
     else if (IsGivenInInks(recolour))
         ink =
-            MulDiv(InkOf(recolour->GetKYMC(transform)), StrengthOfInks(kymc, colour, shade, transform), 255);
+            MulDiv(InkOf(InksOf(*recolour, transform)), StrengthOfInks(kymc, colour, shade, transform), 255);
     *cyan = *magenta = *yellow = *black = BYTE(ink);
 }
 
 DWORD CDrawModeSepCMYK::Process(const CColour& colour, const CGDIColourTransform* transform) const {
     if (colour.IsRegistration())
         return colour.GetRGB(transform);
-    return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - InkOf(colour.GetKYMC(transform))) * 0x010101;
+    return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - InkOf(InksOf(colour, transform))) * 0x010101;
 }
 
 void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
@@ -275,7 +281,7 @@ void CDrawModeSepCMYK::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform
 void CDrawModeSepCMYK::ProcessPixels(CBitmap* bitmap, const CGDIColourTransform* transform,
                                      const CColour* recolour) const {
     const pixels::View view = bitmap ? bitmap->GetView() : pixels::View();
-    const ColourChain  chain(transform, COLOR_RGB, COLOR_CMYK,
+    const ColourChain  chain(ForSurface(transform, true), COLOR_RGB, COLOR_CMYK,
                             bitmap ? bitmap->GetLogicalColourSpace() : nullptr);
     if (view.IsEmpty() || !chain.IsManaged() || IsGivenInInks(recolour) || pixels::IsInk(view.layout) ||
         pixels::IsPalette(view.layout)) {
@@ -350,9 +356,9 @@ void CDrawModeSepSpot::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDICol
                                const CColour* recolour, const CColour* colour, int shade) const {
     int light = 255;
     if (!recolour && IsRegistration(colour)) {
-        light -= CyanOf(colour->GetKYMC(transform));
+        light -= CyanOf(InksOf(*colour, transform));
     } else if (IsRegistration(recolour)) {
-        light -= MulDiv(BlackOf(recolour->GetKYMC(transform)),
+        light -= MulDiv(BlackOf(InksOf(*recolour, transform)),
                         StrengthOfLight(RGB(*red, *green, *blue), *recolour, colour, shade, transform), 255);
     } else if (!recolour && !colour) {
         spot->HasAShadeOf(*red, *green, *blue, &light);
@@ -370,13 +376,13 @@ void CDrawModeSepSpot::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
                                const CGDIColourTransform* transform, const CColour* recolour,
                                const CColour* colour, int shade) const {
     if (!recolour && IsRegistration(colour)) {
-        SetInks(colour->GetKYMC(transform), cyan, magenta, yellow, black);
+        SetInks(InksOf(*colour, transform), cyan, magenta, yellow, black);
         return;
     }
     int ink = 0;
     if (IsRegistration(recolour)) {
         ink =
-            MulDiv(BlackOf(recolour->GetKYMC(transform)),
+            MulDiv(BlackOf(InksOf(*recolour, transform)),
                    StrengthOfInks(MakeKymc(*cyan, *magenta, *yellow, *black), colour, shade, transform), 255);
     } else if (!recolour && !colour) {
         spot->HasAShadeOf(*cyan, *magenta, *yellow, *black, &ink);

@@ -82,12 +82,19 @@ void CDevice::SetColourTransform(const CGDIColourTransform* transform) {
     state.colourTransform = HoldColourTransform(transform);
 }
 
+// A plate is taken from the document's own colours, which pass a profile only as they become inks.
+const CGDIColourTransform* CDevice::GetColourTransform(bool cmyk) const {
+    const CDrawMode* const mode  = state.drawMode;
+    const bool             plate = mode && (mode->CanSeparate() || mode->IsSpot());
+    return ForSurface(state.colourTransform.get(), cmyk || plate);
+}
+
 std::unique_ptr<CColour> CDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
     if (!TC_VERIFY(colour))
         return nullptr;
     const auto process = [&](auto create) -> std::unique_ptr<CColour> {
         return create(state.colourAttributes, *colour, state.reColour, state.drawMode, state.shade,
-                      GetColourTransform());
+                      GetColourTransform(cmyk));
     };
     std::unique_ptr<CColour> processed =
         cmyk ? process(CreateProcessedCMYKColour) : process(CreateProcessedRGBColour);

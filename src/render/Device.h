@@ -67,7 +67,8 @@ public:
     const CDrawMode*               GetDrawMode() const { return state.drawMode; }
     const CColourAttributes*       GetColourAttributes() const { return state.colourAttributes; }
     const CTransparencyAttributes* GetTransparencyAttributes() const { return state.transparencyAttributes; }
-    const CGDIColourTransform*     GetColourTransform() const { return state.colourTransform.get(); }
+    const CGDIColourTransform*     GetColourTransform() const { return GetColourTransform(IsCMYK()); }
+    const CGDIColourTransform* GetColourTransform(bool cmyk) const; // for what is to be drawn in that model
 
     // The colour after attributes, recolouring, shade, draw mode and transform
     virtual std::unique_ptr<CColour> ProcessDeviceColour(const CColour*, bool cmyk) const;

@@ -4,14 +4,15 @@ namespace TovixGDI {
 
 PageStart::PageStart(const CRenderContext& context)
     : world(context.GetWorldTransform()), logicalClip(context.GetLogicalClipRect()),
-      drawMode(context.CurrentDrawMode()), flags(context.GetRCFlags()), fillMode(context.GetPolyFillMode()),
-      fillUnclosedCurves(context.IsFillUnclosedCurves()) {}
+      drawMode(context.CurrentDrawMode()), colours(context.GetColourTransform()), flags(context.GetRCFlags()),
+      fillMode(context.GetPolyFillMode()), fillUnclosedCurves(context.IsFillUnclosedCurves()) {}
 
 void PageStart::RestoreModes(CRenderContext& context) const {
     context.SetRCFlags(flags);
     context.SetPolyFillMode(fillMode);
     context.SetFillUnclosedCurves(fillUnclosedCurves);
     context.SetLogicalClipRect(logicalClip);
+    context.SetColourTransform(colours.get());
 }
 
 void PageStart::ApplyTo(CRenderContext& fresh) const {

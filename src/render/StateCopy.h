@@ -16,6 +16,9 @@ struct PageStart {
     T2DLtGeneral     world;
     CRect            logicalClip;
     const CDrawMode* drawMode           = nullptr;
+
+    Kernel::CPtr<const CGDIColourTransform> colours;
+
     DWORD            flags              = 0;
     int              fillMode           = ALTERNATE;
     bool             fillUnclosedCurves = false;

@@ -166,8 +166,9 @@ void BitmapRenderTarget::Clear(const CColour& colour) { Clear(colour, mainRender
 
 void BitmapRenderTarget::Clear(const CColour& colour, const CRect& rect) {
     NotePixelsChange();
+    const FillSpanRequest request = GetFillRequest(rect);
     FillPixels(mainRenderer.GetPixels(), rect,
-               GetSpanColour(colour, GetFillRequest(rect).format, GetColourTransform()));
+               GetSpanColour(colour, request.format, request.colourTransform));
 }
 
 // ---- The alpha channel
@@ -232,8 +233,7 @@ void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& t
     if (strength == 0)
         return;
     if (fill && !fill->IsNone())
-        paint.AddOpacity(
-            CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area, GetColourTransform()}));
+        paint.AddOpacity(CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area}));
     paint.AddOpacity(strength);
     if (texture.matteToWhite == 1)
         paint.AddMatte();

@@ -4,6 +4,7 @@
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
@@ -55,8 +56,9 @@ void BitmapRenderTarget::GetFillBBox(RenderTargetRasterizer& renderer, CRect& pi
 }
 
 FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
-    return {pixelFormat == BitmapRenderPixelFormat::Cmyka ? SpanFormat::Cmyk : SpanFormat::Rgba,
-            GetCurrentTransform(), area, GetColourTransform()};
+    const bool inks = pixelFormat == BitmapRenderPixelFormat::Cmyka;
+    return {inks ? SpanFormat::Cmyk : SpanFormat::Rgba, GetCurrentTransform(), area,
+            ForSurface(GetColourTransform(), inks)};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area) const {
@@ -78,6 +80,7 @@ void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transpar
         return paint.AddOpacity(flat->GetLevel());
     FillSpanRequest request = GetFillRequest(area);
     request.format          = SpanFormat::Opacity;
+    request.colourTransform = nullptr; // for levels are no colours
     paint.AddOpacity(CreateFillSpanConverter(transparency, request));
 }
 

@@ -11,14 +11,16 @@
 namespace TovixGDI {
 namespace {
 
-// The fill draws itself. Where a profile makes the inks, it does so in RGB first. Else it mixes the inks of
-// its stops: the mapper's formulas would turn the dark colours between them green.
+// The fill draws itself. Where a profile makes the inks of RGB colours, it does so in RGB first. Else it
+// mixes the inks of its stops: those that were chosen are kept, and the mapper's formulas would turn the dark
+// colours between them green.
 std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpanRequest& request) {
     if (request.area.IsRectEmpty())
         return nullptr;
     const bool throughRgb =
         request.format == SpanFormat::Cmyk &&
-        (fill.IsTransparency() || ColourChain(request.colourTransform, COLOR_RGB, COLOR_CMYK).IsManaged());
+        (fill.IsTransparency() || (!fill.IsCMYKPreferred() &&
+                                   ColourChain(request.colourTransform, COLOR_RGB, COLOR_CMYK).IsManaged()));
     auto source = fill.Prepare({.transform = request.transform, .colourTransform = request.colourTransform},
                                throughRgb ? SpanFormat::Rgba : request.format, request.area);
     if (source && throughRgb)

@@ -17,7 +17,7 @@ public:
     virtual int Attach(Kernel::CPtr<CBitmap>, BitmapRenderBlendFormat::Type)                = 0;
     virtual int Resize(CSize) = 0; // a new bitmap of the same formats
 
-    // Through the transform, if there is one. Null: no memory for that, and the bitmap stays.
+    // Through the transform, which is only for what was drawn without one. Null: no memory, the bitmap stays.
     virtual Kernel::CPtr<CBitmap> Detach(const CGDIColourTransform*) = 0;
 
     // Replaces pixels, whatever the clips and groups

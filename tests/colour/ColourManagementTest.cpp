@@ -33,13 +33,38 @@ TEST(ColourManagement, ColoursAgreeWithTransicc) {
         ExpectLikeTransicc(test::screenProfile, rgb, test::pressProfile, Levels(light.GetCMYK(&press), 4));
         ExpectLikeTransicc(test::screenProfile, rgb, test::wideProfile, Levels(light.GetRGB(&screen), 3));
         ExpectLikeTransicc(test::pressProfile, cmyk, test::wideProfile, Levels(ink.GetRGB(&screen), 3));
-        ExpectLikeTransicc(test::pressProfile, cmyk, test::otherPress, Levels(ink.GetCMYK(&otherPress), 4));
+        if (word == 255) // black text stays black text on any press
+            EXPECT_EQ(ink.GetKYMC(&otherPress), ink.GetKYMC());
+        else
+            ExpectLikeTransicc(test::pressProfile, cmyk, test::otherPress,
+                               Levels(ink.GetCMYK(&otherPress), 4));
 
         // Inks for their own press stay, and a device of the other model leaves it to the mapper.
         EXPECT_EQ(ink.GetKYMC(&press), ink.GetKYMC());
         EXPECT_EQ(ink.GetRGB(&press), ink.GetRGB());
         EXPECT_EQ(light.GetKYMC(&screen), light.GetKYMC());
     }
+}
+
+TEST(ColourManagement, OneTransformHasSurfacesOfBothModels) {
+    const auto press = test::ToPress(), otherPress = test::ToOtherPress(), screen = test::ToWideScreen();
+    const CRGBColour  light(RGB(200, 30, 40));
+    const CCMYKColour ink(MakeKymc(60, 160, 200, 40));
+    EXPECT_EQ(&press.For(true), &press);
+    EXPECT_EQ(light.GetKYMC(&screen.For(true)), light.GetKYMC(&press));
+    EXPECT_EQ(ink.GetKYMC(&screen.For(true)), ink.GetKYMC());
+    EXPECT_EQ(light.GetRGB(&press.For(false)), light.GetRGB());
+    ExpectLikeTransicc(test::pressProfile, Levels(ink.GetCMYK(), 4), test::screenProfile,
+                       Levels(ink.GetRGB(&otherPress.For(false)), 3));
+
+    // And back to the device that was named
+    EXPECT_EQ(light.GetRGB(&screen.For(true).For(false)), light.GetRGB(&screen));
+    EXPECT_EQ(ink.GetKYMC(&otherPress.For(false).For(true)), ink.GetKYMC(&otherPress));
+
+    CGDIColourTransform changed = test::ToWideScreen();
+    EXPECT_NE(light.GetKYMC(&changed.For(true)), light.GetKYMC());
+    changed.SetLogColSpaceCmyk(u"NOTAPROFILE");
+    EXPECT_EQ(light.GetKYMC(&changed.For(true)), light.GetKYMC()) << "a document without inks of its own";
 }
 
 TEST(ColourManagement, GreysDeviceColoursAndSwatches) {
@@ -103,6 +128,7 @@ TEST(ColourManagement, WhenThereIsATransform) {
     // A press named as if it were a screen
     transform.SetDestinationProfile(u"default_cmyk.icc", false);
     EXPECT_EQ(CRGBColour(0x123456).GetRGB(&transform), 0x123456u);
+    EXPECT_FALSE(transform.HasRgbTransform());
 }
 
 TEST(ColourManagement, APicturesOwnSpaceAndIntent) {
@@ -116,14 +142,13 @@ TEST(ColourManagement, APicturesOwnSpaceAndIntent) {
     EXPECT_EQ(press.GetTransform(false, &wide)->GetHTransform(),
               press.GetTransform(false, &wide)->GetHTransform());
 
-    // The intent counts once the flags no longer ask for relative colours: the paper gets its own tone.
+    // An intent that was chosen wins over the flag for relative colours: the paper gets its own tone.
     CColourSpaceTransform paper;
     paper.SetLogColSpace(u"default_cmyk.icc", LCS_GM_IMAGES);
-    paper.SetLCS_Intent(CST_INTENT_ABSOLUTE);
     paper.SetDestinationProfile(icm::Srgb());
     DWORD rgb = 0;
     EXPECT_TRUE(paper.TransformColour(0, &rgb, COLOR_CMYK, COLOR_RGB) && rgb == 0xFFFFFF);
-    paper.SetCT_GamutMethod(CST_GAMUT_FAST);
+    paper.SetLogColSpace(u"default_cmyk.icc", LCS_GM_ABS_COLORIMETRIC);
     EXPECT_TRUE(paper.TransformColour(0, &rgb, COLOR_CMYK, COLOR_RGB) && RedOf(rgb) < 240);
 
     const auto       screen   = test::ToWideScreen();

@@ -4,6 +4,7 @@
 #include "platform/common/Bands.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/Fields.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourProcessing.h"
@@ -43,6 +44,18 @@ Kernel::CPtr<CBitmap> Convert(Kernel::CPtr<CBitmap> map, SpanFormat format,
             Kernel::SetAlpha(*converted, 255);
     }
     return converted;
+}
+
+// A draw mode leaves the ink of its plate in every channel; this is how light the plate is.
+Kernel::CPtr<CBitmap> ShowPlate(const CBitmap& inks) {
+    const auto light = CreateSpanMap(SpanFormat::Bgra, inks.Size(), false);
+    if (!light)
+        return nullptr;
+    pixels::StoredPass(*light, inks,
+                       [](uint64_t, uint64_t ink) { return 0xFF000000 | (255 - (ink & 255)) * 0x010101; });
+    if (inks.GetView().HasTransparency())
+        Kernel::CopyAlpha(*light, inks.GetView());
+    return light;
 }
 
 } // namespace
@@ -204,12 +217,18 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
                 !own.IsEmpty())
                 return helper.PrepareStretched(own, format);
         }
-        return MakeInkSource(sample(SpanFormat::Rgba), rules.colourTransform);
+        return MakeInkSource(sample(SpanFormat::Rgba), rules.colourTransform, IsGreyPicture(view));
     }
 
-    // Filters, colour management and draw modes work on bitmaps: the whole area is drawn now.
-    const SpanFormat own    = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
-    auto             source = sample(own);
+    // Filters, colour management and draw modes work on bitmaps: the whole area is drawn now. A plate is
+    // taken from the inks where the picture has them, and a grey one is black ink.
+    const bool plate      = format != SpanFormat::Cmyk && rules.drawMode && rules.drawMode->CanSeparate();
+    const bool recoloured = rules.recolour || gradientRecolour;
+    const bool grey =
+        (plate || format == SpanFormat::Cmyk) && !recoloured && !adjustLater && IsGreyPicture(view);
+    const bool       fromInks = plate && !recoloured && (inks || grey);
+    const SpanFormat own      = inks || grey ? SpanFormat::Cmyk : SpanFormat::Bgra;
+    auto             source   = grey ? MakeInkSource(sample(SpanFormat::Rgba), nullptr, true) : sample(own);
     if (source->IsBlank())
         return source;
     auto map = CreateSpanMap(own, area.Size(), HasAlphaChannel(drawing));
@@ -218,11 +237,13 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     DrawSpans(*map, *source, {.format = own, .area = {CPoint(), area.Size()}, .origin = area.TopLeft()});
     ApplyImageAdjustments(map.get(), adjustLater);
 
-    map = Convert(map, format == SpanFormat::Cmyk ? format : SpanFormat::Bgra, rules.colourTransform,
-                  HasAlphaChannel(drawing));
+    map = Convert(map, format == SpanFormat::Cmyk || fromInks ? SpanFormat::Cmyk : SpanFormat::Bgra,
+                  rules.colourTransform, HasAlphaChannel(drawing));
     if (!map)
         return nullptr;
     ProcessColourInformation(map.get(), rules);
+    if (fromInks && !(map = ShowPlate(*map)))
+        return nullptr;
     if (format == SpanFormat::Rgba)
         Kernel::SwapColourOrder(*map);
     return MakeMapSource(*map, area.TopLeft());

@@ -22,14 +22,17 @@ void ConvertToInks(const ColourChain& chain, DWORD* colours, int count) {
 
 class InkSource : public SpanSource {
 public:
-    InkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform* transform)
-        : light(std::move(light)), chain(transform, COLOR_RGB, COLOR_CMYK) {}
+    InkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform* transform, bool isGrey)
+        : light(std::move(light)), chain(transform, COLOR_RGB, COLOR_CMYK), isGrey(isGrey) {}
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
         light->Generate(colours, nullptr, x, y, count);
         if (alpha)
             std::transform(colours, colours + count, alpha, [](DWORD rgba) { return BYTE(rgba >> 24); });
-        ConvertToInks(chain, colours, count);
+        if (isGrey)
+            std::transform(colours, colours + count, colours, [](DWORD rgba) { return ~rgba << 24; });
+        else
+            ConvertToInks(chain, colours, count);
     }
 
     bool IsBlank() const override { return light->IsBlank(); }
@@ -37,6 +40,7 @@ public:
 private:
     std::unique_ptr<SpanSource> light;
     ColourChain                 chain;
+    bool                        isGrey;
 };
 
 using Quadrangle = std::array<T2DDblPoint, 4>;
@@ -62,8 +66,16 @@ std::pair<double, double> GetWidthBetween(const Quadrangle& corners, double top,
 } // namespace
 
 std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light,
-                                          const CGDIColourTransform*  transform) {
-    return std::make_unique<InkSource>(std::move(light), transform);
+                                          const CGDIColourTransform* transform, bool isGrey) {
+    return std::make_unique<InkSource>(std::move(light), transform, isGrey);
+}
+
+bool IsGreyPicture(const View& picture) {
+    if (!pixels::IsPalette(picture.layout))
+        return Describe(picture.layout).model == pixels::Model::Grey;
+    return !picture.palette.empty() && std::ranges::all_of(picture.palette, [](const RGBQUAD& entry) {
+        return entry.rgbRed == entry.rgbGreen && entry.rgbGreen == entry.rgbBlue;
+    });
 }
 
 View ConvertEnlargedToInks(const View& picture, const T2DLtGeneral& map, const CRect& area,

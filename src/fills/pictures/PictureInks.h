@@ -11,8 +11,11 @@ namespace TovixGDI {
 
 class CGDIColourTransform;
 
-// The Rgba spans of a source as Cmyk ones. Only what is asked for is converted.
-std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform*);
+// The Rgba spans of a source as Cmyk ones. Only what is asked for is converted. Those of a grey picture
+// become black ink alone, whatever the transform.
+std::unique_ptr<SpanSource> MakeInkSource(std::unique_ptr<SpanSource> light, const CGDIColourTransform*,
+                                          bool                        isGrey = false);
+bool                        IsGreyPicture(const pixels::View&); // by its layout or its palette
 
 // Where a profile makes the inks of an opaque picture that is enlarged, its own pixels are fewer than those
 // that are painted. This is the picture in inks, right as far as the area shows it or its nearest border;

@@ -164,8 +164,11 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     const View inks    = request.format == SpanFormat::Cmyk && quality == RenderTargetBitmapQuality::Nearest
                              ? ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform)
                              : View();
-    auto       colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks,
-                                                 BitmapFillExtendMode::Reflect, quality, toPicture, request);
+    FillSpanRequest    sampling = request;
+    if (!inks.IsEmpty()) // they have passed the profile
+        sampling.colourTransform = nullptr;
+    auto colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks,
+                                                 BitmapFillExtendMode::Reflect, quality, toPicture, sampling);
     if (!colours) {
         NoteIncomplete();
         return false;
@@ -273,13 +276,17 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         return;
     AddRectangle(renderer, area.Width(), area.Height(), MoveTo(area.TopLeft()));
 
+    FillSpanRequest request = GetFillRequest(area);
+    if (IsInk(picture.layout) == (request.format == SpanFormat::Cmyk)) // it has the device's colours already
+        request.colourTransform = nullptr;
+
     // A grey bitmap is a mask, through which the brush paints; without one it paints its own greys.
     const bool isMask = source->GetColourOrder() == Kernel::ColourOrder::Grey;
     SpanPaint  paint  = isMask && brush
                             ? MakePaint(*brush, area)
-                            : SpanPaint(CreateBitmapFillSpanConverter(
-                                  picture, BitmapFillExtendMode::NoClip, RenderTargetBitmapQuality::Nearest,
-                                  MoveTo(at).GetInverse(), GetFillRequest(area)));
+                            : SpanPaint(CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::NoClip,
+                                                                      RenderTargetBitmapQuality::Nearest,
+                                                                      MoveTo(at).GetInverse(), request));
     if (!isMask && brush) {
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);

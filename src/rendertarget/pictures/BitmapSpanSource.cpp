@@ -8,6 +8,7 @@
 #include "src/colour/ColourChain.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/pictures/PictureInks.h"
 #include "src/pixelops/Lanes.h"
 
 #include <bit>
@@ -99,11 +100,14 @@ public:
           alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
           grey(Describe(source.layout).model == pixels::Model::Grey),
           toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
-        const CGDIColourTransform* const transform = request.colourTransform;
-        if (IsInk(sampled) && format != SpanFormat::Cmyk && format != SpanFormat::Opacity)
-            chain.emplace(transform ? transform : &CGDIColourTransform::GetInstance(), COLOR_CMYK, COLOR_RGB);
-        else if (!IsInk(sampled) && !grey && format == SpanFormat::Cmyk)
-            chain.emplace(transform, COLOR_RGB, COLOR_CMYK);
+        if (format == SpanFormat::Opacity || (format == SpanFormat::Cmyk && IsGreyPicture(source)))
+            return;
+        const COLORTYPE   from      = IsInk(sampled) ? COLOR_CMYK : COLOR_RGB;
+        const COLORTYPE   to        = format == SpanFormat::Cmyk ? COLOR_CMYK : COLOR_RGB;
+        const auto* const unmanaged = from == COLOR_CMYK ? &CGDIColourTransform::GetInstance() : nullptr;
+        const ColourChain way(request.colourTransform ? request.colourTransform : unmanaged, from, to);
+        if (from != to || way.IsManaged())
+            chain = way;
     }
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
@@ -144,15 +148,18 @@ private:
                 .layout = sampled, .width = count, .height = 1, .bits = samples, .alphaCounts = alphaCounts};
             pixels::ReadAsSeen(row, done, 0, count - done, colours + done);
         }
-        if (format == SpanFormat::Rgba)
+        if (format == SpanFormat::Rgba) {
+            if (chain)
+                ConvertLight(colours, count);
             return;
+        }
 
         for (int i = 0; i < count; ++i)
             alpha[i] = BYTE(colours[i] >> 24);
         if (format == SpanFormat::Opacity) {
             for (int i = 0; i < count; ++i)
                 alpha[i] = BYTE(grey ? lanes::Div255(alpha[i] * RedOf(colours[i])) : 255 - alpha[i]);
-        } else if (grey) {
+        } else if (!chain) { // greys are black ink alone
             for (int i = 0; i < count; ++i)
                 colours[i] = ~colours[i] << 24;
         } else {
@@ -178,9 +185,20 @@ private:
         } else if (chain) {
             std::transform(colours, colours + count, colours, ReverseInks);
             chain->Convert(colours, colours, count);
-            for (int i = 0; i < count; ++i)
-                colours[i] |= DWORD(alpha[i]) << 24;
+            if (format == SpanFormat::Cmyk)
+                std::transform(colours, colours + count, colours, ReverseInks);
+            else
+                for (int i = 0; i < count; ++i)
+                    colours[i] |= DWORD(alpha[i]) << 24;
         }
+    }
+
+    // Their alpha stays.
+    void ConvertLight(DWORD* colours, int count) const {
+        DWORD converted[longestPiece];
+        chain->Convert(colours, converted, count);
+        for (int i = 0; i < count; ++i)
+            colours[i] = (colours[i] & 0xFF000000) | (converted[i] & 0xFFFFFF);
     }
 
     View        picture;
@@ -192,7 +210,7 @@ private:
     bool                       alphaCounts; // of the samples
     bool                       grey;
     pixels::Shuffle            toRgba;
-    std::optional<ColourChain> chain; // between light and ink
+    std::optional<ColourChain> chain; // none: the colours are as the target wants them
 };
 
 constexpr SampleExtend extendOfMode[] = {
