@@ -2,6 +2,7 @@
 
 #include "platform/base/Errors.h"
 #include "platform/codecs/Picture.h"
+#include "platform/objects/RefCount.h"
 #include "platform/pdf/Content.h"
 
 namespace pdf {
@@ -100,6 +101,9 @@ public:
     [[noreturn]] void Fail(ErrorType, const std::string& message);   // and the document with it
     [[noreturn]] void Refuse(ErrorType, const std::string& message); // only this call
     void              Warn(const std::string& message);
+
+    // Nothing to the document: what its writers share, each page having a device of its own
+    Kernel::CPtr<const Kernel::CRefCount> shared;
 
     struct Parts;
 

@@ -155,6 +155,7 @@ private:
     const CGDIPen* GetPenToDraw() const;
     Transparency   GetDeviceTransparency() const;
     bool           HasFeatheredClip() const;
+    bool           PaintsInInks() const; // where the output takes both, what is inks already stays so
     bool           IsUntexturedStroke() const;
     bool           IsPenBetterAsBitmap() const;
     ClipParameters ToDeviceSpace(const ClipParameters&) const;

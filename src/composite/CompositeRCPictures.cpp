@@ -70,6 +70,7 @@ bool CCompositeRC::HasConversions(const CBitmap* bitmap) const {
     const CDrawMode* const mode = CurrentDrawMode();
     return (mode && !(mode->IsKindOf(CDrawModeMono::GetThisClass()) && bitmap->IsMono())) ||
            !IsCompatibleColourSpace(bitmap) ||
+           NeedsProfile(*bitmap, settings.colourSpace, GetColourTransform()) ||
            (settings.colourSpace == ColourSpace::Cmyk && !recolour && bitmap->IsGrayscalePalette());
 }
 

@@ -230,6 +230,14 @@ void CCompositeRC::SolidFillPolyPolygon(const T2DArrayPoint& points, const CArra
 
 // ---- Gradients and picture fills
 
+bool CCompositeRC::PaintsInInks() const {
+    if (GetSettingsInForce().colourSpace != ColourSpace::Native)
+        return IsCMYK();
+    const CFill *const fill = CurrentBrush()->GetFill(), *const line = GetPenToDraw()->GetFill();
+    const auto staysInInks = [](const CFill& paint) { return paint.IsNone() || paint.IsCMYKPreferred(); };
+    return fill->IsNone() && line->IsNone() ? IsCMYK() : staysInInks(*fill) && staysInInks(*line);
+}
+
 void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     const CFill& fill = *CurrentBrush()->GetFill();
     if (GetCompositeDevice()->IsSupportedExtendedFill(CurrentBrush())) {
@@ -254,8 +262,8 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     T2DOutline  bands;
     BandColours colours;
     MakeBands(fill, &bands, colours,
-              {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), IsCMYK()},
-              {.colourTransform = GetColourTransform()}, GetCurrentTransform());
+              {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), PaintsInInks()},
+              {.colourTransform = ForSurface(GetColourTransform(), PaintsInInks())}, GetCurrentTransform());
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
         BitmapFill({area.points, area.counts});
@@ -288,7 +296,7 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
     drawing.transform = toDevice + T2DLtGeneral(bitmap.GetClipRect(), toDevice.ApplyTo(rect, false));
     drawing.smooth    = smooth;
     if (!fill.IsTransparency()) {
-        drawing.colourTransform  = GetColourTransform();
+        drawing.colourTransform  = ForSurface(GetColourTransform(), bitmap.IsCMYK());
         drawing.recolour         = GetDevice() ? GetDevice()->GetReColour() : nullptr;
         drawing.drawMode         = CurrentDrawMode();
         drawing.colourAttributes = CurrentColourAttributes();
@@ -302,11 +310,12 @@ Kernel::CPtr<CBitmap> CCompositeRC::MakeFillBitmap(const CRect& rect) {
     if (pixels.Width() < leastFillSide || pixels.Height() < leastFillSide)
         return nullptr;
 
+    const bool            inks   = PaintsInInks();
     Kernel::CPtr<CBitmap> bitmap = Kernel::MakePtr<CLtBitmap>();
-    if (IsCMYK())
+    if (inks)
         bitmap = Kernel::MakePtr<CCMYKBitmap>();
     if (!bitmap->Create(pixels.Width(), pixels.Height(), 32,
-                        IsCMYK() ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
+                        inks ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
                         Kernel::BitmapOrigin::Top) ||
         (IsValidBrush() && !PaintFill(*CurrentBrush()->GetFill(), *bitmap, rect, GetDeviceSmoothDraw()))) {
         OnError(RcError::DrawingFailed);

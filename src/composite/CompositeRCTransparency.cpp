@@ -55,7 +55,8 @@ bool CCompositeRC::Succeeded(const CBitmapRC& context) {
 }
 
 std::unique_ptr<CAlphaBitmapRC> CCompositeRC::MakeAlphaRC(const CRect& rect, double dpi) {
-    auto context = std::make_unique<CAlphaBitmapRC>(GetColourOrder());
+    auto context =
+        std::make_unique<CAlphaBitmapRC>(PaintsInInks() ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
     if (!CreateOver(*context, rect, dpi))
         return nullptr;
     PushTransformsAndMeshes(*this, GetWorldStack(), *context);

@@ -55,7 +55,12 @@ CPtr<CBitmap> Convert(const CBitmap& from, Layout layout, ImageInfo image, const
     if (!to || !to->CreateNoFill(from.Width(), from.Height(), image.bitsPerPixel, image.colourOrder,
                                  Kernel::BitmapOrigin::Top))
         return nullptr;
-    TovixIMG::CopyAsSeen(*to, TovixIMG::PictureOf(from));
+    const IColourManager* const manager = wanted.GetColourManager();
+    if (const auto toRgb = manager && from.IsCMYK() ? manager->GetWorkingTransform(false) : nullptr;
+        toRgb && toRgb->HasCmykTransform())
+        to->Convert(toRgb.get(), &from);
+    else
+        TovixIMG::CopyAsSeen(*to, TovixIMG::PictureOf(from));
     if (Describe(layout).alpha && from.IsTransparent() && dynamic_cast<CLtBitmap*>(to.get()))
         to->SetTransparent(true);
     to->SetSubSampled(from.IsSubSampled());

@@ -130,14 +130,25 @@ int CPDFDevice::LoadDestinationProfile(const CGDIColourTransform* transform) {
     return transform ? GetDocument().LoadIccProfile(transform->GetDestinationFilename()) : -1;
 }
 
+// Without any colour management no press is named, and the first of the list stands for the mapper's inks.
 void CPDFDevice::LoadOutputIntent(const CString& profile) {
     const auto load = [&](const std::string& name) {
         return LoadIccProfile(name.c_str(), "usage=outputintent") != -1;
     };
     for (const auto& [name, file] : registeredIntents)
-        if (profile == file && load(name))
+        if (profile == file && load(name)) {
+            if (!icm::Open(profile))
+                TCTraceError(FormatA(
+                    "%s is named as the press, but RGB colours get other inks: there is no profile \"%s\"",
+                    name, ToUtf8(profile)));
             return;
-    TC_VERIFY(load(ToUtf8(profile)) || load(registeredIntents[0].first));
+        }
+    if (!load(profile.empty() ? registeredIntents[0].first : ToUtf8(profile)))
+        GetDocument().Refuse(
+            pdf::ValueError,
+            FormatA("PDF/X cannot name the press: \"%s\" is missing, or no profile of a press "
+                    "that this version may hold",
+                    ToUtf8(profile)));
 }
 
 void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfiles) {
@@ -154,7 +165,14 @@ void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfil
                           ? ask(true, settings.transformToOutputIntent ? intent : CString())
                           : nullptr;
     const auto rgb  = !IsOfInks(space) ? ask(false) : nullptr;
-    SetColourTransform((IsOfInks(space) ? cmyk : rgb).get());
+    SetColourTransform(rgb && cmyk ? CGDIColourTransform::Join(*rgb, *cmyk).get()
+                       : rgb       ? rgb.get()
+                                   : cmyk.get());
+    if (document)
+        document->shared = GetState().colourTransform;
+    if (!manager && IsOfInks(space))
+        TCTraceError("PDF in inks without a colour manager: RGB colours get the inks of a plain formula",
+                     false);
 
     if (loadProfiles && settings.IsPDFX()) {
         LoadOutputIntent(intent);
@@ -162,6 +180,10 @@ void CPDFDevice::SetColourManager(const IColourManager* manager, bool loadProfil
         cmykProfile = LoadDestinationProfile(cmyk.get());
         rgbProfile  = LoadDestinationProfile(rgb.get());
     }
+}
+
+const CGDIColourTransform* CPDFDevice::GetDocumentColours() const {
+    return document ? dynamic_cast<const CGDIColourTransform*>(document->shared.get()) : nullptr;
 }
 
 // ---- Pages

@@ -66,9 +66,12 @@ public:
     void SetPDFValue(const char* key, double);
     void CreateVirtualFile(const CString& name, const void*, size_t); // copied
 
-    // Takes the colour transform; with the flag also the output intent, which PDF/X cannot do without, or the
-    // default profiles. The manager may be null.
+    // Takes the colour transform for everything that reaches this document; with the flag also the output
+    // intent, which PDF/X cannot do without and refuses unless its press is known, or the default profiles.
+    // The manager may be null: then there is no colour management, which is logged for inks.
     void SetColourManager(const IColourManager*, bool loadProfiles);
+    // The transform that the manager gave, through whichever device of this document; null: none
+    const CGDIColourTransform* GetDocumentColours() const;
     int  LoadIccProfile(const char* name, const char* options); // -1: none
 
     void SetIsCMYK(bool cmyk) { isCmyk = cmyk; }

@@ -114,7 +114,8 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
         return Native;
     const bool otherInks = settings.colourSpace == CompositeSettings::ColourSpace::Spot && bitmap->IsCMYK() &&
                            !Kernel::IsKOnly(*bitmap);
-    return FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks ? Native : Convert;
+    const bool fits = FitsColourSpace(*bitmap, settings.colourSpace) && !otherInks;
+    return fits && !NeedsProfile(*bitmap, settings.colourSpace, GetColourTransform()) ? Native : Convert;
 }
 
 bool CPDFDevice::CanRecolourBitmap(const CBitmap* bitmap, const CColour* colour) const {

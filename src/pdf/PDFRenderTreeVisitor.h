@@ -9,7 +9,9 @@ namespace TovixGDI {
 // A page that is abandoned leaves a warning with the device, and ends the later pages too: ask IsAborting.
 class PDFRenderTreeVisitor : public DeviceRenderTreeVisitor {
 public:
-    explicit PDFRenderTreeVisitor(CPDFDevice*); // which has its settings already
+    // The device has its settings already, and the colour manager of the document, which serves all that the
+    // visitor sends. It may come later through GetDevice().
+    explicit PDFRenderTreeVisitor(CPDFDevice*);
     PDFRenderTreeVisitor(const PDFRenderTreeVisitor&)            = delete;
     PDFRenderTreeVisitor& operator=(const PDFRenderTreeVisitor&) = delete;
     ~PDFRenderTreeVisitor() override;

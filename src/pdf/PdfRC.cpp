@@ -21,6 +21,7 @@ bool CPdfRC::Create(std::unique_ptr<CDevice> device) {
         return false;
     AttachDeviceDC(memoryDC.get());
     SetPageRect(Device().GetCurrentPageSize());
+    SetColourTransform(GetColourTransform());
     if (const CompositeSettings* const settings = CCompositeRC::GetPDFSettings())
         Device().SetPDFSettings(settings);
     Device().SetFontMap(GetFontMap());
@@ -38,6 +39,10 @@ void CPdfRC::SetPDFSettings(const CompositeSettings* settings) {
     CCompositeRC::SetPDFSettings(settings);
     if (GetDevice())
         Device().SetPDFSettings(settings);
+}
+
+void CPdfRC::SetColourTransform(const CGDIColourTransform* transform) {
+    CCompositeRC::SetColourTransform(transform || !GetDevice() ? transform : Device().GetDocumentColours());
 }
 
 const PDFSettings* CPdfRC::GetPDFSettings() const {

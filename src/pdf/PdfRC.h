@@ -29,6 +29,9 @@ public:
     void               SetPDFSettings(const CompositeSettings*) override;
     const PDFSettings* GetPDFSettings() const;
 
+    // Null: the document's, which CPDFDevice::SetColourManager has given it
+    void SetColourTransform(const CGDIColourTransform*) override;
+
     void SetPageRect(const CRect& rect) { SetDeviceClipRect(rect); }
 
     double       GetDeviceDpi() const override { return 72000; }

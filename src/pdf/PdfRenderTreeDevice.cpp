@@ -48,6 +48,14 @@ void PdfRenderTreeDevice::SetColourManager(const IColourManager* manager) {
     pdf->SetColourManager(manager, true);
 }
 
+Kernel::CPtr<const CGDIColourTransform> PdfRenderTreeDevice::GetDocRgbTransform() const {
+    return ForSurface(pdf->GetColourTransform(), false);
+}
+
+Kernel::CPtr<const CGDIColourTransform> PdfRenderTreeDevice::GetDocCmykTransform() const {
+    return ForSurface(pdf->GetColourTransform(), true);
+}
+
 void PdfRenderTreeDevice::SetDrawMode(const CDrawMode* mode) {
     RenderTreeDevice::SetDrawMode(mode);
     pdf->SetDrawMode(mode);

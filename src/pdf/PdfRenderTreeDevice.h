@@ -28,6 +28,10 @@ public:
     void SetColourManager(const IColourManager*) override; // and loads the profiles
     void SetDrawMode(const CDrawMode*) override;
 
+    // Those of the PDF device, whoever gave it its colour manager
+    Kernel::CPtr<const CGDIColourTransform> GetDocRgbTransform() const override;
+    Kernel::CPtr<const CGDIColourTransform> GetDocCmykTransform() const override;
+
     using RenderTreeDevice::PushPolyPolygonClip;
     bool PushPolyPolygonClip(const CPoint*, const int* counts, int polygons) override;
     bool PushPolyCurveClip(const T2DPolyCurve*) override;

@@ -107,7 +107,14 @@ Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& p
     if (!mode || !mode->CanSeparate(&picture) || context.CurrentReColour() ||
         context.CurrentImageAdjustments() || context.CurrentTransparencyAttributes()->IsTransparent())
         return nullptr;
-    const auto plate = MakePlate(*mode, picture);
+    Kernel::CPtr<CBitmap> converted;
+    if (const auto* const colours = context.GetColourTransform();
+        NeedsProfile(picture, RenderTreeDeviceSettings::ColourSpace::Cmyk, colours)) {
+        converted = picture.Clone();
+        if (converted)
+            converted->Convert(colours, &picture);
+    }
+    const auto plate = MakePlate(*mode, converted ? *converted : picture);
     return plate ? plate : throw std::bad_alloc();
 }
 

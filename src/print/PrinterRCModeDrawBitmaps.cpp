@@ -6,6 +6,7 @@
 #include "src/print/BitmapOutputHelper.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 
 namespace TovixGDI {
 
@@ -47,6 +48,8 @@ void CPrinterRCModeDraw::DrawBitmap(const CBitmap& bitmap, const CRect& rect, co
                         (plate || !context.CurrentDrawMode()) && !context.CurrentReColour() &&
                         !context.CurrentImageAdjustments() && context.CurrentShade() == 0 &&
                         !context.CurrentColourAttributes() && dynamic_cast<const CLtBitmap*>(&source) &&
+                        (plate || !NeedsProfile(source, RenderTreeDeviceSettings::ColourSpace::Rgb,
+                                                context.GetColourTransform())) &&
                         toDevice.m11 > std::abs(toDevice.m21) && toDevice.m22 > 0;
     if (asItIs)
         SendBitmap(source, toDevice.ApplyToDRect(CRect(CPoint(), source.Size())).Round());

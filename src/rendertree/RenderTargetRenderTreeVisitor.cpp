@@ -4,6 +4,7 @@
 #include "platform/raster/Plane.h"
 #include "src/attributes/Modes.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/RenderTree.h"
 
@@ -121,9 +122,12 @@ void RenderTargetRenderTreeVisitor::VisitRoot(const TreeNodeRoot* root) {
     target->SetFillUnclosedCurves(true);
     target->SetSupressBrush(false);
     target->SetSupressPen(false);
-    target->SetColourTransform(root->GetOwner()->GetColourTransform());
+    const Kernel::CPtr<const CGDIColourTransform> colours = target->GetColourTransform();
+    if (const auto* const recorded = root->GetOwner()->GetColourTransform(); recorded && !keepsColours)
+        target->SetColourTransform(recorded);
     VisitChildren(root);
     SetTransform(nullptr);
+    target->SetColourTransform(colours.get());
     clip = given;
 }
 

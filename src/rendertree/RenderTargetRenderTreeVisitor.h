@@ -5,7 +5,8 @@
 namespace TovixGDI {
 
 // Replays a render tree onto a render target, under the target's view transform. The target's attributes and
-// world transform are replaced. Several visitors may replay one tree at once, each onto a target of its own.
+// world transform are replaced. The tree's colour transform, if it has one, takes the place of the target's
+// for the time of the replay. Several visitors may replay one tree at once, each onto a target of its own.
 class RenderTargetRenderTreeVisitor : public RenderTreeVisitor {
 public:
     // Nodes beside the clip, which is in the pixels of the recording, are skipped.
@@ -19,6 +20,10 @@ public:
 
     // At first on. Off, only those are replayed that the wanted node is, or lies in.
     void SetShowHiddenLayers(bool on) { showsHiddenLayers = on; }
+
+    // At first off. On, the target's colour transform holds over the tree's, also where it is none: an output
+    // knows better where it leads than a screen that recorded for itself.
+    void SetKeepColours(bool on) { keepsColours = on; }
 
     void VisitRoot(const TreeNodeRoot*) override;
     void VisitDeviceClipRect(const TreeNodeDeviceClipRect*) override;
@@ -65,7 +70,7 @@ private:
     Space                       space;
 
     std::vector<const TreeNode*> path; // from the node that is wanted up to the one that is visited next
-    bool                         drawsBelow = false, showsHiddenLayers = true;
+    bool                         drawsBelow = false, showsHiddenLayers = true, keepsColours = false;
 };
 
 } // namespace TovixGDI

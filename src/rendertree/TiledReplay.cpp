@@ -30,6 +30,7 @@ void Replay(IRenderTarget& target, CRect area, const Wanted& wanted, AbortFlag* 
         area.InflateRect(1, 1); // the margin of the boxes may be less than one of these pixels
     RenderTargetRenderTreeVisitor visitor(target, tree.ToRecordedPixels(area, view), flag);
     visitor.SetShowHiddenLayers(wanted.hiddenLayers);
+    visitor.SetKeepColours(wanted.node);
     if (!wanted.node)
         visitor.VisitTree(&tree);
     else if (wanted.withBelow)
@@ -99,6 +100,7 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
         worker.Attach(destination.GetBitmap(), destination.GetAlphaFormat());
         worker.SetClipRectsFrom(&destination);
         worker.SetMultithreadedDrawHint(false);
+        worker.SetColourTransform(destination.GetColourTransform());
         worker.SetGlyphRunsEnabled(destination.GetGlyphRunsEnabled());
         worker.SetViewTransform(destination.GetViewTransform());
         for (; stripe < stripes.size(); stripe = next++)

@@ -17,7 +17,7 @@ class TreeNode;
 void DrawRenderTreeInArea(IRenderTarget*, const CRect& area, const RenderTree*, AbortFlag*);
 
 // The same for one node within its clips and groups, alone or over all that is drawn before it, into the
-// whole bitmap of a fresh target
+// whole bitmap of a fresh target, in the colours of the target's transform and not of the tree's
 void DrawTreeNode(BitmapRenderTarget&, const TreeNode&, bool withBelow, bool hiddenLayers, AbortFlag*);
 
 } // namespace TovixGDI

@@ -426,8 +426,11 @@ TEST_F(Pages, ProfilesComeFromTheColourManager) {
     EXPECT_THAT(publish(u"default_cmyk.icc"),
                 AllOf(HasSubstr("/DestOutputProfile"), Not(HasSubstr("/DefaultCMYK"))));
     EXPECT_THAT(publish(u"CoatedFOGRA39.icc"), HasSubstr("/OutputConditionIdentifier (FOGRA39)"));
-    settings.outputIntent = u"missing.icc";
-    EXPECT_THAT(publish(u"default_cmyk.icc"), HasSubstr("(CGATS TR 001)"));
+    for (const char16_t* const noPress : {u"missing.icc", u"sRGB.icc"}) {
+        settings.outputIntent = noPress;
+        EXPECT_THROW(publish(u"default_cmyk.icc"), CPDFException)
+            << "it would claim a press that it is not for";
+    }
 }
 
 TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {

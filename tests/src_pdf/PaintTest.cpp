@@ -1,10 +1,13 @@
 // Each kind of object under each way of changing its paint, as PDF and as printed
 
+#include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/render/DrawingSessions.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/PrintJob.h"
@@ -13,6 +16,7 @@ namespace {
 
 using namespace test;
 using Kernel::MakePtr;
+using testing::AllOf, testing::HasSubstr, testing::Not;
 
 struct Paint {
     Kernel::CPtr<CFill> fill, transparency{};
@@ -85,6 +89,27 @@ TEST_F(Paints, LookOnPaperAsOnABitmap) {
     job.Print(page);
     ASSERT_GT(job.context.EndDoc(), 0);
     ExpectAs(*page.DrawInContext(), job.Path(), "printed");
+}
+
+TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {
+    const CCMYKColour full(MakeKymc(0, 0, 0, 255)), half(MakeKymc(0, 0, 0, 128));
+    CFillRadial       round;
+    round.Clear();
+    round.Add(full, 0);
+    round.Add(half, GradientEnd);
+    round.SetDefaultControls(Points(10, 10, 100, 100));
+    CTransparencyLinear fading;
+    fading.SetDefaultControls(Points(110, 10, 200, 100));
+
+    settings.colourSpace = PDFSettings::ColourSpace::Native;
+    Publish([&](CRenderContext& context) {
+        const CGDIBrush     shaded(&round, nullptr), faded(MakePtr<CFillSolid>(full).get(), &fading);
+        const CBrushSession first(&context, shaded);
+        context.Rectangle(Points(10, 10, 100, 100));
+        const CBrushSession second(&context, faded);
+        context.Rectangle(Points(110, 10, 200, 100));
+    });
+    EXPECT_THAT(Source(), AllOf(HasSubstr("/DeviceCMYK"), Not(HasSubstr("/DeviceRGB"))));
 }
 
 } // namespace

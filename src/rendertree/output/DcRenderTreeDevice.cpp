@@ -157,7 +157,8 @@ std::optional<COLORREF> DcRenderTreeDevice::GetRgbColour(const CFill* fill) cons
     if (const CDrawMode* const mode = GetDrawMode()) {
         if (!mode->CanDrawColour(*colour))
             return std::nullopt;
-        rgb = mode->Process(*colour, rgbTransform.get());
+        rgb = mode->Process(*colour,
+                            (mode->CanSeparate() || mode->IsSpot() ? cmykTransform : rgbTransform).get());
     } else if (GetSettings()->colourSpace == RenderTreeDeviceSettings::ColourSpace::Cmyk) {
         const DWORD inks = colour->GetKYMC(cmykTransform.get());
         if (!rgbTransform || !rgbTransform->TransformCMYKColour(inks, &rgb, COLOR_RGB))

@@ -8,6 +8,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/DrawMode.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"
+#include "src/rendertree/output/OutputColours.h"
 #include "src/text/Font.h"
 
 #include <algorithm>
@@ -107,12 +108,22 @@ DeviceBitmapAction::Type DcRenderTreeDevice::GetBitmapAction(const CBitmap*   bi
         action |= Recolour;
     if (const CDrawMode* const mode = GetDrawMode(); mode && (mode->CanSeparate() || mode->IsSpot()))
         action |= Separate;
-    return bitmap->IsBGR() ? action : action | Convert;
+    const auto space  = GetSettings()->colourSpace;
+    const bool asItIs = bitmap->IsBGR() && FitsColourSpace(*bitmap, space) &&
+                        !NeedsProfile(*bitmap, space, rgbTransform.get());
+    return asItIs ? action : action | Convert;
 }
 
+// The bitmap has the output's colours: light, or inks that the context is to show.
 bool DcRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const IPictureResource*) {
     if (!dc || !bitmap || !bitmap->GetHBITMAP())
         return false;
+
+    // For a press greys are black ink, but for those of a plate.
+    const bool inInks = GetSettings()->colourSpace == RenderTreeDeviceSettings::ColourSpace::Cmyk;
+    const bool grey   = bitmap->IsMono() || bitmap->IsGrayscalePalette();
+    if (const auto black = inInks && grey && !GetDrawMode() ? MakeBlackInkCopy(*bitmap) : nullptr)
+        return DrawBitmap(black.get(), rect, nullptr);
 
     CLtBitmap      converted;
     const CBitmap* colours = bitmap;
@@ -120,7 +131,7 @@ bool DcRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, co
         if (!converted.CreateNoFill(bitmap->Width(), bitmap->Height(), 24, Kernel::ColourOrder::Bgr,
                                     bitmap->GetBitmapOrigin()))
             return false;
-        converted.Convert(rgbTransform.get(), bitmap);
+        converted.Convert(bitmap->IsCMYK() ? rgbTransform.get() : nullptr, bitmap);
         colours = &converted;
     }
     if (GetSettings()->transparency == RenderTreeDeviceSettings::Transparency::Strip &&

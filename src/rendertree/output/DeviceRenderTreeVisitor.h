@@ -73,6 +73,7 @@ protected:
 
     // Each answers the bitmap itself, changed or not, or a copy.
     Kernel::CPtr<CBitmap> ConvertBitmap(Kernel::CPtr<CBitmap>, const CColour* recolour, bool blended);
+    Kernel::CPtr<CBitmap> ManageColours(CBitmap*);
     Kernel::CPtr<CBitmap> ConvertToWorkingColourSpace(CBitmap*);
     Kernel::CPtr<CBitmap> ConvertColourSpaceBGR(CBitmap*);
     Kernel::CPtr<CBitmap> ConvertColourSpaceCMYK(CBitmap*);
@@ -100,6 +101,8 @@ private:
     void   RenderPageAsBitmap(const RenderTree&);
     double GetAccuracy(const TreeNode*, double rasterPixels) const; // in the node's own units
     double GetWarpAccuracy(const TreeNode* node) const { return GetAccuracy(node, 1. / 32); }
+
+    RenderTreeDeviceSettings::ColourSpace GetColourSpace() const; // of rasters, pictures and bands
 
     void                  Fail(const OutputError::Cause&);
     Kernel::CPtr<CBitmap> OnCreateFailed(const OutputError::Cause&);

@@ -61,8 +61,14 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::OnCreateFailed(const OutputError:
     return nullptr;
 }
 
+// A plate is taken from inks, whatever the device is given.
+ColourSpace DeviceRenderTreeVisitor::GetColourSpace() const {
+    return device->GetDrawMode() && device->GetDrawMode()->CanSeparate() ? ColourSpace::Cmyk
+                                                                         : settings->colourSpace;
+}
+
 bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
-    const ColourSpace space = settings->colourSpace;
+    const ColourSpace space = GetColourSpace();
     if (space == ColourSpace::Cmyk || space == ColourSpace::Spot || int(space) == 5)
         return true;
     return space != ColourSpace::Rgb && node->IsCMYKPreferred();
@@ -167,6 +173,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
     if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
                       onPaper ? BitmapRenderBlendFormat::Opaque : BitmapRenderBlendFormat::Alpha) != 0)
         return OnCreateFailed(OutputError::NoTarget);
+    target.SetColourTransform((cmyk ? device->GetDocCmykTransform() : device->GetDocRgbTransform()).get());
     if (onPaper)
         cmyk ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
     target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
@@ -195,13 +202,15 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceBGR(CBitmap* bi
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceCMYK(CBitmap* bitmap) {
     if (!bitmap || bitmap->IsCMYK())
         return bitmap;
-    const auto copy =
-        ConvertInto<CCMYKBitmap>(*bitmap, 32, Kernel::ColourOrder::Cmyk, device->GetDocCmykTransform().get());
+    const bool grey = bitmap->IsMono() || bitmap->IsGrayscalePalette();
+    const auto copy = grey ? MakeBlackInkCopy(*bitmap)
+                           : ConvertInto<CCMYKBitmap>(*bitmap, 32, Kernel::ColourOrder::Cmyk,
+                                                      device->GetDocCmykTransform().get());
     return copy ? copy : OnCreateFailed(OutputError::NoCmykCopy);
 }
 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertToWorkingColourSpace(CBitmap* bitmap) {
-    const ColourSpace space = settings->colourSpace;
+    const ColourSpace space = GetColourSpace();
     if (!bitmap || (space == ColourSpace::Spot ? Kernel::IsKOnly(*bitmap) : FitsColourSpace(*bitmap, space)))
         return bitmap;
     if (space == ColourSpace::Rgb)
@@ -214,9 +223,25 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertToWorkingColourSpace(CBitm
                                                             : OutputError::NoGreyCopy);
 }
 
+// Within their own model. The bitmap is our own copy.
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ManageColours(CBitmap* bitmap) {
+    if (!bitmap)
+        return nullptr;
+    const auto transform = bitmap->IsCMYK() ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
+    if (!FitsColourSpace(*bitmap, GetColourSpace()) ||
+        !NeedsProfile(*bitmap, GetColourSpace(), transform.get()))
+        return bitmap;
+    if (bitmap->IsMono()) { // a profile may tint greys
+        const auto copy = ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, transform.get());
+        return copy ? copy : OnCreateFailed(OutputError::NoRgbCopy);
+    }
+    bitmap->Convert(transform.get(), bitmap);
+    return bitmap;
+}
+
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitmap> bitmap,
                                                              const CColour* recolour, bool blended) {
-    const ColourSpace space     = settings->colourSpace;
+    const ColourSpace space     = GetColourSpace();
     const bool        inks      = space == ColourSpace::Cmyk || space == ColourSpace::Spot;
     const auto        transform = inks                        ? device->GetDocCmykTransform()
                                   : space == ColourSpace::Rgb ? device->GetDocRgbTransform()
@@ -225,8 +250,11 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     if (recolour && bitmap) {
         const bool keepsInks = inks || (space != ColourSpace::Rgb && bitmap->IsCMYK());
         bitmap = keepsInks ? ConvertColourSpaceCMYK(bitmap.get()) : ConvertColourSpaceBGR(bitmap.get());
+        const auto colours = keepsInks ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
         if (bitmap)
-            CReColourBitmapHelper(bitmap.get(), transform.get(), recolour).ReColourBitmap();
+            CReColourBitmapHelper(bitmap.get(), colours.get(), recolour).ReColourBitmap();
+    } else if (!blended) { // what has been drawn for the device has its colours already
+        bitmap = ManageColours(bitmap.get());
     }
     bitmap = ConvertToWorkingColourSpace(bitmap.get());
 

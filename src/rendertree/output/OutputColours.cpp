@@ -7,6 +7,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/DrawMode.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/fills/gradients/FillEllipse.h"
 
 namespace TovixGDI {
@@ -36,6 +37,16 @@ bool FitsColourSpace(const CBitmap& bitmap, RenderTreeDeviceSettings::ColourSpac
     default:
         return true;
     }
+}
+
+bool NeedsProfile(const CBitmap& bitmap, RenderTreeDeviceSettings::ColourSpace space,
+                  const CGDIColourTransform* transform) {
+    using enum RenderTreeDeviceSettings::ColourSpace;
+    const bool inks = bitmap.IsCMYK(), grey = bitmap.IsMono() || bitmap.IsGrayscalePalette();
+    if (space == Grayscale || space == Spot || (space == Cmyk && grey)) // greys are black ink there
+        return false;
+    const CGDIColourTransform* const way = ForSurface(transform, inks);
+    return way && way->DestIsCMYK() == inks && way->HasTransform(inks);
 }
 
 Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {

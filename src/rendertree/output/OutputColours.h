@@ -4,12 +4,17 @@
 #include "src/attributes/Brush.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/Colour.h"
+#include "src/fills/FillSolid.h"
 #include "src/rendertree/output/RenderTreeDeviceSettings.h"
 
 namespace TovixGDI {
 
 // By its layout alone: inks fit Spot, whichever are used.
 bool FitsColourSpace(const CBitmap&, RenderTreeDeviceSettings::ColourSpace);
+
+// Has a picture that fits to pass a profile, so that it agrees with the shapes beside it? The transform may
+// be null.
+bool NeedsProfile(const CBitmap&, RenderTreeDeviceSettings::ColourSpace, const CGDIColourTransform*);
 
 // Copies, which keep the alpha of a transparent source. Null: there is no memory.
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
@@ -33,7 +38,9 @@ void ForEachBand(const T2DOutline& bands, const BandColours& colours, Draw draw)
     for (size_t i = std::min(bands.items.size(), colours.size()); i-- > 0;) {
         if (bands.items[i].polygons.IsEmpty())
             continue;
-        const CGDIBrush brush(colours[i].get());
+        const auto fill = Kernel::MakePtr<CFillSolid>(*colours[i]);
+        fill->GetColour()->SetDeviceCol(); // it has passed the profile, which no copy of a colour knows
+        const CGDIBrush brush(fill.get(), nullptr);
         if (!draw(bands.items[i].polygons, brush))
             return;
     }

@@ -67,8 +67,9 @@ public:
     const IColourManager* GetColourManager() const { return colourManager; }
     const CDrawMode*      GetDrawMode() const { return drawMode; }
 
-    Kernel::CPtr<const CGDIColourTransform> GetDocRgbTransform() const; // null without a colour manager
-    Kernel::CPtr<const CGDIColourTransform> GetDocCmykTransform() const;
+    // From the document's colours into the output's RGB or its inks; null without a colour manager
+    virtual Kernel::CPtr<const CGDIColourTransform> GetDocRgbTransform() const;
+    virtual Kernel::CPtr<const CGDIColourTransform> GetDocCmykTransform() const;
 
     // ---- Clips. A push that is refused is not popped.
 
