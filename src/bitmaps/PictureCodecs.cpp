@@ -6,6 +6,7 @@
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/Palettes.h"
 #include "src/pixelops/Dither.h"
@@ -128,10 +129,9 @@ void IPictureCodecs::Register(const IPictureCodecs* codecs) { registered = codec
 bool AddImageProperty(IClassProperty* node, const char* name, const CBitmap& bitmap, const GUID& format,
                       int compression, int bitsPerPixel, const IPictureCodecs& codecs) {
     const bool          streamed = node->GetSession()->streaming;
+    const CSize         quarter(std::max(bitmap.Width() / 4, 1), std::max(bitmap.Height() / 4, 1));
     const CPtr<CBitmap> reduced =
-        streamed ? bitmap.CreateResizedClone(std::max(bitmap.Width() / 4, 1),
-                                             std::max(bitmap.Height() / 4, 1), ResampleOption::Smooth)
-                 : nullptr;
+        streamed ? CreateScaledCopy(bitmap, quarter, ResampleOption::Smooth) : nullptr;
     if (reduced) // it is enlarged again
         reduced->SetResolution(bitmap.GetXResolution(), bitmap.GetYResolution());
     const CBitmap* stored = streamed ? reduced.get() : &bitmap;

@@ -124,6 +124,22 @@ TEST(PictureFiles, AStreamedPictureIsEnlarged) {
     EXPECT_EQ(GetImageProperty(node, "image")->Size(), CSize(384, 256));
 }
 
+TEST(PictureFiles, AStreamedPageOfTwoColoursKeepsItsLines) {
+    const auto page = MakeIndexed(64, 64, 1, {0xFFFFFF, 0}, Words(64 * 64, 0));
+    for (int y = 2; y < 64; y += 8) {
+        const CRect line(0, y, 64, y + 1);
+        page->Clear(0, &line);
+    }
+    const auto session   = TCClassPropertySession::Create();
+    session->streaming   = true;
+    IClassProperty* node = session->CreateProperty("main");
+    ASSERT_TRUE(AddImageProperty(node, "image", *page, ContainerFormat::Png, 0));
+    double light = 0;
+    for (const DWORD colour : ColoursOf(*GetImageProperty(node, "image")))
+        light += colour & 255;
+    EXPECT_NEAR(light / (64 * 64) / 255, 7 / 8.0, 0.02);
+}
+
 TEST(PictureFiles, DebugSaveChoosesTheFormatByNameAndInks) {
     const test::TempFolder folder;
     const auto             photo = MakePhoto(32);
