@@ -61,10 +61,10 @@ private:
 
     Shape            ReadShape(BitReader&, int level);
     ShapeLayer       ReadStyles(BitReader&, int level);
-    Fill             ReadFill(BitReader&, int level, bool twice = false);
-    Line             ReadLine(BitReader&, int level, bool twice = false);
+    Fill             ReadFill(BitReader&, int level, Fill* end = nullptr);
+    Line             ReadLine(BitReader&, int level, Line* end = nullptr);
     void             ReadEdges(BitReader&, Shape&, int level);
-    void             SkipShapeTween(BitReader&, int level);
+    ShapeTween       ReadShapeTween(BitReader&, int level);
     Bitmap           ReadBitmap(BitReader&, Tag);
     Font             ReadFont(BitReader&, Tag);
     std::vector<Run> ReadGlyph(std::span<const BYTE>);
@@ -185,6 +185,9 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
     case Tag::Shape3:
     case Tag::Shape4:
         return define([&] { return ReadShape(in, tag == Tag::Shape3 ? 3 : 4); });
+    case Tag::ShapeTween1:
+    case Tag::ShapeTween2:
+        return define([&] { return ReadShapeTween(in, tag == Tag::ShapeTween1 ? 3 : 4); });
     case Tag::JpegBody:
     case Tag::Jpeg:
     case Tag::JpegWithAlpha:
@@ -235,10 +238,6 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
         return true;
 
     // Of the rest only the numbers are noted.
-    case Tag::ShapeTween1:
-    case Tag::ShapeTween2:
-        SkipShapeTween(in, tag == Tag::ShapeTween1 ? 3 : 4);
-        return true;
     case Tag::EditText:
         ReadId(in);
         in.Rect();
@@ -377,14 +376,18 @@ ShapeLayer Parser::ReadStyles(BitReader& in, int level) {
     return layer;
 }
 
-// In a shape tween every value stands twice.
-Fill Parser::ReadFill(BitReader& in, int level, bool twice) {
-    Fill      fill;
-    const int kind = in.U8(), times = 1 + twice;
+// In a shape tween every value stands twice: for its start and its end.
+Fill Parser::ReadFill(BitReader& in, int level, Fill* end) {
+    Fill       fill;
+    const int  kind = in.U8();
+    const auto each = [&](auto read) {
+        read(fill);
+        if (end)
+            read(*end);
+    };
     fill.kind = kind >= Fill::Picture && kind <= Fill::Picture + 3 ? Fill::Picture : Fill::Kind(kind);
     if (fill.kind == Fill::Solid) {
-        for (int i = 0; i < times; ++i)
-            fill.colour = in.Rgb(level >= 3);
+        each([&](Fill& one) { one.colour = in.Rgb(level >= 3); });
         return fill;
     }
     if (fill.kind == Fill::Picture) {
@@ -394,24 +397,27 @@ Fill Parser::ReadFill(BitReader& in, int level, bool twice) {
     } else if (kind != Fill::Linear && kind != Fill::Radial && kind != Fill::Focal) {
         in.Fail();
     }
-    for (int i = 0; i < times; ++i)
-        fill.matrix = in.Matrix();
+    each([&](Fill& one) { one.matrix = in.Matrix(); });
     if (fill.kind == Fill::Picture)
         return fill;
     const int head = in.U8();
     fill.spread    = head >> 6 <= Fill::Repeat ? Fill::Spread(head >> 6) : Fill::Pad;
     fill.linear    = (head >> 4 & 3) == 1;
-    for (int count = (head & 15) * times; count > 0; --count)
-        fill.stops.push_back({BYTE(in.U8()), in.Rgb(level >= 3)});
-    for (int i = 0; fill.kind == Fill::Focal && i < times; ++i)
-        fill.focus = std::clamp(in.I16() / 256.0, -1.0, 1.0);
+    for (int count = head & 15; count > 0; --count)
+        each([&](Fill& one) {
+            const BYTE ratio = BYTE(in.U8());
+            one.stops.push_back({ratio, in.Rgb(level >= 3)});
+        });
+    if (fill.kind == Fill::Focal)
+        each([&](Fill& one) { one.focus = std::clamp(in.I16() / 256.0, -1.0, 1.0); });
     return fill;
 }
 
-Line Parser::ReadLine(BitReader& in, int level, bool twice) {
+Line Parser::ReadLine(BitReader& in, int level, Line* end) {
     Line line;
     line.width = in.U16();
-    in.Block(twice ? 2 : 0);
+    if (end)
+        end->width = in.U16();
     bool filled = false;
     if (level == 4) {
         line.cap  = Line::Cap(in.Bits(2) % 3);
@@ -422,11 +428,12 @@ Line Parser::ReadLine(BitReader& in, int level, bool twice) {
             line.mitre = in.U16() / 256.0;
     }
     if (filled) {
-        line.fill = ReadFill(in, level, twice);
-    } else {
-        line.colour = in.Rgb(level >= 3);
-        in.Block(twice ? 4 : 0);
+        line.fill = ReadFill(in, level, end ? &end->fill.emplace() : nullptr);
+        return line;
     }
+    line.colour = in.Rgb(level >= 3);
+    if (end)
+        end->colour = in.Rgb(level >= 3);
     return line;
 }
 
@@ -490,15 +497,24 @@ void Parser::ReadEdges(BitReader& in, Shape& shape, int level) {
     }
 }
 
-void Parser::SkipShapeTween(BitReader& in, int level) {
-    ReadId(in);
-    for (int i = 0; i < (level == 4 ? 4 : 2); ++i)
+ShapeTween Parser::ReadShapeTween(BitReader& in, int level) {
+    ShapeTween tween;
+    tween.from.bounds = in.Rect();
+    tween.to.bounds   = in.Rect();
+    if (level == 4) {
         in.Rect();
-    in.Block(level == 4 ? 5 : 4);
-    for (int count = ReadCount(in, level); count > 0 && !in.IsBad(); --count)
-        ReadFill(in, level, true);
-    for (int count = ReadCount(in, level); count > 0 && !in.IsBad(); --count)
-        ReadLine(in, level, true);
+        in.Rect();
+        in.U8();
+    }
+    in.U32(); // where the end's edges are: they follow
+    ShapeLayer &from = tween.from.layers.emplace_back(), &to = tween.to.layers.emplace_back();
+    for (int count = ReadCount(in, level); count > 0 && Afford<Fill[2]>(in); --count)
+        from.fills.push_back(ReadFill(in, level, &to.fills.emplace_back()));
+    for (int count = ReadCount(in, level); count > 0 && Afford<Line[2]>(in); --count)
+        from.lines.push_back(ReadLine(in, level, &to.lines.emplace_back()));
+    ReadEdges(in, tween.from, 1);
+    ReadEdges(in, tween.to, 1);
+    return tween;
 }
 
 Bitmap Parser::ReadBitmap(BitReader& in, Tag tag) {

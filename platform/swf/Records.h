@@ -96,6 +96,17 @@ struct Shape {
     bool                    winding = false; // else even-odd
 };
 
+// A shape that turns into another. Both have one layer with as many fills and lines; the end's edges name no
+// styles.
+struct ShapeTween {
+    static constexpr int LastRatio = 65535;
+
+    Shape At(int ratio) const;
+    CRect GetBounds(int ratio) const;
+
+    Shape from, to;
+};
+
 // Still packed, as in the file; see Pixels.h.
 struct Bitmap {
     enum Form : BYTE { Jpeg = 0, Palette = 3, Rgb15 = 4, Rgb32 = 5 };
@@ -270,7 +281,7 @@ struct Imported {
     int   frames = 0, version = 0;
 };
 
-using Character = std::variant<Shape, Bitmap, Font, Text, Sprite, Button, Sound, Video, Imported>;
+using Character = std::variant<Shape, ShapeTween, Bitmap, Font, Text, Sprite, Button, Sound, Video, Imported>;
 
 struct Movie {
     int                        version    = 6;

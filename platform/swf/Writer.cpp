@@ -163,6 +163,7 @@ private:
     void Require(std::vector<int> needs);
 
     void Define(int id, const Shape&);
+    void Define(int, const ShapeTween&) {} // only the reader makes them
     void Define(int id, const Bitmap&);
     void Define(int id, const Sprite&);
     void Define(int id, const Button&);

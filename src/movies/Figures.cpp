@@ -156,7 +156,17 @@ std::vector<Figures::Piece> Figures::MakePieces(const swf::Shape& shape) {
     return made;
 }
 
-std::span<Figures::Piece> Figures::Get(int id) {
+std::span<Figures::Piece> Figures::Get(int id, int ratio) {
+    if (const auto* const tween = movie.Find<swf::ShapeTween>(id)) {
+        Tweened& now = tweens[id];
+        if (std::exchange(now.ratio, ratio) != ratio) {
+            now.shape  = tween->At(ratio);
+            now.pieces = MakePieces(now.shape);
+            for (const Piece& piece : now.pieces)
+                work += int64_t(piece.nodes);
+        }
+        return now.pieces;
+    }
     const auto [entry, isNew] = pieces.try_emplace(id);
     if (const auto* const shape = isNew ? movie.Find<swf::Shape>(id) : nullptr)
         entry->second = MakePieces(*shape);

@@ -33,7 +33,9 @@ public:
 
     explicit Figures(const swf::Movie& movie) : movie(movie) {}
 
-    std::span<Piece> Get(int id); // nothing for a character of another kind
+    // Nothing for a character of another kind. Of a shape tween only the last ratio is kept.
+    std::span<Piece> Get(int id, int ratio);
+    int64_t          TakeWork() { return std::exchange(work, 0); } // nodes that tweens have cost since
 
     static std::vector<Piece> MakePieces(const swf::Shape&); // they refer to its styles
 
@@ -45,7 +47,15 @@ private:
     void               AddText(const swf::Text&, std::vector<Piece>&);
     const swf::Pixels* GetPixels(int id);
 
+    struct Tweened {
+        int                ratio = -1;
+        swf::Shape         shape;
+        std::vector<Piece> pieces;
+    };
+
     const swf::Movie&                           movie;
+    std::unordered_map<int, Tweened>            tweens;
+    int64_t                                     work = 0;
     std::unordered_map<int, std::vector<Piece>> pieces;
     std::map<const void*, Piece>                glyphs;
     std::map<int, std::optional<swf::Pixels>>   pictures;

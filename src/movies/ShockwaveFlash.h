@@ -1,7 +1,7 @@
-// Plays a movie into bitmaps: shapes, bitmaps, fixed text, sprites, masks, blend modes, buttons and scripts,
-// which may make clips and draw. It has no sound, video, editable text, shape tweens or filters, and scripts
-// have no BitmapData, Date or timers. The movie reaches no file and no address; one that asks for too much
-// time or memory stands still. One thread at a time.
+// Plays a movie into bitmaps: shapes and their tweens, bitmaps, fixed text, sprites, masks, blend modes,
+// buttons and scripts, which may make clips and draw. It has no sound, video, editable text or filters, and
+// scripts have no BitmapData, Date or timers. The movie reaches no file and no address; one that asks for too
+// much time or memory stands still. One thread at a time.
 //
 //     TCShockwaveFlash player(CSize(320, 240));
 //     player.put_Movie(path);

@@ -94,8 +94,10 @@ bool Stage::Covers(Instance& instance, const T2DLtGeneral& outward) {
     const T2DLtGeneral all = instance.matrix + outward;
     if (!all.HasInverse())
         return false;
-    const T2DDblPoint own = all.GetInverse().ApplyTo(*mouse);
-    for (const Figures::Piece& piece : instance.GetPieces(figures))
+    const T2DDblPoint                     own    = all.GetInverse().ApplyTo(*mouse);
+    const std::span<const Figures::Piece> pieces = instance.GetPieces(figures);
+    performance.Spend(16 * figures.TakeWork());
+    for (const Figures::Piece& piece : pieces)
         if (performance.Spend(1) && piece.toTwips.HasInverse() &&
             Contains(piece, piece.toTwips.GetInverse().ApplyTo(own), performance))
             return true;
@@ -264,7 +266,9 @@ private:
     }
 
     void DrawContent(Instance& instance, const T2DLtGeneral& all, const swf::ColourTransform& colours) {
-        for (Figures::Piece& piece : instance.GetPieces(stage.figures))
+        const std::span<Figures::Piece> pieces = instance.GetPieces(stage.figures);
+        workLeft -= 16 * stage.figures.TakeWork();
+        for (Figures::Piece& piece : pieces)
             if (workLeft >= 0)
                 Draw(piece, piece.toTwips + all, colours);
 
@@ -326,8 +330,10 @@ private:
     // Only fills mask.
     void Gather(Instance& instance, const T2DLtGeneral& outward,
                 std::vector<std::pair<T2DPolyPolygon, bool>>& areas) {
-        const T2DLtGeneral all = instance.matrix + outward;
-        for (const Figures::Piece& piece : instance.GetPieces(stage.figures)) {
+        const T2DLtGeneral                    all    = instance.matrix + outward;
+        const std::span<const Figures::Piece> pieces = instance.GetPieces(stage.figures);
+        workLeft -= 16 * stage.figures.TakeWork();
+        for (const Figures::Piece& piece : pieces) {
             const T2DLtGeneral toPixels = piece.toTwips + all;
             if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) ||
                 (workLeft -= 16 * piece.nodes) < 0)

@@ -69,6 +69,7 @@ struct Instance::Plan {
         take(&swf::Place::matrix);
         take(&swf::Place::colours);
         take(&swf::Place::name);
+        take(&swf::Place::ratio);
         take(&swf::Place::blend);
         take(&swf::Place::visible);
     }
@@ -134,6 +135,7 @@ void Instance::Move(const swf::Place& place) {
     }
     take(clipDepth, place.clipDepth);
     take(blend, place.blend);
+    take(ratio, place.ratio);
     take(visible, place.visible);
     if (place.name && frame < 0 && !buttonState && performance.Spend(place.name->size() / 4))
         Rename(FromUtf8(*place.name));
@@ -273,7 +275,7 @@ swf::Sketch& Instance::Draw() {
 
 std::span<Figures::Piece> Instance::GetPieces(Figures& figures) {
     if (!drawing)
-        return figures.Get(id);
+        return figures.Get(id, ratio);
     if (std::exchange(drawing->sketch.changed, false)) {
         drawing->shape  = drawing->sketch.Finish();
         drawing->pieces = Figures::MakePieces(drawing->shape);
@@ -310,7 +312,8 @@ void Instance::ShowFrame(int wanted) {
             else if (place->name && !performance.Spend(place->name->size() / 64))
                 return;
             else if (plan.empty && place->id && !place->move)
-                (plan = {{.clipDepth = 0,
+                (plan = {{.ratio     = 0,
+                          .clipDepth = 0,
                           .matrix    = T2DLtGeneral(),
                           .colours   = swf::ColourTransform(),
                           .blend     = swf::Blend::Plain},
@@ -459,13 +462,18 @@ void Instance::NotifyAll(swf::ClipEvent event, int key) {
 void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>& bounds) {
     if (!performance.Spend(1))
         return;
-    const T2DLtGeneral all   = matrix + outward;
-    const auto* const  shape = performance.movie.Find<swf::Shape>(id);
-    const auto* const  text  = performance.movie.Find<swf::Text>(id);
-    if (shape || text || (drawing && drawing->sketch.GetBytes())) {
-        const T2DDblRect own = all.ApplyToDRect(T2DDblRect(shape  ? shape->bounds
-                                                           : text ? text->bounds
-                                                                  : drawing->sketch.GetBounds()));
+    const T2DLtGeneral   all = matrix + outward;
+    std::optional<CRect> box;
+    if (const auto* const shape = performance.movie.Find<swf::Shape>(id))
+        box = shape->bounds;
+    else if (const auto* const tween = performance.movie.Find<swf::ShapeTween>(id))
+        box = tween->GetBounds(ratio);
+    else if (const auto* const text = performance.movie.Find<swf::Text>(id))
+        box = text->bounds;
+    else if (drawing && drawing->sketch.GetBytes())
+        box = drawing->sketch.GetBounds();
+    if (box) {
+        const T2DDblRect own = all.ApplyToDRect(T2DDblRect(*box));
         bounds               = bounds.value_or(own) |= own;
     }
     for (const auto& entry : children)

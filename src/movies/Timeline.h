@@ -96,6 +96,7 @@ public:
     int                  id;
     T2DLtGeneral         matrix; // to the parent's twips
     swf::ColourTransform colours;
+    int                  ratio     = 0; // of a shape tween
     int                  clipDepth = 0; // not 0: it masks what lies above it, up to that depth
     bool                 visible   = true;
     swf::Blend           blend     = swf::Blend::Plain;

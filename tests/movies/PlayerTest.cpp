@@ -181,6 +181,22 @@ TEST(Player, GradientsOfLinesAndInLinearLight) {
     }
 }
 
+TEST(Player, ShapeTweensFollowTheirRatio) {
+    swf::Movie movie    = ScriptedMovie("");
+    movie.characters[1] = swf::ShapeTween{Box(20, 20, {.colour = red}), Box(60, 20, {.colour = blue})};
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 1},
+                                        Place{.depth = 2, .id = 1, .ratio = 65535, .matrix = At(0, 50)}};
+    movie.timeline.frames.push_back({.changes = {Place{.depth = 1, .move = true, .ratio = 32768}}});
+    PlayedMovie played(movie);
+    for (const auto& [inside, outside, colour] : {std::tuple(18, 22, 0xFFFF0000), {38, 42, 0xFF7F0080}}) {
+        const auto picture = Picture(played);
+        EXPECT_EQ(PixelOf(*picture, inside, 10), colour);
+        EXPECT_EQ(PixelOf(*picture, outside, 10), 0u);
+        EXPECT_EQ(PixelOf(*picture, 58, 60), 0xFF0000FF);
+        played.Advance();
+    }
+}
+
 TEST(Player, IsDrawnAgainOnlyWhenSomethingChanged) {
     swf::Movie movie = PaintedMovie();
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .move = true, .matrix = At(0, 25)}}});

@@ -129,6 +129,29 @@ TEST(MovieFormat, GradientLinesAndPlacementsOfOtherWriters) {
               std::tuple("it", Blend::Multiply, false, true));
 }
 
+TEST(MovieFormat, ShapeTweensMixEdgesInTheirOrder) {
+    Bytes     file = {'F', 'W', 'S', 8, 0, 1, 0, 0}, body;
+    BitWriter tween(body);
+    tween.U16(1).Rect({0, 0, 100, 100}).Rect({0, 0, 300, 100}).U32(0);
+    tween.U8(1).U8(0).Rgb({200, 0, 0}, true).Rgb({0, 100, 0}, true).U8(0); // a fill, no lines
+    tween.U8(0x10).Bits(4, 6).Bits(1, 1);                                  // fill 1
+    tween.Bits(0x36, 6).Bits(1, 1).Bits(100, 8).Bits(100, 8).Bits(0, 6);   // straight, to (100, 100)
+    tween.U8(0).Bits(1, 6).Bits(8, 5).Bits(100, 8).Bits(0, 8);             // from (100, 0)
+    tween.Bits(0x26, 6).Bits(50, 8).Bits(100, 8).Bits(50, 8).Bits(0, 8).Bits(0, 6).Align();
+    BitWriter(file).Rect({0, 0, 200, 200}).U16(0).U16(1);
+    AppendTag(file, Tag::ShapeTween1, body);
+
+    const Movie movie = Read(file).value();
+    ASSERT_TRUE(movie.Find<ShapeTween>(1));
+    const Shape half = movie.Find<ShapeTween>(1)->At(ShapeTween::LastRatio / 2 + 1);
+    EXPECT_EQ(half.bounds, CRect(0, 0, 200, 100));
+    const ShapeLayer& layer = half.layers.at(0);
+    EXPECT_EQ(layer.fills.at(0).colour, (Colour{100, 50, 0}));
+    const swf::Run& run = layer.runs.at(0);
+    EXPECT_EQ(std::tuple(run.fill1, run.from, run.edges.at(0).control, run.edges[0].to),
+              std::tuple(1, CPoint(50, 0), CPoint(100, 75), CPoint(150, 100)));
+}
+
 TEST(MovieFormat, BitmapsOfOtherWriters) {
     const Bytes palette  = {9, 8, 7, 1, 2, 3, /* rows */ 1, 0, 0, 0, 0, 0, 0, 0},
                 fiveBits = {0x7C, 0x1F, 0, 0};
