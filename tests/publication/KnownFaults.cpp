@@ -49,24 +49,6 @@ const std::vector<Fault>& GetFaults() {
         {onTargets, {"edge"}, "some edges differ on targets: of rings, and with a pen that lies inside"},
         {onTargets, {"* handles=at one place"}, "a fill whose handles coincide is another on targets"},
 
-        // Inks and profiles
-        {"target-inks",
-         {"* layout=grey"},
-         "grey pictures are black ink on one road, and four inks on the other"},
-        {"target-inks",
-         {"recoloured by the brush"},
-         "pictures are recoloured in inks on one road, and in RGB on the other"},
-        {"target-inks",
-         {"* fill=square", "* fill=conical", "* fill=three", "* fill=four", "* fill=mesh"},
-         "some gradients leave their inks on targets"},
-        {"tree-inks|tree-pdf-press|tree-plates",
-         {"object"},
-         "a tree that was recorded for a screen finds no inks"},
-        {"wide-(target|screen|tree-pdf)",
-         {"call=picture", "* fill=tiles", "* fill=picture"},
-         "pictures ignore the profile on targets"},
-        {"wide-tree-pdf|wide-tree-ps", {"object"}, "bands and flattened areas are converted twice"},
-
         // PDF, print and plates
         {flattens, {"in two goes"}, "what is flattened in a second Render hides the first"},
         {flattens, {"pushed before"}, "what is pushed before Render is missing where the page is flattened"},
