@@ -49,6 +49,11 @@ const std::vector<Fault>& GetFaults() {
         {onTargets, {"edge"}, "some edges differ on targets: of rings, and with a pen that lies inside"},
         {onTargets, {"* handles=at one place"}, "a fill whose handles coincide is another on targets"},
 
+        // Inks
+        {"target-inks",
+         {"recoloured by the brush"},
+         "pictures are recoloured in inks on one road, and in RGB on the other"},
+
         // PDF, print and plates
         {flattens, {"in two goes"}, "what is flattened in a second Render hides the first"},
         {flattens, {"pushed before"}, "what is pushed before Render is missing where the page is flattened"},
