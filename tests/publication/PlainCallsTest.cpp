@@ -170,16 +170,6 @@ CPtr<CBitmap> OnContext(void (*draw)(Context&)) {
     return page.GetBitmap();
 }
 
-// It covers what a solid line covers.
-CPtr<CLineStyleStroke> MakeFullBrush(double width) {
-    const auto ink = MakePtr<CLtBitmap>(16, 16, 8, Kernel::ColourOrder::Grey);
-    for (int y = 0; y < 16; ++y)
-        std::fill_n(ink->GetBits({0, y}), 16, 255);
-    const auto stroke = MakePtr<CLineStyleStroke>(width);
-    stroke->GetStroke().SetTexture(ink.get());
-    return stroke;
-}
-
 // ---- The table
 
 struct PlainCall {
@@ -907,12 +897,12 @@ const PlainCall pens[] = {
     {"brush stroke round a rectangle",
      [](Context& page) {
          const CFillSolid  fill(black);
-         const CPenSession pen(&page, &fill, MakeFullBrush(10000).get());
+         const CPenSession pen(&page, &fill, MakeFullStroke(10000).get());
          page.Rectangle(box);
      },
      [](Target& page) {
          const CFillSolid fill(black);
-         const CGDIPen    pen(&fill, MakeFullBrush(10000).get());
+         const CGDIPen    pen(&fill, MakeFullStroke(10000).get());
          page.DrawRectangle(box, nullptr, &pen);
      },
      [](cairo_t* c) {
@@ -966,8 +956,7 @@ const PlainCall pens[] = {
              cairo_line_to(c, 100, y);
          }
          Stroke(c, black, 0.67);
-     },
-     "brush strokes thinner than a pixel vanish"},
+     }},
     {"brush stroke round a small circle",
      [](Context& page) {
          const CFillSolid  fill(black);
@@ -984,8 +973,7 @@ const PlainCall pens[] = {
      [](cairo_t* c) {
          Oval(c, 60, 45, 18, 18);
          Stroke(c, black, 24);
-     },
-     "brush strokes are flattened too coarsely, and have stepped edges"},
+     }},
 };
 
 const PlainCall places[] = {
