@@ -4,15 +4,36 @@
 
 namespace {
 
+// The sides of the box beyond which a point lies
+unsigned FindSides(const CPoint& point, const CRect& box) {
+    return unsigned(point.x < box.left) | unsigned(point.x > box.right) << 1 |
+           unsigned(point.y < box.top) << 2 | unsigned(point.y > box.bottom) << 3;
+}
+
+// The ring as the box sees it: of points that follow each other beyond one side, only the first and the last
+// matter. So a small area costs little in the outline of a whole coast.
+void AssignSeen(ClipperLib::Path& path, std::span<const CPoint> ring, const CRect& box) {
+    path.clear();
+    unsigned shared  = 0; // by the points from the first of a run on
+    bool     hasLast = false;
+    for (const CPoint& point : ring) {
+        const unsigned sides  = FindSides(point, box);
+        const bool     goesOn = shared & sides;
+        if (goesOn && hasLast)
+            path.pop_back();
+        path.emplace_back(point.x, point.y);
+        hasLast = goesOn;
+        shared  = goesOn ? shared & sides : sides;
+    }
+}
+
 // False: there is no area.
-bool AddRings(ClipperLib::Clipper& clipper, const T2DPolyPolygon& polygons, ClipperLib::PolyType role) {
+bool AddRings(ClipperLib::Clipper& clipper, const T2DPolyPolygon& polygons, ClipperLib::PolyType role,
+              const CRect& box) {
     bool             added = false;
     ClipperLib::Path path;
     polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
-        path.clear();
-        path.reserve(ring.size());
-        for (const CPoint& point : ring)
-            path.emplace_back(point.x, point.y);
+        AssignSeen(path, ring, box);
         added |= clipper.AddPath(path, role, true);
     });
     return added;
@@ -48,7 +69,7 @@ T2DPolyPolygon Common(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolyg
 
     ClipperLib::Clipper clipper;
     ClipperLib::Paths   paths;
-    if (!AddRings(clipper, a, ClipperLib::ptSubject) || !AddRings(clipper, b, ClipperLib::ptClip) ||
+    if (!AddRings(clipper, a, ClipperLib::ptSubject, box) || !AddRings(clipper, b, ClipperLib::ptClip, box) ||
         !clipper.Execute(ClipperLib::ctIntersection, paths, RuleOf(fillA), RuleOf(fillB)))
         return {};
     return ToClosedRings(paths);

@@ -18,7 +18,7 @@ Kernel::CPtr<const CFill> MakeTransparency(BYTE opacity) {
 Kernel::CPtr<const CFill> Transformed(const Kernel::CPtr<const CFill>& fill, const T2DLtGeneral& transform) {
     if (fill->IsNone() || fill->IsSolid())
         return fill;
-    const Kernel::CPtr<CFill> copy = fill->Clone();
+    const Kernel::CPtr<CFill> copy = fill->CloneWithAdjustments();
     copy->Transform(transform);
     return copy;
 }
@@ -49,7 +49,7 @@ void CAttributeBundle::SetFill(const CFill* given) {
     else if (given->IsNone() && IsPlainNoneFill(*given))
         fill = CFill::GetNull();
     else
-        fill = given->Clone();
+        fill = given->CloneWithAdjustments();
 }
 
 void CAttributeBundle::SetTransparency(const CFill* given) {
@@ -58,7 +58,7 @@ void CAttributeBundle::SetTransparency(const CFill* given) {
     else if (!given || (given->IsNone() && IsPlainNoneTransparency()))
         transparency = CTransparency::GetNull();
     else
-        transparency = given->Clone();
+        transparency = given->CloneWithAdjustments();
 }
 
 void CAttributeBundle::SetLineStyle(const CLineStyle* given) {
@@ -98,7 +98,8 @@ bool CAttributeBundle::SharesAllWith(const CAttributeBundle& other) const {
 }
 
 void CAttributeBundle::CloneMembers() {
-    Set(fill->Clone().get(), transparency->Clone().get(), lineStyle->Clone().get());
+    Set(fill->CloneWithAdjustments().get(), transparency->CloneWithAdjustments().get(),
+        lineStyle->Clone().get());
 }
 
 void CAttributeBundle::CloneMembersGDI() {

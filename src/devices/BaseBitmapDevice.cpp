@@ -7,6 +7,7 @@
 #include "src/devices/Blend.h"
 #include "src/devices/MapSource.h"
 #include "src/fills/FillTween.h"
+#include "src/fills/PaperTexture.h"
 #include "src/fills/Transparency.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
@@ -170,7 +171,7 @@ bool CBaseBitmapDevice::PreparePaper(Content& content) const {
         return true;
     PaperTexture& paper = content.paper;
     paper.opaque        = !IsPaperTextureTransparent();
-    paper.opacity       = BYTE(state.paperTexture->GetShade());
+    paper.opacity       = GetTextureOpacity(*state.paperTexture);
     return PrepareSource(paper.source, *state.paperTexture, {.transform = state.viewTransform},
                          SpanFormat::Opacity, content.area);
 }

@@ -19,7 +19,8 @@ void CIntensityGenerator::Begin(Rasterizer& rasterizer, const CRect& clip, TagDr
     rasterizer.Reset(clip);
     rasterizer.SetFill(fillMode == TagPolyFillMode::Winding ? T2DFill::Winding : T2DFill::EvenOdd);
     if (quality == TagDrawQuality::Aliased)
-        rasterizer.SetThreshold(gamma);
+        rasterizer.SetThreshold(gamma == 1 ? 0.5
+                                           : gamma); // a line of one pixel seldom covers any of them whole
     else
         rasterizer.SetGammaPower(std::abs(gamma - 1) > 0.0001 ? gamma : 1);
 }

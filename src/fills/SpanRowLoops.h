@@ -73,6 +73,17 @@ void MirroredLineRow(int32_t position, int32_t step, int count, int32_t* indices
     }
 }
 
+template <bool smooth, bool mirrored>
+void LongLineRow(int64_t position, int64_t step, int bits, int count, int32_t* indices) {
+    for (int i = 0; i < count; ++i, position += step) {
+        const auto along = int32_t(uint64_t(position) >> bits);
+        if (smooth)
+            indices[i] = SmoothIndex(mirrored ? Fold<0x8000>(along >> 5) : along >> 5);
+        else
+            indices[i] = mirrored ? Fold<255>(along >> 10) : along >> 10;
+    }
+}
+
 template <class Real, class Index>
 void ForPlaneRow(const PlaneRow<Real>& given, int count, int32_t* indices, Index indexAt) {
     const PlaneRow<Real> row = given;
@@ -158,24 +169,26 @@ void TileRow(DWORD start, const DWORD* offsets, DWORD period, DWORD tile, int co
         const DWORD sum = start + offsets[i];
         const DWORD position =
             Least(sum, sum - period); // below the period the difference wraps to a large number
-        pixels[i] = Least(position, 2 * tile - position) >> 10;
+        pixels[i] = Least(position, 2 * tile - 1 - position) >> 10;
     }
 }
 
 constexpr SpanRows plainLoops = {
-    .fill           = FillRow,
-    .straightShares = StraightSharesRow,
-    .mixStops       = MixStopsRow,
-    .lookUp         = LookUpRow<DWORD>,
-    .lookUpBytes    = LookUpRow<BYTE>,
-    .line           = {LineRow<false>, LineRow<true>},
-    .mirroredLine   = {MirroredLineRow<false>, MirroredLineRow<true>},
-    .ellipse        = {EllipseRow<false>, EllipseRow<true>},
-    .square         = {SquareRow, SmoothSquareRow},
-    .triangle       = {TriangleRow<false>, TriangleRow<true>},
-    .parallelogram  = {ParallelogramRow<false>, ParallelogramRow<true>},
-    .mixCorners     = MixCornersRow,
-    .tilePixels     = TileRow,
+    .fill             = FillRow,
+    .straightShares   = StraightSharesRow,
+    .mixStops         = MixStopsRow,
+    .lookUp           = LookUpRow<DWORD>,
+    .lookUpBytes      = LookUpRow<BYTE>,
+    .line             = {LineRow<false>, LineRow<true>},
+    .mirroredLine     = {MirroredLineRow<false>, MirroredLineRow<true>},
+    .longLine         = {LongLineRow<false, false>, LongLineRow<true, false>},
+    .longMirroredLine = {LongLineRow<false, true>, LongLineRow<true, true>},
+    .ellipse          = {EllipseRow<false>, EllipseRow<true>},
+    .square           = {SquareRow, SmoothSquareRow},
+    .triangle         = {TriangleRow<false>, TriangleRow<true>},
+    .parallelogram    = {ParallelogramRow<false>, ParallelogramRow<true>},
+    .mixCorners       = MixCornersRow,
+    .tilePixels       = TileRow,
 };
 
 } // namespace

@@ -41,6 +41,11 @@ struct SpanRows {
     using Line = void (*)(int32_t position, int32_t step, int count, int32_t* indices);
     Line line[2], mirroredLine[2];
 
+    // The same where positions and steps have so many bits more, for lines of many pixels. Positions from 0
+    // on.
+    using LongLine = void (*)(int64_t position, int64_t step, int bits, int count, int32_t* indices);
+    LongLine longLine[2], longMirroredLine[2];
+
     // The shape ends at a distance of 255 from the origin, or of 32768.
     using Plane = void (*)(const PlaneRow<float>&, int count, int32_t* indices);
     Plane ellipse[2], square[2];

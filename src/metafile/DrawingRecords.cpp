@@ -1,10 +1,15 @@
 #include "src/metafile/DrawingRecords.h"
 
 #include "platform/gdi/Metafile.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/fills/FillSolid.h"
 #include "src/metafile/RecordFields.h"
+#include "src/metafile/Replacements.h"
+#include "src/pixelops/PictureSampler.h"
+#include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
 #include "src/rendertarget/IRenderTarget.h"
 
@@ -226,10 +231,47 @@ void TMRBitmap::Play(CRenderContext* context, Paint, Paint, Mapper) const {
         context->DrawBitmap(bitmap.get(), rect, filename);
 }
 
+namespace {
+
+// Render targets know no key colours. Null: no memory.
+Kernel::CPtr<const CBitmap> WithoutKeyed(const CBitmap& picture, const CTransparencyAttributes& keys) {
+    const pixels::View    source = picture.GetSourceView();
+    Kernel::CPtr<CBitmap> cut;
+    if (IsInk(source.layout))
+        cut = Kernel::MakePtr<CCMYKBitmap>();
+    else
+        cut = Kernel::MakePtr<CLtBitmap>(false);
+    const auto order = IsInk(source.layout) ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr;
+    if (!cut->Create(source.width, source.height, IsInk(source.layout) ? 40 : 32, order,
+                     Kernel::BitmapOrigin::Top))
+        return nullptr;
+    SampleOptions options;
+    if (keys.IsTransparencyColourBased())
+        options.keyColour = keys.GetTransparencyColour();
+    if (keys.IsTransparencyIndexBased())
+        options.keyIndex = keys.GetTransparencyIndex();
+    PictureSampler(source, {}, options).Fill(cut->GetView(), {0, 0, source.width, source.height});
+    cut->SetTransparent(true);
+    return cut;
+}
+
+} // namespace
+
+// A render target colours a picture with the fill that it is given; a render context never does.
 void TMRBitmap::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush* filling,
                      const CGDIPen* stroking) const {
-    if (bitmap)
-        target->DrawBitmap(bitmap.get(), rect, filling, stroking, RenderTargetBitmapQuality::Type(1));
+    if (!bitmap)
+        return;
+    Kernel::CPtr<const CGDIBrush> colourless(filling);
+    if (filling && !filling->IsNone()) {
+        const auto noFill = Kernel::MakePtr<CFillNone>();
+        noFill->SetBlendMode(filling->GetBlendMode());
+        colourless = WithPaint(*filling, noFill.get(), nullptr);
+    }
+    const bool keyed = transparencyAttributes && transparencyAttributes->IsTransparent();
+    const auto shown = keyed ? WithoutKeyed(*bitmap, *transparencyAttributes) : nullptr;
+    target->DrawBitmap(shown ? shown.get() : bitmap.get(), rect, colourless.get(), stroking,
+                       RenderTargetBitmapQuality::Bilinear);
 }
 
 #define TOVIX_EMBEDDED_METAFILE_IMPL(Kind, Handle, open)                                                     \

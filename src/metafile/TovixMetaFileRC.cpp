@@ -167,8 +167,16 @@ void TovixMetaFileRC::PushWorldTransform(const T2DLtGeneral& transform) {
     CRenderContext::PushWorldTransform(transform);
 }
 
+// It takes the place of all that were pushed since the last mesh, and of their groups.
+void TovixMetaFileRC::SetWorldTransform(const T2DLtGeneral& transform) {
+    while (groups.size() > 1 && !dynamic_cast<TMRMesh*>(groups.back()))
+        PopTransformStack();
+    CRenderContext::SetWorldTransform(transform);
+}
+
 T2DLtGeneral TovixMetaFileRC::PopWorldTransform() {
-    PopTransformStack();
+    if (GetWorldTransformStackSize() > 1) // the last one stays
+        PopTransformStack();
     return CRenderContext::PopWorldTransform();
 }
 
@@ -214,16 +222,15 @@ const CColour* TovixMetaFileRC::PopReColour() {
 
 void TovixMetaFileRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                                    const ClipParameters* parameters) {
-    if (!points || points->empty())
-        return;
     if (!pendingClip)
         pendingClip = std::make_unique<TMRClipOutline>();
 
-    // Counts that cannot be trusted hide everything, as on the other render contexts.
-    T2DPolyPolygon area   = !counts                       ? T2DPolyPolygon(*points)
-                            : CountsFit(*points, *counts) ? T2DPolyPolygon(*points, *counts)
-                                                          : T2DPolyPolygon();
-    const bool     closed = area.IsClosed();
+    // No points, and counts that cannot be trusted, hide everything, as on the other render contexts. An
+    // outline without points would be read as a pop.
+    T2DPolyPolygon area(CRect{});
+    if (points && !points->empty() && (!counts || CountsFit(*points, *counts)))
+        area = counts ? T2DPolyPolygon(*points, *counts) : T2DPolyPolygon(*points);
+    const bool closed = area.IsClosed();
     pendingClip->outline.Add(std::move(area), closed);
     pendingClip->fillModes.push_back(parameters ? parameters->fillMode : ALTERNATE);
     pendingClip->feathers.push_back(parameters ? parameters->feather : 0);

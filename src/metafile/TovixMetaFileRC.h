@@ -28,7 +28,8 @@ private:
 //
 // Shapes, text and bitmaps are recorded with their pen, brush and edge; so are world transforms, meshes, clip
 // areas, recolouring, layers and blend backgrounds. Other state is not. Windows metafiles arrive as what they
-// draw, and text given by glyphs as outlines.
+// draw, and text given by glyphs as outlines. DrawBitmapWithMask records the whole picture; DrawBitmap with a
+// path and DrawTiledFrame record nothing.
 class TovixMetaFileRC : public CRenderContext {
 public:
     explicit TovixMetaFileRC(bool hostFlag = true);
@@ -61,6 +62,7 @@ public:
 
     // ---- Groups
 
+    void               SetWorldTransform(const T2DLtGeneral&) override;
     void               PushWorldTransform(const T2DLtGeneral&) override;
     T2DLtGeneral       PopWorldTransform() override;
     void               PushMesh(const T2DMesh_Net*) override;

@@ -178,8 +178,7 @@ bool CDevice::HasFeatheredClipArea() const {
 void CDevice::PushClipAreasToRC(CRenderContext* context, const T2DLtGeneral& takenBack) {
     const T2DLtGeneral inverse = takenBack.GetInverse();
     for (auto area = state.clipAreas; area; area = area->below) {
-        // One without points hides everything, and would not be pushed.
-        T2DPolyPolygon polygons = area->polygons.IsEmpty() ? T2DPolyPolygon(CRect()) : area->polygons;
+        T2DPolyPolygon polygons = area->polygons;
         polygons.Transform(inverse);
         ClipParameters parameters = area->parameters;
         if (const double scale = takenBack.GetScale().GetX(); scale != 0) // by which pushing multiplies it

@@ -247,13 +247,13 @@ void CRenderContextStack::RemoveDeviceClipRegions() { TellDevice(&CDevice::Remov
 
 void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                                        const ClipParameters* parameters) {
-    if (!device || !points || points->empty())
+    if (!device)
         return;
 
-    // Counts that cannot be trusted hide everything: the pop that follows must find an area.
+    // No points, and counts that cannot be trusted, hide everything: the pop that follows must find an area.
     const T2DLtGeneral world = GetWorldTransform();
     T2DPolyPolygon     area;
-    if (TC_VERIFY(!counts || CountsFit(*points, *counts)))
+    if (points && TC_VERIFY(!counts || CountsFit(*points, *counts)))
         area = ProcessClipArea(points, counts);
     area.Transform(world);
     KeepClipArea(area, parameters);

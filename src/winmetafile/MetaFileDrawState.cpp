@@ -151,8 +151,6 @@ void CMetaFileDrawState::SelectClip(const gdi::Clip& wanted) {
                 curves.Add(Mapped(figure, {}, true));
         T2DPolyPolygon area;
         curves.ExpandAdaptive(&area, clipTolerance);
-        if (area.IsEmpty()) // an area without points would push nothing
-            area = T2DPolyPolygon(CRect(target.TopLeft(), CSize(1, 0)));
 
         const ClipParameters parameters(nullptr, 0, ToFillMode(region.rule));
         context.PushClipArea(&area.points, &area.counts, &parameters);

@@ -89,6 +89,19 @@ TEST(Attributes, HeldMembersAreSharedAndOthersCopied) {
     EXPECT_TRUE(dynamic_cast<CBrushNone*>(CBrushNone().CloneGDI().get()));
 }
 
+TEST(Attributes, ALocalFillKeepsItsAdjustments) {
+    const CRGBColour red(RGB(200, 0, 0));
+    CFillLinear      fill;
+    fill.SetReColour(&red);
+    const CGDIBrush brush(&fill, nullptr);
+    const CGDIPen   pen(&fill, nullptr);
+    const auto      moved = brush.GetTransformed(T2DLtScale(2), true), deep = brush.DeepClone();
+    for (const CFill* copy : {brush.GetFill(), pen.GetFill(), moved->GetFill(), deep->GetFill()}) {
+        ASSERT_NE(copy->GetReColour(), nullptr);
+        EXPECT_EQ(copy->GetReColour()->GetRGB(), red.GetRGB());
+    }
+}
+
 TEST(Attributes, WhatShowsAndWhatIsTransparent) {
     const CLineStyleSolid solid(1);
     const CLineStyleChain chain;

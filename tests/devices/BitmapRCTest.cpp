@@ -252,8 +252,8 @@ TEST(BitmapRC, Paper) {
         Paint(canvas, everything, blue);
         canvas.PushPaperTexture(&low, flag);
         Paint(canvas, CRect(10, 10, 20, 20), red);
-        // An opaque paper shows its white. A transparent one takes its shade, here 0, as its opacity.
-        EXPECT_EQ(canvas.At(10, 10), flag ? 0xFFBFBFu : isBlue);
+        // An opaque paper shows its white. A transparent one takes its shade as its opacity, if it has one.
+        EXPECT_EQ(canvas.At(10, 10), flag ? 0xFFBFBFu : 0x4000BFu);
         EXPECT_EQ(canvas.At(9, 10), isBlue);
     }
 }
@@ -273,7 +273,8 @@ TEST(Intensity, CoverageAddsUpToTheAreaAndFollowsQualityAndGamma) {
     };
     EXPECT_NEAR(covered(TagDrawQuality::Normal, 1), area, 1);
     EXPECT_LT(covered(TagDrawQuality::Normal, 2), area - 10);
-    EXPECT_LT(covered(TagDrawQuality::Aliased, 1), area - 40);
+    EXPECT_NEAR(covered(TagDrawQuality::Aliased, 1), area, 5);
+    EXPECT_LT(covered(TagDrawQuality::Aliased, 0.99), area - 40);
     EXPECT_GT(covered(TagDrawQuality::Aliased, 0.1), area + 25);
 }
 

@@ -99,6 +99,26 @@ TEST(GradientShapes, LinearStepsAreTruncated) {
                   {{-5, 0, 0}, {0, 7, 0}, {500, 900, 127}, {1000, 0, 254}, {1001, 0, 255}, {1005, 0, 255}});
 }
 
+TEST(GradientShapes, ALongLinearGradientReachesItsLastColourAndDoesNotTurn) {
+    for (const bool smooth : {false, true})
+        for (const int length : {5000, 66000, 300000, 1000000000}) {
+            CFillLinear fill;
+            fill.SetSmoothDraw(smooth);
+            fill.SetControls({-1000, 0}, {double(length) - 1000, 0});
+            const auto expect = [&](std::initializer_list<Expected> table) {
+                for (const auto [x, y, entry] : table)
+                    EXPECT_NEAR(Entry(fill, x, y), entry, 1) << length << smooth << " at " << x << ", " << y;
+            };
+            expect({{-1500, 0, 0}, {length / 2 - 1000, 7, 127}, {length - 1001, 0, 255}, {length, 0, 255}});
+            fill.SetRepeat(true);
+            expect({{length / 2 - 1000, 7, 127}, {length + length / 2 - 1000, 0, 127}});
+
+            const int fifth = length / 5; // across the gradient all is one colour
+            fill.SetControls({0, 0}, {3. * fifth, 4. * fifth});
+            expect({{-2 * fifth, 4 * fifth, 102}, {4 * fifth, -fifth / 2, 102}});
+        }
+}
+
 TEST(GradientShapesHostile, AShortLinearGradientDoesNotWrapFarAway) {
     for (bool smooth : {false, true}) {
         CFillLinear fill;

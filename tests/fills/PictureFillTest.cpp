@@ -66,6 +66,26 @@ TEST(PictureFill, TilesScaleTurnAndMirror) {
     }
 }
 
+// What a part that is drawn again must meet. A turn takes another way than an upright picture.
+TEST(PictureFill, TilesKeepTheirPlaceHoweverFarOutAndWhateverPartIsDrawn) {
+    const auto picture = MakePicture(250, 3);
+    const auto redAt   = [](const CFill& fill, const T2DLtGeneral& turn, int x, const CRect& area) {
+        DWORD colour = 0;
+        fill.Prepare({.transform = turn}, SpanFormat::Bgra, area)->Generate(&colour, nullptr, x, area.top, 1);
+        return int(colour >> 16 & 255);
+    };
+    for (const auto& [tile, width] : {std::pair(4960, 4960), {64, 30000}, {776, 30000}}) {
+        const auto fill = MakePictureFill(picture, {0, 0, tile, 30});
+        for (const T2DLtGeneral& turn : {T2DLtGeneral(), T2DLtGeneral(T2DLtShearX(1e-7))})
+            for (int x = 0; x < width; x += 7) {
+                const int column = int(double(x % tile) * 250 / tile);
+                const int whole  = redAt(*fill, turn, x, {0, 5, width, 6});
+                ASSERT_NEAR(whole, int(At(*picture, column, 0) >> 16 & 255), 2) << tile << ' ' << x;
+                ASSERT_EQ(whole, redAt(*fill, turn, x, {x - x % 5, 5, x + 1, 6})) << tile << ' ' << x;
+            }
+    }
+}
+
 TEST(PictureFillHostile, APictureTooWideFor32BitPositions) {
     constexpr int width           = 1100000;
     const auto    picture         = MakeMap(width, 1, 8);
@@ -78,14 +98,21 @@ TEST(PictureFillHostile, APictureTooWideFor32BitPositions) {
               (std::vector<BYTE>{untouched, 1, untouched, untouched, untouched, untouched, 1, untouched}));
 }
 
-TEST(PictureFill, AlphaOfTheFillScalesTiles) {
-    const auto fill = MakePictureFill(MakePicture(4, 4, 24), {0, 0, 4, 4});
-    EXPECT_FALSE(fill->HasAlphaChannel());
-    for (const auto& [alpha, drawn] : {std::pair(128, 128u), std::pair(33, 32u)}) {
-        fill->SetAlpha(BYTE(alpha));
-        EXPECT_TRUE(fill->HasAlphaChannel());
-        EXPECT_EQ(At(*Drawn(*fill, 9, 9), 8, 8) >> 24, drawn);
-    }
+TEST(PictureFill, AlphaOfTheFillFadesEveryPictureAndPlacement) {
+    for (const auto& [bits, order] : {std::pair(24, Order::Bgr), {8, Order::Grey}, {32, Order::Cmyk}})
+        for (const bool tiling : {true, false}) {
+            const auto fill = MakePictureFill(MakePicture(4, 4, bits, order), {0, 0, 4, 4});
+            if (!tiling)
+                fill->SetControlsForNonTiling(CRect(0, 0, 9, 9));
+            EXPECT_FALSE(fill->HasAlphaChannel());
+            for (const auto& [alpha, drawn] : {std::pair(128, 128u), std::pair(33, 32u)}) {
+                fill->SetAlpha(BYTE(alpha));
+                EXPECT_TRUE(fill->HasAlphaChannel());
+                EXPECT_EQ(At(*Drawn(*fill, 9, 9), 8, 8) >> 24, drawn) << bits << tiling;
+                EXPECT_EQ(At(*Drawn(*fill, 9, 9, 32, Order::Cmyk, true)->GetAlpha(), 8, 8), drawn)
+                    << bits << tiling;
+            }
+        }
 }
 
 TEST(PictureFill, AlphaOfThePictureSurvivesEveryConversion) {

@@ -139,7 +139,10 @@ TEST(Tween, CornerFillsOfOneKind) {
 
     CFillFourColour four, other;
     other.SetDefaultControls({0, 0, 9, 9});
-    EXPECT_TRUE(*four.MakeTween(&other, &halfWay) == four);
+    other.ReSetColourIntPairs(MakeStops({{white, 0}, {white, 3333}, {white, 6666}, {white, 10000}}));
+    const auto between = boost::static_pointer_cast<CFillFourColour>(four.MakeTween(&other, &halfWay));
+    EXPECT_EQ(between->GetTopRight().Round(), CPoint(505, 0));
+    EXPECT_EQ(between->GetFirstColour()->GetRGB(), RGB(255, 128, 128));
 }
 
 TEST(Tween, ShapesDoNotFoldThroughTheirCentre) {

@@ -174,6 +174,62 @@ TEST(OwnMetafile, SavedAndLoadedItEqualsDirectDrawingOnBothRoads) {
     EXPECT_LT(test::WrongPixels(*target.GetBitmap(), *notRecoloured.GetBitmap(), 4), 0.1);
 }
 
+// What the host has pushed for text, and the key that a picture is cut out by
+TEST(OwnMetafile, APictureShowsTheSameOnBothRoadsWhateverBrushIsPushed) {
+    for (const COLORREF pushed : {white, RGB(0, 0, 0), red})
+        for (const bool keyed : {false, true}) {
+            CTransparencyAttributes key;
+            key.SetTransparencyColour(RGB(250, 200, 0));
+            const auto document = Recorded([&](CRenderContext& on) {
+                const CBrushSession                  brush(&on, pushed);
+                const BorrowedTransparencyAttributes cut(&on, keyed ? &key : nullptr);
+                on.DrawBitmap(MakeBands(blue).get(), {4000, 4000, 44000, 34000}, {});
+            });
+            Page       page;
+            Target     target;
+            document->Play(&page, sheet);
+            document->Play(&target, sheet);
+            EXPECT_EQ(page.At(100, 50), blue);
+            EXPECT_EQ(page.At(100, 150), keyed ? white : RGB(250, 200, 0));
+            for (const int y : {50, 150})
+                EXPECT_EQ(GetColour(*target.GetBitmap(), 100, y), page.At(100, y)) << pushed << keyed;
+        }
+}
+
+TEST(OwnMetafile, AWorldTransformThatIsSetReplacesThoseBefore) {
+    const auto draw = [](CRenderContext& on) {
+        Paint(on, sheet, white);
+        for (int i = 0; i < 3; ++i) {
+            on.SetWorldTransform(T2DLtTranslate(20000 * i, 0));
+            Paint(on, {0, 0, 10000, 10000}, red);
+            const CTransformSession inner(&on, T2DLtTranslate(0, 15000));
+            Paint(on, {0, 0, 10000, 10000}, blue);
+        }
+        on.PopWorldTransform(); // the one that was set stays
+        Paint(on, {0, 30000, 10000, 36000}, red);
+    };
+    Page direct, played;
+    draw(direct);
+    Recorded(draw)->Play(&played, sheet);
+    EXPECT_EQ(GetLargestDifference(*direct.GetBitmap(), *played.GetBitmap()), 0);
+}
+
+TEST(OwnMetafile, AnEmptyClipHidesAllUntilItIsPopped) {
+    const auto document = Recorded([](CRenderContext& on) {
+        const T2DArrayPoint   frame(CRect(4000, 4000, 30000, 30000), true), nothing;
+        const ClipAreaSession outer(on, frame);
+        {
+            const ClipAreaSession inner(on, nothing);
+            Paint(on, sheet, red);
+        }
+        Paint(on, sheet, blue);
+    });
+    Page       page;
+    document->Clone()->Play(&page, sheet);
+    EXPECT_EQ(page.At(100, 100), blue);
+    EXPECT_EQ(page.At(300, 100), white);
+}
+
 TEST(OwnMetafile, RecordedAgainALayerStillShows) {
     const auto first  = Recorded([](CRenderContext& on) { DrawScene(on, true, 128); });
     const auto second = Recorded([&](CRenderContext& on) { first->Play(&on, sheet); });

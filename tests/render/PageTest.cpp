@@ -360,6 +360,7 @@ TEST(PageHostile, AfterBadInputNothingShowsAndTheNextObjectIsRight) {
                       on.PushReColour(nullptr), on.PushColourAttributes(nullptr), on.PushDrawMode(nullptr);
                       on.Rectangle(good);
                       on.TextOutW(good.TopLeft(), u"unseen");
+                      on.PopClipArea(); // null hides everything
                   }},
                  {"empty shapes", false,
                   [](Page& on) {

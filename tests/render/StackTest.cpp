@@ -5,6 +5,8 @@
 #include "src/pixelops/TransparencyAttributes.h"
 #include "tests/support/Recorder.h"
 
+#include <functional>
+
 using namespace test;
 
 namespace {
@@ -305,19 +307,25 @@ TEST(StacksHostile, NullAttributesDoNothingAndPairWithTheirPops) {
     EXPECT_TRUE(context.IsValidBrush());
 }
 
-TEST(StacksHostile, AClipAreaWithWrongCountsHidesEverythingUntilItIsPopped) {
-    Mistakes mistakes;
-    Recorder context;
-    PushSquare(context, {0, 0, 10, 10});
-
-    const T2DArrayPoint points(CRect(0, 0, 5, 5), true);
-    const CArray<int>   counts{3, 1000};
-    context.PushClipArea(&points, &counts);
-    EXPECT_EQ(mistakes.count, 1);
-    EXPECT_EQ(Area(*context.GetClipArea()), 0);
-
-    context.PopClipArea();
-    EXPECT_EQ(Area(*context.GetClipArea()), 100);
+TEST(StacksHostile, AClipAreaWithoutPointsOrWithWrongCountsHidesEverythingUntilItIsPopped) {
+    const T2DArrayPoint                  points(CRect(0, 0, 5, 5), true), none;
+    const CArray<int>                    counts{3, 1000};
+    const std::function<void(Recorder&)> pushes[] = {
+        [&](Recorder& on) { on.PushClipArea(&points, &counts); },
+        [&](Recorder& on) { on.PushClipArea(&none); },
+        [&](Recorder& on) { on.PushClipArea(nullptr); },
+        [&](Recorder& on) { on.PushClipCurveArea(T2DPolyCurve()); },
+    };
+    for (const auto& push : pushes) {
+        Mistakes mistakes;
+        Recorder context;
+        PushSquare(context, {0, 0, 10, 10});
+        push(context);
+        EXPECT_EQ(mistakes.count, &push == pushes);
+        EXPECT_EQ(Area(*context.GetClipArea()), 0);
+        context.PopClipArea();
+        EXPECT_EQ(Area(*context.GetClipArea()), 100);
+    }
 }
 
 } // namespace

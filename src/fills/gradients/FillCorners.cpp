@@ -1,10 +1,10 @@
 #include "src/fills/gradients/FillCorners.h"
 
-#include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
+#include "src/fills/FillTween.h"
 #include "src/fills/gradients/GradientSources.h"
 
 namespace TovixGDI {
@@ -144,11 +144,14 @@ void CFillFourColour::AddMissingStops() {
     }
 }
 
-void CFillFourColour::MoveTowards(const CFillFourColour&, const TCInterpolater*) {
-    TC_VERIFY(!"there is no tween between two fills of four colours");
+void CFillFourColour::MoveTowards(const CFillFourColour& to, const TCInterpolater* place) {
+    stops.SetTween(stops, to.stops, place);
+    for (int corner = 0; corner < GetPointCount(); ++corner)
+        points[corner] = TweenPoint(place, points[corner], to.points[corner]);
+    SetTiled(to.IsTiled());
 }
 
-// The usual way leads through a tween of two of this kind.
+// Each corner keeps its place.
 Kernel::CPtr<CFill> CFillFourColour::MakeTweenSolid(const CFillSolid*     other,
                                                     const TCInterpolater* place) const {
     const auto tween = boost::static_pointer_cast<CFillFourColour>(Clone());

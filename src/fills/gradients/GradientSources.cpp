@@ -6,6 +6,7 @@
 #include "src/fills/gradients/GradientTables.h"
 
 #include <array>
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -113,15 +114,18 @@ void PaintByIndex(const Ramp& ramp, DWORD* colours, BYTE* alpha, int x, int coun
     });
 }
 
-// Positions are in fixed point, 0 at the start; whole pixels step them by constants.
+// Positions are in fixed point, 0 at the start; whole pixels step them by constants. On a long line those
+// have more bits, so many that no pixel is off by a step of the table.
 class LinearSource : public SpanSource {
 public:
     LinearSource(const GradientPaint& paint, CPoint from, CPoint to, bool mirrored)
         : ramp(paint, CountSamples(paint, Length(from, to))), start(from), smooth(paint.smooth),
-          repeat(mirrored), unit(smooth ? 1 << 20 : 255 << 10), end(smooth ? unit : standardEntries << 10) {
+          repeat(mirrored), moreBits(CountMoreBits(Length(from, to))),
+          unit(int64_t(smooth ? 1 << 20 : 255 << 10) << moreBits),
+          end(smooth ? unit : int64_t(standardEntries << 10) << moreBits) {
         const double angle = std::atan2(double(from.y) - to.y, double(to.x) - from.x);
-        perColumn          = ToInt(unit * std::cos(angle) * (1 / Length(from, to)));
-        perRow             = -ToInt(unit * std::sin(angle) * (1 / Length(from, to)));
+        perColumn          = int64_t(unit * std::cos(angle) * (1 / Length(from, to)));
+        perRow             = -int64_t(unit * std::sin(angle) * (1 / Length(from, to)));
     }
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
@@ -145,6 +149,13 @@ private:
 
     static double Length(CPoint from, CPoint to) { return from == to ? 1 : T2DDblPoint(from).Distance(to); }
 
+    // Documents know the steps of the shorter lines. The farthest pixel of the longest one still fits 64
+    // bits.
+    static int CountMoreBits(double length) {
+        constexpr double longestPlain = 4096;
+        return length < longestPlain ? 0 : std::bit_width(uint64_t(length)) + 6;
+    }
+
     // How many pixels of the span come before the position, going in its direction, passes the border
     int CountUntil(int64_t position, int64_t border, int count) const {
         const int64_t way  = perColumn < 0 ? position - border + 1 : border - position;
@@ -166,8 +177,11 @@ private:
         fill(0, first, backwards ? ramp.back : ramp.front);
         PaintByIndex(ramp, Advanced(colours, first), Advanced(alpha, first), first, last - first,
                      [&](int offset, int n, int32_t* indices) {
-                         ramp.rows.line[smooth](int32_t(position + int64_t(offset) * perColumn), perColumn, n,
-                                                indices);
+                         const int64_t here = position + offset * perColumn;
+                         if (moreBits > 0)
+                             ramp.rows.longLine[smooth](here, perColumn, moreBits, n, indices);
+                         else
+                             ramp.rows.line[smooth](int32_t(here), int32_t(perColumn), n, indices);
                      });
         fill(last, count, backwards ? ramp.front : ramp.back);
     }
@@ -176,18 +190,22 @@ private:
         PaintByIndex(ramp, colours, alpha, 0, count, [&](int offset, int n, int32_t* indices) {
             // Far out, whole periods are dropped: so many that 32 bits do, so few that no piece changes
             // sides.
-            const int64_t far  = int64_t(2 * spanPiece) * unit;
-            const int64_t here = position + int64_t(offset) * perColumn;
+            const int64_t here = position + offset * perColumn;
+            if (moreBits > 0) // a piece is shorter than two periods
+                return ramp.rows.longMirroredLine[smooth](here % (2 * unit) + 4 * unit, perColumn, moreBits,
+                                                          n, indices);
+            const int64_t far  = 2 * spanPiece * unit;
             const int64_t near = std::abs(here) < far ? here : here % (2 * unit) + (here < 0 ? -far : far);
-            ramp.rows.mirroredLine[smooth](int32_t(near), perColumn, n, indices);
+            ramp.rows.mirroredLine[smooth](int32_t(near), int32_t(perColumn), n, indices);
         });
     }
 
     Ramp    ramp;
     CPoint  start;
     bool    smooth, repeat;
-    int32_t unit, end; // the position of the end point, and the first one beyond the table
-    int32_t perColumn, perRow;
+    int     moreBits;
+    int64_t unit, end; // the position of the end point, and the first one beyond the table
+    int64_t perColumn, perRow;
 };
 
 // Rows through a shape's plane, counted from the column of its origin, where floats are most exact

@@ -17,25 +17,22 @@ namespace {
 using pixels::Layout;
 using pixels::View;
 
-constexpr int     fractionBits = 10;
-constexpr int64_t onePixel     = 1 << fractionBits;
-
 bool CanGive(const View& picture, SpanFormat format) {
     return !picture.IsEmpty() && (format != SpanFormat::Cmyk || IsInk(picture.layout));
 }
 
-// Where in the picture the pixels of the area lie, along one of its sides
+// Where the target's pixels lie along one side of the picture: start + x * perColumn + y * perRow in whole
+// numbers. Nothing drifts, and a part that is drawn again equals the whole.
 class TileAxis {
 public:
-    // All in pixels of the picture. A tile is one unit shorter than the picture: documents are used to that.
+    // All in pixels of the picture
     TileAxis(int size, double atOrigin, double alongRow, double alongColumn, bool mirrored)
-        : tile(size * onePixel - 1), period(mirrored ? 2 * tile : tile),
-          start(Wrap(ToUnits(atOrigin, period))), perColumn(Wrap(ToUnits(alongRow, tile))),
-          perRow(Wrap(ToUnits(alongColumn, tile))) {
+        : tile(size * onePixel), period(mirrored ? 2 * tile : tile), start(ToUnits(atOrigin) + noise),
+          perColumn(Wrap(ToUnits(alongRow))), perRow(Wrap(ToUnits(alongColumn))) {
         int64_t offset = 0;
         for (DWORD& entry : offsets) {
-            entry = DWORD(offset);
-            offset += offset + perColumn < period ? perColumn : perColumn - period;
+            entry  = DWORD(offset >> coarseBits);
+            offset = Wrap(offset + perColumn);
         }
     }
 
@@ -43,22 +40,28 @@ public:
     bool IsConstantInColumn() const { return perRow == 0; }
     bool IsUnscaled() const { return perColumn == onePixel && period == tile; }
 
-    // Column and row count from the top left of the area.
-    int64_t GetPosition(int64_t column, int64_t row) const {
-        return Wrap(start + __int128_t(column) * perColumn + __int128_t(row) * perRow);
+    int64_t GetPosition(int x, int y) const {
+        return Wrap(start + __int128_t(x) * perColumn + __int128_t(y) * perRow);
     }
 
     int32_t GetPixel(int64_t position) const {
-        return int32_t(std::min(position, 2 * tile - position) >> fractionBits);
+        return int32_t(std::min(position, 2 * tile - 1 - position) >> fractionBits);
     }
 
-    // At most spanPiece at a time
-    void FindPixels(int64_t column, int64_t row, int count, int32_t* found) const {
-        if (period <= INT32_MAX)
-            return GetSpanRows().tilePixels(DWORD(GetPosition(column, row)), offsets.data(), DWORD(period),
-                                            DWORD(tile), count, found);
-        for (int i = 0; i < count; ++i)
-            found[i] = GetPixel(GetPosition(column + i, row));
+    // The coarse positions are counted from fixed columns, so that it does not matter where a span begins.
+    void FindPixels(int x, int y, int count, int32_t* found) const {
+        if (period >> coarseBits > INT32_MAX) {
+            for (int i = 0; i < count; ++i)
+                found[i] = GetPixel(GetPosition(x + i, y));
+            return;
+        }
+        for (int done = 0, length; done < count; done += length) {
+            const int column = (x + done) & -spanPiece, first = x + done - column;
+            length = std::min(count - done, spanPiece - first);
+            GetSpanRows().tilePixels(DWORD(GetPosition(column, y) >> coarseBits), offsets.data() + first,
+                                     DWORD(period >> coarseBits), DWORD(tile >> coarseBits), length,
+                                     found + done);
+        }
     }
 
     // Unscaled: takes the pixels up to the end of the tile, or as many as are wanted.
@@ -71,8 +74,15 @@ public:
     }
 
 private:
-    static int64_t ToUnits(double pixels, int64_t modulus) {
-        return int64_t(std::fmod(std::nearbyint(pixels * onePixel), double(modulus)));
+    static constexpr int     fractionBits = 30;
+    static constexpr int64_t onePixel     = 1 << fractionBits;
+    static constexpr int     coarseBits   = 20; // fewer than the loops of spans have
+
+    // Rounding errors of a transform, and those of coarse positions, must not choose between two pixels.
+    static constexpr int64_t noise = 3 * onePixel / 1024;
+
+    int64_t ToUnits(double pixels) const {
+        return int64_t(std::fmod(std::nearbyint(pixels * onePixel), double(period)));
     }
 
     int64_t Wrap(__int128_t position) const {
@@ -81,39 +91,36 @@ private:
     }
 
     int64_t tile, period;
-    int64_t start, perColumn, perRow; // each from 0 to below the period
+    int64_t start, perColumn, perRow;
 
-    std::array<DWORD, spanPiece> offsets; // of the pixels of a piece from its first
+    std::array<DWORD, spanPiece> offsets; // coarse ones, of the pixels of a piece from its first
 };
 
 class TiledSource : public SpanSource {
 public:
     TiledSource(TilePicture tile, const TileAxis& across, const TileAxis& down, const CRect& area)
-        : picture(std::move(tile)), u(across), v(down), origin(area.TopLeft()) {
+        : picture(std::move(tile)), u(across), v(down), firstColumn(area.left) {
         constexpr int widestRemembered = 1 << 16;
         if (v.IsConstantInRow() && u.IsConstantInColumn() && !u.IsUnscaled() &&
             area.Width() <= widestRemembered) {
             columns.resize(std::max(area.Width(), 0));
-            for (int column = 0; column < area.Width(); column += spanPiece)
-                u.FindPixels(column, 0, std::min(spanPiece, area.Width() - column), &columns[column]);
+            u.FindPixels(area.left, 0, area.Width(), columns.data());
         }
     }
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
-        const int64_t column = int64_t(x) - origin.x;
-        const int64_t row    = int64_t(y) - origin.y;
         if (v.IsConstantInRow() && u.IsUnscaled())
-            CopyRuns(colours, alpha, column, row, count);
+            CopyRuns(colours, alpha, x, y, count);
         else if (!columns.empty())
-            ScaleRow(colours, alpha, int(column), row, count);
+            ScaleRow(colours, alpha, x, y, count);
         else
-            GatherRow(colours, alpha, column, row, count);
+            GatherRow(colours, alpha, x, y, count);
     }
 
 private:
-    void CopyRuns(DWORD* colours, BYTE* alpha, int64_t column, int64_t row, int count) const {
-        const int line     = v.GetPixel(v.GetPosition(0, row));
-        int64_t   position = u.GetPosition(column, row);
+    void CopyRuns(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+        const int line     = v.GetPixel(v.GetPosition(0, y));
+        int64_t   position = u.GetPosition(x, y);
         for (int done = 0, run; done < count; done += run) {
             const int first = u.GetPixel(position);
             run             = u.TakeRun(position, count - done);
@@ -121,27 +128,27 @@ private:
         }
     }
 
-    void ScaleRow(DWORD* colours, BYTE* alpha, int column, int64_t row, int count) const {
-        const int line = v.GetPixel(v.GetPosition(0, row));
-        ForEachPiece(colours, alpha, column, count,
+    void ScaleRow(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+        const int line = v.GetPixel(v.GetPosition(0, y));
+        ForEachPiece(colours, alpha, x - firstColumn, count,
                      [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
                          picture.ReadInRow(&columns[left], line, n, pieceColours, pieceAlpha);
                      });
     }
 
-    void GatherRow(DWORD* colours, BYTE* alpha, int64_t column, int64_t row, int count) const {
-        ForEachPiece(colours, alpha, 0, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int done, int n) {
+    void GatherRow(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+        ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
             int32_t xs[spanPiece], ys[spanPiece];
-            u.FindPixels(column + done, row, n, xs);
-            v.FindPixels(column + done, row, n, ys);
+            u.FindPixels(left, y, n, xs);
+            v.FindPixels(left, y, n, ys);
             picture.Gather(xs, ys, n, pieceColours, pieceAlpha);
         });
     }
 
     TilePicture          picture;
     TileAxis             u, v;
-    CPoint               origin;
-    std::vector<int32_t> columns; // of an upright picture: the same in every row
+    int                  firstColumn;
+    std::vector<int32_t> columns; // of an upright picture, from that one on: the same in every row
 };
 
 class StretchedSource : public SpanSource {
@@ -165,6 +172,37 @@ private:
     SpanFormat     format;
 };
 
+// A source at a lower opacity
+class FadedSource : public SpanSource {
+public:
+    FadedSource(std::unique_ptr<SpanSource> of, BYTE opacity, SpanFormat spanFormat)
+        : source(std::move(of)), format(spanFormat) {
+        for (int alpha = 0; alpha < 256; ++alpha)
+            faded[alpha] = BYTE(opacity * (1.0 / 255) * alpha);
+    }
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        source->Generate(colours, alpha, x, y, count);
+        if (format == SpanFormat::Cmyk)
+            for (int i = 0; alpha && i < count; ++i)
+                alpha[i] = faded[alpha[i]];
+        else
+            for (int i = 0; i < count; ++i)
+                colours[i] = (colours[i] & 0xFFFFFF) | DWORD(faded[colours[i] >> 24]) << 24;
+    }
+
+private:
+    std::unique_ptr<SpanSource> source;
+    SpanFormat                  format;
+    std::array<BYTE, 256>       faded;
+};
+
+std::unique_ptr<SpanSource> Faded(std::unique_ptr<SpanSource> source, BYTE opacity, SpanFormat format) {
+    if (opacity == 255 || format == SpanFormat::Opacity)
+        return source;
+    return std::make_unique<FadedSource>(std::move(source), opacity, format);
+}
+
 } // namespace
 
 std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture, SpanFormat format,
@@ -176,13 +214,13 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture,
     if (!toTile || !CanGive(picture, format))
         return MakeBlankSource();
 
-    const T2DDblPoint first = toTile->ApplyTo(T2DDblPoint(area.TopLeft()));
-    const int         w     = picture.width;
-    const int         h     = picture.height;
-    return std::make_unique<TiledSource>(
-        TilePicture(picture, format, alpha, int64_t(area.Width()) * area.Height()),
-        TileAxis(w, (0.5 + first.x) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
-        TileAxis(h, (0.5 - first.y) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored), area);
+    const int w     = picture.width;
+    const int h     = picture.height;
+    auto      tiles = std::make_unique<TiledSource>(
+        TilePicture(picture, format, int64_t(area.Width()) * area.Height()),
+        TileAxis(w, (0.5 + toTile->m13) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
+        TileAxis(h, (0.5 - toTile->m23) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored), area);
+    return Faded(std::move(tiles), alpha, format);
 }
 
 std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& picture,
@@ -205,7 +243,8 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
             options.keyIndex = keys->GetTransparencyIndex();
     }
     const auto placement = SamplePlacement::Fit(picture.width, picture.height, rectangle, transform);
-    return std::make_unique<StretchedSource>(PictureSampler(picture, placement, options), format);
+    return Faded(std::make_unique<StretchedSource>(PictureSampler(picture, placement, options), format),
+                 alpha, format);
 }
 
 bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {

@@ -28,11 +28,8 @@ BYTE AlphaAt(const pixels::View& view, int x, int y) {
 
 } // namespace
 
-TilePicture::TilePicture(pixels::View picture, SpanFormat spanFormat, BYTE opacity, int64_t pixelsWanted)
-    : view(std::move(picture)), format(spanFormat),
-      scalesAlpha(opacity != 255 && pixels::Describe(view.layout).bitsPerPixel != 8), ready(IsReady()) {
-    for (int alpha = 0; scalesAlpha && alpha < 256; ++alpha)
-        scaledAlpha[alpha] = BYTE(opacity * (1.0 / 255) * alpha);
+TilePicture::TilePicture(pixels::View picture, SpanFormat spanFormat, int64_t pixelsWanted)
+    : view(std::move(picture)), format(spanFormat), ready(IsReady()) {
     if (!ready && int64_t(view.width) * view.height <= pixelsWanted / 2)
         ConvertWhole();
 }
@@ -44,7 +41,7 @@ bool TilePicture::IsReady() const {
     if (format == SpanFormat::Cmyk)
         return bits == 32;
     return view.layout == (format == SpanFormat::Bgra ? Layout::Bgr32 : Layout::Rgb32) && view.alphaCounts &&
-           !view.alpha && !scalesAlpha;
+           !view.alpha;
 }
 
 void TilePicture::ConvertWhole() {
@@ -73,8 +70,6 @@ void TilePicture::Finish(DWORD* rgba, int count, BYTE* levels) const {
     }
     if (format == SpanFormat::Bgra)
         std::transform(rgba, rgba + count, rgba, [](DWORD colour) { return SwapKeepingAlpha(colour); });
-    for (int i = 0; scalesAlpha && i < count; ++i)
-        rgba[i] = (rgba[i] & 0xFFFFFF) | DWORD(scaledAlpha[rgba[i] >> 24]) << 24;
 }
 
 void TilePicture::ReadRun(int x, int y, int count, DWORD* colours, BYTE* alpha) const {

@@ -4,15 +4,12 @@
 #include "platform/pixels/View.h"
 #include "src/fills/SpanSource.h"
 
-#include <array>
-
 namespace TovixGDI {
 
 class TilePicture {
 public:
-    // The opacity scales the alpha of pictures other than 8-bit and CMYK ones. A picture that is small beside
-    // the number of pixels that will be asked for is converted once.
-    TilePicture(pixels::View, SpanFormat, BYTE opacity, int64_t pixelsWanted);
+    // One that is small beside the number of pixels that will be asked for is converted once.
+    TilePicture(pixels::View, SpanFormat, int64_t pixelsWanted);
 
     // Colours and alpha as in SpanSource::Generate; at most spanPiece scattered pixels at a time
     void ReadRun(int x, int y, int count, DWORD* colours, BYTE* alpha) const;
@@ -24,11 +21,9 @@ private:
     void ConvertWhole();
     void Finish(DWORD* rgba, int count, BYTE* levels) const;
 
-    pixels::View          view;
-    SpanFormat            format;
-    bool                  scalesAlpha;
-    bool                  ready; // the stored pixels are those of a span
-    std::array<BYTE, 256> scaledAlpha;
+    pixels::View view;
+    SpanFormat   format;
+    bool         ready; // the stored pixels are those of a span
 };
 
 } // namespace TovixGDI
