@@ -448,11 +448,13 @@ void Page::Draw(TargetPage& target) {
 std::vector<Way> MakeWays(const std::string& pattern) {
     // Devices clip with a hard edge, unless it is feathered.
     const Names ragged = {"* clip ragged"};
+    // Ghostscript paints every pixel that a shape touches, which thickens the thinnest.
+    const Names ripped = ragged + Names{"line width=hair", "line=feather"};
     // Erasing shows the paper where a page is flattened, and does nothing to a bitmap without a background.
     const Names erase = {"* blend=erase"};
     // A reader's dashes do not stretch to end on a vertex, and its lines have one width all round.
     const Names pdf =
-        ragged + erase +
+        ripped + erase +
         Names{"line=dashed", "* transform=stretch", "* transform=collapse", "recoloured by the brush"};
     // A spot colour that is kept by name is not changed.
     const Names spots = {"recolour", "brightness"};
@@ -502,16 +504,16 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-pdf", Pdf(Tree, PDFSettings::Pdf15, Alpha), WithGroups, pdf + tree},
         {"tree-pdf-mask", Pdf(Tree, PDFSettings::Pdf13, Mask, true), WithGroups, pdf + tree},
         {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + spots},
-        {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ragged},
+        {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ripped},
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
-         Sideways, ragged},
-        {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ragged},
-        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ragged},
+         Sideways, ripped},
+        {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ripped},
+        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ripped},
         {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, ragged},
-        {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree},
-        {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree},
-        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + Names{"group"}},
-        {"wmf", WindowsMetafile(false), InColours, ragged},
+        {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree + ripped},
+        {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree + ripped},
+        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + ripped + Names{"group"}},
+        {"wmf", WindowsMetafile(false), InColours, ripped},
         {"emf", WindowsMetafile(true), InColours, ragged},
     };
     for (const char* const name : {"target", "screen", "pdf", "tree-pdf", "ps", "tree-ps"}) {
