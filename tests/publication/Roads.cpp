@@ -513,7 +513,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree + ripped},
         {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree + ripped},
         {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + ripped + Names{"group"}},
-        {"wmf", WindowsMetafile(false), InColours, ripped},
+        {"wmf", WindowsMetafile(false), InColours, ragged},
         {"emf", WindowsMetafile(true), InColours, ragged},
     };
     for (const char* const name : {"target", "screen", "pdf", "tree-pdf", "ps", "tree-ps"}) {
