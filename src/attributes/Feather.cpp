@@ -61,8 +61,8 @@ void FeatherMask(const Plane& mask, const T2DPolyPolygon& outline, const T2DLtGe
     blur.Convolve(mask.view, mask.view, CRect(CPoint(), mask.rect.Size()));
 }
 
-Plane MakeFeatheredMask(const T2DPolyPolygon& outline, T2DFill rule, const T2DLtGeneral& toDevice,
-                        int feather, const CRect& rect) {
+Plane MakeFeatheredMask(const T2DPolyPolygon& outline, const AddArea& add, const T2DLtGeneral& toDevice,
+                        int feather, CLineStyle::JoinStyle ofRim, const CRect& rect) {
     // A very wide edge is made at a smaller scale, on a grid that moves with the area.
     constexpr unsigned widestExact = 512;
     if (const int reduction = std::bit_ceil(feather / widestExact + 1); reduction > 1) {
@@ -72,7 +72,8 @@ Plane MakeFeatheredMask(const T2DPolyPolygon& outline, T2DFill rule, const T2DLt
         CRect around = reduce.ApplyToMaxRect(rect);
         around.InflateRect(1, 1);
 
-        const Plane small = MakeFeatheredMask(outline, rule, toDevice + reduce, feather / reduction, around);
+        const Plane small =
+            MakeFeatheredMask(outline, add, toDevice + reduce, feather / reduction, ofRim, around);
         const Plane mask(rect);
         for (int y = rect.top; y < rect.bottom; ++y) {
             const T2DDblPoint first = reduce.ApplyTo(T2DDblPoint(rect.left + 0.5, y + 0.5));
@@ -87,11 +88,10 @@ Plane MakeFeatheredMask(const T2DPolyPolygon& outline, T2DFill rule, const T2DLt
     withMargin.InflateRect(feather / 2 + 1, feather / 2 + 1);
     const Plane mask(withMargin);
 
-    Rasterizer rasterizer(mask.rect);
-    rasterizer.SetFill(rule);
-    rasterizer.Add(outline, toDevice);
+    Rasterizer rasterizer;
+    add(rasterizer, mask.rect, toDevice);
     rasterizer.Render(mask.rect, mask.view.bits, mask.view.pitch);
-    FeatherMask(mask, outline, toDevice, feather, CLineStyle::Join_Rounded);
+    FeatherMask(mask, outline, toDevice, feather, ofRim);
     return mask;
 }
 

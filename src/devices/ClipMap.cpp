@@ -70,19 +70,18 @@ void ClipMap::Render(const Plane& mask) const {
             std::copy_n(feathered.At(part.left, y), part.Width(), mask.At(part.left, y));
 }
 
-void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip, TagDrawQuality quality,
-                        double gamma) const {
+void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& toDevice,
+                        TagDrawQuality quality, double gamma) const {
     CIntensityGenerator generator;
     generator.SetGamma(gamma);
     if (area->parameters.fillMode == WINDING)
         generator.SetPolygonFillMode(TagPolyFillMode::Winding);
-    generator.Rasterize(rasterizer, clip, area->polygons.points, area->polygons.counts,
-                        conditions.viewTransform, quality);
+    generator.Rasterize(rasterizer, clip, area->polygons.points, area->polygons.counts, toDevice, quality);
 }
 
 void ClipMap::AddSharpArea() {
     Rasterizer rasterizer;
-    Rasterize(rasterizer, bounds, conditions.quality, conditions.gamma);
+    Rasterize(rasterizer, bounds, conditions.viewTransform, conditions.quality, conditions.gamma);
     auto own = std::make_shared<Coverage>(rasterizer);
     if (sharp) {
         auto common = std::make_shared<Coverage>();
@@ -100,18 +99,19 @@ void ClipMap::AddSoftArea(int feather, const BrushEdge& edge) {
     if (bounds.IsRectEmpty())
         return;
 
-    CRect withMargin = bounds;
-    withMargin.InflateRect(feather, feather);
-    Plane mask(withMargin);
-
-    Rasterizer rasterizer;
-    if (feather > 0)
-        Rasterize(rasterizer, mask.rect, conditions.quality, conditions.gamma);
-    else
-        Rasterize(rasterizer, mask.rect, TagDrawQuality::Aliased, edge.GetThreshold());
-    rasterizer.Render(mask.rect, mask.view.bits, mask.view.pitch);
-    if (feather > 0)
-        FeatherMask(mask, area->polygons, conditions.viewTransform, feather, CLineStyle::Join_Direct);
+    Plane mask;
+    if (feather > 0) {
+        const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& toDevice) {
+            Rasterize(rasterizer, clip, toDevice, conditions.quality, conditions.gamma);
+        };
+        mask = MakeFeatheredMask(area->polygons, add, conditions.viewTransform, feather,
+                                 CLineStyle::Join_Direct, bounds);
+    } else {
+        mask = Plane(bounds);
+        Rasterizer rasterizer;
+        Rasterize(rasterizer, bounds, conditions.viewTransform, TagDrawQuality::Aliased, edge.GetThreshold());
+        rasterizer.Render(bounds, mask.view.bits, mask.view.pitch);
+    }
     edge.Apply(mask, conditions.viewTransform, false);
 
     if (feathered)

@@ -40,7 +40,7 @@ public:
 private:
     void AddSharpArea();
     void AddSoftArea(int feather, const BrushEdge&); // one or the other, or both
-    void Rasterize(Rasterizer&, const CRect& clip, TagDrawQuality, double gamma) const;
+    void Rasterize(Rasterizer&, const CRect& clip, const T2DLtGeneral&, TagDrawQuality, double gamma) const;
 
     std::shared_ptr<const ClipArea> area;
     Conditions                      conditions;

@@ -145,17 +145,34 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
                      (habits.smoothing == Smoothing::Always ||
                       (habits.smoothing == Smoothing::WhenResized && options.resized));
 
-    const bool filtered = Describe(source.layout).bitsPerPixel == 24 && !source.HasTransparency();
     if (source.IsEmpty()) {
         source = {};
-    } else if (IsPalette(source.layout)) {
-        MakePaletteColours();
-    } else if (filtered && options.filter == FilterType::Box) {
-        boxSize        = std::clamp(RoundHalfUp(placement.uPerColumn), 1, largestBox);
-        options.smooth = false;
-    } else if (filtered && options.filter == FilterType::Lanczos3 && !keyed) {
-        ResampleToPlacedSize();
+        return;
     }
+    const bool plain = Describe(source.layout).bitsPerPixel == 24 && !source.HasTransparency();
+    const bool apart = IsPalette(source.layout) || source.layout == Layout::Cmyk32A8 || source.alpha;
+    if (IsPalette(source.layout))
+        MakePaletteColours();
+    const double step = std::max(std::hypot(placement.uPerColumn, placement.vPerColumn),
+                                 std::hypot(placement.uPerRow, placement.vPerRow));
+    const bool   wide = options.filter == FilterType::Lanczos3 || step > largestBox;
+    if (options.filter == FilterType::Nearest)
+        return;
+    if (wide && !keyed && !apart && (plain || options.resized))
+        ResampleToPlacedSize();
+    else
+        AverageBoxes(step);
+    if (plain && options.filter == FilterType::Box)
+        options.smooth = false;
+}
+
+// The mean of the pixels that a step passes; of many, so many that are spread over them. An odd stride meets
+// both kinds of fine stripes.
+void PictureSampler::AverageBoxes(double step) {
+    boxSize   = std::clamp(RoundHalfUp(step), 1, largestBox);
+    boxStride = RoundHalfUp(std::min(step, longestStep) / largestBox) | 1;
+    if (boxSize > 1)
+        options.smooth = false;
 }
 
 void PictureSampler::MakePaletteColours() {
@@ -204,6 +221,8 @@ bool PictureSampler::HasTransparency() const {
 // ---- Stored words: indices into the same palette, and inks ----
 
 void PictureSampler::SampleWords(const Run& run, uint64_t* words) const {
+    if (boxSize > 1)
+        return SampleInkBox(run, words);
     if (options.smooth) {
         View unweighted        = source; // each ink and alpha by itself
         unweighted.alphaCounts = false;
@@ -230,34 +249,6 @@ void PictureSampler::SampleWords(const Run& run, uint64_t* words) const {
 
 // ---- Colours ----
 
-// The mean of a square around the nearest pixel. Keyed pixels are left out, and their share is taken from
-// alpha.
-void PictureSampler::SampleBox(const Run& run, Colour32* colours) const {
-    int xs[runLength], ys[runLength];
-    run.Locate(source, 0, xs, ys);
-    const int      redAt = Describe(source.layout).model == Model::Bgr ? 2 : 0;
-    const Colour32 key   = options.keyColour ? *options.keyColour & 0xFFFFFF : alphaBits<Colour32>;
-
-    for (int i = 0; i < run.count; ++i) {
-        const int left = xs[i] - boxSize / 2, top = ys[i] - boxSize / 2;
-        unsigned  sums[3] = {}, counted = 0, area = 0;
-        for (int y = std::max(top, 0); y < std::min(top + boxSize, source.height); ++y)
-            for (int x = std::max(left, 0); x < std::min(left + boxSize, source.width); ++x, ++area) {
-                const BYTE* pixel = source.Row(y) + RowBytes(Layout::Rgb24, x);
-                if (RGB(pixel[redAt], pixel[1], pixel[2 - redAt]) == key)
-                    continue;
-                ++counted;
-                for (int channel = 0; channel < 3; ++channel)
-                    sums[channel] += pixel[channel];
-            }
-        const auto mean = [](unsigned sum, unsigned count) { return (2 * sum + count) / (2 * count); };
-        colours[i]      = !counted ? key
-                                   : Pack<Colour32>(mean(sums[redAt], counted), mean(sums[1], counted),
-                                               mean(sums[2 - redAt], counted),
-                                               255 - mean(255 * (area - counted), area));
-    }
-}
-
 template <class Colour>
 void PictureSampler::Gather(const int* xs, const int* ys, int count, Colour* colours) const {
     if (paletteColours.empty())
@@ -268,8 +259,90 @@ void PictureSampler::Gather(const int* xs, const int* ys, int count, Colour* col
         colours[i] = paletteColours[indices[i]];
 }
 
+// Palettes have the key in their alpha already.
+template <class Colour>
+bool PictureSampler::IsKey(Colour colour) const {
+    if (!options.keyColour || IsPalette(source.layout))
+        return false;
+    const bool packed = source.layout == Layout::Rgb16 || source.layout == Layout::Bgr16;
+    return (((sizeof(Colour) == 8 ? Narrow(colour) : Colour32(colour)) ^ *options.keyColour) &
+            (packed ? 0xF8FCF8 : 0xFFFFFF)) == 0;
+}
+
+// visit(xs, ys, inside) for each pixel of the squares around the nearest pixels. A square is cut at the
+// border.
+template <class Visit>
+void PictureSampler::ForBoxes(const Run& run, Visit visit) const {
+    int xs[runLength], ys[runLength], x[runLength], y[runLength];
+    run.Locate(source, 0, xs, ys);
+    for (int down = 0; down < boxSize; ++down)
+        for (int across = 0; across < boxSize; ++across) {
+            bool inside[runLength];
+            for (int i = 0; i < run.count; ++i) {
+                x[i]      = xs[i] + (across - boxSize / 2) * boxStride;
+                y[i]      = ys[i] + (down - boxSize / 2) * boxStride;
+                inside[i] = x[i] >= 0 && x[i] < source.width && y[i] >= 0 && y[i] < source.height;
+                x[i]      = inside[i] ? x[i] : xs[i];
+                y[i]      = inside[i] ? y[i] : ys[i];
+            }
+            visit(x, y, inside);
+        }
+}
+
+// Transparent pixels are left out, and their share is taken from alpha.
+template <class Colour>
+void PictureSampler::SampleBox(const Run& run, Colour* colours) const {
+    uint64_t sums[4][runLength] = {};
+    unsigned area[runLength]    = {};
+    ForBoxes(run, [&](const int* xs, const int* ys, const bool* inside) {
+        Colour near[runLength];
+        Gather(xs, ys, run.count, near);
+        for (int i = 0; i < run.count; ++i) {
+            const uint64_t weight = inside[i] && !IsKey(near[i]) ? Channel(near[i], 3) : 0;
+            for (int channel = 0; channel < 3; ++channel)
+                sums[channel][i] += weight * Channel(near[i], channel);
+            sums[3][i] += weight;
+            area[i] += inside[i];
+        }
+    });
+    const auto mean = [](uint64_t sum, uint64_t count) { return unsigned((2 * sum + count) / (2 * count)); };
+    for (int i = 0; i < run.count; ++i) {
+        const uint64_t     covered = sums[3][i];
+        constexpr uint64_t full    = fullChannel<Colour>;
+        colours[i]                 = covered == 0 ? Colour(options.keyColour.value_or(0) & 0xFFFFFF)
+                                                  : Pack<Colour>(mean(sums[0][i], covered), mean(sums[1][i], covered),
+                                                 mean(sums[2][i], covered),
+                                                 unsigned(full) - mean(full * area[i] - covered, area[i]));
+    }
+}
+
+void PictureSampler::SampleInkBox(const Run& run, uint64_t* inks) const {
+    constexpr int channels                  = 5;
+    unsigned      sums[channels][runLength] = {}, counted[runLength] = {}, area[runLength] = {};
+    const bool    opaque = !source.alphaCounts || !Describe(source.layout).alpha;
+    ForBoxes(run, [&](const int* xs, const int* ys, const bool* inside) {
+        uint64_t near[runLength];
+        GetStoredRows(source.layout).gather(source, xs, ys, run.count, near);
+        for (int i = 0; i < run.count; ++i) {
+            const unsigned weight = inside[i] && DWORD(near[i]) != options.keyColour;
+            for (int channel = 0; channel < channels; ++channel)
+                sums[channel][i] += weight * (channel == 4 && opaque ? 255 : BYTE(near[i] >> 8 * channel));
+            counted[i] += weight;
+            area[i] += inside[i];
+        }
+    });
+    for (int i = 0; i < run.count; ++i) {
+        inks[i] = 0;
+        for (int channel = 0; channel < channels; ++channel)
+            if (const unsigned count = channel == 4 ? area[i] : counted[i])
+                inks[i] |= uint64_t((2 * sums[channel][i] + count) / (2 * count)) << 8 * channel;
+    }
+}
+
 template <class Colour>
 void PictureSampler::SampleColours(const Run& run, Colour* colours) const {
+    if (boxSize > 1)
+        return SampleBox(run, colours);
     if (SuitsRowSampler(source)) {
         BYTE bytes[runLength * 4];
         SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, bytes);
@@ -299,13 +372,11 @@ void PictureSampler::SampleColours(const Run& run, Colour* colours) const {
 
 template <class Colour>
 void PictureSampler::ApplyKey(Colour* colours, int count, bool targetHasAlpha) const {
-    if (!options.keyColour || !targetHasAlpha || IsPalette(source.layout))
+    if (!options.keyColour || !targetHasAlpha || boxSize > 1)
         return;
-    const bool     packed = source.layout == Layout::Rgb16 || source.layout == Layout::Bgr16;
-    const Colour32 key    = *options.keyColour & (packed ? 0xF8FCF8 : 0xFFFFFF);
-    const Colour   kept   = HabitsOf(source.layout).keyClears ? 0 : ~alphaBits<Colour>;
+    const Colour kept = HabitsOf(source.layout).keyClears ? 0 : ~alphaBits<Colour>;
     for (int i = 0; i < count; ++i)
-        if (((sizeof(Colour) == 8 ? Narrow(colours[i]) : colours[i]) & 0xFFFFFF) == key)
+        if (IsKey(colours[i]))
             colours[i] &= kept;
 }
 
@@ -320,7 +391,8 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
         SampleBytes(source, run.u, run.v, run.du, run.dv, run.count, options.smooth, out);
         if (opaque32)
             MakeOpaque(out, run.count);
-    } else if (IsInk(source.layout) || (IsPalette(source.layout) && sameForm && !options.smooth)) {
+    } else if (IsInk(source.layout) ||
+               (IsPalette(source.layout) && sameForm && !options.smooth && boxSize == 1)) {
         uint64_t words[runLength];
         SampleWords(run, words);
         if (sameForm)
@@ -335,10 +407,6 @@ void PictureSampler::SampleRun(const Run& run, const View& to, int toX, int toY)
         Colour32 colours[runLength];
         SampleColours(run, colours);
         WriteAsBlackInk(to, toX, toY, run.count, colours);
-    } else if (boxSize > 1) {
-        Colour32 colours[runLength];
-        SampleBox(run, colours);
-        GetColourRows<Colour32>(to.layout).write(to, toX, toY, run.count, colours);
     } else {
         WithWorkingColour(to, source, [&]<class Colour>(Colour) {
             Colour colours[runLength];

@@ -23,7 +23,7 @@ struct SamplePlacement {
 struct SampleOptions {
     bool       smooth  = false;
     bool       resized = true;                // false: most layouts need no smoothing
-    FilterType filter  = FilterType::Nearest; // 24-bit sources know Box and Lanczos3
+    FilterType filter  = FilterType::Nearest; // the others average when reducing
 
     std::optional<COLORREF> keyColour; // pixels of this colour are transparent
     std::optional<int>      keyIndex;  // in palette sources; holds over the colour
@@ -49,11 +49,18 @@ private:
     struct Run;
 
     void ResampleToPlacedSize();
+    void AverageBoxes(double step);
     void MakePaletteColours();
 
     void SampleRun(const Run&, const pixels::View& to, int toX, int toY) const;
     void SampleWords(const Run&, uint64_t*) const;
-    void SampleBox(const Run&, uint32_t*) const;
+    void SampleInkBox(const Run&, uint64_t*) const;
+    template <class Colour>
+    void SampleBox(const Run&, Colour*) const;
+    template <class Visit>
+    void ForBoxes(const Run&, Visit) const;
+    template <class Colour>
+    bool IsKey(Colour) const;
     template <class Colour>
     void SampleColours(const Run&, Colour*) const;
     template <class Colour>
@@ -65,7 +72,7 @@ private:
     SamplePlacement placement;
     SampleOptions   options; // as they hold for this source
 
-    int                   boxSize = 1;
+    int                   boxSize = 1, boxStride = 1; // a side in pixels, and from one to the next
     std::vector<uint32_t> paletteColours; // with the alpha that keys and the transparent index give
 };
 

@@ -8,7 +8,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/colour/GDIColourTransform.h"
-#include "src/fills/Fill.h"
+#include "src/fills/PaperTexture.h"
 #include "src/text/GlyphPolygons.h"
 
 #include <algorithm>
@@ -127,6 +127,7 @@ int BitmapRenderTarget::Attach(Kernel::CPtr<CBitmap> attached, BitmapRenderBlend
 
 void BitmapRenderTarget::DetachRenderers() {
     groups.clear();
+    std::ranges::fill(sparePlanes, Plane());
     failedOnTarget = 0;
     groupRenderer.DetachBitmaps();
     mainRenderer.DetachBitmaps();
@@ -229,12 +230,10 @@ void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& t
         return;
     const RenderTargetBlendTextureOptions& texture = GetCurrentBlendTexture();
     const CFill* const                     fill    = texture.fill.get();
-    const BYTE strength = fill && fill->GetFillType() == Fill::Bitmap ? BYTE(fill->GetShade()) : 255;
-    if (strength == 0)
-        return;
     if (fill && !fill->IsNone())
         paint.AddOpacity(CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area}));
-    paint.AddOpacity(strength);
+    if (fill && fill->GetFillType() == Fill::Bitmap)
+        paint.AddOpacity(GetTextureOpacity(*fill));
     if (texture.matteToWhite == 1)
         paint.AddMatte();
 }

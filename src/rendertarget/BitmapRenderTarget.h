@@ -298,7 +298,8 @@ private:
     int&  GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
     void  AttachGroupRenderer();
     bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
-    Plane CreateCompatiblePlane(const CRect&) const;
+    Plane CreateCompatiblePlane(const CRect&);
+    void  KeepSpare(const Plane&);
     void  CopyWhatIsSeen(const Plane& to) const;
     bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
@@ -312,7 +313,8 @@ private:
 
     bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,
-                          std::unique_ptr<SpanSource> mask = nullptr);
+                          std::unique_ptr<SpanSource> mask = nullptr,
+                          const T2DPolyPolygon& shape      = {}); // in world units; empty: all of the picture
 
     // Of an edge that has followed the shape; one that is of the other kind does nothing.
     void AddInnerBrushEdgeSpanConverter(SpanPaint&, const BrushEdge&, const CRect& area) const;
@@ -340,10 +342,11 @@ private:
 
     CRect                                    deviceClipRect, effectiveClipRect;
     RenderTargetClips                        clips;
-    std::vector<TransparencyGroupStackEntry> groups;                 // the innermost last
-    int                                      failedOnTarget = 0;     // as failedWithin
-    bool                                     incomplete     = false; // since BeginDraw
-    RenderTargetRasterizer                   mainRenderer, groupRenderer;
+    std::vector<TransparencyGroupStackEntry> groups; // the innermost last
+    Plane                  sparePlanes[2];           // of closed groups: fresh memory is slow at first
+    int                    failedOnTarget = 0;       // as failedWithin
+    bool                   incomplete     = false;   // since BeginDraw
+    RenderTargetRasterizer mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;
     std::unique_ptr<RecentGlyphPolygons>   recentFonts;

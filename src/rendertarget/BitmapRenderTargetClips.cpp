@@ -40,11 +40,8 @@ void BitmapRenderTarget::PushClipArea(const T2DPolyCurve*                curves,
 
 void BitmapRenderTarget::PushClipArea(const T2DPolyPolygon&              polygons,
                                       const RenderTargetClipAreaOptions& options) {
-    if (!PushSoftClipArea(polygons, options)) {
-        T2DPolyPolygon inPixels = polygons;
-        inPixels.Transform(GetCurrentTransform());
-        clips.PushHardArea(std::move(inPixels), GetFillRule(options.fillMode));
-    }
+    if (!PushSoftClipArea(polygons, options))
+        clips.PushHardArea(polygons, GetFillRule(options.fillMode), GetCurrentTransform());
     UpdateDeviceClipRect();
 }
 
@@ -62,7 +59,12 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
 
     Plane mask;
     try {
-        mask = MakeFeatheredMask(polygons, GetFillRule(options.fillMode), toDevice, width, visible);
+        const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
+            rasterizer.Reset(clip);
+            rasterizer.SetFill(GetFillRule(options.fillMode));
+            rasterizer.Add(polygons, transform);
+        };
+        mask = MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible);
     } catch (const std::bad_alloc&) {
         incomplete = true;
         return false;

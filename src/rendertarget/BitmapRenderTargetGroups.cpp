@@ -101,12 +101,32 @@ bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
 }
 
 // None: nothing is attached, or there is no memory.
-Plane BitmapRenderTarget::CreateCompatiblePlane(const CRect& rect) const {
+Plane BitmapRenderTarget::CreateCompatiblePlane(const CRect& rect) {
+    if (rect.IsRectEmpty() || !mainRenderer.GetPixels())
+        return {};
+    for (const Plane& spare : sparePlanes)
+        if (spare.view.width >= rect.Width() && spare.view.height >= rect.Height() &&
+            spare.view.pin.use_count() == 1) {
+            pixels::View part = spare.view;
+            part.width        = rect.Width();
+            part.height       = rect.Height();
+            return {part, rect.TopLeft()};
+        }
     Kernel::CPtr<CBitmap> made;
-    if (rect.IsRectEmpty() || !mainRenderer.GetPixels() ||
-        !CreateCompatibleBitmap(rect.Size(), made, pixelFormat))
+    if (!CreateCompatibleBitmap(rect.Size(), made, pixelFormat))
         return {};
     return {made->GetView(), rect.TopLeft()};
+}
+
+// In place of the smaller one. Those that groups are using count as well.
+void BitmapRenderTarget::KeepSpare(const Plane& plane) {
+    if (std::ranges::any_of(sparePlanes,
+                            [&](const Plane& spare) { return spare.view.pin == plane.view.pin; }))
+        return;
+    const auto size    = [](const Plane& each) { return int64_t(each.view.width) * each.view.height; };
+    Plane&     smaller = size(sparePlanes[0]) <= size(sparePlanes[1]) ? sparePlanes[0] : sparePlanes[1];
+    if (size(plane) > size(smaller))
+        smaller = plane;
 }
 
 // What an object drawn now would be blended with
@@ -158,6 +178,8 @@ void BitmapRenderTarget::PopTransparencyGroup() {
         renderer.BlendBitmapMasked(group.pixels, group.mask, group.options.opacity);
     else
         renderer.BlendBitmap(group.pixels, group.options.opacity);
+    KeepSpare(group.pixels);
+    KeepSpare(group.backdrop);
 }
 
 BitmapRenderTarget::Nesting BitmapRenderTarget::GetNesting() const {

@@ -97,7 +97,7 @@ void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<
     BrushEdge               edge(brush->GetEdge());
     if (edge.EatsIn()) // or specks of the outline stay beside the ink
         renderer.GetRasterizer().SetThreshold(edge.GetThreshold());
-    else if (brush->HasEdge())
+    else if (edge)
         renderer.SetGamma(0);
     if (HasDistortions()) {
         T2DPolyPolygon bent(points, counts, true);
@@ -114,7 +114,7 @@ void BitmapRenderTarget::FillPolygons(const T2DArrayPoint& points, const CArray<
     if (const CRect area = renderer.GetFillBBox(); !area.IsRectEmpty()) {
         SpanPaint paint = MakePaint(*brush, area);
         AddInnerBrushEdgeSpanConverter(paint, edge, area);
-        AddBlendTexture(paint, GetCurrentTransform(), area);
+        AddBlendTexture(paint, GetViewTransform(), area);
         renderer.Render(paint);
     }
     OutputOuterBrushEdge(edge, brush);

@@ -36,12 +36,15 @@ void BitmapRenderTarget::DrawTextBBox(const CRect& box, const CString& text, con
                     flags & ~TextAlign::WordWrap, ansi);
     };
     if (flags & TextAlign::Ellipsis) {
-        if (const std::optional<TextLine> line = CutText(text, *font, box, flags))
+        if (std::optional<TextLine> line = CutText(text, *font, box, flags)) {
+            if (!(flags & TextAlign::CentreCutText))
+                line->at = GetAlignmentPoint(box, flags);
             drawLine(*line);
+        }
     } else if (flags & TextAlign::WordWrap) {
         std::ranges::for_each(WrapText(text, *font, box), drawLine);
     } else {
-        DrawTextPos(box.TopLeft(), text, glyphs, brush, pen, font, widths, flags, ansi);
+        DrawTextPos(GetAlignmentPoint(box, flags), text, glyphs, brush, pen, font, widths, flags, ansi);
     }
 }
 
@@ -53,9 +56,11 @@ void BitmapRenderTarget::OutputText(CPoint, const CString& text, const CWordArra
 
 void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const CWordArray& glyphs,
                                      const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
-                                     const CDWordArray* widths, unsigned, bool ansi) {
+                                     const CDWordArray* widths, unsigned flags, bool ansi) {
     if (!font || (text.empty() && glyphs.empty()))
         return;
+    if (flags & ~(TextAlign::Baseline | TextAlign::Left))
+        origin = GetTextOrigin(origin, font->GetNominalBBox(text, ansi, widths), flags);
     if (CheckNeedToOutputTextAsVector(brush, pen))
         return OutputTextAsVector(origin, text, glyphs, widths, {}, brush, pen, font, ansi);
 

@@ -4,6 +4,7 @@
 #include "src/colour/ColourChain.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/gradients/FillLinear.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/FillFractal.h"
 #include "src/fills/pictures/PictureInks.h"
@@ -28,6 +29,16 @@ std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpa
     return source;
 }
 
+// Recolouring and shade are what the target's own pictures can take.
+bool IsAdjustedFurther(const CFillBitmap& picture) {
+    if (!picture.HasAdjustments())
+        return false;
+    const auto rest = boost::static_pointer_cast<CFillBitmap>(picture.CloneWithAdjustments());
+    rest->SetReColour(nullptr);
+    rest->SetShade(0);
+    return rest->HasAdjustments();
+}
+
 } // namespace
 
 SpanColour GetSpanColour(const CColour& colour, SpanFormat format, const CGDIColourTransform* transform) {
@@ -48,14 +59,19 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
         solid && request.format != SpanFormat::Opacity)
         return CreateSolidSpanSource(
             GetSpanColour(*solid->GetColour(), request.format, request.colourTransform), request.format);
-    if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill))
+    if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill);
+        picture && (request.format == SpanFormat::Opacity || !IsAdjustedFurther(*picture)))
         return CreateBitmapFillSpanSource(*picture, request);
+    const auto* gradient = dynamic_cast<const CFillGradient*>(fill);
+    if (gradient && gradient->HasAdjustments())
+        return CreateOwnSpanSource(*fill, request);
     if (const auto* plasma = dynamic_cast<const CFillFractal*>(fill))
         return CreatePlasmaSpanSource(*plasma, request);
 
-    const auto*          gradient = dynamic_cast<const CFillGradient*>(fill);
+    const auto*          linear   = dynamic_cast<const CFillLinear*>(fill);
     const Fill::FillType shape    = fill->GetFillType();
-    if (gradient && (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse))
+    const bool           repeats  = linear && linear->GetRepeat() && !linear->IsTransparency();
+    if (gradient && !repeats && (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse))
         return CreateGradientSpanSource(*gradient, request);
     return CreateOwnSpanSource(*fill, request);
 }

@@ -139,12 +139,12 @@ public:
     virtual CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
                                         unsigned flags, int wrapWidth, bool ansi) = 0;
 
-    // The first baseline is the top of the box; the flags cut or wrap the text.
+    // The flags align, cut or wrap the text. Without any, the first baseline is the top of the box.
     virtual void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
                               const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
                               bool ansi) = 0;
 
-    // From the start of the baseline, whatever the flags say
+    // The point is the start of the baseline, unless the flags say otherwise.
     virtual void DrawTextPos(CPoint, const CString&, const CWordArray&           glyphs, const CGDIBrush*,
                              const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
                              bool ansi) = 0;

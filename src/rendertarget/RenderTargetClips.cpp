@@ -1,6 +1,30 @@
 #include "src/rendertarget/RenderTargetClips.h"
 
 namespace TovixGDI {
+namespace {
+
+constexpr int unitsPerPixel = 256;
+
+CRect ToPixels(const CRect& units) { return T2DLtScale(1. / unitsPerPixel).ApplyToMaxRect(units); }
+
+// What reaches too far for such fine units is first cut to those pixels that have them.
+T2DPolyPolygon ToUnits(const T2DPolyPolygon& polygons, T2DFill& rule, const T2DLtGeneral& toDevice) {
+    constexpr int   farthest = INT32_MAX / unitsPerPixel;
+    constexpr CRect reach(-farthest, -farthest, farthest, farthest);
+
+    T2DPolyPolygon fine = polygons;
+    if (const CRect box = toDevice.ApplyToMaxRect(polygons.GetBBox()); Intersection(box, reach) == box) {
+        fine.Transform(toDevice + T2DLtScale(unitsPerPixel));
+        return fine;
+    }
+    fine.Transform(toDevice);
+    T2DShapeMan::Intersect(fine, rule, reach, T2DFill::EvenOdd, &fine);
+    fine.Transform(T2DLtScale(unitsPerPixel));
+    rule = T2DFill::EvenOdd;
+    return fine;
+}
+
+} // namespace
 
 void RenderTargetClips::PushRect(const CRect& rect) {
     rects.push_back(rect);
@@ -29,9 +53,18 @@ RenderTargetClips::ClipAreaStackEntry& RenderTargetClips::PushEntry(const CRect&
     return areas.back();
 }
 
-void RenderTargetClips::PushHardArea(T2DPolyPolygon polygons, T2DFill rule) {
-    ClipAreaStackEntry& entry = PushEntry(polygons.GetBBox());
-    if (entry.bounds.IsRectEmpty() || polygons.IsRect())
+void RenderTargetClips::PushHardArea(const T2DPolyPolygon& area, T2DFill rule, const T2DLtGeneral& toDevice) {
+    if (area.IsRect()) {
+        T2DPolyPolygon inPixels = area;
+        inPixels.Transform(toDevice);
+        if (inPixels.IsRect()) {
+            PushEntry(inPixels.GetBBox());
+            return;
+        }
+    }
+    T2DPolyPolygon      polygons = ToUnits(area, rule, toDevice);
+    ClipAreaStackEntry& entry    = PushEntry(ToPixels(polygons.GetBBox()));
+    if (entry.bounds.IsRectEmpty())
         return;
     if (entry.shape) {
         if (!T2DShapeMan::Intersect(polygons, rule, entry.shape->polygons, entry.shape->rule, &polygons))
@@ -65,7 +98,7 @@ const Coverage* RenderTargetClips::GetCoverage(const CRect& within) {
         shape.covered.UnionRect(shape.covered, within);
         Rasterizer rasterizer(shape.covered);
         rasterizer.SetFill(shape.rule);
-        rasterizer.Add(shape.polygons);
+        rasterizer.Add(shape.polygons, T2DLtScale(1. / unitsPerPixel));
         shape.coverage.Assign(rasterizer);
     }
     return &shape.coverage;

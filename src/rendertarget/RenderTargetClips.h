@@ -18,9 +18,9 @@ public:
     // Their union; null when none is pushed
     const Kernel::CRectList* GetDisjointRects();
 
-    // A hard area cuts at its outline. Of a soft one only the box counts here: it fades through a group,
-    // which has that many others under it.
-    void PushHardArea(T2DPolyPolygon, T2DFill);
+    // A hard area cuts at its outline; upright rectangles, on whole pixels. Of a soft one only the box counts
+    // here: it fades through a group, which has that many others under it.
+    void PushHardArea(const T2DPolyPolygon&, T2DFill, const T2DLtGeneral& toDevice);
     void PushSoftArea(const CRect& bounds, size_t groupsUnder);
 
     // Answers the groups under a soft one.
@@ -35,7 +35,7 @@ public:
 
 private:
     struct Shape {
-        T2DPolyPolygon polygons;
+        T2DPolyPolygon polygons; // in the rasterizer's units: 1/256 pixel
         T2DFill        rule;
         Coverage       coverage;
         CRect          covered; // the part that the coverage was made for

@@ -1,8 +1,13 @@
 #include "src/rendertarget/RenderTargetCommon.h"
 
+#include "platform/base/Host.h"
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
+#include "src/attributes/Brush.h"
+#include "src/attributes/Modes.h"
+#include "src/attributes/Pen.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/text/Font.h"
 #include "src/text/TextLayout.h"
 
 namespace TovixGDI {
@@ -83,6 +88,58 @@ void RenderTargetCommon::DrawEllipse(CRect rect, const CGDIBrush* brush, const C
     T2DCurve curve;
     AppendEllipseOrPie(curve, rect, start, sweep);
     DrawCurve(curve, brush, pen);
+}
+
+// Under a turn the name stands upright in the middle.
+void RenderTargetCommon::DrawPictureBoxAsShapes(const CRect& box, const CString& name, bool cross) {
+    constexpr double                 fineUnits = 16; // to the pixel: lines are rounded to whole units
+    const double                     pixel     = GetDeviceToWorldTransform().ApplyTo(1.0);
+    const T2DLtGeneral               world     = GetWorldTransform();
+    const RenderTargetTransformStack before    = transforms;
+    if (!(pixel > 0))
+        return;
+    if (pixel < fineUnits) {
+        const T2DLtScale finer(2 * fineUnits / pixel);
+        SetWorldTransform(finer.GetInverse() + world);
+        DrawPictureBoxAsShapes(finer.ApplyToMaxRect(box), name, cross);
+        transforms = before;
+        return;
+    }
+    if (cross) {
+        const CGDIPen pen(RGB(0, 0, 0), pixel);
+        CRect         rim = box; // the line lies inside, on whole pixels where the box does
+        rim.DeflateRect(RoundHalfUp(pixel / 2), RoundHalfUp(pixel / 2));
+        DrawRectangle(rim, CGDIBrush::GetNull(), &pen);
+        DrawLine(rim.TopLeft(), rim.BottomRight(), &pen);
+        DrawLine({rim.right, rim.top}, {rim.left, rim.bottom}, &pen);
+    }
+    if (name.empty())
+        return;
+    const bool upright = GetWorldToDeviceTransform().GetRotation().GetAngle().Get() % 9000 == 0;
+    SetWorldTransform({});
+    DrawPictureLabel(world.ApplyToMaxRect(box), name, upright);
+    transforms = before;
+}
+
+void RenderTargetCommon::DrawPictureLabel(CRect box, const CString& label, bool upright) {
+    constexpr int leastPoints = 9, usualPixels = 12;
+    const int     height = std::max(int(TCUnit::GetAppUpi()) * leastPoints / 72,
+                                    std::min(GetDeviceToWorldTransform().ApplyTo(usualPixels), box.Height() / 2));
+    box.DeflateRect(height / 2, height / 2);
+    if (box.IsRectEmpty())
+        return;
+
+    const CGDIFont  font(u"Arial", -height, 1);
+    const CGDIBrush ink(RGB(0, 0, 0));
+    const CString   text = font.ApplyPathEllipsis(label, box.Width());
+    const unsigned flags = upright ? TextAlign::Left | TextAlign::Top : TextAlign::Centre | TextAlign::Middle;
+    const CPoint   at    = upright ? box.TopLeft() : box.CenterPoint();
+
+    PushClipArea(T2DPolyPolygon(box), {});
+    DrawRectangle(CalculateDrawTextBBox(at, text, {}, &font, flags, -1, false), CGDIBrush::GetStockWhite(),
+                  CGDIPen::GetNull());
+    DrawTextPos(at, text, {}, &ink, CGDIPen::GetNull(), &font, nullptr, flags, false);
+    PopClipArea();
 }
 
 CRect RenderTargetCommon::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,

@@ -68,10 +68,15 @@ public:
                                 unsigned flags, int wrapWidth, bool ansi) override;
 
 protected:
+    // Lines of a pixel, and the name on white
+    void DrawPictureBoxAsShapes(const CRect&, const CString& name, bool cross);
+
     RenderTargetTransformStack                   transforms;
     std::vector<RenderTargetBlendTextureOptions> blendTextures;
 
 private:
+    void DrawPictureLabel(CRect, const CString&, bool upright);
+
     bool                                    fillUnclosedCurves = false;
     RenderTargetFillMode::Type              fillMode           = RenderTargetFillMode::Alternate;
     RenderTargetTextQuality::Type           textQuality        = RenderTargetTextQuality::Default;

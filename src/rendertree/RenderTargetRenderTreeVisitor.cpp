@@ -208,13 +208,17 @@ void RenderTargetRenderTreeVisitor::VisitDistortion(const TreeNodeDistortion* no
     target->PopDistortion();
 }
 
-void RenderTargetRenderTreeVisitor::VisitLayer(const TreeNodeLayer* node) {
-    target->PushLayer(node->GetName(), node->IsVisible(), node->GetSecondFlag());
+void RenderTargetRenderTreeVisitor::VisitBlendBackground(const TreeNodeBlendBackground* node) {
     if (node->NeedsBlendEraseGroup())
         target->PushTransparencyGroup(GetGroupRect(*node), {});
     VisitChildren(node);
     if (node->NeedsBlendEraseGroup())
         target->PopTransparencyGroup();
+}
+
+void RenderTargetRenderTreeVisitor::VisitLayer(const TreeNodeLayer* node) {
+    target->PushLayer(node->GetName(), node->IsVisible(), node->GetSecondFlag());
+    VisitBlendBackground(node);
     target->PopLayer();
 }
 

@@ -32,6 +32,7 @@ public:
     void VisitBlendTexture(const TreeNodeBlendTexture*) override;
     void VisitTransparencyGroup(const TreeNodeTransparencyGroup*) override;
     void VisitDistortion(const TreeNodeDistortion*) override;
+    void VisitBlendBackground(const TreeNodeBlendBackground*) override;
     void VisitLayer(const TreeNodeLayer*) override;
     void VisitText(const TreeNodeText*) override;
     void VisitBitmap(const TreeNodeBitmap*) override;

@@ -32,7 +32,8 @@ public:
     virtual void VisitBlendTexture(const TreeNodeBlendTexture* node) { VisitGroupNode(node); }
     virtual void VisitTransparencyGroup(const TreeNodeTransparencyGroup* node) { VisitGroupNode(node); }
     virtual void VisitDistortion(const TreeNodeDistortion* node) { VisitGroupNode(node); }
-    virtual void VisitLayer(const TreeNodeLayer* node) { VisitGroupNode(node); }
+    virtual void VisitBlendBackground(const TreeNodeBlendBackground* node) { VisitGroupNode(node); }
+    virtual void VisitLayer(const TreeNodeLayer* node) { VisitBlendBackground(node); }
 
     virtual void VisitLine(const TreeNodeLine* node) { VisitGeometry(node); }
     virtual void VisitRectangle(const TreeNodeRectangle* node) { VisitGeometry(node); }

@@ -223,6 +223,7 @@ void TreeNodeSimpleGroup::Accept(RenderTreeVisitor* to) const { to->VisitSimpleG
 void TreeNodeBlendTexture::Accept(RenderTreeVisitor* to) const { to->VisitBlendTexture(this); }
 void TreeNodeTransparencyGroup::Accept(RenderTreeVisitor* to) const { to->VisitTransparencyGroup(this); }
 void TreeNodeDistortion::Accept(RenderTreeVisitor* to) const { to->VisitDistortion(this); }
+void TreeNodeBlendBackground::Accept(RenderTreeVisitor* to) const { to->VisitBlendBackground(this); }
 void TreeNodeLayer::Accept(RenderTreeVisitor* to) const { to->VisitLayer(this); }
 void TreeNodeLine::Accept(RenderTreeVisitor* to) const { to->VisitLine(this); }
 void TreeNodeRectangle::Accept(RenderTreeVisitor* to) const { to->VisitRectangle(this); }

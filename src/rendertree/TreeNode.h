@@ -318,7 +318,20 @@ private:
     const T2DLtGeneral*                        outer;
 };
 
-class TreeNodeLayer : public TreeNodeGroup {
+// What is erased in it must not reach what lies under it. Apart from that, it shows nothing of itself.
+class TreeNodeBlendBackground : public TreeNodeGroup {
+public:
+    // Something in it erases where something was drawn before.
+    bool NeedsBlendEraseGroup() const { return needsEraseGroup; }
+
+    void Settle() override { needsEraseGroup = ErasesUnder(*this); }
+    void Accept(RenderTreeVisitor*) const override;
+
+private:
+    bool needsEraseGroup = false;
+};
+
+class TreeNodeLayer : public TreeNodeBlendBackground {
 public:
     TreeNodeLayer(CString name, bool visible, bool secondFlag)
         : name(std::move(name)), visible(visible), secondFlag(secondFlag) {}
@@ -327,16 +340,11 @@ public:
     bool           IsVisible() const { return visible; } // when a document is opened
     bool           GetSecondFlag() const { return secondFlag; }
 
-    // Something in it erases where something was drawn before the layer, which must stay.
-    bool NeedsBlendEraseGroup() const { return needsEraseGroup; }
-
-    void Settle() override { needsEraseGroup = ErasesUnder(*this); }
     void Accept(RenderTreeVisitor*) const override;
 
 private:
     CString name;
     bool    visible, secondFlag;
-    bool    needsEraseGroup = false;
 };
 
 // ---- Shapes and text

@@ -34,6 +34,12 @@ Kernel::CPtr<const T> Hold(const T& object, Kernel::CPtr<const T>& lastCopy) {
     return lastCopy;
 }
 
+// The replay would fill open curves as well.
+template <class Curve>
+bool Fills(const Curve& curve, const IRenderTarget& target) {
+    return target.IsFillUnclosedCurves() || curve.IsClosed();
+}
+
 } // namespace
 
 int TreeRenderTarget::BeginDraw() {
@@ -273,6 +279,10 @@ void TreeRenderTarget::PushTransparencyGroup(const CRect&                       
     Open<TreeNodeTransparencyGroup>(Scope::TransparencyGroup, options, maskRect);
 }
 
+void TreeRenderTarget::PushBlendBackground(const CRect&) {
+    Open<TreeNodeBlendBackground>(Scope::BlendBackground);
+}
+
 void TreeRenderTarget::PushSimpleGroup() { Open<TreeNodeSimpleGroup>(Scope::SimpleGroup); }
 
 void TreeRenderTarget::PushLayer(const CString& name, bool visible, bool secondFlag) {
@@ -317,7 +327,8 @@ void TreeRenderTarget::DrawOutline(const T2DOutline& outline, const CGDIBrush* b
 
 void TreeRenderTarget::DrawPolyPolyCurve(const T2DPolyPolyCurve* shapes, const CGDIBrush* brush,
                                          const CGDIPen* pen) {
-    if (shapes && shapes->GetSize() > 1 && !shapes->IsEmpty())
+    const auto filled = [&](const auto& curves) { return !curves || Fills(*curves, *this); };
+    if (shapes && shapes->GetSize() > 1 && !shapes->IsEmpty() && std::ranges::all_of(shapes->curves, filled))
         AddGraphicNode<TreeNodePolyPolyCurve>(brush, pen, Hold(*shapes));
     else
         RenderTargetCommon::DrawPolyPolyCurve(shapes, brush, pen);
@@ -325,12 +336,12 @@ void TreeRenderTarget::DrawPolyPolyCurve(const T2DPolyPolyCurve* shapes, const C
 
 int TreeRenderTarget::DrawPolyCurve(const T2DPolyCurve* shape, const CGDIBrush* brush, const CGDIPen* pen) {
     if (shape && !shape->IsEmpty())
-        AddGraphicNode<TreeNodePolyCurve>(brush, pen, Hold(*shape));
+        AddGraphicNode<TreeNodePolyCurve>(Fills(*shape, *this) ? brush : nullptr, pen, Hold(*shape));
     return 0;
 }
 
 void TreeRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
-    AddGraphicNode<TreeNodeCurve>(brush, pen, curve);
+    AddGraphicNode<TreeNodeCurve>(Fills(curve, *this) ? brush : nullptr, pen, curve);
 }
 
 void TreeRenderTarget::DrawEllipse(CRect rect, const CGDIBrush* brush, const CGDIPen* pen, TCAngle start,
@@ -431,41 +442,8 @@ void TreeRenderTarget::DrawPictureBox(const CRect& rect, const CString& label, b
     if (box == CRect())
         return;
 
-    if (cross) {
-        const CGDIPen pen(RGB(0, 0, 0), pixel);
-        DrawRectangle(box, CGDIBrush::GetNull(), &pen);
-        DrawLine(box.TopLeft(), box.BottomRight(), &pen);
-        DrawLine({box.right, box.top}, {box.left, box.bottom}, &pen);
-    }
-    if (label.empty())
-        return;
-    const bool upright = GetWorldToDeviceTransform().GetRotation().GetAngle().Get() % 9000 == 0;
-    const RenderTargetTransformStack before = transforms;
-    SetWorldTransform({});
-    DrawPictureLabel(world.ApplyToMaxRect(box), label, upright);
-    transforms      = before;
+    DrawPictureBoxAsShapes(box, label, cross);
     pooledTransform = nullptr;
-}
-
-void TreeRenderTarget::DrawPictureLabel(CRect box, const CString& label, bool upright) {
-    constexpr int leastPoints = 9, usualPixels = 12;
-    const int     height = std::max(int(TCUnit::GetAppUpi()) * leastPoints / 72,
-                                    std::min(GetDeviceToWorldTransform().ApplyTo(usualPixels), box.Height() / 2));
-    box.DeflateRect(height / 2, height / 2);
-    if (box.IsRectEmpty())
-        return;
-
-    const CGDIFont  font(u"Arial", -height, 1);
-    const CGDIBrush ink(RGB(0, 0, 0));
-    const CString   text = font.ApplyPathEllipsis(label, box.Width());
-    const unsigned flags = upright ? TextAlign::Left | TextAlign::Top : TextAlign::Centre | TextAlign::Middle;
-    const CPoint   at    = upright ? box.TopLeft() : box.CenterPoint();
-
-    PushClipArea(T2DPolyPolygon(box), {});
-    DrawRectangle(CalculateDrawTextBBox(at, text, {}, &font, flags, -1, false), CGDIBrush::GetStockWhite(),
-                  CGDIPen::GetNull());
-    DrawTextPos(at, text, {}, &ink, CGDIPen::GetNull(), &font, nullptr, flags, false);
-    PopClipArea();
 }
 
 // ---- Text
@@ -499,13 +477,7 @@ void TreeRenderTarget::DrawTextBBox(const CRect& box, const CString& text, const
         std::ranges::for_each(WrapText(text, *font, box), drawLine);
         return;
     }
-    const CPoint centre = box.CenterPoint();
-    drawLine({{flags & TextAlign::Right    ? box.right
-               : flags & TextAlign::Centre ? centre.x
-                                           : box.left,
-               flags & TextAlign::Bottom   ? box.bottom
-               : flags & TextAlign::Middle ? centre.y
-                                           : box.top},
+    drawLine({GetAlignmentPoint(box, flags),
               flags & TextAlign::Ellipsis ? font->ApplyEllipsis(text, box.Width()) : text});
 }
 

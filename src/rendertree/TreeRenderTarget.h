@@ -59,8 +59,8 @@ public:
     // The rectangle counts only with a mask.
     void PushTransparencyGroup(const CRect&, const RenderTargetTransparencyGroupOptions&) override;
     void PopTransparencyGroup() override { Close(Scope::TransparencyGroup); }
-    void PushBlendBackground(const CRect&) override {}
-    void PopBlendBackground(bool) override {}
+    void PushBlendBackground(const CRect&) override;
+    void PopBlendBackground(bool) override { Close(Scope::BlendBackground); }
     void PushSimpleGroup() override;
     void PopSimpleGroup() override { Close(Scope::SimpleGroup); }
     void PushLayer(const CString& name, bool visible, bool) override;
@@ -110,7 +110,7 @@ public:
     void DrawTiledFrameResource(const IPictureResource*, const CRect&, const CFrameParams&, const CGDIBrush*,
                                 RenderTargetBitmapQuality::Type) override;
 
-    // Text. Unlike a bitmap target, the recorder aligns it by the flags; in a box it drops the widths.
+    // Text. In a box the widths are dropped.
 
     void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
                       const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
@@ -119,7 +119,16 @@ public:
                      const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
 
 private:
-    enum class Scope { ClipArea, ClipRect, TransparencyGroup, SimpleGroup, Layer, BlendTexture, Distortion };
+    enum class Scope {
+        ClipArea,
+        ClipRect,
+        TransparencyGroup,
+        BlendBackground,
+        SimpleGroup,
+        Layer,
+        BlendTexture,
+        Distortion
+    };
 
     struct OpenGroup {
         Scope scope;
@@ -146,7 +155,6 @@ private:
     void AddLeafNode(TreeNode*, const CRect& box);
     void AddNode(TreeNode*);
     void EnterDistortionSpace();
-    void DrawPictureLabel(CRect onPage, const CString&, bool upright);
 
     const T2DLtGeneral*           GetPooledTransform();
     Kernel::CPtr<const CGDIBrush> HoldBrush(const CGDIBrush*);

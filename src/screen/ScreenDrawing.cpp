@@ -39,7 +39,7 @@ public:
             nesting = bitmapTarget->GetNesting();
         for (const CRect& rect : batch.pixels)
             target->PushClipRect(rect);
-        target->SetDeviceClipRect(ToNearestPixels(batch.area, view));
+        target->SetDeviceClipRect(view.ApplyToMaxRect(batch.area));
     }
 
     ~ClippedToBatch() {
@@ -126,10 +126,10 @@ void ScreenDrawing::Draw(RenderTargetDraw* host, bool eraseAreas, bool unlimited
     if (!active || !host || !target)
         return;
 
-    const T2DLtGeneral view = target->GetViewTransform();
-    const auto  toPixels    = [&](const CRect& area, const CRect&) { return ToNearestPixels(area, view); };
-    const bool  records     = useTree && (!unlimited || (Host().keyToggled && Host().keyToggled(VK_NUMLOCK)));
-    auto* const backDevice  = dynamic_cast<IDeviceRenderTarget*>(back.get());
+    const T2DLtGeneral view     = target->GetViewTransform();
+    const auto         toPixels = [&](const CRect& area, const CRect&) { return view.ApplyToMaxRect(area); };
+    const bool  records    = useTree && (!unlimited || (Host().keyToggled && Host().keyToggled(VK_NUMLOCK)));
+    auto* const backDevice = dynamic_cast<IDeviceRenderTarget*>(back.get());
 
     for (const InvalidBatch& batch : MakeBatches(areas, toPixels)) {
         if (CDC* const dc = backDevice ? backDevice->GetDevice() : nullptr) {

@@ -32,7 +32,8 @@ public:
     void   SetRect(const CRect&);
     CPoint GetOrigin() const { return origin; }
 
-    // Each as the bytes of a pixel, the first one lowest. At first white, and no ink.
+    // Each as the bytes of a pixel, the first one lowest: in RGB that is blue, unlike in a COLORREF. At first
+    // white, and no ink.
     void         SetEraseColour(DWORD rgb, DWORD cmyk);
     const DWORD& GetEraseCol() const { return eraseColour; }
 

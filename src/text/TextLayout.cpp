@@ -21,6 +21,16 @@ CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align) {
     return CPoint(Clamp<int>(x), Clamp<int>(y));
 }
 
+CPoint GetAlignmentPoint(const CRect& box, unsigned align) {
+    const CPoint centre = box.CenterPoint();
+    return {align & TextAlign::Right    ? box.right
+            : align & TextAlign::Centre ? centre.x
+                                        : box.left,
+            align & TextAlign::Bottom   ? box.bottom
+            : align & TextAlign::Middle ? centre.y
+                                        : box.top};
+}
+
 CRect GetAlignedTextBox(CPoint point, const CString& text, const CGDIFont& font, unsigned align,
                         int wrapWidth, bool ansi) {
     CRect        box    = font.GetNominalBBox(text, nullptr, wrapWidth, ansi);

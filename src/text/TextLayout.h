@@ -12,6 +12,9 @@ class CGDIFont;
 // The start of the baseline, for text that is aligned to a point
 CPoint GetTextOrigin(CPoint, const CRect& nominalBox, unsigned align);
 
+// The point that text is aligned to in a box: a corner, the middle of a side, or the centre
+CPoint GetAlignmentPoint(const CRect& box, unsigned align);
+
 // The nominal box of text that is aligned to a point
 CRect GetAlignedTextBox(CPoint, const CString&, const CGDIFont&, unsigned align, int wrapWidth, bool ansi);
 

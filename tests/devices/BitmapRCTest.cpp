@@ -926,11 +926,11 @@ TEST(BitmapRCHostile, ClipAreasThatAreNeverPoppedDoNotExhaustTheStack) {
     EXPECT_EQ(CountPainted(canvas), 4);
 }
 
-TEST(BitmapRCHostile, AMapTooLargeForMemoryIsAnError) {
+TEST(BitmapRCHostile, AClipThatFadesOverAMillionPixelsNeedsNoMoreMemoryThanOthers) {
     Canvas canvas;
     PushClipRect(canvas, everything, 1'000'000);
     Paint(canvas, everything, red);
-    EXPECT_EQ(canvas.GetError(), RcError::DrawingFailed);
+    EXPECT_EQ(canvas.GetError(), RcError::None);
     EXPECT_EQ(CountPainted(canvas), 0);
 }
 

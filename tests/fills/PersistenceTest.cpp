@@ -92,6 +92,8 @@ TEST(Persistence, PropertyTreesGiveEveryKindBack) {
         fill->SetHSLForBitmaps(true);
         fill->SetSmoothDraw(true);
         fill->SetAlpha(80);
+        if (auto* const linear = dynamic_cast<CFillLinear*>(fill.get()))
+            linear->SetRepeat(true);
         const auto back = FromXml(ToXml(*fill));
         ASSERT_TRUE(back) << NameOf(*fill);
         EXPECT_TRUE(*back == *fill) << ToXml(*fill);
@@ -125,7 +127,7 @@ TEST(Persistence, KeysOfPropertyTrees) {
     CFillSolid moved;
     moved.Transform(T2DLtScale(2));
     EXPECT_FALSE(has(moved, "AccumTransform") || has(CFillLinear(), "Smooth") ||
-                 has(CFillFractal(), "grain"));
+                 has(CFillLinear(), "repeat") || has(CFillFractal(), "grain"));
     EXPECT_TRUE(has(CFillThreeColour(), "tiled") && has(CFillFourColour(), "Tiled") &&
                 has(CFillFourColour(), "TopRight"));
     EXPECT_TRUE(has(CFillBitmap(), "radius2") && !has(CFillBitmap(), "dest"));

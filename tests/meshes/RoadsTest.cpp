@@ -238,14 +238,19 @@ TEST(WarpedRoads, ABrushRecoloursTheBentPicture) {
     EXPECT_GT(BytesAt(road.Pixels(), 100, 47)[2], BytesAt(road.Pixels(), 100, 47)[0] + 50);
 }
 
-TEST(WarpedRoads, ADistortionThatLeavesFillsAloneLeavesPicturesUnbent) {
+TEST(WarpedRoads, ADistortionThatLeavesFillsAloneCutsPicturesToTheBentShape) {
     const auto mesh = MakeWarp(meshBox, 1);
     mesh->SetWarpFill(false);
-    Road with(true, false), without(true, false);
-    with.Push(mesh);
-    with.Draw(*SmoothPicture(9, 9), shapeBox);
-    without.Draw(*SmoothPicture(9, 9), shapeBox);
-    EXPECT_EQ(Compare(with.Pixels(), without.Pixels()).most, 0);
+    Road target(true, false), context(false, false), unbent(true, false);
+    target.Push(mesh);
+    context.Push(mesh);
+    for (Road* const road : {&target, &context, &unbent})
+        road->Draw(*SmoothPicture(90, 90), shapeBox);
+    const View cut = target.Pixels(), whole = unbent.Pixels();
+    EXPECT_LE(CountStrays(cut, context.Pixels()), 2);
+    EXPECT_GT(CountStrays(cut, whole), 50);
+    const auto inBoth = [&](int x, int y) { return IsInked(cut, x, y) && IsInked(whole, x, y); };
+    EXPECT_EQ(Compare(cut, whole, 3, 2, inBoth).most, 0);
 }
 
 // ---- Blend textures
@@ -264,7 +269,7 @@ TEST(BlendTexture, FadesShapesAndPicturesAndMayLayThemOnPaper) {
         bool  inks;
         int   strength, matte;
         Words wanted;
-    } const cases[] = {{false, 0, 1, {0xFFFF0000, 0xFFFF0000}}, {false, 255, 0, {0, 0x80FF0000}},
+    } const cases[] = {{false, 0, 1, {0xFFFFFFFF, 0xFFFF7F7F}}, {false, 255, 0, {0, 0x80FF0000}},
                        {false, 128, 0, {0, 0x40FF0000}},        {false, 255, 1, {0xFFFFFFFF, 0xFFFF7F7F}},
                        {true, 255, 0, {0, 0x8000FFFF00}},       {true, 255, 1, {0xFF00000000, 0xFF00808000}}};
     for (const auto& [inks, strength, matte, wanted] : cases)

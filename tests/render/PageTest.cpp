@@ -388,7 +388,7 @@ TEST(PageHostile, AfterBadInputNothingShowsAndTheNextObjectIsRight) {
                       const CBrushSession brush(&on, fill.get(), nullptr);
                       on.Rectangle(good);
                   }},
-                 {"no memory for a feathered clip", true, [&](Page& on) {
+                 {"a clip with nothing but a soft edge", false, [&](Page& on) {
                       const T2DArrayPoint  area(good, true);
                       const ClipParameters feathered(nullptr, INT_MAX, ALTERNATE);
                       const CBrushSession  brush(&on, &on.black, nullptr);

@@ -95,8 +95,8 @@ TEST(BlendSpanTable, ANonIsolatedGroupLooksAsIfItWereNotThere) {
             }
 }
 
-// One pixel as the cell that pixman vouches for blends it. Inks are lights in the negative, except in soft
-// light; black blends as a grey does.
+// One pixel as the cell that pixman vouches for blends it. Inks are lights in the negative; black blends as a
+// grey does.
 Bytes ByThePlainBitmapRow(int mode, const Bytes& under, const Bytes& over) {
     const auto blend = [&](Bytes pixel, const Bytes& source) {
         Table(4, EBackdropMode::Plain)[mode].blend_color_hspan_cover(nullptr, pixel.data(), source.data(), 1,
@@ -105,14 +105,12 @@ Bytes ByThePlainBitmapRow(int mode, const Bytes& under, const Bytes& over) {
     };
     if (under.size() == 4)
         return blend(under, over);
-    const BYTE flip  = mode == Fill::SoftLight ? 0 : 255;
     const auto light = [&](const Bytes& inks, int first, int second, int third) {
-        return Bytes{BYTE(inks[first] ^ flip), BYTE(inks[second] ^ flip), BYTE(inks[third] ^ flip), inks[4]};
+        return Bytes{BYTE(~inks[first]), BYTE(~inks[second]), BYTE(~inks[third]), inks[4]};
     };
     const Bytes colour = blend(light(under, 2, 1, 0), light(over, 2, 1, 0));
     const Bytes key    = blend(light(under, 3, 3, 3), light(over, 3, 3, 3));
-    return {BYTE(colour[2] ^ flip), BYTE(colour[1] ^ flip), BYTE(colour[0] ^ flip), BYTE(key[0] ^ flip),
-            colour[3]};
+    return {BYTE(~colour[2]), BYTE(~colour[1]), BYTE(~colour[0]), BYTE(~key[0]), colour[3]};
 }
 
 // The greatest difference from that, for a random pixel
@@ -257,11 +255,11 @@ TEST(BlendSpanTable, WorkedPixels) {
         {"cubic and root", Plain, Fill::SoftLight, Row::Bitmap, {64, 65, 100, 255}, {255, 255, 0, 255}, 0, 255, {128, 128, 39, 255}},
         {"inks", Plain, Fill::Normal, Row::Colours, {0, 10, 200, 255, 128}, {255, 100, 0, 255, 128}, 255, 0, {170, 70, 66, 255, 192}},
         {"inks darkened", Plain, Fill::Darken, Row::Colours, {0, 10, 200, 255, 128}, {255, 100, 0, 255, 128}, 255, 0, {170, 69, 133, 254, 192}},
-        {"inks knocked out", Knockout, Fill::SoftLight, Row::Colours, {100, 100, 100, 100, 255}, {200, 200, 200, 200, 255}, 128, 0, {145, 145, 145, 145, 191}},
+        {"inks knocked out", Knockout, Fill::SoftLight, Row::Colours, {100, 100, 100, 100, 255}, {200, 200, 200, 200, 255}, 128, 0, {150, 150, 150, 150, 255}},
         {"inks burnt", Plain, Fill::ColorBurn, Row::Bitmap, {100, 0, 200, 255, 255}, {128, 255, 0, 64, 255}, 0, 255, {200, 255, 200, 255, 255}},
         {"inks dodged", Plain, Fill::ColorDodge, Row::Bitmap, {100, 255, 50, 0, 255}, {128, 0, 255, 200, 255}, 0, 255, {0, 0, 50, 0, 255}},
         {"inks overlaid", Plain, Fill::Overlay, Row::Bitmap, {60, 200, 127, 128, 255}, {200, 100, 255, 0, 255}, 0, 255, {94, 188, 254, 1, 255}},
-        {"inks in soft light", Plain, Fill::SoftLight, Row::Bitmap, {200, 100, 50, 0, 255}, {60, 180, 255, 30, 255}, 0, 255, {177, 125, 113, 0, 255}},
+        {"inks in soft light", Plain, Fill::SoftLight, Row::Bitmap, {200, 100, 50, 0, 255}, {60, 180, 255, 30, 255}, 0, 255, {166, 125, 90, 0, 255}},
         {"inks excluded", Plain, Fill::Exclusion, Row::Bitmap, {200, 100, 50, 0, 255}, {60, 180, 255, 30, 255}, 0, 255, {89, 116, 50, 224, 255}},
         {"hue of blue", Plain, Fill::Hue, Row::Solid, {50, 100, 200, 255}, {0, 0, 255, 255}, 255, 0, {255, 109, 109, 255}},
         {"saturation of blue", Plain, Fill::Saturation, Row::Solid, {50, 100, 200, 255}, {0, 0, 255, 255}, 255, 0, {0, 84, 250, 255}},

@@ -54,7 +54,7 @@ TEST(Recorder, EachCallBecomesItsSimplestNode) {
         {[&](To to) {
              to.PopLayer(), to.PushBlendBackground(box), to.PushSimpleGroup(), to.PopLayer(), Paint(to, box);
          },
-         "SimpleGroup(Rectangle)"}};
+         "BlendBackground(SimpleGroup(Rectangle))"}};
     for (const auto& [call, shape] : cases)
         EXPECT_EQ(ShapeOf(Record(call, {100, 100}, T2DLtScale(0.001))->GetRoot()), shape);
 }

@@ -4,6 +4,8 @@
 #include "platform/common/Interpolater.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/colour/ColourAttributes.h"
+#include "src/colour/DrawMode.h"
 #include "src/colour/MonoColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
@@ -59,6 +61,12 @@ CString CFillGradient::GetTypeAsString() const { return LoadLocalisedString(528)
 
 bool CFillGradient::HasAlphaChannel(const FillDrawing&) const {
     return std::ranges::any_of(stops, [](const CColourIntPair& stop) { return stop.GetAlpha() != 255; });
+}
+
+bool CFillGradient::HasAdjustments() const {
+    const CFillAttributes own = CollectFillAttributes({});
+    return own.shade != 0 || own.recolour || (own.drawMode && !own.drawMode->IsNone()) ||
+           (own.colourAttributes && own.colourAttributes->IsSet());
 }
 
 void CFillGradient::SetAlpha(BYTE alpha) {

@@ -10,7 +10,8 @@ class CFillGradient : public CFill {
     TOVIX_CLASS(CFillGradient)
 public:
     // Stops. A new gradient runs from black to white. Keep the first at 0 and the last at GradientEnd, and
-    // hold a colour by one more stop: outputs differ in what they make of end stops that lie further in.
+    // hold a colour by one more stop: outputs differ in what they make of end stops that lie further in. Of
+    // two stops at one place the second is dropped: a hard edge takes 5000 and 5001.
 
     const ColourIntPairs& GetColourIntPairs() const { return stops; }
     ColourIntPairs&       GetColourIntPairs() { return stops; }
@@ -34,6 +35,8 @@ public:
 
     Fill::Type GetType() const override { return Fill::Gradient; }
     CString    GetTypeAsString() const override;
+
+    bool HasAdjustments() const; // of its own, that change its colours
 
     using CFill::HasAlphaChannel;
     bool HasAlphaChannel(const FillDrawing&) const override;

@@ -1,5 +1,6 @@
 #include "src/fills/gradients/FillLinear.h"
 
+#include "platform/objects/PropertyHelpers.h"
 #include "src/colour/GDIArchive.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/Records.h"
@@ -11,6 +12,7 @@ namespace TovixGDI {
 namespace {
 
 constexpr const char* pointKeys[] = {"start", "end"};
+constexpr const char* repeatKey   = "repeat";
 
 const CGDIArchive::Record<CFillLinear>         fillRecord(Fill::LinearRecord);
 const CGDIArchive::Record<CTransparencyLinear> transparencyRecord(Fill::LinearTransparencyRecord);
@@ -72,6 +74,18 @@ DWORD CFillLinear::GetHash() const {
 
 void CFillLinear::SerializeMetaFile(CGDIArchive* archive) {
     SerializeRecord(archive, fillRecord.id, transparencyRecord.id);
+}
+
+bool CFillLinear::GetProperties(IClassProperty* node) const {
+    if (repeat) // older readers know no such key
+        CP_SaveType(node, repeatKey, repeat);
+    return GradientKind::GetProperties(node);
+}
+
+bool CFillLinear::SetProperties(IClassProperty* node) {
+    repeat = false;
+    CP_LoadTypeDefault(node, repeatKey, repeat);
+    return GradientKind::SetProperties(node);
 }
 
 } // namespace TovixGDI

@@ -14,7 +14,7 @@ public:
     const T2DDblPoint& GetEnd() const { return points[1]; }
     void               SetControls(const T2DDblPoint& start, const T2DDblPoint& end);
 
-    // Back and forth beyond both ends. It is not saved, and transparencies never repeat.
+    // Back and forth beyond both ends. Property trees keep it; transparencies never repeat.
     bool GetRepeat() const { return repeat; }
     void SetRepeat(bool on) { repeat = on; }
 
@@ -31,6 +31,8 @@ public:
     bool  IsEqual(const CFill&, TCIsEqualFlag::Type) const override;
     DWORD GetHash() const override;
     void  SerializeMetaFile(CGDIArchive*) override;
+    bool  GetProperties(IClassProperty*) const override;
+    bool  SetProperties(IClassProperty*) override;
 
 private:
     friend GradientKind;

@@ -18,7 +18,8 @@ public:
     // Tiling: where the picture's centre, the middle of its right edge and that of its top edge land
     T2DDblPoint centre, radius1, radius2;
     bool        mirrored = false; // every other tile
-    BYTE        alpha    = 255;   // scales the alpha of pictures other than 8-bit and CMYK ones
+
+    BYTE alpha = 255; // scales that of the picture
 
     // Stretching
     T2DDblRect                     rectangle;
@@ -26,8 +27,8 @@ public:
     FilterType                     filter                 = FilterType::Nearest;
     const CTransparencyAttributes* transparencyAttributes = nullptr;
 
-    // CMYK spans need a picture of inks. Tiles take the nearest pixel; their steps are rounded to 1/1024
-    // pixel and counted from the top left of the area. Blank: no picture, or a placement that spans no area.
+    // CMYK spans need a picture of inks. Tiles take the nearest pixel. Blank: no picture, or a placement that
+    // spans no area.
     std::unique_ptr<SpanSource> PrepareTiled(const pixels::View& picture, SpanFormat,
                                              const CRect&        area) const;
     std::unique_ptr<SpanSource> PrepareStretched(const pixels::View& picture, SpanFormat) const;

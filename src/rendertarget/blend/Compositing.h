@@ -15,7 +15,7 @@
 namespace TovixGDI::spans {
 namespace {
 
-// Inks are blended as the light that they leave, and products of them are truncated. The three contrast modes
+// Inks are blended as the light that they leave, and products of them are truncated. Overlay and HardLight
 // work on the inks as they are.
 template <Fill::BlendMode mode>
 TOVIX_INLINE Ints BlendInk(Ints backdrop, Ints source) {
@@ -24,7 +24,6 @@ TOVIX_INLINE Ints BlendInk(Ints backdrop, Ints source) {
     const Ints product       = Times(backdropLight, sourceLight);
     switch (mode) {
     case Fill::Overlay:
-    case Fill::SoftLight:
     case Fill::HardLight:
         return BlendChannel<mode>(backdrop, source);
     case Fill::Multiply:
@@ -85,6 +84,18 @@ TOVIX_INLINE Pixels<count> LayOver(const Pixels<count>& lower, const Channels<co
     return LayOver<true>(lower, source, source, alpha);
 }
 
+// In a knockout group the source takes the place of what its shape has taken away (ISO 32000-1, 11.4.6).
+template <int count>
+TOVIX_INLINE Pixels<count> Replace(const Pixels<count>& lower, const Channels<count>& source, Ints alpha) {
+    const Ints   united  = Min(lower.alpha + alpha, All(255));
+    const Floats divisor = ToFloats(Max(united, All(1)));
+    return {EachChannel<count>([&](int i) TOVIX_INLINE_LAMBDA {
+                const Ints sum = Times(source[i], alpha) + Times(lower.colour[i], lower.alpha);
+                return Min(Truncate(ToFloats(sum + (united >> 1)) / divisor), All(255));
+            }),
+            united};
+}
+
 TOVIX_INLINE Ints WeighAlpha(Weight weight, Ints alpha, Ints cover, Ints mask, int opacity) {
     switch (weight) {
     case Weight::PlusOne:
@@ -105,6 +116,15 @@ TOVIX_INLINE Block Paint(const Rule& rule, Block lower, const Block& source, Int
     const Ints storedAlpha = lower.alpha;
     if (rule.opaque)
         lower.alpha = All(255);
+
+    // An object that knocks out is blended with what lies under the group, as far as it looks there.
+    if (rule.knocksOut && !rule.opaque) {
+        if (mode == Fill::Normal || !backdrop)
+            return Replace(lower, source.colour, alpha);
+        const Block under = Format::Load(backdrop, count);
+        return Replace(lower, Mix(source.colour, Blend<mode>(under.colour, source.colour), under.alpha),
+                       alpha);
+    }
 
     Block result;
     if constexpr (mode == Fill::Normal) {
@@ -152,8 +172,11 @@ void Composite(const Rule& givenRule, const Span& givenSpan) {
             pixels.alpha = Div255(Times(pixels.alpha, 255 - alpha));
         } else {
             if (rule.knocksOut) {
-                // A shape knocks out with all its outline, a bitmap only where it has something.
-                const Ints shape = rule.TakesColours() ? cover : cover & (source.alpha != 0);
+                // A shape knocks out with all its outline, a bitmap where it has something, as far as its
+                // mask lets it: opacity is no part of a shape.
+                const Ints shape = rule.TakesColours()
+                                       ? cover
+                                       : (rule.row == Row::Masked ? mask : All(255)) & (source.alpha != 0);
                 pixels.alpha     = Div255(Times(pixels.alpha, 255 - shape));
             }
             const BYTE* backdrop = rule.overBackdrop && span.backdrop ? span.backdrop + offset : nullptr;

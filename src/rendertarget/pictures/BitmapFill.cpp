@@ -4,6 +4,7 @@
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
+#include "src/rendertarget/pictures/ReducedPicture.h"
 
 namespace TovixGDI {
 
@@ -26,14 +27,20 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     if (!bitmap || (fill.IsFramedBitmap() && !transparency))
         return nullptr;
 
-    const pixels::View picture  = bitmap->GetSourceView();
+    pixels::View       picture  = bitmap->GetSourceView();
     const T2DLtGeneral toPixels = GetPlacement(fill, picture.width, picture.height) + request.transform;
     if (!toPixels.HasInverse())
         return nullptr;
-    return CreateBitmapFillSpanConverter(
-        picture, fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Repeat,
-        fill.IsTiling() ? RenderTargetBitmapQuality::Bicubic : RenderTargetBitmapQuality::Nearest,
-        toPixels.GetInverse(), request);
+    // Tiles show their pixels, as on render contexts, unless those are too small.
+    T2DLtGeneral toPicture = toPixels.GetInverse();
+    const bool   reduced   = fill.IsTiling() && ReduceTile(picture, toPicture);
+    return CreateBitmapFillSpanConverter(picture,
+                                         !fill.IsTiling()            ? BitmapFillExtendMode::Clone
+                                         : fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect
+                                                                     : BitmapFillExtendMode::Repeat,
+                                         reduced ? RenderTargetBitmapQuality::Bilinear
+                                                 : RenderTargetBitmapQuality::Nearest,
+                                         toPicture, request);
 }
 
 // Null: the picture keeps its colours.

@@ -14,8 +14,8 @@
 #include "src/rendertarget/SpanConvMask8.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
+#include "src/rendertarget/pictures/ReducedPicture.h"
 #include "src/strokes/BrushEdge.h"
-#include "src/text/PictureName.h"
 
 namespace TovixGDI {
 
@@ -61,8 +61,10 @@ T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
 
 int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush,
                                    const CGDIPen*, RenderTargetBitmapQuality::Type quality) {
-    if (!picture)
+    if (!picture) {
+        DrawPictureBox(rect, {}, true);
         return NoBitmap;
+    }
     CRect device = Intersection(GetCurrentTransform().ApplyToMaxRect(rect), effectiveClipRect);
     if (std::ranges::none_of(distortions, &DistortionEntry::BendsPictures))
         return RasterizeBitmap(picture, nullptr, rect, device, brush, quality) ? Success : NoBitmap;
@@ -124,9 +126,19 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* m
     const T2DLtGeneral toWorld = T2DLtScale((double(world.right) - world.left) / picture.width,
                                             (double(world.bottom) - world.top) / picture.height) +
                                  MoveTo(world.TopLeft());
-    return RasterizePicture(picture, toWorld + GetCurrentTransform(), world, brush, quality,
-                            levels.IsEmpty() ? nullptr
-                                             : std::make_unique<SpanConvMask8>(levels, device.TopLeft()));
+    T2DLtGeneral toDevice = toWorld + GetCurrentTransform();
+    // Upright pictures side by side meet on whole pixels, without a seam.
+    if (const CRect onPixels = GetCurrentTransform().ApplyTo(world, false);
+        !toDevice.IsRotateOrShear() && onPixels.Width() != 0 && onPixels.Height() != 0)
+        toDevice = T2DLtGeneral(onPixels, CRect(0, 0, picture.width, picture.height));
+
+    // What no distortion bends is cut to the bent shape.
+    T2DPolyPolygon shape;
+    if (HasDistortions())
+        DistortPolyPolygon(shape = T2DPolyPolygon(world));
+    return RasterizePicture(
+        picture, toDevice, world, brush, quality,
+        levels.IsEmpty() ? nullptr : std::make_unique<SpanConvMask8>(levels, device.TopLeft()), shape);
 }
 
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, const CGDIBrush* brush) {
@@ -142,7 +154,7 @@ bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, CPoint pixel, co
 bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGeneral& toDevice,
                                           const CRect& world, const CGDIBrush* brush,
                                           RenderTargetBitmapQuality::Type quality,
-                                          std::unique_ptr<SpanSource>     mask) {
+                                          std::unique_ptr<SpanSource> mask, const T2DPolyPolygon& shape) {
     RenderTargetRasterizer& renderer = ResetRenderer(GetBlendMode(brush));
     BrushEdge               edge(brush && !HasSupressedBrush() ? brush->GetEdge() : nullptr);
     if (edge) {
@@ -151,24 +163,33 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
             DistortPolyPolygon(outline);
         edge.Follow(outline.points, outline.counts);
     }
-    if (brush && brush->HasEdge())
+    if (edge)
         renderer.SetGamma(0);
-    AddRectangle(renderer, picture.width, picture.height, toDevice);
+    if (shape.IsEmpty())
+        AddRectangle(renderer, picture.width, picture.height, toDevice);
+    else
+        renderer.GetRasterizer().Add(shape, GetCurrentTransform());
     const FillSpanRequest request = GetFillRequest(renderer.GetFillBBox());
     if (request.area.IsRectEmpty() || !toDevice.HasInverse()) {
         OutputOuterBrushEdge(edge, brush);
         return true;
     }
 
-    const T2DLtGeneral toPicture = toDevice.GetInverse();
-    const View inks    = request.format == SpanFormat::Cmyk && quality == RenderTargetBitmapQuality::Nearest
-                             ? ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform)
-                             : View();
-    FillSpanRequest    sampling = request;
-    if (!inks.IsEmpty()) // they have passed the profile
-        sampling.colourTransform = nullptr;
-    auto colours = CreateBitmapFillSpanConverter(inks.IsEmpty() ? picture : inks,
-                                                 BitmapFillExtendMode::Reflect, quality, toPicture, sampling);
+    View            shown     = picture;
+    T2DLtGeneral    toPicture = toDevice.GetInverse();
+    FillSpanRequest sampling  = request;
+    if (quality != RenderTargetBitmapQuality::Nearest)
+        ReduceWhatShows(shown, toPicture, request.area);
+    else if (request.format == SpanFormat::Cmyk)
+        if (const View inks =
+                ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform);
+            !inks.IsEmpty()) {
+            shown                    = inks;
+            sampling.colourTransform = nullptr; // they have passed the profile
+        }
+    auto colours = CreateBitmapFillSpanConverter(
+        shown, shape.IsEmpty() ? BitmapFillExtendMode::Reflect : BitmapFillExtendMode::Clone, quality,
+        toPicture, sampling);
     if (!colours) {
         NoteIncomplete();
         return false;
@@ -193,11 +214,13 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
                                         RenderTargetBitmapQuality::Type quality) {
     CRect upright = rect;
     upright.NormalizeRect();
-    if (!picture || !IsRectInClip(upright))
+    if (!picture)
+        return DrawPictureBox(upright, {}, true);
+    if (!IsRectInClip(upright))
         return;
     const CGDIBrush fading(CFill::GetNull(), (brush ? brush : CGDIBrush::GetNull())->GetTransparency());
-    DrawBitmap(ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()).get(), upright, &fading,
-               nullptr, quality);
+    if (const auto composed = ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()))
+        DrawBitmap(composed.get(), upright, &fading, nullptr, quality);
 }
 
 // ---- Pictures of documents
@@ -218,26 +241,17 @@ void BitmapRenderTarget::DrawTiledFrameResource(const IPictureResource* resource
                        quality);
 }
 
-void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& text, bool cross) {
-    // Marks know no clip areas, so the box of a cropped picture is cut to what shows of it.
-    CRect       box   = rect;
-    const CRect whole = GetCurrentTransform().ApplyToMaxRect(rect);
-    if (CRect shown = clips.LimitToAreas(whole); shown != whole) {
-        shown.InflateRect(0, 0, -1, -1); // a mark includes its right and its bottom
-        box.NormalizeRect();
-        if (shown.IsRectEmpty() ||
-            !box.IntersectRect(box, GetCurrentInverseTransform().ApplyToMaxRect(shown)))
-            return;
-    }
-
-    if (cross) {
-        const DiscretePen black;
-        DiscreteRectangle(box, black, {.style = DiscreteBrush::None});
-        DiscreteLine(box.TopLeft(), box.BottomRight(), black);
-        DiscreteLine({box.left, box.bottom}, {box.right, box.top}, black);
-    }
-    if (CDC* const dc = GetDevice(); dc && !text.empty())
-        DrawPictureName(*dc, box, GetCurrentTransform(), text);
+void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& name, bool cross) {
+    // That of a cropped picture is cut to what shows of it, so that its sides are seen.
+    CRect box = rect;
+    box.NormalizeRect();
+    if (box.IsRectEmpty())
+        return;
+    const CRect whole = GetCurrentTransform().ApplyToMaxRect(box), shown = clips.LimitToAreas(whole);
+    if (shown != whole &&
+        (shown.IsRectEmpty() || !box.IntersectRect(box, GetCurrentInverseTransform().ApplyToMaxRect(shown))))
+        return;
+    DrawPictureBoxAsShapes(box, name, cross);
 }
 
 // ---- In device space
@@ -291,7 +305,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
     }
-    AddBlendTexture(paint, GetCurrentTransform(), area);
+    AddBlendTexture(paint, GetViewTransform(), area);
 
     if (!isMask)
         renderer.Render(paint);

@@ -102,8 +102,8 @@ void DeviceRenderTreeVisitor::VisitSimpleGroup(const TreeNodeSimpleGroup* group)
     group->IsOutputAsRaster() ? OutputAsRaster(group, false) : VisitGroupNode(group);
 }
 
-void DeviceRenderTreeVisitor::VisitLayer(const TreeNodeLayer* layer) {
-    layer->NeedsBlendEraseGroup() ? OutputAsRaster(layer, false) : VisitGroupNode(layer);
+void DeviceRenderTreeVisitor::VisitBlendBackground(const TreeNodeBlendBackground* node) {
+    node->NeedsBlendEraseGroup() ? OutputAsRaster(node, false) : VisitGroupNode(node);
 }
 
 void DeviceRenderTreeVisitor::VisitClipArea(const TreeNodeClip*                node,

@@ -43,7 +43,7 @@ public:
     void VisitBlendTexture(const TreeNodeBlendTexture* node) override { VisitDrawNode(node); }
     void VisitTransparencyGroup(const TreeNodeTransparencyGroup* node) override { VisitDrawNode(node); }
     void VisitDistortion(const TreeNodeDistortion*) override;
-    void VisitLayer(const TreeNodeLayer*) override;
+    void VisitBlendBackground(const TreeNodeBlendBackground*) override;
     void VisitText(const TreeNodeText*) override;
     void VisitBitmap(const TreeNodeBitmap*) override;
 

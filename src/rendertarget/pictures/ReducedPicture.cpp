@@ -1,0 +1,81 @@
+#include "src/rendertarget/pictures/ReducedPicture.h"
+
+#include "platform/pixels/PixelStore.h"
+#include "platform/raster/Resample.h"
+#include "src/rendertarget/pictures/BitmapSpanSource.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace TovixGDI {
+
+namespace {
+
+using pixels::View;
+
+// How often the sides of the picture are halved
+CSize CountHalvings(const T2DLtGeneral& toPicture) {
+    const auto count = [](double along, double across) {
+        constexpr double longest = 1.5;
+        const double     step    = std::hypot(along, across);
+        return step > longest && std::isfinite(step) ? std::min(std::ilogb(step / longest) + 1, 15) : 0;
+    };
+    return {count(toPicture.m11, toPicture.m12), count(toPicture.m21, toPicture.m22)};
+}
+
+View MakeLike(const View& picture, int width, int height) {
+    const HBITMAP store =
+        pixels::PixelStore::Make(width, height, GetSampledLayout(picture, SampleExtend::Clamp));
+    if (!store)
+        return {};
+    View made        = *store;
+    made.alphaCounts = picture.HasTransparency();
+    return made;
+}
+
+} // namespace
+
+void ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) {
+    const CSize shift = CountHalvings(toPicture);
+    if (shift == CSize())
+        return;
+
+    // In whole boxes, with a margin for the filter; never empty
+    const CRect shown = toPicture.ApplyToMaxRect(area);
+    const auto  boxes = [](int from, int to, int size, int bits) {
+        const int count = ((size - 1) >> bits) + 1;
+        const int first = std::clamp((from >> bits) - 4, 0, count - 1);
+        return std::pair(first, std::clamp((to >> bits) + 5, first + 1, count));
+    };
+    const auto [left, right] = boxes(shown.left, shown.right, picture.width, shift.cx);
+    const auto [top, bottom] = boxes(shown.top, shown.bottom, picture.height, shift.cy);
+
+    const View reduced  = MakeLike(picture, right - left, bottom - top);
+    const bool readable = picture.layout == reduced.layout && !picture.alpha;
+    const View samples =
+        readable ? picture
+                 : CopyForSampling(picture,
+                                   {left << shift.cx, top << shift.cy,
+                                    int(std::min<int64_t>(int64_t(right) << shift.cx, picture.width)),
+                                    int(std::min<int64_t>(int64_t(bottom) << shift.cy, picture.height))},
+                                   SampleExtend::Clamp);
+    if (reduced.IsEmpty() || samples.IsEmpty())
+        return;
+    ReduceByBoxes(reduced, samples, readable ? CPoint(left, top) : CPoint(), shift);
+    picture = reduced;
+    toPicture += T2DLtScale(std::ldexp(1, -shift.cx), std::ldexp(1, -shift.cy)) + T2DLtTranslate(-left, -top);
+}
+
+bool ReduceTile(View& picture, T2DLtGeneral& toPicture) {
+    const CSize shift = CountHalvings(toPicture);
+    const CSize size(std::max(picture.width >> shift.cx, 1), std::max(picture.height >> shift.cy, 1));
+    const View  reduced = shift == CSize() ? View() : MakeLike(picture, size.cx, size.cy);
+    if (reduced.IsEmpty())
+        return false;
+    ResampleBitmap(reduced, picture, ResampleOption::Smooth);
+    toPicture += T2DLtScale(double(size.cx) / picture.width, double(size.cy) / picture.height);
+    picture = reduced;
+    return true;
+}
+
+} // namespace TovixGDI

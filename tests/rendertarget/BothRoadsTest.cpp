@@ -1,0 +1,231 @@
+// What a host draws must look the same through a render context and through a render target.
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/ColourAttributes.h"
+#include "src/devices/BitmapRC.h"
+#include "src/render/DrawingSessions.h"
+#include "src/render/Sessions.h"
+#include "src/text/Font.h"
+#include "tests/rendertarget/Target.h"
+#include "tests/support/Pixels.h"
+
+#include <TovixGDI/Fills.h>
+
+#include <functional>
+
+using namespace test;
+using Kernel::CPtr, Kernel::MakePtr;
+using pixels::View;
+
+namespace {
+
+constexpr int side = 200, unitsPerPixel = 100;
+
+const CRect all(0, 0, side*unitsPerPixel, side*unitsPerPixel), box(3000, 4000, 17000, 15000);
+
+struct Way {
+    std::function<void(CRenderContext&)> onContext;
+    std::function<void(IRenderTarget&)>  onTarget;
+};
+
+class Pages {
+public:
+    explicit Pages(const Way& way) {
+        const T2DLtScale toPixels(1. / unitsPerPixel);
+        context.Create(CSize(side, side), CBitmapRC::Depth32);
+        context.Clear(0xFFFFFF);
+        context.SetViewTransform(toPixels);
+        way.onContext(context);
+        target.SetViewTransform(toPixels);
+        way.onTarget(target);
+    }
+
+    pixels::View OfContext() const { return context.GetBitmap()->GetView(); }
+    pixels::View OfTarget() const { return target.View(); }
+
+    // Per cent of the pixels that differ by more than so many levels
+    double Differ(int levels) const {
+        int wrong = 0;
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x) {
+                const BYTE *a = OfContext().Row(y) + 4 * x, *b = OfTarget().Row(y) + 4 * x;
+                wrong += std::abs(a[0] - b[0]) > levels || std::abs(a[1] - b[1]) > levels ||
+                         std::abs(a[2] - b[2]) > levels;
+            }
+        return 100. * wrong / (side * side);
+    }
+
+    void ExpectAlike(const std::string& name, int levels, double percent) const {
+        EXPECT_LE(Differ(levels), percent) << name;
+        if (Differ(levels) > percent) {
+            Show(OfContext(), "roads-" + name + "-context");
+            Show(OfTarget(), "roads-" + name + "-target");
+        }
+    }
+
+private:
+    CBitmapRC context;
+    Target    target{CSize(side, side), Rgba, BitmapRenderBlendFormat::Opaque};
+};
+
+Way Filled(const CGDIBrush& brush, const CRect& rect = box) {
+    return {[&brush, rect](CRenderContext& on) {
+                const CBrushSession session(&on, brush);
+                on.Rectangle(rect);
+            },
+            [&brush, rect](IRenderTarget& on) { on.DrawRectangle(rect, &brush, nullptr); }};
+}
+
+CPtr<CBitmap> MakePhoto(int width, int height, int bits) {
+    const auto photo = MakePtr<CLtBitmap>(CSize(width, height), bits);
+    Kernel::CopyPixels(*photo, Photograph(width, height));
+    return photo;
+}
+
+TEST(BothRoads, AFillKeepsItsOwnAdjustments) {
+    const CRGBColour        red(RGB(200, 0, 0));
+    const CColourAttributes bright(40, 0);
+
+    const std::pair<const char*, std::function<void(CFill&)>> adjustments[] = {
+        {"none", [](CFill&) {}},
+        {"shade", [](CFill& fill) { fill.SetShade(50); }},
+        {"recolour", [&](CFill& fill) { fill.SetReColour(&red); }},
+        {"brightness", [&](CFill& fill) { fill.SetColourAttributes(&bright); }}};
+    const auto picture = MakePtr<CFillBitmap>();
+    picture->SetBitmapForFill(MakePhoto(100, 100, 24));
+    const CPtr<CFill> kinds[] = {MakePtr<CFillSolid>(RGB(20, 90, 150)),
+                                 MakePtr<CFillLinear>(),
+                                 MakePtr<CFillRadial>(),
+                                 MakePtr<CFillEllipse>(),
+                                 MakePtr<CFillConical>(),
+                                 MakePtr<CFillSquare>(),
+                                 MakePtr<CFillFractal>(),
+                                 picture};
+    for (const CPtr<CFill>& kind : kinds)
+        for (const auto& [name, adjust] : adjustments) {
+            const CPtr<CFill> fill = kind->Clone();
+            fill->SetDefaultControls(box);
+            adjust(*fill);
+            const CGDIBrush brush(fill.get(), nullptr);
+            // Only targets smooth the pixels of pictures.
+            const bool ofPixels = kind == picture || kind->GetFillType() == Fill::Plasma;
+            Pages(Filled(brush))
+                .ExpectAlike(std::string(fill->GetRuntimeClassName()) + "-" + name, ofPixels ? 40 : 12, 1);
+        }
+}
+
+// Fine stripes become grey, whatever the layout, the turn and the filter.
+TEST(BothRoads, AReducedPictureIsAveraged) {
+    const auto striped = [](int bits, Kernel::ColourOrder::Type order) {
+        const auto picture = MakePtr<CLtBitmap>(600, 600, bits, order);
+        const View lines   = Blank(pixels::Layout::Grey8, 600, 600);
+        for (int y = 0; y < 600; ++y)
+            for (int x = 0; x < 600; ++x)
+                lines.Row(y)[x] = (x + y) % 2 ? 255 : 0;
+        Kernel::CopyPixels(picture->GetView(), lines);
+        return picture;
+    };
+    using namespace Kernel::ColourOrder;
+    for (const auto& [bits, order] : {std::pair(24, Bgr), {32, Bgr}, {8, Grey}})
+        for (const int turn : {0, 9000, 18000, 3000})
+            for (const double reduction : {2., 3.7, 30.}) {
+                const auto         picture = striped(bits, order);
+                const T2DLtGeneral placed  = T2DLtTranslate(-300, -300) +
+                                            T2DLtScale(unitsPerPixel / reduction) + T2DLtRotate(turn) +
+                                            T2DLtTranslate(10000, 10000);
+                const CRect whole(0, 0, 600, 600);
+                const auto  greys = [&](const pixels::View& page) {
+                    int darkest = 255, lightest = 0;
+                    for (int y = 95; y < 105; ++y)
+                        for (int x = 95; x < 105; ++x) {
+                            darkest  = std::min<int>(darkest, page.Row(y)[4 * x]);
+                            lightest = std::max<int>(lightest, page.Row(y)[4 * x]);
+                        }
+                    return std::pair(darkest, lightest);
+                };
+                for (const auto& [filter, quality] :
+                     {std::pair(FilterType::Box, RenderTargetBitmapQuality::Bilinear),
+                      {FilterType::Mitchell, RenderTargetBitmapQuality::Mitchell},
+                      {FilterType::Lanczos3, RenderTargetBitmapQuality::Lanczos}}) {
+                    const Pages pages({[&](CRenderContext& on) {
+                                           dynamic_cast<CBitmapRC&>(on).SetResampleFilter(filter);
+                                           const CTransformSession place(&on, placed);
+                                           on.DrawBitmap(picture.get(), whole);
+                                       },
+                                       [&](IRenderTarget& on) {
+                                           on.PushWorldTransform(placed);
+                                           on.DrawBitmap(picture.get(), whole, nullptr, nullptr, quality);
+                                           on.PopWorldTransform();
+                                       }});
+                    for (const auto& page : {pages.OfContext(), pages.OfTarget()}) {
+                        const auto [darkest, lightest] = greys(page);
+                        EXPECT_TRUE(darkest > 90 && lightest < 165)
+                            << darkest << " to " << lightest << " of " << bits << " bits, turned " << turn
+                            << ", reduced " << reduction << ", filter " << int(filter) << ", "
+                            << (page.bits == pages.OfTarget().bits ? "target" : "context");
+                    }
+                }
+            }
+}
+
+TEST(BothRoads, ARoundClipCutsRound) {
+    const CGDIBrush brush(RGB(200, 0, 0));
+    for (const int radius : {900, 2500, 9000}) {
+        T2DCurve circle;
+        circle.AppendEllipse(CSize(radius, radius), 0, 36000, CPoint(10030, 9980), true);
+        T2DPolyCurve disc;
+        disc.Add(circle);
+        const Way plain = Filled(brush, all);
+        Pages({[&](CRenderContext& on) {
+                   const ClipAreaSession clipped(on, disc, nullptr);
+                   plain.onContext(on);
+               },
+               [&](IRenderTarget& on) {
+                   on.PushClipArea(&disc, {});
+                   plain.onTarget(on);
+                   on.PopClipArea();
+               }})
+            .ExpectAlike("disc", 8, 0);
+    }
+}
+
+TEST(BothRoads, TextIsAligned) {
+    const CGDIFont  font(u"DejaVu Sans", -2500);
+    const CGDIBrush ink(COLORREF(0));
+    const CString   word = u"Hog";
+    using namespace TextAlign;
+    for (const unsigned align : {Baseline | Left, Top | Right, Middle | Centre, Bottom | Left}) {
+        const CPoint at(10000, 10000);
+        Pages({[&](CRenderContext& on) {
+                   const CFontSession  lettering(&on, font);
+                   const CBrushSession black(&on, ink);
+                   on.TextOutW(at, word, align);
+               },
+               [&](IRenderTarget& on) {
+                   on.DrawTextPos(at, word, {}, &ink, nullptr, &font, nullptr, align, false);
+               }})
+            .ExpectAlike("text" + std::to_string(align), 128, 0.1);
+    }
+}
+
+TEST(BothRoads, AMissingPictureLeavesItsBox) {
+    const T2DLtRotate turn(2000);
+    for (const auto format : bothFormats) {
+        Target direct({side, side}, format);
+        direct.SetViewTransform(T2DLtTranslate(-10000, -10000) + turn + T2DLtTranslate(10000, 10000) +
+                                T2DLtScale(1. / unitsPerPixel));
+        direct.DrawBitmap(nullptr, box, nullptr, nullptr, {});
+        const Pixel        paper    = direct.At(0, 0);
+        const T2DLtGeneral toPixels = direct.GetWorldToDeviceTransform();
+        for (const CPoint corner :
+             {box.TopLeft(), CPoint(box.right, box.top), box.BottomRight(), box.CenterPoint()}) {
+            const CPoint at     = toPixels.ApplyTo(corner);
+            bool         marked = false;
+            for (int i = 0; i < 9; ++i)
+                marked |= direct.At(at.x + i % 3 - 1, at.y + i / 3 - 1) != paper;
+            EXPECT_TRUE(marked) << at.x << ", " << at.y << " in format " << format;
+        }
+    }
+}
+
+} // namespace
