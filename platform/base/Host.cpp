@@ -3,6 +3,7 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 
+#include <algorithm>
 #include <chrono>
 #include <unistd.h>
 
@@ -21,13 +22,14 @@ int AfxMessageBox(const CString& text, int buttons, unsigned id) {
     if (Host().ask && IsMainThread())
         return Host().ask(text, buttons, id);
 
-    // Nobody can be asked: go on, but for the two questions whose harmless answer is another.
-    constexpr unsigned answeredNo = 18, answeredCancel = 522;
+    // Nobody can be asked: go on, but for the questions whose harmless answer is another. Above all, a
+    // document that would lose a picture is not saved over the old one.
+    constexpr unsigned answeredNo = 18, answeredCancel[] = {522, 561};
     constexpr int      buttonSet = 0xF, yesNoCancel = 3, yesNo = 4;
     TCTraceError(ToUtf8(text));
     if (id == answeredNo)
         return IDNO;
-    if (id == answeredCancel)
+    if (std::ranges::count(answeredCancel, id))
         return IDCANCEL;
     return (buttons & buttonSet) == yesNo || (buttons & buttonSet) == yesNoCancel ? IDYES : IDOK;
 }

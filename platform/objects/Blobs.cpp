@@ -1,4 +1,5 @@
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/Forks.h"
 #include "platform/objects/PropertyHelpers.h"
@@ -30,7 +31,8 @@ std::string ToBase64(std::string_view bytes) {
     return text;
 }
 
-CPtr<RefRawData> FromBase64(std::string_view text) {
+// What stands for no digit, or is too much, leaves all the others in their places.
+CPtr<RefRawData> FromBase64(std::string_view text, bool& damaged) {
     static constexpr auto values = [] {
         std::array<int8_t, 256> table;
         table.fill(-1);
@@ -39,17 +41,15 @@ CPtr<RefRawData> FromBase64(std::string_view text) {
         return table;
     }();
 
-    if (text.size() % 4)
-        return nullptr;
-    text = text.substr(0, text.find_last_not_of('=') + 1);
+    damaged = text.size() % 4;
+    text    = text.substr(0, text.find_last_not_of('=') + 1);
     std::vector<BYTE> bytes;
     bytes.reserve(text.size() * 3 / 4);
     DWORD pending = 0;
     int   bits    = 0;
     for (const BYTE digit : text) {
-        if (values[digit] < 0)
-            return nullptr;
-        pending = pending << 6 | values[digit];
+        damaged = damaged || values[digit] < 0;
+        pending = pending << 6 | std::max<int>(values[digit], 0);
         if ((bits += 6) >= 8)
             bytes.push_back(BYTE(pending >> (bits -= 8)));
     }
@@ -59,6 +59,8 @@ CPtr<RefRawData> FromBase64(std::string_view text) {
 } // namespace
 
 std::string TCClassPropertySession::WriteBlob(const RefRawData& block, std::string_view extension) {
+    if (block.GetSize() > TCCompressionArchive::largestMember)
+        AfxThrowArchiveException(CArchiveException::genericException);
     const std::string_view bytes(reinterpret_cast<const char*>(block.GetData()), block.GetSize());
     if (!forks->archive)
         return inlineMark + ToBase64(bytes);
@@ -82,27 +84,36 @@ std::string TCClassPropertySession::WriteBlob(const RefRawData& block, std::stri
 }
 
 auto TCClassPropertySession::Forks::ReadBlob(const std::string& value, TCCloakroom* cloakroom) -> Blob {
-    const auto keep = [&](CPtr<RefRawData> block, const CString& extension) {
+    bool       damaged = false;
+    const auto keep    = [&](CPtr<RefRawData> block, const CString& extension) {
         const CPtr<Kernel::ITicket> ticket = cloakroom ? cloakroom->Store(block.get(), extension) : nullptr;
-        return Blob{ticket, ticket ? nullptr : block};
+        return Blob{ticket, ticket ? nullptr : block, damaged};
     };
     if (value.starts_with(inlineMark))
-        return keep(FromBase64(std::string_view(value).substr(1)), {});
+        return keep(FromBase64(std::string_view(value).substr(1), damaged), {});
     if (!value.starts_with(memberMark) || !archive)
         return {};
     const std::string name = value.substr(1);
     if (!blobs.contains(name))
-        blobs.emplace(name, keep(archive->Extract(name.c_str()), TCFileName(FromUtf8(name)).GetExt()));
+        blobs.emplace(name,
+                      keep(archive->Extract(name.c_str(), &damaged), TCFileName(FromUtf8(name)).GetExt()));
     return blobs[name];
 }
 
-CPtr<RefRawData> TCClassPropertySession::ReadBlob(const std::string& value) {
+CPtr<RefRawData> TCClassPropertySession::ReadBlob(const std::string& value, bool* damaged) {
     const Forks::Blob blob = forks->ReadBlob(value, cloakroom.get());
+    if (damaged)
+        *damaged = blob.damaged;
+    else if (blob.damaged)
+        return nullptr;
     return blob.ticket ? blob.ticket->GetData() : blob.block;
 }
 
-CPtr<Kernel::ITicket> TCClassPropertySession::ReadTicket(const std::string& value) {
-    return cloakroom ? forks->ReadBlob(value, cloakroom.get()).ticket : nullptr;
+CPtr<Kernel::ITicket> TCClassPropertySession::ReadTicket(const std::string& value, bool* damaged) {
+    const Forks::Blob blob = cloakroom ? forks->ReadBlob(value, cloakroom.get()) : Forks::Blob();
+    if (damaged)
+        *damaged = blob.damaged;
+    return damaged || !blob.damaged ? blob.ticket : nullptr;
 }
 
 void CP_SaveBlob(IClassProperty* node, const char* name, const RefRawData* block, const char* extension) {
@@ -113,7 +124,16 @@ void CP_SaveBlob(IClassProperty* node, const char* name, const RefRawData* block
     node->AddAttribute(name, value);
 }
 
-CPtr<RefRawData> CP_LoadBlob(IClassProperty* node, const char* name) {
-    CVariant value;
-    return node->GetAttribute(name, value) ? node->GetSession()->ReadBlob(value.text) : nullptr;
+CPtr<RefRawData> CP_LoadBlob(IClassProperty* node, const char* name, bool* damaged) {
+    CVariant               value;
+    bool                   isDamaged = false;
+    const CPtr<RefRawData> block =
+        node->GetAttribute(name, value) ? node->GetSession()->ReadBlob(value.text, &isDamaged) : nullptr;
+    if (isDamaged)
+        TCTraceError(value.text[0] == memberMark
+                         ? "The document's member " + value.text.substr(1) + " is damaged"
+                         : "Bytes within the document are damaged");
+    if (damaged)
+        *damaged = isDamaged;
+    return damaged || !isDamaged ? block : nullptr;
 }

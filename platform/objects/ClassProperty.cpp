@@ -4,9 +4,9 @@
 #include "platform/base/Verify.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/objects/Forks.h"
+#include "platform/objects/Xml.h"
 
 #include <algorithm>
-#include <sstream>
 
 namespace {
 
@@ -31,19 +31,6 @@ private:
     const char* name;
     std::string escaped;
 };
-
-// The XML library answers lack of memory with an empty handle.
-template <class Handle>
-Handle Made(Handle handle) {
-    if (!handle)
-        throw std::bad_alloc();
-    return handle;
-}
-
-void SetAttribute(pugi::xml_node element, const char* name, const char* value) {
-    pugi::xml_attribute attribute = element.attribute(name);
-    Made((attribute ? attribute : element.append_attribute(name)).set_value(value));
-}
 
 std::unique_ptr<pugi::xml_document> Parse(std::string_view xml) {
     auto document = std::make_unique<pugi::xml_document>();
@@ -182,16 +169,25 @@ IClassProperty* TCClassPropertySession::GetFork(const char* name, bool create) {
 }
 
 std::string TCClassPropertySession::WriteProperties(const char* fork) {
-    std::ostringstream xml;
-    if (const auto found = forks->byName.find(fork ? fork : forks->rootName); found != forks->byName.end())
-        found->second->save(xml, " ", pugi::format_indent | pugi::format_no_declaration, pugi::encoding_utf8);
-    return std::move(xml).str();
+    const auto found = forks->byName.find(fork ? fork : forks->rootName);
+    return found == forks->byName.end() ? std::string() : ToXml(*found->second, pugi::format_no_declaration);
 }
 
 bool TCClassPropertySession::ReadProperties(const char* fork, std::string_view xml) {
     Forks::Document document = Parse(xml);
     if (!document)
         return false;
+    forks->Adopt(fork ? fork : forks->rootName, std::move(document));
+    return true;
+}
+
+bool TCClassPropertySession::ReadRoot(const char* fork, std::string_view head) {
+    auto document = std::make_unique<pugi::xml_document>();
+    document->load_buffer(head.data(), head.size()); // keeps what comes before an error
+    pugi::xml_node root = document->document_element();
+    if (!root)
+        return false;
+    root.remove_children();
     forks->Adopt(fork ? fork : forks->rootName, std::move(document));
     return true;
 }

@@ -15,7 +15,8 @@ using Kernel::RefRawData;
 
 namespace {
 
-constexpr uint64_t largestMember = 2ull << 30, largestWhole = 4ull << 30;
+// What a file may hold unpacked. One that holds more has its members stored as they are, and so is as long.
+constexpr uint64_t largestPacked = 4ull << 30, mostTimesItsLength = 8;
 
 using Zip    = std::unique_ptr<zip_t, Freeing<zip_discard>>;
 using Source = std::unique_ptr<zip_source_t, Freeing<zip_source_free>>;
@@ -107,7 +108,7 @@ bool IsCompressedAlready(const std::string& name) {
 }
 
 // Equal content gives equal bytes: every member is dated 1980-01-01.
-bool AddMember(zip_t* zip, const std::string& name, const RefRawData& content) {
+bool AddMember(zip_t* zip, const std::string& name, const RefRawData& content, bool pack) {
     constexpr zip_uint16_t firstDay = 1 << 5 | 1;
     constexpr zip_uint32_t level    = 6;
 
@@ -116,8 +117,8 @@ bool AddMember(zip_t* zip, const std::string& name, const RefRawData& content) {
     if (index < 0)
         return false;
     source.release();
-    return zip_set_file_compression(zip, index, IsCompressedAlready(name) ? ZIP_CM_STORE : ZIP_CM_DEFLATE,
-                                    level) == 0 &&
+    pack = pack && !IsCompressedAlready(name);
+    return zip_set_file_compression(zip, index, pack ? ZIP_CM_DEFLATE : ZIP_CM_STORE, level) == 0 &&
            zip_file_set_dostime(zip, index, 0, firstDay, 0) == 0 &&
            zip_file_set_external_attributes(zip, index, 0, ZIP_OPSYS_UNIX, (S_IFREG | 0644u) << 16) == 0;
 }
@@ -130,7 +131,7 @@ struct TCCompressionArchive::Members {
     Zip                       zip;
     uint64_t                  length = 0, unpacked = 0;
     std::set<zip_uint64_t>
-        sound; // members that came out whole: they count once, however often they are asked for
+        known; // members that were handed out: they count once, however often they are asked for
 
     std::vector<std::string>                             names;
     std::map<std::string, CPtr<RefRawData>, std::less<>> added;
@@ -138,7 +139,7 @@ struct TCCompressionArchive::Members {
 
     static std::unique_ptr<Members> Open(std::unique_ptr<CFile>); // null: it is no zip file
 
-    CPtr<RefRawData> Get(const char* name);
+    CPtr<RefRawData> Get(const char* name, bool* damaged);
     bool             Gather(); // all that was opened, so that its file may be replaced
     bool             WriteTo(CFile&);
 };
@@ -158,14 +159,15 @@ auto TCCompressionArchive::Members::Open(std::unique_ptr<CFile> file) -> std::un
 }
 
 // Beyond what the file could hold unpacked, the size that a member claims is only believed as its bytes come.
-CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
+CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name, bool* damaged) {
     if (const auto found = added.find(name); found != added.end())
         return found->second;
     zip_stat_t status;
     if (!zip || zip_stat(zip.get(), name, 0, &status) != 0 || status.size > largestMember)
         return nullptr;
-    const bool counts = !sound.contains(status.index);
-    if (counts && status.size > largestWhole - unpacked)
+    const bool     counts = !known.contains(status.index);
+    const uint64_t most   = std::max(largestPacked, mostTimesItsLength * length);
+    if (counts && status.size > most - unpacked)
         return nullptr;
     const Member member(zip_fopen_index(zip.get(), status.index, 0));
     if (!member)
@@ -173,26 +175,35 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name) {
 
     const uint64_t    believed = std::max<uint64_t>(std::min(status.comp_size, length) + 1, 1 << 16);
     std::vector<BYTE> bytes;
-    for (uint64_t done = 0; done <= status.size;) {
+    uint64_t          done = 0;
+    while (done <= status.size) {
         bytes.resize(std::min(status.size + 1, std::max(2 * done, believed)));
         const zip_int64_t count = zip_fread(member.get(), bytes.data() + done, bytes.size() - done);
         if (count == 0 && done == status.size) { // the end, where the checksum was compared
             bytes.resize(done);
-            sound.insert(status.index);
+            known.insert(status.index);
             return Kernel::MakePtr<RefRawData>(std::move(bytes));
         }
         if (count <= 0)
             break;
         done += count;
         if (counts)
-            unpacked = std::min(unpacked + count, largestWhole);
+            unpacked = std::min(unpacked + count, most);
     }
-    return nullptr;
+    if (zip_error_code_zip(zip_file_get_error(member.get())) == ZIP_ER_MEMORY)
+        throw std::bad_alloc();
+    if (!damaged || done == 0)
+        return nullptr;
+    *damaged = true;
+    known.insert(status.index);
+    bytes.resize(done);
+    return Kernel::MakePtr<RefRawData>(std::move(bytes));
 }
 
 bool TCCompressionArchive::Members::Gather() {
     return std::ranges::all_of(names, [&](const std::string& name) {
-        const CPtr<RefRawData> content = Get(name.c_str());
+        bool                   damaged = false; // a block of bytes stays all the same; a tree could mislead
+        const CPtr<RefRawData> content = Get(name.c_str(), IsForkName(name) ? nullptr : &damaged);
         return content && (added[name] = content);
     });
 }
@@ -214,10 +225,14 @@ bool TCCompressionArchive::Members::WriteTo(CFile& file) {
     std::vector<std::string> ordered = names;
     std::ranges::stable_sort(ordered, {}, GetRank);
 
+    uint64_t unpackedSize = 0;
+    for (const auto& [name, content] : added)
+        unpackedSize += content->GetSize();
+
     FileSource packed(file, true);
     Zip        out = packed.Open();
     for (const std::string& name : ordered)
-        if (!out || !AddMember(out.get(), name, *added.at(name)))
+        if (!out || !AddMember(out.get(), name, *added.at(name), unpackedSize <= largestPacked))
             return false;
     if (zip_close(out.get()) != 0)
         return false;
@@ -302,8 +317,28 @@ uint64_t TCCompressionArchive::GetFileSize(const char* name) const {
     return members->zip && zip_stat(members->zip.get(), name, 0, &status) == 0 ? status.size : 0;
 }
 
-CPtr<RefRawData> TCCompressionArchive::Extract(const char* name) {
-    return members && name ? members->Get(name) : nullptr;
+CPtr<RefRawData> TCCompressionArchive::Extract(const char* name, bool* damaged) {
+    return members && name ? members->Get(name, damaged) : nullptr;
+}
+
+CPtr<RefRawData> TCCompressionArchive::ExtractHead(const char* name, size_t most) {
+    if (!members || !name)
+        return nullptr;
+    if (const auto found = members->added.find(name); found != members->added.end())
+        return Kernel::MakePtr<RefRawData>(found->second->GetData(),
+                                           std::min(found->second->GetSize(), most));
+    const Member member(members->zip ? zip_fopen(members->zip.get(), name, 0) : nullptr);
+    if (!member)
+        return nullptr;
+    constexpr size_t  piece = 1 << 16;
+    std::vector<BYTE> bytes;
+    for (zip_int64_t count = 1; count > 0 && bytes.size() < most;) {
+        const size_t done = bytes.size();
+        bytes.resize(std::min(most, done + piece));
+        count = std::max<zip_int64_t>(zip_fread(member.get(), bytes.data() + done, bytes.size() - done), 0);
+        bytes.resize(done + count);
+    }
+    return Kernel::MakePtr<RefRawData>(std::move(bytes));
 }
 
 std::vector<std::string> TCCompressionArchive::GetFileNames() const {

@@ -38,6 +38,7 @@ struct TCClassPropertySession::Forks {
     struct Blob { // one or the other
         Kernel::CPtr<Kernel::ITicket>    ticket;
         Kernel::CPtr<Kernel::RefRawData> block;
+        bool                             damaged = false;
     };
 
     TCCompressionArchive*                        archive = nullptr;
