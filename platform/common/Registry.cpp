@@ -5,15 +5,16 @@
 #include "platform/objects/File.h"
 #include "platform/objects/RawData.h"
 #include "platform/objects/Variant.h"
+#include "platform/objects/Xml.h"
 
-#include <pugixml.hpp>
-
+#include <fcntl.h>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <pwd.h>
-#include <sstream>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 // <settings><tree name="0"><key name="Preferences"><value name="Zoom" data="100"/></key></tree></settings>
@@ -57,10 +58,55 @@ pugi::xml_node FindChild(pugi::xml_node parent, const char* tag, const CString& 
             return child;
     if (!create)
         return {};
-    pugi::xml_node child           = parent.append_child(tag);
-    child.append_attribute("name") = EscapeForXml(name, false).c_str();
+    const std::string stored = EscapeForXml(name, false);
+    pugi::xml_node    child  = Made(parent.append_child(tag));
+    SetAttribute(child, "name", stored.c_str());
     return child;
 }
+
+void CreateFolderOf(const std::string& path) {
+    std::error_code ignored;
+    create_directories(std::filesystem::path(path).parent_path(), ignored);
+}
+
+// Keeps other hosts from changing the settings. It is the user's comfort, not a condition: where it cannot be
+// had within a second, because the folder is read-only or its holder has stopped, all goes on without it.
+class HostsLock {
+public:
+    ~HostsLock() { Release(); }
+
+    explicit operator bool() const { return file >= 0; }
+
+    void Take(const std::string& settings) {
+        constexpr auto pause = std::chrono::milliseconds(2);
+        constexpr int  most  = 500;
+        CreateFolderOf(settings);
+        const std::string path = settings + ".lock";
+        if ((file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600)) < 0)
+            return;
+        int tries = 1;
+        while (flock(file, LOCK_EX | LOCK_NB) != 0) {
+            if (errno != EWOULDBLOCK || tries++ == (patient ? most : 1)) {
+                patient = false; // a stopped host costs a second once, not at each value
+                close(std::exchange(file, -1));
+                return;
+            }
+            std::this_thread::sleep_for(pause);
+        }
+        patient = true;
+    }
+
+    void Release() {
+        if (file < 0)
+            return;
+        flock(file, LOCK_UN); // also for a child process that has the descriptor
+        close(std::exchange(file, -1));
+    }
+
+private:
+    int  file    = -1;
+    bool patient = true;
+};
 
 } // namespace
 
@@ -69,8 +115,10 @@ struct TCRegistry::Store {
     std::optional<std::string> path; // none: the default one, which is not asked for before it is needed
     pugi::xml_document         document;
     Stamp                      stamp;
-    int                        batches = 0;
-    bool                       changed = false;
+    HostsLock                  hosts; // from a batch's first reading to its writing
+    int                        batches   = 0;
+    bool                       changed   = false;
+    bool                       unwritten = false; // some values last only as long as the process
     bool unread = false; // the file is there and could not be read, so it must not be written over
     std::map<int, TCRegistry> trees;
 
@@ -80,7 +128,7 @@ struct TCRegistry::Store {
         const std::lock_guard guard(lock);
         path   = TCSafeAnsiFilenameRead(name);
         stamp  = {};
-        unread = false;
+        unread = unwritten = false;
         document.reset();
     }
 
@@ -90,8 +138,13 @@ struct TCRegistry::Store {
     }
 
     void Refresh() {
+        bool mayHaveChanged = unread;
+        if (batches > 0 && !hosts && !changed && !GetPath().empty()) {
+            hosts.Take(*path);
+            mayHaveChanged |= hosts && !unwritten; // a stamp can be equal by chance
+        }
         const Stamp now = GetStamp(GetPath());
-        if ((now == stamp && !unread) || changed)
+        if ((now == stamp && !mayHaveChanged) || changed)
             return;
         const auto bytes = now == Stamp() ? nullptr : Kernel::RefRawData::Load(FromUtf8(*path));
         unread = now != Stamp() && !bytes; // for want of descriptors, say: the next call tries again
@@ -106,8 +159,9 @@ struct TCRegistry::Store {
             if (!parsed)
                 read.reset();
         }
-        document = std::move(read);
-        stamp    = now;
+        document  = std::move(read);
+        stamp     = now;
+        unwritten = false;
     }
 
     pugi::xml_node FindKey(int kind, const char* section, bool create) {
@@ -124,20 +178,19 @@ struct TCRegistry::Store {
     }
 
     void Save() {
-        if (batches > 0 || !std::exchange(changed, false) || GetPath().empty())
+        if (!std::exchange(changed, false) || GetPath().empty())
             return;
         try {
             if (unread)
                 throw CFileException(CFileException::accessDenied);
-            std::ostringstream xml;
-            document.save(xml, " ", pugi::format_indent, pugi::encoding_utf8);
-            std::error_code ignored;
-            create_directories(std::filesystem::path(*path).parent_path(), ignored);
+            const std::string xml = ToXml(document, pugi::format_default);
+            CreateFolderOf(*path);
             CFile file(FromUtf8(*path), CFile::modeCreate | CFile::modeWrite);
-            file.Write(xml.view().data(), xml.view().size());
+            file.Write(xml.data(), xml.size());
             file.Close();
-            stamp = GetStamp(*path);
+            stamp = hosts ? GetStamp(*path) : Stamp(); // else another's may stand there already
         } catch (const std::exception&) {
+            unwritten = true;
             TCTraceError("The settings could not be written to " + *path);
         }
     }
@@ -149,8 +202,10 @@ TCRegistry::Batch::Batch(TCRegistry& registry) : store(registry.store) {
 }
 
 TCRegistry::Batch::~Batch() {
-    --store.batches;
-    store.Save();
+    if (--store.batches == 0) {
+        store.Save();
+        store.hosts.Release();
+    }
     store.lock.unlock();
 }
 
@@ -186,9 +241,8 @@ void TCRegistry::Set(const char* section, const char* name, const CString& text)
         FindChild(store.FindKey(kind, section, true), "value", FromUtf8(name ? name : ""), true);
     if (value.attribute("data") && Read(value, "data") == text)
         return;
-    value.remove_attribute("data");
-    value.append_attribute("data") = EscapeForXml(text, false).c_str();
-    store.changed                  = true;
+    SetAttribute(value, "data", EscapeForXml(text, false).c_str());
+    store.changed = true;
 }
 
 void TCRegistry::Set(const char* section, const char* name, int number) {

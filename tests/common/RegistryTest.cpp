@@ -5,9 +5,13 @@
 
 #include <gmock/gmock.h>
 
+#include <fcntl.h>
 #include <filesystem>
+#include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 
 using testing::ElementsAre;
 
@@ -91,6 +95,41 @@ TEST_F(Registry, ThreadsLoseNoValue) {
     Reopen();
     for (const char* section : {"a", "b", "c"})
         EXPECT_EQ(settings.GetInt(section, "3", 0), 3);
+}
+
+TEST_F(Registry, HostsLoseNothingOfEachOthers) {
+    constexpr int values = 30;
+    settings.Set("old", "kept", 1);
+    std::vector<pid_t> hosts;
+    for (const char* section : {"a", "b", "c"}) {
+        hosts.push_back(fork());
+        if (hosts.back() == 0) {
+            for (int i = 0; i < values; ++i)
+                settings.Set(section, std::to_string(i).c_str(), i);
+            _exit(0);
+        }
+    }
+    for (const pid_t host : hosts)
+        waitpid(host, nullptr, 0);
+    for (const char* section : {"a", "b", "c"}) {
+        CStringArray names;
+        settings.GetValueNameList(section, &names, nullptr);
+        EXPECT_EQ(names.size(), size_t(values)) << section;
+    }
+    EXPECT_EQ(settings.GetInt("old", "kept", 0), 1);
+}
+
+TEST_F(Registry, AHostThatHasStoppedHoldsNobodyUp) {
+    settings.Set("A", "b", 1);
+    const int lock = open(folder.Path("new/settings.xml.lock").c_str(), O_RDWR);
+    ASSERT_EQ(flock(lock, LOCK_EX | LOCK_NB), 0);
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 5; ++i)
+        settings.Set("A", "b", 2 + i);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    close(lock);
+    Reopen();
+    EXPECT_EQ(settings.GetInt("A", "b", 0), 6);
 }
 
 TEST_F(Registry, ProtectedTextsOpenOnlyWithTheUsersKey) {
