@@ -124,7 +124,7 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     std::vector<std::string> command = {limiter,
                                         "--core=0",
                                         "--cpu=" + std::to_string(limits.seconds),
-                                        "--as=" + std::to_string(limits.memory),
+                                        "--data=" + std::to_string(limits.memory), // what it reserves is free
                                         "--fsize=" + std::to_string(limits.fileSize),
                                         "--",
                                         program};

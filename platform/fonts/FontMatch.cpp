@@ -66,6 +66,16 @@ FontFace::Ptr MakeEmptyFace() {
     return face;
 }
 
+// Short of memory it would find too few fonts for as long as the process lives, and write caches without
+// them, which then hold for all programs of the user. So the room for them is tried first.
+FcConfig* LoadFonts() {
+    constexpr size_t enough = 32 << 20;
+                     operator delete(operator new(enough)); // so written, it is not optimised away
+    if (FcConfig* const fonts = FcInitLoadConfigAndFonts())
+        return fonts;
+    throw std::bad_alloc();
+}
+
 class Catalogue {
 public:
     static Catalogue& Instance() {
@@ -199,7 +209,7 @@ private:
     }
 
     std::mutex                                                     mutex;
-    const std::unique_ptr<FcConfig, Freeing<FcConfigDestroy>>      config{FcInitLoadConfigAndFonts()};
+    const std::unique_ptr<FcConfig, Freeing<FcConfigDestroy>>      config{LoadFonts()};
     const FontFace::Ptr                                            empty = MakeEmptyFace();
     std::map<Request, FontFace::Ptr>                               matches;
     std::map<std::tuple<std::string, int, Symbols>, FontFace::Ptr> faces;

@@ -89,9 +89,8 @@ View TrimWhite(const View& page) {
 
 // A program may end well and leave no picture.
 Drawing Draw(ChildFolder& folder, std::initializer_list<Command> commands, bool trim = false) {
-    constexpr ChildFolder::Limits limits{.seconds = 120, .memory = size_t(8) << 30};
     for (const Command& command : commands)
-        if (folder.Run(command, limits) != 0)
+        if (folder.Run(command, {.seconds = 120}) != 0)
             return {};
     const RawData made = folder.Get("in.png");
     Drawing       picture =

@@ -52,6 +52,12 @@ void Encrypt(QPDFWriter& writer, const Finishing& wishes, int version) {
             if (std::string older; QUtil::utf8_to_pdf_doc(*password, older))
                 *password = older;
 
+    // Readers look at no more than this of the longer passwords.
+    constexpr size_t mostBytes = 127;
+    if (version >= 17)
+        for (std::string* password : {&user, &owner})
+            password->resize(std::min(password->size(), mostBytes));
+
     const bool modify = !wishes.noModify, copy = !wishes.noCopy, annotate = !wishes.noAnnotations;
     const auto print = wishes.noPrint ? qpdf_r3p_none : qpdf_r3p_full;
     if (version < 14)

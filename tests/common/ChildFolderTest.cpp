@@ -40,6 +40,8 @@ TEST(ChildFolder, LimitsAndMissingProgramsGiveNoStatus) {
     EXPECT_EQ(RunScript(folder, "sleep 100", {.seconds = 1}), std::nullopt);
     EXPECT_EQ(RunScript(folder, "exec head -c 9000 /dev/zero", {.fileSize = 1000}), std::nullopt);
     EXPECT_EQ(folder.Run(std::array<std::string, 1>{"not-installed"}, {}), std::nullopt);
+    RunScript(folder, "ulimit -d; ulimit -v", {.memory = 1 << 30}); // address space is not memory
+    EXPECT_EQ(GetText(folder, "out"), "1048576\nunlimited\n");
 }
 
 } // namespace

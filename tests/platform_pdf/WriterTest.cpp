@@ -221,6 +221,17 @@ TEST_F(Writer, PasswordsHoldWithTheBestCipherOfEachVersion) {
         }
 }
 
+TEST_F(Writer, ALongPasswordOpensItsFile) {
+    const std::string password(130, 'x');
+    file.SetParameter("compatibility", "1.7");
+    file.SetParameter("userpassword", password);
+    Begin();
+    file.Close();
+    for (const size_t typed : {130, 127}) // Poppler's programs take no more than 32
+        EXPECT_THAT(Ask("qpdf --show-encryption --password=" + password.substr(0, typed) + " %s"),
+                    HasSubstr("R = 6"));
+}
+
 TEST_F(Writer, LevelsRefuseWhatTheyForbid) {
     const auto rgb      = [&] { Square({Colour::Rgb, {1, 0, 0}}); };
     const auto rgbImage = [&] { Place(Grain()); };
