@@ -176,7 +176,7 @@ int EPSDriver::doClose() {
 
 std::unique_ptr<TMetaFile> EPSDriver::GetMetaFile() {
     const std::unique_ptr<TovixMetaFileRC> recorder = std::move(context);
-    return recorder ? recorder->DetachMetaFile() : nullptr;
+    return recorder && !recorder->HadError() ? recorder->DetachMetaFile() : nullptr;
 }
 
 // ---- Colours and transforms

@@ -47,7 +47,7 @@ bool GetInfoFromMetafile(const TMetaFile* document, ImageInfo& info) {
 }
 
 bool GetInfoFromMetafile(const CString& path, ImageInfo& info) {
-    return GetInfoFromMetafile(ImportMetafile(path).get(), info);
+    return GetInfoFromMetafile(ImportMetafileHead(path).get(), info);
 }
 
 bool TMetaFileFilter::GetInfo(const CString& path, ImageInfo& info, tagImportInfo*, DefaultImportInfo*) {

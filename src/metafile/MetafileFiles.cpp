@@ -111,6 +111,19 @@ const char16_t* GetTMetafileClipboardName() { return u"Tovix Metafile"; }
 std::unique_ptr<TMetaFile> ImportMetafile(CFile* file) { return Read(file, false); }
 std::unique_ptr<TMetaFile> ImportMetafile(const CString& path) { return Read(path, false); }
 
+std::unique_ptr<TMetaFile> ImportMetafileHead(const CString& path) {
+    constexpr size_t     most = 64 << 10;
+    TCCompressionArchive archive;
+    const auto           head = archive.OpenArchive(path) ? archive.ExtractHead(documentFork, most) : nullptr;
+    const auto           session = TCClassPropertySession::Create();
+    if (!head ||
+        !session->ReadRoot(documentFork, {reinterpret_cast<const char*>(head->GetData()), head->GetSize()}))
+        return nullptr;
+    IClassProperty* const tree     = session->GetFork(documentFork, false);
+    auto                  document = std::make_unique<TMetaFile>(true);
+    return tree->ContainsAttribute("Bounds") && document->SetProperties(tree) ? std::move(document) : nullptr;
+}
+
 std::unique_ptr<TMetaFile> ImportMetafile(std::span<const BYTE> bytes) {
     CMemFile file(bytes.data(), bytes.size());
     return ImportMetafile(&file);
@@ -149,8 +162,9 @@ Kernel::CPtr<CBitmap> ImportMetafileAsBitmap(std::span<const BYTE> bytes) {
 }
 
 Kernel::CPtr<CBitmap> GetThumbnailFromMetafile(const CString& path) {
+    constexpr size_t     most = 16 << 20; // no thumbnail is that large
     TCCompressionArchive archive;
-    const auto           file = archive.OpenArchive(path) ? archive.Extract(thumbnailName) : nullptr;
+    const auto file = archive.OpenArchive(path) ? archive.ExtractHead(thumbnailName, most) : nullptr;
     return file ? IPictureCodecs::Current().Load(file->GetBytes(), ContainerFormat::Png) : nullptr;
 }
 
@@ -180,6 +194,8 @@ Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSi
         const BorrowedColourMapper mapped(context.get(), mapper);
         document->Play(context.get(), CRect(CPoint(), size));
     }
+    if (context->HadError())
+        return nullptr;
 
     const Kernel::CPtr<CBitmap> bitmap = context->DetachBitmap();
     if (!bitmap)

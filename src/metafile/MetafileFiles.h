@@ -25,6 +25,10 @@ std::unique_ptr<TMetaFile> ImportMetafile(const CString& path);
 std::unique_ptr<TMetaFile> ImportMetafile(std::span<const BYTE>);
 std::unique_ptr<TMetaFile> ImportMetafile(HINSTANCE, const ResourceName&, const CString& type);
 
+// Its box and resolution without its records, which may be far larger than the file. Null: the file is no own
+// metafile.
+std::unique_ptr<TMetaFile> ImportMetafileHead(const CString& path);
+
 const char16_t* GetTMetafileClipboardName();
 
 // At the document's own resolution. None when that is not between 1 and 72000.

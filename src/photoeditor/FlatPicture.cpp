@@ -9,17 +9,25 @@
 
 namespace TovixGDI {
 
-Filter::RawData ExtractMember(Filter::Bytes document, const char* member) {
+namespace {
+
+Filter::RawData Extract(TCCompressionArchive& archive, const char* member, size_t most) {
+    return most == SIZE_MAX ? archive.Extract(member) : archive.ExtractHead(member, most);
+}
+
+} // namespace
+
+Filter::RawData ExtractMember(Filter::Bytes document, const char* member, size_t most) {
     if (document.empty() || document[0] != 'P') // every unknown file comes here, and would be copied
         return nullptr;
     CMemFile             file(document.data(), document.size());
     TCCompressionArchive archive;
-    return archive.OpenArchive(&file) ? archive.Extract(member) : nullptr;
+    return archive.OpenArchive(&file) ? Extract(archive, member, most) : nullptr;
 }
 
-Filter::RawData ExtractMember(const CString& path, const char* member) {
+Filter::RawData ExtractMember(const CString& path, const char* member, size_t most) {
     TCCompressionArchive archive;
-    return archive.OpenArchive(path) ? archive.Extract(member) : nullptr;
+    return archive.OpenArchive(path) ? Extract(archive, member, most) : nullptr;
 }
 
 // A schema, and a bitmap as archives hold it

@@ -22,14 +22,14 @@ FilterLumvex::FilterLumvex() { guid = FormatId::Lumvex; }
 bool FilterLumvex::GetInfo(Bytes file, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
     if (image.wantsFileSize)
         image.fileSize = file.size();
-    return ProbeFlat(ExtractMember(file, flattenedMember), image) ||
+    return ProbeFlat(ExtractMember(file, flattenedMember, forInfo), image) ||
            LumvexResource::GetInfoFromBuffer(file, image);
 }
 
 bool FilterLumvex::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
     if (image.wantsFileSize)
         image.fileSize = TCFileName(path).GetFileLength();
-    if (IsNamedSo(path) && ProbeFlat(ExtractMember(path, flattenedMember), image))
+    if (IsNamedSo(path) && ProbeFlat(ExtractMember(path, flattenedMember, forInfo), image))
         return true;
     const RawData file = TCFFStorage::IsStorageFile(path) ? Kernel::RefRawData::Load(path) : nullptr;
     return file && LumvexResource::GetInfoFromBuffer(file->GetBytes(), image);
@@ -87,8 +87,9 @@ void FilterLumvex::GetPreviewFromStorage(const CString& path, Previews& previews
 }
 
 void FilterLumvex::GetPreviewFromArchive(const CString& path, Previews& previews, const CSize&) {
-    if (const auto preview =
-            IsNamedSo(path) ? DecodeFlat(ExtractMember(path, previewMember), FormatId::Jpeg) : nullptr)
+    if (const auto preview = IsNamedSo(path)
+                                 ? DecodeFlat(ExtractMember(path, previewMember, forPreview), FormatId::Jpeg)
+                                 : nullptr)
         previews.push_back(preview);
 }
 

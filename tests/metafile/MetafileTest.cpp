@@ -9,6 +9,7 @@
 #include "platform/gdi/Clipboard.h"
 #include "platform/gdi/Records.h"
 #include "platform/objects/CompressionArchive.h"
+#include "src/filters/ImportInfo.h"
 #include "src/render/BorrowingSessions.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Metafiles.h"
@@ -228,6 +229,21 @@ TEST(OwnMetafile, AnEmptyClipHidesAllUntilItIsPopped) {
     document->Clone()->Play(&page, sheet);
     EXPECT_EQ(page.At(100, 100), blue);
     EXPECT_EQ(page.At(300, 100), white);
+}
+
+TEST(OwnMetafile, AskedForItsSizeItIsNotUnpacked) {
+    const test::TempFolder folder;
+    const auto             answers = [&](const char* member, std::string_view xml) {
+        test::WriteFile(folder.Path("a.png"),
+                                    Zip(member, {reinterpret_cast<const BYTE*>(xml.data()), xml.size()}));
+        ImageInfo image;
+        return GetInfoFromMetafile(folder.Name("a.png"), image) ? CSize(image.width, image.height) : CSize();
+    };
+    const std::string endless =
+        "<document Bounds=\"0 0 72000 36000\" XDPI=\"96\" YDPI=\"96\"><Records>" + std::string(9 << 20, ' ');
+    EXPECT_EQ(answers("document", endless), CSize(96, 48)); // the end, which is missing, was not looked for
+    EXPECT_EQ(answers("document", "<document Other=\"1\"/>"), CSize());
+    EXPECT_EQ(answers("other", endless), CSize());
 }
 
 TEST(OwnMetafile, RecordedAgainALayerStillShows) {
