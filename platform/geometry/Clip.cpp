@@ -69,9 +69,10 @@ T2DPolyPolygon Common(const T2DPolyPolygon& a, T2DFill fillA, const T2DPolyPolyg
 
     ClipperLib::Clipper clipper;
     ClipperLib::Paths   paths;
-    if (!AddRings(clipper, a, ClipperLib::ptSubject, box) || !AddRings(clipper, b, ClipperLib::ptClip, box) ||
-        !clipper.Execute(ClipperLib::ctIntersection, paths, RuleOf(fillA), RuleOf(fillB)))
+    if (!AddRings(clipper, a, ClipperLib::ptSubject, box) || !AddRings(clipper, b, ClipperLib::ptClip, box))
         return {};
+    if (!clipper.Execute(ClipperLib::ctIntersection, paths, RuleOf(fillA), RuleOf(fillB)))
+        throw std::bad_alloc(); // it has caught that itself
     return ToClosedRings(paths);
 }
 

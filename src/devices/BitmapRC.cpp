@@ -302,11 +302,14 @@ void CBitmapRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* cou
 
 void CBitmapRC::PopClipArea() {
     if (!savedClips.empty()) {
-        const auto contexts = GetClippedDCs();
-        for (size_t i = 0; i < contexts.size(); ++i)
-            if (contexts[i] && savedClips.back()[i] != 0)
-                contexts[i]->RestoreDC(savedClips.back()[i]);
+        const std::array<int, 2> saved = savedClips.back();
         savedClips.pop_back();
+        if (saved != std::array<int, 2>()) { // else they might have to be made
+            const auto contexts = GetClippedDCs();
+            for (size_t i = 0; i < contexts.size(); ++i)
+                if (contexts[i] && saved[i] != 0)
+                    contexts[i]->RestoreDC(saved[i]);
+        }
     }
     CRenderContext::PopClipArea();
 }

@@ -95,6 +95,14 @@ void TovixMetaFileRC::Add(const Arguments&... arguments) {
     DoAddRecord(std::make_unique<Record>(arguments...));
 }
 
+// What is pushed may be popped by a destructor, where lack of memory can only be noted.
+template <class Step>
+void TovixMetaFileRC::End(Step step) try {
+    step();
+} catch (const std::bad_alloc&) {
+    OnError(RcError::DrawingFailed);
+}
+
 void TovixMetaFileRC::DoCurve(const T2DCurve& curve) {
     if (IsValidBrushOrPen())
         Add<TMRCurve>(curve);
@@ -154,10 +162,10 @@ void TovixMetaFileRC::OpenGroup(std::unique_ptr<TMRTransform> group) {
 }
 
 void TovixMetaFileRC::PopTransformStack() {
-    CommitClipArea();
+    End([&] { CommitClipArea(); });
     if (groups.size() < 2)
         return;
-    groups.back()->CalculateBounds();
+    End([&] { groups.back()->CalculateBounds(); });
     groups.pop_back();
     boundsAreStale = true;
 }
@@ -196,7 +204,7 @@ void TovixMetaFileRC::PushLayer(const RenderContextLayer& layer) {
 }
 
 void TovixMetaFileRC::PopLayer() {
-    DoAddRecord(std::make_unique<TMRPopLayer>());
+    End([&] { DoAddRecord(std::make_unique<TMRPopLayer>()); });
     CRenderContext::PopLayer();
 }
 
@@ -205,7 +213,7 @@ void TovixMetaFileRC::PushBlendBackground(const CRect& rect) {
 }
 
 void TovixMetaFileRC::PopBlendBackground(bool keep) {
-    DoAddRecord(std::make_unique<TMRPopBlendBackground>(keep));
+    End([&] { DoAddRecord(std::make_unique<TMRPopBlendBackground>(keep)); });
 }
 
 void TovixMetaFileRC::PushReColour(const CColour* colour) {
@@ -214,7 +222,7 @@ void TovixMetaFileRC::PushReColour(const CColour* colour) {
 }
 
 const CColour* TovixMetaFileRC::PopReColour() {
-    Add<TMRReColour>();
+    End([&] { Add<TMRReColour>(); });
     return CRenderContext::PopReColour();
 }
 
@@ -243,7 +251,7 @@ void TovixMetaFileRC::CommitClipArea() {
 }
 
 void TovixMetaFileRC::PopClipArea() {
-    Add<TMRClipOutline>();
+    End([&] { Add<TMRClipOutline>(); });
     int& open = pushedAreas > 0 ? pushedAreas : regionAreas;
     open      = std::max(open - 1, 0);
 }

@@ -93,6 +93,7 @@ public:
 
     double       GetDeviceCurveFlatness() const override { return 250; }
     bool         RectVisible(const CRect&) const override { return true; }
+    bool         AllowSubsampled() const override { return false; }
     T2DLtGeneral GetRasterTransform() const override;
     bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
 
@@ -123,6 +124,8 @@ private:
     template <class Record, class... Arguments>
     void Add(const Arguments&...); // after the clip areas that wait
     void OpenGroup(std::unique_ptr<TMRTransform>);
+    template <class Step>
+    void End(Step);
 
     std::unique_ptr<TMetaFile>       metafile;
     std::unique_ptr<AttributeCopies> copies;

@@ -104,6 +104,9 @@ public:
 
     // Clip areas
     virtual void SetClipArea(const T2DPolyPolygon* combined);
+    void         ShareClipArea(std::shared_ptr<const T2DPolyPolygon> combined) {
+                state.clipArea = std::move(combined);
+    }
     virtual void PushClipArea(const T2DPolyPolygon*, const ClipParameters*);
     virtual void PopClipArea();
     virtual bool HasFeatheredClipArea() const;

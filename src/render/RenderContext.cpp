@@ -173,7 +173,9 @@ double CRenderContext::SetIntensityGamma(double gamma) {
 // ---- Clips
 
 const T2DPolyPolygon* CRenderContext::GetClipArea() const {
-    return IsInitialised() ? &GetStacks().clipAreas.Top().polygons : nullptr;
+    static const T2DPolyPolygon none;
+    const auto&                 area = GetStacks().clipAreas.Top().polygons;
+    return !IsInitialised() ? nullptr : area ? area.get() : &none;
 }
 
 bool CRenderContext::RectVisible(const CRect& rect) const {

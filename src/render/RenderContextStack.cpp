@@ -271,17 +271,18 @@ void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray
 }
 
 void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipParameters* parameters) {
-    CombinedClipArea combined{area, ClipParameters::GetFillRule(parameters)};
+    const auto combined = std::make_shared<T2DPolyPolygon>(area);
+    T2DFill    rule     = ClipParameters::GetFillRule(parameters);
     if (!stacks.clipAreas.IsEmpty()) {
         const CombinedClipArea& below = stacks.clipAreas.Top();
-        if (!T2DShapeMan::Intersect(area, combined.rule, below.polygons, below.rule, &combined.polygons))
-            combined.polygons.RemoveAll();
-        combined.rule = T2DFill::EvenOdd;
+        if (!T2DShapeMan::Intersect(area, rule, *below.polygons, below.rule, combined.get()))
+            combined->RemoveAll();
+        rule = T2DFill::EvenOdd;
     }
     // A clip that leaves nothing must not look like no clip.
-    if (combined.polygons.IsEmpty())
-        combined.polygons = T2DPolyPolygon(CRect());
-    stacks.clipAreas.Push(std::move(combined));
+    if (combined->IsEmpty())
+        *combined = T2DPolyPolygon(CRect());
+    stacks.clipAreas.Push({combined, rule});
 }
 
 void CRenderContextStack::PopClipArea() {
@@ -299,7 +300,7 @@ T2DPolyPolygon CRenderContextStack::ProcessClipArea(const T2DArrayPoint* points,
 }
 
 void CRenderContextStack::UpdateClipArea() {
-    TellDevice(&CDevice::SetClipArea, &stacks.clipAreas.Top().polygons);
+    TellDevice(&CDevice::ShareClipArea, stacks.clipAreas.Top().polygons);
 }
 
 // ---- Transforms

@@ -182,8 +182,8 @@ protected:
 
     // What a clip area has in common with those below, after the world transform
     struct CombinedClipArea {
-        T2DPolyPolygon polygons;
-        T2DFill        rule = T2DFill::EvenOdd;
+        std::shared_ptr<const T2DPolyPolygon> polygons; // shared with the device: a pop must not need memory
+        T2DFill                               rule = T2DFill::EvenOdd;
     };
 
     struct Stacks {

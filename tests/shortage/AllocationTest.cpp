@@ -1,12 +1,17 @@
 // A program of its own, since it replaces operator new: memory runs out at every place in turn.
+#include "src/render/DrawingSessions.h"
 #include "tests/devices/Canvas.h"
 #include "tests/rendertarget/Target.h"
 #include "tests/support/Files.h"
+
+#include "tests/support/Workshop.h"
 
 #include <TovixGDI/Codecs.h>
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/Host.h>
 #include <TovixGDI/LineStyles.h>
+#include <TovixGDI/Metafiles.h>
+#include <TovixGDI/Resources.h>
 
 #include <filesystem>
 
@@ -33,6 +38,11 @@ void ForEachShortage(Run run, Check check) {
             return;
         }
     }
+}
+
+T2DArrayPoint Triangle(int inset) {
+    const std::array corners{CPoint(inset, inset), CPoint(40 - inset, inset), CPoint(20, 40 - inset)};
+    return T2DArrayPoint(corners.data(), 3);
 }
 
 } // namespace
@@ -108,6 +118,90 @@ TEST_F(Shortage, SavingLeavesTheOldFileOrTheNewAndNothingElse) {
             EXPECT_EQ(ReadFile(folder.Path("page.png")) != old, saved);
             EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2);
             WriteFile(folder.Path("page.png"), old);
+        });
+}
+
+TEST_F(Shortage, SessionsEndWithoutMemory) {
+    const T2DArrayPoint outer = Triangle(0), inner = Triangle(10);
+    const auto          draw = [&](CRenderContext& page) {
+        const CTransformSession turning(&page, T2DLtRotate(TCAngle(1000)));
+        const CBrushSession     painting(&page, brush);
+        const ClipAreaSession   clip(page, outer), narrower(page, inner);
+        page.Rectangle(box);
+        allocationsLeft = std::min<int64_t>(allocationsLeft, 0); // for the ends
+    };
+    CBitmapRC page;
+    ASSERT_TRUE(page.Create(CSize(40, 40), CBitmapRC::Depth32));
+    draw(page);
+    allocationsLeft = INT64_MAX;
+    TovixMetaFileRC recorder;
+    draw(recorder);
+    allocationsLeft = INT64_MAX;
+    EXPECT_TRUE(recorder.HadError());
+}
+
+TEST_F(Shortage, WhatIsCommonIsNeverTakenForNothing) {
+    const T2DPolyPolygon outer(Triangle(0)), inner(Triangle(10));
+    T2DPolyPolygon       common;
+    bool                 nothing = false;
+    ForEachShortage(
+        [&] {
+            const bool any =
+                T2DShapeMan::Intersect(outer, T2DFill::EvenOdd, inner, T2DFill::EvenOdd, &common);
+            nothing |= !any;
+            return any;
+        },
+        [](bool) {});
+    EXPECT_FALSE(nothing);
+}
+
+TEST_F(Shortage, AMetafileIsPlayedWholeOrNotAtAll) {
+    TovixMetaFileRC recorder;
+    {
+        const CBrushSession painting(&recorder, brush);
+        recorder.Ellipse(box);
+        recorder.PolyPolygon(T2DPolyPolygon(Triangle(3)));
+    }
+    const auto document = recorder.DetachMetaFile();
+    const auto play     = [&] {
+        return PlayTMetaFileToBitmap(document.get(), {40, 40}, Kernel::ColourOrder::Bgr, false, false);
+    };
+    const auto            whole = play();
+    Kernel::CPtr<CBitmap> played;
+    ForEachShortage([&] { return bool(played = play()); },
+                    [&](bool) {
+                        if (const auto bitmap = std::exchange(played, nullptr)) {
+                            EXPECT_EQ(Difference({bitmap->GetView()}, {whole->GetView()}), 0);
+                        }
+                    });
+}
+
+TEST_F(Shortage, ADocumentIsSavedWholeOrNotAtAll) {
+    const TempFolder folder;
+    const CString    name  = folder.Name("a.zip");
+    const auto       count = [&] {
+        TCCompressionArchive zip;
+        const auto           session = TCClassPropertySession::Create();
+        session->SetMarshall(&zip);
+        return zip.OpenArchive(name) && session->XMLLoadAllForksFromArchive()
+                         ? session->GetFork("document", true)->GetChildren("item").size()
+                         : 0;
+    };
+    ForEachShortage(
+        [&] {
+            TCCompressionArchive zip;
+            const auto           session = TCClassPropertySession::Create();
+            session->SetMarshall(&zip);
+            IClassProperty* const root = session->CreateProperty("document");
+            for (int i = 0; i < 300; ++i)
+                CP_SaveType(root->AddProperty("item"), "number", i);
+            return zip.NewArchive() && session->XMLSaveAllUsedForksToArchive() && zip.SaveArchive(name);
+        },
+        [&](bool saved) {
+            if (saved) {
+                EXPECT_EQ(count(), 300u);
+            }
+            std::filesystem::remove(folder.Path("a.zip"));
         });
 }
 
