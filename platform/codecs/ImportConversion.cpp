@@ -67,16 +67,11 @@ void Average(const View& to, const Picture& from, int cellWidth, int cellHeight)
     });
 }
 
-// Indices have no mean: each cell gives the one at its middle.
-void PickMiddles(const View& to, const View& from, int cellWidth, int cellHeight) {
-    const StoredRows&     rows = GetStoredRows(from.layout);
-    std::vector<uint64_t> words(from.width);
-    for (int y = 0; y < to.height; ++y) {
-        rows.read(from, 0, y * cellHeight + cellHeight / 2, from.width, words.data());
-        for (int x = 0; x < to.width; ++x)
-            words[x] = words[x * cellWidth + cellWidth / 2];
-        rows.write(to, 0, y, to.width, words.data());
-    }
+// Whether the means of its colours are greys too
+bool HasOnlyGreys(const View& indexed) {
+    return std::ranges::all_of(indexed.UsablePalette(), [](const RGBQUAD& entry) {
+        return entry.rgbRed == entry.rgbGreen && entry.rgbGreen == entry.rgbBlue;
+    });
 }
 
 Picture Opaque(Picture picture) {
@@ -103,11 +98,16 @@ Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions& option
     Picture plan = options.makeOpaque ? Opaque(stored) : stored;
     View&   view = plan.view;
 
+    // Indices have no mean, and the nearest entry would turn thin lines and fine screens into black or white.
     const bool forced  = options.forceAlpha && GetColourOrder(view.layout) == Kernel::ColourOrder::Bgr;
     const bool indexed = IsPalette(view.layout);
-    const bool mixed   = forced || (indexed ? !options.keepPalette : halvings > 0);
+    const bool mixed   = forced || halvings > 0 || (indexed && !options.keepPalette);
+    const bool toGreys =
+        indexed && mixed && !forced && options.keepPalette && !plan.HasTransparency() && HasOnlyGreys(view);
 
-    Layout layout = indexed && mixed ? Layout::Bgr24 : Canonical(view.layout, options.allow16Bits);
+    Layout layout = toGreys            ? Layout::Pal8
+                    : indexed && mixed ? Layout::Bgr24
+                                       : Canonical(view.layout, options.allow16Bits);
     if (forced || (mixed && plan.HasTransparency())) {
         layout = WithAlpha(layout);
         plan.keyColour.reset();
@@ -116,7 +116,7 @@ Picture PlanImport(const Picture& stored, const ImportLib::ImportOptions& option
 
     View shape{layout, std::max(view.width >> halvings, 1), std::max(view.height >> halvings, 1)};
     shape.transparentIndex = view.transparentIndex;
-    if (IsPalette(layout))
+    if (IsPalette(layout) && !toGreys)
         shape.palette = view.palette;
     view = shape;
     return plan;
@@ -126,12 +126,13 @@ void Import(const View& to, const Picture& stored, int halvings, const ImportLib
     const Picture from       = options.makeOpaque ? Opaque(stored) : stored;
     const int     cellWidth  = std::min(1 << halvings, from.view.width);
     const int     cellHeight = std::min(1 << halvings, from.view.height);
+    View          target     = to;
+    if (halvings > 0 && to.layout == Layout::Pal8) // its palette is that of all greys
+        target.layout = Layout::Grey8;
     if (halvings == 0)
         CopyAsSeen(to, from);
-    else if (IsPalette(to.layout))
-        PickMiddles(to, from.view, cellWidth, cellHeight);
     else
-        Average(to, from, cellWidth, cellHeight);
+        Average(target, from, cellWidth, cellHeight);
 }
 
 } // namespace TovixIMG

@@ -34,7 +34,7 @@ struct Info {
 struct ImportOptions {
     int GetHalvings() const; // the sub-sampling, held within 0 and 5
 
-    bool keepPalette = true; // false: 24 bits a pixel, or 32 with a transparent entry
+    bool keepPalette = true; // unless it is reduced; false: 24 bits a pixel, or 32 with a transparent entry
     bool allow16Bits = true; // a channel
     int  subsampling = 0;    // each side is halved so many times, rounding down, but not below one pixel
 

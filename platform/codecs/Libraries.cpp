@@ -112,6 +112,19 @@ bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap,
     return picture.has_value();
 }
 
+bool ReduceBitmap(const CBaseBitmap& from, int halvings, CBaseBitmap* to) {
+    const Picture full = PictureOf(from);
+    Picture       plan = PlanImport(full, {}, halvings);
+    const View    view = CreateLike(*to, plan.view);
+    if (view.IsEmpty() || view.layout != plan.view.layout)
+        return false;
+    plan.view             = view;
+    plan.view.alphaCounts = true;
+    Import(plan.view, full, halvings, {});
+    TakeDescription(*to, plan);
+    return true;
+}
+
 bool SaveFile(const RawData& file, const CString& path) {
     return file && TCFileName(path).Save(file->GetData(), file->GetSize());
 }

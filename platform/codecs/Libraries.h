@@ -31,6 +31,9 @@ Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are dr
 // resolution, as far as its class has a place for them.
 bool LoadBitmap(const Codec&, Bytes file, Kernel::CBaseBitmap*, const ImportLib::ImportOptions&);
 
+// Likewise out of another bitmap, as a file with its pixels would be loaded with that much sub-sampling
+bool ReduceBitmap(const Kernel::CBaseBitmap& from, int halvings, Kernel::CBaseBitmap* to);
+
 // The list arrives with one empty bitmap, and leaves with one of that class for each frame.
 bool LoadFrames(const Codec&, Bytes file, Bitmaps& frames, const ImportLib::ImportOptions&);
 

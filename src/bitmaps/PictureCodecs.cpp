@@ -194,6 +194,13 @@ CPtr<CLtBitmap> AsLtBitmap(const CPtr<CBitmap>& bitmap) {
     return copy;
 }
 
+Kernel::CPtr<CBitmap> HalvePalettePicture(const CBitmap& bitmap, int times) try {
+    const auto copy = Kernel::MakePtr<CLtBitmap>();
+    return TovixIMG::ReduceBitmap(bitmap, times, copy.get()) ? copy : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
+}
+
 bool CBitmap::DebugSave(const CString& path, int part) const {
     const CPtr<const CBitmap> extracted = part == WholePicture ? nullptr : ExtractPart(*this, part);
     const CBitmap*            picture   = part == WholePicture ? this : extracted.get();

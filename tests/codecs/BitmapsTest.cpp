@@ -40,7 +40,8 @@ TEST(ImportOptions, HiddenColoursDoNotBleedIntoAReduction) {
     EXPECT_EQ(WordsOf(png.Decode(Encoded(png, keyed), {.subsampling = 1}).value().view), Words{0x80305070});
 
     const View indices = test::Picture(Layout::Pal2, {0, 0, 1, 1, 0, 2, 1, 3}, 2);
-    EXPECT_EQ(WordsOf(png.Decode(Encoded(png, {indices}), {.subsampling = 1}).value().view), (Words{2, 3}));
+    EXPECT_EQ(WordsOf(png.Decode(Encoded(png, {indices}), {.subsampling = 1}).value().view),
+              (Words{43, 128})); // greys, and no longer indices of these four
 }
 
 TEST(Fronts, FillBitmapsOfEveryClass) {
