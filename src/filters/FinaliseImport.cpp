@@ -112,9 +112,15 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
     CSize size(image.width, image.height), resolution(image.xResolution, image.yResolution);
     if (wanted) {
         if (const int halvings = wanted->GetHalvings(); halvings && !bitmap->IsSubSampled()) {
-            if (!bitmap->Resize(std::max(size.cx >> halvings, 1), std::max(size.cy >> halvings, 1),
-                                ResampleOption::Smooth))
+            if (IsPalette(bitmap->GetIteratorType())) {
+                const GUID container = bitmap->GetContainerFormat();
+                if (!(bitmap = HalvePalettePicture(*bitmap, halvings)))
+                    return nullptr;
+                bitmap->SetContainerFormat(container);
+            } else if (!bitmap->Resize(std::max(size.cx >> halvings, 1), std::max(size.cy >> halvings, 1),
+                                       ResampleOption::Smooth)) {
                 return nullptr;
+            }
             bitmap->SetSubSampled(true);
         }
         if (!wanted->GetIgnoreICCProfile())
@@ -131,6 +137,11 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
         ImageInfo::Rotation rotation = image.rotation;
         wanted->GetOverrideExifRotate(rotation);
         if (!wanted->GetIgnoreExifRotate()) {
+            if (const T2DPolyDblCurve* const area = wanted->GetClipArea()) {
+                T2DPolyDblCurve turned = *area;
+                turned.Transform(GetTurn(rotation, size));
+                wanted->SetClipArea(&turned);
+            }
             const CSize before = bitmap->Size();
             bitmap->ExifRotate(rotation);
             if (rotation >= ImageInfo::Rotation::Transpose && rotation <= ImageInfo::Rotation::TurnLeft) {

@@ -39,6 +39,28 @@ void tagImportInfo::SetClipArea(const T2DPolyDblCurve* area) {
     own.clipArea = area ? std::optional(*area) : std::nullopt;
 }
 
+T2DLtGeneral GetTurn(ImageInfo::Rotation rotation, CSize stored) {
+    const double width = stored.cx, height = stored.cy;
+    switch (rotation) {
+    case ImageInfo::Rotation::MirrorHorizontally:
+        return {-1, 0, width, 0, 1, 0};
+    case ImageInfo::Rotation::TurnHalf:
+        return {-1, 0, width, 0, -1, height};
+    case ImageInfo::Rotation::MirrorVertically:
+        return {1, 0, 0, 0, -1, height};
+    case ImageInfo::Rotation::Transpose:
+        return {0, 1, 0, 1, 0, 0};
+    case ImageInfo::Rotation::TurnRight:
+        return {0, -1, height, 1, 0, 0};
+    case ImageInfo::Rotation::Transverse:
+        return {0, -1, height, -1, 0, width};
+    case ImageInfo::Rotation::TurnLeft:
+        return {0, 1, 0, -1, 0, width};
+    default:
+        return {};
+    }
+}
+
 FilterManagerImportOptions::FilterManagerImportOptions(const FilterManagerImportOptions* other) {
     if (other)
         *this = *other;

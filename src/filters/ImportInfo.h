@@ -7,6 +7,8 @@
 
 // The records that travel with every import
 
+struct T2DLtGeneral;
+
 namespace TovixGDI {
 
 class FilterSink;
@@ -77,7 +79,7 @@ public:
     const CString& GetICCProfileName() const { return profileName; }
     void           SetICCProfileName(CString name) { profileName = std::move(name); }
 
-    // In pixels of the full picture. It keeps a copy; null: none.
+    // In pixels of the full picture, turned as it is. It keeps a copy; null: none.
     const T2DPolyDblCurve* GetClipArea() const { return own.clipArea ? &*own.clipArea : nullptr; }
     void                   SetClipArea(const T2DPolyDblCurve*);
 
@@ -100,6 +102,9 @@ private:
 class DefaultImportInfo : public TCObject {
     TOVIX_CLASS(DefaultImportInfo)
 };
+
+// From the pixels of a stored picture of that size to those of the upright one
+T2DLtGeneral GetTurn(ImageInfo::Rotation, CSize stored);
 
 namespace ProfileHandling {
 enum Type : int { Ignore, Transform, Ask };

@@ -216,8 +216,14 @@ void BitmapResource::Turn(bool clockwise) {
         return;
     ImageInfo image;
     GetImageInfo(image);
+    const CSize shown = GetOriginalSize();
 
     const Change change(*this);
+    if (GetClipArea()) {
+        T2DPolyDblCurve area = *GetClipArea();
+        area.Transform(GetTurn(clockwise ? Rotation::TurnRight : Rotation::TurnLeft, shown));
+        SetClipArea(&area);
+    }
     rotation = rotation.value_or(image.rotation);
     if (const size_t at = std::ranges::find(round, *rotation) - round; at < std::size(round))
         rotation = round[(at + (clockwise ? 1 : 3)) % std::size(round)];

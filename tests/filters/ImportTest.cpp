@@ -1,5 +1,6 @@
 #include "platform/base/ByteWriter.h"
 #include "src/colour/ColourProfile.h"
+#include "src/resources/BitmapResource.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Profiles.h"
 
@@ -297,6 +298,37 @@ TEST_F(Import, ThePsdClippingPathHasThePointsThatOthersSee) {
         for (std::sregex_iterator at(svg.begin(), svg.end(), number), end; at != end; ++at)
             theirs.push_back(std::stod(at->str()));
         EXPECT_THAT(ours, testing::Pointwise(testing::DoubleNear(0.01), theirs));
+    }
+}
+
+TEST_F(Import, TheClippingPathTurnsWithThePicture) {
+    Big path, resources;
+    path.Put(0, 2).Put(2, 2).Zeros(22); // from a quarter to a half across, and to three quarters down
+    for (const auto& [x, y] : {std::pair(0.25, 0.25), {0.5, 0.75}}) {
+        path.Put(2, 2);
+        for (int i = 0; i < 3; ++i)
+            path.Put(int(y * (1 << 24)), 4).Put(int(x * (1 << 24)), 4);
+    }
+    resources.Resource(2000, "cut", path);
+    resources.Resource(2999, "", Big().Put(3, 1).Text("cut"));
+    shop.Put("a.psd", PsdWith(resources));
+
+    for (const bool embed : {false, true}) {
+        BitmapResource picture;
+        ASSERT_TRUE(picture.Create(shop.Name("a.psd"), embed, nullptr) && picture.GetBitmap(true));
+        const auto box = [&] {
+            picture.GetBitmap(true);
+            const T2DDblRect area = picture.GetClipArea()->curves.at(0).GetBBox();
+            return CRect(ToInt(area.left), ToInt(area.top), ToInt(area.right), ToInt(area.bottom));
+        };
+        EXPECT_EQ(box(), CRect(50, 25, 100, 75));
+        picture.ExifRotateRight();
+        EXPECT_EQ(box(), CRect(25, 50, 75, 100));
+        picture.ExifRotateRight();
+        EXPECT_EQ(box(), CRect(100, 25, 150, 75));
+        picture.ExifRotateLeft();
+        picture.ExifRotateLeft();
+        EXPECT_EQ(box(), CRect(50, 25, 100, 75));
     }
 }
 
