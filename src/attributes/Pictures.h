@@ -31,8 +31,12 @@ public:
 
     // Null: it cannot be had. Unless the full picture is asked for, a small copy will do.
     virtual Kernel::CPtr<const CBitmap> GetBitmap(bool full) const = 0;
-    virtual const TCFileName&           GetFileName() const        = 0;
-    virtual CSize                       GetOriginalSize() const    = 0; // in pixels
+
+    // For output that lasts: at its own size, even if memory has left it smaller. Let go of it soon.
+    virtual Kernel::CPtr<const CBitmap> GetFullBitmap() const;
+
+    virtual const TCFileName& GetFileName() const     = 0;
+    virtual CSize             GetOriginalSize() const = 0; // in pixels
 };
 
 // A picture that is cut into tiles of one size, counted in reading order

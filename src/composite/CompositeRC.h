@@ -33,6 +33,7 @@ public:
 
     virtual double GetDeviceDpi() const = 0; // units of device space to the inch
     double         GetDeviceCurveFlatness() const override { return 10; }
+    bool           AllowSubsampled() const override { return false; }
     bool           SetFillUnclosedCurves(bool) override;
     bool           IsValidPen() const override; // and wider than nothing
     bool           NeedVectorText(const CString&, const CWordArray* glyphs) const override;

@@ -215,7 +215,7 @@ void CCompositeRC::DrawWithTransparency(const Picture& picture) {
 }
 
 void CCompositeRC::DrawWithAlphaTransparency(const IPictureResource* resource, const CRect& rect) {
-    const auto bitmap = resource ? resource->GetBitmap(!ShouldUseMicroPreview()) : nullptr;
+    const auto bitmap = GetPicture(resource);
     if (bitmap && TC_VERIFY(GetDevice()))
         DrawWithAlphaTransparency({resource, bitmap.get(), rect});
 }

@@ -37,7 +37,6 @@ public:
     double       GetDeviceDpi() const override { return 72000; }
     T2DLtGeneral GetRasterTransform() const override;
     RC_PicMode   SetPicMode(RC_PicMode) override; // metafiles are never played whole
-    bool         AllowSubsampled() const override { return false; }
     void         Reset() override;
 
     // False, and what follows is shown: the file's version has no layers.

@@ -61,6 +61,8 @@ void PdfRenderTreeDevice::SetDrawMode(const CDrawMode* mode) {
     pdf->SetDrawMode(mode);
 }
 
+void PdfRenderTreeDevice::OutputWarning(const CString& text) { pdf->OutputWarning(text); }
+
 bool PdfRenderTreeDevice::MayClip() const { return !(GetSettings() && GetSettings()->noPolygonClipping); }
 
 bool PdfRenderTreeDevice::PushPolyPolygonClip(const CPoint* points, const int* counts, int polygons) {

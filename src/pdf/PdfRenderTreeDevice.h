@@ -21,6 +21,8 @@ public:
                                                  bool text) override;
     DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) override;
 
+    void OutputWarning(const CString&) override; // to the PDF device, which the host asks
+
     void SetWorldTransform(const T2DLtGeneral&) override;
     void SetPolyFillMode(RenderTargetFillMode::Type) override;
     void SetBrush(const CGDIBrush*) override;

@@ -214,7 +214,7 @@ public:
     virtual bool SetAllowFastBitmapBlend(bool allow) { return std::exchange(allowFastBitmapBlend, allow); }
     virtual bool GetAllowFastBitmapBlend() const { return allowFastBitmapBlend; }
     virtual bool CanPerformFastBitmapBlend(const CBitmap*) const { return false; }
-    void         SetAllowSubsampled(bool allow) { allowSubsampled = allow; }
+    void         SetAllowSubsampled(bool allow) { allowSubsampled = allow; } // false: the page is to last
     virtual bool AllowSubsampled() const { return allowSubsampled; }
     void         SetAllowThreadedLoad(bool allow) { allowThreadedLoad = allow; }
     virtual bool AllowThreadedLoad() const { return allowThreadedLoad; }
@@ -366,6 +366,9 @@ protected:
     virtual double                GetWarpAccuracy() const; // logical units
     virtual CRect GetMeshStackTransformedArea(const CRect&, bool warped, CPoint* offset = nullptr) const;
     bool          BitmapDrawRequiresWarping() const;
+
+    // As it is to be drawn; the host is warned of one that cannot be had, or only reduced.
+    Kernel::CPtr<const CBitmap> GetPicture(const IPictureResource*) const;
 
     // The way in for an object of the host
     template <class Drawing>

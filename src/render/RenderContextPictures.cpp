@@ -21,10 +21,6 @@ CString GetName(const IPictureResource* resource) {
     return resource ? resource->GetFileName() : TCFileName();
 }
 
-Kernel::CPtr<const CBitmap> GetBitmap(const IPictureResource* resource, bool full) {
-    return resource ? resource->GetBitmap(full) : nullptr;
-}
-
 // As marks show it: a hairline, and the name an eighth of an inch high in a corner
 void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bool cross, double dpi) {
     const double inch = dpi / std::sqrt(std::abs(context.GetCurrentTransform().GetDeterminant()));
@@ -45,7 +41,7 @@ void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bo
         return;
     box.DeflateRect(height / 2, height / 2);
     const CGDIFont     face = MakePictureNameFont(height);
-    const CString      text = face.ApplyPathEllipsis(name, box.Width());
+    const CString      text = face.ApplyPathEllipsis(GetShownPictureName(name), box.Width());
     const CFontSession font(&context, face);
     const CPenSession  noPen(&context, *CGDIPen::GetNull());
     {
@@ -58,12 +54,18 @@ void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bo
 
 } // namespace
 
+Kernel::CPtr<const CBitmap> IPictureResource::GetFullBitmap() const { return GetBitmap(true); }
+
 MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.exchange(player); }
 
 // ---- Bitmaps
 
 void CRenderContext::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
-    DrawAsObject([&] { DoDrawBitmap(bitmap, rect, name); });
+    DrawAsObject([&] {
+        if (const CDevice* const device = bitmap ? nullptr : GetDevice())
+            device->OutputWarning(DescribeMissingPicture(name));
+        DoDrawBitmap(bitmap, rect, name);
+    });
 }
 
 void CRenderContext::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
@@ -103,10 +105,23 @@ void CRenderContext::DoDrawTiledFrame(const CBitmap*, const CRect&, const CStrin
 
 // ---- Resources
 
+Kernel::CPtr<const CBitmap> CRenderContext::GetPicture(const IPictureResource* resource) const {
+    if (!resource)
+        return nullptr;
+    const bool lasts      = !AllowSubsampled() && !ShouldUseMicroPreview();
+    const auto picture    = lasts ? resource->GetFullBitmap() : resource->GetBitmap(!ShouldUseMicroPreview());
+    const CDevice* device = GetDevice();
+    if (device && !picture)
+        device->OutputWarning(DescribeMissingPicture(resource->GetFileName()));
+    else if (device && lasts && picture->IsSubSampled())
+        device->OutputWarning(DescribeReducedPicture(resource->GetFileName()));
+    return picture;
+}
+
 template <class Drawing>
 void CRenderContext::DrawResource(const IPictureResource* resource, const CRect& rect, Drawing drawing) {
     DrawAsObject([&] {
-        if (const auto bitmap = GetBitmap(resource, GetDrawMode() != RC_DrawMode::MicroPreview))
+        if (const auto bitmap = GetPicture(resource))
             drawing(bitmap.get(), GetName(resource));
         else
             DrawPictureBox(rect, GetName(resource), true);
@@ -134,7 +149,7 @@ void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource
 void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
                                             const CFrameParams& frame) {
     DrawAsObject([&] {
-        const auto bitmap = GetBitmap(resource, true); // first: loading may find it under another name
+        const auto bitmap = GetPicture(resource); // first: loading may find it under another name
         DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame);
     });
 }

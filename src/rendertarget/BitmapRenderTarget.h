@@ -70,10 +70,18 @@ public:
     void SetMultithreadedDrawHint(bool on) { multithreaded = on; }
     bool GetMultithreadedDrawHint() const { return multithreaded; }
 
+    // Off, for a page that is to last: pictures of documents are drawn at their own size, even if memory has
+    // left them smaller.
+    void SetAllowSubsampled(bool allow) { allowSubsampled = allow; }
+    bool AllowSubsampled() const { return allowSubsampled; }
+
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory.
+    // Who takes the warnings keeps a page whose only fault is a missing picture, with a box in its place.
     int  BeginDraw() override;
     int  EndDraw() override;
-    void NoteIncomplete() { incomplete = true; } // by those who draw on its behalf
+    int  EndDraw(CStringArray& warnings);
+    void NoteIncomplete() { incomplete = true; } // both by those who draw on its behalf
+    void OutputWarning(const CString&);
 
     // Transforms
 
@@ -306,6 +314,8 @@ private:
     bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask,
                    CPoint pixel, Fill::BlendMode, BYTE opacity);
 
+    Kernel::CPtr<const CBitmap> GetPicture(const IPictureResource&);
+
     CRect GetCurveLimit(const CGDIBrush*, const CGDIPen*) const;
     bool  DrawsPen(const CGDIPen*) const;
     void  DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
@@ -345,7 +355,9 @@ private:
     std::vector<TransparencyGroupStackEntry> groups; // the innermost last
     Plane                  sparePlanes[2];           // of closed groups: fresh memory is slow at first
     int                    failedOnTarget = 0;       // as failedWithin
-    bool                   incomplete     = false;   // since BeginDraw
+    bool                   incomplete     = false;   // these two since BeginDraw
+    CStringArray           warnings;
+    bool                   allowSubsampled = true;
     RenderTargetRasterizer mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

@@ -6,6 +6,7 @@
 #include "src/colour/GDIColourTransform.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace TovixGDI {
@@ -70,10 +71,25 @@ void BitmapRenderTarget::PushBlendBackground(const CRect& rect) { PushTransparen
 
 int BitmapRenderTarget::BeginDraw() {
     incomplete = false;
+    warnings.clear();
     return Success;
 }
 
-int BitmapRenderTarget::EndDraw() { return std::exchange(incomplete, false) ? NoBitmap : Success; }
+int BitmapRenderTarget::EndDraw() {
+    CStringArray given;
+    const int    result = EndDraw(given);
+    return given.empty() ? result : NoBitmap;
+}
+
+int BitmapRenderTarget::EndDraw(CStringArray& given) {
+    given = std::exchange(warnings, {});
+    return std::exchange(incomplete, false) ? NoBitmap : Success;
+}
+
+void BitmapRenderTarget::OutputWarning(const CString& text) {
+    if (!std::ranges::count(warnings, text))
+        warnings.push_back(text);
+}
 
 // False: the group has no pixels, and wants its pop all the same. Without memory, drawing goes on under it.
 bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,

@@ -8,6 +8,7 @@
 #include "src/attributes/Pen.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/text/Font.h"
+#include "src/text/PictureName.h"
 #include "src/text/TextLayout.h"
 
 namespace TovixGDI {
@@ -131,7 +132,7 @@ void RenderTargetCommon::DrawPictureLabel(CRect box, const CString& label, bool 
 
     const CGDIFont  font(u"Arial", -height, 1);
     const CGDIBrush ink(RGB(0, 0, 0));
-    const CString   text = font.ApplyPathEllipsis(label, box.Width());
+    const CString   text = font.ApplyPathEllipsis(GetShownPictureName(label), box.Width());
     const unsigned flags = upright ? TextAlign::Left | TextAlign::Top : TextAlign::Centre | TextAlign::Middle;
     const CPoint   at    = upright ? box.TopLeft() : box.CenterPoint();
 

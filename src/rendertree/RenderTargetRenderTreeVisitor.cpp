@@ -263,7 +263,8 @@ void RenderTargetRenderTreeVisitor::VisitBitmap(const TreeNodeBitmap* node) {
         target->DrawBitmapResource(node->GetResource(), node->GetRect(), node->GetBrush(),
                                    node->GetQuality());
     else
-        target->DrawBitmap(node->GetBitmap(), node->GetRect(), node->GetBrush(), nullptr, node->GetQuality());
+        target->DrawBitmap(node->GetBitmap().get(), node->GetRect(), node->GetBrush(), nullptr,
+                           node->GetQuality());
 }
 
 void RenderTargetRenderTreeVisitor::VisitTiledFrame(const TreeNodeTiledFrame* node) {
@@ -272,7 +273,7 @@ void RenderTargetRenderTreeVisitor::VisitTiledFrame(const TreeNodeTiledFrame* no
         target->DrawTiledFrameResource(node->GetResource(), node->GetRect(), node->GetFrameParams(),
                                        node->GetBrush(), node->GetQuality());
     else
-        target->DrawTiledFrame(node->GetBitmap(), node->GetRect(), {}, node->GetFrameParams(),
+        target->DrawTiledFrame(node->GetBitmap().get(), node->GetRect(), {}, node->GetFrameParams(),
                                node->GetBrush(), node->GetQuality());
 }
 

@@ -40,6 +40,7 @@ void RenderTree::ClearTree() {
     SetViewTransform({});
     deviceRect.SetRectEmpty();
     colourTransform = nullptr;
+    warnings.clear();
 }
 
 const RenderTreeState* RenderTree::MakeState(const RenderTreeState& state) { return Intern(states, state); }

@@ -60,6 +60,10 @@ public:
     // pixels, rounded outward.
     CRect ToRecordedPixels(const CRect& pixels, const T2DLtGeneral& view) const;
 
+    // Of pictures that could not be had while it was recorded, and for which boxes stand
+    void                OutputWarning(const CString& text) { warnings.push_back(text); }
+    const CStringArray& GetOutputWarnings() const { return warnings; }
+
     void                       SetColourTransform(const CGDIColourTransform*); // for the replay; may be null
     const CGDIColourTransform* GetColourTransform() const { return colourTransform.get(); }
 
@@ -77,6 +81,7 @@ private:
 
     T2DLtGeneral                            view, inverseView;
     CRect                                   deviceRect;
+    CStringArray                            warnings;
     Kernel::CPtr<const CGDIColourTransform> colourTransform;
 };
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 
 namespace TovixGDI {
 namespace {
@@ -91,6 +92,7 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
 
     std::atomic<size_t> next       = 0;
     std::atomic<bool>   incomplete = false;
+    std::mutex          mutex;
     ParallelFor(std::min(threads, int(stripes.size())), [&](int) {
         size_t stripe = next++;
         if (stripe >= stripes.size())
@@ -101,12 +103,17 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
         worker.SetClipRectsFrom(&destination);
         worker.SetMultithreadedDrawHint(false);
         worker.SetColourTransform(destination.GetColourTransform());
+        worker.SetAllowSubsampled(destination.AllowSubsampled());
         worker.SetGlyphRunsEnabled(destination.GetGlyphRunsEnabled());
         worker.SetViewTransform(destination.GetViewTransform());
         for (; stripe < stripes.size(); stripe = next++)
             Replay(worker, stripes[stripe], wanted, flag);
-        if (worker.EndDraw() != BitmapRenderTarget::Success)
+        CStringArray warnings;
+        if (worker.EndDraw(warnings) != BitmapRenderTarget::Success)
             incomplete = true;
+        const std::lock_guard lock(mutex);
+        for (const CString& warning : warnings)
+            destination.OutputWarning(warning);
     });
     if (incomplete)
         destination.NoteIncomplete();

@@ -1,5 +1,6 @@
 #include "src/rendertree/TreeBitmaps.h"
 
+#include "platform/base/Verify.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -22,7 +23,7 @@ T2DLtGeneral GetView(const RenderTree& tree, const CRect& area, const CRect& pix
 }
 
 Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& area, bool cmyk,
-                             AbortFlag* flag) {
+                             AbortFlag* flag, bool lasts) {
     BitmapRenderTarget target;
     if (!tree || target.Create(size.cx == 0 ? tree->GetDeviceRect().Size() : size,
                                cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
@@ -31,21 +32,27 @@ Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& ar
 
     const CRect pixels = target.GetDeviceClipRect();
     target.SetViewTransform(GetView(*tree, area, pixels));
+    target.SetAllowSubsampled(!lasts);
     DrawRenderTreeInArea(&target, pixels, tree, flag);
-    return target.EndDraw() == BitmapRenderTarget::Success ? target.Detach(nullptr) : nullptr;
+
+    CStringArray warnings; // of what has happened since the recording, whose own the tree has
+    const bool   whole = target.EndDraw(warnings) == BitmapRenderTarget::Success;
+    for (const CString& warning : warnings)
+        TCTraceError(ToUtf8(warning));
+    return whole ? target.Detach(nullptr) : nullptr;
 }
 
 } // namespace
 
 Kernel::CPtr<CBitmap> GetRenderTreeBitmap(const RenderTree* tree, CSize size, CRect area, bool cmyk,
                                           AbortFlag* flag) {
-    const auto bitmap = Render(tree, size, area, cmyk, flag);
+    const auto bitmap = Render(tree, size, area, cmyk, flag, false);
     return flag && flag->IsAborting() ? nullptr : bitmap;
 }
 
 Kernel::CPtr<CBitmap> GetRenderTreeSeparation(const RenderTree* tree, CSize size, const CRect&,
                                               const CDrawMode* mode, AbortFlag* flag) {
-    const auto page = mode ? Render(tree, size, {}, true, flag) : nullptr;
+    const auto page = mode ? Render(tree, size, {}, true, flag, true) : nullptr;
     if (!page)
         return nullptr;
     Kernel::CPtr<CBitmap> inks = Kernel::MakePtr<CCMYKBitmap>();

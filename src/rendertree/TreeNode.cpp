@@ -192,15 +192,25 @@ CStringA TreeNodeText::AsStringA() const {
 
 // ---- Pictures
 
-TreeNodeBitmap::TreeNodeBitmap(Kernel::CPtr<const CBitmap> bitmap, const IPictureResource* source,
+TreeNodeBitmap::TreeNodeBitmap(Kernel::CPtr<const CBitmap> picture, const IPictureResource* source,
                                const CRect& rect, RenderTargetBitmapQuality::Type quality,
                                Kernel::CPtr<const CGDIBrush> brush)
-    : bitmap(std::move(bitmap)), rect(rect), quality(quality), brush(std::move(brush)) {
+    : bitmap(std::move(picture)), hasInks(pixels::IsInk(bitmap->GetIteratorType())), rect(rect),
+      quality(quality), brush(std::move(brush)) {
     const auto* const counted = dynamic_cast<const Kernel::CRefCount*>(source);
     if (counted && counted->GetRefCount() > 0) {
         resource     = source;
         heldResource = counted;
+        bitmap       = nullptr;
     }
+}
+
+Kernel::CPtr<const CBitmap> TreeNodeBitmap::GetBitmap() const {
+    return resource ? resource->GetBitmap(true) : bitmap;
+}
+
+Kernel::CPtr<const CBitmap> TreeNodeBitmap::GetFullBitmap() const {
+    return resource ? resource->GetFullBitmap() : bitmap;
 }
 
 const CColour* TreeNodeBitmap::GetRecolour() const {
@@ -210,7 +220,7 @@ const CColour* TreeNodeBitmap::GetRecolour() const {
 bool TreeNodeBitmap::IsCMYKPreferred() const {
     if (const CColour* const recolour = GetRecolour())
         return recolour->IsCMYKPreferred();
-    return pixels::IsInk(bitmap->GetIteratorType());
+    return hasInks;
 }
 
 // ---- Each to its visit

@@ -575,7 +575,9 @@ public:
     TreeNodeBitmap(Kernel::CPtr<const CBitmap>, const IPictureResource*, const CRect&,
                    RenderTargetBitmapQuality::Type, Kernel::CPtr<const CGDIBrush> = CGDIBrush::GetNull());
 
-    const CBitmap*                  GetBitmap() const { return bitmap.get(); }
+    // Of a resource the bitmap is asked for anew, so that a tree does not keep all its pictures in memory.
+    Kernel::CPtr<const CBitmap>     GetBitmap() const;
+    Kernel::CPtr<const CBitmap>     GetFullBitmap() const;                   // for output that lasts
     const IPictureResource*         GetResource() const { return resource; } // null: none
     const CRect&                    GetRect() const { return rect; }         // inverted sides mirror
     RenderTargetBitmapQuality::Type GetQuality() const { return quality; }
@@ -594,6 +596,7 @@ public:
 
 private:
     Kernel::CPtr<const CBitmap>           bitmap;
+    bool                                  hasInks;
     const IPictureResource*               resource = nullptr;
     Kernel::CPtr<const Kernel::CRefCount> heldResource;
     CRect                                 rect;

@@ -7,6 +7,7 @@
 #include "src/attributes/Modes.h"
 #include "src/bitmaps/Copies.h"
 #include "src/rendertarget/Replaced.h"
+#include "src/text/PictureName.h"
 #include "src/text/TextLayout.h"
 
 #include <algorithm>
@@ -398,6 +399,8 @@ void TreeRenderTarget::AddPicture(const CBitmap* bitmap, const IPictureResource*
     if (!group || rect.Width() == 0 || rect.Height() == 0)
         return;
     const auto loaded = resource ? resource->GetBitmap(true) : nullptr;
+    if (!loaded && resource)
+        tree->OutputWarning(DescribeMissingPicture(resource->GetFileName()));
     if (!bitmap && !loaded)
         return DrawPictureBox(rect, resource && !frame ? resource->GetFileName() : TCFileName(), true);
 

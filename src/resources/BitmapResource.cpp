@@ -243,8 +243,10 @@ BitmapResource::Bitmap BitmapResource::GetHeld() const {
 void BitmapResource::Hold(Bitmap picture, int itsLevel) {
     bitmapChecksum = 0;
     displayBitmap  = nullptr;
+    Bitmap                full;
     const std::lock_guard lock(bitmapLock);
-    bitmap.swap(picture); // the old one goes after the lock
+    bitmap.swap(picture); // the old ones go after the lock
+    fullBitmap.swap(full);
     level = std::clamp(itsLevel, -1, coarsestLevel);
 }
 
@@ -270,6 +272,20 @@ BitmapResource::Bitmap BitmapResource::GetPicture(bool full, bool atOwnLevel) {
             wishes.SetSubsamplingIndex(0);
     }
     return DelayLoad(&wishes) ? GetHeld() : nullptr;
+}
+
+Kernel::CPtr<const CBitmap> BitmapResource::GetFullBitmap() const {
+    const Use  use(*this);
+    const auto held = GetBitmap(true);
+    if (!held || !held->IsSubSampled())
+        return held;
+    const Change change(*this);
+    if (!fullBitmap) {
+        const Bitmap          full = GetFullPicture().bitmap;
+        const std::lock_guard lock(bitmapLock);
+        const_cast<BitmapResource*>(this)->fullBitmap = full;
+    }
+    return fullBitmap ? fullBitmap : held;
 }
 
 BitmapResource::Bitmap BitmapResource::GetLoaded() const {

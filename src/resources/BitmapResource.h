@@ -72,6 +72,7 @@ public:
 
     Kernel::CPtr<const CBitmap>         GetBitmap(bool full) const override;
     virtual Bitmap                      GetBitmap(bool full);
+    Kernel::CPtr<const CBitmap>         GetFullBitmap() const override; // reduced only if it cannot be had
     virtual Kernel::CPtr<const CBitmap> GetOverallBitmap() const { return BitmapResource::GetBitmap(true); }
     virtual Bitmap                      GetOverallBitmap() { return BitmapResource::GetBitmap(true); }
     Kernel::CPtr<const CLtBitmap>       GetLtBitmap() const; // null also for another class
@@ -261,6 +262,7 @@ private:
     bool   Reload(const Source&, int level);
     bool   GoToLevel(int);
     bool   IsDisposable() const;
+    void   ReleaseFullBitmap();
     void   StoreCache(StoredBytes&, CSize, ResampleOption::Type, int compression);
 
     bool IsOnlyCopy() const; // embedded, with pixels and without bytes
@@ -280,7 +282,8 @@ private:
     void ReadBitmapObject(CArchive&, int version);
 
     // Changed under both locks, so read under either. The second is only ever held to copy the pointer.
-    Bitmap             bitmap;
+    // Beside a reduced one stands the full one for as long as output needs it, or the memory suffices.
+    Bitmap             bitmap, fullBitmap;
     mutable std::mutex bitmapLock;
     std::atomic<int>   level = -1;
 

@@ -191,7 +191,9 @@ RawData BitmapResource::GetStreamedCopy() const {
     if (!full.bitmap)
         return nullptr;
     const CSize  size    = Streamed(full.bitmap->Size());
-    const Bitmap reduced = full.bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+    const Bitmap reduced = pixels::IsPalette(full.bitmap->GetIteratorType())
+                               ? HalvePalettePicture(*full.bitmap, streamedHalvings)
+                               : full.bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
     return reduced ? EncodePicture(*reduced, GetHoldingFormat(*reduced, format), 0, full.ownProfile)
                    : nullptr;
 }

@@ -1,5 +1,8 @@
 #include "platform/base/Verify.h"
+#include "platform/codecs/Conversion.h"
+#include "platform/codecs/Libraries.h"
 #include "platform/objects/ClassProperty.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 #include "src/resources/ResolutionManager.h"
@@ -16,16 +19,27 @@ namespace {
 
 CSize Halved(CSize size, int times) { return {std::max(size.cx >> times, 1), std::max(size.cy >> times, 1)}; }
 
-Bitmap Resized(const CBitmap& picture, CSize size, ResampleOption::Type option) try {
-    const Bitmap copy = picture.CreateResizedClone(size.cx, size.cy, option);
+Bitmap AsReduced(const Bitmap& copy, const CBitmap& picture) {
     if (copy) {
         copy->SetSubSampled(true);
         copy->SetContainerFormat(picture.GetContainerFormat());
         copy->SetResolution(picture.GetXResolution(), picture.GetYResolution());
     }
     return copy;
+}
+
+Bitmap Resized(const CBitmap& picture, CSize size, ResampleOption::Type option) try {
+    return AsReduced(picture.CreateResizedClone(size.cx, size.cy, option), picture);
 } catch (const std::bad_alloc&) {
     return nullptr;
+}
+
+bool HasPalette(const CBitmap& picture) { return pixels::IsPalette(picture.GetIteratorType()); }
+
+// Less than the picture takes, unless that has only a bit or two for a pixel
+size_t GetHalvedSize(const CBitmap& picture, int times) {
+    const pixels::View plan = TovixIMG::PlanImport(TovixIMG::PictureOf(picture), {}, times).view;
+    return size_t(plan.width) * plan.height * pixels::Describe(plan.layout).bitsPerPixel / 8;
 }
 
 Bitmap DecodeCache(const StoredBytes& cache) {
@@ -39,8 +53,9 @@ Bitmap DecodeCache(const StoredBytes& cache) {
 }
 
 void ReadCache(StoredBytes& cache, IClassProperty* node, const char* attribute) {
-    if (node->GetSession()->cloakroom || BitmapResource::s_bSubsampleWithoutCloakroom)
-        cache.Read(node, attribute);
+    if ((node->GetSession()->cloakroom || BitmapResource::s_bSubsampleWithoutCloakroom) &&
+        cache.Read(node, attribute) && cache.IsDamaged())
+        cache.Clear();
 }
 
 } // namespace
@@ -80,7 +95,9 @@ bool BitmapResource::GoToLevel(int wanted) {
     if (bitmap && !delayLoad && level != -1 && wanted > level && originalSize.cx > 0) {
         const CSize size = Halved(originalSize, wanted);
         if (size.cx <= bitmap->Width() && size.cy <= bitmap->Height())
-            if (const Bitmap reduced = Resized(*bitmap, size, ResampleOption::Smooth)) {
+            if (const Bitmap reduced = HasPalette(*bitmap)
+                                           ? AsReduced(HalvePalettePicture(*bitmap, wanted - level), *bitmap)
+                                           : Resized(*bitmap, size, ResampleOption::Smooth)) {
                 Hold(reduced, wanted);
                 return true;
             }
@@ -203,7 +220,13 @@ bool BitmapResource::SetMicroCache(IClassProperty* node) {
 
 bool BitmapResource::IsDisposable() const {
     return !GetSubSampleFunctionLocked() && !SubSampleLevelLocked(0) && !delayLoad && bitmap &&
-           (IsLinked() || original);
+           (original || (IsLinked() && fileName.IsRegularFile())); // else it might never come back
+}
+
+void BitmapResource::ReleaseFullBitmap() {
+    Bitmap                full;
+    const std::lock_guard lock(bitmapLock);
+    fullBitmap.swap(full);
 }
 
 bool BitmapResource::UnloadsFor(bool force) {
@@ -213,7 +236,7 @@ bool BitmapResource::UnloadsFor(bool force) {
 bool BitmapResource::CanDispose(bool force) const {
     const std::unique_lock lock(loadLock, std::try_to_lock);
     return lock && IsDisposable() &&
-           (UnloadsFor(force) || (s_bSupportDiskBackstore && original.GetFlushableSize()) ||
+           (fullBitmap || UnloadsFor(force) || (s_bSupportDiskBackstore && original.GetFlushableSize()) ||
             (level != -1 && level < GetLowLevel()));
 }
 
@@ -222,17 +245,22 @@ void BitmapResource::Dispose(bool force) {
     if (!lock || !IsDisposable())
         return;
     const Use use(*this);
+    if (fullBitmap)
+        return ReleaseFullBitmap();
     if (UnloadsFor(force))
         DropPixels(true);
-    else if (const int low = GetLowLevel(); level != -1 && level < low)
+    else if (const int low = GetLowLevel();
+             level != -1 && level < low &&
+             !(HasPalette(*bitmap) && GetHalvedSize(*bitmap, low - level) >= size_t(bitmap->GetDataSize())))
         GoToLevel(low);
     if (s_bSupportDiskBackstore)
         original.Flush();
 }
 
 size_t BitmapResource::Measure() const {
-    const Bitmap held = GetHeld();
-    return (s_bSupportDiskBackstore ? original.GetFlushableSize() : 0) + (held ? held->Measure() : 0);
+    const std::lock_guard lock(bitmapLock);
+    return (s_bSupportDiskBackstore ? original.GetFlushableSize() : 0) + (bitmap ? bitmap->Measure() : 0) +
+           (fullBitmap ? fullBitmap->Measure() : 0);
 }
 
 } // namespace TovixGDI

@@ -89,7 +89,7 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
 
     // Older documents have the picture's file in a child.
     if (IClassProperty* const child = node->GetChild("bitmap");
-        embedded && !HasOriginal() && child && original.Read(child, "Image")) {
+        embedded && !HasOriginal() && child && ReadOriginal(child, "Image")) {
         GUID stored;
         CP_LoadType(child, "Format", stored);
         CP_LoadType(child, "Streamed", streamed);

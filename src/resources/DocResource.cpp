@@ -283,7 +283,7 @@ bool DocResource::EmbedVerifiedFile() {
 
 bool DocResource::ValidateEmbedded() const {
     const RawData block = original.GetBlock();
-    return IsLinked() || (block && block->GetSize());
+    return IsLinked() || (block && block->GetSize() && !original.IsDamaged());
 }
 
 bool DocResource::RepairEmbedded() { return ValidateEmbedded() || EmbedVerifiedFile(); }

@@ -192,6 +192,7 @@ protected:
     virtual RawData GetStreamedCopy() const { return nullptr; } // a quarter as wide and high; null: none
 
     void         FreeOriginal() { original.Clear(); }
+    bool         ReadOriginal(IClassProperty*, const char* attribute); // whatever can be read of it
     TCCloakroom* GetCloakroom() const { return manager ? manager->GetCloakroom().get() : nullptr; }
     void         SetFormat(const GUID&); // and the import filter with it
 

@@ -1,6 +1,7 @@
 #include "platform/base/Host.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
+#include "platform/objects/CompressionArchive.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/resources/DocResource.h"
 #include "src/resources/Formats.h"
@@ -156,6 +157,11 @@ bool DocResource::WriteData(IClassProperty* node) const {
         OnBytesLost(session, fileName);
     else if (!block && IsLinked() && MayPackLink())
         block = LoadResourceData(fileName);
+    if (block && block->GetSize() > TCCompressionArchive::largestMember) {
+        if (embedded)
+            OnBytesLost(session, fileName);
+        block = nullptr;
+    }
 
     CP_SaveTypeDefault(node, "Allocated", IsAllocated(), true);
     if (block && reduced)
@@ -216,6 +222,17 @@ bool DocResource::Unpack(const CString& folder) {
     return true;
 }
 
+// It may be the only copy, with one bad byte in it, and the next save writes what is kept here.
+bool DocResource::ReadOriginal(IClassProperty* node, const char* attribute) {
+    if (!node->ContainsAttribute(attribute))
+        return false;
+    const bool read = original.Read(node, attribute);
+    if (!read || original.IsDamaged())
+        TCTraceError(FormatA("The document's copy of \"%s\" is %s", ToUtf8(CString(fileName)),
+                             read ? "damaged" : "missing or cannot be read"));
+    return read;
+}
+
 bool DocResource::SetProperties(IClassProperty* node) {
     const TCRecursiveLock lock(loadLock);
     const Session&        session = *node->GetSession();
@@ -247,7 +264,7 @@ bool DocResource::SetProperties(IClassProperty* node) {
     SetClipArea(areaNode && area.SetProperties(areaNode) ? &area : nullptr);
 
     FreeOriginal();
-    if (original.Read(node, "Data") && !original.GetTicket())
+    if (ReadOriginal(node, "Data") && !original.GetTicket())
         original.MoveTo(GetCloakroom(), fileName.GetExt());
     if (IsLinked() && HasOriginal() &&
         !(session.loadMode == Session::UnpackLinked && Unpack(session.basePath)))

@@ -26,8 +26,9 @@ inline bool IsConverting(const tagImportInfo& info) {
 }
 
 // The size of a streamed copy, and that which it is shown at
-inline CSize Streamed(CSize size) { return {std::max(size.cx / 4, 1), std::max(size.cy / 4, 1)}; }
-inline CSize Unstreamed(CSize size) { return {Clamp<int>(4.0 * size.cx), Clamp<int>(4.0 * size.cy)}; }
+constexpr int streamedHalvings = 2;
+inline CSize  Streamed(CSize size) { return {std::max(size.cx / 4, 1), std::max(size.cy / 4, 1)}; }
+inline CSize  Unstreamed(CSize size) { return {Clamp<int>(4.0 * size.cx), Clamp<int>(4.0 * size.cy)}; }
 
 bool IsPictureFile(const TCFileName&); // by its head: an import filter's, an EPS file's or a metafile's
 

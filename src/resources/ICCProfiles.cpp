@@ -16,18 +16,20 @@ bool ICCProfileResource::Match(const CString& otherName, const Data& other) cons
 
 // One that nobody counts must not come into the library's hands.
 Kernel::CPtr<ICCProfileResource> ICCProfileResource::GetShared() {
-    return ICCProfileLibrary::GetInstance().GetShared(GetRefCount() > 0 ? this
-                                                                        : new ICCProfileResource(*this));
+    const Kernel::CPtr<ICCProfileResource> counted = GetRefCount() > 0 ? this : new ICCProfileResource(*this);
+    return data ? ICCProfileLibrary::GetInstance().GetShared(counted) : counted;
 }
 
 bool ICCProfileResource::GetProperties(IClassProperty* node) const {
-    CP_SaveBlob(node, "Data", data.get(), "icc");
+    CP_SaveBlob(node, "Data", (data ? data : damaged).get(), "icc");
     CP_SaveTypeDefault(node, "Name", name);
     return true;
 }
 
 bool ICCProfileResource::SetProperties(IClassProperty* node) {
-    data = CP_LoadBlob(node, "Data");
+    bool isDamaged = false;
+    data           = CP_LoadBlob(node, "Data", &isDamaged);
+    damaged        = isDamaged ? std::exchange(data, nullptr) : nullptr;
     CP_LoadTypeDefault(node, "Name", name);
     GetShared();
     return true;

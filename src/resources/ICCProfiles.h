@@ -27,7 +27,7 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
-    Data    data;
+    Data    data, damaged; // the second is of no use but to be written back
     CString name;
 };
 

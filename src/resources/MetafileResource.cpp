@@ -102,7 +102,8 @@ bool MetafileResource::CopyResourceTo(const CString& destination, CFileException
     if (HasOriginal() || (IsLinked() && ValidateLink(fileName)) || (!picture && ValidateLink(fileName)))
         return DocResource::CopyResourceTo(destination, sourceError, destinationError);
     TCFileName(TCFileName(destination).GetPath()).CreateFolder();
-    return picture && picture->ToDisk(destination);
+    const int option = picture && picture->IsBBoxValid() ? CMetafile::WithPlaceableHeader : 0;
+    return picture && picture->ToDisk(destination, option); // without that header it would have no size
 }
 
 void MetafileResource::Serialize(CArchive& archive) {

@@ -21,12 +21,12 @@ StoredBytes& StoredBytes::operator=(const StoredBytes& other) {
 }
 
 size_t StoredBytes::GetSize() const {
-    const auto [ticket, block] = Get();
+    const auto [ticket, block, damaged] = Get();
     return ticket ? ticket->GetSize() : block ? block->GetSize() : 0;
 }
 
 StoredBytes::Block StoredBytes::GetBlock() const {
-    const auto [ticket, block] = Get();
+    const auto [ticket, block, damaged] = Get();
     return ticket ? ticket->GetData() : block;
 }
 
@@ -39,10 +39,14 @@ bool StoredBytes::Store(const Block& block, const CString& name, TCCloakroom* cl
 }
 
 bool StoredBytes::MoveTo(TCCloakroom* cloakroom, const CString& name) {
-    const Ticket old = GetTicket();
-    if (!old && !*this)
+    const Held old = Get();
+    if (!old.ticket && !*this)
         return true;
-    return Store(GetBlock(), old ? old->GetName() : name, cloakroom) && (!cloakroom || GetTicket());
+    if (!Store(GetBlock(), old.ticket ? old.ticket->GetName() : name, cloakroom))
+        return false;
+    const std::lock_guard lock(mutex);
+    held.damaged = old.damaged;
+    return !cloakroom || held.ticket;
 }
 
 size_t StoredBytes::GetFlushableSize() const {
@@ -69,10 +73,13 @@ bool StoredBytes::Read(IClassProperty* node, const char* attribute) {
     CVariant value;
     if (!node->GetAttribute(attribute, value))
         return false;
-    const Ticket ticket = node->GetSession()->ReadTicket(value.text);
-    if (ticket)
-        SetTicket(ticket);
-    return ticket || Store(node->GetSession()->ReadBlob(value.text), {}, nullptr);
+    bool         damaged = false;
+    const Ticket ticket  = node->GetSession()->ReadTicket(value.text, &damaged);
+    const Block  block   = ticket ? nullptr : node->GetSession()->ReadBlob(value.text, &damaged);
+    if (!ticket && (!block || !block->GetSize()))
+        return false;
+    Set({ticket, block, damaged});
+    return true;
 }
 
 } // namespace TovixGDI

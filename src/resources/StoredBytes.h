@@ -24,10 +24,11 @@ public:
     size_t GetSize() const;
     Block  GetBlock() const; // null: none, or lost
     Ticket GetTicket() const { return Get().ticket; }
+    bool   IsDamaged() const { return Get().damaged; } // they are what could be read of a damaged document
 
     // The block itself stays when no cloakroom takes it. An empty one changes nothing.
     bool Store(const Block&, const CString& name, TCCloakroom*);
-    void SetTicket(Ticket ticket) { Set({std::move(ticket)}); }
+    void SetTicket(Ticket ticket) { Set({std::move(ticket), nullptr}); }
     void Clear() { Set({}); }
 
     // To a cloakroom, or without one out of theirs. False: they stay where they are.
@@ -43,6 +44,7 @@ private:
     struct Held {
         Ticket ticket;
         Block  block;
+        bool   damaged = false;
     };
 
     Held Get() const;

@@ -264,9 +264,10 @@ bool TMetaFileResource::SetProperties(IClassProperty* node) {
     if (Document read; embedded && CP_LoadObject(node, "Metafile", read))
         Take(std::move(read));
 
-    // PostScript without a box has been imported all the same, and must not fail the host's document.
-    const RawData file = IsEps() && HasOriginal() ? GetResourceData() : nullptr;
-    return !file || EPSGetData(eps, file->GetBytes()) || document;
+    // PostScript that is damaged or has no box must not fail the host's document, which would lose it.
+    if (const RawData file = IsEps() && HasOriginal() ? GetResourceData() : nullptr)
+        EPSGetData(eps, file->GetBytes());
+    return true;
 }
 
 CArchive& operator>>(CArchive& archive, TMetaFileResource*& resource) {

@@ -1,7 +1,9 @@
 #include "src/text/PictureName.h"
 
+#include "platform/base/Resources.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/geometry/Transform.h"
+#include "platform/objects/FileName.h"
 #include "src/text/Font.h"
 
 namespace TovixGDI {
@@ -11,6 +13,18 @@ CGDIFont MakePictureNameFont(int height) {
     font.lfWeight         = FW_NORMAL;
     font.lfPitchAndFamily = 0x24; // an outline font without serifs
     return font;
+}
+
+CString GetShownPictureName(const CString& name) { return TCFileName(name).GetTitle(); }
+
+CString DescribeMissingPicture(const CString& name) {
+    constexpr unsigned missingText = 21020;
+    return Format(LoadLocalisedString(missingText), GetShownPictureName(name));
+}
+
+CString DescribeReducedPicture(const CString& name) {
+    constexpr unsigned reducedText = 21021;
+    return Format(LoadLocalisedString(reducedText), GetShownPictureName(name));
 }
 
 void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name) {
@@ -37,7 +51,7 @@ void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, co
     dc.SetBkMode(OPAQUE);
     dc.SetTextAlign(TA_LEFT | TA_TOP);
     dc.SetTextCharacterExtra(0);
-    dc.DrawText(name, area, format);
+    dc.DrawText(GetShownPictureName(name), area, format);
     dc.RestoreDC(saved);
 }
 

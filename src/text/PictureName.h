@@ -12,6 +12,13 @@ class CGDIFont;
 
 CGDIFont MakePictureNameFont(int height);
 
+// Of a file its name alone: whoever gets the page must not learn the folders of whoever made it.
+CString GetShownPictureName(const CString& name);
+
+// What the host is told
+CString DescribeMissingPicture(const CString& name);
+CString DescribeReducedPicture(const CString& name);
+
 // Writes the name of a missing picture into the box that stands for it, if that is large enough on the
 // device. The device context is left as it was.
 void DrawPictureName(CDC&, const CRect& box, const T2DLtGeneral& toDevice, const CString& name);

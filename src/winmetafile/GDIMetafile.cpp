@@ -91,14 +91,15 @@ void CGDIMetafile::SetMeasures(const CRect& rect, int unitsPerInch, bool valid) 
 bool CGDIMetafile::GetProperties(IClassProperty* node) const {
     CP_SaveType(node, "BBox", box);
     CP_SaveTypeDefault(node, "upi", upi);
-    if (Kernel::CPtr<Kernel::RefRawData> bytes; ToRaw(bytes))
+    if (Kernel::CPtr<Kernel::RefRawData> bytes; ToRaw(bytes) || (bytes = unreadable))
         CP_SaveBlob(node, "meta", bytes.get(), IsEnhanced() ? "emf" : "wmf");
     return true;
 }
 
 bool CGDIMetafile::SetProperties(IClassProperty* node) {
-    if (const auto bytes = CP_LoadBlob(node, "meta"); bytes && bytes->GetSize())
-        FromRaw(bytes);
+    bool       damaged = false;
+    const auto bytes   = CP_LoadBlob(node, "meta", &damaged);
+    unreadable         = bytes && bytes->GetSize() && !FromRaw(bytes) ? bytes : nullptr;
     CP_LoadTypeDefault(node, "BBox", box);
     CP_LoadTypeDefault(node, "upi", upi);
     SetMeasures(box, upi, upi != 0);

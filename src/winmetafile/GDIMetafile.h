@@ -84,6 +84,8 @@ private:
     CRect   box;
     int     upi = 0;
     CString originalFilename;
+
+    Kernel::CPtr<Kernel::RefRawData> unreadable; // a damaged document's bytes, to be written back
 };
 
 // Throws when the archive holds an object of another class there. The caller owns the picture.

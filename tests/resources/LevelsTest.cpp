@@ -47,6 +47,35 @@ TEST_F(Levels, ACoarserLevelComesFromTheHeldPicture) {
     }
 }
 
+TEST_F(Levels, ReducedScansKeepTheirLinesAndShades) {
+    Run("convert -size 1600x40 xc:white -fill black -draw 'line 0,7 1599,7' -duplicate 29 -append "
+        "-monochrome -compress group4 form.tif; "
+        "convert -size 1600x1200 gradient:white-black -monochrome -compress group4 tone.tif; "
+        "convert -size 1600x1200 gradient:red-white -colors 64 tone.gif; "
+        "for f in form.tif tone.tif tone.gif; do convert $f -scale 25% ${f%.*}-${f#*.}.png; done");
+    SetLowLevel(2);
+    for (const std::string name : {"form.tif", "tone.tif", "tone.gif"}) {
+        SCOPED_TRACE(name);
+        const Resource held = Import(name, false), decoded = Import(name, false);
+        held->GetBitmap(true);
+        held->Dispose(false);
+        decoded->SetSubSamplingIndex(2, true, true, false);
+        const std::string seen = name.substr(0, 4) + "-" + name.substr(5) + ".png";
+        for (const Resource& reduced : {held, decoded}) {
+            const auto bitmap = reduced->GetBitmap(true);
+            ASSERT_EQ(bitmap->Size(), CSize(400, 300));
+            EXPECT_LT(MeanSquaredError(*bitmap, See(seen, *bitmap)), 2);
+        }
+    }
+
+    // At half its size it would take more than it does now.
+    SetLowLevel(1);
+    const Resource form = Import("form.tif", false);
+    form->GetBitmap(true);
+    form->Dispose(false);
+    EXPECT_EQ(form->GetSize(), CSize(1600, 1200));
+}
+
 TEST_F(Levels, LocksAndTheLowLevelRuleTheMemoryManager) {
     PutPhoto("a.jpg", 400, 300);
     const Resource picture = Import("a.jpg", false);
@@ -73,6 +102,13 @@ TEST_F(Levels, LocksAndTheLowLevelRuleTheMemoryManager) {
     EXPECT_EQ(picture->GetSize(), CSize(12, 9));
     picture->Unload();
     EXPECT_EQ(picture->GetBitmap(true)->Size(), CSize(12, 9));
+
+    const Setting  micro(BitmapResource::s_bSupportMicroCache, true);
+    const Resource last = Import("a.jpg", false);
+    last->GetBitmap(true);
+    Run("rm a.jpg");
+    last->Dispose(true);
+    EXPECT_EQ(last->GetSize(), CSize(400, 300)); // nothing else has it any more
 }
 
 TEST_F(Levels, CachesStandInForTheFile) {

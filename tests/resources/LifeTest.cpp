@@ -157,6 +157,34 @@ TEST_F(Life, AFullDiskLeavesTheBytesInMemoryAndTheOldDocument) {
     EXPECT_EQ(BytesOf(*picture), Get("a.bmp"));
 }
 
+TEST_F(Life, ADamagedPictureIsNamedAndStaysInTheDocument) {
+    PutPhoto("stored.png");
+    PutPhoto("packed.bmp");
+    for (const std::string name : {"stored.png", "packed.bmp"}) {
+        Save({Import(name, true)});
+        auto zip = Get("doc.zip");
+        zip[zip.size() / 2] ^= 0x10;
+        Put("doc.zip", zip);
+
+        std::string   log;
+        const Setting logging(Host().log, [&](std::string_view line) { log += line; });
+        const auto    opened = Open().at(0);
+        EXPECT_THAT(log, testing::HasSubstr(name));
+        EXPECT_FALSE(opened->ValidateEmbedded());
+        const auto kept = BytesOf(*opened);
+        EXPECT_GT(kept.size(), Get(name).size() / 4);
+        EXPECT_EQ(BytesOf(*Reopened(opened)), kept);
+
+        EXPECT_TRUE(opened->RepairEmbedded());
+        EXPECT_EQ(BytesOf(*opened), Get(name));
+    }
+
+    // A damaged text within a tree keeps all but its bad digits.
+    const std::string xml = R"(<a _class="BitmapResource" FileName="a.png" Data="=QUJD~UVG"/>)";
+    const Setting     quiet(Host().log, [](std::string_view) {});
+    EXPECT_EQ(BytesOf(*FromXml(xml)), (std::vector<BYTE>{'A', 'B', 'C', 1, 'E', 'F'}));
+}
+
 TEST_F(Life, ALostTicketAsksTheUser) {
     struct Lost : Kernel::ITicket {
         CPtr<Kernel::RefRawData> GetData() const override { return nullptr; }

@@ -1,5 +1,7 @@
 // Linked files: moved, rewritten, packed and unpacked, and those that a document should not have named
 
+#include "platform/gdi/DeviceContext.h"
+#include "src/winmetafile/Metafile.h"
 #include "tests/support/Studio.h"
 
 namespace test {
@@ -259,6 +261,19 @@ TEST_F(Links, MetafilesAreLinkedOrKeptAsPictures) {
     }
     EXPECT_TRUE(embedded->CopyResourceTo(Name("b.emf")));
     EXPECT_TRUE(EnhMetafileResource().Create(Get("b.emf")));
+}
+
+TEST_F(Links, ACopiedMetafileKeepsItsSize) {
+    constexpr CRect box(0, 0, 100, 200);
+    CMetafile       drawing;
+    auto            dc = drawing.CreateDCW(box, 1000, {}, {}, true);
+    dc->Polygon(std::array{box.TopLeft(), CPoint(100, 100), box.BottomRight()}.data(), 3);
+    ASSERT_TRUE(drawing.CloseDC(std::move(dc)) && drawing.ToDisk(Name("a.wmf"), 1));
+
+    MetafileResource embedded, copy;
+    ASSERT_TRUE(embedded.EmbedFile(Name("a.wmf"), nullptr) && embedded.CopyResourceTo(Name("b.wmf")));
+    ASSERT_TRUE(copy.LinkFile(Name("b.wmf")));
+    EXPECT_EQ(copy.GetBBox(), box);
 }
 
 } // namespace

@@ -541,7 +541,8 @@ TEST_F(Pages, AMissingPictureIsACrossedBoxWithItsName) {
     const auto page = Look();
     for (const CPoint onLine : {CPoint(120, 120), CPoint(20, 150), CPoint(180, 59)})
         EXPECT_NE(ColourAt(*page, onLine.x, onLine.y), 0xFFFFFFu);
-    EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("gone/lake.png"));
+    EXPECT_EQ(Ask("pdftotext %s -"), "lake.png "); // whose folder is nobody's business
+    EXPECT_EQ(warnings.size(), 1u);
 }
 
 TEST_F(Pages, AContextCallsBackAndStartsAfresh) {

@@ -16,6 +16,7 @@
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
 #include "src/rendertarget/pictures/ReducedPicture.h"
 #include "src/strokes/BrushEdge.h"
+#include "src/text/PictureName.h"
 
 namespace TovixGDI {
 
@@ -225,9 +226,18 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
 
 // ---- Pictures of documents
 
+Kernel::CPtr<const CBitmap> BitmapRenderTarget::GetPicture(const IPictureResource& resource) {
+    const auto picture = allowSubsampled ? resource.GetBitmap(true) : resource.GetFullBitmap();
+    if (!picture)
+        OutputWarning(DescribeMissingPicture(resource.GetFileName()));
+    else if (!allowSubsampled && picture->IsSubSampled())
+        OutputWarning(DescribeReducedPicture(resource.GetFileName()));
+    return picture;
+}
+
 void BitmapRenderTarget::DrawBitmapResource(const IPictureResource* resource, const CRect& rect,
                                             const CGDIBrush* brush, RenderTargetBitmapQuality::Type quality) {
-    if (const auto picture = resource ? resource->GetBitmap(true) : nullptr)
+    if (const auto picture = resource ? GetPicture(*resource) : nullptr)
         DrawBitmap(picture.get(), rect, brush, nullptr, quality);
     else
         DrawPictureBox(rect, resource ? resource->GetFileName() : TCFileName(), true);
@@ -237,8 +247,7 @@ void BitmapRenderTarget::DrawTiledFrameResource(const IPictureResource* resource
                                                 const CFrameParams& params, const CGDIBrush* brush,
                                                 RenderTargetBitmapQuality::Type quality) {
     if (resource)
-        DrawTiledFrame(resource->GetBitmap(true).get(), rect, resource->GetFileName(), params, brush,
-                       quality);
+        DrawTiledFrame(GetPicture(*resource).get(), rect, resource->GetFileName(), params, brush, quality);
 }
 
 void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& name, bool cross) {

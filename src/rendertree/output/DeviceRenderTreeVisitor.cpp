@@ -8,6 +8,7 @@
 #include "platform/raster/Plane.h"
 #include "src/rendertree/RenderTree.h"
 #include "src/rendertree/output/RenderTreeOptimizer.h"
+#include "src/text/PictureName.h"
 
 #include <stdexcept>
 
@@ -66,6 +67,8 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
     guarded([&] { optimizer.VisitRoot(tree->GetRoot()); });
     const RenderTree& arranged = *optimizer.GetTree();
 
+    for (const CString& warning : tree->GetOutputWarnings())
+        device->OutputWarning(warning);
     rasterised = nullptr;
     distortions.clear();
     device->BeginDraw();
@@ -166,21 +169,24 @@ void DeviceRenderTreeVisitor::DistortPolyPolygon(T2DPolyPolygon& shape, const Tr
 
 void DeviceRenderTreeVisitor::VisitBitmap(const TreeNodeBitmap* node) {
     using namespace DeviceBitmapAction;
-    if (HasDistortions() || !node->GetBitmap()) {
+    const auto picture = HasDistortions() ? nullptr : node->GetFullBitmap();
+    if (!picture) {
         OutputAsRaster(node, false);
         return;
     }
+    if (node->GetResource() && picture->IsSubSampled())
+        device->OutputWarning(DescribeReducedPicture(node->GetResource()->GetFileName()));
     const CGDIBrush* const brush = node->GetBrush();
     device->SetWorldTransform(node->GetTransform());
-    const Type action = device->GetBitmapAction(node->GetBitmap(), node->GetRect(), brush);
+    const Type action = device->GetBitmapAction(picture.get(), node->GetRect(), brush);
 
     if (action & Raster || (action & Recolour && !brush->IsNone() && !brush->IsSolid())) {
         OutputAsRaster(node, false);
     } else if (action != Native) {
-        OutputBitmapAction(node, action);
+        OutputBitmapAction(node, *picture, action);
     } else {
         device->SetBrush(brush);
-        if (!device->DrawBitmap(node->GetBitmap(), node->GetRect(), node->GetResource()))
+        if (!device->DrawBitmap(picture.get(), node->GetRect(), node->GetResource()))
             Fail(OutputError::PictureRefused);
         OnVisitNode(node, unitsOfANode);
     }

@@ -78,7 +78,7 @@ protected:
     Kernel::CPtr<CBitmap> ConvertColourSpaceBGR(CBitmap*);
     Kernel::CPtr<CBitmap> ConvertColourSpaceCMYK(CBitmap*);
 
-    void                  OutputBitmapAction(const TreeNodeBitmap*, DeviceBitmapAction::Type);
+    void                  OutputBitmapAction(const TreeNodeBitmap*, const CBitmap&, DeviceBitmapAction::Type);
     Kernel::CPtr<CBitmap> CopyRect(const CBitmap*, const CRect&);
 
 private:

@@ -178,11 +178,15 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
         cmyk ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
     target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
 
-    const auto stopped = Kernel::MakePtr<AbortFlag>();
+    target.SetAllowSubsampled(false);
+
+    const auto   stopped = Kernel::MakePtr<AbortFlag>();
+    CStringArray warnings;
     DrawTreeNode(target, *node, withBackground, ShowsHiddenLayers(), stopped.get());
-    const auto bitmap = stopped->IsAborting() || target.EndDraw() != BitmapRenderTarget::Success
-                            ? nullptr
-                            : target.Detach(nullptr);
+    const bool whole  = target.EndDraw(warnings) == BitmapRenderTarget::Success && !stopped->IsAborting();
+    const auto bitmap = whole ? target.Detach(nullptr) : nullptr;
+    for (const CString& warning : warnings)
+        device->OutputWarning(warning);
     if (!bitmap)
         return OnCreateFailed(OutputError::ReplayFailed);
     bitmap->SetTransparent(true);
@@ -300,10 +304,9 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap* source, c
     return made && Kernel::CopyPixels(*piece, from, &rect) ? piece : OnCreateFailed(OutputError::NoPiece);
 }
 
-void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap*    node,
+void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, const CBitmap& source,
                                                  DeviceBitmapAction::Type action) {
-    const CBitmap&   source = *node->GetBitmap();
-    const CGDIBrush& brush  = *node->GetBrush();
+    const CGDIBrush& brush = *node->GetBrush();
     const CColour*   recolour =
         action & DeviceBitmapAction::Recolour && !brush.IsNone() ? brush.GetFill()->GetLastColour() : nullptr;
 

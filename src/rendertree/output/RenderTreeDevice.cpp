@@ -4,10 +4,17 @@
 #include "src/attributes/Pen.h"
 #include "src/colour/ColourManager.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 bool RenderTreeDevice::SupportsPolyCurve(const T2DPolyCurve*) const {
     return !GetSettings() || !GetSettings()->expandCurves;
+}
+
+void RenderTreeDevice::OutputWarning(const CString& text) {
+    if (!std::ranges::count(warnings, text))
+        warnings.push_back(text);
 }
 
 void RenderTreeDevice::SetNullBrush() { SetBrush(CGDIBrush::GetNull()); }

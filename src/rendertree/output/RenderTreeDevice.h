@@ -84,6 +84,9 @@ public:
     virtual void EndDraw() {}
     virtual void OnPageAbandoned() {} // after EndDraw: an error or an abort has left the page incomplete
 
+    virtual void        OutputWarning(const CString&);
+    const CStringArray& GetOutputWarnings() const { return warnings; } // unless it is passed on
+
     // From the start of the baseline. Glyphs and widths may be empty.
     virtual bool DrawTextW(const CGDIFont*, const CPoint&, const CString&, const CWordArray& glyphs,
                            const CDWordArray& widths, bool ansi)                              = 0;
@@ -97,6 +100,7 @@ public:
 private:
     const CDrawMode*      drawMode      = nullptr;
     const IColourManager* colourManager = nullptr;
+    CStringArray          warnings;
 };
 
 } // namespace TovixGDI

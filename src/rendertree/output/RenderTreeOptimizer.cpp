@@ -49,8 +49,9 @@ bool RenderTreeOptimizer::NeedsRaster(const TreeNode& node) const {
                                          dynamic_cast<const TreeNodeText*>(graphic)) &
                DevicePenBrushAction::Raster;
     const TreeNodeBitmap* const picture = node.AsBitmap();
-    return picture && device->GetBitmapAction(picture->GetBitmap(), picture->GetRect(), picture->GetBrush()) &
-                          DeviceBitmapAction::Raster;
+    return picture &&
+           device->GetBitmapAction(picture->GetBitmap().get(), picture->GetRect(), picture->GetBrush()) &
+               DeviceBitmapAction::Raster;
 }
 
 bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds) const {
