@@ -65,8 +65,7 @@ Pictures MakeDocument(CSize size) {
 
     const Pictures opened = Open(folder / "new/document.zip");
     opened[3]->SetSubSamplingIndex(3, true, true, false);
-    opened[4]->SetFileName(u"gone/holiday.jpg"); // the same on every run
-    for (const auto& picture : opened)           // while the folder is there
+    for (const auto& picture : opened) // while the folder is there
         picture->GetBitmap(true);
     return opened;
 }
@@ -84,7 +83,11 @@ void DrawResources(CRenderContext& page, const CRect& area) {
                                 u"Turned, in the same bytes", u"Reduced, as when memory is short",
                                 u"Linked to a file that has gone"};
     for (size_t i = 0; i < opened.size(); ++i) {
-        page.DrawBitmapResource(opened[i].get(), DrawCaption(page, cells[i], captions[i]));
+        const CRect place = DrawCaption(page, cells[i], captions[i]);
+        if (i == 3) // as a resource it would be drawn whole where the page is to last
+            page.DrawBitmap(opened[i]->GetBitmap(true).get(), place);
+        else
+            page.DrawBitmapResource(opened[i].get(), place);
         Require(opened[i]->IsAllocated() == (i < 4), "wrong: " + ToUtf8(captions[i]));
     }
 }

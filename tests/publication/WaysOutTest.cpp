@@ -65,7 +65,7 @@ TEST_F(WaysOut, PdfForTheScreen) {
         Proof(number).Expect(*Rip(path, number, true), "pdf", softEdges, dashes);
 
     EXPECT_THAT(Ask("pdftotext -f 2 %s -"),
-                testing::AllOf(HasSubstr("A border of nine tiles"), HasSubstr("gone/holiday.jpg")));
+                testing::AllOf(HasSubstr("A border of nine tiles"), HasSubstr(" holiday.jpg")));
     EXPECT_THAT(Ask("qpdf --json --json-key=outlines %s"),
                 ContainsRegex("\"destpageposfrom1\": 2,[^}]*\"title\": \"Brush strokes\""));
     EXPECT_THAT(Ask("qpdf --json --json-key=acroform %s"), HasSubstr("\"fullname\": \"Reader of page 3\""));
