@@ -113,7 +113,7 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
 
     // Instances that blend see the background, so the picture has it already.
     const bool blends = stage && stage->GetMovie().blends;
-    if (HasChanged() || (blends && layerUnder != under)) {
+    if (HasChanged() || (blends && layerUnder != background)) {
         layer = nullptr;
         BitmapRenderTarget target;
         if (target.Create(size, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha) !=
@@ -124,7 +124,7 @@ bool TCShockwaveFlash::Draw(CBitmap& canvas) {
         if (stage)
             stage->Draw(target, GetTwipsToPixels());
         layer      = target.GetBitmap();
-        layerUnder = under;
+        layerUnder = background;
     }
 
     const pixels::View from    = layer->GetView();

@@ -11,7 +11,6 @@
 
 #include "platform/geometry/Transform.h"
 #include "platform/objects/RefCount.h"
-#include "platform/swf/Records.h"
 
 #include <chrono>
 #include <functional>
@@ -69,8 +68,8 @@ private:
     int32_t                                  background = OwnBackground;
     std::function<void(const CString&)>      onTrace;
     std::unique_ptr<TovixGDI::player::Stage> stage;
-    Kernel::CPtr<TovixGDI::CBitmap>          layer; // the movie alone, with alpha; or over layerUnder
-    swf::Colour                              layerUnder;
+    Kernel::CPtr<TovixGDI::CBitmap>          layer; // the movie alone, with alpha; or over that background
+    int32_t                                  layerUnder = OwnBackground;
     Clock::time_point                        started, due;
     CPoint                                   mouse{INT32_MIN, INT32_MIN};
 };

@@ -300,7 +300,9 @@ T2DPolyPolygon CRenderContextStack::ProcessClipArea(const T2DArrayPoint* points,
 }
 
 void CRenderContextStack::UpdateClipArea() {
-    TellDevice(&CDevice::ShareClipArea, stacks.clipAreas.Top().polygons);
+    static const auto none =
+        std::make_shared<const T2DPolyPolygon>(); // made at the first device, not at a pop
+    TellDevice(&CDevice::ShareClipArea, stacks.clipAreas.IsEmpty() ? none : stacks.clipAreas.Top().polygons);
 }
 
 // ---- Transforms

@@ -301,7 +301,7 @@ TEST_P(OnPages, ClipsOfEveryKindHoldTogetherAndGoAgain) {
 TEST_P(OnPages, WhatCannotBeShownIsAHollowCrossedBox) {
     const CBrushSession brush(&page, &page.black, nullptr);
     page.DrawBitmap(nullptr, At({20, 20, 280, 180}),
-                    u"C:\\Documents\\Holidays\\Somewhere far away\\Day 12\\beach.png");
+                    u"C:\\Documents\\Holidays\\The beach on the twelfth day.png");
     page.PlayMetaFile(std::make_shared<const gdi::Emf>(), At({320, 20, 580, 180}));
     {
         const CTransformSession turned(&page, T2DLtRotate(2000) + T2DLtTranslate(150 * px, 280 * px));
