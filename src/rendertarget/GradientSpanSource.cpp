@@ -42,6 +42,18 @@ std::optional<GradientShape> EllipseShape(T2DDblPoint centre, T2DDblPoint first,
     return GradientShape{centre, axes.GetInverse(), true};
 }
 
+// Whether circles stay circles
+bool IsEven(const T2DLtGeneral& transform) {
+    const T2DDblPoint x(transform.m11, transform.m21), y(transform.m12, transform.m22);
+    const double      size = x.x * x.x + x.y * x.y, uneven = 1e-6 * size;
+    return std::abs(size - y.x * y.x - y.y * y.y) <= uneven && std::abs(x.x * y.x + x.y * y.y) <= uneven;
+}
+
+T2DDblPoint AcrossTheRadius(const CFillRadial& radial) {
+    const T2DDblPoint centre = radial.GetCentre(), end = radial.GetRadius1();
+    return {centre.x - (end.y - centre.y), centre.y + (end.x - centre.x)};
+}
+
 class GradientSource : public SpanSource {
 public:
     GradientSource(const GradientShape& shape, const std::vector<RampStop>& stops, SpanFormat format)
@@ -110,7 +122,9 @@ std::unique_ptr<SpanSource> CreateGradientSpanSource(const CFillGradient&   fill
         const double      radius = centre.Distance(at(radial->GetRadius1()));
         if (radius == 0)
             return CreateSolidSpanSource(stops.back().colour, request.format);
-        shape = {centre, T2DLtScale(1 / radius), true};
+        shape = IsEven(request.transform)
+                    ? GradientShape{centre, T2DLtScale(1 / radius), true}
+                    : EllipseShape(centre, at(radial->GetRadius1()), at(AcrossTheRadius(*radial)));
     } else if (const auto* ellipse = dynamic_cast<const CFillEllipse*>(&fill)) {
         shape = EllipseShape(at(ellipse->GetCentre()), at(ellipse->GetRadius1()), at(ellipse->GetRadius2()));
     }

@@ -17,36 +17,15 @@ constexpr const char onTargets[] = "(own-)?target.*|screen|tree-.*", flattens[] 
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
         // Contexts
-        {".*", {"* clip=nothing"}, "an empty clip area shows everything on contexts"},
-        {".*", {"paper as it comes"}, "a paper texture of shade 0 hides the page on contexts"},
         {".*", {"in one piece"}, "a metafile that is played whole ignores warps, clips and plates"},
 
         // Own metafiles
-        {"own.*", {"outer transform set"}, "recorded transforms add up"},
         {"own.*", {"* colour=swatch", "* colour=swatch tint"}, "palette colours turn opaque in metafiles"},
-        {"own.*", {"* change=repeat"}, "a gradient that repeats is stored as one that does not"},
-        {"own.*", {"line in two"}, "double lines are stored as single ones"},
         {"own-target", {"edge"}, "a recorded edge is lost on targets"},
-        {"own-target", {"call=picture"}, "a recorded picture takes the colour of the brush"},
 
         // Targets and trees
-        {onTargets, {"call=border"}, "a recorded picture takes the colour of the brush"},
-        {onTargets,
-         {"* change=shade", "* change=recolour", "* change=brightness"},
-         "gradients lose their own changes on targets"},
-        {onTargets, {"* change=repeat"}, "a gradient that repeats runs once on targets"},
-        {onTargets, {"* change=alpha"}, "a picture fill's opacity counts only on targets"},
-        {onTargets,
-         {"* fill=radial", "* fading=radial"},
-         "radial gradients ignore an uneven scale on targets"},
-        {onTargets,
-         {"* fill=picture", "* fill=inset picture", "* fading=picture"},
-         "a picture smaller than its shape is tiled on targets"},
-        {onTargets, {"unbent fills"}, "a picture under a warp that bends only outlines is uncut on targets"},
         {onTargets, {"warped clip"}, "a clip inside a warp is not bent on targets"},
         {onTargets, {"* clip soft"}, "in a soft edge contexts show what is covered, and targets do not"},
-        {onTargets, {"paper"}, "a paper texture turns with the objects on targets"},
-        {onTargets, {"edge"}, "some edges differ on targets: of rings, and with a pen that lies inside"},
         {onTargets, {"* handles=at one place"}, "a fill whose handles coincide is another on targets"},
 
         // Inks

@@ -497,7 +497,7 @@ const PlainCall pictures[] = {
          }
          recorder.DetachMetaFile()->Play(&page, box);
      },
-     [](cairo_t* c) { FourBoxes(c); }, "a recorded picture takes the colour of the brush"},
+     [](cairo_t* c) { FourBoxes(c); }, "own metafiles smooth enlarged pictures on targets"},
     {"picture in a path",
      [](Context& page) {
          page.DrawBitmap(*MakeFourPixels(), box, Points({{20, 20}, {100, 20}, {60, 70}}), nullptr);
@@ -568,7 +568,7 @@ const PlainCall pictures[] = {
          page.DrawBitmap(MakeStripes(4, 32).get(), box, nullptr, nullptr,
                          RenderTargetBitmapQuality::Bilinear);
      },
-     [](cairo_t* c) { FillBox(c, RGB(128, 128, 128)); }, "reduced pictures take the nearest pixel"},
+     [](cairo_t* c) { FillBox(c, RGB(128, 128, 128)); }},
     {"smoothed picture at its own size",
      [](Context& page) {
          page.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);
@@ -622,7 +622,7 @@ const PlainCall pictures[] = {
      [](Target& page) {
          page.DrawBitmap(nullptr, box, nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
      },
-     nullptr, "a missing picture leaves nothing on targets"},
+     nullptr, "the box of a missing picture lies within its rim on targets"},
 };
 
 const PlainCall brushes[] = {
@@ -779,8 +779,7 @@ const PlainCall brushes[] = {
      [](cairo_t* c) {
          cairo_scale(c, 2, 1);
          Gradient(c, cairo_pattern_create_radial(30, 45, 0, 30, 45, 25), black, white);
-     },
-     "radial gradients ignore an uneven scale on targets"},
+     }},
     {"picture fill smaller than its shape",
      [](Context& page) {
          CFillBitmap fill;
@@ -796,7 +795,7 @@ const PlainCall brushes[] = {
          const CGDIBrush brush(&fill, nullptr);
          page.DrawRectangle(box, &brush, nullptr);
      },
-     nullptr, "a picture smaller than its shape is tiled on targets"},
+     nullptr},
 };
 
 const PlainCall pens[] = {
@@ -1101,7 +1100,7 @@ const PlainCall places[] = {
          page.PopClipArea();
          page.PopClipArea();
      },
-     [](cairo_t* c) { FillBox(c, red, 20, 20, 60, 70); }, "an empty clip area shows everything on contexts"},
+     [](cairo_t* c) { FillBox(c, red, 20, 20, 60, 70); }},
     {"pixel clip",
      [](Context& page) {
          const CBrushSession brush(&page, red);
@@ -1168,7 +1167,7 @@ const PlainCall modes[] = {
          const CGDIPen pen(black, 1000.);
          page.DrawLine({10000, 40300}, {110000, 40300}, &pen);
      },
-     [](cairo_t* c) { FillBox(c, black, 10, 40, 110, 41); }, "without anti-aliasing only full pixels count"},
+     [](cairo_t* c) { FillBox(c, black, 10, 40, 110, 41); }},
     {"recoloured by what is pushed",
      [](Context& page) {
          const CBrushSession brush(&page, black);
