@@ -37,7 +37,7 @@ public:
         if (std::ranges::any_of(lengths, [](int length) { return length > 0; }))
             Walk(std::move(lengths));
         else
-            Emit(path);
+            Emit(path, closed);
         visitor->Flush();
     }
 
@@ -81,9 +81,9 @@ private:
         Emit(rest);
     }
 
-    void Emit(std::span<const CPoint> dash) {
+    void Emit(std::span<const CPoint> dash, bool isClosed = false) {
         if (!segmentsOnly) {
-            stroker.GenerateSegment(dash);
+            stroker.GenerateSegment(dash, isClosed);
         } else if (std::ranges::adjacent_find(dash, std::not_equal_to()) != dash.end()) {
             T2DOutline centreLine;
             centreLine.Add(T2DArrayPoint(dash.data(), int(dash.size())), false);

@@ -8,6 +8,8 @@
 #include "src/attributes/Clip.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
+#include "src/colour/GDIColourTransform.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
@@ -176,8 +178,14 @@ pdf::Colour CPDFDevice::ToProcessColour(const CColour& colour, bool cmyk) const 
 }
 
 pdf::Ref CPDFDevice::MakeSpotColour(const CColour* colour) {
-    return GetDocument().MakeSpotColour(!colour || colour->IsRegistration() ? u"All" : colour->GetName(),
-                                        ToInks(colour ? colour->GetUntintedKYMC() : ~DWORD(0)));
+    if (!colour || colour->IsRegistration())
+        return GetDocument().MakeSpotColour(u"All", ToInks(~DWORD(0)));
+    // Where there is no such ink, it must look as the same colour does beside it.
+    const DWORD inks =
+        colour->IsCMYKPreferred()
+            ? colour->GetUntintedKYMC()
+            : CRGBColour(colour->GetUntintedRGB()).GetKYMC(ForSurface(GetColourTransform(), true));
+    return GetDocument().MakeSpotColour(colour->GetName(), ToInks(inks));
 }
 
 void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool text) {

@@ -205,6 +205,7 @@ void CRenderContext::GenerateLine(const T2DArrayPoint& points, const CArray<int>
         visitor = std::make_unique<CDrawingLineVisitor>(Kernel::MakePtr<DrawingLineRendererRC>(this));
     CurrentPen()->GetLineStyle()->Generate(points, counts, closed, visitor.get(), GetDeviceCurveFlatness());
     visitor->Flush();
+    visitor->RestrictOutput(0); // a dashed line leaves out pieces that are too short for it
     spareVisitor = std::move(visitor);
 }
 

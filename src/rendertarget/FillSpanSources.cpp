@@ -12,16 +12,12 @@
 namespace TovixGDI {
 namespace {
 
-// The fill draws itself. Where a profile makes the inks of RGB colours, it does so in RGB first. Else it
-// mixes the inks of its stops: those that were chosen are kept, and the mapper's formulas would turn the dark
-// colours between them green.
+// The fill draws itself. In inks it mixes those of its stops, as on render contexts: those that were chosen
+// are kept, and the mapper's formulas would turn the dark colours between them green.
 std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpanRequest& request) {
     if (request.area.IsRectEmpty())
         return nullptr;
-    const bool throughRgb =
-        request.format == SpanFormat::Cmyk &&
-        (fill.IsTransparency() || (!fill.IsCMYKPreferred() &&
-                                   ColourChain(request.colourTransform, COLOR_RGB, COLOR_CMYK).IsManaged()));
+    const bool throughRgb = request.format == SpanFormat::Cmyk && fill.IsTransparency();
     auto source = fill.Prepare({.transform = request.transform, .colourTransform = request.colourTransform},
                                throughRgb ? SpanFormat::Rgba : request.format, request.area);
     if (source && throughRgb)
@@ -68,9 +64,9 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
     if (const auto* plasma = dynamic_cast<const CFillFractal*>(fill))
         return CreatePlasmaSpanSource(*plasma, request);
 
-    const auto*          linear   = dynamic_cast<const CFillLinear*>(fill);
-    const Fill::FillType shape    = fill->GetFillType();
-    const bool           repeats  = linear && linear->GetRepeat() && !linear->IsTransparency();
+    const auto*          linear  = dynamic_cast<const CFillLinear*>(fill);
+    const Fill::FillType shape   = fill->GetFillType();
+    const bool           repeats = linear && linear->GetRepeat() && !linear->IsTransparency();
     if (gradient && !repeats && (shape == Fill::Linear || shape == Fill::Radial || shape == Fill::Ellipse))
         return CreateGradientSpanSource(*gradient, request);
     return CreateOwnSpanSource(*fill, request);

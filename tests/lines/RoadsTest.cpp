@@ -4,6 +4,7 @@
 #include "tests/lines/LineTools.h"
 #include "tests/rendertree/Recording.h"
 #include "tests/support/LineKinds.h"
+#include "tests/support/PageMeasure.h"
 
 #include <TovixGDI/Colours.h>
 #include <TovixGDI/Devices.h>
@@ -166,6 +167,34 @@ TEST(Roads, ATranslucentLineIsEven) {
             target.DrawPolyPolygonLine(line, {int(line.size())}, !end, &pen);
             EXPECT_NEAR(darkest(target.View()), 127, 1);
         }
+}
+
+TEST(Roads, ADashedLineLeavesNothingBehind) {
+    const auto draw = [](CLineStyleDashed* dashes) {
+        CBitmapRC context;
+        context.Create(CSize(side, side), CBitmapRC::Depth32);
+        context.SetViewTransform(toPixels);
+        context.Clear(0xFFFFFF);
+        if (dashes) {
+            const CPenSession pen(&context, CFillSolid::GetStockBlack(), dashes);
+            context.LineTo(10'000, 250'000, 190'000, 250'000); // below the page
+        }
+        const CPenSession pen(&context, RGB(0, 0, 0), 2000.);
+        for (int x = 10'000; x < 190'000; x += 10'000)
+            context.LineTo(x, 50'000, x, 52'000);
+        context.Rectangle(CRect(10'000, 80'000, 13'000, 83'000));
+        return context.GetBitmap();
+    };
+    CLineStyleDashed dashes(30'000, 300, 200);
+    EXPECT_EQ(WrongPixels(*draw(&dashes), *draw(nullptr), 0), 0);
+
+    // Without lengths it is a solid line, with all its corners.
+    const auto outline = [](const CLineStyle& style) {
+        Canvas canvas(side, side);
+        canvas.Draw(style, {{30'000, 30'000}, {150'000, 30'000}, {150'000, 150'000}}, true);
+        return canvas.GetInkedArea();
+    };
+    EXPECT_NEAR(outline(CLineStyleDashed(12'000, 0, 0)), outline(CLineStyleSolid(12'000)), 1);
 }
 
 } // namespace

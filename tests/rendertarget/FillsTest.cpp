@@ -161,10 +161,8 @@ TEST(TargetFills, OtherKindsLookAsTheyDrawThemselves) {
         Target managed({64, 64}, Cmyka);
         managed.SetColourTransform(&press);
         managed.PaintAll(CGDIBrush(fill.get(), nullptr));
-        const BYTE* const bgr  = own.GetBits({40, 9});
-        const DWORD       cmyk = CColour::BGRtoCMYK(bgr[0] | bgr[1] << 8 | bgr[2] << 16, &press);
-        EXPECT_EQ(managed.At(40, 9),
-                  (Pixel{BYTE(cmyk), BYTE(cmyk >> 8), BYTE(cmyk >> 16), BYTE(cmyk >> 24), 255}));
+        ASSERT_TRUE(fill->Draw(ownInks.GetBitmap().get(), {}, &press));
+        EXPECT_EQ(Distance(managed.View(), ownInks.View()), 0);
     }
 
     const auto    fading = Make<CTransparencyConical>(blackToWhite, centre, first);

@@ -433,6 +433,41 @@ TEST_F(Pages, ProfilesComeFromTheColourManager) {
     }
 }
 
+TEST_F(Pages, ASpotColourLooksAsTheSameColourBesideIt) {
+    struct Manager : IColourManager {
+        bool                                    IsCMYKDocument() const override { return false; }
+        Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk,
+                                                                    const CString&) const override {
+            const auto transform = MakePtr<CGDIColourTransform>();
+            transform->SetLogColSpaceRgb(u"sRGB.icc");
+            transform->SetLogColSpaceCmyk(u"default_cmyk.icc");
+            transform->SetDestinationProfile(cmyk ? u"default_cmyk.icc" : u"sRGB.icc", cmyk);
+            return transform;
+        }
+    } manager;
+    settings.retainSpotColour = true;
+    Open();
+    device->SetColourManager(&manager, true);
+    device->BeginPage(MixedPage::paper);
+    CPdfRC page;
+    page.SetPDFSettings(&settings);
+    page.Create(MixedPage::paper, device->GetHandle());
+    CRGBColour red(RGB(200, 30, 40)), spot(RGB(200, 30, 40), u"House Red");
+    spot.SetIsSpotColour(true);
+    for (const auto& [colour, left] : {std::pair(&red, 0), std::pair(&spot, 100)}) {
+        const CBrushSession brush(&page, colour);
+        page.Rectangle(Points(left, 0, left + 80, 60));
+    }
+    device->EndPage();
+    Close();
+    EXPECT_THAT(
+        Ask("gs -q -dSAFER -sDEVICE=ppmraw -r72 -o - %s | pnmcut -left 40 -top 30 -width 1 -height 1 -plain"),
+        HasSubstr("200 30 40"));
+    const auto shown = Ask("gs -q -dSAFER -sDEVICE=ppmraw -r72 -o - %s | convert - -crop 1x1+140+30 txt:-");
+    EXPECT_THAT(shown, testing::ContainsRegex("\\((19[0-9]|20[0-9]),(2[0-9]|3[0-9]),(3[0-9]|4[0-9])\\)"))
+        << shown;
+}
+
 TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
     settings.openPageWidth = settings.optimiseForWeb = true;
     Open();

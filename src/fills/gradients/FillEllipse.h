@@ -28,7 +28,8 @@ public:
     void SerializeMetaFile(CGDIArchive*) override;
 };
 
-// Stays a circle under every transform: the second radius is the first, turned by a quarter.
+// Transform keeps it a circle: the second radius is the first, turned by a quarter. Drawn under an uneven
+// scale it is an ellipse, as any circle.
 class CFillRadial : public CopiedAs<CFillRadial, CFillEllipse> {
     TOVIX_CLASS(CFillRadial)
 public:

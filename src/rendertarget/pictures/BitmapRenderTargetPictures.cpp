@@ -5,7 +5,7 @@
 #include "platform/pixels/PixelStore.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pictures.h"
-#include "src/bitmaps/Bitmap.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Copies.h"
 #include "src/fills/Fill.h"
 #include "src/fills/pictures/PictureInks.h"
@@ -70,8 +70,14 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
     if (std::ranges::none_of(distortions, &DistortionEntry::BendsPictures))
         return RasterizeBitmap(picture, nullptr, rect, device, brush, quality) ? Success : NoBitmap;
 
-    device          = effectiveClipRect;
-    const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
+    device    = effectiveClipRect;
+    auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
+    if (bent && pixelFormat == BitmapRenderPixelFormat::Cmyka &&
+        IsGreyPicture(*picture)) { // black ink alone, bent or not
+        const auto black = Kernel::MakePtr<CCMYKBitmap>(bent->Width(), bent->Height(), 40);
+        Kernel::MakeGreyscale(*black, *bent);
+        bent = black;
+    }
     if (device.IsRectEmpty() || !GetCurrentTransform().HasInverse())
         return Success;
     if (!TC_VERIFY(bent != nullptr)) {
