@@ -117,15 +117,21 @@ CStringArray XmpMetaData::GetTags() const {
     return tags;
 }
 
+// The library writes a quote in the name of a name space as it is, and then nobody can read the packet. Such
+// a damaged one gives way to a new one.
 void XmpMetaData::SetTags(const CStringArray& tags) {
-    const Parsed xmp(packet);
-    if (!xmp)
-        return;
-    xmp_delete_property(xmp, NS_DC, keywords);
-    for (const CString& tag : tags)
-        xmp_append_array_item(xmp, NS_DC, keywords, XMP_PROP_VALUE_IS_ARRAY, ToUtf8(tag).c_str(), 0);
-    if (std::string written = xmp.Write(); !written.empty())
-        packet = std::move(written);
+    for (const std::string& base : {packet, std::string()}) {
+        const Parsed xmp(base);
+        if (!xmp)
+            return;
+        xmp_delete_property(xmp, NS_DC, keywords);
+        for (const CString& tag : tags)
+            xmp_append_array_item(xmp, NS_DC, keywords, XMP_PROP_VALUE_IS_ARRAY, ToUtf8(tag).c_str(), 0);
+        if (std::string written = xmp.Write(); IsShallowXml(written)) {
+            packet = std::move(written);
+            return;
+        }
+    }
 }
 
 bool XmpMetaData::GetProperties(IClassProperty* node) const {

@@ -11,7 +11,11 @@ namespace {
 
 constexpr int applicationSettings = 2;
 
-CString GetPathName(const CDocument* document) { return document ? document->GetPathName() : CString(); }
+// Where the document lies, or is to lie: a host may have no CDocument, and tell only its path.
+TCFileName FindDocument(const CDocument* document, const CGDIResourceManager* manager) {
+    const CString saved = document ? document->GetPathName() : CString();
+    return saved.empty() && manager ? manager->GetDocumentPath() : TCFileName(saved);
+}
 
 TCFileName InFolder(const CString& folder, const TCFileName& file) {
     TCFileName joined;
@@ -49,7 +53,7 @@ CString DocResource::GetRelativePath() const {
 }
 
 TCFileName DocResource::GetResolvedRelativePath(const CString& base) const {
-    const TCFileName      from = base.empty() ? GetPathName(GetDocument()) : base;
+    const TCFileName      from = base.empty() ? FindDocument(GetDocument(), manager) : TCFileName(base);
     const TCRecursiveLock lock(loadLock);
     if (from.IsEmpty() || relativePath.IsEmpty() || !relativePath.IsRelative())
         return {};
@@ -83,7 +87,7 @@ TCFileName DocResource::GetVerifiedFilePath() const {
 }
 
 CString DocResource::LocateResourcePath(TCFileName& searchFolder, bool ask) const {
-    const TCFileName lost = CopyFileName(), document = GetPathName(GetDocument());
+    const TCFileName lost = CopyFileName(), document = FindDocument(GetDocument(), manager);
     if (!document.IsEmpty())
         for (const TCFileName& candidate :
              {InFolder(document.GetPath(), lost),

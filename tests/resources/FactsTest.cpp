@@ -200,8 +200,9 @@ TEST_F(Facts, HostileMetadataGivesWhatCanBeRead) {
         if (const auto data = ImageMetaData::XmpMetaData::FromJpeg(file)) {
             data->SetTags({u"new"});
             if (const auto tagged = data->IntoJpeg(file)) {
-                EXPECT_THAT(ImageMetaData::XmpMetaData::FromJpeg(tagged->GetBytes())->GetTags(),
-                            ElementsAre(u"new"));
+                const auto read = ImageMetaData::XmpMetaData::FromJpeg(tagged->GetBytes());
+                ASSERT_TRUE(read);
+                EXPECT_THAT(read->GetTags(), ElementsAre(u"new"));
             }
         }
     });

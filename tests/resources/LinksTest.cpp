@@ -41,12 +41,16 @@ TEST_F(Links, NamesOfAnotherSystemAreFollowed) {
     Run("mkdir pics");
     PutPhoto("pics/a.png");
     PutPhoto("b.png");
+    CGDIResourceManager ofAPath; // of a host without a CDocument
+    ofAPath.SetDocumentPath(Name("doc.zip"));
     for (const char* names :
-         {R"(FileName="C:\work\pics\a.png" RelativePath="pics\a.png")", R"(FileName="D:\far\b.png")"}) {
-        const Resource picture = FromXml(FormatA(R"(<a _class="BitmapResource" Embedded="0" %s/>)", names));
-        picture->AttachToManager(&document);
-        EXPECT_EQ(picture->GetSize(), CSize(320, 240)) << names;
-    }
+         {R"(FileName="C:\work\pics\a.png" RelativePath="pics\a.png")", R"(FileName="D:\far\b.png")"})
+        for (CGDIResourceManager* const manager : {static_cast<CGDIResourceManager*>(&document), &ofAPath}) {
+            const Resource picture =
+                FromXml(FormatA(R"(<a _class="BitmapResource" Embedded="0" %s/>)", names));
+            picture->AttachToManager(manager);
+            EXPECT_EQ(picture->GetSize(), CSize(320, 240)) << names;
+        }
 }
 
 TEST_F(Links, WizardFoldersComeInTheirOrder) {

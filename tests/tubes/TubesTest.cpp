@@ -76,7 +76,7 @@ TEST_F(Tubes, TwoLayersAgreeWithImageMagick) {
     filters.Save(Load({.size = {48, 32}, .layers = {{over}}}).get(), Name("over.png"));
     std::vector<Sight> sights;
     for (const auto& [mode, name] : modes)
-        sights.push_back({"under.png over.png -compose " + name + " -composite", under});
+        sights.push_back({"under.png over.png -alpha off -compose " + name + " -composite", under});
     const std::vector<pixels::View> theirs = SeeAll(sights);
     for (size_t i = 0; i < theirs.size(); ++i)
         EXPECT_LE(Difference({*Load({.size   = {48, 32},
