@@ -81,7 +81,10 @@ bool CMonoBitmap::Copy(const CMonoBitmap* source) {
 
 CPtr<Kernel::CBaseBitmap> CMonoBitmap::CloneBase() const {
     const auto clone = Kernel::MakePtr<CMonoBitmap>();
-    return clone->Copy(this) || !Shape() ? clone : nullptr;
+    if (!clone->Copy(this) && Shape())
+        return nullptr;
+    clone->SetContainerFormat(GetContainerFormat());
+    return clone;
 }
 
 // Without the plane

@@ -2,6 +2,7 @@
 
 #include "platform/gdi/Clipboard.h"
 #include "platform/objects/CompressionArchive.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/devices/AlphaBitmapRC.h"
@@ -203,6 +204,7 @@ Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSi
     bitmap->SetResolution(document->GetXDPI(), document->GetYDPI());
     bitmap->SetTransparent(false);
     if (order == Kernel::ColourOrder::Grey) {
+        Kernel::MakeGreyscale(*bitmap, *bitmap); // as light as the colours look
         RGBQUAD greys[256];
         CBitmap::GetGrayscalePalette(greys, 256);
         bitmap->SetColourDepth(8, greys);

@@ -246,6 +246,12 @@ TEST(CMYKBitmapHostile, IndicesBeyondThePaletteGetNoInk) {
     EXPECT_FALSE(bitmap.CreateFromPalette(MakeLt(1, 1, 24, {0}).get(), palette.data(), 3));
 }
 
+TEST(MonoBitmap, ACloneKnowsTheFormatThatItCameFrom) {
+    CMonoBitmap bitmap(4, 4, 8, Kernel::ColourOrder::Grey);
+    bitmap.SetContainerFormat(ContainerFormat::Png);
+    EXPECT_EQ(bitmap.Clone()->GetContainerFormat(), ContainerFormat::Png);
+}
+
 TEST(CMYKBitmap, AResizedCloneKeepsItsSizeOnPaper) {
     CCMYKBitmap bitmap(100, 10, 32);
     bitmap.SetResolution(300, 300);

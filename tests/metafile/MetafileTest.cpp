@@ -550,7 +550,10 @@ TEST(OwnMetafile, SizesAndKindsOfBitmaps) {
     const auto play = [&](Kernel::ColourOrder::Type order, bool alpha) {
         return PlayTMetaFileToBitmap(document.get(), {40, 40}, order, false, alpha);
     };
-    EXPECT_EQ(play(Kernel::ColourOrder::Grey, false)->GetBitsPerPixel(), 8);
+    const auto grey = play(Kernel::ColourOrder::Grey, false);
+    EXPECT_EQ(grey->GetBitsPerPixel(), 8);
+    EXPECT_NEAR(GetColour(*grey, 20, 10) & 0xFF,
+                0.299 * (red & 0xFF) + 0.587 * (red >> 8 & 0xFF) + 0.114 * (red >> 16), 2);
     for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
         const auto bitmap = play(order, true);
         EXPECT_EQ(bitmap->IsCMYK(), order == Kernel::ColourOrder::Cmyk);
