@@ -34,8 +34,9 @@ Object* Define(Interpreter& machine, Object& owner, Word name, Native function) 
     return made;
 }
 
-Object* DefineClass(Interpreter& machine, Word name, Object& prototype, Native constructor) {
-    Object* const made = Define(machine, *machine.global, name, std::move(constructor));
+Object* DefineClass(Interpreter& machine, Word name, Object& prototype, Native constructor,
+                    Object* package = nullptr) {
+    Object* const made = Define(machine, package ? *package : *machine.global, name, std::move(constructor));
     machine.Set(*made, u"prototype", &prototype, true);
     machine.Set(prototype, u"constructor", made, true);
     return made;
@@ -422,8 +423,12 @@ void InstallClips(Interpreter& machine) {
             clip.SwapDepth(other ? other->GetDepth() : depth(c, 0));
         return Value();
     });
-    method(u"setMask", [](Clip& clip, Call c) {
-        return clip.SetMask(c[0].As<Clip>()), c[0].IsNothing() || c[0].As<Clip>();
+    method(u"setMask", [](Clip& clip, Call c) { // a mask that is not found changes nothing
+        Clip* const mask  = c[0].IsNothing() ? nullptr : c.machine.FindClip(c[0]);
+        const bool  known = mask || (c[0].IsNothing() && !c.arguments.empty());
+        if (known)
+            clip.SetMask(mask);
+        return known;
     });
 }
 
@@ -507,6 +512,78 @@ std::optional<Line> LineOf(Call call) {
                 .mitre  = call[7].IsUndefined() ? 3 : std::clamp(call.Number(7), 1., 255.)};
 }
 
+// As scripts place gradients: x' = a x + c y + tx, y' = b x + d y + ty
+struct Matrix {
+    static constexpr Word Names[] = {u"a", u"b", u"c", u"d", u"tx", u"ty"};
+
+    static Matrix Of(Object& object, Call call) {
+        Matrix matrix;
+        for (size_t i = 0; i < std::size(Names); ++i)
+            matrix.entries[i] = call.machine.ToNumber(call.machine.Get(&object, Names[i]));
+        return matrix;
+    }
+    static Matrix Box(double width, double height, double turn, double x, double y) {
+        return {{std::cos(turn) * width, std::sin(turn) * height, -std::sin(turn) * width,
+                 std::cos(turn) * height, x, y}};
+    }
+    Value Store(Object& object, Call call) const {
+        for (size_t i = 0; i < std::size(Names); ++i)
+            call.machine.Set(object, Names[i], entries[i]);
+        return {};
+    }
+    Matrix Then(const Matrix& next) const {
+        const auto& [a, b, c, d, x, y] = entries;
+        const auto& [e, f, g, h, u, v] = next.entries;
+        return {{a * e + b * g, a * f + b * h, c * e + d * g, c * f + d * h, x * e + y * g + u,
+                 x * f + y * h + v}};
+    }
+
+    double entries[std::size(Names)] = {1, 0, 0, 1, 0, 0};
+};
+
+void InstallMatrices(Interpreter& machine) {
+    Object *const flash = machine.MakeObject(), *const geometry = machine.MakeObject();
+    machine.Set(*machine.global, u"flash", flash, true);
+    machine.Set(*flash, u"geom", geometry, true);
+
+    Object* const prototype = machine.MakeObject();
+    const auto    method    = MethodsOf<Object>(machine, *prototype);
+    const auto optional = [](Call c, size_t index) { return c[index].IsUndefined() ? 0 : c.Number(index); };
+    DefineClass(
+        machine, u"Matrix", *prototype,
+        [](Call c) {
+            Matrix matrix;
+            for (size_t i = 0; i < std::min(c.arguments.size(), std::size(Matrix::Names)); ++i)
+                matrix.entries[i] = c.Number(i);
+            return c.constructs ? matrix.Store(*c.self.As(), c) : Value();
+        },
+        geometry);
+    method(u"identity", [](Object& m, Call c) { return Matrix().Store(m, c); });
+    method(u"createBox", [=](Object& m, Call c) {
+        return Matrix::Box(c.Number(0), c.Number(1), optional(c, 2), optional(c, 3), optional(c, 4))
+            .Store(m, c);
+    });
+    method(u"createGradientBox", [=](Object& m, Call c) {
+        constexpr double across = 2. * Fill::GradientReach / TwipsPerPixel;
+        const double     width = c.Number(0), height = c.Number(1);
+        return Matrix::Box(width / across, height / across, optional(c, 2), optional(c, 3) + width / 2,
+                           optional(c, 4) + height / 2)
+            .Store(m, c);
+    });
+    method(u"concat", [](Object& m, Call c) {
+        return c[0].As() ? Matrix::Of(m, c).Then(Matrix::Of(*c[0].As(), c)).Store(m, c) : Value();
+    });
+    method(u"rotate", [](Object& m, Call c) {
+        return Matrix::Of(m, c).Then(Matrix::Box(1, 1, c.Number(0), 0, 0)).Store(m, c);
+    });
+    method(u"scale", [](Object& m, Call c) {
+        return Matrix::Of(m, c).Then(Matrix::Box(c.Number(0), c.Number(1), 0, 0, 0)).Store(m, c);
+    });
+    method(u"translate", [](Object& m, Call c) {
+        return Matrix::Of(m, c).Then(Matrix::Box(1, 1, 0, c.Number(0), c.Number(1))).Store(m, c);
+    });
+}
+
 void InstallDrawing(Interpreter& machine) {
     const auto method = [&](Word name, void (*draw)(Sketch&, Call)) {
         MethodsOf<Clip>(machine, *machine.prototypes.clip)(name, [draw](Clip& clip, Call c) {
@@ -556,6 +633,7 @@ void InstallBuiltIns(Interpreter& machine) {
     InstallNumbers(machine);
     InstallClips(machine);
     InstallDrawing(machine);
+    InstallMatrices(machine);
 }
 
 } // namespace swf

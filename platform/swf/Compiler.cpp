@@ -5,6 +5,7 @@
 #include "platform/swf/Actions.h"
 #include "platform/swf/Bits.h"
 #include "platform/swf/Scanner.h"
+#include "platform/swf/ScriptValue.h"
 
 #include <algorithm>
 #include <bit>
@@ -198,10 +199,10 @@ constexpr Command Commands[] = {{u"play", 0, Play, Term::Timeline},
                                 {u"random", 1, Random, Term::Stacked},
                                 {u"getTimer", 0, GetTimer, Term::Stacked},
                                 {u"int", 1, ToInteger, Term::Stacked},
-                                {u"eval", 1, GetVariable, Term::Stacked}};
+                                {u"eval", 1, GetVariable, Term::Stacked},
+                                {u"removeMovieClip", 1, RemoveClip, Term::Void}};
 
-constexpr Word ClipCommands[] = {u"startDrag", u"loadMovie", u"unloadMovie", u"duplicateMovieClip",
-                                 u"removeMovieClip"};
+constexpr Word ClipCommands[] = {u"startDrag", u"loadMovie", u"unloadMovie"};
 
 // No action asks whether an object has a name: this walks its prototypes.
 void PutIn(Code& code) {
@@ -466,6 +467,12 @@ private:
             if (arguments.size() == 1)
                 arguments.push_back({.code = Code().PushText(u""), .text = u""});
             return Address(name == u"getURL" ? u"" : u"FSCommand:", arguments[0], arguments[1]);
+        }
+        if (name == u"duplicateMovieClip") {
+            takes(3, 3);
+            Code code = Read(std::move(arguments[0]));
+            code << Read(std::move(arguments[1])) << Read(std::move(arguments[2]));
+            return Term{code.PushNumber(Clip::FirstDepth) << AddNumbers << CloneClip, Term::Void};
         }
         if (!std::ranges::count(ClipCommands, name))
             return std::nullopt;

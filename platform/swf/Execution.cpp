@@ -80,6 +80,7 @@ public:
     }
 
     Value Run(std::span<const BYTE> code) {
+        caller = std::exchange(machine.running, this);
         for (size_t at = 0; at < code.size() && code[at];) {
             while (!withs.empty() && (at < withs.back().first || at >= withs.back().second)) {
                 withs.pop_back();
@@ -115,12 +116,17 @@ public:
         return Leave({});
     }
 
+    Clip* FindClip(const Value& path) {
+        return path.Is<Object*>() ? path.As<Clip>() : FindPath(*machine.ToText(path)).As<Clip>();
+    }
+
 private:
     static constexpr size_t MostScopes = 512;
 
     // The scope of a call is used again, unless a function that was made in it still sees it.
     Value Leave(Value result) {
         machine.stack.resize(base);
+        machine.running = caller;
         if (callee && !locals->captured) {
             while (!locals->members.empty())
                 machine.Delete(*locals, CString(locals->members.begin()->first));
@@ -269,10 +275,6 @@ private:
             return machine.Find(*scope, name).has_value();
         });
         machine.Set(**owner, name, std::move(value));
-    }
-
-    Clip* FindClip(const Value& path) {
-        return path.Is<Object*>() ? path.As<Clip>() : FindPath(*machine.ToText(path)).As<Clip>();
     }
 
     // Answers the length of the body.
@@ -611,6 +613,7 @@ private:
     Pool                                   pool;
     std::vector<Value>                     registers = std::vector<Value>(4);
     ScriptFunction*                        callee    = nullptr;
+    Execution*                             caller    = nullptr;
     std::span<const Value>                 arguments;
 };
 
@@ -627,9 +630,12 @@ void Interpreter::Guard(const std::function<void()>& script) {
     } catch (const Exhausted&) {
         stopped = true;
     }
-    calls = 0;
+    calls   = 0;
+    running = nullptr;
     stack.clear();
 }
+
+Clip* Interpreter::FindClip(const Value& path) { return running ? running->FindClip(path) : path.As<Clip>(); }
 
 void Interpreter::Run(std::span<const BYTE> code, Clip& clip) {
     Guard([&] { Execution(*this, clip).Run(code); });

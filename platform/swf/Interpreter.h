@@ -10,6 +10,8 @@
 
 namespace swf {
 
+class Execution;
+
 class Interpreter {
 public:
     static constexpr int     MostCalls   = 256;       // within each other
@@ -78,6 +80,7 @@ public:
     Value Construct(const Value& function, std::span<const Value>);
 
     void   Goto(Clip&, const Value& frameFromOneOrLabel, bool plays);
+    Clip*  FindClip(const Value& clipOrPath); // paths start at the clip whose script runs
     double Random() { return double(random()) / 4294967296.; }
 
     struct Prototypes {
@@ -104,6 +107,7 @@ private:
     int64_t                              actionsLeft = MostActions;
     uint64_t                             lastOrder   = 0;
     int                                  calls       = 0;
+    Execution*                           running     = nullptr; // the innermost
     bool                                 stopped     = false;
     std::mt19937                         random{std::random_device()()};
 };

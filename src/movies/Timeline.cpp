@@ -51,6 +51,11 @@ int64_t CountChanges(const swf::Sprite& sprite) {
 
 Performance::Performance(swf::Movie played) : movie(std::move(played)), machine(movie.version) {
     workLeft = allowance = 4'000'000 + 2 * CountChanges(movie.timeline); // going back plays them again
+
+    swf::Object* const stage = machine.MakeObject();
+    machine.Set(*stage, u"width", double(movie.stage.Width()) / swf::TwipsPerPixel);
+    machine.Set(*stage, u"height", double(movie.stage.Height()) / swf::TwipsPerPixel);
+    machine.Set(*machine.global, u"Stage", stage, true);
 }
 
 // What some frames in a row make of one depth

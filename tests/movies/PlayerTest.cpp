@@ -297,6 +297,36 @@ TEST(Player, ScriptsMakeMaskAndDrawClips) {
     }
 }
 
+TEST(Player, ScriptsNameClipsByPathsAndPlaceGradientsByMatrices) {
+    swf::Movie movie = ScriptedMovie(
+        "function box(name, depth, left, right) { var c = createEmptyMovieClip(name, depth);"
+        "  c.beginFill(0xFF0000); c.moveTo(left, 0); c.lineTo(right, 0); c.lineTo(right, 20);"
+        "  c.lineTo(left, 20); c.endFill(); return c }"
+        "box('a', 1, 0, 20); box('m', 2, 10, 30);"
+        "trace([a.setMask('_level0:m'), a.setMask('none'), a.setMask()]);" // the last two change nothing
+        "box('b', 3, 40, 50); var path = 'b'; duplicateMovieClip(b, 'c', 4); c._x = 10;"
+        "duplicateMovieClip(path, 'd', 5); d._x = 20; removeMovieClip(path); removeMovieClip(c);"
+        "trace([typeof b, typeof c, typeof d, d.getDepth(), Stage.width, Stage.height]);"
+        "var g = createEmptyMovieClip('g', 6), m1 = new flash.geom.Matrix(), m2 = new flash.geom.Matrix();"
+        "m1.createGradientBox(100, 20, 0, 0, 80); m2.createGradientBox(20, 100, 0, 0, 0);"
+        "m2.rotate(Math.PI / 2); m2.scale(2, 1); m2.scale(0.5, 1); m2.translate(100, 80); "
+        "trace(Math.round(m2.tx));"
+        "function bar(m, top) { g.beginGradientFill('linear', [0, 0xFF], [100, 100], [0, 255], m);"
+        "  g.moveTo(0, top); g.lineTo(100, top); g.lineTo(100, top + 10); g.lineTo(0, top + 10); g.endFill() "
+        "}"
+        "bar(m1, 80); bar(m2, 90)");
+    PlayedMovie played(movie);
+    EXPECT_EQ(played.traces, "true,false,false|undefined,undefined,movieclip,5,100,100|50|");
+    const auto picture = Picture(played);
+    Show(picture->GetView(), "played-paths");
+    EXPECT_EQ(PixelOf(*picture, 5, 10), 0u);
+    EXPECT_EQ(PixelOf(*picture, 15, 10), 0xFFFF0000u);
+    EXPECT_EQ(PixelOf(*picture, 25, 10), 0u);
+    EXPECT_EQ(PixelOf(*picture, 65, 10), 0xFFFF0000u);
+    EXPECT_NEAR(int(PixelOf(*picture, 75, 85) & 255), 192, 4); // across
+    EXPECT_NEAR(int(PixelOf(*picture, 75, 92) & 255), 159, 4); // down, from 80 to 100
+}
+
 TEST(Player, FiresTheEventsOfClipsAndButtons) {
     const char* const clipEvents[]   = {"keyUp",  "keyDown",   "up",      "down",     "move",
                                         "unload", "frame",     "load",    "dragOver", "out",
