@@ -563,12 +563,11 @@ private:
         case Action::MakeArray:
             return Push(machine.MakeArray(PopList()));
         case Action::MakeObject: {
-            const size_t       count = PopCount();
-            std::vector<Value> pairs(2 * count);
-            std::generate(pairs.rbegin(), pairs.rend(), [&] { return Pop(); });
             Object* const object = machine.MakeObject();
-            for (size_t i = 0; i < pairs.size(); i += 2)
-                machine.Set(*object, *machine.ToText(pairs[i]), pairs[i + 1]);
+            for (size_t count = PopCount(); count > 0; --count) { // the last first, so loops meet it last
+                const Value value = Pop();
+                machine.Set(*object, *PopText(), value);
+            }
             return Push(object);
         }
         case Action::Enumerate: {

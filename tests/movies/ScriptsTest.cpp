@@ -31,6 +31,8 @@ TEST(Scripts, KnowWhatOnlyMoviesHave) {
             "getURL('file:' + n); fscommand('quit', n); startDrag(this); trace(eval('/:n')); throw 1; "
             "trace(2)"),
         "-2|0.333333333333333|0|_level0|undefined|1e+15|-3|");
+    EXPECT_EQ(Traces("o = {a: 1, b: 2}; for (k in o) trace(k); o.c = 3; for (k in o) trace(k)"),
+              "a|b|c|a|b|");
     const std::string old =
         "var Name = 1; trace(NAME); trace('<' + nothing + '>'); trace(!'word'); trace(nothing + 1)";
     EXPECT_EQ(Traces(old, 6), "1|<>|true|1|");
