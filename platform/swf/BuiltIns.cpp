@@ -472,17 +472,21 @@ T2DLtGeneral GradientMatrix(Call call, const Value& matrix) {
             get(u"b"), get(u"d"), double(ToTwips(get(u"ty")))};
 }
 
+// None: the call is passed over, as other players do.
 std::optional<Fill> GradientOf(Call call) {
-    constexpr size_t   mostStops = 15;
+    constexpr size_t   mostStops = 15, mostArguments = 8;
     const Array *const colours = call[1].As<Array>(), *alphas = call[2].As<Array>(),
                        *ratios = call[3].As<Array>();
-    if (!colours || !alphas || !ratios || !call[4].As())
+    const SharedText kind      = call.machine.ToText(call[0]);
+    if (!colours || !alphas || !ratios || !call[4].As() || call.arguments.size() > mostArguments ||
+        colours->items.size() != alphas->items.size() || colours->items.size() != ratios->items.size() ||
+        (*kind != u"linear" && *kind != u"radial"))
         return {};
     // Working out a number may change the lists.
     const std::vector<Value> lists[] = {colours->items, alphas->items, ratios->items};
-    const size_t             count = std::min({lists[0].size(), lists[1].size(), lists[2].size(), mostStops});
+    const size_t             count   = std::min(lists[0].size(), mostStops);
     Fill                     fill;
-    fill.kind = *call.machine.ToText(call[0]) == u"radial" ? Fill::Radial : Fill::Linear;
+    fill.kind = *kind == u"radial" ? Fill::Radial : Fill::Linear;
     for (size_t i = 0; i < count; ++i)
         fill.stops.push_back(
             {Clamp<BYTE>(call.machine.ToNumber(lists[2][i])), ColourOf(call, lists[0][i], lists[1][i])});
@@ -607,12 +611,16 @@ void InstallDrawing(Interpreter& machine) {
     method(u"beginFill", [](Sketch& s, Call c) {
         s.Fill(c[0].IsUndefined() ? std::nullopt : std::optional(Fill{.colour = ColourOf(c, c[0], c[1])}));
     });
-    method(u"beginGradientFill", [](Sketch& s, Call c) { s.Fill(GradientOf(c)); });
+    method(u"beginGradientFill", [](Sketch& s, Call c) {
+        if (std::optional<Fill> gradient = GradientOf(c); gradient || c[0].IsUndefined())
+            s.Fill(std::move(gradient));
+    });
     method(u"endFill", [](Sketch& s, Call) { s.Fill({}); });
     method(u"lineStyle", [](Sketch& s, Call c) { s.SetLine(LineOf(c)); });
     method(u"lineGradientStyle", [](Sketch& s, Call c) {
-        if (std::optional<Line> line = s.GetLine()) {
-            line->fill = GradientOf(c);
+        std::optional<Line> line = s.GetLine();
+        if (std::optional<Fill> gradient = GradientOf(c); gradient && line) {
+            line->fill = std::move(gradient);
             s.SetLine(std::move(line));
         }
     });
