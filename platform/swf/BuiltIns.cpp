@@ -487,9 +487,12 @@ std::optional<Fill> GradientOf(Call call) {
     const size_t             count   = std::min(lists[0].size(), mostStops);
     Fill                     fill;
     fill.kind = *kind == u"radial" ? Fill::Radial : Fill::Linear;
-    for (size_t i = 0; i < count; ++i)
-        fill.stops.push_back(
-            {Clamp<BYTE>(call.machine.ToNumber(lists[2][i])), ColourOf(call, lists[0][i], lists[1][i])});
+    for (size_t i = 0; i < count; ++i) {
+        const int32_t place = call.machine.ToInt32(lists[2][i]);
+        if (place != BYTE(place))
+            return {};
+        fill.stops.push_back({BYTE(place), ColourOf(call, lists[0][i], lists[1][i])});
+    }
     fill.matrix             = GradientMatrix(call, call[4]);
     const SharedText spread = call.machine.ToText(call[5]);
     fill.spread = *spread == u"reflect" ? Fill::Reflect : *spread == u"repeat" ? Fill::Repeat : Fill::Pad;

@@ -312,7 +312,8 @@ TEST(Player, ScriptsNameClipsByPathsAndPlaceGradientsByMatrices) {
         "m2.rotate(Math.PI / 2); m2.scale(2, 1); m2.scale(0.5, 1); m2.translate(100, 80); "
         "trace(Math.round(m2.tx));"
         "function bar(m, top) { g.beginGradientFill('linear', [0, 0xFF], [100, 100], [0, 255], m);"
-        "  g.beginGradientFill('LINEAR', [0], [100], [0], m); g.beginGradientFill('linear', [0], [], [0], m);"
+        "  g.beginGradientFill('LINEAR', [0], [100], [0], m); g.beginGradientFill('linear', [0], [100], "
+        "[256], m); g.beginGradientFill('linear', [0], [], [0], m);"
         "  g.moveTo(0, top); g.lineTo(100, top); g.lineTo(100, top + 10); g.lineTo(0, top + 10); g.endFill() "
         "}"
         "bar(m1, 80); bar(m2, 90)");
