@@ -29,7 +29,7 @@ const std::vector<Fault>& GetFaults() {
         {onTargets, {"* handles=at one place"}, "a fill whose handles coincide is another on targets"},
 
         // Inks
-        {"target-inks",
+        {"(target|tree)-inks",
          {"recoloured by the brush"},
          "pictures are recoloured in inks on one road, and in RGB on the other"},
 

@@ -183,7 +183,11 @@ CPtr<RenderTree> MakeTree(Page& page) {
     return recorder.GetTree();
 }
 
-Picture TreeInInks(Page& page) { return AsFilms(MakeTree(page)->GetBitmap(onDevice.Size(), paper, true)); }
+Picture TreeInInks(Page& page) {
+    const auto drawing = MakeTree(page)->GetBitmap(onDevice.Size(), paper, true);
+    Kernel::BlendMatteWithAlpha(*drawing, 0); // onto the paper
+    return AsFilms(drawing);
+}
 
 Picture TreeOnAScreen(Page& page) {
     struct Window : RenderTargetDraw {
