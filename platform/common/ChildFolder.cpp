@@ -10,6 +10,7 @@
 #include <poll.h>
 #include <ranges>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -121,11 +122,18 @@ std::optional<int> ChildFolder::Run(std::span<const std::string> arguments, cons
     if (path.empty() || program.empty() || limiter.empty())
         return {};
 
+    // Not the host's, which may be low: a page whose fonts cannot be opened ends at its first text.
+    constexpr rlim_t usualFiles = 1024;
+    rlimit           files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+
     std::vector<std::string> command = {limiter,
                                         "--core=0",
                                         "--cpu=" + std::to_string(limits.seconds),
                                         "--data=" + std::to_string(limits.memory), // what it reserves is free
                                         "--fsize=" + std::to_string(limits.fileSize),
+                                        "--nofile=" + std::to_string(std::min(files.rlim_max, usualFiles)) +
+                                            ':',
                                         "--",
                                         program};
     command.insert(command.end(), arguments.begin() + 1, arguments.end());

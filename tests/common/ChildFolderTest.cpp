@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <sys/resource.h>
 
 namespace {
 
@@ -42,6 +43,17 @@ TEST(ChildFolder, LimitsAndMissingProgramsGiveNoStatus) {
     EXPECT_EQ(folder.Run(std::array<std::string, 1>{"not-installed"}, {}), std::nullopt);
     RunScript(folder, "ulimit -d; ulimit -v", {.memory = 1 << 30}); // address space is not memory
     EXPECT_EQ(GetText(folder, "out"), "1048576\nunlimited\n");
+}
+
+TEST(ChildFolder, AChildOpensFilesThoughItsHostMayOpenFew) {
+    ChildFolder folder;
+    rlimit      usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit few{32, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &few), 0);
+    RunScript(folder, "ulimit -n");
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(GetText(folder, "out"), std::to_string(std::min<rlim_t>(usual.rlim_max, 1024)) + '\n');
 }
 
 } // namespace
