@@ -5,6 +5,8 @@
 #include <hb-ot.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <new>
 
 namespace fonts {
 namespace {
@@ -149,7 +151,10 @@ std::string_view BytesOf(const Blob& blob) {
 }
 
 FontFace::Ptr LoadFace(const std::string& path, int index, Symbols symbols) {
-    return LoadFace(Blob(hb_blob_create_from_file(path.c_str())), FromUtf8(path), index, symbols);
+    Blob file(hb_blob_create_from_file_or_fail(path.c_str()));
+    if (!file && (errno == EMFILE || errno == ENFILE || errno == ENOMEM))
+        throw std::bad_alloc(); // another font would stand in for it, for as long as the process lives
+    return LoadFace(std::move(file), FromUtf8(path), index, symbols);
 }
 
 FontFace::Ptr LoadFace(Blob file, const CString& path, int index, Symbols symbols) {

@@ -14,6 +14,7 @@
 #include <gtest/gtest.h>
 
 #include <numeric>
+#include <sys/resource.h>
 
 using namespace fonts;
 
@@ -266,6 +267,21 @@ TEST(FontFace, KerningPairsAreThoseThatFreeTypeFinds) {
         }
     FT_Done_FreeType(library);
     EXPECT_EQ(face->Kerning('A', 'V'), -152);
+}
+
+TEST(FontFace, AFileThatCannotBeOpenedForAMomentIsNotReplacedForEver) {
+    FontFace::Match(Font(u"Arial", 0)); // the list of fonts
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const LOGFONTW wanted = Font(u"Liberation Mono", 0, 700, true);
+    const rlimit   none{0, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+    try {
+        FontFace::Match(wanted);
+    } catch (const std::bad_alloc&) {
+    }
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_TRUE(FontFace::Match(wanted)->psName == u"LiberationMono-BoldItalic");
 }
 
 TEST(FontFace, AMissingSymbolFaceIsReadByItsOwnCodes) {
