@@ -1,12 +1,11 @@
 #include "platform/fonts/FontEngine.h"
 
+#include "platform/base/Shortage.h"
 #include "platform/base/Text.h"
 
 #include <hb-ot.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <new>
 
 namespace fonts {
 namespace {
@@ -151,9 +150,10 @@ std::string_view BytesOf(const Blob& blob) {
 }
 
 FontFace::Ptr LoadFace(const std::string& path, int index, Symbols symbols) {
+    errno = 0;
     Blob file(hb_blob_create_from_file_or_fail(path.c_str()));
-    if (!file && (errno == EMFILE || errno == ENFILE || errno == ENOMEM))
-        throw std::bad_alloc(); // another font would stand in for it, for as long as the process lives
+    if (!file)
+        ThrowIfShort(errno); // another font would stand in for it as long as the process lives
     return LoadFace(std::move(file), FromUtf8(path), index, symbols);
 }
 

@@ -1,3 +1,4 @@
+#include "platform/base/Shortage.h"
 #include "platform/base/Text.h"
 #include "platform/icm/Profile.h"
 #include "platform/objects/File.h"
@@ -50,6 +51,7 @@ void GatherFiles(const fs::path& folder, Paths& files, int depthLeft = 4) {
         else if (depthLeft > 0 && entry->is_directory(ignored))
             subfolders.insert(entry->path());
     }
+    ThrowIfShort(error.value());
     files.insert(files.end(), own.begin(), own.end());
     for (const fs::path& subfolder : subfolders)
         GatherFiles(subfolder, files, depthLeft - 1);
@@ -84,7 +86,10 @@ HPROFILE OpenFile(const fs::path& path) {
     if (error || size > INT32_MAX)
         return nullptr;
     std::vector<BYTE> bytes(size);
-    std::ifstream     file(path, std::ios::binary);
+    errno = 0;
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        ThrowIfShort(errno);
     if (!file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(size)))
         return nullptr;
     return OpenMemory(std::move(bytes));

@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/resource.h>
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -52,6 +54,16 @@ TEST(ProfileFolders, ListInstallAndUninstall) {
     EXPECT_TRUE(icm::Uninstall(u"screen.icc"));
     EXPECT_FALSE(icm::Uninstall(u"screen.icc"));
     EXPECT_EQ(icm::Bytes(icm::Open(u"screen.icc")).size(), fs::file_size(test::screenProfile));
+}
+
+TEST(ProfileFolders, AProfileThatCannotBeOpenedForNowIsNotMissing) {
+    ASSERT_TRUE(icm::Open(u"sRGB.icc"));
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit none{0, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+    EXPECT_THROW(icm::Open(u"sRGB.icc"), std::bad_alloc);
+    setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST(ProfileHostile, NamesLeadNowhereOutsideTheFolders) {
