@@ -1,7 +1,6 @@
 #include "src/rendertarget/FillSpanSources.h"
 
 #include "src/colour/Colour.h"
-#include "src/colour/ColourChain.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/FillLinear.h"
@@ -13,7 +12,8 @@ namespace TovixGDI {
 namespace {
 
 // The fill draws itself. In inks it mixes those of its stops, as on render contexts: those that were chosen
-// are kept, and the mapper's formulas would turn the dark colours between them green.
+// are kept, and the mapper's formulas would turn the dark colours between them green. A transparency that is
+// given as a fill has greys and no inks.
 std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpanRequest& request) {
     if (request.area.IsRectEmpty())
         return nullptr;
