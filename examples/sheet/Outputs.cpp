@@ -22,9 +22,10 @@ void Render(CRenderContext& context, CRenderer& page, Destination destination) {
     Require(!context.HadError(), "not everything could be drawn");
 }
 
-// The sheet is larger than the page by the margin on every side. `finish` adds what is no drawing.
+// The sheet is larger than the page by the margin on every side. `finish` adds what is no drawing, through the
+// page's own context: only that knows where on the paper the page lies.
 void WritePdf(const std::string& path, const PDFSettings& settings, int margin,
-              const std::function<void(CPDFDevice&, const Publication&)>& finish) {
+              const std::function<void(CPdfRC&, const Publication&)>& finish) {
     CSummaryInformation summary(u"TovixGDI");
     summary.title = title;
 
@@ -50,7 +51,7 @@ void WritePdf(const std::string& path, const PDFSettings& settings, int margin,
         Render(context, page, inks ? Destination::Press : Destination::Screen);
 
         if (finish)
-            finish(document, page);
+            finish(context, page);
         document.EndPage();
     }
     document.Close();
@@ -103,12 +104,13 @@ void WriteScreenPdf(const std::string& path) {
     settings.embedFonts         = true;
     settings.excludeCommonFonts = false;
     settings.transAreaDpi       = dotsPerInch;
-    WritePdf(path, settings, 0, [](CPDFDevice& document, const Publication& page) {
-        const int parent = document.AddBookMark(Format(u"Page %d", page.number), 0, page.number, true);
+    WritePdf(path, settings, 0, [](CPdfRC& context, const Publication& page) {
+        CPDFDevice& document = *context.GetPDFDevice();
+        const int   parent   = document.AddBookMark(Format(u"Page %d", page.number), 0, page.number, true);
         for (const Contents::Panel& panel : page.contents.panels)
             document.AddBookMark(panel.title, parent, page.number, panel.area.TopLeft(), false, nullptr);
         document.AddLocalLink(pageNumber, page.number % pageCount + 1);
-        document.FormTextField(Format(u"Reader of page %d", page.number), signature, u"linewidth=0");
+        context.FormTextField(Format(u"Reader of page %d", page.number), signature, u"linewidth=0");
     });
 }
 

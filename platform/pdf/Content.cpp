@@ -255,6 +255,17 @@ void Content::EndLayer() {
     --layers;
 }
 
+void Content::BeginFieldText() {
+    EndText();
+    out << "/Tx BMC\n";
+    Save();
+}
+
+void Content::EndFieldText() {
+    Restore();
+    out << "EMC\n";
+}
+
 Bytes Content::Finish() {
     EndText();
     Paint(false, false);

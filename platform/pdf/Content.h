@@ -94,6 +94,11 @@ public:
     void BeginLayer(int layer);
     void EndLayer(); // outside a layer: nothing
 
+    // What a field says. A program that fills it in puts its own text in the place of this one; without these
+    // marks it prints over it.
+    void BeginFieldText();
+    void EndFieldText();
+
     // Closes what is open
     Bytes  Finish();
     Syntax GetResources(const Syntax& moreColourSpaces) const;

@@ -1,5 +1,7 @@
 #include "platform/pdf/Parts.h"
 
+#include <qpdf/QUtil.hh>
+
 #include <algorithm>
 
 namespace pdf {
@@ -18,6 +20,7 @@ struct Type {
     int              flags = 0;
 
     bool IsSwitch() const { return kind == Kind::Tick || kind == Kind::Radio; }
+    bool IsFilledIn() const { return kind == Kind::List || kind == Kind::Combo || kind == Kind::Entry; }
 };
 
 constexpr Type types[] = {{"pushbutton", Kind::Push, "/Btn", pushButton},
@@ -36,6 +39,13 @@ const Type& FindType(Document& document, std::string_view word) {
 }
 
 CString GetLastName(const CString& name) { return name.substr(name.rfind('.') + 1); }
+
+// Programs that read orders take the names of states for PDFDocEncoding, so that is what they get where the
+// letters allow it.
+std::string EncodeState(const CString& state) {
+    std::string encoded;
+    return QUtil::utf8_to_pdf_doc(ToUtf8(state), encoded) ? encoded : ToUtf8(state);
+}
 
 // Before anything is made of it
 void CheckName(Document::Parts& parts, const CString& name) {
@@ -70,8 +80,10 @@ Point At(double x, double y) { return {std::llround(x * 1000), std::llround(y * 
 // A field as it looks until a reader draws it anew
 class Widget {
 public:
-    Widget(Document::Parts& owner, const Type& itsType, const Box& box, const Options& list)
-        : parts(owner), type(itsType), options(list), width(box.Width()), height(box.Height()) {
+    Widget(Document::Parts& owner, const CString& itsName, const Type& itsType, const Box& box,
+           const Options& list)
+        : parts(owner), name(itsName), type(itsType), options(list), width(box.Width()),
+          height(box.Height()) {
         if (const std::optional handle = options.GetWhole("font"))
             font = parts.Find<FormFont>(*handle);
         if (const std::optional handle = options.GetWhole("icon"))
@@ -122,15 +134,28 @@ public:
             content.Paint(false, true);
         }
         const double margin = std::min({border, width / 2, height / 2});
-        content.Rectangle(At(margin, margin), At(width - margin, height - margin));
-        content.Clip();
         if (icon.object)
             content.Draw(icon, Fit(icon, {margin, margin, width - margin, height - margin}, true));
+        if (type.IsFilledIn())
+            content.BeginFieldText();
+        content.Rectangle(At(margin, margin), At(width - margin, height - margin));
+        content.Clip();
         if (on)
             Mark(content);
         else if (!type.IsSwitch())
             Write(content);
+        if (type.IsFilledIn())
+            content.EndFieldText();
         return parts.PutTemplate(content, width, height);
+    }
+
+    // The choice, in a list whose box is too low to show it: paper does not scroll.
+    int GetFirstLine() const {
+        const CStringArray items  = options.GetTexts("items");
+        const auto         chosen = std::ranges::find(items, options.GetText("value")) - items.begin();
+        const double       room   = height - 2 * border - 1;
+        const bool         hidden = type.kind == Kind::List && (chosen + 1) * GetCell() * GetPoints() > room;
+        return hidden && chosen < std::ssize(items) ? int(chosen) : 0;
     }
 
 private:
@@ -180,21 +205,28 @@ private:
         return lines;
     }
 
+    bool IsColumn() const {
+        return type.kind == Kind::List || (type.kind == Kind::Entry && options.GetBool("multiline"));
+    }
+
+    double GetCell() const { return double(font.face->ascent + font.face->descent) / font.face->unitsPerEm; }
+
+    double GetPoints() const {
+        const double asked = options.GetNumber("fontsize", 0);
+        return asked > 0 ? asked : IsColumn() ? 12 : std::clamp((height - 2 * border) / GetCell(), 1.0, 12.0);
+    }
+
     static double Measure(const std::vector<fonts::GlyphPlace>& glyphs) {
         return glyphs.empty() ? 0 : glyphs.back().x + glyphs.back().advance;
     }
 
     // By glyphs, so that it shows in any script
     void Write(Content& content) const {
-        const fonts::FontFace& face  = *font.face;
-        const CString          value = options.GetText(type.kind == Kind::Push ? "caption" : "value");
-        const bool             column =
-            type.kind == Kind::List || (type.kind == Kind::Entry && options.GetBool("multiline"));
-        const double margin = border + 2, cell = double(face.ascent + face.descent) / face.unitsPerEm;
-        double       points = options.GetNumber("fontsize", 0);
-        if (points <= 0)
-            points = column ? 12 : std::clamp((height - 2 * border) / cell, 1.0, 12.0);
-        Font* const glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
+        const fonts::FontFace& face   = *font.face;
+        const CString          value  = options.GetText(type.kind == Kind::Push ? "caption" : "value");
+        const bool             column = IsColumn();
+        const double           margin = border + 2, points = GetPoints(), step = GetCell() * points;
+        Font* const            glyphs = parts.document.FindFont(font.face, Document::Encoding::Glyphs);
         if (!glyphs || type.kind == Kind::Signature)
             return;
 
@@ -205,24 +237,29 @@ private:
         const CStringArray lines = type.kind == Kind::List ? options.GetTexts("items")
                                    : column                ? Wrap(size, value, width - 2 * margin)
                                                            : CStringArray{value};
-        double             top   = column ? height - border - 1 : (height + cell * points) / 2;
-        for (const CString& line : lines) {
+        double             top   = column ? height - border - 1 : (height + step) / 2;
+        bool               lacks = false;
+        for (const CString& line : std::span(lines).subspan(GetFirstLine())) {
             if (top <= 0)
                 break;
             if (type.kind == Kind::List && line == value) {
                 content.SetFill({Colour::Grey, {0.8}});
-                content.Rectangle(At(0, top), At(width, top - cell * points));
+                content.Rectangle(At(0, top), At(width, top - step));
                 content.Paint(true, false);
             }
             const auto   places = fonts::ShapeText(size, line);
             const double left   = type.kind == Kind::Push ? (width - Measure(places)) / 2 : margin;
             content.SetFill(ink);
             content.Show(*glyphs, {size, places, line}, {1, 0, left, 0, -1, top - face.ascent * size.y});
-            top -= cell * points;
+            lacks = lacks || std::ranges::count(places, 0u, &fonts::GlyphPlace::glyph) > 0;
+            top -= step;
         }
+        if (lacks)
+            parts.document.Warn(FormatA("The font of field '%s' lacks some of its letters", name));
     }
 
     Document::Parts& parts;
+    const CString&   name;
     const Type&      type;
     const Options&   options;
     double           width, height;
@@ -274,7 +311,7 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
     if (parts->LeavesOut("fields"))
         return;
     CheckName(*parts, name);
-    const Widget       widget(*parts, type, box, options);
+    const Widget       widget(*parts, name, type, box, options);
     const Ref          action = parts->GetAction(options, "activate");
     const CStringArray items  = options.GetTexts("items");
     FieldGroup* const  parent = parts->GetFieldParent(name);
@@ -293,8 +330,8 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
         if (isKid && asked && parent->value.empty())
             parent->value = state;
         const Syntax now = parts->New()
-                           << Name{(isKid ? parent->value == state : asked) ? ToUtf8(state) : "Off"};
-        entries << "/AS" << now << "/AP<</N<<" << Name{ToUtf8(state)} << widget.Draw(true);
+                           << Name{(isKid ? parent->value == state : asked) ? EncodeState(state) : "Off"};
+        entries << "/AS" << now << "/AP<</N<<" << Name{EncodeState(state)} << widget.Draw(true);
         entries << "/Off" << widget.Draw(false) << ">>>>";
         if (!isKid)
             entries << "/V" << now << "/DV" << now;
@@ -308,6 +345,8 @@ void Document::AddField(const Box& where, const CString& name, std::string_view 
         for (const CString& item : items)
             entries << Text{item};
         entries << "]";
+        if (const int first = widget.GetFirstLine())
+            entries << "/TI" << first;
     }
     if (const int most = options.GetWhole("maxlength").value_or(0); most > 0 && type.kind == Kind::Entry)
         entries << "/MaxLen" << most;
@@ -331,7 +370,7 @@ Syntax Document::Parts::FinishFields() {
             entries << "/Parent" << group.parent;
         for (const char* key : {"/V", "/DV"})
             if (!group.type.empty())
-                entries << key << Name{group.value.empty() ? "Off" : ToUtf8(group.value)};
+                entries << key << Name{group.value.empty() ? "Off" : EncodeState(group.value)};
         file.Put(entries << ">>", group.object);
     }
 

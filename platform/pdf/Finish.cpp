@@ -59,15 +59,16 @@ void Encrypt(QPDFWriter& writer, const Finishing& wishes, int version) {
             password->resize(std::min(password->size(), mostBytes));
 
     const bool modify = !wishes.noModify, copy = !wishes.noCopy, annotate = !wishes.noAnnotations;
-    const auto print = wishes.noPrint ? qpdf_r3p_none : qpdf_r3p_full;
+    const bool fillIn = annotate || modify;
+    const auto print  = wishes.noPrint ? qpdf_r3p_none : qpdf_r3p_full;
     if (version < 14)
         writer.setR2EncryptionParametersInsecure(user.c_str(), owner.c_str(), !wishes.noPrint, modify, copy,
                                                  annotate);
     else if (version < 17)
         writer.setR3EncryptionParametersInsecure(user.c_str(), owner.c_str(), true, copy, modify, annotate,
-                                                 annotate, modify, print);
+                                                 fillIn, modify, print);
     else
-        writer.setR6EncryptionParameters(user.c_str(), owner.c_str(), true, copy, modify, annotate, annotate,
+        writer.setR6EncryptionParameters(user.c_str(), owner.c_str(), true, copy, modify, annotate, fillIn,
                                          modify, print, true);
 }
 

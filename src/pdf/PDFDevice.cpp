@@ -29,8 +29,16 @@ bool IsOfInks(ColourSpace space) { return space == ColourSpace::Cmyk || space ==
 
 // ---- Errors
 
-CPDFException::CPDFException(const char* message)
-    : CException(std::string(message ? message : "").substr(0, longestMessage)) {}
+// Whole letters only
+static std::string Shorten(std::string message) {
+    size_t kept = std::min(message.size(), longestMessage);
+    while (kept > 0 && kept < message.size() && (message[kept] & 0xC0) == 0x80)
+        --kept;
+    message.resize(kept);
+    return message;
+}
+
+CPDFException::CPDFException(const char* message) : CException(Shorten(message ? message : "")) {}
 
 bool CPDFException::GetErrorMessage(char16_t* buffer, unsigned size, unsigned* helpContext) const {
     if (helpContext)

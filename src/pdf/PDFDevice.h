@@ -180,6 +180,10 @@ public:
 
     static CString GetAttributesString(const TEXTMETRICW&); // "Bold, Italic"
 
+    // What is no drawing belongs to the device of the page's CPdfRC (GetPDFDevice), which knows where on the
+    // paper the page lies. The device that has opened the document does not, and puts fields and links
+    // beside the paper.
+
     // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. A target is
     // measured on its page's rectangle, or else on the trim box.
 

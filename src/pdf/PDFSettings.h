@@ -38,7 +38,8 @@ struct PDFOptions {
     bool overprintBlack = false, overprintBlackText = false;
 
     // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today.
-    // PDF/X has no passwords, and permissions need a master password.
+    // PDF/X has no passwords, and permissions need a master password. Fields can be filled in until both
+    // changes and notes are forbidden; PDF 1.3 knows no such difference, and there noAnnotations is enough.
     bool requirePassword = false, requireMasterPassword = false;
     bool noPrint = false, noModify = false, noCopy = false, noAnnotations = false;
 
@@ -131,7 +132,8 @@ public:
     int GetAppUnit() const { return appUnit; }
     int GetMinResolution() const;
 
-    // ---- For the host's option lists and dialogs. What the version lacks, or no table has, is Default.
+    // ---- For the host's option lists and dialogs. What the version lacks, or no table has, is Default. Its
+    // keyword is empty: leave the key out of the list then, or write braces round it, as in "openmode={}".
 
     OpenMode   AdjustOpenModeForVersion(OpenMode) const;
     Transition AdjustTransitionForVersion(Transition) const;

@@ -197,8 +197,8 @@ TEST_F(Writer, PasswordsHoldWithTheBestCipherOfEachVersion) {
             file.SetParameter("userpassword", "sésame");
             if (master) {
                 file.SetParameter("masterpassword", "boss");
-                file.SetParameter("permissions",
-                                  version[2] == '5' ? " nocopy" : "noannots nocopy noprint nomodify");
+                file.SetParameter("permissions", version[2] == '5' ? " nocopy noannots"
+                                                                   : "noannots nocopy noprint nomodify");
             }
             file.SetInfo("Title", u"Hidden words");
             Begin(master ? "linearize=true" : "");
@@ -212,9 +212,12 @@ TEST_F(Writer, PasswordsHoldWithTheBestCipherOfEachVersion) {
             EXPECT_THAT(Ask("qpdf --show-encryption --password=sésame %s"), HasSubstr(revision));
             EXPECT_THAT(Ask("pdfinfo -upw " + typed + " %s"),
                         HasSubstr(!master             ? "print:yes copy:yes change:yes addNotes:yes"
-                                  : version[2] == '5' ? "print:yes copy:no change:yes addNotes:yes"
+                                  : version[2] == '5' ? "print:yes copy:no change:yes addNotes:no"
                                                       : "print:no copy:no change:no addNotes:no"));
             if (master) {
+                EXPECT_THAT(
+                    Ask("qpdf --show-encryption --password=boss %s"),
+                    HasSubstr(version[2] == '5' ? "modify forms: allowed" : "modify forms: not allowed"));
                 EXPECT_THAT(Ask("qpdf --check-linearization --password=boss %s"),
                             HasSubstr("no linearization errors"));
             }
@@ -396,6 +399,39 @@ TEST_F(Writer, FieldsReadBackAndShow) {
         EXPECT_EQ(ColourAt(*page, 160 * 3, 15 * 3), 0u);
         EXPECT_EQ(ColourAt(*page, 135 * 3, 85 * 3), RGB(0, 0, 255));
     }
+}
+
+// As a program does that fills the form in and then draws its fields anew
+TEST_F(Writer, FilledInFieldsShowNoOldText) {
+    Begin();
+    for (const auto& [left, type] : {std::pair{5, "textfield"}, {70, "combobox"}, {135, "listbox"}})
+        file.AddField({left + 0.0, 10, left + 60.0, 90}, FromUtf8(type), type,
+                      "items {before answer} value=before fillcolour {rgb 1 1 0}");
+    End();
+    const std::string edited = folder.Path("edited.pdf");
+    Ask("qpdf --qdf %s - | sed 's/.V (before)/\\/V (answer)/; s/.AcroForm <</& \\/NeedAppearances true/' | "
+        "fix-qdf > " +
+        edited);
+    Ask("qpdf --generate-appearances " + edited + " %s");
+    EXPECT_EQ(Ask("pdftotext %s - | sort -u"), " answer before "); // the list offers both
+    EXPECT_EQ(CountOf(Ask("pdftotext %s -"), "before"), 1);
+    const auto page = Poppler();
+    Show(*page, "pdf-filled-in");
+    EXPECT_EQ(ColourAt(*page, 60, 80), RGB(255, 255, 0));
+}
+
+TEST_F(Writer, FieldsSayWhatPaperAndOrdersNeed) {
+    Begin();
+    file.AddField({0, 0, 50, 45}, u"list", "listbox", "items {a b c d e f g h} value=g fontsize=12");
+    file.AddField({60, 0, 110, 60}, u"short", "listbox", "items {a b c} value=b fontsize=12");
+    file.AddField({0, 50, 50, 70}, u"shalom", "textfield", "value=שלום");
+    for (const char* state : {"Größe", "大"})
+        file.AddField({0, 75, 20, 95}, FromUtf8(state), "checkbox", FormatA("value=on onstate=%s", state));
+    End();
+    EXPECT_THAT(warnings, testing::ElementsAre(HasSubstr("'shalom' lacks")));
+    EXPECT_EQ(Ask("pdftotext %s - | tr -cd a-h"), "ghabc");
+    EXPECT_EQ(CountOf(Source(), "/TI 6"), 1);
+    EXPECT_THAT(Ask("grep -a /V/ %s"), AllOf(HasSubstr("/V/Gr#F6#DFe "), HasSubstr("/V/#E5#A4#A7 ")));
 }
 
 TEST_F(Writer, MediaCarryTheirFilesAndPosters) {

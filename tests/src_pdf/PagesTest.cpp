@@ -514,6 +514,11 @@ TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
                 AllOf(HasSubstr("Author: Ἀριάδνη"), HasSubstr("Creator: Host"), HasSubstr("Optimized: yes")));
 }
 
+TEST(PdfError, AMessageThatIsTooLongEndsWithAWholeLetter) {
+    EXPECT_EQ(CPDFException(("x" + ToUtf8(CString(200, u'語'))).c_str()).what(),
+              "x" + ToUtf8(CString(170, u'語')));
+}
+
 TEST_F(Pages, AHostKeepsTheDocumentItselfAndAddsThroughTheContext) {
     const CString poster = folder.Name("poster.png");
     ASSERT_TRUE(TovixIMG::LibPNG::Save(MixedPage::MakePicture(24).get(), poster));
