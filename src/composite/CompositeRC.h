@@ -104,6 +104,7 @@ protected:
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     void DoDrawBitmapInPath(const CBitmap&, const CRect&, const T2DArrayPoint&, const CArray<int>*) override;
     void DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) override;
+    void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
     void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
                            Texture::CTextureBase*, RC_BorderFlags) override;
 

@@ -8,6 +8,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/composite/CompositeShape.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/fills/pictures/TiledFrame.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/DrawingSessions.h"
@@ -148,6 +149,14 @@ void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* genera
         AddCoverage(box);
         PlaceBitmap(GetWithFlattenedTransparency(box, -1, true), box);
     }
+}
+
+void CCompositeRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
+                                    const CFrameParams& frame) {
+    if (!picture || picture->GetView().IsEmpty())
+        OnError(RcError::DrawingFailed);
+    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform()))
+        DoDrawBitmap(composed.get(), rect, name);
 }
 
 void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,

@@ -166,6 +166,11 @@ TEST(CompositeRC, EffectsThatNoDeviceHasSurviveInBitmapsAndBands) {
             const ClipAreaSession inside(context, *MixedPage::Oval({285, 185, 375, 265}), nullptr);
             context.Rectangle(arch.GetSrcBBox());
         }
+        CFrameParams frame; // whose middle shows the page
+        frame.portal       = {40, 30, 80, 60};
+        frame.logicalUnits = T2DLtScale(250);
+        frame.cutoutCentre = true;
+        context.DrawTiledFrame(stripes.get(), at(3, 1), {}, frame);
     });
     ExpectAsDrawnDirectly(page, "effects");
 }
