@@ -22,7 +22,16 @@ using Drawing = std::optional<Picture>;
 
 constexpr int dotsPerInch = 96;
 
+constexpr char drawDwg[] =
+#include "DrawDwg.cjs.inc"
+    ;
+constexpr char drawDxf[] =
+#include "DrawDxf.py.inc"
+    ;
+
 std::string_view TextOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
+
+Bytes BytesOf(std::string_view text) { return {reinterpret_cast<const BYTE*>(text.data()), text.size()}; }
 
 bool HasAt(Bytes bytes, size_t offset, std::string_view mark) {
     return bytes.size() > offset && StartsWith(bytes.subspan(offset), mark);
@@ -57,6 +66,11 @@ bool IsDxf(Bytes head) {
     return text.starts_with("AutoCAD Binary DXF") ||
            (text.starts_with('0') && After(text.substr(1), blanks).starts_with("SECTION")) ||
            (text.starts_with("999") && text.find("SECTION") != text.npos);
+}
+
+// From AC1.2 of 1983 to AC1032
+bool IsDwg(Bytes head) {
+    return StartsWith(head, "AC1.") || StartsWith(head, "AC2.") || StartsWith(head, "AC10");
 }
 
 // The element that begins a metafile, with its name, and then the one with the version
@@ -123,11 +137,36 @@ Drawing DrawPict(ChildFolder& folder) {
     return exact ? exact : DrawWithOffice(folder, "PCT - Mac Pict");
 }
 
+Drawing DrawSvg(ChildFolder& folder, bool trim = false) {
+    return Draw(folder, {{"rsvg-convert", "--unlimited", "-b", "white", "-o", "in.png", "in.svg"}}, trim);
+}
+
 Drawing DrawWpg(ChildFolder& folder) {
     const RawData drawing = folder.Run(Command{"wpg2svg", "in"}, {}) == 0 ? folder.Get("out") : nullptr;
-    return drawing && folder.Put("in.svg", drawing->GetBytes())
-               ? Draw(folder, {{"rsvg-convert", "-b", "white", "-o", "in.png", "in.svg"}})
+    return drawing && folder.Put("in.svg", drawing->GetBytes()) ? DrawSvg(folder) : std::nullopt;
+}
+
+Drawing DrawDwg(ChildFolder& folder) {
+    // The host's own, and those into which npm installs for everybody
+    const char* const own = std::getenv("NODE_PATH");
+    const std::string packages =
+        std::string("NODE_PATH=") + (own ? own : "") + ":/usr/local/lib/node_modules:/usr/lib/node_modules";
+    const Command command{"node", "--liftoff-only", "draw.cjs", "in", "in.svg"}; // fast to start
+    return folder.Put("draw.cjs", BytesOf(drawDwg)) &&
+                   folder.Run(command, {.seconds = 120}, {&packages, 1}) == 0
+               ? DrawSvg(folder, true)
                : std::nullopt;
+}
+
+// An office suite draws no paragraphs of text, and goes by the size that the file claims to have.
+Drawing DrawDxf(ChildFolder& folder) {
+    constexpr int            packageIsMissing = 3;
+    const std::optional<int> status =
+        folder.Run(Command{"/usr/bin/python3", "-c", drawDxf}, {.seconds = 120});
+    return status.value_or(packageIsMissing) == packageIsMissing
+               ? DrawWithOffice(folder, "DXF - AutoCAD Interchange")
+           : status == 0 ? Draw(folder, {}, true)
+                         : std::nullopt;
 }
 
 struct Converter {
@@ -141,7 +180,8 @@ constexpr Converter converters[] = {
     {Pict, IsPict, DrawPict},
     {Cgm, IsCgm,
      [](ChildFolder& folder) { return DrawWithOffice(folder, "CGM - Computer Graphics Metafile"); }},
-    {Dxf, IsDxf, [](ChildFolder& folder) { return DrawWithOffice(folder, "DXF - AutoCAD Interchange"); }},
+    {Dxf, IsDxf, DrawDxf},
+    {Dwg, IsDwg, DrawDwg},
     {Hpgl, IsHpgl, DrawHpgl}};
 
 // Information and load follow one another, and every filter of these formats asks. A failure is kept too, as

@@ -41,7 +41,7 @@ enum FormatNumber : int {
     TiffPackBits     = 87,
     TiffCmykPackBits = 88,
     JpegLossy        = 98,
-    Dwg              = 124, // not read
+    Dwg              = 124,
     Drw              = 136, // not read
     Hpgl             = 137,
     J2k              = 163,

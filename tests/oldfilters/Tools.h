@@ -38,12 +38,13 @@ protected:
 };
 
 // Of all pixels, those that are not nearly white
-inline double InkShare(const CBitmap& bitmap) {
-    const auto colours = ColoursOf(bitmap.GetSourceView());
+inline double InkShare(const View& view) {
+    const auto colours = ColoursOf(view);
     return double(
                std::ranges::count_if(colours, [](DWORD colour) { return (colour & 0xE0E0E0) != 0xE0E0E0; })) /
            colours.size();
 }
+inline double InkShare(const CBitmap& bitmap) { return InkShare(bitmap.GetSourceView()); }
 
 inline std::string Plot(const std::string& terminal, const std::string& name) {
     return "gnuplot -e 'set terminal " + terminal + "; set output \"" + name + "\"; plot sin(x), cos(x)'";

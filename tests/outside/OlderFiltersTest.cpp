@@ -1,20 +1,71 @@
+#include "platform/base/ByteWriter.h"
 #include "tests/oldfilters/Tools.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Variable.h"
 
 namespace TovixGDI {
 namespace {
 
 using OlderFilters = WithFileFilters;
 
-TEST_F(OlderFilters, AnOfficeSuiteDrawsDxfAndCgm) {
-    for (const auto& [terminal, format] :
-         {std::pair<std::string, GUID>("dxf", FormatId::Dxf), {"cgm", FormatId::Cgm}}) {
-        shop.Run(Plot(terminal, "plot"));
-        const auto loaded = Manager().Load(shop.Get("plot"), nullptr);
-        ASSERT_TRUE(loaded) << terminal;
-        Show(loaded->GetSourceView(), "rare-" + terminal);
+TEST_F(OlderFilters, AnOfficeSuiteDrawsCgm) {
+    shop.Run(Plot("cgm", "plot"));
+    const auto loaded = Manager().Load(shop.Get("plot"), nullptr);
+    ASSERT_TRUE(loaded);
+    Show(loaded->GetSourceView(), "rare-cgm");
+    EXPECT_EQ(loaded->GetContainerFormat(), FormatId::Cgm);
+    EXPECT_THAT(InkShare(*loaded), testing::AllOf(testing::Gt(0.005), testing::Lt(0.2)));
+}
+
+// A triangle of 100 by 90, with a text in the free corner. This is the oldest version of the format.
+std::vector<BYTE> MakeDwg() {
+    enum Kind { Line = 1, Text = 7 };
+    ByteWriter entities;
+    const auto add = [&](Kind kind, std::initializer_list<double> numbers) {
+        entities.U16(kind).U16(0);
+        for (const double number : numbers) {
+            const auto bits = std::bit_cast<uint64_t>(number);
+            entities.U32(bits).U32(bits >> 32);
+        }
+    };
+    add(Line, {0, 0, 100, 0});
+    add(Line, {100, 0, 100, 90});
+    add(Line, {100, 90, 0, 0});
+    add(Text, {10, 70, 10, 0});
+    entities.U16(3).Bytes(std::array<BYTE, 3>{'F', 'O', 'O'});
+
+    constexpr size_t headLength = 0x202;
+    ByteWriter       file;
+    file.Bytes(std::array<BYTE, 6>{'A', 'C', '1', '.', '4', '0'})
+        .Zeros(30)
+        .U32(headLength + entities.bytes.size())
+        .U16(4);
+    return file.Zeros(headLength - file.bytes.size()).Bytes(entities.bytes).bytes;
+}
+
+TEST_F(OlderFilters, DrawingsOfCadProgramsAreWholeAndDamagedOnesAreNone) {
+    const Variable packages("NODE_PATH", PicturePath("../npm/node_modules"));
+    shop.Put("a.dwg", MakeDwg());
+    shop.Run(R"(/usr/bin/python3 -c 'import ezdxf
+drawing = ezdxf.new("R2010")
+model = drawing.modelspace()
+model.add_lwpolyline([(0, 0), (100, 0), (100, 90)], close=True)
+model.add_mtext("FOO", {"insert": (10, 80), "char_height": 10})
+drawing.saveas("a.dxf")')");
+
+    for (const auto& [name, format] :
+         {std::pair<std::string, GUID>("a.dxf", FormatId::Dxf), {"a.dwg", FormatId::Dwg}}) {
+        const auto file   = shop.Get(name);
+        const auto loaded = Manager().Load(file, nullptr);
+        ASSERT_TRUE(loaded) << name;
+        Show(loaded->GetSourceView(), "rare-" + name);
         EXPECT_EQ(loaded->GetContainerFormat(), format);
-        EXPECT_THAT(InkShare(*loaded), testing::AllOf(testing::Gt(0.005), testing::Lt(0.2)));
+        EXPECT_NEAR(double(loaded->Width()) / loaded->Height(), 100. / 90, 0.01);
+        View corner = loaded->GetSourceView();
+        corner.width *= 0.45, corner.height *= 0.35;
+        EXPECT_THAT(InkShare(corner), testing::AllOf(testing::Gt(0.05), testing::Lt(0.3))) << name;
+
+        EXPECT_FALSE(Manager().Load(std::span(file).first(300), nullptr)) << name;
     }
 }
 
