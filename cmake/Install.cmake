@@ -12,6 +12,10 @@ install(SCRIPT ${CMAKE_CURRENT_LIST_DIR}/InstallHeaders.cmake)
 install(FILES docs/notices.txt DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 install(EXPORT TovixGDI NAMESPACE TovixGDI:: FILE TovixGDITargets.cmake DESTINATION ${config})
+if(TARGET TovixGDIDialogs)
+    install(TARGETS TovixGDIDialogs EXPORT TovixGDIDialogs)
+    install(EXPORT TovixGDIDialogs NAMESPACE TovixGDI:: FILE TovixGDIDialogs.cmake DESTINATION ${config})
+endif()
 write_basic_package_version_file(TovixGDIConfigVersion.cmake COMPATIBILITY SameMinorVersion)
 install(FILES cmake/TovixGDIConfig.cmake ${PROJECT_BINARY_DIR}/TovixGDIConfigVersion.cmake DESTINATION ${config})
 

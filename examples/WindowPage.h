@@ -39,8 +39,8 @@ struct WindowPage : TovixGDI::RenderTargetDraw {
         target.DrawTextPos({44 * pixel, 80 * pixel}, u"A page in a window", {}, &ink, nullptr, &title,
                            nullptr, 0, false);
         target.DrawTextPos({46 * pixel, 118 * pixel},
-                           u"The arrow keys scroll, a click moves the lens, Escape ends.", {}, &ink, nullptr,
-                           &hint, nullptr, 0, false);
+                           u"The arrow keys scroll, a click moves the lens, S saves, Escape ends.", {}, &ink,
+                           nullptr, &hint, nullptr, 0, false);
 
         const CGDIPen rim(RGB(232, 78, 84), 8 * pixel);
         target.DrawEllipse(Around(lens, 120 * pixel), &glass, &rim, 0, 36000);

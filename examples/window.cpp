@@ -1,8 +1,10 @@
 // A host with a real window, over XCB. The library knows no window system: it draws into a back buffer, and
 // paints that onto a device context over memory which the host lends it. Showing the memory is the host's
-// job.
+// job. What the library asks the user is shown by the windows of TovixGDI::Dialogs.
 #include "WindowPage.h"
 
+#include <TovixGDI/Dialogs.h>
+#include <TovixGDI/Filters.h>
 #include <TovixGDI/Host.h>
 
 #include <X11/keysym.h>
@@ -126,7 +128,35 @@ public:
             window.Show(*target->GetBitmap(), std::exchange(exposed, {}));
     }
 
+    // What the window shows, in the resolution and colours that the user chooses
+    void Save() {
+        constexpr int screenDpi = 96;
+        const CSize   shown     = window.GetRect().Size();
+        Filter&       png       = *filters.ExportFilterFromGuid(FormatId::Png);
+        tagExportInfo options   = png.GetExportInfo();
+        options.SetRes(screenDpi);
+        options.SetSize(shown);
+        if (!png.ShowSaveOptions(&options, nullptr))
+            return;
+
+        const double scale = double(options.resolution) / screenDpi;
+        const auto   sheet = Kernel::MakePtr<BitmapRenderTarget>();
+        sheet->Create(CSize(std::lround(shown.cx * scale), std::lround(shown.cy * scale)),
+                      BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+        sheet->Clear(CRGBColour(0xFFFFFF));
+        sheet->SetViewTransform(page.GetView() + T2DLtScale(scale));
+        RenderTargetContext context(sheet.get());
+        page.Draw(&context);
+        if (!sheet->GetBitmap() ||
+            !filters.Save(sheet->GetBitmap().get(), u"page.png", FormatId::Png, &options))
+            AfxMessageBox(u"The page could not be saved.");
+    }
+
 private:
+    struct Filters : FilterManager {
+        Filters() { SetInstance(this); }
+    };
+
     void Invalidate(const CRect& area) {
         screen.AddInvalidAreaSmartMerge(area);
         Expose(page.GetView().ApplyToMaxRect(area));
@@ -136,6 +166,7 @@ private:
     WindowPage                       page;
     Kernel::CPtr<BitmapRenderTarget> target = Kernel::MakePtr<BitmapRenderTarget>();
     ScreenDrawing                    screen;
+    Filters                          filters;
     CRect                            exposed;
 };
 
@@ -168,6 +199,8 @@ bool Handle(const xcb_generic_event_t& event, Window& window, Viewer& viewer) {
             viewer.Scroll(key == XK_Left ? -step : step, 0);
         if (key == XK_Up || key == XK_Down)
             viewer.Scroll(0, key == XK_Up ? -step : step);
+        if (key == XK_s)
+            viewer.Save();
         return key != XK_Escape;
     }
     return true;
@@ -185,6 +218,7 @@ int main() {
         std::fputs("window: there is no X display with 24 bits a pixel\n", stderr);
         return 1;
     }
+    UseQtDialogs();
     Host().keyToggled = [](int key) { return key == VK_NUMLOCK && numLock; };
 
     Window window(server.get(), *screen, CSize(1280, 800));

@@ -28,9 +28,7 @@ CArchive& operator>>(CArchive&, EPSImportInfo*&);
 class CEPSImportOptions : public CObject {
     TOVIX_CLASS(CEPSImportOptions)
 public:
-    static constexpr int                 IDD     = 2060;
-    static constexpr std::u16string_view caption = u"EPS Import Options", resolutionLabel = u"Resolution",
-                                         colourSpaceLabel = u"Colour Space";
+    static constexpr int IDD = 2060;
 
     static constexpr int                       resolutions[]  = {72, 96, 100, 150, 200, 300};
     static constexpr std::u16string_view       colourSpaces[] = {u"RGB", u"CMYK", u"Grey"};

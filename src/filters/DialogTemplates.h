@@ -1,4 +1,5 @@
-// The library opens no windows. These are what the host's windows for its dialog models are to show.
+// The library opens no windows. These are what the host's windows for its dialog models are to show; those of
+// TovixGDI/Dialogs.h are made from them.
 #pragma once
 
 #include "platform/base/Types.h"
@@ -9,15 +10,16 @@ namespace TovixGDI {
 
 struct DialogControl {
     // A group holds what follows it, up to the next group or the buttons; its radio buttons count from 0.
-    enum Kind { Group, Label, Radio, Check, Number, Combo, ReadOnly, Button };
+    // In a combo box the user may also type what is not in its list.
+    enum Kind { Group, Label, Radio, Check, Number, Combo, ReadOnly, Button, List, Title };
 
     int     id; // 0: it has none
     Kind    kind;
     CString caption; // in the user's language, with & before the key that reaches it
 };
 
-// In reading order, for the IDD of CRasterExportDialog or CProfileMismatchDlg; empty for another. What the
-// model has as a text of its own, such as the title, takes the place of a caption.
+// In reading order, for the IDD of any model that Host().dialog gets; empty for another number. What the model has
+// as a text of its own takes the place of a caption.
 std::vector<DialogControl> GetDialogTemplate(int dialog);
 
 } // namespace TovixGDI

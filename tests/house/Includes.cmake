@@ -1,5 +1,5 @@
 # No room includes one that stands in a later storey, no rooms include each other in a circle, and
-# the examples see only what hosts see.
+# the examples and dialogs see only what hosts see.
 cmake_minimum_required(VERSION 3.25)
 include(${ROOT}/cmake/Plan.cmake)
 
@@ -12,8 +12,9 @@ foreach(storey IN LISTS TOVIX_STOREYS)
     endforeach()
 endforeach()
 set(allowed_in_examples "")
+set(allowed_in_dialogs "")
 
-foreach(room IN LISTS TOVIX_ROOMS ITEMS examples)
+foreach(room IN LISTS TOVIX_ROOMS ITEMS examples dialogs)
     file(GLOB_RECURSE files ${ROOT}/${room}/*.h ${ROOT}/${room}/*.cpp)
     foreach(file IN LISTS files)
         file(STRINGS ${file} lines REGEX "^#include [\"<](platform|src|tests|bench)/")

@@ -50,11 +50,15 @@ TEST(ExampleWindow, AfterClicksAndScrollsEqualsAFreshDrawing) {
         shows "$4"
         xdotool key Down Right Right Down Down Left Up mousemove 200 90 click 1
         shows "$5"
+        xdotool key s search --sync --name 'Portable Network Graphic' mousemove --window %1 20 5
+        sleep 0.3
+        xdotool key Return mousemove 200 90
+        shows page.png && compare -metric AE page.png "$5" null: || exit 1
         xdotool key Escape
         wait $window
     )";
     const std::string window  = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "window";
-    std::string       command = "xvfb-run -a -s '-screen 0 1280x800x24 -noreset' sh";
+    std::string       command = "cd '" + folder.Path() + "' && xvfb-run -a -s '-screen 0 1280x800x24 -noreset' sh";
     for (const std::string& argument :
          {folder.Path("session.sh"), window, test::PicturePath("window-shot.png"), first, moved, scrolled})
         command += " '" + argument + "'";

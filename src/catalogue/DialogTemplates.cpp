@@ -1,9 +1,12 @@
 #include "src/filters/DialogTemplates.h"
 
 #include "platform/base/Resources.h"
+#include "platform/scan/SourceManager.h"
+#include "src/eps/FilterEPS.h"
 #include "src/filters/ProfileMismatchDlg.h"
 #include "src/filters/RasterExportDialog.h"
 #include "src/filters/Texts.h"
+#include "src/oldfilters/LeadFileFilter.h"
 
 #include <span>
 
@@ -37,18 +40,30 @@ constexpr Row profileRows[] = {{2003, Label, FilterText::ProfileQuestion},
                                {1, Button, 20269},
                                {2, Button, 20270}};
 
+constexpr Row epsRows[] = {{0, Title, 20271}, {2000, List, 20272}, {2001, List, 20273}, {1, Button, 20267}};
+
+constexpr Row aviRows[] = {
+    {0, Title, 20274}, {2000, List, 20275}, {2001, Number, 20276}, {1, Button, 20267}, {2, Button, 20268}};
+
+constexpr Row scannerRows[] = {
+    {0, Title, 20277}, {2000, List, 20278}, {1, Button, 20267}, {2, Button, 20268}};
+
+constexpr Row scanRows[] = {
+    {0, Title, 20279}, {2000, Combo, 20250}, {2001, Number, 20280}, {1, Button, 20267}, {2, Button, 20268}};
+
+const std::pair<int, std::span<const Row>> templates[] = {
+    {CRasterExportDialog::IDD, exportRows}, {CProfileMismatchDlg::IDD, profileRows},
+    {CEPSImportOptions::IDD, epsRows},      {AviCompressorDialog::IDD, aviRows},
+    {ScannerChoice::IDD, scannerRows},      {ScanSettings::IDD, scanRows}};
+
 } // namespace
 
 std::vector<DialogControl> GetDialogTemplate(int dialog) {
-    std::span<const Row> rows;
-    if (dialog == CRasterExportDialog::IDD)
-        rows = exportRows;
-    else if (dialog == CProfileMismatchDlg::IDD)
-        rows = profileRows;
-
     std::vector<DialogControl> controls;
-    for (const Row& row : rows)
-        controls.push_back({row.id, row.kind, row.text ? LoadLocalisedString(row.text) : CString()});
+    for (const auto& [number, rows] : templates)
+        if (number == dialog)
+            for (const Row& row : rows)
+                controls.push_back({row.id, row.kind, row.text ? LoadLocalisedString(row.text) : CString()});
     return controls;
 }
 

@@ -1,0 +1,325 @@
+#include "TovixGDI/Dialogs.h"
+
+#include "TovixGDI/Acquire.h"
+#include "TovixGDI/Eps.h"
+#include "TovixGDI/FileFilters.h"
+#include "TovixGDI/Host.h"
+#include "dialogs/Window.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QSpinBox>
+
+#include <algorithm>
+#include <clocale>
+
+namespace TovixGDI {
+
+namespace {
+
+// ---- Export options
+
+// The controls of its template that are spoken of here
+namespace Export {
+enum : int {
+    FormatRadio      = 24143,
+    Width            = 25766,
+    Height           = 25768,
+    Resolution       = 24453,
+    Memory           = 25770,
+    CompressionGroup = 24374,
+    CompressionLabel = 24375,
+    Compression      = 24373,
+    PaletteRadio     = 26313,
+    DitherRadio      = 25148,
+    Transparent      = 26036,
+    Interlace        = 24867,
+    IccProfile       = 26037
+};
+}
+
+class ExportWindow : public Window {
+public:
+    explicit ExportWindow(CRasterExportDialog& edited) : Window(edited.IDD), model(edited) {
+        for (const int dpi : model.resolutions)
+            resolution.addItem(QString::number(dpi));
+        for (const CString& type : model.compressionTypes)
+            compression.addItem(ToQt(type));
+        for (QSpinBox* const side : {&width, &height})
+            side->setRange(1, model.mostPixels);
+        Get<QLabel>(Export::CompressionLabel).setText(ToQt(model.compressionLabel));
+        setWindowTitle(ToQt(model.title));
+        ShowModel();
+
+        OnClick(formats, model.colourFormat, [this] { model.OnColourFormat(); });
+        OnClick(palettes, model.paletteIndex, [this] { model.OnPalette(); });
+        OnClick(dithers, model.ditherIndex, [] {});
+        OnClick(transparent, model.transparent);
+        OnClick(interlace, model.interlace);
+        OnClick(iccProfile, model.iccProfile);
+
+        OnTyping(width, model.width, [this] { model.OnWidthTyped(); });
+        OnTyping(height, model.height, [this] { model.OnHeightTyped(); });
+        connect(&resolution, &QComboBox::editTextChanged, this, [this](const QString& text) {
+            size.Restart([this, text] { Do([&] { model.OnResolutionTyped(FromQt(text)); }); });
+        });
+        connect(&resolution, qOverload<int>(&QComboBox::activated), this, [this](int index) {
+            size.stop();
+            Do([&] { model.OnResolutionPicked(index); });
+        });
+        connect(&compression, &QComboBox::editTextChanged, this, [this](const QString& text) {
+            level.Restart([this, text] { Do([&] { model.OnCompressionTyped(FromQt(text)); }); });
+        });
+        connect(&compression, qOverload<int>(&QComboBox::activated), this, [this](int index) {
+            level.stop();
+            model.compressionIndex = index;
+        });
+    }
+
+private:
+    template <class Action>
+    void Do(Action action) {
+        action();
+        ShowModel();
+    }
+
+    template <class Action>
+    void OnClick(QButtonGroup& radios, int& value, Action action) {
+        connect(&radios, &QButtonGroup::idClicked, this, [this, &value, action](int number) {
+            value = number;
+            Do(action);
+        });
+    }
+
+    void OnClick(QCheckBox& box, bool& value) {
+        connect(&box, &QCheckBox::clicked, this, [&value](bool on) { value = on; });
+    }
+
+    template <class Action>
+    void OnTyping(QSpinBox& box, int& value, Action action) {
+        connect(&box, qOverload<int>(&QSpinBox::valueChanged), this, [this, &value, action](int entered) {
+            value = entered;
+            size.Restart([this, action] { Do(action); });
+        });
+    }
+
+    void ShowModel() {
+        const QSignalBlocker blockers[] = {QSignalBlocker(width), QSignalBlocker(height),
+                                           QSignalBlocker(resolution), QSignalBlocker(compression)};
+        const auto&          enabled    = model.enabled;
+
+        const auto pick = [](QButtonGroup& radios, int number, auto isEnabled) {
+            for (QAbstractButton* const button : radios.buttons())
+                button->setEnabled(isEnabled(radios.id(button)));
+            if (QAbstractButton* const button = radios.button(number))
+                button->setChecked(true);
+        };
+        pick(formats, model.colourFormat, [&](int format) { return enabled.colourFormat[format]; });
+        pick(palettes, model.paletteIndex, [&](int palette) {
+            return palette == int(PaletteType::GreyOnly) ? enabled.greyOnly : enabled.palette;
+        });
+        pick(dithers, model.ditherIndex, [&](int) { return enabled.dither; });
+
+        const auto check = [](QCheckBox& box, bool on, bool isEnabled) {
+            box.setChecked(on);
+            box.setEnabled(isEnabled);
+        };
+        check(transparent, model.transparent, enabled.transparent);
+        check(interlace, model.interlace, enabled.interlace);
+        check(iccProfile, model.iccProfile, enabled.iccProfile);
+
+        width.setValue(model.width);
+        height.setValue(model.height);
+        resolution.setEditText(ToQt(model.GetResolutionText()));
+        Get<QLineEdit>(Export::Memory).setText(ToQt(model.memoryText));
+        Get<QGroupBox>(Export::CompressionGroup).setEnabled(enabled.compression);
+        compression.setCurrentIndex(model.compressionIndex);
+        if (model.compressionIndex < 0)
+            compression.setEditText(ToQt(model.compressionText));
+    }
+
+    CRasterExportDialog& model;
+
+    QButtonGroup& formats     = GetRadios(Export::FormatRadio);
+    QButtonGroup& palettes    = GetRadios(Export::PaletteRadio);
+    QButtonGroup& dithers     = GetRadios(Export::DitherRadio);
+    QSpinBox&     width       = Get<QSpinBox>(Export::Width);
+    QSpinBox&     height      = Get<QSpinBox>(Export::Height);
+    QComboBox&    resolution  = Get<QComboBox>(Export::Resolution);
+    QComboBox&    compression = Get<QComboBox>(Export::Compression);
+    QCheckBox&    transparent = Get<QCheckBox>(Export::Transparent);
+    QCheckBox&    interlace   = Get<QCheckBox>(Export::Interlace);
+    QCheckBox&    iccProfile  = Get<QCheckBox>(Export::IccProfile);
+
+    Typing size{this}, level{this}; // what waits for the last key
+};
+
+bool Ask(CRasterExportDialog& model) { return ExportWindow(model).exec() == QDialog::Accepted; }
+
+// ---- The smaller ones. The controls that hold a dialog's first and second value have the same numbers in
+// each.
+
+enum : int { First = 2000, Second };
+
+bool Ask(CProfileMismatchDlg& model) {
+    enum : int { ApplyToAll = 2002, Message };
+    Window     window(model.IDD);
+    QCheckBox& applyToAll = window.Get<QCheckBox>(ApplyToAll);
+    window.setWindowTitle(ToQt(model.title));
+    window.Get<QLabel>(Message).setText(ToQt(model.message));
+    window.Get<QLabel>(Message).setWordWrap(true);
+    applyToAll.setVisible(model.offerApplyToAll);
+    const bool isYes = window.exec() == QDialog::Accepted;
+    model.applyToAll = applyToAll.isChecked();
+    return isYes;
+}
+
+template <class Texts>
+QComboBox& Fill(Window& window, int control, const Texts& texts, size_t selected) {
+    QComboBox& list = window.Get<QComboBox>(control);
+    for (const auto& text : texts)
+        list.addItem(ToQt(text));
+    list.setCurrentIndex(int(selected));
+    return list;
+}
+
+bool Ask(CEPSImportOptions& model) {
+    CStringArray resolutions;
+    for (const int dpi : model.resolutions)
+        resolutions.push_back(Format(u"%d", dpi));
+    Window           window(model.IDD);
+    const QComboBox& resolution  = Fill(window, First, resolutions, model.resolutionIndex);
+    const QComboBox& colourSpace = Fill(window, Second, model.colourSpaces, model.colourSpaceIndex);
+    if (window.exec() != QDialog::Accepted)
+        return false;
+    model.resolutionIndex  = resolution.currentIndex();
+    model.colourSpaceIndex = colourSpace.currentIndex();
+    return true;
+}
+
+bool Ask(AviCompressorDialog& model) {
+    Window           window(model.IDD);
+    const QComboBox& compressor = Fill(window, First, model.compressors, model.selected);
+    QSpinBox&        quality    = window.Get<QSpinBox>(Second);
+    quality.setRange(1, 100);
+    quality.setValue(model.quality);
+    const auto enable = [&] { quality.setEnabled(compressor.currentIndex() != Lead::AviFile::Uncompressed); };
+    QObject::connect(&compressor, qOverload<int>(&QComboBox::currentIndexChanged), enable);
+    enable();
+    if (window.exec() != QDialog::Accepted)
+        return false;
+    model.selected = compressor.currentIndex();
+    model.quality  = quality.value();
+    return true;
+}
+
+bool Ask(ScannerChoice& model) {
+    CStringArray names;
+    for (const TW_IDENTITY& source : model.sources)
+        names.push_back(FromUtf8(source.Manufacturer + ' ' + source.ProductFamily));
+    Window           window(model.IDD);
+    const QComboBox& source = Fill(window, First, names, model.selected);
+    if (window.exec() != QDialog::Accepted)
+        return false;
+    model.selected = source.currentIndex();
+    return true;
+}
+
+// A resolution between those that the scanner has becomes the nearest.
+bool Ask(ScanSettings& model) {
+    CStringArray resolutions;
+    if (const auto* const listed = std::get_if<TW_ENUMERATION>(&model.resolutions.Container))
+        for (const int dpi : listed->ItemList)
+            resolutions.push_back(Format(u"%d", dpi));
+    Window     window(model.IDD);
+    QComboBox& resolution = Fill(window, First, resolutions, 0);
+    QSpinBox&  count      = window.Get<QSpinBox>(Second);
+    resolution.setEnabled(model.resolutions.Container.index() != 0);
+    resolution.setEditText(QString::number(model.resolution));
+    count.setRange(0, 999);
+    count.setValue(std::max(model.count, 0));
+    if (window.exec() != QDialog::Accepted)
+        return false;
+    if (const int entered = resolution.currentText().toInt(); entered > 0)
+        model.resolution = entered;
+    model.count = count.value() ? count.value() : -1;
+    return true;
+}
+
+// ---- For the host
+
+template <class Model>
+bool AskIf(const std::any& model, bool& answer) {
+    Model* const* const asked = std::any_cast<Model*>(&model);
+    answer                    = asked && Ask(**asked);
+    return asked;
+}
+
+bool ShowDialog(const std::any& model, int) {
+    bool answer = false;
+    AskIf<CRasterExportDialog>(model, answer) || AskIf<CProfileMismatchDlg>(model, answer) ||
+        AskIf<CEPSImportOptions>(model, answer) || AskIf<AviCompressorDialog>(model, answer) ||
+        AskIf<ScannerChoice>(model, answer) || AskIf<ScanSettings>(model, answer);
+    return answer;
+}
+
+// The lowest four bits choose the buttons, the next four the sign beside the text, and the next which button
+// is the first choice.
+int ShowMessage(const CString& text, int flags, unsigned) {
+    struct Answer {
+        QMessageBox::StandardButton button;
+        int                         number;
+    };
+    using enum QMessageBox::StandardButton;
+    constexpr Answer ok{Ok, IDOK}, cancel{Cancel, IDCANCEL}, retry{Retry, 4}, yes{Yes, IDYES}, no{No, IDNO};
+
+    static const std::vector<Answer> sets[] = {
+        {ok}, {ok, cancel}, {{Abort, 3}, retry, {Ignore, 5}}, {yes, no, cancel}, {yes, no}, {retry, cancel}};
+    constexpr QMessageBox::Icon icons[] = {QMessageBox::NoIcon, QMessageBox::Critical, QMessageBox::Question,
+                                           QMessageBox::Warning, QMessageBox::Information};
+
+    const std::vector<Answer>& answers = sets[std::min<size_t>(flags & 0xF, std::size(sets) - 1)];
+    QMessageBox                box;
+    box.setWindowTitle(ToQt(Host().productName));
+    box.setTextFormat(Qt::PlainText);
+    box.setText(ToQt(text));
+    box.setIcon(icons[std::min<size_t>(flags >> 4 & 0xF, std::size(icons) - 1)]);
+    for (const Answer& answer : answers)
+        box.addButton(answer.button);
+    box.setDefaultButton(answers[std::min<size_t>(flags >> 8 & 0xF, answers.size() - 1)].button);
+    const auto pressed = QMessageBox::StandardButton(box.exec());
+    const auto answer  = std::ranges::find(answers, pressed, &Answer::button);
+    return answer == answers.end() ? answers.back().number : answer->number; // the program ends
+}
+
+// Qt would take the user's locale for all of the program's numbers.
+bool HaveApplication() {
+    if (QCoreApplication::instance())
+        return qobject_cast<QApplication*>(QCoreApplication::instance());
+    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM"))
+        return false;
+    static int        count   = 1;
+    static char       name[]  = "TovixGDI";
+    static char*      words[] = {name, nullptr};
+    const std::string locale  = std::setlocale(LC_ALL, nullptr);
+    new QApplication(count, words); // it outlives whatever the host destroys at its end
+    std::setlocale(LC_ALL, locale.c_str());
+    return true;
+}
+
+} // namespace
+
+bool UseQtDialogs() {
+    if (!HaveApplication())
+        return false;
+    Host().dialog = ShowDialog;
+    Host().ask    = ShowMessage;
+    return true;
+}
+
+} // namespace TovixGDI

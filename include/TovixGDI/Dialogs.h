@@ -1,0 +1,13 @@
+// Windows for all that the library asks its user: export options, profiles, EPS and AVI settings, scanners,
+// and messages. They use Qt 5 and stand in a library of their own, TovixGDI::Dialogs:
+//
+//     find_package(TovixGDI REQUIRED COMPONENTS Dialogs)
+#pragma once
+
+namespace TovixGDI {
+
+// Fills Host().dialog and Host().ask, from the main thread. A host that is no Qt program gets a QApplication
+// here, for as long as it runs. False: there is no display, and nothing has changed.
+bool UseQtDialogs();
+
+} // namespace TovixGDI
