@@ -6,6 +6,28 @@
 #include <numeric>
 
 namespace pdf {
+namespace {
+
+// What each glyph stands for, alone or with its neighbours. In a run of mixed directions the text goes on
+// anywhere.
+std::vector<std::u16string_view> GetTexts(const TextRun& run) {
+    std::vector<size_t> ends(run.text.size()); // of the text that begins there; 0: none does
+    for (const fonts::GlyphPlace& glyph : run.glyphs)
+        if (size_t(glyph.unit) < ends.size())
+            ends[glyph.unit] = 1;
+    size_t next = ends.size();
+    for (size_t unit = ends.size(); unit-- > 0;)
+        if (ends[unit] != 0)
+            ends[unit] = std::exchange(next, unit);
+
+    std::vector<std::u16string_view> texts(run.glyphs.size());
+    for (size_t i = 0; i < texts.size(); ++i)
+        if (const size_t unit = run.glyphs[i].unit; unit < ends.size())
+            texts[i] = run.text.substr(unit, ends[unit] - unit);
+    return texts;
+}
+
+} // namespace
 
 Content::Content(Document& owner) : document(owner), out(owner) {}
 
@@ -223,11 +245,24 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
     const auto  endString = [&]() -> Syntax& {
         return codes.empty() ? out : out << Literal{std::exchange(codes, {})};
     };
+    const std::vector<std::u16string_view> texts = GetTexts(run);
     double pen = 0, rise = 0; // as a reader has them; the pen in thousandths of an em
+    size_t clusterEnd = 0;
+    bool   inSpan     = false;
     MoveText(matrix);
     out << "[";
     for (size_t i = 0; i < run.glyphs.size(); ++i) {
         const fonts::GlyphPlace& glyph = run.glyphs[i];
+        if (i == clusterEnd) {
+            while (clusterEnd < run.glyphs.size() && run.glyphs[clusterEnd].unit == glyph.unit)
+                ++clusterEnd;
+            if (std::exchange(inSpan, false))
+                endString() << "]TJ EMC[";
+            if (!font.Tells(run.glyphs.subspan(i, clusterEnd - i), texts[i], run.byGlyph)) {
+                endString() << "]TJ/Span<</ActualText" << Text{texts[i]} << ">>BDC[";
+                inSpan = true;
+            }
+        }
         if (std::exchange(rise, glyph.y) != glyph.y)
             endString() << "]TJ" << -rise / emY << "Ts[";
         if (const int step = RoundHalfUp(glyph.x / emX * 1000 - pen); step != 0) {
@@ -236,7 +271,7 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
         }
         pen += font.Append(codes, run, i);
     }
-    endString() << (rise != 0 ? "]TJ 0 Ts\n" : "]TJ\n");
+    endString() << (rise != 0 ? "]TJ 0 Ts" : "]TJ") << (inSpan ? "EMC\n" : "\n");
 }
 
 void Content::BeginLayer(int layer) {

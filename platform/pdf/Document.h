@@ -77,8 +77,8 @@ public:
     Font*       FindFont(const fonts::FontFace::Ptr&, Encoding);
     static bool CanShow(Encoding, std::u16string_view text);
 
-    std::optional<Picture> AddImage(const TovixIMG::Picture&,
-                                    const ImageOptions&); // none: no pixels, or no encoder
+    // Equal pictures with equal options are stored once. None: no pixels
+    std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&);
 
     // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or
     // fills it.

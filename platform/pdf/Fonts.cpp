@@ -11,7 +11,8 @@ namespace {
 using fonts::FontFace;
 using Encoding = Document::Encoding;
 
-constexpr int firstCode = 32, lastCode = 255;
+constexpr int    firstCode = 32, lastCode = 255;
+constexpr size_t longestText = 64; // of one glyph
 
 // The characters of a code page, by code
 CString ListPage(int page) {
@@ -40,16 +41,6 @@ int GetCode(Encoding encoding, char16_t unit) {
 // As it is written, so that we know where a reader's pen stands
 float GetWidth(const FontFace& face, uint32_t glyph) {
     return float(std::round(face.Advance(glyph) * 1e5 / face.unitsPerEm) / 100);
-}
-
-// What the glyph stands for, when it is alone in its cluster
-std::u16string_view GetCluster(const TextRun& run, size_t index) {
-    const size_t first = run.glyphs[index].unit;
-    size_t       end   = run.text.size();
-    for (const size_t other : {index - 1, index + 1}) // the next cluster lies on either side
-        if (other < run.glyphs.size() && size_t(run.glyphs[other].unit) >= first)
-            end = std::min<size_t>(end, run.glyphs[other].unit);
-    return first < end ? run.text.substr(first, end - first) : std::u16string_view();
 }
 
 std::string GetFontName(const FontFace& face) {
@@ -111,8 +102,8 @@ void CompleteTexts(Font& font) {
 }
 
 Ref PutTexts(Document::Parts& parts, const Font& font) {
-    constexpr size_t mostInBlock = 100, longestText = 64;
-    Syntax           map = parts.New();
+    constexpr size_t mostInBlock = 100;
+    Syntax           map         = parts.New();
     map << "/CIDInit/ProcSet findresource begin 12 dict begin begincmap\n"
            "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def/CMapName/Adobe-Identity-UCS "
            "def/CMapType 2 def\n"
@@ -121,7 +112,7 @@ Ref PutTexts(Document::Parts& parts, const Font& font) {
     for (const auto& [glyph, text] : font.texts) {
         if (done % mostInBlock == 0)
             map << int(std::min(mostInBlock, font.texts.size() - done)) << "beginbfchar\n";
-        map << Hex{CString(1, char16_t(glyph))} << Hex{text.substr(0, longestText)} << "\n";
+        map << Hex{CString(1, char16_t(glyph))} << Hex{text} << "\n";
         if (++done % mostInBlock == 0 || done == font.texts.size())
             map << "endbfchar\n";
     }
@@ -204,24 +195,51 @@ double Font::Append(std::string& codes, const TextRun& run, size_t index) {
         return glyph.width;
     }
 
-    const uint32_t number = place.glyph < glyphs.size() ? place.glyph : 0;
-    Glyph&         glyph  = glyphs[number];
+    const uint32_t number = ToNumber(place);
     codes += char(number >> 8);
     codes += char(number);
+    return Use(number).width;
+}
+
+uint32_t Font::ToNumber(const fonts::GlyphPlace& place) const {
+    return place.glyph < glyphs.size() ? place.glyph : 0;
+}
+
+Font::Glyph& Font::Use(uint32_t number) {
+    Glyph& glyph = glyphs[number];
     if (glyph.rank == Unused)
         glyph = {number ? Unknown : Certain, GetWidth(*face, number)};
-    if (glyph.rank != Certain) {
-        const std::u16string_view text = GetCluster(run, index);
-        const Rank                rank = text.empty()                                         ? Unknown
-                                         : text.size() == 1 && face->Glyph(text[0]) == number ? Certain
-                                         : run.byGlyph                                        ? Hinted
-                                                                                              : Shaped;
-        if (rank > glyph.rank) {
+    return glyph;
+}
+
+bool Font::Tells(std::span<const fonts::GlyphPlace> cluster, std::u16string_view text, bool byGlyph) {
+    if (encoding != Encoding::Glyphs || text.empty())
+        return true;
+    const auto learn = [&](uint32_t number, std::u16string_view itsText, Rank rank) {
+        if (Glyph& glyph = Use(number); glyph.rank < rank) {
             glyph.rank    = rank;
-            texts[number] = text;
+            texts[number] = itsText;
         }
+    };
+    if (cluster.size() == 1)
+        learn(ToNumber(cluster[0]), text, byGlyph || text.size() > longestText ? Hinted : Certain);
+
+    // Many readers know nothing but the text of each glyph: those that are no character have what is left.
+    CString rest(text), told;
+    for (const fonts::GlyphPlace& place : cluster)
+        for (const char16_t unit : text)
+            if (cluster.size() > 1 && face->Glyph(unit) == ToNumber(place)) {
+                learn(ToNumber(place), {&unit, 1}, Certain);
+                std::erase(rest, unit);
+            }
+    for (const fonts::GlyphPlace& place : cluster) {
+        const uint32_t number = ToNumber(place);
+        if (!rest.empty())
+            learn(number, rest, Hinted);
+        if (number != 0 && glyphs[number].rank == Certain)
+            told += texts[number];
     }
-    return glyph.width;
+    return told == text || byGlyph;
 }
 
 bool Document::CanShow(Encoding encoding, std::u16string_view text) {

@@ -3,6 +3,7 @@
 #include "platform/base/ByteReader.h"
 #include "platform/codecs/Directory.h"
 #include "platform/codecs/Libraries.h"
+#include "platform/common/Compress.h"
 #include "platform/pixels/PixelRows.h"
 
 #include <algorithm>
@@ -219,14 +220,48 @@ std::string DescribePredictor(int channels, int bits, int width) {
                    width);
 }
 
-Ref PutSamples(ObjectFile& file, std::string entries, Samples samples, std::optional<Stream> rival = {}) {
-    if (samples.bits < 8 || !samples.palette.empty() || file.level == 0)
-        return file.Pack({std::move(entries), std::move(samples.bytes)}, {}, std::move(rival));
+// Tells early whether so many bytes will do, from an eighth of the rows.
+bool MayFit(const Samples& samples, size_t room) {
+    constexpr int     strips = 8, leastRows = 8;
+    const int         rows   = samples.height / (strips * strips);
+    const size_t      pitch  = samples.Pitch();
+    size_t            packed = 0;
+    std::vector<BYTE> strip;
+    for (int i = 0; rows >= leastRows && i < strips; ++i) {
+        const BYTE* const first = samples.Row(samples.height / strips * i);
+        strip.assign(first, first + rows * pitch);
+        PredictRows(strip, pitch, rows, samples.channels);
+        packed += Deflate(strip, 1).size();
+    }
+    return packed * strips / 2 <= room;
+}
 
-    const auto predict = [pitch = samples.Pitch(), rows = samples.height, step = samples.channels](
-                             std::vector<BYTE>& bytes) { return PredictRows(bytes, pitch, rows, step); };
-    return file.Pack({std::move(entries), std::move(samples.bytes)},
-                     DescribePredictor(samples.channels, 8, samples.width), std::move(rival), predict);
+// None: it does not get smaller than that.
+std::optional<Stream> Zip(std::string entries, Samples& samples, int level, size_t room = SIZE_MAX) {
+    if (level == 0)
+        return Stream{std::move(entries), std::move(samples.bytes)};
+    if (samples.bits == 8 && samples.palette.empty()) {
+        if (room != SIZE_MAX && !MayFit(samples, room))
+            return {};
+        if (PredictRows(samples.bytes, samples.Pitch(), samples.height, samples.channels))
+            level = 1;
+        entries += DescribePredictor(samples.channels, 8, samples.width);
+    }
+    std::vector<BYTE> packed = Deflate(samples.bytes, level, room);
+    if (packed.empty())
+        return {};
+    return Stream{entries + "/Filter/FlateDecode", std::move(packed)};
+}
+
+Ref PutSamples(ObjectFile& file, std::string entries, Samples samples) {
+    std::vector<BYTE> bytes = std::move(samples.bytes);
+    return file.Pack({std::move(entries), std::move(bytes)},
+                     [samples = std::move(samples)](Stream& raw, int level) mutable {
+                         samples.bytes = std::move(raw.bytes);
+                         Stream packed = *Zip(std::move(raw.entries), samples, level);
+                         raw.bytes     = std::move(samples.bytes);
+                         return packed;
+                     });
 }
 
 // Readers know the three kinds of Huffman frames, at 8 bits.
@@ -360,6 +395,33 @@ Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spot) {
     return entries << image.stream.entries;
 }
 
+// The least of what the options allow
+Stream PackPicture(Document::Parts& parts, const std::string& entries, Samples& samples,
+                   const std::optional<Indexed>& indexed, std::optional<Encoded> rival,
+                   const ImageOptions& options, int level) {
+    const auto describe = [&](const Encoded& image) {
+        return entries + DescribeColours(parts, image, options.spot).text;
+    };
+    bool       settled = rival && options.compression == ImageOptions::Original;
+    const bool fax     = options.compression == ImageOptions::Fax && indexed && indexed->FitsGreysOf(1);
+    if (!options.spot && (fax || options.compression == ImageOptions::Jpeg))
+        if (std::optional<Encoded> made = fax ? MakeFax(samples) : MakeJpeg(samples, options.quality)) {
+            settled = fax || samples.channels == 4;
+            if (!rival || made->stream.bytes.size() < rival->stream.bytes.size())
+                rival = std::move(made);
+        }
+    if (rival && (settled || level == 0))
+        return {describe(*rival), std::move(rival->stream.bytes)};
+
+    if (indexed && !options.spot)
+        samples = AtLeastDepth(*indexed);
+    const Encoded plain{{}, samples.channels, samples.bits, samples.palette, samples.greyPalette};
+    const size_t  room = rival ? std::max<size_t>(rival->stream.bytes.size(), 1) - 1 : SIZE_MAX;
+    if (std::optional<Stream> zip = Zip(describe(plain), samples, level, room))
+        return std::move(*zip);
+    return {describe(*rival), std::move(rival->stream.bytes)};
+}
+
 } // namespace
 
 std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
@@ -368,6 +430,17 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
         return {};
     auto [samples, alpha] = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
                                  parts->file.TakeSpare());
+    // An original shows the same pixels, so it makes no other picture of them.
+    const int         numbers[] = {view.width,          view.height,     samples.channels,
+                                   options.compression, options.quality, alpha.width > 0 ? options.mask : 0,
+                                   options.spot.number};
+    const Fingerprint fingerprint(
+        {{reinterpret_cast<const BYTE*>(numbers), sizeof numbers}, samples.bytes, alpha.bytes});
+    if (const auto known = parts->pictures.find(fingerprint); known != parts->pictures.end()) {
+        parts->file.ReturnSpare(std::move(samples.bytes));
+        return known->second;
+    }
+
     std::optional<Indexed> indexed = Index(samples);
     const bool             grey    = indexed && indexed->IsGrey();
     if (grey && samples.channels != 1)
@@ -375,42 +448,29 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     if (options.spot && !grey)
         Refuse(ValueError, "Only a grey picture can be given an ink");
 
-    // What is there already, or can only be had by encoding; Zip is tried against it in the queue.
-    std::optional<Encoded> rival;
-    const bool             fax =
-        !options.spot && options.compression == ImageOptions::Fax && indexed && indexed->FitsGreysOf(1);
-    const bool jpeg = !options.spot && options.compression == ImageOptions::Jpeg;
-    if ((fax || jpeg) && !(rival = fax ? MakeFax(samples) : MakeJpeg(samples, options.quality)))
-        return {};
-    bool settled = fax || (jpeg && samples.channels == 4);
-    if (std::optional<Encoded> original = PassOn(options.original, view);
-        original && (original->channels == 4) == (samples.channels == 4) &&
-        (original->IsGrey() || !grey || !(options.spot || parts->IsX())) &&
-        (!rival || original->stream.bytes.size() <= rival->stream.bytes.size())) {
-        rival   = std::move(original);
-        settled = settled || options.compression == ImageOptions::Original;
-    }
-    if (indexed && !options.spot)
-        samples = AtLeastDepth(*indexed);
-    indexed.reset();
-
-    const Encoded zip{{}, samples.channels, samples.bits, samples.palette, samples.greyPalette};
-    if (zip.IsRgb() || (rival && rival->IsRgb())) {
+    std::optional<Encoded> original = PassOn(options.original, view);
+    if (original && ((original->channels == 4) != (samples.channels == 4) ||
+                     (!original->IsGrey() && grey && (options.spot || parts->IsX()))))
+        original.reset();
+    if (samples.channels == 3 || (original && original->IsRgb())) {
         parts->NeedRgb();
         parts->hasRgbImages = true;
     }
     std::string entries = FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height);
     entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
 
-    std::optional<Stream> other;
-    if (rival)
-        other = {entries + DescribeColours(*parts, *rival, options.spot).text,
-                 std::move(rival->stream.bytes)};
-    const Ref object =
-        settled ? parts->file.PutAsItIs(std::move(*other))
-                : PutSamples(parts->file, entries + DescribeColours(*parts, zip, options.spot).text,
-                             std::move(samples), std::move(other));
-    return Picture{object, double(view.width), double(view.height)};
+    std::vector<BYTE> bytes  = std::move(samples.bytes);
+    const Ref         object = parts->file.Pack(
+                {std::move(entries), std::move(bytes)},
+                [parts = parts.get(), options, samples = std::move(samples), indexed = std::move(indexed),
+         original = std::move(original)](Stream& raw, int level) mutable {
+            samples.bytes = std::move(raw.bytes);
+            Stream packed =
+                PackPicture(*parts, raw.entries, samples, indexed, std::move(original), options, level);
+            raw.bytes = std::move(samples.bytes);
+            return packed;
+        });
+    return parts->pictures[fingerprint] = {object, double(view.width), double(view.height)};
 }
 
 int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {

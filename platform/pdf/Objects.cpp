@@ -131,19 +131,23 @@ Ref ObjectFile::Reserve() {
 }
 
 Ref ObjectFile::Put(const Syntax& body, Ref reserved) { return Queue({reserved, {body.text}}); }
-Ref ObjectFile::PutAsItIs(Stream stream) { return Queue({{}, std::move(stream), true}); }
 
-Ref ObjectFile::Pack(Stream stream, std::string packed, std::optional<Stream> rival, Preparer prepare) {
-    if (level == 0 && rival)
-        return PutAsItIs(std::move(*rival));
-    return Queue(
-        {{}, std::move(stream), true, level, std::move(packed), std::move(rival), std::move(prepare)});
+Ref ObjectFile::PutAsItIs(Stream stream) {
+    return Pack(std::move(stream), [](Stream& raw, int) { return std::move(raw); });
+}
+
+Ref ObjectFile::Pack(Stream stream, Packer pack) {
+    return Queue({{}, std::move(stream), true, level, std::move(pack)});
+}
+
+Stream ObjectFile::Deflated(Stream& raw, int level) {
+    return level == 0 ? std::move(raw)
+                      : Stream{raw.entries + "/Filter/FlateDecode", Deflate(raw.bytes, level)};
 }
 
 Ref ObjectFile::Queue(Waiting object) {
     const Ref ref = object.ref = object.ref ? object.ref : Reserve();
-    queuedBytes += sizeof object + object.body.entries.size() + object.body.bytes.size() +
-                   (object.rival ? object.rival->bytes.size() : 0);
+    queuedBytes += sizeof object + object.body.entries.size() + object.body.bytes.size();
     queue.push_back(std::move(object));
     if (sink && (queuedBytes >= mostQueued || (queue.back().isStream && bands::GetMostThreads() == 1)))
         Flush();
@@ -154,22 +158,15 @@ void ObjectFile::Flush() {
     std::vector<Waiting> objects = std::exchange(queue, {});
     queuedBytes                  = 0;
 
-    std::vector<Waiting*> plain;
+    std::vector<Waiting*> streams;
     for (Waiting& object : objects)
-        if (object.level > 0)
-            plain.push_back(&object);
-    ParallelFor(int(plain.size()), [&](int i) {
-        Waiting& object = *plain[i];
-        if (object.prepare && object.prepare(object.body.bytes))
-            object.level = 1;
-        const size_t room = object.rival ? std::max<size_t>(object.rival->bytes.size(), 1) - 1 : SIZE_MAX;
-        std::vector<BYTE> raw =
-            std::exchange(object.body.bytes, Deflate(object.body.bytes, object.level, room));
-        if (i == 0 && raw.capacity() > spare.capacity() && raw.capacity() < mostQueued)
-            spare = std::move(raw);
-        object.body.entries += "/Filter/FlateDecode" + object.packed;
-        if (object.body.bytes.empty() && object.rival)
-            object.body = std::move(*object.rival);
+        if (object.isStream)
+            streams.push_back(&object);
+    ParallelFor(int(streams.size()), [&](int i) {
+        Stream raw       = std::move(streams[i]->body);
+        streams[i]->body = streams[i]->pack(raw, streams[i]->level);
+        if (i == 0 && raw.bytes.capacity() > spare.capacity() && raw.bytes.capacity() < mostQueued)
+            spare = std::move(raw.bytes);
     });
 
     for (const Waiting& object : objects) {

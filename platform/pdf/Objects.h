@@ -95,9 +95,8 @@ class ObjectFile {
 public:
     int level = 6; // of Deflate; 0: streams stay as they are
 
-    // Changes the bytes just before they are compressed, on any thread. True: a quick search will do for
-    // them.
-    using Preparer = std::function<bool(std::vector<BYTE>&)>;
+    // Makes the stream that is written, on any thread, and may leave the other's memory for the next.
+    using Packer = std::function<Stream(Stream& raw, int level)>;
 
     void Open(std::function<void(Bytes)> output, std::string_view version);
     void Close(std::string_view trailerEntries, std::string_view identity); // the second tells it from others
@@ -106,25 +105,25 @@ public:
     Ref Reserve();
     Ref Put(const Syntax&, Ref reserved = {});
     Ref PutAsItIs(Stream);
-    // The entries of `packed` are added when it is compressed. A rival is taken unless the result is smaller.
-    Ref Pack(Stream, std::string packed = {}, std::optional<Stream> rival = {}, Preparer = {});
+    Ref Pack(Stream, Packer = Deflated);
     Ref Pack(const Syntax& entries, Bytes bytes) {
         return Pack({entries.text, {bytes.begin(), bytes.end()}});
     }
 
     // The memory of a stream that has been compressed, for the next picture to use again; it may be none.
     std::vector<BYTE> TakeSpare() { return std::move(spare); }
+    void              ReturnSpare(std::vector<BYTE> memory) { spare = std::move(memory); }
 
 private:
     struct Waiting {
-        Ref                   ref;
-        Stream                body;
-        bool                  isStream = false;
-        int                   level    = 0;
-        std::string           packed;
-        std::optional<Stream> rival;
-        Preparer              prepare;
+        Ref    ref;
+        Stream body;
+        bool   isStream = false;
+        int    level    = 0;
+        Packer pack     = {};
     };
+
+    static Stream Deflated(Stream& raw, int level);
 
     Ref  Queue(Waiting);
     void Flush();

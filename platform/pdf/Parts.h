@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/common/Fingerprint.h"
 #include "platform/objects/RawData.h"
 #include "platform/pdf/Document.h"
 #include "platform/pdf/Finish.h"
@@ -13,8 +14,8 @@
 namespace pdf {
 
 struct Font {
-    // How well a glyph's text is known
-    enum Rank : BYTE { Unused, Unknown, Hinted, Shaped, Certain };
+    // How well a glyph's text is known. A certain one stays, for what has been written relies on it.
+    enum Rank : BYTE { Unused, Unknown, Hinted, Certain };
 
     struct Glyph {
         Rank  rank  = Unused;
@@ -29,6 +30,13 @@ struct Font {
     std::map<uint32_t, CString> texts;
 
     double Append(std::string& codes, const TextRun&, size_t index); // answers the width that readers know
+
+    // Of glyphs that stand for a text together. False: with what readers know of each, they do not get it.
+    bool Tells(std::span<const fonts::GlyphPlace>, std::u16string_view text, bool byGlyph);
+
+private:
+    uint32_t ToNumber(const fonts::GlyphPlace&) const;
+    Glyph&   Use(uint32_t number);
 };
 
 // What handles stand for
@@ -171,6 +179,7 @@ struct Document::Parts {
     std::map<std::vector<BYTE>, Ref>                           profiles;
     std::map<std::pair<CString, bool>, int>                    layers;
     std::map<std::string, Ref>                                 spots;
+    std::map<Fingerprint, Picture>                             pictures;    // by pixels and options
     std::map<std::pair<fonts::FontFace::Ptr, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
     std::deque<Font>                                           fonts;
     bool                                                       hasRgbImages = false;

@@ -130,6 +130,23 @@ TEST_F(Writer, AnOriginalGoesInAsItIsUnlessItIsLarger) {
     EXPECT_GT(ReadFile(path).size(), 67u * 40 * 3 + 4000); // the uncompressed one is there
 }
 
+TEST_F(Writer, EqualPicturesAreStoredOnceWhateverHoldsThem) {
+    const pixels::View grain   = Grain();
+    const pixels::View swapped = Paint(Layout::Bgr24, [&](int x, int y) {
+        const BYTE* const pixel = grain.Row(y) + 3 * size_t(x);
+        return RGB(pixel[2], pixel[1], pixel[0]);
+    });
+    Begin();
+    Place(grain);
+    Place(swapped);
+    file.EndPage();
+    file.BeginPage(200, 100);
+    Place(grain, {.original = TovixIMG::LibJPEG::GetCodec().Encode({grain})->GetBytes()});
+    Place(grain, {.compression = ImageOptions::Jpeg, .quality = 10});
+    End();
+    EXPECT_EQ(std::stoi(Ask("qpdf --qdf %s - | grep -ac '/Subtype /Image'")), 2);
+}
+
 TEST_F(Writer, ThreadsGiveTheSameBytes) {
     const auto write = [&](size_t threads) {
         const tbb::global_control limit(tbb::global_control::max_allowed_parallelism, threads);

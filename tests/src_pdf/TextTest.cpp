@@ -87,6 +87,28 @@ TEST_F(PdfText, LooksAsOnTheScreenAndReadsBack) {
     EXPECT_THAT(Source(), Not(HasSubstr("/Font")));
 }
 
+TEST_F(PdfText, MixedDirectionsAndJoinedLettersCopyOutWhole) {
+    settings.embedFonts           = true;
+    settings.excludeCommonFonts   = false;
+    constexpr const char* lines[] = {"The word العربية is Arabic.",
+                                     "المدينة الكبيرة",
+                                     "Łódź, Αθήνα и Київ",
+                                     "שלום",
+                                     "हिन्दी में क्षेत्र", // which the font lacks
+                                     "office e\u0301te\u0301"};
+    Publish([&](CRenderContext& context) {
+        for (int y = 30; const char* line : lines)
+            Write(context, CGDIFont(u"DejaVu Sans", -20'000), std::exchange(y, y + 30), FromUtf8(line));
+    });
+    // Poppler marks the directions, and counts a blank between two to either.
+    const auto pack = [](const std::string& text) {
+        return std::regex_replace(text, std::regex("\u202A|\u202B|\u202C|\\s"), "");
+    };
+    const std::string text = pack(Ask("pdftotext -layout %s -"));
+    for (const char* line : lines)
+        EXPECT_THAT(text, HasSubstr(pack(line)));
+}
+
 TEST_F(PdfText, FontsAreEmbeddedAsTheSettingsAsk) {
     TCAppRegistry::Instance().GetRegistry(0).Set("PDF Settings\\ExcludedFonts", "Liberation Serif",
                                                  CString());
