@@ -28,6 +28,9 @@ constexpr char drawDwg[] =
 constexpr char drawDxf[] =
 #include "DrawDxf.py.inc"
     ;
+constexpr char drawDrw[] =
+#include "DrawDrw.py.inc"
+    ;
 
 std::string_view TextOf(Bytes bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
@@ -72,6 +75,9 @@ bool IsDxf(Bytes head) {
 bool IsDwg(Bytes head) {
     return StartsWith(head, "AC1.") || StartsWith(head, "AC2.") || StartsWith(head, "AC10");
 }
+
+// The first two records: the version, and what the file is
+bool IsDrw(Bytes head) { return StartsWith(head, "\x01\xFF\x02\x04\x03"); }
 
 // The element that begins a metafile, with its name, and then the one with the version
 bool IsCgm(Bytes head) {
@@ -169,6 +175,41 @@ Drawing DrawDxf(ChildFolder& folder) {
                          : std::nullopt;
 }
 
+// Scribus asks for each font that is missing, and waits for ever: it is not told of fonts. A record is its
+// length (255: two more bytes have it), its kind, and its data, in some kinds with runs: 255, how many, the
+// byte.
+std::vector<BYTE> WithoutFonts(Bytes file) {
+    constexpr int     fonts = 21, firstPlain = 96, lastPlain = 160, mark = 255;
+    std::vector<BYTE> kept;
+    for (ByteReader reader(file); reader.Left() > 0 && !reader.IsBad();) {
+        const Bytes record = file.last(reader.Left());
+        int         length = reader.U8();
+        if (length == mark)
+            length = reader.U16();
+        const int  kind    = reader.U8();
+        const bool hasRuns = kind < firstPlain || kind > lastPlain;
+        while (length > 0 && reader.Left() > 0 && !reader.IsBad())
+            if (reader.U8() == mark && hasRuns) {
+                length -= reader.U8();
+                reader.U8();
+            } else
+                --length;
+        if (kind != fonts)
+            kept.insert(kept.end(), record.begin(), record.end() - reader.Left());
+    }
+    return kept;
+}
+
+Drawing DrawDrw(ChildFolder& folder) {
+    const RawData     file          = folder.Get("in");
+    const std::string environment[] = {"QT_QPA_PLATFORM=offscreen"};
+    const Command     command{"scribus", "-g", "-ns", "-py", "draw.py"};
+    return file && folder.Put("in.drw", WithoutFonts(file->GetBytes())) &&
+                   folder.Put("draw.py", BytesOf(drawDrw)) && folder.Run(command, {}, environment)
+               ? Draw(folder, {}, true)
+               : std::nullopt;
+}
+
 struct Converter {
     FormatNumber format;
     bool (*fits)(Bytes head);
@@ -182,6 +223,7 @@ constexpr Converter converters[] = {
      [](ChildFolder& folder) { return DrawWithOffice(folder, "CGM - Computer Graphics Metafile"); }},
     {Dxf, IsDxf, DrawDxf},
     {Dwg, IsDwg, DrawDwg},
+    {Drw, IsDrw, DrawDrw},
     {Hpgl, IsHpgl, DrawHpgl}};
 
 // Information and load follow one another, and every filter of these formats asks. A failure is kept too, as

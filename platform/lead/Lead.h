@@ -42,7 +42,7 @@ enum FormatNumber : int {
     TiffCmykPackBits = 88,
     JpegLossy        = 98,
     Dwg              = 124,
-    Drw              = 136, // not read
+    Drw              = 136,
     Hpgl             = 137,
     J2k              = 163,
     Jp2              = 164

@@ -43,6 +43,47 @@ std::vector<BYTE> MakeDwg() {
     return file.Zeros(headLength - file.bytes.size()).Bytes(entities.bytes).bytes;
 }
 
+// A box of 144 by 72 points with a disc in its right half, and a font that nobody has. A record is its
+// length, its kind, and its data.
+std::vector<BYTE> MakeDrw() {
+    enum Kind { Version = 3, Shape = 7, Font = 21, Resolution = 25, End = 254, Start = 255 };
+    enum Form { Disc = 3, Box = 10 };
+    ByteWriter file;
+    const auto add = [&](Kind kind, const ByteWriter& data) {
+        file.U8(data.bytes.size()).U8(kind).Bytes(data.bytes);
+    };
+    const auto addShape = [&](Form form, int left, COLORREF colour) {
+        const auto frame = [&](ByteWriter& data) -> ByteWriter& {
+            return data.U16(left).U16(0).U16(144).U16(72);
+        };
+        ByteWriter data;
+        frame(data.U8(form).U8(1).Zeros(4)).Zeros(2 + 2 * 2 + 4 + 5 * 2);   // turned, slanted, its colours
+        frame(data.U8(1).U32(colour)).Zeros(form == Box ? 3 : 0).Zeros(12); // its fill, corners, and line
+        add(Shape, data);
+    };
+    add(Start, ByteWriter().U8(2));
+    add(Version, ByteWriter().U32(3));
+    add(Resolution, ByteWriter().U16(72));
+    add(Font, ByteWriter().U16(1).U32(0x656E6F4E).U8(0));
+    addShape(Box, 0, RGB(0, 0, 200));
+    addShape(Disc, 72, RGB(200, 0, 0));
+    add(End, {});
+    return file.bytes;
+}
+
+TEST_F(OlderFilters, AMicrografxDrawingKeepsShapesAndColours) {
+    const auto file    = MakeDrw();
+    const auto drawing = Manager().Load(file, nullptr);
+    ASSERT_TRUE(drawing);
+    Show(drawing->GetSourceView(), "rare-drw");
+    EXPECT_EQ(drawing->GetContainerFormat(), FormatId::Drw);
+    EXPECT_NEAR(drawing->Width(), 192, 3);
+    EXPECT_NEAR(drawing->Height(), 96, 3);
+    EXPECT_EQ(Seen(*drawing, 40, 50), 0xFFC80000u);
+    EXPECT_EQ(Seen(*drawing, 144, 48), 0xFF0000C8u);
+    EXPECT_FALSE(Manager().Load(std::span(file).first(20), nullptr));
+}
+
 TEST_F(OlderFilters, DrawingsOfCadProgramsAreWholeAndDamagedOnesAreNone) {
     const Variable packages("NODE_PATH", PicturePath("../npm/node_modules"));
     shop.Put("a.dwg", MakeDwg());
