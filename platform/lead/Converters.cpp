@@ -158,8 +158,7 @@ Drawing DrawDwg(ChildFolder& folder) {
     const std::string packages =
         std::string("NODE_PATH=") + (own ? own : "") + ":/usr/local/lib/node_modules:/usr/lib/node_modules";
     const Command command{"node", "--liftoff-only", "draw.cjs", "in", "in.svg"}; // fast to start
-    return folder.Put("draw.cjs", BytesOf(drawDwg)) &&
-                   folder.Run(command, {.seconds = 120}, {&packages, 1}) == 0
+    return folder.Put("draw.cjs", BytesOf(drawDwg)) && folder.Run(command, {}, {&packages, 1}) == 0
                ? DrawSvg(folder, true)
                : std::nullopt;
 }
@@ -167,8 +166,7 @@ Drawing DrawDwg(ChildFolder& folder) {
 // An office suite draws no paragraphs of text, and goes by the size that the file claims to have.
 Drawing DrawDxf(ChildFolder& folder) {
     constexpr int            packageIsMissing = 3;
-    const std::optional<int> status =
-        folder.Run(Command{"/usr/bin/python3", "-c", drawDxf}, {.seconds = 120});
+    const std::optional<int> status           = folder.Run(Command{"/usr/bin/python3", "-c", drawDxf}, {});
     return status.value_or(packageIsMissing) == packageIsMissing
                ? DrawWithOffice(folder, "DXF - AutoCAD Interchange")
            : status == 0 ? Draw(folder, {}, true)
