@@ -44,6 +44,7 @@ void CBitmap::CopyDescription(const CBitmap& other) {
     subSampled      = other.subSampled;
     containerFormat = other.containerFormat;
     originalBlob    = other.originalBlob;
+    profile         = other.profile;
 }
 
 // An order that has no layout at that depth still needs pixels of the right size.

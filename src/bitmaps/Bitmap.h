@@ -1,13 +1,13 @@
 #pragma once
 
 #include "platform/codecs/Orientation.h"
+#include "platform/icm/Profile.h"
 #include "platform/pixels/BaseBitmap.h"
 #include "platform/raster/Resample.h"
 
 #include <concepts>
 
 class CDC;
-struct LOGCOLORSPACEW;
 struct T2DDblSize;
 
 namespace Kernel {
@@ -174,6 +174,11 @@ public:
     void                      SetSubSampled(bool value) { subSampled = value; }
     virtual bool              CheckOriginalRequired() const { return false; }
 
+    // The colours that the pixels have now, for files that are made of them; null: not known. On a page all
+    // pixels are in the document's working space.
+    const HPROFILE& GetProfile() const { return profile; }
+    void            SetProfile(HPROFILE space) { profile = std::move(space); }
+
     // Comparing and keeping
 
     virtual bool  operator==(const CBitmap&) const;
@@ -244,6 +249,7 @@ private:
     bool                      subSampled  = false;
     GUID                      containerFormat;
     const Kernel::RefRawData* originalBlob = nullptr; // not owned
+    HPROFILE                  profile;
 };
 
 // Throws when the archive holds an object of another class there. The bitmap lasts as long as the archive,

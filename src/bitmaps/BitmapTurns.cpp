@@ -82,6 +82,7 @@ CPtr<CBitmap> CBitmap::CreateResizedClone(int width, int height, ResampleOption:
     if (clone && store) {
         const T2DDblSize own = GetDotsPerInch();
         clone->SetDotsPerInch({own.cx * width / Width(), own.cy * height / Height()});
+        clone->SetProfile(profile);
     }
     return clone;
 }

@@ -77,6 +77,7 @@ CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     TovixIMG::CopyAsSeen(*copy, picture);
     copy->SetTransparent(transparent);
     copy->SetResolution(bitmap.GetXResolution(), bitmap.GetYResolution());
+    copy->SetProfile(bitmap.GetProfile());
     return copy;
 }
 

@@ -84,6 +84,7 @@ CPtr<Kernel::CBaseBitmap> CMonoBitmap::CloneBase() const {
     if (!clone->Copy(this) && Shape())
         return nullptr;
     clone->SetContainerFormat(GetContainerFormat());
+    clone->SetProfile(GetProfile());
     return clone;
 }
 

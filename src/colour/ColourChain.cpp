@@ -57,6 +57,17 @@ ColourChain::ColourChain(const CGDIColourTransform* management, COLORTYPE source
                   (transform || Kernel::CMYKMapper::Current().IsAccurateBlack());
 }
 
+ColourChain::ColourChain(const HPROFILE& from, COLORTYPE source, const HPROFILE& to, COLORTYPE destination)
+    : sourceType(source), destinationType(destination) {
+    const auto choose = [](const HPROFILE& own, COLORTYPE type) {
+        const bool inks = type == COLOR_CMYK;
+        return icm::Space(own) == icm::Signature(inks ? "CMYK" : "RGB ") ? own : inks ? nullptr : icm::Srgb();
+    };
+    if (source != destination)
+        transform = icm::Make(choose(from, source), choose(to, destination), nullptr, LCS_GM_IMAGES,
+                              NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+}
+
 DWORD ColourChain::operator()(DWORD colour) const {
     Convert(&colour, &colour, 1);
     return colour;

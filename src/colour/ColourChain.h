@@ -19,6 +19,10 @@ public:
     ColourChain(const CGDIColourTransform*, COLORTYPE source, COLORTYPE destination,
                 const LOGCOLORSPACEW* space = nullptr);
 
+    // Between the colours of two pictures or files. RGB without a profile is sRGB; where inks have none, the
+    // CMYK mapper stands in. Within one model nothing changes.
+    ColourChain(const HPROFILE& from, COLORTYPE source, const HPROFILE& to, COLORTYPE destination);
+
     bool              IsManaged() const { return bool(transform); }
     const HTRANSFORM& GetHTransform() const { return transform; }
 

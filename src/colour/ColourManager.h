@@ -15,11 +15,22 @@ public:
     virtual Kernel::CPtr<const CGDIColourTransform>
     GetWorkingTransform(bool cmyk, const CString& profile = {}) const = 0;
 
-    // For pictures that are imported; null: none
-    virtual HPROFILE   GetWorkingRGBProfile() const { return {}; }
-    virtual HPROFILE   GetWorkingCMYKProfile() const { return {}; }
+    // For pictures that are imported and exported; null: none. By themselves they are the working
+    // transforms'.
+    virtual HPROFILE   GetWorkingRGBProfile() const;
+    virtual HPROFILE   GetWorkingCMYKProfile() const;
     virtual HTRANSFORM GetSpace0Transform() const { return {}; }
     virtual HTRANSFORM GetSpace1Transform() const { return {}; }
 };
+
+inline HPROFILE IColourManager::GetWorkingRGBProfile() const {
+    const auto transform = GetWorkingTransform(false);
+    return transform ? transform->GetRGBProfile() : nullptr;
+}
+
+inline HPROFILE IColourManager::GetWorkingCMYKProfile() const {
+    const auto transform = GetWorkingTransform(true);
+    return transform ? transform->GetCMYKProfile() : nullptr;
+}
 
 } // namespace TovixGDI

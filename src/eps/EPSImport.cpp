@@ -10,6 +10,25 @@
 
 namespace TovixGDI {
 
+namespace {
+
+// The box in points as whole pixels, as its picture information tells
+CSize GetPageSize(const CRect& box, int dpi) {
+    constexpr double pointsPerInch = 72;
+    return {std::max(ToInt(box.Width() * dpi / pointsPerInch), 1),
+            std::max(ToInt(box.Height() * dpi / pointsPerInch), 1)};
+}
+
+// A drawing ends with its marks, and by rules that cut a little of them. A picture shows the page.
+void ShowPage(TMetaFile& document, CSize points, CSize pixels) {
+    constexpr int unitsPerPixel = postscript::unitsPerPoint;
+    document.GetRecords().SetTransform(
+        T2DLtScale(double(pixels.cx) / points.cx, double(pixels.cy) / points.cy));
+    document.GetRecords().SetBounds({0, -pixels.cy * unitsPerPixel, pixels.cx * unitsPerPixel, 0});
+}
+
+} // namespace
+
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImportInfo* given,
                                      const Filter::RawData& profile) {
     const tagImportInfo wanted(given);
@@ -44,9 +63,13 @@ Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImp
     if (!document)
         return nullptr;
     const int   dpi     = wanted.GetDpi().cx;
-    const CSize natural = document->GetBBox(dpi).Size();
+    const auto  page    = EpsStructure(file).FindBoundingBox(EpsStructure::Search::WholeFile);
+    const bool  isPage  = page && !page->IsRectEmpty();
+    const CSize natural = isPage ? GetPageSize(*page, dpi) : document->GetBBox(dpi).Size();
     CSize       size(std::max(natural.cx, 1), std::max(natural.cy, 1));
     ScaleSizeToFit(size, largest, false);
+    if (isPage)
+        ShowPage(*document, page->Size(), size);
 
     const auto bitmap = PlayTMetaFileToBitmap(document.get(), size, wanted.GetColourOrder(), false, true);
     const int  longer = std::max({natural.cx, natural.cy, largest.cx});

@@ -14,7 +14,8 @@ std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::
 std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
 
-// The same as a bitmap with alpha, at that resolution; at a lower one where a side would exceed 3072 pixels
+// The page that the file's box tells, else the drawing, as a bitmap with alpha at that resolution; at a lower
+// one where a side would exceed 3072 pixels
 Kernel::CPtr<CBitmap> ImportEPS(const CString& path, const Filter::tagImportInfo*);
 Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                         const Filter::RawData& profile);

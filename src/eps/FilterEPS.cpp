@@ -200,7 +200,9 @@ bool FilterEPS::GetInfo(const CString& path, ImageInfo& info, tagImportInfo* wan
 
 Kernel::CPtr<CBitmap> FilterEPS::Load(Bytes file, tagImportInfo* given, DefaultImportInfo* settings) {
     const tagImportInfo wanted = WithSettings(given, GetSettings(settings));
-    return IsEPS(file) ? ImportEPSAsBitmap(file, &wanted, GetICCProfile(file)) : nullptr;
+    return IsEPS(file) ? ImportEPSAsBitmap(file, &wanted,
+                                           wanted.GetIgnoreICCProfile() ? nullptr : GetICCProfile(file))
+                       : nullptr;
 }
 
 Kernel::CPtr<CBitmap> FilterEPS::Load(const CString& path, tagImportInfo* given, DefaultImportInfo* told) {

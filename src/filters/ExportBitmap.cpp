@@ -7,7 +7,10 @@
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/Palettes.h"
+#include "src/bitmaps/PictureCodecs.h"
 #include "src/bitmaps/SupportedFormats.h"
+#include "src/colour/ColourChain.h"
+#include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/Matte.h"
 #include "src/pixelops/Conversion.h"
@@ -28,16 +31,45 @@ CPtr<CLtBitmap> RequireAlpha(const CBitmap& source) {
     return copy;
 }
 
-CPtr<CBitmap> ToInks(const CBitmap& source, const tagExportInfo& settings) {
-    const Picture picture     = TovixIMG::PictureOf(source);
-    const bool    transparent = picture.HasTransparency();
-    const bool    keepsAlpha  = transparent && Kernel::HasAlpha(settings.pixelFormat);
-    const auto    inks =
-        Kernel::MakePtr<CCMYKBitmap>(picture.view.width, picture.view.height, keepsAlpha ? 40 : 32);
-    if (transparent && !keepsAlpha)
-        ConvertOverBackground(*inks, *RequireAlpha(source), settings.matte);
+// Into the colours of the file's profile, where that is one for RGB
+CPtr<CBitmap> ToColours(const CBitmap& inks, const tagExportInfo& settings) {
+    const bool transparent = inks.IsTransparent();
+    const auto colours     = Kernel::MakePtr<CLtBitmap>(inks.Size(), transparent ? 32 : 24);
+    ColourChain(inks.GetProfile(), COLOR_CMYK, CColourProfile::OpenProfile(settings.profile), COLOR_RGB)
+        .Convert(*colours, inks.GetSourceView());
+    colours->SetTransparent(transparent);
+    colours->SetResolution(inks.GetXResolution(), inks.GetYResolution());
+    return colours;
+}
+
+// Its transparency is painted over; a palette and the inks of what was opaque stay.
+CPtr<CBitmap> OnMatte(const CBitmap& source, COLORREF matte) {
+    const Layout layout = source.GetIteratorType();
+    if (int index; IsPalette(layout) && source.GetTransparencyIndex(index)) {
+        const CPtr<CLtBitmap> copy = AsLtBitmap(source.Clone());
+        if (!copy)
+            throw std::bad_alloc();
+        copy->GetPalette()[index] = ToQuad(matte);
+        copy->SetTransparent(false);
+        return copy;
+    }
+    CPtr<CBitmap> result;
+    if (IsInk(layout))
+        result = Kernel::MakePtr<CCMYKBitmap>(source.Width(), source.Height(), 32);
     else
-        TovixIMG::CopyAsSeen(*inks, picture);
+        result = Kernel::MakePtr<CLtBitmap>(source.Size(), IsWide(layout) ? 48 : 24);
+    ConvertOverBackground(*result, IsInk(layout) ? source.GetSourceView() : RequireAlpha(source)->GetView(),
+                          matte);
+    result->SetResolution(source.GetXResolution(), source.GetYResolution());
+    result->SetProfile(source.GetProfile());
+    return result;
+}
+
+CPtr<CBitmap> ToInks(const CBitmap& source, const tagExportInfo& settings) {
+    const auto inks =
+        Kernel::MakePtr<CCMYKBitmap>(source.Width(), source.Height(), source.IsTransparent() ? 40 : 32);
+    ColourChain(source.GetProfile(), COLOR_RGB, CColourProfile::OpenProfile(settings.profile), COLOR_CMYK)
+        .Convert(*inks, *RequireAlpha(source));
     return inks;
 }
 
@@ -106,11 +138,22 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
                                                       const Filter*) try {
     if (!source || !settings || source->Width() <= 0 || source->Height() <= 0)
         return nullptr;
-    const tagExportInfo::Format format = settings->pixelFormat;
     if (settings->Suits(*source))
         return ShareOrCopy(*source);
+
+    tagExportInfo::Format format = settings->pixelFormat;
+    const bool keeps = settings->transparent && (Kernel::HasAlpha(format) || Kernel::HasPalette(format));
+    CPtr<const CBitmap> held;
+    if (IsInk(source->GetIteratorType()) && !Kernel::IsCMYK(format))
+        source = (held = ToColours(*source, *settings)).get();
+    if (source->IsTransparent() && !keeps) {
+        source = (held = OnMatte(*source, settings->matte)).get();
+        format = Kernel::NearestNonAlphaFormat(format);
+    }
+    if (held && settings->Suits(*held))
+        return held;
     if (!Kernel::IsCMYK(format) && !Kernel::HasPalette(format))
-        return ReturnSupported(source, format, false, settings->transparent, settings->matte);
+        return ReturnSupported(source, format, false, keeps, settings->matte);
 
     const CPtr<CBitmap> result =
         Kernel::IsCMYK(format) ? ToInks(*source, *settings) : ToPalette(*source, *settings);

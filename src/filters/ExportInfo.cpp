@@ -33,6 +33,8 @@ void tagExportInfo::Validate(const TovixIMG::ImportLib::ExportCaps& caps) {
 }
 
 bool tagExportInfo::Suits(const Kernel::CBaseBitmap& bitmap) const {
+    if (!transparent && bitmap.IsTransparent())
+        return false;
     if (Kernel::IsCMYK(pixelFormat))
         return bitmap.GetColourOrder() == Kernel::ColourOrder::Cmyk;
     const Format own = Kernel::GetImageType(bitmap);

@@ -58,7 +58,7 @@ struct tagExportInfo : TovixIMG::ImportLib::ExportOptions {
     Format GetFormat() const { return pixelFormat; }
     void   SetFormat(Format value) { pixelFormat = value; }
     void   Validate(const TovixIMG::ImportLib::ExportCaps&); // the pixel format becomes the nearest of theirs
-    bool   Suits(const Kernel::CBaseBitmap&) const;          // it is exported as it is
+    bool   Suits(const Kernel::CBaseBitmap&) const; // it is exported as it is: what is clear may stay so
 
     void SetDither(DitherType value) { dither = value; }
     void SetPalette(PaletteType value) { palette = value; }

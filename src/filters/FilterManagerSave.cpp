@@ -4,6 +4,7 @@
 #include "platform/objects/FileName.h"
 #include "platform/pixels/FormatKinds.h"
 #include "src/bitmaps/Copies.h"
+#include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/RasterExportDialog.h"
 #include "src/filters/Texts.h"
@@ -16,13 +17,15 @@ namespace {
 
 template <class Target>
 bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
-              const tagExportInfo* settings) {
-    if (!filter || !bitmap || !settings)
+              const tagExportInfo* given) {
+    if (!filter || !bitmap || !given)
         return false;
-    if (settings->Suits(*bitmap)) // it may be one that nobody counts
-        return manager.Save(filter, target, bitmap, settings);
-    const auto exported = FilterManager::CreateExportBitmap(bitmap, settings, filter);
-    return exported && manager.Save(filter, target, exported.get(), settings);
+    tagExportInfo settings = *given;
+    settings.transparent   = given->transparent && filter->GetExportCaps().transparentFormats;
+    if (settings.Suits(*bitmap)) // it may be one that nobody counts
+        return manager.Save(filter, target, bitmap, &settings);
+    const auto exported = FilterManager::CreateExportBitmap(bitmap, &settings, filter);
+    return exported && manager.Save(filter, target, exported.get(), &settings);
 }
 
 template <class Target>
@@ -72,6 +75,7 @@ bool FilterManager::DefaultExportSettings(tagExportInfo* settings, const Filter*
     settings->dither      = DitherMode::None;
     settings->palette     = PaletteType::Optimised;
     settings->transparent = transparent && caps.transparentFormats;
+    settings->profile     = CColourProfile::GetProfile(bitmap->GetProfile());
 
     const Kernel::ColourOrder::Type order = bitmap->GetColourOrder();
     settings->pixelFormat                 = bitsPerPixel == -1 ? Kernel::GetImageType(*bitmap)

@@ -4,6 +4,8 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/colour/ChangeColours.h"
+#include "src/colour/ColourChain.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/colour/ColourProfileEnumerator.h"
@@ -56,9 +58,13 @@ CPtr<CBitmap> Convert(const CBitmap& from, Layout layout, ImageInfo image, const
                                  Kernel::BitmapOrigin::Top))
         return nullptr;
     const IColourManager* const manager = wanted.GetColourManager();
-    if (const auto toRgb = manager && from.IsCMYK() ? manager->GetWorkingTransform(false) : nullptr;
-        toRgb && toRgb->HasCmykTransform())
-        to->Convert(toRgb.get(), &from);
+    to->SetProfile(from.IsCMYK() ? manager ? manager->GetWorkingRGBProfile() : nullptr : from.GetProfile());
+    if (const auto working = manager && from.IsCMYK() ? manager->GetWorkingTransform(false) : nullptr;
+        working && working->For(false).HasCmykTransform())
+        to->Convert(&working->For(false), &from);
+    else if (from.IsCMYK())
+        ColourChain(from.GetProfile(), COLOR_CMYK, to->GetProfile(), COLOR_RGB)
+            .Convert(*to, from.GetSourceView());
     else
         TovixIMG::CopyAsSeen(*to, TovixIMG::PictureOf(from));
     if (Describe(layout).alpha && from.IsTransparent() && dynamic_cast<CLtBitmap*>(to.get()))
@@ -66,6 +72,12 @@ CPtr<CBitmap> Convert(const CBitmap& from, Layout layout, ImageInfo image, const
     to->SetSubSampled(from.IsSubSampled());
     to->SetContainerFormat(from.GetContainerFormat());
     return to;
+}
+
+HPROFILE GetWorkingProfile(const IColourManager* manager, const CBitmap& bitmap) {
+    return !manager          ? nullptr
+           : bitmap.IsCMYK() ? manager->GetWorkingCMYKProfile()
+                             : manager->GetWorkingRGBProfile();
 }
 
 // The space of a picture that has no profile of its own
@@ -123,8 +135,12 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
             }
             bitmap->SetSubSampled(true);
         }
-        if (!wanted->GetIgnoreICCProfile())
+        if (wanted->GetIgnoreICCProfile()) {
+            bitmap->SetProfile(GetWorkingProfile(wanted->GetColourManager(), *bitmap));
+        } else {
+            bitmap->SetProfile(CColourProfile::OpenProfile(wanted->GetICCProfileData(&image)));
             NormalizeColours(bitmap.get(), image, wanted);
+        }
         DescribeColourProfile(image, wanted);
 
         if (const Layout layout = ChooseLayout(*bitmap, *wanted); layout != bitmap->GetIteratorType())
@@ -164,15 +180,14 @@ void Filter::NormalizeColours(CBitmap* bitmap, const ImageInfo& image, const tag
         !(bitmap->IsBGR() || bitmap->IsCMYK()))
         return;
 
-    // Profiles of version 4 have no description here, so only one that is there can name a space.
-    const RawData  bytes       = wanted->GetICCProfileData(&image);
-    const HPROFILE own         = CColourProfile::OpenProfile(bytes);
+    const HPROFILE own         = CColourProfile::OpenProfile(wanted->GetICCProfileData(&image));
     CString        description = CColourProfile::GetDescription(own);
     if (!own && bitmap->IsBGR())
         description = ImageInfo::GetColourSpaceName(
             image.colourSpace == ImageInfo::AdobeRgb ? ImageInfo::AdobeRgb : ImageInfo::Srgb);
 
-    HTRANSFORM transform;
+    const HPROFILE working = GetWorkingProfile(manager, *bitmap);
+    HTRANSFORM     transform;
     if (bitmap->IsBGR() && !description.empty()) {
         const ImageInfo::ColourSpace space = ImageInfo::GetColourSpace(description);
         if (space != ImageInfo::FromProfile)
@@ -180,19 +195,26 @@ void Filter::NormalizeColours(CBitmap* bitmap, const ImageInfo& image, const tag
                 space == ImageInfo::Srgb ? manager->GetSpace0Transform() : manager->GetSpace1Transform();
     }
     if (!transform) {
-        const HPROFILE working =
-            bitmap->IsCMYK() ? manager->GetWorkingCMYKProfile() : manager->GetWorkingRGBProfile();
-        if (!working || (!description.empty() &&
-                         CompareNoCase(description, CColourProfile::GetDescription(working)) == 0))
+        if (!working)
             return;
+        if (!description.empty() && CompareNoCase(description, CColourProfile::GetDescription(working)) == 0)
+            return bitmap->SetProfile(working);
         transform = icm::Make(own ? own : OpenNamedSpace(description), working, nullptr, LCS_GM_IMAGES,
                               NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
     }
-    ApplyTransform(bitmap, transform);
+    if (ApplyTransform(bitmap, transform) || !own)
+        bitmap->SetProfile(working);
 }
 
 bool Filter::ApplyTransform(CBitmap* bitmap, const HTRANSFORM& transform) {
-    if (!bitmap || !transform || Kernel::GetBitmapFormat(Kernel::GetImageType(*bitmap)) == BM_NONE)
+    if (!bitmap || !transform)
+        return false;
+    if (RGBQUAD* const palette = bitmap->GetPalette(); palette && bitmap->IsBGR()) {
+        PinTransparentIndex(*bitmap);
+        return icm::Bitmap(transform, palette, BM_xRGBQUADS, bitmap->GetPaletteSize(), 1, 0, palette,
+                           BM_xRGBQUADS, 0);
+    }
+    if (Kernel::GetBitmapFormat(Kernel::GetImageType(*bitmap)) == BM_NONE)
         return false;
     const View view = *bitmap;
     return CColourSpaceTransform::TransformPixels(transform, view, view);
@@ -244,7 +266,7 @@ void Filter::ResizeForPreview(Previews& previews, CBitmap* bitmap, CSize box) {
     CPtr<CBitmap> colours;
     if (size != bitmap->Size() && bitmap->IsCMYK()) {
         colours = Kernel::MakePtr<CLtBitmap>(bitmap->Size(), 32);
-        Kernel::CopyPixels(*colours, *bitmap);
+        ColourChain(bitmap->GetProfile(), COLOR_CMYK, nullptr, COLOR_RGB).Convert(*colours, *bitmap);
     }
     if ((colours ? *colours : *bitmap).Resize(size.cx, size.cy, ResampleOption::Smooth))
         if (const CPtr<CBitmap> preview = colours ? colours : bitmap->Clone())

@@ -26,6 +26,7 @@ public:
     // The bounds are in the parent's units, and only change when asked to. A child that is a group counts
     // with the bounds that it has.
     void          CalculateBounds();
+    void          SetBounds(const CRect& box) { bounds = box; }
     void          AddRecordToBounds(const TMetafileRecord*, const CRect& clip); // an empty clip: none
     CRect         GetBBox() const override; // four zeros when they are empty
     virtual CRect GetBBox(int dpi) const;

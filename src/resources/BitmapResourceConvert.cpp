@@ -29,7 +29,8 @@ BitmapResource::FullPicture BitmapResource::GetFullPicture() const {
 
 BitmapResource::FullPicture BitmapResource::DecodeUnconverted(bool turned) const {
     tagImportInfo info = MakeImportInfo(nullptr);
-    info.SetIgnoreICCProfile(true);
+    info.SetIgnoreICCProfile(false); // else its colours would count as the document's
+    info.SetColourManager(nullptr);
     info.SetIgnoreExifRotate(!turned);
     return Describe(Decode(info), false);
 }

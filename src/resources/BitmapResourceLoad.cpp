@@ -17,7 +17,7 @@ tagImportInfo BitmapResource::MakeImportInfo(const tagImportInfo* wishes) const 
         info.SetOverrideExifRotate(*rotation);
     if (profile)
         info.SetICCProfileData(profile->GetData());
-    if (manager && !ignoreProfile && !info.GetColourManager())
+    if (manager && !info.GetColourManager())
         info.SetColourManager(manager->GetColourManager());
     return info;
 }

@@ -104,6 +104,30 @@ TEST_F(Eps, BitmapsKeepThePhysicalSize) {
         }
 }
 
+// Its margins, the feet of its letters and the round ends of its lines too
+TEST_F(Eps, ABitmapShowsTheWholePage) {
+    Put("logo.eps", AsFile("%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 10 30 210 130\n%%EndComments\n"
+                           "/Helvetica findfont 36 scalefont setfont 20 50 moveto (gypsy) show\n"
+                           "20 setlinewidth 1 setlinecap 40 105 moveto 180 105 lineto stroke showpage\n"));
+    Run("gs -q -dEPSCrop -r144 -sDEVICE=png16m -dTextAlphaBits=4 -dGraphicsAlphaBits=4 -o seen.png logo.eps");
+    EPSImportInfo settings(144);
+    const auto    drawn = filter.Load(Name("logo.eps"), nullptr, &settings);
+    const auto    seen  = filters.Load(Name("seen.png"));
+    ASSERT_TRUE(drawn && seen);
+    ASSERT_EQ(drawn->Size(), seen->Size());
+    tagExportInfo onWhite;
+    onWhite.SetTransparent(false);
+    const auto paper = FilterManager::CreateExportBitmap(drawn.get(), &onWhite, &filter);
+    EXPECT_LT(MeanSquaredError(paper->GetSourceView(), seen->GetSourceView()), 100);
+
+    filters.SetVectorImport(VectorImport::AsBitmap);
+    const auto  resource = boost::dynamic_pointer_cast<BitmapResource>(Import("logo.eps", true));
+    const CSize told     = resource->GetOriginalSize();
+    ASSERT_TRUE(resource->GetBitmap(true));
+    EXPECT_EQ(resource->GetOriginalSize(), told);
+    EXPECT_EQ(resource->GetBitmap(true)->Size(), told);
+}
+
 TEST_F(Eps, TheUsersChoiceIsKept) {
     bool          confirm = true;
     const Setting asking(Host().dialog, [&](std::any& model, int) {

@@ -4,6 +4,7 @@
 #include "src/filters/Matte.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Profiles.h"
 
 namespace TovixGDI {
 namespace {
@@ -76,6 +77,7 @@ TEST_F(Export, ATransparentEntryBecomesAlphaOrTheMatte) {
                                                {FormatId::Png, 32, true},
                                                {FormatId::Jpeg, -1, false},
                                                {FormatId::Bmp, 24, false},
+                                               {FormatId::Bmp, -1, false},
                                                {FormatId::FaxG4, 1, false}}) {
         SCOPED_TRACE(ToUtf8(filters.GetExtensionFromGuid(format)));
         Filter::RawData file;
@@ -108,6 +110,66 @@ TEST_F(Export, APaletteLiesOnTheMatte) {
         EXPECT_THAT(exported(*keyed), testing::ElementsAre(0xFF102030, testing::Lt(1u << 24)));
         settings.SetTransparent(false);
         EXPECT_THAT(exported(*keyed), testing::ElementsAre(0xFF102030, 0xFFFF00FF));
+    }
+}
+
+TEST_F(Export, TransparencyThatIsSwitchedOffLiesOnTheMatteInEveryLayout) {
+    const auto colours = BitmapOf(test::Picture(Layout::Rgb32, {0xFF102030, 0x00123456}), 32);
+    const auto indexed = BitmapOf(test::Picture(Layout::Rgb24, {0x102030, 0}), 24);
+    const auto keyed   = indexed->Clone();
+    indexed->SetColourDepth(8);
+    for (CBitmap* const bitmap : std::initializer_list<CBitmap*>{indexed.get(), keyed.get()})
+        bitmap->SetTransparentColour(0);
+    for (const auto& source : std::initializer_list<CPtr<CBitmap>>{colours, indexed, keyed})
+        for (const GUID& format :
+             {FormatId::Png, FormatId::Tiff, FormatId::Jpeg2000, FormatId::HdPhoto, FormatId::Gif}) {
+            SCOPED_TRACE(ToUtf8(filters.GetExtensionFromGuid(format)) +
+                         std::to_string(source->GetBitsPerPixel()));
+            tagExportInfo settings = Suiting(*source, format);
+            settings.SetToNoCompression();
+            settings.SetTransparent(false);
+            settings.matte = RGB(255, 0, 255);
+            Filter::RawData file;
+            ASSERT_TRUE(filters.Save(source.get(), file, format, &settings));
+            const auto loaded = filters.Load(file->GetBytes(), nullptr);
+            EXPECT_THAT(ColoursOf(loaded->GetSourceView()), testing::ElementsAre(0xFF102030, 0xFFFF00FF));
+        }
+}
+
+TEST_F(Export, BetweenInksAndColoursTheProfilesLead) {
+    const std::string toScreen = "-t1 -b -i " + pressProfile + " -o " + screenProfile;
+    const std::string toPress  = "-t1 -b -i " + screenProfile + " -o " + pressProfile;
+    const auto        agree    = [](const std::vector<double>& expected, const CBitmap& made) {
+        const auto levels = Levels(made);
+        EXPECT_THAT(expected, testing::Pointwise(testing::DoubleNear(1.5),
+                                                           std::vector<double>(levels.begin(), levels.end())));
+    };
+    tagExportInfo settings;
+    settings.SetFormat(Formats::Cmyk32);
+    settings.profile = Kernel::RefRawData::Load(FromUtf8(pressProfile));
+    ASSERT_TRUE(filters.Save(photo.get(), shop.Name("press.tif"), FormatId::Tiff, &settings));
+    const auto inks = filters.Load(shop.Name("press.tif"));
+    agree(Transicc(toPress, Levels(*photo), 3, 4), *inks);
+
+    // Saved, loaded for a caller without inks, and looked at
+    ASSERT_TRUE(filters.Save(inks.get(), shop.Name("screen.png")));
+    tagImportInfo wanted;
+    wanted.SetRgbOnly(true);
+    Filter::Previews previews;
+    filters.GetPreview(shop.Name("press.tif"), previews, photo->Size());
+    const auto expected = Transicc(toScreen, Levels(*inks), 4, 3);
+    agree(expected, *filters.Load(shop.Name("screen.png")));
+    agree(expected, *filters.Load(shop.Name("press.tif"), GUID(), true, &wanted));
+    agree(expected, *previews.at(0));
+}
+
+TEST_F(Export, APictureKeepsItsProfile) {
+    shop.Put("photo.png", BytesOf(Saved(*photo, FormatId::Png)));
+    shop.Run("convert photo.png -profile " + wideProfile + " wide.jpg");
+    const auto wide = filters.Load(shop.Name("wide.jpg"));
+    for (const std::string name : {"a.png", "a.tif", "a.jpg"}) {
+        ASSERT_TRUE(filters.Save(wide.get(), shop.Name(name)));
+        EXPECT_EQ(shop.Run("convert " + name + " icc:- | cmp - " + wideProfile), "") << name;
     }
 }
 

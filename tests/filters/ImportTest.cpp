@@ -88,11 +88,6 @@ struct WorkingSpace : IColourManager {
     HTRANSFORM fromSrgb;
 };
 
-std::vector<BYTE> Levels(const CBitmap& bitmap) {
-    const View view = In(bitmap.IsCMYK() ? Layout::Cmyk32 : Layout::Rgb24, bitmap);
-    return {view.bits, view.bits + view.pitch * view.height};
-}
-
 TEST_F(Import, ProfilesLeadIntoTheWorkingSpace) {
     struct Case {
         std::string making, own, working;
@@ -120,6 +115,32 @@ TEST_F(Import, ProfilesLeadIntoTheWorkingSpace) {
         wanted.SetIgnoreICCProfile(false);
         EXPECT_EQ(Levels(*Load("a.jpg", wanted)), stored);
     }
+}
+
+// As a host writes one that knows only its document's transforms
+struct Document : IColourManager {
+    bool IsCMYKDocument() const override { return false; }
+
+    CPtr<const CGDIColourTransform> GetWorkingTransform(bool inks, const CString&) const override {
+        const auto transform = MakePtr<CGDIColourTransform>();
+        transform->SetLogColSpaceRgb(u"WideGamutRGB.icc");
+        transform->SetLogColSpaceCmyk(u"default_cmyk.icc");
+        transform->SetDestinationProfile(inks ? u"default_cmyk.icc" : u"WideGamutRGB.icc", inks);
+        return transform;
+    }
+};
+
+TEST_F(Import, APalettesColoursAreConvertedToo) {
+    Document      document;
+    tagImportInfo wanted;
+    wanted.SetColourManager(&document);
+    shop.Run("convert photo.png -profile " + screenProfile + " +dither -colors 200 PNG8:indexed.png");
+    const auto indexed = Load("indexed.png", wanted);
+    shop.Run("convert indexed.png PNG24:colours.png");
+    EXPECT_EQ(indexed->GetIteratorType(), Layout::Pal8);
+    EXPECT_EQ(Levels(*indexed), Levels(*Load("colours.png", wanted)));
+    wanted.SetColourManager(nullptr);
+    EXPECT_NE(Levels(*indexed), Levels(*Load("indexed.png", wanted)));
 }
 
 TEST_F(Import, APictureWithoutProfileIsSrgb) {

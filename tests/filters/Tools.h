@@ -42,6 +42,12 @@ inline DWORD Seen(const CBitmap& bitmap, int x, int y) {
     return ColoursOf(bitmap.GetSourceView())[y * bitmap.Width() + x];
 }
 
+// In the order of their names
+inline std::vector<BYTE> Levels(const CBitmap& bitmap) {
+    const View view = In(bitmap.IsCMYK() ? Layout::Cmyk32 : Layout::Rgb24, bitmap);
+    return {view.bits, view.bits + view.pitch * view.height};
+}
+
 inline Filter::Bytes BytesOf(const Filter::RawData& file) { return {file->GetData(), file->GetSize()}; }
 
 class WithFilters : public testing::Test {
