@@ -199,11 +199,10 @@ std::vector<BYTE> WithoutFonts(Bytes file) {
 }
 
 Drawing DrawDrw(ChildFolder& folder) {
-    const RawData     file          = folder.Get("in");
-    const std::string environment[] = {"QT_QPA_PLATFORM=offscreen"};
-    const Command     command{"scribus", "-g", "-ns", "-py", "draw.py"};
+    const RawData file = folder.Get("in");
+    const Command command{"scribus", "-platform", "offscreen", "-g", "-ns", "-py", "draw.py"};
     return file && folder.Put("in.drw", WithoutFonts(file->GetBytes())) &&
-                   folder.Put("draw.py", BytesOf(drawDrw)) && folder.Run(command, {}, environment)
+                   folder.Put("draw.py", BytesOf(drawDrw)) && folder.Run(command, {})
                ? Draw(folder, {}, true)
                : std::nullopt;
 }
