@@ -193,18 +193,29 @@ void CArchive::WriteReference(DWORD number, bool toClass) {
 }
 
 void CArchive::WriteObject(const CObject* object) {
-    if (!object) {
+    const auto met = objects->written.find(object);
+    if (!object)
         *this << nullTag;
-        return;
-    }
-    auto&      written = objects->written;
-    const auto met     = written.find(object);
-    if (!objects->nesting.Refer(met == written.end() ? 1 : met->second.height)) // it could not be read
+    else if (met == objects->written.end())
+        WriteNew(*object, true);
+    else if (objects->nesting.Refer(met->second.height))
+        WriteReference(met->second.number, false);
+    else // it could not be read
         AfxThrowArchiveException(CArchiveException::genericException);
-    if (met != written.end())
-        return WriteReference(met->second.number, false);
+}
 
-    const CRuntimeClass* record = object->GetRuntimeClass();
+void CArchive::WriteOwned(const CObject* object) {
+    if (object)
+        WriteNew(*object, false);
+    else
+        *this << nullTag;
+}
+
+void CArchive::WriteNew(const CObject& object, bool mayReturn) {
+    if (!objects->nesting.Admits(1))
+        AfxThrowArchiveException(CArchiveException::genericException);
+    auto&                written = objects->written;
+    const CRuntimeClass* record  = object.GetRuntimeClass();
     if (!record)
         AfxThrowArchiveException(CArchiveException::badClass);
     if (const auto known = written.find(record); known != written.end()) {
@@ -218,14 +229,15 @@ void CArchive::WriteObject(const CObject* object) {
 
     // A counted object that nobody holds is a member or a local: another may soon stand at its address.
     const DWORD number  = ++objects->lastNumber;
-    const auto* counted = dynamic_cast<const Kernel::CRefCount*>(object);
+    const auto* counted = dynamic_cast<const Kernel::CRefCount*>(&object);
     if (counted && counted->GetRefCount() > 0)
         objects->held.emplace_back(counted);
+    mayReturn = mayReturn && (!counted || counted->GetRefCount() > 0);
     Objects::Written  forgotten;
-    Objects::Written& entry = !counted || counted->GetRefCount() > 0 ? written[object] : forgotten;
+    Objects::Written& entry = mayReturn ? written[&object] : forgotten;
     entry.number            = number;
     const Nesting::Level level(objects->nesting);
-    const_cast<CObject*>(object)->Serialize(*this);
+    const_cast<CObject&>(object).Serialize(*this);
     entry.height = level.GetHeight();
 }
 

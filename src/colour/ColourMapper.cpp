@@ -75,7 +75,7 @@ void CColourMapper::Serialize(CArchive& archive) {
         archive << int32_t(entries.size());
         for (const auto& [key, colour] : entries) {
             archive << key;
-            archive.WriteObject(colour.get());
+            archive.WriteOwned(colour.get());
         }
         return;
     }

@@ -122,8 +122,8 @@ CString CTweenColour::GetDisplayName() const {
 void CTweenColour::Serialize(CArchive& archive) {
     SerializeHead(archive, 1);
     if (archive.IsStoring()) {
-        archive.WriteObject(first.get());
-        archive.WriteObject(last.get());
+        archive.WriteOwned(first.get());
+        archive.WriteOwned(last.get());
         archive.WriteObject(interpolater.get());
     } else {
         first        = archive.ReadOwned<CColour>();

@@ -50,7 +50,7 @@ bool SingleColourFill::HasAlphaChannel(const FillDrawing&) const { return GetAlp
 
 void SingleColourFill::SerializeColour(CArchive& archive) {
     if (archive.IsStoring())
-        archive.WriteObject(colour.get());
+        archive.WriteOwned(colour.get());
     else if (auto loaded = archive.ReadOwned<CColour>())
         colour = std::move(loaded);
 }

@@ -181,7 +181,7 @@ void CLineStyleChain::Serialize(CArchive& archive) {
     TCFF::SerializeSchema(archive, 1, 1);
     CLineStyle::Serialize(archive);
     if (archive.IsStoring()) {
-        archive.WriteObject(chain.get());
+        archive.WriteOwned(chain.get());
         return;
     }
     std::unique_ptr<CChain> read = archive.ReadOwned<CChain>();

@@ -113,7 +113,7 @@ void MetafileResource::Serialize(CArchive& archive) {
     if (archive.IsLoading())
         Attach(hasPicture ? archive.ReadOwned<CGDIMetafile>() : nullptr);
     else if (hasPicture)
-        archive.WriteObject(picture.get());
+        archive.WriteOwned(picture.get());
 }
 
 void EnhMetafileResource::Serialize(CArchive& archive) {

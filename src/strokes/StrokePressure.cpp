@@ -135,7 +135,7 @@ double CStroke_Pressure::GetOpacityAtParam(double t) const {
 void CStroke_Pressure::Serialize(CArchive& archive) {
     const int schema = TCFF::SerializeSchema(archive, 0, 2);
     if (archive.IsStoring())
-        archive.WriteObject(curve.get());
+        archive.WriteOwned(curve.get());
     else
         SetPressure(archive.ReadOwned<T2DDblCurve>().get());
     if (schema < 2)

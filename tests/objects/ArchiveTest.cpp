@@ -13,7 +13,7 @@ public:
 
     void Serialize(CArchive& archive) override {
         if (archive.IsStoring())
-            archive.WriteObject(colour.get());
+            archive.WriteOwned(colour.get());
         else
             colour = archive.ReadOwned<Col>();
     }
@@ -72,6 +72,21 @@ TEST(Archive, HasTheBytesOfTheClassLibrary) {
                   archive >> text;
                   EXPECT_EQ(text, u"A\u00f1");
                   EXPECT_EQ(archive.Left(), 0u);
+              }));
+}
+
+// What each holds stands at the same address.
+TEST(Archive, LocalsMayFollowEachOther) {
+    const auto bytes = test::Archived([](CArchive& archive) {
+        for (const DWORD rgb : {1, 2}) {
+            Fill fill;
+            fill.colour = std::make_unique<Col>(rgb);
+            archive.WriteObject(&fill);
+        }
+    });
+    EXPECT_EQ(0, Load(bytes, [](CArchive& archive) {
+                  EXPECT_EQ(archive.ReadShared<Fill>()->colour->rgb, 1u);
+                  EXPECT_EQ(archive.ReadShared<Fill>()->colour->rgb, 2u);
               }));
 }
 

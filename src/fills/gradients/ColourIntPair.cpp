@@ -139,7 +139,7 @@ bool CColourIntPair::IsEqual(const CColourIntPair& other, TCIsEqualFlag::Type fl
 void CColourIntPair::Serialize(CArchive& archive) {
     const int schema = TCFF::SerializeSchema(archive, 0, 1);
     if (archive.IsStoring())
-        archive.WriteObject(colour.get());
+        archive.WriteOwned(colour.get());
     else
         colour = archive.ReadOwned<CColour>();
     TCFF::SerializeAsWord(archive, value);

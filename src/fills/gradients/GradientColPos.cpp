@@ -68,7 +68,7 @@ void CGradientColPosList::Serialize(CArchive& archive) {
     if (archive.IsStoring()) {
         archive << DWORD(size());
         for (const auto& position : *this)
-            archive.WriteObject(position.get());
+            archive.WriteOwned(position.get());
         return;
     }
     clear();

@@ -308,7 +308,7 @@ void CFillBitmapMesh::Serialize(CArchive& archive) {
     TCFF::Serialize(archive, rect);
     for (const T2DMesh_Node* junction : GetJunctions())
         if (archive.IsStoring())
-            archive.WriteObject(FindColour(junction));
+            archive.WriteOwned(FindColour(junction));
         else if (auto colour = archive.ReadOwned<CColour>())
             colours[junction] = std::move(colour);
 }
