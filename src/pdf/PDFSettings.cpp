@@ -162,9 +162,11 @@ void PDFSettings::OnPreOpen(CPDFDevice* device) const {
     SetVersion(device);
     if (IsPDFX())
         return;
-    if (requirePassword && !password.empty())
+    if ((requirePassword && password.empty()) || (requireMasterPassword && masterPassword.empty()))
+        device->GetHandle()->Fail(pdf::ValueError, "A password is required, but there is none");
+    if (requirePassword)
         device->SetPDFParameter("userpassword", password);
-    if (requireMasterPassword && !masterPassword.empty()) {
+    if (requireMasterPassword) {
         device->SetPDFParameter("masterpassword", masterPassword);
         device->SetPDFParameter("permissions",
                                 Format(u"%s%s%s%s", noAnnotations ? "noannots" : "", noCopy ? " nocopy" : "",

@@ -97,7 +97,9 @@ public:
     // lists
     bool operator==(const PDFSettings&) const;
 
-    CString password, masterPassword; // plain here; stored only as ProtectForUser gives them
+    // Plain here; stored only as ProtectForUser gives them, so another user finds them empty. While one that
+    // is required is empty, OnPreOpen throws a CPDFException, and nothing is published.
+    CString password, masterPassword;
 
     bool fontWarnings;
     int  imageResWarning; // dots per inch, below which a named picture is a warning; 0: never
@@ -162,7 +164,7 @@ public:
 
     void SaveSettings() const; // in the user's settings, without passwords and permissions
     void LoadSettings();       // from there, and then the profile that was used last
-    bool SaveSettings(const CString& profilePath) const;
+    bool SaveSettings(const CString& profilePath) const; // false also when a required password cannot be kept
     bool LoadSettings(const CString& profilePath);
 
     void Serialize(CArchive&) override;

@@ -18,7 +18,8 @@ namespace {
 
 using Transparency = CompositeSettings::Transparency;
 
-constexpr const char*         forkName   = "document";
+constexpr const char*         forkName    = "document";
+constexpr const char *        passwordKey = "Password", *masterPasswordKey = "MasterPassword";
 constexpr std::u16string_view customMark = u"#custom#";
 constexpr auto                kept       = std::nullopt;
 
@@ -219,8 +220,8 @@ const Table<PDFSettings>& GetTable() {
         Own(&S::cropMarksStyle, "CropMarksStyle"),
         Own(&S::requirePassword, "RequirePassword").OnlyInTrees(),
         Own(&S::requireMasterPassword, "RequireMasterPassword").OnlyInTrees(),
-        Own(&S::password, "Password").Stored(SaveSecret, LoadSecret).OnlyInTrees(),
-        Own(&S::masterPassword, "MasterPassword").Stored(SaveSecret, LoadSecret).OnlyInTrees(),
+        Own(&S::password, passwordKey).Stored(SaveSecret, LoadSecret).OnlyInTrees(),
+        Own(&S::masterPassword, masterPasswordKey).Stored(SaveSecret, LoadSecret).OnlyInTrees(),
         Own(&S::noPrint, "NoPrint").OnlyInTrees(),
         Own(&S::noModify, "NoModify").OnlyInTrees(),
         Own(&S::noCopy, "NoCopy").OnlyInTrees(),
@@ -301,7 +302,12 @@ bool PDFSettings::GetProperties(IClassProperty* node) const {
     PDFSettings stored(*this);
     if (profileName == customProfileName)
         stored.profileName = customMark;
-    return GetTable().properties.Save(node, stored);
+    const auto isKept = [&](bool required, const CString& secret, const char* key) {
+        CString sealed;
+        return !required || secret.empty() || (CP_LoadType(node, key, sealed) && !sealed.empty());
+    };
+    return GetTable().properties.Save(node, stored) && isKept(requirePassword, password, passwordKey) &&
+           isKept(requireMasterPassword, masterPassword, masterPasswordKey);
 }
 
 bool PDFSettings::SetProperties(IClassProperty* node) {

@@ -222,6 +222,34 @@ TEST_F(Settings, PasswordsReachTheFileButNotUnderPdfX) {
     Publish([](CRenderContext&) {});
 }
 
+TEST_F(Settings, WithoutAPasswordThatIsRequiredNothingIsPublished) {
+    const CString profile = folder.Name("press.profile");
+    AddSecrets(settings);
+    ASSERT_TRUE(settings.SaveSettings(profile));
+
+    TCAppRegistry::Instance().SetFile(folder.Name("colleague.xml")); // whose key is another
+    settings = PDFSettings();
+    ASSERT_TRUE(settings.LoadSettings(profile));
+    EXPECT_TRUE(settings.requirePassword && settings.noCopy);
+    const auto publish = [&] {
+        Open();
+        device->BeginPage(MixedPage::paper);
+        device->Close();
+    };
+    EXPECT_THROW(publish(), CPDFException);
+    settings.password = u"sesame";
+    EXPECT_THROW(publish(), CPDFException);
+    EXPECT_FALSE(std::filesystem::exists(path));
+    settings.requireMasterPassword = false;
+    publish();
+    EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Incorrect password"));
+
+    TCAppRegistry::Instance().SetFile(u"/proc/none/settings.xml"); // where no key can be made
+    EXPECT_FALSE(settings.SaveSettings(profile));
+    settings.requirePassword = false;
+    EXPECT_TRUE(settings.SaveSettings(profile));
+}
+
 TEST_F(Settings, HostileProfilesLeaveValuesThatTablesHave) {
     Unusual().SaveSettings(FromUtf8(path));
     for (const std::vector<BYTE>& good : {ReadFile(path), Archived(Unusual())})
