@@ -19,7 +19,7 @@ const fields::List<CChain>& CChain::Fields() {
         NumberField(&CChain::scaleIncrement, "scaleIncrement", 1),
         Field(&CChain::offsetType, "offsetType").Default(DlOffset::Alternate),
         Field(&CChain::offsetAmount, "offsetAmount"),
-        Field(&CChain::seed)};
+        Field(&CChain::seed, "seed").Always().KeptIfAbsent()};
     return list;
 }
 

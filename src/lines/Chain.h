@@ -67,7 +67,7 @@ public:
     void           SetOffset(int value) { offsetAmount = value; }
     bool           IsOffsetEnabled() const { return offsetAmount != 0; }
 
-    // The same seed gives the same arrangement. Archives keep it, property trees do not.
+    // The same seed gives the same arrangement.
     int  GetSeed() const { return seed; }
     void SetSeed(int value) { seed = value; }
     void ReSeed();

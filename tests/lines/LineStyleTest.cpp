@@ -196,11 +196,6 @@ TEST(StoredLines, ReadBackEqualAndDrawTheSame) {
         for (const StylePtr& style : styles) {
             const StylePtr archived = FromArchive(Archived(style)), fromTree = FromXml(ToXml(style));
             ASSERT_TRUE(archived && fromTree);
-            if (auto* chained = dynamic_cast<CLineStyleChain*>(fromTree.get())) { // trees keep no seed
-                const auto chain = chained->GetChain()->Clone();
-                chain->SetSeed(static_cast<CLineStyleChain&>(*style).GetChain()->GetSeed());
-                chained->SetChain(chain.get(), false);
-            }
             for (const StylePtr& read : {archived, fromTree}) {
                 EXPECT_EQ(*read, *style) << ToXml(style);
                 EXPECT_EQ(read->GetHash(), style->GetHash());
