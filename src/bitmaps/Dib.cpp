@@ -4,6 +4,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/DibFunctions.h"
+#include "src/bitmaps/LtBitmap.h"
 
 namespace TovixGDI {
 
@@ -230,6 +231,10 @@ CPtr<CBitmap> CDib::CreateResizedCloneBase(int width, int height, ResampleOption
     clone->Resample(this, option);
     return clone;
 }
+
+const char* CDib::GetOutputRuntimeClassName() const { return CLtBitmap::classInfo.m_lpszClassName; }
+
+bool CDib::GetProperties(IClassProperty* node) const { return CLtBitmap(*this, false).GetProperties(node); }
 
 void CDib::Serialize(CArchive& archive) {
     CRect   clip  = GetClipRect();

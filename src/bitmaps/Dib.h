@@ -58,7 +58,10 @@ public:
     void StretchToDevice(CDC*, int x, int y, int width, int height, int fromX, int fromY, int fromWidth,
                          int fromHeight, DWORD flags) const override;
 
-    void Serialize(CArchive&) override; // clip rectangle and colour order; no pixels
+    // Property trees keep it as a CLtBitmap, archives only its clip rectangle and colour order.
+    const char* GetOutputRuntimeClassName() const override;
+    bool        GetProperties(IClassProperty*) const override;
+    void        Serialize(CArchive&) override;
 
 protected:
     Kernel::CPtr<CBaseBitmap> CloneBase() const override;

@@ -4,6 +4,7 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/objects/Archive.h"
+#include "platform/objects/ClassProperty.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Dib.h"
 #include "src/bitmaps/PictureCodecs.h"
@@ -354,6 +355,8 @@ bool CLtBitmap::GetProperties(IClassProperty* node) const {
 }
 
 bool CLtBitmap::SetProperties(IClassProperty* node) {
+    if (!node->GetChild("image")) // an empty one was written
+        return !IsValid();
     return TakeDecoded(GetImageProperty(node, "image").get());
 }
 

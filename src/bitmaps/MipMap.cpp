@@ -192,6 +192,8 @@ bool MipMap::GetProperties(IClassProperty* node) const {
     return CP_SaveList(node, "Bitmaps", stored);
 }
 
-bool MipMap::SetProperties(IClassProperty* node) { return CP_LoadList(node, "Bitmaps", levels); }
+bool MipMap::SetProperties(IClassProperty* node) {
+    return CP_LoadList(node, "Bitmaps", levels) || !levels.empty(); // some may be missing
+}
 
 } // namespace TovixGDI

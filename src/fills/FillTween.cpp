@@ -77,6 +77,13 @@ void CFillTween::Set(Kernel::CPtr<TCInterpolater> place, Kernel::CPtr<CFill> fro
     second       = std::move(to);
 }
 
+void CFillTween::ReplaceFills(Kernel::CPtr<CFill> from, Kernel::CPtr<CFill> to) {
+    if (from)
+        first = std::move(from);
+    if (to)
+        second = std::move(to);
+}
+
 template <class Function>
 void CFillTween::ForBoth(Function function) {
     for (CFill* fill : {first.get(), second.get()})

@@ -15,6 +15,7 @@ public:
     CFillTween(const CFillTween&);
 
     virtual void Set(Kernel::CPtr<TCInterpolater>, Kernel::CPtr<CFill> first, Kernel::CPtr<CFill> second);
+    void         ReplaceFills(Kernel::CPtr<CFill> first, Kernel::CPtr<CFill> second); // null: that one stays
 
     bool                  IsComplete() const { return first && second && interpolater; }
     const CFill*          GetFirst() const { return first.get(); }

@@ -48,14 +48,15 @@ Kernel::CPtr<const CBitmap> AttributeCopies::GetCopy(const CBitmap& bitmap) {
     });
 }
 
-Kernel::CPtr<CFill> AttributeCopies::WithOwnPicture(const CFill& fill) {
-    const auto* const picture = dynamic_cast<const CFillBitmap*>(&fill);
-    if (!picture || !picture->GetBitmapForFill())
-        return nullptr;
-    const auto copy = boost::static_pointer_cast<CFillBitmap>(fill.Clone());
-    copy->SetBitmapForFill(GetCopy(*picture->GetBitmapForFill()));
-    copy->SetImageAdjustments(nullptr); // they are only borrowed, and the document outlives them
-    return copy;
+Kernel::CPtr<CFill> AttributeCopies::WithOwnPictures(const CFill* fill) {
+    return WithPictures(fill, [this](const CFillBitmap& picture) -> Kernel::CPtr<CFill> {
+        if (!picture.GetBitmapForFill())
+            return nullptr;
+        const auto copy = boost::static_pointer_cast<CFillBitmap>(picture.Clone());
+        copy->SetBitmapForFill(GetCopy(*picture.GetBitmapForFill()));
+        copy->SetImageAdjustments(nullptr); // they are only borrowed, and the document outlives them
+        return copy;
+    });
 }
 
 // Strokes and brushes take their parts as changeable, but nothing changes those of a record.
@@ -71,9 +72,10 @@ void AttributeCopies::GiveOwnBrush(CAttributeBundle& copy) {
             CStroke_Brush::Textures           textures;
             if (shapes)
                 return own;
-            for (int i = 0; i < own->GetTextureCount(); ++i)
-                if (const CBitmap* texture = own->GetTexture(i, -1))
-                    textures.emplace_back(const_cast<CBitmap*>(GetCopy(*texture).get()));
+            for (int i = 0; i < own->GetTextureCount(); ++i) {
+                const CBitmap* const texture = own->GetTexture(i, -1);
+                textures.emplace_back(texture ? const_cast<CBitmap*>(GetCopy(*texture).get()) : nullptr);
+            }
             own->ReplaceTextures(std::move(textures));
             return own;
         });
@@ -89,8 +91,8 @@ Kernel::CPtr<const Bundle> AttributeCopies::Get(const Bundle& given, Recent<Bund
     if (found == row.end()) {
         const Kernel::CPtr<Bundle> copy = given.CloneGDI();
         GiveOwnBrush(*copy);
-        *--found = WithPaint(*copy, WithOwnPicture(*copy->GetFill()).get(),
-                             WithOwnPicture(*copy->GetTransparency()).get());
+        *--found = WithPaint(*copy, WithOwnPictures(copy->GetFill()).get(),
+                             WithOwnPictures(copy->GetTransparency()).get());
     }
     std::rotate(row.begin(), found, found + 1);
     return row.front();

@@ -30,7 +30,7 @@ private:
     Kernel::CPtr<const Bundle> Get(const Bundle&, Recent<Bundle>&);
 
     Kernel::CPtr<const CBitmap> GetCopy(const CBitmap&);
-    Kernel::CPtr<CFill>         WithOwnPicture(const CFill&); // null: it has none
+    Kernel::CPtr<CFill>         WithOwnPictures(const CFill*); // null: it has none
     void                        GiveOwnBrush(CAttributeBundle& copy);
 
     TMetaFile&                                     document;

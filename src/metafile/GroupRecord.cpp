@@ -134,7 +134,7 @@ bool TMRTransform::SetProperties(IClassProperty* node) {
                                           {"m23", &transform.m23}})
             CP_LoadType(older, key, *number);
 
-    LoadListWithGaps(node, "Records", children);
+    CP_LoadList(node, "Records", children);
     std::erase(children, nullptr);
     return true;
 }

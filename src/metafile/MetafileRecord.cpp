@@ -2,6 +2,7 @@
 
 #include "src/colour/ColourMapper.h"
 #include "src/fills/FillSolid.h"
+#include "src/fills/FillTween.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/metafile/RecordFields.h"
 #include "src/metafile/Replacements.h"
@@ -21,6 +22,8 @@ void ForEachBundle(Record& record, Visit visit) {
         visit(record.edge);
 }
 
+bool IsBlend(const CFill* fill) { return dynamic_cast<const CFillTween*>(fill); }
+
 } // namespace
 
 Kernel::CPtr<CFill> WithColours(const CFill&                                                   fill,
@@ -37,6 +40,22 @@ Kernel::CPtr<CFill> WithColours(const CFill&                                    
                     .GetColourIntPairs()[i]
                     .SetColour(*colour);
     }
+    return copy;
+}
+
+Kernel::CPtr<CFill> WithPictures(const CFill*                                                  fill,
+                                 const std::function<Kernel::CPtr<CFill>(const CFillBitmap&)>& replace) {
+    if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill))
+        return replace(*picture);
+    const auto* const blend = dynamic_cast<const CFillTween*>(fill);
+    if (!blend)
+        return nullptr;
+    const auto first = WithPictures(blend->GetFirst(), replace);
+    const auto last  = WithPictures(blend->GetSecond(), replace);
+    if (!first && !last)
+        return nullptr;
+    const auto copy = boost::static_pointer_cast<CFillTween>(blend->Clone());
+    copy->ReplaceFills(first, last);
     return copy;
 }
 
@@ -78,36 +97,44 @@ void TMetafileRecord::RemapColours(ColourRemapper remap, void* context) {
 
 // ---- Bitmaps
 
-void TMetafileRecord::GetBitmaps(const CFill* fill, BitmapList& list) {
-    if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill))
-        list.push_back(picture->GetBitmapForFill());
+void TMetafileRecord::GetBitmaps(const CFill* fill, BitmapList& list, bool ofBlends) {
+    if (IsBlend(fill) == ofBlends)
+        WithPictures(fill, [&](const CFillBitmap& picture) {
+            list.push_back(picture.GetBitmapForFill());
+            return nullptr;
+        });
 }
 
-void TMetafileRecord::GetBitmaps(BitmapList& list) const {
+void TMetafileRecord::GetBitmaps(BitmapList& list, bool ofBlends) const {
     ForEachConstRecord([&](const TMetafileRecord& record) {
         ForEachBundle(record, [&](const auto& bundle) {
-            GetBitmaps(bundle->GetFill(), list);
-            GetBitmaps(bundle->GetTransparency(), list);
+            GetBitmaps(bundle->GetFill(), list, ofBlends);
+            GetBitmaps(bundle->GetTransparency(), list, ofBlends);
         });
     });
 }
 
-Kernel::CPtr<CFill> TMetafileRecord::SetBitmaps(const CFill* fill, BitmapPosition& position) {
-    if (position.empty() || !dynamic_cast<const CFillBitmap*>(fill))
+Kernel::CPtr<CFill> TMetafileRecord::SetBitmaps(const CFill* fill, BitmapPosition& position, bool ofBlends) {
+    if (IsBlend(fill) != ofBlends)
         return nullptr;
-    const Kernel::CPtr<CFill> copy = fill->Clone();
-    static_cast<CFillBitmap&>(*copy).SetBitmapForFill(position.front());
-    position = position.subspan(1);
-    return copy;
+    return WithPictures(fill, [&](const CFillBitmap& picture) -> Kernel::CPtr<CFill> {
+        if (position.empty())
+            return nullptr;
+        const Kernel::CPtr<CFill> copy = picture.Clone();
+        static_cast<CFillBitmap&>(*copy).SetBitmapForFill(position.front());
+        position = position.subspan(1);
+        return copy;
+    });
 }
 
-void TMetafileRecord::SetBitmaps(BitmapPosition& position) {
+void TMetafileRecord::SetBitmaps(BitmapPosition& position, bool ofBlends) {
     ForEachRecord([&](TMetafileRecord& record) {
         ForEachBundle(record, [&](auto& bundle) {
             if (position.empty())
                 return;
-            const auto fill = SetBitmaps(bundle->GetFill(), position);
-            bundle = WithPaint(*bundle, fill.get(), SetBitmaps(bundle->GetTransparency(), position).get());
+            const auto fill         = SetBitmaps(bundle->GetFill(), position, ofBlends);
+            const auto transparency = SetBitmaps(bundle->GetTransparency(), position, ofBlends);
+            bundle                  = WithPaint(*bundle, fill.get(), transparency.get());
         });
     });
 }

@@ -65,13 +65,13 @@ public:
     virtual void RemapColours(ColourRemapper, void* context); // solid colours and stops, of pens and brushes
 
     // One entry for each picture fill: of the brush, the pen and the edge, the fill before the transparency.
-    // Fills beyond the end of the list keep what they have.
-    virtual void GetBitmaps(BitmapList&) const;
-    virtual void SetBitmaps(BitmapPosition&);
+    // Fills beyond the end of the list keep what they have. Those within blends have a list of their own.
+    virtual void GetBitmaps(BitmapList&, bool ofBlends = false) const;
+    virtual void SetBitmaps(BitmapPosition&, bool ofBlends = false);
 
     // The same for one fill. The last two answer the fill to use in its place, or null.
-    static void                GetBitmaps(const CFill*, BitmapList&);
-    static Kernel::CPtr<CFill> SetBitmaps(const CFill*, BitmapPosition&);
+    static void                GetBitmaps(const CFill*, BitmapList&, bool ofBlends = false);
+    static Kernel::CPtr<CFill> SetBitmaps(const CFill*, BitmapPosition&, bool ofBlends = false);
     static Kernel::CPtr<CFill> RemapFill(const CFill*, ColourRemapper, void* context);
 
     bool GetProperties(IClassProperty*) const override;

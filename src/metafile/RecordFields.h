@@ -60,13 +60,4 @@ fields::Field<Class, Pointer> ChildField(Pointer Class::*member, const char* key
     return fields::Field(member, key).Stored(nullptr, load);
 }
 
-// An item that cannot be read leaves a null in its place.
-template <class Pointer>
-void LoadListWithGaps(IClassProperty* node, const char* key, std::vector<Pointer>& objects) {
-    objects.clear();
-    if (const IClassProperty* list = node->GetChild(key))
-        for (IClassProperty* item : list->GetChildren(IClassProperty::ITEM_TAG))
-            CP_LoadObject(item, nullptr, objects.emplace_back());
-}
-
 } // namespace TovixGDI

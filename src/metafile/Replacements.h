@@ -9,9 +9,15 @@
 
 namespace TovixGDI {
 
+class CFillBitmap;
+
 // A solid fill or a gradient with the colours that replace(colour) answers; null when it answers none.
 Kernel::CPtr<CFill> WithColours(const CFill&,
                                 const std::function<std::unique_ptr<CColour>(const CColour&)>& replace);
+
+// The same for picture fills, which may be the ends of a blend
+Kernel::CPtr<CFill> WithPictures(const CFill*,
+                                 const std::function<Kernel::CPtr<CFill>(const CFillBitmap&)>& replace);
 
 // The pen or brush itself when both fills are null
 template <class Bundle>

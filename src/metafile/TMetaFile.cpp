@@ -1,31 +1,11 @@
 #include "src/metafile/TMetaFile.h"
 
-#include "src/bitmaps/CMYKBitmap.h"
-#include "src/bitmaps/LtBitmap.h"
 #include "src/metafile/MetafileFiles.h"
 #include "src/metafile/RecordFields.h"
-#include "src/metafile/Replacements.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertarget/IRenderTarget.h"
 
 namespace TovixGDI {
-namespace {
-
-// The other kinds of bitmap keep no pixels in a property tree.
-Kernel::CPtr<const CBitmap> MakeStorable(const CBitmap& bitmap) {
-    if (dynamic_cast<const CLtBitmap*>(&bitmap) || dynamic_cast<const CCMYKBitmap*>(&bitmap))
-        return &bitmap;
-    return Kernel::MakePtr<CLtBitmap>(bitmap, false);
-}
-
-bool SaveBitmaps(IClassProperty* node, const char* key, BitmapList list, Replacements<CBitmap>& storable) {
-    for (auto& bitmap : list)
-        if (bitmap)
-            bitmap = storable.Get(*bitmap, MakeStorable);
-    return CP_SaveList(node, key, list);
-}
-
-} // namespace
 
 TOVIX_CLASS_IMPL(TMetaFile, nullptr, 1)
 
@@ -85,7 +65,7 @@ void TMetaFile::Play(IRenderTarget* target, const CRect& destination, const CFil
 }
 
 // ---- Properties. A picture fill is stored without its picture: those stand in a list, in the order of the
-// fills.
+// fills. Older files have no list for blends.
 
 bool TMetaFile::GetProperties(IClassProperty* node) const {
     if (!root.GetProperties(node))
@@ -95,11 +75,11 @@ bool TMetaFile::GetProperties(IClassProperty* node) const {
     CP_SaveEnum(node, "ColourOrder", colourOrder, Kernel::ColourOrder::Bgr);
     CP_SaveTypeDefault(node, "DataSize", dataSize.load());
 
-    BitmapList ofFills;
+    BitmapList ofFills, ofBlends;
     root.GetBitmaps(ofFills);
-    Replacements<CBitmap> storable;
-    return SaveBitmaps(node, "Bitmaps", bitmaps, storable) &&
-           SaveBitmaps(node, "StoreMap", ofFills, storable);
+    root.GetBitmaps(ofBlends, true);
+    return CP_SaveList(node, "Bitmaps", bitmaps) && CP_SaveList(node, "StoreMap", ofFills) &&
+           CP_SaveList(node, "BlendMap", ofBlends);
 }
 
 bool TMetaFile::SetProperties(IClassProperty* node) {
@@ -112,11 +92,13 @@ bool TMetaFile::SetProperties(IClassProperty* node) {
     CP_LoadType(node, "DataSize", size);
     dataSize = size;
 
-    BitmapList ofFills;
-    LoadListWithGaps(node, "Bitmaps", bitmaps);
-    LoadListWithGaps(node, "StoreMap", ofFills);
-    BitmapPosition position = ofFills;
-    root.SetBitmaps(position);
+    CP_LoadList(node, "Bitmaps", bitmaps);
+    for (const auto& [key, ofBlends] : {std::pair("StoreMap", false), {"BlendMap", true}}) {
+        BitmapList list;
+        CP_LoadList(node, key, list);
+        BitmapPosition position = list;
+        root.SetBitmaps(position, ofBlends);
+    }
     return true;
 }
 

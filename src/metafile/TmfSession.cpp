@@ -13,7 +13,7 @@ constexpr std::string_view schemeClass = "ColourScheme", schemeColourClass = "Sc
 class CTmfClassPropertySession::Scheme : public TCObject, public Kernel::CRefCount {
 public:
     bool SetProperties(IClassProperty* node) override {
-        LoadListWithGaps(node, "Colours", colours);
+        CP_LoadList(node, "Colours", colours);
         return true;
     }
 

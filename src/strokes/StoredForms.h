@@ -7,6 +7,8 @@
 
 namespace TovixGDI {
 
+class CBitmap;
+
 // A counted object, or null. Throws at one of another class.
 template <class T>
 void SerializeShared(CArchive& archive, Kernel::CPtr<T>& object) {
@@ -15,6 +17,9 @@ void SerializeShared(CArchive& archive, Kernel::CPtr<T>& object) {
     else
         object = archive.ReadShared<T>();
 }
+
+// A DIB keeps no pixels in archives, so a copy is written for it.
+void SerializeShared(CArchive&, Kernel::CPtr<CBitmap>&);
 
 template <class T>
 void SerializeSharedList(CArchive& archive, std::vector<Kernel::CPtr<T>>& objects) {

@@ -56,9 +56,13 @@ void CStroke::Serialize(CArchive& archive) {
     SerializeShared(archive, brush);
 }
 
-bool CStroke::GetProperties(IClassProperty* node) const { return CP_SaveObject(node, "Brush", brush); }
+// An empty child stands for no brush: without one, a new stroke has its own.
+bool CStroke::GetProperties(IClassProperty* node) const { return CP_SaveObject(node, "Brush", brush, true); }
 
 bool CStroke::SetProperties(IClassProperty* node) {
+    if (const IClassProperty* child = node->GetChild("Brush");
+        child && !child->ContainsAttribute(IClassProperty::CLASS_TAG))
+        brush = nullptr;
     CP_LoadObject(node, "Brush", brush);
     if (IClassProperty* child = node->GetChild("Pressure"))
         if (auto read = std::make_unique<CStroke_Pressure>(); read->SetProperties(child))

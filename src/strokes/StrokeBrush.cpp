@@ -3,6 +3,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/bitmaps/Dib.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/strokes/StoredForms.h"
 #include "src/strokes/StrokeTextureMipMapVector.h"
@@ -115,6 +116,15 @@ void CStroke_Brush::EnsurePreviewAlphaSet() const {
 
 // ---- Stored forms
 
+void SerializeShared(CArchive& archive, Kernel::CPtr<CBitmap>& bitmap) {
+    if (archive.IsLoading())
+        bitmap = archive.ReadShared<CBitmap>();
+    else if (dynamic_cast<const CDib*>(bitmap.get()))
+        archive.WriteObject(Kernel::MakePtr<CLtBitmap>(*bitmap, false).get());
+    else
+        archive.WriteObject(bitmap.get());
+}
+
 void CStroke_Brush::Serialize(CArchive& archive) {
     const TCRecursiveLock lock(lazyLock);
     if (archive.IsLoading()) {
@@ -144,8 +154,10 @@ void CStroke_Brush::Serialize(CArchive& archive) {
         SerializeShared(archive, vectorDesc);
     else
         vectorDesc = nullptr;
-    if (archive.IsLoading())
+    if (archive.IsLoading()) {
         EnsurePreviewAlphaSet();
+        CreateMipMaps();
+    }
 }
 
 bool CStroke_Brush::GetProperties(IClassProperty* node) const {
@@ -180,8 +192,6 @@ bool CStroke_Brush::SetProperties(IClassProperty* node) {
 
 bool CStroke_Brush::ReadTextures(IClassProperty* node) {
     const bool read = CP_LoadList(node, "Textures", textures);
-    if (!read && !textures.empty())
-        return false;
     mipMaps.clear();
     if (EnsureTexturesVisible())
         CP_LoadList(node, "MipMaps", mipMaps);

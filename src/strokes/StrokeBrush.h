@@ -60,7 +60,7 @@ public:
     int GetTextureCount() const; // of those it holds now
 
     // The smallest copy that is at least `size` pixels high; below 0, the texture itself. An index below 0
-    // means the first. Only the first form loads.
+    // means the first that there is: one that could not be read is null. Only the first form loads.
     CBitmap* GetTexture(int index, int size) const;
     CBitmap* GetTextureAt(int index, int size) const;
     bool     IsVector() const { return !GetTexture(-1, -1); }

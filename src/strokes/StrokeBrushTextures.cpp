@@ -6,6 +6,8 @@
 #include "src/strokes/StrokeTextureMipMapVector.h"
 #include "src/strokes/StrokeVectorDesc.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -30,7 +32,11 @@ int CStroke_Brush::GetTextureCount() const {
 CBitmap* CStroke_Brush::GetTexture(int index, int size) const {
     if (GetTextureCount() == 0)
         FetchTextures();
-    return GetTextureCount() == 0 ? nullptr : GetTextureAt(std::max(index, 0), size);
+    const TCRecursiveLock lock(lazyLock);
+    const auto            first = std::ranges::find_if(textures, &Kernel::CPtr<CBitmap>::get);
+    if (index < 0 && first == textures.end())
+        return nullptr;
+    return GetTextureAt(index < 0 ? int(first - textures.begin()) : index, size);
 }
 
 CBitmap* CStroke_Brush::GetTextureAt(int index, int size) const {

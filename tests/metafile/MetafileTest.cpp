@@ -380,6 +380,34 @@ TEST(OwnMetafile, MetadataIsWrittenOnlyIntoDocuments) {
     EXPECT_FALSE(FromXml("<document Bounds="));
 }
 
+TEST(OwnMetafile, KeepsThePicturesOfBlends) {
+    const auto makePicture = [](COLORREF top) {
+        const auto fill = MakePtr<CFillBitmap>();
+        fill->SetBitmapForFill(MakeBands(top));
+        fill->SetControlsForNonTiling(sheet);
+        return fill;
+    };
+    const auto        half  = MakePtr<TCInterpolater>(0, 0.5, 1);
+    const CPtr<CFill> plain = makePicture(red);
+    const CPtr<CFill> blend = plain->MakeTween(makePicture(blue).get(), half.get());
+    const CFillTween  nested(half.get(), blend.get(), makePicture(RGB(0, 255, 0)).get());
+    const auto        draw = [&](CRenderContext& on) {
+        int left = 0;
+        for (const CFill* fill : std::initializer_list<const CFill*>{blend.get(), plain.get(), &nested}) {
+            const CBrushSession brush(&on, fill, nullptr);
+            on.Rectangle({left, 0, left + 24000, 36000});
+            left += 24000;
+        }
+    };
+    Page direct, read;
+    draw(direct);
+    Kernel::CPtr<Kernel::RefRawData> file;
+    ASSERT_TRUE(ExportMetafile(Recorded(draw).get(), file));
+    ImportMetafile(file->GetBytes())->Play(&read, sheet);
+    EXPECT_NE(direct.At(60, 40), white);
+    EXPECT_EQ(GetLargestDifference(*read.GetBitmap(), *direct.GetBitmap()), 0);
+}
+
 TEST(OwnMetafile, SchemeColoursOlderListsAndUnknownRecordsAreRead) {
     const auto session = TCClassPropertySession::Create();
     CRGBColour(blue).GetProperties(session->GetFork("item", true));

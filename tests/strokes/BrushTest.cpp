@@ -4,10 +4,12 @@
 #include "platform/common/Bands.h"
 #include "platform/objects/FFStorage.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "tests/support/Archives.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
+#include "tests/support/Recorder.h"
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
@@ -214,6 +216,61 @@ TEST(StrokeStyle, ReadsBackEqualFromTreesAndArchives) {
             ExpectToDrawAlike(archived->GetStroke().GetBrush(), brush);
         }
     }
+}
+
+TEST(BrushFile, KeepsTexturesThatAreDibs) {
+    const test::TempFolder folder;
+    for (const CPtr<CLtBitmap>& texture : {MakeInk({32, 16}), MakeColours({32, 16})}) {
+        const auto dib = MakePtr<CDibSection>();
+        ASSERT_TRUE(dib->Create(32, 16, texture->GetBitsPerPixel(), Kernel::ColourOrder::Bgr,
+                                Kernel::BitmapOrigin::Bottom));
+        Kernel::CopyPixels(*dib, *texture);
+        const auto brush = MakePtr<CStroke_Brush>(),
+                   spray = CPtr<CStroke_Brush>(MakePtr<CStroke_SprayBrush>());
+        for (const CPtr<CStroke_Brush>& each : {brush, spray}) {
+            each->AppendTexture(dib.get());
+            each->SetFileName(folder.Name("a"), false);
+            ASSERT_TRUE(each->Save(true, true));
+            ExpectToDrawAlike(CStroke_Brush::Load(folder.Name("a"), true), each);
+            ExpectToDrawAlike(FromArchive<CStroke_Brush>(ToArchive(*each)), each);
+
+            ASSERT_TRUE(each->SerializeFile(TCFFStorage::modeCreate));
+            const CPtr<CStroke_Brush> older =
+                static_cast<CStroke_Brush*>(each->GetRuntimeClass()->CreateObject());
+            older->SetFileName(folder.Name("a"), false);
+            ASSERT_TRUE(older->SerializeFile(TCFFStorage::modeRead));
+            ExpectToDrawAlike(older, each);
+        }
+    }
+}
+
+TEST(BrushFile, ATextureThatCannotBeReadLeavesTheOthers) {
+    const auto brush = MakeBrush(MakeInk({32, 16}));
+    for (const int height : {17, 18, 19})
+        brush->AppendTexture(MakeInk({32, height}).get());
+    std::string  xml   = ToXml(*brush);
+    const size_t first = xml.find("Image=", xml.find("<Textures"));
+    xml.replace(first, 20, "Image=\"=AAAA\" was=\"");
+
+    const test::Mistakes quiet;
+    CStroke_Brush        read;
+    ASSERT_TRUE(FromXml(read, xml));
+    ASSERT_EQ(read.GetTextureCount(), 4);
+    EXPECT_FALSE(read.GetTexture(0, -1));
+    EXPECT_EQ(read.GetTexture(3, -1)->Height(), 19);
+    EXPECT_FALSE(read.IsVector());
+    EXPECT_EQ(read.GetTexture(-1, -1)->Height(), 17);
+    CStroke_Brush again;
+    ASSERT_TRUE(FromXml(again, ToXml(read)));
+    EXPECT_EQ(again.GetTextureCount(), 4);
+}
+
+TEST(StrokeStyle, HasNoBrushAgainWhereItHadNone) {
+    CLineStyleStroke style(1000), read(1000);
+    style.GetStroke().SetBrush(nullptr);
+    ASSERT_TRUE(FromXml(read, ToXml(style)));
+    EXPECT_FALSE(read.GetStroke().GetBrush());
+    EXPECT_TRUE(read == style);
 }
 
 TEST(StrokeStyle, KeepsTheKeysThatDocumentsHave) {
