@@ -32,6 +32,27 @@ private:
     std::string escaped;
 };
 
+// Forks go by their names, but a dot or a slash would make them other members of the container.
+std::string ToMemberName(const std::string& fork) {
+    if (fork.find_first_of("./_") == fork.npos)
+        return fork;
+    std::string name;
+    for (const char letter : EscapeForXml(FromUtf8(fork), false))
+        name += letter == '.' || letter == '/' ? FormatA("_x%04X_", letter) : std::string(1, letter);
+    return name;
+}
+
+std::string ToForkName(std::string_view member) {
+    CString name;
+    return member.find("_x") != member.npos && GetValue(member, name) ? ToUtf8(name) : std::string(member);
+}
+
+// Another program's member may have a fork's name. In any encoding, a tree begins with a mark, blanks and <.
+bool MayBeXml(std::string_view member) {
+    const size_t start = member.find_first_not_of(std::string_view("\0\xEF\xBB\xBF\xFE\xFF \t\r\n", 10));
+    return start != member.npos && member[start] == '<';
+}
+
 std::unique_ptr<pugi::xml_document> Parse(std::string_view xml) {
     auto document = std::make_unique<pugi::xml_document>();
     if (!document->load_buffer(xml.data(), xml.size()) || !document->document_element())
@@ -111,22 +132,53 @@ bool TCClassPropertySession::Forks::Admit(int height) {
     return admitted;
 }
 
-pugi::xml_node TCClassPropertySession::Forks::FindElement(int id) {
+// All elements whose attribute, an id or a reference, has a number
+std::unordered_map<int, pugi::xml_node> TCClassPropertySession::Forks::Gather(const char* attribute) const {
     struct Gatherer : pugi::xml_tree_walker { // walks without recursion, however deep the tree
-        Forks* forks;
+        const char*                             attribute;
+        std::unordered_map<int, pugi::xml_node> found;
 
         bool for_each(pugi::xml_node& node) override {
-            if (const int own = node.attribute(IClassProperty::ID_TAG).as_int())
-                forks->elements.emplace(own, node);
+            if (const int number = node.attribute(attribute).as_int())
+                found.emplace(number, node);
             return true;
         }
     } gatherer;
-    gatherer.forks = this;
+    gatherer.attribute = attribute;
+    for (const auto& [name, document] : byName)
+        document->traverse(gatherer);
+    return std::move(gatherer.found);
+}
 
+// An object in the fork of its kind goes with the last element that named it: that may have stood in a fork
+// which was replaced.
+void TCClassPropertySession::Forks::DropUnnamed() {
+    for (bool dropped = !replaced.empty(); dropped;) { // what goes may have named others
+        const auto named     = Gather(IClassProperty::REF_TAG);
+        const auto isUnnamed = [&](pugi::xml_node item) {
+            const int id = item.attribute(IClassProperty::ID_TAG).as_int();
+            return apart.contains(id) && !named.contains(id);
+        };
+        dropped = false;
+        for (const auto& [name, document] : byName) {
+            if (std::ranges::none_of(document->document_element().children(), isUnnamed))
+                continue;
+            auto rest = std::make_unique<pugi::xml_document>();
+            rest->reset(*document);
+            pugi::xml_node root = rest->document_element();
+            for (pugi::xml_node item = root.first_child(); item;)
+                if (const pugi::xml_node seen = std::exchange(item, item.next_sibling()); isUnnamed(seen))
+                    root.remove_child(seen);
+            Adopt(name, std::move(rest));
+            dropped = true;
+        }
+    }
+}
+
+pugi::xml_node TCClassPropertySession::Forks::FindElement(int id) {
     if (elements.empty()) {
+        elements    = Gather(IClassProperty::ID_TAG);
         elements[0] = {}; // gathered, even if there are none
-        for (const auto& [name, document] : byName)
-            document->traverse(gatherer);
     }
     const auto found = elements.find(id);
     return found == elements.end() ? pugi::xml_node() : found->second;
@@ -200,9 +252,10 @@ void TCClassPropertySession::SetMarshall(TCCompressionArchive* archive) {
 }
 
 int TCClassPropertySession::XMLSaveAllUsedForksToArchive() {
+    forks->DropUnnamed();
     for (const auto& [name, document] : forks->byName) {
         const std::string xml = WriteProperties(name.c_str());
-        if (!forks->archive || !forks->archive->AddFile(name.c_str(), xml.data(), xml.size()))
+        if (!forks->archive || !forks->archive->AddFile(ToMemberName(name).c_str(), xml.data(), xml.size()))
             return 0;
     }
     return int(forks->byName.size());
@@ -215,8 +268,11 @@ bool TCClassPropertySession::XMLLoadAllForksFromArchive() {
     for (const std::string& name : forks->archive->GetFileNames()) {
         if (!TCCompressionArchive::IsForkName(name))
             continue;
-        const auto xml = forks->archive->Extract(name.c_str());
-        if (!xml || !(read[name] = Parse({reinterpret_cast<const char*>(xml->GetData()), xml->GetSize()})))
+        const auto member = forks->archive->Extract(name.c_str());
+        if (!member)
+            return false;
+        const std::string_view xml(reinterpret_cast<const char*>(member->GetData()), member->GetSize());
+        if (MayBeXml(xml) && !(read[ToForkName(name)] = Parse(xml)))
             return false;
     }
     for (auto& [name, document] : read)
@@ -265,6 +321,7 @@ bool TCClassPropertySession::WriteObject(IClassProperty& node, const char* class
                    ->AddProperty(IClassProperty::ITEM_TAG);
         home->AddAttribute(IClassProperty::CLASS_TAG, className);
         referTo(pugi::xml_node(home->element));
+        forks->apart.insert(pugi::xml_node(home->element).attribute(IClassProperty::ID_TAG).as_int());
     }
     if (counted->GetRefCount() > 0) { // else a member or a local: another may soon stand at its address
         forks->held.emplace_back(counted);

@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <map>
+#include <set>
 #include <unordered_map>
 
 // The insides of a property session, for the sources of this room only
@@ -24,6 +25,7 @@ struct TCClassPropertySession::Forks {
     // Writing: the element that holds each counted object
     std::unordered_map<const IPropHandler*, pugi::xml_node> homes;
     int                                                     lastId = 0;
+    std::set<int>                                           apart; // ids of those in the fork of their kind
 
     // Reading, and how deep both go
     static constexpr int deepestObject = 256;
@@ -51,6 +53,9 @@ struct TCClassPropertySession::Forks {
 
     Blob           ReadBlob(const std::string& value, TCCloakroom*);
     void           Adopt(const std::string& name, Document);
+    void           DropUnnamed();
     pugi::xml_node FindElement(int id);
     int            GetFreeId();
+
+    std::unordered_map<int, pugi::xml_node> Gather(const char* attribute) const;
 };

@@ -1,12 +1,16 @@
 #include "platform/base/Host.h"
 #include "platform/objects/CompressionArchive.h"
+#include "platform/objects/PropertyArchives.h"
 #include "tests/objects/Examples.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Files.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 using Kernel::CPtr;
+using namespace std::string_literals;
+using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -78,6 +82,65 @@ TEST(PropertyTree, KeepsAGraphInAZipThatOtherProgramsRead) {
     EXPECT_EQ(test::Run("unzip -Z1 " + zip).output, "document\nresources\ndata/1.png\nthumb.png\n");
     for (const char* fork : {" document", " resources"})
         EXPECT_EQ(test::Run("unzip -p " + zip + fork + " | xmllint --noout -").output, "");
+}
+
+TEST(PropertyTree, ForksOfAnyNameLieBesideTheMembersOfOtherPrograms) {
+    const auto save = [](const std::vector<std::pair<const char*, std::string>>& others) {
+        CMemFile             file;
+        TCCompressionArchive archive;
+        archive.NewArchive(&file);
+        const auto session = TCClassPropertySession::Create();
+        for (const char* name : {"page 1", "page.1", "page/1", "Seite \u00fc"})
+            session->CreateProperty(name)->AddAttribute("name", name);
+        EXPECT_EQ(SaveAsXMLToArchive(*session, archive), true);
+        for (const auto& [name, content] : others)
+            archive.AddFile(name, content.data(), content.size());
+        archive.CloseArchive();
+        return file.Detach();
+    };
+    const auto load = [](const std::vector<BYTE>& bytes, const char* fork) {
+        CMemFile             file(bytes.data(), bytes.size());
+        TCCompressionArchive archive;
+        const auto           session = TCClassPropertySession::Create();
+        CVariant             value;
+        archive.OpenArchive(&file);
+        if (const IClassProperty* root = GetFromXMLInArchive(*session, fork, archive))
+            root->GetAttribute("name", value);
+        return value.text;
+    };
+    const std::string       wide = "\xFF\xFE<\0x\0 \0n\0a\0m\0e\0=\0'\0w\0'\0/\0>\0"s;
+    const std::vector<BYTE> bytes =
+        save({{"mimetype", "application/x-page"}, {"VERSION", ""}, {"wide", wide}});
+    for (const char* name : {"page 1", "page.1", "page/1", "Seite \u00fc"})
+        EXPECT_EQ(load(bytes, name), name);
+    EXPECT_EQ(load(bytes, "wide"), "w");
+    EXPECT_EQ(load(save({{"broken", "\n <page"}}), "page 1"), "") << "a tree that is damaged";
+}
+
+// The second time without the frame in the fork of its own
+TEST(PropertyTree, ASessionThatIsSavedAgainForgetsWhatNothingNames) {
+    const auto session = TCClassPropertySession::Create();
+    const auto outer = Kernel::MakePtr<Frame>(), first = Kernel::MakePtr<Frame>(),
+               inner = Kernel::MakePtr<Frame>(), other = Kernel::MakePtr<Frame>();
+    for (const auto& [frame, name] : {std::pair(first, u"first"), {inner, u"inner"}, {other, u"other"}}) {
+        frame->name = name;
+        frame->fork = "frames";
+    }
+    first->inner    = {inner};
+    const auto save = [&] {
+        TCCompressionArchive archive;
+        archive.NewArchive();
+        session->SetMarshall(&archive);
+        session->CreateProperty("document")->WriteObject("Frame", outer.get());
+        EXPECT_TRUE(session->XMLSaveAllUsedForksToArchive());
+        const auto frames = archive.Extract("frames");
+        return frames ? std::string(reinterpret_cast<const char*>(frames->GetData()), frames->GetSize()) : "";
+    };
+    session->CreateProperty("master")->WriteObject("Frame", other.get());
+    outer->inner = {first};
+    EXPECT_THAT(save(), testing::AllOf(HasSubstr("first"), HasSubstr("inner"), HasSubstr("other")));
+    outer->inner.clear();
+    EXPECT_THAT(save(), testing::AllOf(Not(HasSubstr("first")), Not(HasSubstr("inner")), HasSubstr("other")));
 }
 
 TEST(PropertyTree, KeepsBlobsInTheTextWithoutAnArchive) {
