@@ -60,7 +60,8 @@ public:
     bool Load(int id, const char* type, const CString& name, HINSTANCE = nullptr); // built into a module
 
     // The bitmap is shared from now on: it comes from MakePtr or new, never a local. Stowing encodes it as
-    // the resource's bytes: in its container format if that can hold it, and without one as HD Photo.
+    // the resource's bytes, and loses nothing: in its container format if that can hold it so, and without
+    // one as HD Photo.
     void Attach(CBitmap*, bool stow);
     void Attach(CBitmap*, const TCFileName&, bool embedded);
     void SetFrom(CBitmap*, int level);
@@ -208,6 +209,7 @@ protected:
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
 
     RawData GetStreamedCopy() const override;
+    RawData GetArchivedBytes() const override;
     RawData GetICCProfileData() const { return profile ? profile->GetData() : nullptr; }
     void    CacheVitalInfo(const tagImportInfo*, const CBitmap*);
 
@@ -273,13 +275,14 @@ private:
     FullPicture Describe(const Bitmap&, bool converted) const;
     FullPicture GetFullPicture() const;
     FullPicture DecodeUnconverted(bool turned) const;
-    GUID        GetStowFormat() const;
-    bool        Stow(const FullPicture&, GUID format, int compression, TCCloakroom*);
+    bool        Stow(const FullPicture&, GUID format, TCCloakroom*);
     bool        TakeEncoded(const RawData&, const GUID& format, const FullPicture&, TCCloakroom*);
     void        OnNewBytes(bool converted);
 
-    void SerializeFile(CArchive&);
-    void ReadBitmapObject(CArchive&, int version);
+    bool    IsShownByItsBytes() const;
+    RawData GetArchivedPicture(GUID& format) const;
+    void    SerializeFile(CArchive&);
+    void    ReadBitmapObject(CArchive&, int version);
 
     // Changed under both locks, so read under either. The second is only ever held to copy the pointer.
     // Beside a reduced one stands the full one for as long as output needs it, or the memory suffices.

@@ -57,15 +57,10 @@ bool BitmapResource::TakeEncoded(const RawData& file, const GUID& itsFormat, con
     return true;
 }
 
-GUID BitmapResource::GetStowFormat() const {
-    const GUID usual = bitmap->GetContainerFormat() ? bitmap->GetContainerFormat() : FormatId::HdPhoto;
-    return KeepsShades(*bitmap, usual) ? usual : FormatId::Png;
-}
-
-bool BitmapResource::Stow(const FullPicture& full, GUID target, int compression, TCCloakroom* cloakroom) {
-    target = GetHoldingFormat(*full.bitmap, target);
-    if (!TakeEncoded(EncodePicture(*full.bitmap, target, compression, full.ownProfile), target, full,
-                     cloakroom))
+bool BitmapResource::Stow(const FullPicture& full, GUID target, TCCloakroom* cloakroom) {
+    target             = target ? target : FormatId::HdPhoto;
+    const RawData file = EncodeExactly(*full.bitmap, target, full.ownProfile);
+    if (!TakeEncoded(file, target, full, cloakroom))
         return false;
     CacheVitalInfo(nullptr, full.bitmap.get());
     ignoreProfile = !profile && !full.ownProfile;
@@ -75,7 +70,7 @@ bool BitmapResource::Stow(const FullPicture& full, GUID target, int compression,
 bool BitmapResource::StowEmbedded(TCCloakroom* cloakroom) {
     const Change      change(*this);
     const FullPicture full = bitmap ? GetFullPicture() : FullPicture();
-    if (!full.bitmap || !Stow(full, GetStowFormat(), CompressionPreset::Default, cloakroom))
+    if (!full.bitmap || !Stow(full, bitmap->GetContainerFormat(), cloakroom))
         return false;
     if (bitmap->GetContainerFormat() != format)
         bitmap->SetContainerFormat(format);
@@ -99,8 +94,7 @@ void BitmapResource::SetAlpha(CBitmap* alpha) {
         return;
 
     if (stows) {
-        const GUID own = GetStowFormat();
-        if (!Stow(full, own, CompressionPreset::Default, nullptr))
+        if (!Stow(full, bitmap->GetContainerFormat(), nullptr))
             return;
         ignoreProfile = ignored;
         full.bitmap->SetContainerFormat(format);

@@ -116,7 +116,7 @@ bool BitmapResource::KeepFile(const Source& source, const tagImportInfo& info) {
         whole.SetSubsamplingIndex(0);
         full.bitmap = Decode(source, whole);
     }
-    if (full.bitmap && Stow(full, FormatId::Png, 0, nullptr)) {
+    if (full.bitmap && Stow(full, FormatId::Png, nullptr)) {
         bitmap->SetContainerFormat(format);
         return true;
     }
@@ -200,7 +200,7 @@ bool BitmapResource::IsOnlyCopy() const {
 }
 
 bool BitmapResource::KeepOnlyCopy() {
-    return !IsOnlyCopy() || Stow({bitmap, converted}, GetStowFormat(), CompressionPreset::Default, nullptr);
+    return !IsOnlyCopy() || Stow({bitmap, converted}, bitmap->GetContainerFormat(), nullptr);
 }
 
 void BitmapResource::ReleasePixels(int newLevel) {

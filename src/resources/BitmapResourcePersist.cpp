@@ -10,14 +10,14 @@ namespace TovixGDI {
 
 using Kernel::CPtr;
 using Kernel::RefRawData;
+using RawData = DocResource::RawData;
 
 namespace {
 
 // For a picture that has no bytes of its own
 GUID ChooseFormat(const CBitmap& picture, const GUID& usual) {
     const bool isMask = picture.GetBitsPerPixel() == 1 && picture.IsTransparent();
-    const GUID format = picture.IsCMYK() ? FormatId::Tiff : isMask ? FormatId::Gif : usual;
-    return GetHoldingFormat(picture, KeepsShades(picture, format) ? format : FormatId::Png);
+    return picture.IsCMYK() ? FormatId::Tiff : isMask ? FormatId::Gif : usual;
 }
 
 } // namespace
@@ -52,8 +52,8 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     CP_SaveType(node, "bitDepth", bitmap->GetBitsPerPixel());
     if (!fromPixels || node->ContainsAttribute("Data"))
         return true;
-    const GUID    written = ChooseFormat(*bitmap, bitmap->GetContainerFormat());
-    const RawData file    = EncodePicture(*bitmap, written, 0);
+    GUID          written = ChooseFormat(*bitmap, bitmap->GetContainerFormat());
+    const RawData file    = EncodeExactly(*bitmap, written);
     CP_SaveType(node, "Format", written);
     CP_SaveBlob(node, "Data", file.get(), ToUtf8(GetFormatExtension(written)).c_str());
     return file != nullptr;
@@ -122,8 +122,32 @@ bool BitmapResource::SetAnimatedGIFProperties(IClassProperty* node) {
     return true;
 }
 
+// Archives have no place for turns and profiles, so bytes that would show another picture without them go
+// where the picture stands.
+bool BitmapResource::IsShownByItsBytes() const {
+    return !embedded || !(rotation || ignoreProfile || profile || streamed);
+}
+
+RawData BitmapResource::GetArchivedBytes() const {
+    return IsShownByItsBytes() ? DocResource::GetArchivedBytes() : nullptr;
+}
+
+// The bytes themselves when they are only not to be converted; so are those of drawings, tubes and documents
+// of layers, which are more than the picture.
+RawData BitmapResource::GetArchivedPicture(GUID& itsFormat) const {
+    const bool isPicture = GetRuntimeClass() == GetThisClass() && !(importFilter && importFilter->IsVector());
+    const bool encodes   = IsOnlyCopy() || (HasOriginal() && isPicture && (rotation || profile || streamed));
+    if (const Bitmap picture = encodes ? GetFullPicture().bitmap : nullptr) {
+        itsFormat = ChooseFormat(*picture, FormatId::Png);
+        return EncodeExactly(*picture, itsFormat);
+    }
+    const RawData bytes = IsShownByItsBytes() ? nullptr : DocResource::GetArchivedBytes();
+    return bytes ? bytes : Kernel::MakePtr<RefRawData>(0);
+}
+
 // From version 6 on an embedded picture has a format and a file here, which is empty when its own bytes went
-// before. Until then it was a bitmap object: the picture, or in versions 4 and 5 the alpha for those bytes.
+// before and show it. Until then it was a bitmap object: the picture, or in versions 4 and 5 the alpha for
+// those bytes.
 void BitmapResource::Serialize(CArchive& archive) {
     const Change change(*this);
     const int    version = TCFF::SerializeSchema(archive, 0, 7);
@@ -146,9 +170,8 @@ void BitmapResource::Serialize(CArchive& archive) {
 }
 
 void BitmapResource::SerializeFile(CArchive& archive) {
-    const bool    encodes = archive.IsStoring() && IsOnlyCopy();
-    GUID          written = encodes ? ChooseFormat(*bitmap, FormatId::Png) : format;
-    const RawData file    = encodes ? EncodePicture(*bitmap, written, 0) : Kernel::MakePtr<RefRawData>(0);
+    GUID          written = format;
+    const RawData file = archive.IsStoring() ? GetArchivedPicture(written) : Kernel::MakePtr<RefRawData>(0);
     if (!file)
         AfxThrowArchiveException(CArchiveException::genericException, fileName);
     TCFF::Serialize(archive, written);
@@ -156,8 +179,10 @@ void BitmapResource::SerializeFile(CArchive& archive) {
     if (archive.IsStoring())
         return;
     SetFormat(written);
-    if (!HasOriginal() && SetResourceData(file, GetFormatExtension(written)))
-        ignoreProfile = true; // they are the pixels as they were shown
+    if (SetResourceData(file, GetFormatExtension(written))) { // the pixels as they were shown
+        rotation.reset();
+        ignoreProfile = true;
+    }
 }
 
 void BitmapResource::ReadBitmapObject(CArchive& archive, int version) {

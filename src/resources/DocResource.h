@@ -190,6 +190,7 @@ protected:
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
     virtual RawData GetStreamedCopy() const { return nullptr; } // a quarter as wide and high; null: none
+    virtual RawData GetArchivedBytes() const; // null: none. Throws when its ticket has lost them.
 
     void         FreeOriginal() { original.Clear(); }
     bool         ReadOriginal(IClassProperty*, const char* attribute); // whatever can be read of it

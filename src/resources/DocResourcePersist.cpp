@@ -51,6 +51,13 @@ CString WithoutControls(CString text) {
 
 } // namespace
 
+DocResource::RawData DocResource::GetArchivedBytes() const {
+    const RawData block = original.GetBlock();
+    if (!block && original)
+        AfxThrowArchiveException(CArchiveException::genericException, fileName);
+    return block;
+}
+
 void DocResource::Serialize(CArchive& archive) {
     const TCRecursiveLock lock(loadLock);
     const bool            loading = archive.IsLoading();
@@ -73,9 +80,7 @@ void DocResource::Serialize(CArchive& archive) {
 
     if (version > 1) {
         TCFF::Serialize(archive, lastModified);
-        RawData block = original.GetBlock();
-        if (!block && original)
-            AfxThrowArchiveException(CArchiveException::genericException, fileName); // its ticket lost them
+        RawData block = loading ? nullptr : GetArchivedBytes();
         if (!block)
             block = Kernel::MakePtr<RefRawData>(0);
         if (version == 8)

@@ -3,6 +3,8 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/FileHead.h"
 #include "platform/objects/FileName.h"
+#include "platform/pixels/View.h"
+#include "src/bitmaps/PictureCodecs.h"
 
 #include <algorithm>
 
@@ -56,6 +58,15 @@ Filter::RawData EncodePicture(const CBitmap& bitmap, const GUID& format, int com
     settings.targetFileSize = targetSize;
     Filter::RawData file;
     return filters->Save(&bitmap, file, format, &settings) && file && file->GetSize() ? file : nullptr;
+}
+
+// The filter for HD Photo writes 8 bits a channel, and all of them only at compression 0.
+Filter::RawData EncodeExactly(const CBitmap& bitmap, GUID& format, const Filter::RawData& profile) {
+    const bool changes = format == FormatId::Jpeg || !KeepsShades(bitmap, format) ||
+                         (format == FormatId::HdPhoto && pixels::IsWide(bitmap.GetIteratorType()));
+    format = GetHoldingFormat(bitmap, changes ? FormatId::Png : format);
+    return EncodePicture(bitmap, format, format == FormatId::HdPhoto ? 0 : CompressionPreset::Default,
+                         profile);
 }
 
 bool IsPictureFile(const TCFileName& name) {

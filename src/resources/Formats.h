@@ -18,6 +18,10 @@ GUID GetHoldingFormat(const CBitmap&, const GUID& wanted);
 Filter::RawData EncodePicture(const CBitmap&, const GUID& format, int compression,
                               const Filter::RawData& profile = nullptr, int targetSize = 0);
 
+// For a picture that is kept nowhere else: in the wanted format, unless that would change any pixel. It
+// becomes the one that was taken.
+Filter::RawData EncodeExactly(const CBitmap&, GUID& format, const Filter::RawData& profile = nullptr);
+
 GUID GetBestFormat(const CBitmap&);   // the manager's choice, if it holds the bitmap
 bool CanKeepFile(const GUID& format); // may an embedded picture be the bytes of such a file?
 

@@ -2,6 +2,8 @@
 
 #include "platform/codecs/Codec.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Dib.h"
+#include "src/bitmaps/MemoryBitmap.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/Studio.h"
@@ -94,6 +96,98 @@ TEST_F(Life, PixelsWithoutBytesAreWrittenInAFormatThatHoldsThem) {
         picture->SetSubSamplingIndex(0, true, false, false);
         EXPECT_EQ(picture->GetFormat(), bitmap == inks ? FormatId::Tiff : FormatId::Png);
         EXPECT_EQ(Distance(picture->GetBitmap(true), bitmap), 0);
+    }
+}
+
+// In 16 bits a channel, or in inks
+std::vector<BYTE> PixelsOf(const CBitmap& bitmap) {
+    const pixels::View view =
+        In(bitmap.IsCMYK() ? pixels::Layout::Cmyka40 : pixels::Layout::Rgb64, bitmap.GetSourceView());
+    std::vector<BYTE> pixels;
+    for (int y = 0; y < view.height; ++y)
+        pixels.insert(pixels.end(), view.Row(y), view.Row(y) + pixels::RowBytes(view.layout, view.width));
+    return pixels;
+}
+
+TEST_F(Life, APastedPictureLosesNothing) {
+    const auto make = [](const CPtr<CBitmap>& bitmap, int depth, CBitmap::Order order, pixels::Layout noise) {
+        EXPECT_TRUE(bitmap->Create(40, 30, depth, order, Kernel::BitmapOrigin::Top));
+        Kernel::CopyPixels(*bitmap, Noise(noise, 40, 30));
+        if (depth == 64)
+            bitmap->SetTransparent(true);
+        return bitmap;
+    };
+    using namespace Kernel::ColourOrder;
+    using pixels::Layout;
+    const auto photo = Photo(40, 30);
+    photo->SetContainerFormat(FormatId::Jpeg);
+    const bool allowed = FilterManager::SetAllow16bps(true);
+    for (const CPtr<CBitmap>& bitmap :
+         {make(MakePtr<CDib>(), 24, Bgr, Layout::Bgr24),
+          make(MakePtr<CMemoryBitmap>(), 24, Bgr, Layout::Bgr24),
+          make(MakePtr<CMemoryBitmap>(), 32, Bgr, Layout::Bgr32),
+          make(MakePtr<CMemoryBitmap>(), 48, Rgb, Layout::Rgb48),
+          make(MakePtr<CLtBitmap>(), 64, Rgb, Layout::Rgb64),
+          make(MakePtr<CCMYKBitmap>(), 32, Cmyk, Layout::Cmyk32),
+          make(MakePtr<CCMYKBitmap>(), 40, Cmyk, Layout::Cmyka40), CPtr<CBitmap>(photo)}) {
+        SCOPED_TRACE(FormatA("%s of %d bits", bitmap->GetRuntimeClassName(), bitmap->GetBitsPerPixel()));
+        const std::vector<BYTE> pixels = PixelsOf(*bitmap);
+        for (const bool stow : {true, false}) {
+            const auto picture = MakePtr<BitmapResource>();
+            picture->Attach(bitmap.get(), stow);
+            const auto archived =
+                Unarchive<BitmapResource>(Archived([&](CArchive& out) { out.WriteObject(picture.get()); }));
+            for (const Resource& read : {Reopened(picture), archived})
+                EXPECT_EQ(PixelsOf(*read->GetBitmap(true)), pixels);
+            picture->Unload();
+            EXPECT_EQ(PixelsOf(*picture->GetBitmap(true)), pixels);
+        }
+    }
+    FilterManager::SetAllow16bps(allowed);
+}
+
+TEST_F(Life, ArchivesShowAPictureAsItWas) {
+    PutPhoto("a.png", 40, 20);
+    Run("convert a.png -quality 95 a.jpg");
+    const auto archived = [](const Resource& picture) {
+        return Unarchive<BitmapResource>(Archived([&](CArchive& out) { out.WriteObject(picture.get()); }));
+    };
+    const Resource turned = Import("a.jpg", true), plain = Import("a.jpg", true);
+    turned->ExifRotateRight();
+    EXPECT_EQ(archived(turned)->GetOriginalSize(), CSize(20, 40));
+    EXPECT_EQ(PixelsOf(*archived(turned)->GetBitmap(true)), PixelsOf(*turned->GetBitmap(true)));
+    EXPECT_EQ(PixelsOf(*archived(archived(turned))->GetBitmap(true)), PixelsOf(*turned->GetBitmap(true)));
+
+    EXPECT_FALSE(archived(plain)->GetIgnoreICCProfile());
+    plain->SetIgnoreICCProfile(true);
+    EXPECT_TRUE(archived(plain)->GetIgnoreICCProfile());
+    EXPECT_EQ(BytesOf(*archived(plain)), Get("a.jpg"));
+}
+
+TEST_F(Life, ThePictureOfAnArchiveHoldsOverItsFile) {
+    Run("convert -size 9x7 xc:red red.jpg; convert -size 9x7 xc:lime lime.png");
+    const std::vector<BYTE> lime = Get("lime.png");
+    for (const int version : {6, 7}) {
+        const auto bytes = Archived([&](CArchive& out) {
+            GUID png = FormatId::Png;
+            TCFF::SerializeSchema(out, 0, version);
+            Import("red.jpg", true)->DocResource::Serialize(out);
+            out << true;
+            TCFF::Serialize(out, png);
+            Kernel::RefRawData(lime.data(), lime.size()).Serialize(out);
+            if (version == 6)
+                out << WORD(0);
+            out << WORD(0x1234);
+        });
+        CMemFile   file(bytes.data(), bytes.size());
+        CArchive   in(&file, CArchive::load);
+        const auto read = MakePtr<BitmapResource>();
+        WORD       after;
+        read->Serialize(in);
+        in >> after;
+        EXPECT_EQ(after, 0x1234);
+        EXPECT_EQ(Distance(read->GetBitmap(true), filters.Load(Name("lime.png"))), 0);
+        EXPECT_EQ(BytesOf(*read), lime);
     }
 }
 
