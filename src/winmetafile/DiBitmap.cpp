@@ -2,7 +2,6 @@
 
 #include "platform/base/ByteReader.h"
 #include "platform/base/ByteWriter.h"
-#include "platform/base/Verify.h"
 #include "platform/gdi/Records.h"
 #include "platform/gdi/Shapes.h"
 #include "platform/objects/Archive.h"
@@ -284,12 +283,10 @@ void CDiBitmap::Serialize(CArchive& archive) {
     Take(packed);
 }
 
-bool CDiBitmap::GetProperties(IClassProperty*) const {
-    TC_VERIFY(!"a DIB picture has no properties");
-    return true;
+bool CDiBitmap::FromRaw(const Kernel::CPtr<Kernel::RefRawData>& bytes) {
+    CMemFile file(bytes->GetData(), bytes->GetSize());
+    return FromFile(file);
 }
-
-bool CDiBitmap::SetProperties(IClassProperty* node) { return CDiBitmap::GetProperties(node); }
 
 // ---- Drawing
 

@@ -72,10 +72,12 @@ public:
                               const T2DLtGeneral&);
 
     void Serialize(CArchive&) override;
-    bool GetProperties(IClassProperty*) const override; // it has none, not even its box
-    bool SetProperties(IClassProperty*) override;
+    bool ToRaw(Kernel::CPtr<Kernel::RefRawData>& bytes) const override { return ToMemory(bytes); }
+    bool FromRaw(const Kernel::CPtr<Kernel::RefRawData>&) override;
 
 protected:
+    const char* GetExtension() const override { return "bmp"; }
+
     // The bounds of the transformed picture go unscaled to the target's left top, on black; or are stretched
     // over the target, on white.
     void DrawTransformedBanded(CDC*, const CRect& target, const T2DLtGeneral&) const;

@@ -92,7 +92,7 @@ bool CGDIMetafile::GetProperties(IClassProperty* node) const {
     CP_SaveType(node, "BBox", box);
     CP_SaveTypeDefault(node, "upi", upi);
     if (Kernel::CPtr<Kernel::RefRawData> bytes; ToRaw(bytes) || (bytes = unreadable))
-        CP_SaveBlob(node, "meta", bytes.get(), IsEnhanced() ? "emf" : "wmf");
+        CP_SaveBlob(node, "meta", bytes.get(), GetExtension());
     return true;
 }
 

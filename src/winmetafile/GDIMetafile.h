@@ -79,6 +79,8 @@ protected:
     void         SetMeasures(const CRect&, int unitsPerInch, bool valid);
     virtual void OnBoxChanged() {}
 
+    virtual const char* GetExtension() const { return IsEnhanced() ? "emf" : "wmf"; } // of its raw form
+
 private:
     bool    boxIsValid = false;
     CRect   box;
