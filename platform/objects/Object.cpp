@@ -1,5 +1,6 @@
 #include "platform/objects/Object.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace {
@@ -27,6 +28,15 @@ bool CRuntimeClass::IsDerivedFrom(const CRuntimeClass* other) const {
 const CRuntimeClass* CRuntimeClass::Find(std::string_view name) {
     const auto found = GetClasses().find(name);
     return found == GetClasses().end() ? nullptr : found->second;
+}
+
+std::vector<const CRuntimeClass*> CRuntimeClass::GetAll() {
+    std::vector<const CRuntimeClass*> all;
+    for (const auto& [name, record] : GetClasses())
+        all.push_back(record);
+    std::ranges::sort(all, {},
+                      [](const CRuntimeClass* record) { return std::string_view(record->m_lpszClassName); });
+    return all;
 }
 
 bool CObject::IsKindOf(const CRuntimeClass* other) const {
