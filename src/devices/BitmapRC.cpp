@@ -53,6 +53,8 @@ bool CBitmapRC::Create(CSize size, BIT_DEPTH depth) {
         return false;
     }
     bitmap->SetTransparent(false);
+    if (HasRasterDpi())
+        bitmap->SetResolution(GetRasterDpi(), GetRasterDpi());
     bitmap->SetClipRect(CRect(CPoint(), size));
 
     BindDevice(bitmap->GetClipRect());
@@ -218,7 +220,7 @@ void CBitmapRC::DeleteBitmapDC(CDC* previous) {
 
 void CBitmapRC::SetRasterDpi(int dpi) {
     CRenderContext::SetRasterDpi(dpi);
-    if (bitmap && !IsCMYK())
+    if (bitmap)
         bitmap->SetResolution(GetRasterDpi(), GetRasterDpi());
 }
 

@@ -15,7 +15,7 @@ namespace TovixGDI {
 //     context.Render(&page);
 //     PDF_end_page_ext(handle, "");
 //
-// For an output in inks the colour order is Cmyk.
+// Ask HadError after each page: the next one forgets it. For an output in inks the colour order is Cmyk.
 class CPdfRC : public CCompositeRC {
 public:
     explicit CPdfRC(RC_ColourOrder = RC_ColourOrder::Bgr);

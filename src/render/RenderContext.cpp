@@ -27,13 +27,15 @@ CRenderContext::CRenderContext(RC_ColourOrder order) : colourOrder(order) {}
 CRenderContext::~CRenderContext() = default;
 
 bool CRenderContext::Create(std::unique_ptr<CDevice> newDevice) {
+    ForgetError();
     CRenderContextSurface::Create(std::move(newDevice));
     if (CDevice* device = GetDevice()) {
         device->SetDrawQuality(drawQuality);
         device->SetTextQuality(textQuality);
         device->SetPolygonFillMode(ForDevice(polyFillMode));
         device->SetRCFlags(flags);
-        if (bitmapSmoothing != RC_BitmapSmoothing::None)
+        device->SetIntensityGamma(intensityGamma);
+        if (smoothDraw)
             device->SetSmoothDraw(true);
     }
     SetCurrentTransform();
@@ -155,9 +157,13 @@ RC_BitmapSmoothing CRenderContext::SetBitmapSmoothing(RC_BitmapSmoothing smoothi
 }
 
 bool CRenderContext::SetDeviceSmoothDraw(bool smooth) {
-    return GetDevice() && GetDevice()->SetSmoothDraw(smooth);
+    const bool previous = std::exchange(smoothDraw, smooth);
+    return GetDevice() ? GetDevice()->SetSmoothDraw(smooth) : previous;
 }
-bool CRenderContext::GetDeviceSmoothDraw() const { return GetDevice() && GetDevice()->GetSmoothDraw(); }
+
+bool CRenderContext::GetDeviceSmoothDraw() const {
+    return GetDevice() ? GetDevice()->GetSmoothDraw() : smoothDraw;
+}
 
 int CRenderContext::SetPolyFillMode(int mode) {
     TC_VERIFY(mode == ALTERNATE || mode == WINDING);
@@ -167,7 +173,8 @@ int CRenderContext::SetPolyFillMode(int mode) {
 }
 
 double CRenderContext::SetIntensityGamma(double gamma) {
-    return GetDevice() ? GetDevice()->SetIntensityGamma(gamma) : gamma;
+    const double previous = std::exchange(intensityGamma, gamma);
+    return GetDevice() ? GetDevice()->SetIntensityGamma(gamma) : previous;
 }
 
 // ---- Clips
@@ -217,8 +224,13 @@ bool CRenderContext::SetClipRegion(const T2DOutline& outline) {
 
 // ---- Pages and layers
 
+void CRenderContext::ForgetError() {
+    error = RcError::None;
+    abortDraw &= ~byError;
+}
+
 void CRenderContext::StartPage() {
-    error             = RcError::None;
+    ForgetError();
     objectCount       = 0;
     truncateDrawCount = noTruncation;
 }
@@ -252,11 +264,24 @@ bool CRenderContext::EndLayer() { return !GetDevice() || GetDevice()->EndLayer()
 
 // ---- Errors and counting
 
+void CRenderContext::SetAbortDraw(bool abort) const {
+    if (abort)
+        abortDraw |= byHost;
+    else
+        abortDraw = 0;
+}
+
+void CRenderContext::KeepError(RcError::Type earlier) {
+    if (earlier == RcError::None)
+        return;
+    error = earlier;
+    abortDraw |= byError;
+}
+
 void CRenderContext::OnError(RcError::Type type) {
     if (HadError())
         return;
-    error = type;
-    SetAbortDraw(true);
+    KeepError(type);
     TC_VERIFY(!"the page is abandoned");
     try {
         if (const CDevice* device = GetDevice())

@@ -111,6 +111,9 @@ public:
     void DrawBitmap(const CBitmap*, const CRect&, const CString& name = {});
     void DrawBitmap(const CBitmap&, const CRect&, const T2DArrayPoint& path, const CArray<int>* counts);
     void DrawBitmap(const CBitmap*, COutlineGenerator*); // a brush stroke's pixels
+
+    // The mask's bytes are opacities. It is stretched and turned with the picture, unless it has the size in
+    // pixels that the rectangle takes on the bitmap that is drawn on: then it lies there as it is.
     void DrawBitmapWithMask(const CBitmap*, const CRect&, const Kernel::CPtr<CMemoryBitmap>& mask,
                             const CString& name = {});
     void DrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&);
@@ -130,8 +133,9 @@ public:
                                         Texture::CTextureBase*, RC_BorderFlags, const T2DLtGeneral&,
                                         Kernel::CPtr<CBitmap>&);
 
-    // Options: the least width of lines. A picture is first converted to the kind that the picture mode asks
-    // for (Records: the older kind, Whole: the enhanced one); a handle is played as it is.
+    // Options: the least width of lines; 0: on bitmaps a pixel, elsewhere none. A picture is first converted
+    // to the kind that the picture mode asks for (Records: the older kind, Whole: the enhanced one); a handle
+    // is played as it is.
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
     void PlayMetaFile(const CGDIMetafile*, const CRect&, const CString& name = {}, int options = 0);
 
@@ -267,8 +271,9 @@ public:
 
     // ---- Pages and layers
 
-    virtual void Render(CRenderer*); // starts counting anew and forgets the error, but not an abort
-    virtual void Reset();            // forgets that too
+    // Starts counting anew and forgets the error, with the abort that it made; the host's own stays in force.
+    virtual void Render(CRenderer*);
+    virtual void Reset(); // forgets that too
     virtual void SetPageName(const CString&);
     virtual int  DefineLayer(const CString& name, bool, bool);
     virtual bool BeginLayer(const CString& name, bool, bool);
@@ -276,13 +281,14 @@ public:
 
     // ---- Errors, aborting and counting. Any thread may abort.
 
-    virtual void  OnError(RcError::Type); // the first one is kept, and aborts the page
+    // The first one is kept, and aborts the page. The next Create or Render forgets it: ask after each page.
+    virtual void  OnError(RcError::Type);
     bool          HadError() const { return error != RcError::None; }
     RcError::Type GetError() const { return error; }
 
     virtual bool            AbortDraw() const { return abortDraw.load(std::memory_order_relaxed); }
-    virtual void            Abort() const { SetAbortDraw(true); }
-    virtual void            SetAbortDraw(bool abort) const { abortDraw = abort; }
+    virtual void            Abort() const { SetAbortDraw(true); } // until it is taken back
+    virtual void            SetAbortDraw(bool) const;
     const std::atomic<int>* GetAbortDraw() const { return &abortDraw; }
 
     // Counts an object, unless it is part of one or counting is suspended. False: it is not to be drawn.
@@ -411,13 +417,16 @@ protected:
 
     // For kinds that have a page drawn several times
     void  RestartObjectCount() { objectCount = 0; }
+    void  KeepError(RcError::Type earlier); // of a pass before the last one
     DWORD GetTruncateDrawCount() const { return truncateDrawCount; }
 
     RC_ColourOrder colourOrder;
 
 private:
     static constexpr DWORD noTruncation = 0x7FFFFFFF;
+    static constexpr int   byHost = 1, byError = 2; // bits of what aborts
 
+    void ForgetError();
     void StartPage();
 
     template <class Stroke, class FillClosed>
@@ -452,6 +461,8 @@ private:
     DWORD              flags                = 0;
     RC_PicMode         picMode              = RC_PicMode::Records;
     RC_BitmapSmoothing bitmapSmoothing      = RC_BitmapSmoothing::None;
+    bool               smoothDraw           = false;
+    double             intensityGamma       = 1;
     TagDrawQuality     drawQuality          = TagDrawQuality::Best;
     TextQuality::Type  textQuality          = TextQuality::Antialiased;
     int                polyFillMode         = ALTERNATE;

@@ -68,7 +68,7 @@ public:
     virtual void             PushBrush(const CGDIBrush*);
     virtual const CGDIBrush* PopBrush();
     virtual const CGDIBrush* CurrentBrush() const { return stacks.brushes.Top(); }
-    virtual void             PushEdge(const CGDIPen*);
+    virtual void             PushEdge(const CGDIPen*); // a brush stroke; plain lines do nothing
     virtual const CGDIPen*   PopEdge();
     virtual const CGDIPen*   CurrentEdge() const { return stacks.edges.Top(); }
     virtual void             PushFont(const CGDIFont*);

@@ -51,6 +51,7 @@ void CScreenRC::Update(CRenderer* renderer, bool erase, bool exact) {
         return exact ? Intersection(ToNearestPixels(area, view), buffer->GetClipRect())
                              : view.ApplyToMaxRect(around);
     };
+    RcError::Type firstError = RcError::None;
     for (const InvalidBatch& batch : MakeBatches(GetInvalidStack(), toPixels)) {
         // Erasing, the device and its device context all keep to the same pixels.
         Kernel::CRectList region;
@@ -66,11 +67,13 @@ void CScreenRC::Update(CRenderer* renderer, bool erase, bool exact) {
             for (const CRect& rect : region)
                 Erase(rect);
 
-        const bool aborted = AbortDraw();
-        Reset();
-        SetAbortDraw(aborted);
+        ClearObjectCounts();
         Render(renderer);
+        FinishQueuedDrawing();
+        if (firstError == RcError::None)
+            firstError = GetError();
     }
+    KeepError(firstError);
     RemoveInvalidRegions(true);
 }
 

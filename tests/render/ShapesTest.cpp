@@ -181,11 +181,15 @@ TEST(Errors, TheFirstOneAbandonsThePage) {
     } page;
     context.Render(&page);
     EXPECT_FALSE(context.HadError());
-    EXPECT_TRUE(context.calls.empty()) << "only Reset ends an abort";
+    EXPECT_EQ(context.calls.size(), 1u);
 
+    context.Abort();
+    context.OnError(RcError::DrawingFailed);
+    context.Render(&page);
+    EXPECT_EQ(context.calls.size(), 1u) << "only the host, or Reset, ends the host's own abort";
     context.Reset();
     context.Render(&page);
-    EXPECT_EQ(context.calls.size(), 1u);
+    EXPECT_EQ(context.calls.size(), 2u);
 }
 
 TEST(ErrorsHostile, ADeviceThatFailsOrRunsOutOfMemoryGivesAnError) {

@@ -282,6 +282,28 @@ TEST(ScreenRC, DeviceTextBetweenJoinedRegionsStays) {
         ASSERT_EQ(PixelOf(*screen.GetBitmap(), x, 48)[0], PixelOf(*before, x, 48)[0]) << x;
 }
 
+TEST(ScreenRC, AnErrorStaysForItsUpdateAndTheOtherAreasAreDrawn) {
+    struct Page : CRenderer {
+        int  calls = 0;
+        void Render(CRenderContext* context) override {
+            if (const CLtBitmap withoutPixels; calls++ == 0)
+                context->DrawBitmap(&withoutPixels, window);
+            const CBrushSession red(context, RGB(255, 0, 0));
+            context->Rectangle(window);
+        }
+    } page;
+    CScreenRC screen;
+    screen.SetRect(window);
+    for (const bool failed : {true, false}) {
+        screen.AddInvalidRegion({0, 0, 100, 220}, false, false, false);
+        screen.AddInvalidRegion({100, 0, 300, 220}, false, false, false);
+        screen.Update(&page, true, true);
+        EXPECT_EQ(screen.HadError(), failed);
+        const auto isRed = [&](int x) { return PixelOf(*screen.GetBitmap(), x, 50)[0] == 0; };
+        EXPECT_EQ(isRed(50) + isRed(200), failed ? 1 : 2);
+    }
+}
+
 TEST(ScreenRC, PaintsWhatTheWindowAsksFor) {
     const auto store = pixels::PixelStore::Make(40, 40, pixels::Layout::Bgr32);
     const auto count = [&] {
