@@ -1,7 +1,6 @@
 #include "src/devices/ColourDevice.h"
 
-#include "src/colour/CMYKColour.h"
-#include "src/colour/RGBColour.h"
+#include "src/colour/ColourProcessing.h"
 #include "src/devices/Blend.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/text/Font.h"
@@ -17,6 +16,21 @@ bool IsPickedInInks(const CFill& fill, const FillDrawing& drawing) {
     if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill); gradient && !decisive)
         decisive = gradient->GetFirstColour();
     return decisive ? decisive->IsCMYKPreferred() : fill.IsCMYKPreferred();
+}
+
+// The colour itself, so that its name and plate can be told, unless the page shows another one
+std::unique_ptr<CColour> PickSolid(const CColour& colour, const DeviceState& state, bool inks) {
+    const bool changed =
+        state.drawMode || state.reColour || (state.colourAttributes && state.colourAttributes->IsSet());
+    if (!changed && (state.shade == 0 || (state.shade > 0 && colour.IsSpotColour()))) {
+        auto same = colour.Clone();
+        same->SetTint(CColour::CombineTints(colour.GetTint(), short(state.shade)));
+        return same;
+    }
+    const auto process = [&](auto create) -> std::unique_ptr<CColour> {
+        return create(state.colourAttributes, colour, state.reColour, state.drawMode, state.shade, nullptr);
+    };
+    return inks ? process(CreateProcessedCMYKColour) : process(CreateProcessedRGBColour);
 }
 
 } // namespace
@@ -58,10 +72,10 @@ bool CColourDevice::PickColour(BYTE cover, const CRect& logicalBox) {
     const FillDrawing        drawing = DescribeFill(state.currentTransform, logicalBox);
     std::unique_ptr<CColour> colour;
     BYTE                     alpha = fill.GetAlpha();
+    const bool               inks  = IsPickedInInks(fill, drawing);
     if (fill.IsSolid()) {
-        colour = fill.GetLastColour()->Clone();
+        colour = PickSolid(*fill.GetLastColour(), state, inks);
     } else {
-        const bool inks   = IsPickedInInks(fill, drawing);
         const auto source = fill.Prepare(drawing, inks ? SpanFormat::Cmyk : SpanFormat::Rgba, GetPixel());
         if (!source || source->IsBlank())
             return source != nullptr;

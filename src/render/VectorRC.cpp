@@ -18,7 +18,8 @@ T2DPolyPolygon MakePolygons(const T2DArrayPoint& points, const CArray<int>* coun
     return {points, counts ? *counts : CArray<int>{int(points.size())}, close};
 }
 
-// With straight segments, unless there is a tolerance to fit them with
+// With straight segments, unless there is a tolerance to fit them with. Some letters have an outline of a
+// single point: it counts as closed, or the whole letter would be open.
 T2DPolyCurve MakeCurves(const T2DPolyPolygon& polygons, std::optional<double> tolerance) {
     T2DPolyCurve shape;
     if (!tolerance)
@@ -26,7 +27,7 @@ T2DPolyCurve MakeCurves(const T2DPolyPolygon& polygons, std::optional<double> to
     else
         polygons.ForEachPolygon([&](std::span<const CPoint> polygon) {
             T2DGeometry::FitCurve(&shape.curves.emplace_back(), polygon,
-                                  polygon.size() > 1 && polygon.front() == polygon.back(), *tolerance);
+                                  !polygon.empty() && polygon.front() == polygon.back(), *tolerance);
         });
     return shape;
 }
@@ -89,7 +90,8 @@ void CVectorRC::StoreAttributes(const CGDIPen* pen, const CGDIBrush* brush) {
 
 void CVectorRC::Add(const T2DArrayPoint& points, const CArray<int>* counts, bool fit) {
     geometry.Add(Kernel::MakePtr<T2DPolyCurve>(
-        MakeCurves(MakePolygons(points, counts, false), fit ? std::optional(flatness) : std::nullopt)));
+        MakeCurves(MakePolygons(points, counts, false),
+                   fit ? std::optional(std::min<double>(flatness, smoothingFactor)) : std::nullopt)));
 }
 
 void CVectorRC::Append(T2DPolyCurve shape) {
@@ -120,6 +122,18 @@ void CVectorRC::AppendDevicePolygon(const T2DPolyPolygon& polygons) {
 const T2DPolyPolygon* CVectorRC::GetClosedClipArea() const {
     const T2DPolyPolygon* const area = GetClipArea();
     return area && !area->IsEmpty() && area->IsClosed() ? area : nullptr;
+}
+
+// Does the clip take anything of a box in the world?
+bool CVectorRC::IsCut(CRect box) const {
+    const T2DPolyPolygon* const area = GetClosedClipArea();
+    if (!area)
+        return false;
+    box.InflateRect(1, 1); // that of a straight line is empty
+    T2DPolyPolygon inside;
+    return !T2DShapeMan::Intersect(T2DPolyPolygon(box), T2DFill::EvenOdd, *area,
+                                   GetStacks().clipAreas.Top().rule, &inside) ||
+           !inside.IsRect() || inside.GetBBox() != box;
 }
 
 // Clip areas lie between the world transform and the view transform.
@@ -199,15 +213,12 @@ void CVectorRC::DoCurve(const T2DCurve& curve) {
 void CVectorRC::DoPolyCurve(const T2DPolyCurve& shape) {
     if (!IsValidBrushOrPen())
         return;
-    const T2DPolyPolygon* const area  = GetClosedClipArea();
-    bool                        whole = !area;
-    if (area && area->IsRect()) {
-        const CRect box = GetWorldTransform().ApplyToMaxRect(shape.GetApproxBBox()), clip = area->GetBBox();
-        whole =
-            box.left > clip.left && box.top > clip.top && box.right < clip.right && box.bottom < clip.bottom;
-    }
-    if (!whole || IsMeshApplied())
+    if (IsMeshApplied() || IsCut(GetWorldTransform().ApplyToMaxRect(shape.GetApproxBBox()))) {
+        const int        tolerance = std::min<int>(smoothingFactor, fineFlatness);
+        const int        previous  = std::exchange(smoothingFactor, tolerance);
+        const AtScopeEnd restore([&] { smoothingFactor = previous; });
         return CRenderContext::DoPolyCurve(shape);
+    }
     T2DPolyCurve mapped = shape;
     mapped.Transform(GetCurrentTransform());
     Append(std::move(mapped));

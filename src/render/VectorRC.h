@@ -44,7 +44,8 @@ public:
 
     void Reset() override; // forgets both
 
-    // How far, in device units, the curves of poly-polygons and of clipped shapes may stray. At first 800.
+    // How far, in device units, the curves of poly-polygons and of clipped polygons may stray. At first 800.
+    // Curves that are cut stray less.
     virtual void SetSmoothingFactor(int tolerance) { smoothingFactor = tolerance; }
 
     // Without counts there is one polygon.
@@ -65,6 +66,7 @@ public:
     bool         RectVisible(const CRect&) const override { return true; }
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
     double       GetDeviceCurveFlatness() const override { return flatness; }
+    double       GetExpandCurveFlatness() const override { return fineFlatness; } // to be cut or bent
     RC_PicMode   SetPicMode(RC_PicMode) override; // metafiles are never played whole
     T2DLtGeneral GetRasterTransform() const override;
 
@@ -97,7 +99,7 @@ protected:
 private:
     friend class CVectorDevice;
 
-    static constexpr double flatness = 250;
+    static constexpr double flatness = 250, fineFlatness = 25;
 
     void Append(T2DPolyCurve); // with the current attributes
     void AppendBent(T2DPolyPolygon, bool closed, const CGDIPen*, const CGDIBrush*);
@@ -107,6 +109,7 @@ private:
     void FillUnderMesh(const T2DPolyPolygon&);
 
     const T2DPolyPolygon* GetClosedClipArea() const;
+    bool                  IsCut(CRect inWorld) const;
     bool                  ClipAndMap(T2DPolyPolygon&, bool closed) const; // true: there is a clip area
 
     Kernel::CPtr<CGDIBrush> MakePictureBrush(const CBitmap&, const CRect&) const; // null: no fill was made

@@ -4,6 +4,8 @@
 #include "platform/geometry/Fit.h"
 #include "platform/geometry/Line.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/ColourAttributes.h"
+#include "src/colour/DrawModes.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/render/DrawingSessions.h"
@@ -94,6 +96,45 @@ TEST(Picking, KeepsSpotColoursAndInks) {
     const DWORD mixed = copy.GetBlended()->GetUntintedKYMC();
     for (const auto& [shift, level] : {std::pair{24, 8}, {16, 16}, {8, 32}, {0, 100}})
         EXPECT_NEAR(mixed >> shift & 255, level, 1);
+}
+
+TEST(Picking, SolidColoursArePickedAsShown) {
+    CRGBColour spot(RGB(0, 120, 60));
+    spot.SetIsSpotColour(true);
+    spot.SetName(u"House green");
+    const CRGBColour        plain(RGB(0, 200, 0)), blue(RGB(0, 0, 255));
+    const CDrawModeMono     greys;
+    const CColourAttributes brighter(60, 0);
+    const struct {
+        const char*                          what;
+        bool                                 staysItself; // a spot colour
+        std::function<void(CRenderContext&)> push;
+    } cases[] = {{"nothing", true, [](CRenderContext&) {}},
+                 {"lighter", true, [](CRenderContext& on) { on.PushShade(40); }},
+                 {"darker", false, [](CRenderContext& on) { on.PushShade(-40); }},
+                 {"recoloured", false, [&](CRenderContext& on) { on.PushReColour(&blue); }},
+                 {"brighter", false, [&](CRenderContext& on) { on.PushColourAttributes(&brighter); }},
+                 {"grey", false, [&](CRenderContext& on) { on.PushDrawMode(&greys); }}};
+    for (const auto& [what, staysItself, push] : cases)
+        for (const CRGBColour& colour : {plain, spot}) {
+            SCOPED_TRACE(what);
+            CBitmapRC page;
+            page.Create(CSize(10, 10), CBitmapRC::Depth32);
+            CColourRC picker;
+            picker.SetRect({0, 0, 10, 10});
+            picker.SetTarget({5, 5});
+            for (CRenderContext* context :
+                 {static_cast<CRenderContext*>(&page), static_cast<CRenderContext*>(&picker)}) {
+                push(*context);
+                const CBrushSession brush(context, &colour);
+                context->Rectangle({0, 0, 10, 10});
+            }
+            const CPickedColourStack& stack = *picker.GetColourStack();
+            ASSERT_EQ(stack.GetSize(), 1);
+            const auto picked = stack.GetBlendedRGB();
+            EXPECT_EQ(SwapRedAndBlue(picked->GetRGB()), PixelAt(*page.GetBitmap(), 5, 5) & 0xFFFFFF);
+            EXPECT_EQ(stack.GetAt(0)->GetColour()->IsSpotColour(), staysItself && colour.IsSpotColour());
+        }
 }
 
 // ---- Fitting
@@ -238,6 +279,47 @@ TEST(Capture, KeepsCurvesThatNeedNoCuttingAndDropsWhatIsOutside) {
     EXPECT_EQ(context.GetPolyPolyCurve().GetAt(0)->curves, inside->curves);
     context.Reset();
     EXPECT_TRUE(context.GetPolyCurveAtts().empty() && context.GetPolyPolyCurve().curves.empty());
+}
+
+TEST(Capture, TextKeepsItsShapeWhereAClipCutsOrBendsIt) {
+    const auto round = MixedPage::Oval({10, 10, 110, 80});
+    const auto arch  = MakePtr<CWarpMesh>();
+    arch->SetFromT2DEnvelopeStyle(1);
+    arch->SetSrcBBox({0, 0, 120'000, 90'000});
+    const auto write = [](CRenderContext& context) {
+        const CFontSession  font(&context, CGDIFont(u"DejaVu Sans", -8000));
+        const CBrushSession ink(&context, RGB(0, 0, 0));
+        for (int y = 20'000; y < 80'000; y += 10'000)
+            context.TextOutW(CPoint(15'000, y), u"Bags of quick boxes");
+    };
+    for (const bool bent : {false, true}) {
+        CVectorRC captured;
+        CBitmapRC direct, again;
+        for (CBitmapRC* page : {&direct, &again}) {
+            page->Create(CSize(480, 360), CBitmapRC::Depth32, {0, 0, 120'000, 90'000});
+            page->Clear(0xFFFFFF);
+        }
+        for (CRenderContext* context :
+             {static_cast<CRenderContext*>(&captured), static_cast<CRenderContext*>(&direct)}) {
+            const ClipAreaSession clip(*context, *round, nullptr);
+            const CMeshSession    mesh(context, bent ? arch.get() : nullptr);
+            write(*context);
+        }
+        const FillModeSession winding(again, WINDING);
+        const CBrushSession   ink(&again, RGB(0, 0, 0));
+        for (const auto& shape : captured.GetPolyPolyCurve().curves)
+            again.PolyCurve(*shape);
+        ShowOpaque(*again.GetBitmap(), bent ? "captured-text-bent" : "captured-text");
+
+        int64_t all = 0, stray = 0;
+        for (int i = 0; i < 480 * 360; ++i) {
+            const int a = PixelAt(*direct.GetBitmap(), i % 480, i / 480) & 255,
+                      b = PixelAt(*again.GetBitmap(), i % 480, i / 480) & 255;
+            all += 255 - a;
+            stray += std::abs(a - b);
+        }
+        EXPECT_LT(double(stray) / double(all), 0.04) << bent;
+    }
 }
 
 TEST(Capture, PicturesAndBentFillsBecomePictureFills) {
