@@ -33,6 +33,11 @@ const CGDIBrush* CGDIBrush::GetNull() {
     return brush.get();
 }
 
+// Pictures take these from a brush that fills nothing.
+bool CGDIBrush::IsPlainNoneFill(const CFill& none) const {
+    return none.GetShade() == 0 && none.GetBlendMode() == Fill::Normal && none.GetAlpha() == 255;
+}
+
 const CGDIBrush* CGDIBrush::GetStockBlack() {
     static const auto brush = Kernel::MakePtr<CGDIBrush>();
     return brush.get();

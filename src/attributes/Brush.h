@@ -11,6 +11,7 @@ class CGDIBrush : public CAttributeBundle {
     TOVIX_CLASS(CGDIBrush)
 public:
     CGDIBrush(); // black
+    // The edge is for render targets; render contexts have PushEdge.
     CGDIBrush(const CFill* fill, const CFill* transparency, const CLineStyle* edge = nullptr);
     explicit CGDIBrush(COLORREF, BYTE opacity = 255);
     explicit CGDIBrush(const CColour*, BYTE opacity = 255);
@@ -48,7 +49,7 @@ public:
     bool         GetProperties(IClassProperty*) const override;
 
 private:
-    bool IsPlainNoneFill(const CFill& none) const final { return none.GetShade() == 0; }
+    bool IsPlainNoneFill(const CFill&) const final;
     bool IsPlainNoneTransparency() const final { return false; }
 };
 

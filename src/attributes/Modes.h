@@ -26,6 +26,8 @@ enum class TagDrawQuality : int { Aliased = 1, Normal = 8, Best = 16 };
 // The devices' numbers. Render contexts and clip parameters use ALTERNATE and WINDING.
 enum class TagPolyFillMode : int { Alternate = 0, Winding = 1 };
 
+// For text that a device context draws, which takes a page whose logical units are pixels. Elsewhere text is
+// filled outlines, and always anti-aliased. ClearType looks like Antialiased.
 namespace TextQuality {
 enum Type : int { Antialiased = 0, ClearType = 1, Screen = 2, Aliased = 3 };
 }

@@ -25,7 +25,7 @@ public:
     void BlendToCol(const CColour&, const CGDIColourTransform* = nullptr); // the plane stays as it is
     void BlendToWhite();
 
-    using CBitmapRC::Clear;
+    using CBitmapRC::Clear;             // colours only, not the opacity
     void Clear(const CRect* = nullptr); // to transparent paper
     void Scroll(int dx, int dy);
 

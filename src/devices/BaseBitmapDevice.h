@@ -39,7 +39,8 @@ public:
     const CFill* SetFill(const CFill*) override;
     void         SetTransparency(const CFill*) override;
 
-    // For the next shape only: 8 bits that multiply its covers, from the top left of its box on
+    // For the next shape only: 8 bits that multiply its covers. One of the size that its box has on the
+    // target lies there pixel for pixel; any other is stretched over the box.
     void SetTransparencyMaskBitmap(Kernel::CPtr<CBitmap> mask) { own.transparencyMask = std::move(mask); }
     bool HasTransparencyMask() const { return own.transparencyMask != nullptr; }
 

@@ -6,6 +6,7 @@
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/devices/MapSource.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/pixelops/PictureSampler.h"
 #include "src/strokes/BrushEdge.h"
 
 #include <algorithm>
@@ -33,10 +34,28 @@ Plane CopyMask(const CBitmap& mask, CPoint origin, const CRect& area) {
     return copy;
 }
 
-// The same, from the top left of a shape's box on
+// A mask of about the size that the shape's box has on the target lies there, pixel for pixel and upright.
+// Any other is stretched over the box and turns with it.
 Plane PlaceMask(const CBitmap& mask, const T2DLtGeneral& toDevice, const CRect& box, const CRect& area) {
     const T2DDblRect onDevice = toDevice.ApplyToDRect(box);
-    return CopyMask(mask, T2DDblPoint(onDevice.left, onDevice.top).Round(), area);
+    const CRect      used     = Intersection(mask.GetClipRect(), CRect(CPoint(), mask.Size()));
+    if (mask.GetBitsPerPixel() != 8 || used.IsRectEmpty())
+        return {};
+    const bool fits = std::abs(onDevice.right - onDevice.left - used.Width()) <= 1 &&
+                      std::abs(onDevice.bottom - onDevice.top - used.Height()) <= 1;
+    const CPoint origin = T2DDblPoint(onDevice.left, onDevice.top).Round();
+
+    const pixels::View   given = mask.GetView();
+    const pixels::View   levels{pixels::Layout::Grey8, used.Width(), used.Height(),
+                              given.Row(used.top) + used.left, given.pitch};
+    const PictureSampler sampler(levels,
+                                 fits ? SamplePlacement{.u = 0.5 - origin.x, .v = 0.5 - origin.y}
+                                      : SamplePlacement::Fit(levels.width, levels.height, box, toDevice),
+                                 {.filter = FilterType::Box});
+    const Plane          placed(area);
+    for (int y = area.top; y < area.bottom; ++y)
+        sampler.Sample(area.left, y, area.Width(), placed.view, 0, y - area.top);
+    return placed;
 }
 
 Texture::CPolygon PlacePicture(const CRect& rect, const T2DLtGeneral& toDevice, float opacity) {

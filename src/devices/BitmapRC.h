@@ -164,6 +164,7 @@ private:
     std::optional<double> GetPenReach() const;
 
     bool                   ShowsPictureBoxes() const;
+    bool                   CanPlayWhole();
     Texture::SourceSampler GetSampler() const;
     void                   DrawBitmapFast(const CBitmap&, const CRect&);
     void                   DrawBitmapAsFill(const CBitmap&, const CRect&);

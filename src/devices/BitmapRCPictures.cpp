@@ -1,6 +1,8 @@
 // The bitmap render context: pictures and metafiles
 
 #include "platform/base/Verify.h"
+#include "platform/gdi/DeviceContext.h"
+#include "platform/gdi/Regions.h"
 #include "platform/geometry/Scratch.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
@@ -12,6 +14,7 @@
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/FilterParams.h"
 #include "src/fills/pictures/TiledFrame.h"
+#include "src/lines/LineStyle.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/DrawingSessions.h"
@@ -209,11 +212,23 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
     ProcessPolygon(T2DArrayPoint(rect, true));
 }
 
+// A device context knows neither opacities nor plates, and its clips are sharp and never bent.
+bool CBitmapRC::CanPlayWhole() {
+    const CDevice* const device = GetDevice();
+    if (!GetBitmapDC() || device->AlphaDestination() || CurrentDrawMode() ||
+        CurrentBrush()->IsTransparent() || IsMeshApplied() || device->HasFeatheredClipArea())
+        return false;
+    for (const ClipArea* area = device->GetState().clipAreas.get(); area; area = area->below.get())
+        if (area->parameters.edge->IsStroke())
+            return false;
+    return true;
+}
+
 void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
                                        int options) {
     if (ShowsPictureBoxes())
         DrawPictureBox(rect, name, true);
-    else if (GetPicMode() == RC_PicMode::Whole && GetBitmapDC())
+    else if (GetPicMode() == RC_PicMode::Whole && CanPlayWhole())
         DevicePlayMetaFileFromHandle(metafile, rect, name, options);
     else
         PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
@@ -222,7 +237,22 @@ void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRe
 void CBitmapRC::DevicePlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
                                              const CString& name, int options) {
     const CSynchronousRenderSession synchronous(this);
-    PlayWithRegisteredPlayer(metafile, rect, name, options, GetBitmapDC());
+    CDC* const                      dc = GetBitmapDC();
+    if (!dc || !GetDevice())
+        return PlayWithRegisteredPlayer(metafile, rect, name, options, dc);
+
+    // Clip areas hold for the device context already.
+    const int        saved = dc->SaveDC();
+    const AtScopeEnd restore([&] { dc->RestoreDC(saved); });
+    T2DPolyPolygon   rects;
+    for (const CRect& visible : GetDevice()->GetClipRects())
+        rects += T2DPolyPolygon(visible);
+    if (!rects.IsEmpty()) {
+        const gdi::Region region = MakeRegion(rects, {}, T2DFill::Winding);
+        dc->SelectClipRgn(&region, RGN_AND);
+    }
+    dc->IntersectClipRect(Intersection(GetFrameClipRect(), GetDeviceClipRect()));
+    PlayWithRegisteredPlayer(metafile, rect, name, options, dc);
 }
 
 } // namespace TovixGDI

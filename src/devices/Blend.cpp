@@ -99,6 +99,10 @@ void ScreenByGrey(BYTE* pixel, const BYTE* fill) {
         pixel[i] = BYTE(pixel[i] + Floor255((255 - pixel[i]) * grey));
 }
 
+DWORD GetGround(const CBitmap& bitmap, const CColour& colour, const CGDIColourTransform* transform) {
+    return GetPixelWord(colour, ModelOf(bitmap), transform) & (bitmap.IsCMYK() ? 0xFFFFFFFF : 0xFFFFFF);
+}
+
 } // namespace
 
 int RGBToGrey(BYTE red, BYTE green, BYTE blue) { return (WeighRgb(RGB(red, green, blue)) + 50) / 100; }
@@ -134,6 +138,7 @@ void rows::Flatten(BYTE* pixels, const BYTE* alpha, const BYTE* mask, DWORD colo
     using namespace lanes;
     const Ints ground   = All(int(colour));
     const Ints channels = All(cmyk ? -1 : ~fourthByte);
+    const Ints fourth   = All(cmyk ? 0 : int(colour & fourthByte));
     ForEachBlock(count, [&](ptrdiff_t first, int length) {
         const Ints  stored = LoadPixels(pixels + 4 * first, length);
         const Words weight = ForBothChannels(LoadBytes(alpha + first, length));
@@ -141,7 +146,7 @@ void rows::Flatten(BYTE* pixels, const BYTE* alpha, const BYTE* mask, DWORD colo
             Interleave(Floor255(EvenBytes(ground) * (255 - weight) + EvenBytes(stored) * weight),
                        Floor255(OddBytes(ground) * (255 - weight) + OddBytes(stored) * weight));
         const Ints covered = mask ? LoadBytes(mask + first, length) : All(1);
-        StorePixels(pixels + 4 * first, covered == 0 ? stored : flat & channels, length);
+        StorePixels(pixels + 4 * first, covered == 0 ? stored : (flat & channels) | fourth, length);
     });
 }
 
@@ -181,7 +186,7 @@ void BlendColourWithMask(CBitmap& destination, const CColour& colour, BYTE opaci
 
 void BlendToColour(CBitmap& bitmap, const CBitmap& alpha, const CColour& colour,
                    const CGDIColourTransform* transform) {
-    const DWORD ground = GetPixelWord(colour, ModelOf(bitmap), transform);
+    const DWORD ground = GetGround(bitmap, colour, transform);
     const bool  cmyk   = bitmap.IsCMYK();
     ForEachCommonRow({Whole(bitmap, 4), Whole(alpha, 1)},
                      [&](auto at, int count) { rows::Flatten(at[0], at[1], nullptr, ground, cmyk, count); });
@@ -189,7 +194,7 @@ void BlendToColour(CBitmap& bitmap, const CBitmap& alpha, const CColour& colour,
 
 void BlendToColourMasked(CBitmap& bitmap, const CBitmap& alpha, const CBitmap& mask, const CColour& colour,
                          const CRect& rect, const CRect& alphaRect, const CRect& maskRect) {
-    const DWORD ground = GetPixelWord(colour, ModelOf(bitmap), nullptr);
+    const DWORD ground = GetGround(bitmap, colour, nullptr);
     const bool  cmyk   = bitmap.IsCMYK();
     ForEachCommonRow({{bitmap, rect, 4}, {alpha, alphaRect, 1}, {mask, maskRect, 1}},
                      [&](auto at, int count) { rows::Flatten(at[0], at[1], at[2], ground, cmyk, count); });

@@ -99,7 +99,7 @@ private:
             NarrowCovers(run, x, y, runPaper);
         content.blender.Blend(run);
         if (content.paper.source && content.paper.opaque)
-            rows::Flatten(run.destination, runPaper, run.covers, cmyk ? 0 : 0xFFFFFF, cmyk, run.length);
+            rows::Flatten(run.destination, runPaper, run.covers, cmyk ? 0 : 0xFFFFFFFF, cmyk, run.length);
     }
 
     void NarrowCovers(BlendRun& run, int x, int y, const BYTE* runPaper) {

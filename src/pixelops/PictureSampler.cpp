@@ -21,41 +21,39 @@ constexpr int     largestBox  = 8;
 // A copy at the placed size is made up to so many pixels, or as many as the source has.
 constexpr double mostResampledPixels = 1 << 24;
 
-enum class Smoothing { Never, WhenResized, Always };
-
 // How sources of a layout are sampled
 struct Habits {
-    Smoothing smoothing;
-    bool      takesKeys;
-    bool      smoothWithKey; // else a key turns smoothing off
-    bool      keyClears;     // keyed pixels lose their colour too
+    bool smooths; // where the picture is resized
+    bool takesKeys;
+    bool smoothWithKey; // else a key turns smoothing off
+    bool keyClears;     // keyed pixels lose their colour too
 };
 
 Habits HabitsOf(Layout layout) {
     switch (layout) {
     case Layout::Pal1:
     case Layout::Pal4:
-        return {Smoothing::Never, true, false, true};
+        return {false, true, false, true};
     case Layout::Pal8:
     case Layout::Rgb16:
     case Layout::Bgr16:
-        return {Smoothing::Never, true, false, false};
+        return {false, true, false, false};
     case Layout::Grey8:
     case Layout::GreyA16:
-        return {Smoothing::Never, false, false, false};
+        return {false, false, false, false};
     case Layout::Rgb24:
     case Layout::Bgr24:
-        return {Smoothing::Always, true, false, true};
+        return {true, true, false, true};
     case Layout::Rgb32:
     case Layout::Bgr32:
-        return {Smoothing::WhenResized, true, false, true};
+        return {true, true, false, true};
     case Layout::Cmyk32:
     case Layout::Cmyk32A8:
-        return {Smoothing::Always, true, false, false};
+        return {true, true, false, false};
     case Layout::Cmyka40:
-        return {Smoothing::Always, false, false, false};
+        return {true, false, false, false};
     default:
-        return {Smoothing::WhenResized, true, true, false};
+        return {true, true, true, false};
     }
 }
 
@@ -141,9 +139,7 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
         options.keyColour.reset();
     const bool keyed = options.keyColour || options.keyIndex;
 
-    options.smooth = options.smooth && (!keyed || habits.smoothWithKey) &&
-                     (habits.smoothing == Smoothing::Always ||
-                      (habits.smoothing == Smoothing::WhenResized && options.resized));
+    options.smooth = options.smooth && options.resized && habits.smooths && (!keyed || habits.smoothWithKey);
 
     if (source.IsEmpty()) {
         source = {};

@@ -169,7 +169,9 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     gdi::PlayOptions options = WithFontMap(context);
     options.admit            = IsPlainPainting;
     options.keepPaths = options.distrustZeroWidths = true;
-    CMetaFileDrawState sink(context, destination, leastWidth);
+    const bool         onPixels = leastWidth == 0 && dynamic_cast<const CBitmapRC*>(&context);
+    CMetaFileDrawState sink(context, destination,
+                            onPixels ? context.GetInverseTransform().ApplyTo(1.0) : leastWidth);
     if (gdi::Play(file, sink.GetTarget(), sink, options))
         return true;
     if (!context.AbortDraw())

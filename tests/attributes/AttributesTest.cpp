@@ -74,6 +74,9 @@ TEST(Attributes, HeldMembersAreSharedAndOthersCopied) {
     EXPECT_EQ(*CGDIBrush(&local, nullptr).GetFill(), local);
     EXPECT_EQ(CGDIBrush(&plainNone, nullptr).GetFill(), CFill::GetNull());
     EXPECT_EQ(CGDIBrush(&shadingNone, nullptr).GetFill()->GetShade(), 30);
+    CFillNone multiplying;
+    multiplying.SetBlendMode(Fill::Multiply);
+    EXPECT_EQ(CGDIBrush(&multiplying, nullptr).GetBlendMode(), Fill::Multiply);
     EXPECT_EQ(CGDIPen(&plainNone, &plainNone, &noLine), *CGDIPen::GetNull());
     EXPECT_EQ(held->GetRefCount(), 1);
 

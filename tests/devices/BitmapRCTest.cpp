@@ -128,6 +128,55 @@ TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
 
 // ---- Shapes
 
+TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
+    struct Document : CRenderer {
+        bool bad = false;
+        void Render(CRenderContext* page) override {
+            if (const CLtBitmap withoutPixels; bad)
+                page->DrawBitmap(&withoutPixels, everything);
+            Paint(*page, everything, red);
+        }
+    } document;
+    Canvas canvas;
+    for (const bool bad : {false, true, false}) {
+        canvas.Clear(white);
+        document.bad = bad;
+        canvas.Render(&document);
+        EXPECT_EQ(canvas.HadError(), bad);
+        EXPECT_EQ(canvas.At(5, 5), bad ? white : isRed);
+    }
+
+    EXPECT_FALSE(canvas.Create(CSize(INT_MAX, INT_MAX), CBitmapRC::Depth32));
+    EXPECT_TRUE(canvas.HadError());
+    ASSERT_TRUE(canvas.Create(CSize(40, 40), CBitmapRC::Depth32));
+    Paint(canvas, everything, red);
+    EXPECT_FALSE(canvas.HadError());
+    EXPECT_EQ(canvas.At(5, 5), isRed);
+
+    document.bad = true;
+    canvas.Clear(white);
+    canvas.Abort();
+    canvas.Render(&document);
+    ASSERT_TRUE(canvas.Create(CSize(40, 40), CBitmapRC::Depth32));
+    EXPECT_TRUE(canvas.AbortDraw());
+}
+
+TEST(BitmapRC, ModesSetBeforeCreateHoldAndOutliveIt) {
+    for (const RC_ColourOrder order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
+        CBitmapRC context(order);
+        context.SetRasterDpi(300);
+        context.SetDeviceSmoothDraw(true);
+        EXPECT_EQ(context.SetIntensityGamma(1.5), 1);
+        for (int i = 0; i < 2; ++i) {
+            context.Create(CSize(4, 4), CBitmapRC::Depth32);
+            EXPECT_EQ(context.GetBitmap()->GetXResolution(), 300);
+            EXPECT_EQ(context.GetBitmap()->GetYResolution(), 300);
+            EXPECT_TRUE(context.GetDevice()->GetSmoothDraw());
+            EXPECT_EQ(context.GetDevice()->SetIntensityGamma(1.5), 1.5);
+        }
+    }
+}
+
 TEST(BitmapRC, ThePenComesFirstIfItsStyleSaysSo) {
     for (const bool first : {false, true}) {
         Canvas          canvas;
@@ -255,6 +304,8 @@ TEST(BitmapRC, Paper) {
         // An opaque paper shows its white. A transparent one takes its shade as its opacity, if it has one.
         EXPECT_EQ(canvas.At(10, 10), flag ? 0xFFBFBFu : 0x4000BFu);
         EXPECT_EQ(canvas.At(9, 10), isBlue);
+        EXPECT_EQ(test::PixelAt(*canvas.GetBitmap(), 10, 10) >> 24, 255u)
+            << "a transparent bitmap gets no hole";
     }
 }
 
@@ -415,6 +466,34 @@ TEST(BitmapRC, AMaskServesOnePictureAndStaysWithItUnderAClip) {
     canvas.DrawBitmapWithMask(MakePicture().get(), CRect(100, 100, 120, 120), mask);
     Paint(canvas, everything, red);
     EXPECT_EQ(CountPainted(canvas), 1600);
+}
+
+TEST(BitmapRC, AMaskOfAnotherSizeThanThePlacedPictureIsStretchedAndTurnedWithIt) {
+    const auto mask = Kernel::MakePtr<CMemoryBitmap>();
+    mask->Create(20, 20, 8, Kernel::ColourOrder::Bgr);
+    for (int i = 0; i < 100; ++i)
+        *mask->GetBits(CPoint(i % 10, i / 10)) = 255; // the left upper quarter
+
+    const struct {
+        const char*  what;
+        T2DLtGeneral place;
+        CPoint       inside;
+        int          painted;
+    } cases[] = {
+        {"as it is", {}, {2, 2}, 100},
+        {"twice as large", T2DLtScale(2), {18, 18}, 400},
+        {"half as large", T2DLtScale(0.5), {4, 4}, 25},
+        {"a pixel wider", T2DLtScale(1.05, 1), {9, 9}, 100},
+        {"turned, but of the page's size", T2DLtRotate(9000) + T2DLtTranslate(0, 20), {2, 2}, 100},
+        {"turned and larger", T2DLtRotate(9000) + T2DLtScale(2) + T2DLtTranslate(0, 40), {2, 38}, 400}};
+    for (const auto& [what, place, inside, painted] : cases) {
+        SCOPED_TRACE(what);
+        Canvas canvas;
+        canvas.SetViewTransform(place);
+        canvas.DrawBitmapWithMask(MakePicture().get(), CRect(0, 0, 20, 20), mask);
+        EXPECT_EQ(CountPainted(canvas), painted);
+        EXPECT_NE(canvas.At(inside.x, inside.y), white);
+    }
 }
 
 TEST(BitmapRC, APictureInAPath) {

@@ -243,6 +243,35 @@ TEST(BitmapRC, TheWidestFilterIsForPicturesThatAreMerelyScaled) {
     EXPECT_TRUE(test::SamePixels(*draw(FilterType::Lanczos3, mirror), *draw(FilterType::Box, mirror)));
 }
 
+TEST(BitmapRC, PicturesAreNotSmoothedPixelForPixel) {
+    for (const int depth : {24, 32, 40})
+        for (const FilterType filter : {FilterType::Nearest, FilterType::Lanczos3})
+            for (int quarters = 0; quarters < 4; ++quarters) {
+                SCOPED_TRACE(FormatA("%d bits, filter %d, %d quarters", depth, int(filter), quarters));
+                Kernel::CPtr<CBitmap> picture;
+                if (depth == 40)
+                    picture = Kernel::MakePtr<CCMYKBitmap>(40, 40, depth);
+                else
+                    picture = Kernel::MakePtr<CLtBitmap>(CSize(40, 40), depth);
+                picture->Clear(depth == 40 ? 0 : 0xFFFFFFFF);
+                const pixels::View view = picture->GetView();
+                for (int i = 0; i < 1600; i += 1 + i % 3)
+                    std::fill_n(view.Row(i / 40) + i % 40 * depth / 8, 3, 90);
+
+                const auto draw = [&](bool smooth) {
+                    CBitmapRC canvas(depth == 40 ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
+                    canvas.Create(CSize(40, 40), CBitmapRC::Depth32);
+                    canvas.SetResampleFilter(smooth ? filter : FilterType::Nearest);
+                    canvas.SetBitmapSmoothing(smooth ? RC_BitmapSmoothing::Smooth : RC_BitmapSmoothing::None);
+                    canvas.SetViewTransform(T2DLtTranslate(-20, -20) + T2DLtRotate(9000 * quarters) +
+                                            T2DLtTranslate(20, 20));
+                    canvas.DrawBitmap(picture.get(), everything);
+                    return canvas.GetBitmap();
+                };
+                EXPECT_TRUE(test::SamePixels(*draw(true), *draw(false)));
+            }
+}
+
 // ---- Warps
 
 TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {

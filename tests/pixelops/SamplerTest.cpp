@@ -148,8 +148,8 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
         {Picture(Grey16, {0, 201}), between, smooth, GreyA32, {0xFFFF0065}},
         {Picture(Cmyka40, {0xFF000000C8, 0}), between, smooth, Cmyk32A8, {0x8000000064}},
         {Picture(Cmyk32, {0xC8000000, 0}), between, smooth, Rgb32, {0xFF9B9B9B}},
-        {Picture(Rgb24, {0, 200}), between, {.smooth = true, .resized = false}, Rgb24, {100}},
-        {Picture(Rgb32, {0, 200}), between, {.smooth = true, .resized = false}, Rgb32, {200}},
+        {Picture(Rgb24, {0, 200}), between, smooth, Rgb24, {100}},
+        {Picture(Rgb24, {0, 200}), between, {.smooth = true, .resized = false}, Rgb24, {200}},
         {Picture(Grey8, {0, 200}), between, smooth, Grey8, {200}},
         {Picture(Pal2, {0, 3}), between, smooth, Grey8, {128}},
         // Keys and holes

@@ -16,9 +16,6 @@ constexpr const char onTargets[] = "(own-)?target.*|screen|tree-.*", flattens[] 
 
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
-        // Contexts
-        {".*", {"in one piece"}, "a metafile that is played whole ignores warps, clips and plates"},
-
         // Own metafiles
         {"own.*", {"* colour=swatch", "* colour=swatch tint"}, "palette colours turn opaque in metafiles"},
         {"own-target", {"edge"}, "a recorded edge is lost on targets"},
@@ -34,6 +31,9 @@ const std::vector<Fault>& GetFaults() {
          "pictures are recoloured in inks on one road, and in RGB on the other"},
 
         // PDF, print and plates
+        {"(tree-)?ps.*|.*plates|wmf|emf",
+         {"in one piece"},
+         "a metafile that is printed whole ignores warps, clips and plates"},
         {flattens, {"in two goes"}, "what is flattened in a second Render hides the first"},
         {flattens, {"pushed before"}, "what is pushed before Render is missing where the page is flattened"},
         {"pdf.*", {"hangs off the page"}, "flattening takes memory for what lies off the page"},

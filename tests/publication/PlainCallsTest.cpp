@@ -519,8 +519,7 @@ const PlainCall pictures[] = {
      [](cairo_t* c) {
          FourBoxes(c);
          FillBox(c, white, 60, 20, 100, 45);
-     },
-     "a mask is taken for the page's pixels"},
+     }},
     {"mirrored picture",
      [](Context& page) { page.DrawBitmap(MakeFourPixels().get(), CRect(100000, 20000, 20000, 70000)); },
      [](Target& page) {

@@ -115,6 +115,65 @@ TEST(Players, RecordsAndDirectPlayingAgreeTurnedMirroredAndClipped) {
     }
 }
 
+TEST(Players, ThinPensAreAPixelWideOnBitmaps) {
+    for (const int width : {0, 1}) {
+        const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
+        dc->SetMapMode(MM_ANISOTROPIC);
+        dc->SetWindowExt({1440, 1440});
+        dc->SetViewportExt({96, 96});
+        CPen pen(PS_SOLID, width, COLORREF(0));
+        dc->SelectObject(&pen);
+        dc->MoveTo({720, 144});
+        dc->LineTo({720, 1296});
+        const HENHMETAFILE file = gdi::FinishEmf(*dc);
+        for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
+            Page page({100, 100}, mode);
+            page.PlayMetaFile(file, {0, 0, 100, 100});
+            int ink = 0;
+            for (int x = 0; x < 100; ++x)
+                ink += 255 - (page.At(x, 50) & 255);
+            EXPECT_NEAR(ink, 255, 3) << width << " " << int(mode);
+        }
+    }
+}
+
+TEST(Players, AWholeMetafileKeepsToAllThatHoldsForOtherDrawing) {
+    const CClip                      frame({0, 0, 10, 20});
+    const CDrawModeMono              greys;
+    const CTransparencyFlat          half(128);
+    const CGDIBrush                  veil(CFill::GetNull(), &half);
+    const CRect                      place(0, 0, 40, 20);
+    const T2DArrayPoint              left(CRect(0, 0, 10, 20), true);
+    const ClipParameters             soft(nullptr, 4, ALTERNATE);
+    const std::function<void(Page&)> cases[] = {
+        [](Page&) {},
+        [&](Page& page) { page.PushClip(&frame); },
+        [](Page& page) {
+            page.SetDeviceClipRect({5, 0, 25, 20});
+        },
+        [](Page& page) {
+            page.AddDeviceClipRegion({0, 0, 5, 20}), page.AddDeviceClipRegion({15, 5, 25, 10});
+        },
+        [&](Page& page) { page.PushClipArea(&left, nullptr, &soft); },
+        [&](Page& page) { page.PushDrawMode(&greys); },
+        [&](Page& page) { page.PushBrush(&veil); }};
+    for (int which = 0; const auto& push : cases) {
+        Page whole({40, 20}, RC_PicMode::Whole), records({40, 20});
+        for (Page* page : {&whole, &records}) {
+            push(*page);
+            page->PlayMetaFile(TwoSquares(), place);
+        }
+        for (int i = 0; i < 800; ++i)
+            ASSERT_EQ(whole.At(i % 40, i / 40), records.At(i % 40, i / 40)) << which << " " << i;
+        ++which;
+    }
+
+    CAlphaBitmapRC layer(place.Size(), place, RC_ColourOrder::Bgr);
+    layer.SetPicMode(RC_PicMode::Whole);
+    layer.PlayMetaFile(TwoSquares(), place);
+    EXPECT_EQ(*layer.GetAlphaBitmap()->GetView().Row(10), 255);
+}
+
 TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
     struct Listener : test::Recorder {
         void PlayMetaFileFromHandle(const MetafileHandle& file, const CRect&, const CString&, int) override {

@@ -8,6 +8,7 @@
 #include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace TovixGDI {
@@ -197,6 +198,12 @@ private:
     std::array<BYTE, 256>       faded;
 };
 
+// As an edge of so many pixels does in a picture that is only mirrored or turned by quarters
+bool RunsAlongAxis(T2DDblPoint from, T2DDblPoint to, int pixels) {
+    const double dx = std::abs(to.x - from.x), dy = std::abs(to.y - from.y);
+    return std::min(dx, dy) <= 0.5 && std::abs(std::max(dx, dy) - pixels) <= 0.5;
+}
+
 std::unique_ptr<SpanSource> Faded(std::unique_ptr<SpanSource> source, BYTE opacity, SpanFormat format) {
     if (opacity == 255 || format == SpanFormat::Opacity)
         return source;
@@ -231,11 +238,10 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
     if (!frame.GetToPlane(1) || !CanGive(picture, format))
         return MakeBlankSource();
 
-    const T2DDblPoint ownSize(frame.origin.x + picture.width, frame.origin.y + picture.height);
-    const bool        resized = frame.first.Distance({ownSize.x, frame.origin.y}) > 0.5 ||
-                         frame.second.Distance({frame.origin.x, ownSize.y}) > 0.5;
+    const bool pixelForPixel = RunsAlongAxis(frame.origin, frame.first, picture.width) &&
+                               RunsAlongAxis(frame.origin, frame.second, picture.height);
 
-    SampleOptions options{.smooth = smooth, .resized = resized, .filter = filter};
+    SampleOptions options{.smooth = smooth, .resized = !pixelForPixel, .filter = filter};
     if (const CTransparencyAttributes* keys = transparencyAttributes; keys && format != SpanFormat::Opacity) {
         if (keys->IsTransparencyColourBased())
             options.keyColour = keys->GetTransparencyColour();
