@@ -1,5 +1,5 @@
-// Draws the model of a DWG drawing as SVG: node --liftoff-only DrawDwg.cjs IN OUT. The package that reads the
-// file, @mlightcad/libredwg-web, is looked for in NODE_PATH. Status 3: there is nothing to see.
+// Draws the model of a DWG drawing, else its first page, as SVG: node --liftoff-only DrawDwg.cjs IN OUT. The package
+// that reads the file, @mlightcad/libredwg-web, is looked for in NODE_PATH. Status 3: there is nothing to see.
 const fs = require('fs');
 const path = require('path');
 
@@ -401,7 +401,9 @@ async function main([input, output]) {
     const {LibreDwg, Dwg_File_Type} = await import(path.join(folder, 'libredwg-web.js'));
     const reader = await LibreDwg.create(path.join(folder, '../wasm/'));
     const drawing = new Drawing(reader.convert(reader.dwg_read_data(fs.readFileSync(input), Dwg_File_Type.DWG)));
-    drawing.AddBlock('*Model_Space', unit, {colour: indexed(7)});
+    for (const name of ['*Model_Space', '*Paper_Space', '*Paper_Space0'])
+        if (!drawing.shapes.length)
+            drawing.AddBlock(name, unit, {colour: indexed(7)});
     if (!drawing.shapes.length)
         process.exit(3);
     fs.writeFileSync(output, drawing.ToSvg());

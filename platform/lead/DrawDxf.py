@@ -1,4 +1,4 @@
-# Draws the model of the DXF drawing "in" as "in.png", at 96 dpi on white. Status 3: a package is missing.
+# Draws the DXF drawing "in" as "in.png", at 96 dpi on white: its model, else its first page. Status 3: a package is missing.
 import subprocess
 import sys
 
@@ -41,5 +41,7 @@ if foreign:
 ownFamilies = FontProperties.get_family
 FontProperties.get_family = lambda face: [*ownFamilies(face), *families]
 
+layouts = [document.modelspace(), *document.layouts]
+layout = next((layout for layout in layouts if len(layout)), layouts[0])
 matplotlib.rcParams["figure.figsize"] = 16, 16
-qsave(document.modelspace(), "in.png", bg="#FFFFFF", fg="#000000", dpi=96)
+qsave(layout, "in.png", bg="#FFFFFF", fg="#000000", dpi=96)

@@ -92,7 +92,11 @@ drawing = ezdxf.new("R2010")
 model = drawing.modelspace()
 model.add_lwpolyline([(0, 0), (100, 0), (100, 90)], close=True)
 model.add_mtext("FOO", {"insert": (10, 80), "char_height": 10})
-drawing.saveas("a.dxf")')");
+drawing.saveas("a.dxf")
+drawing = ezdxf.new("R2010")
+drawing.layout("Layout1").add_circle((0, 0), 5)
+drawing.saveas("page.dxf")')");
+    EXPECT_TRUE(Manager().Load(shop.Get("page.dxf"), nullptr));
 
     for (const auto& [name, format] :
          {std::pair<std::string, GUID>("a.dxf", FormatId::Dxf), {"a.dwg", FormatId::Dwg}}) {
