@@ -76,6 +76,9 @@ public:
             if (count == 2 &&
                 (version == withoutPalette || std::ranges::equal(colours.first(3), colours.subspan(3, 3))))
                 header.palette = {{0, 0, 0}, {255, 255, 255}};
+            else if (count == 2 &&
+                     std::ranges::all_of(colours.subspan(1, 5), [](BYTE level) { return level == 0; }))
+                header.palette[0] = StandardColours(16)[colours[0] >> 4]; // an older adapter's background
         }
         return int64_t(planeSize) * 8 >= int64_t(header.width) * bits;
     }

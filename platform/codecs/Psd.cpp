@@ -28,7 +28,7 @@ enum Mode { Bitmap, Greyscale, Indexed, Rgb, Cmyk, Multichannel = 7, Duotone, La
 enum ResourceId { Resolution = 1005, Profile = 1039, TransparentIndex = 1047, Version = 1057 };
 enum Compression { Plain, PackBits, Zip, ZipOfDifferences };
 
-constexpr int    mostChannels = 56;
+constexpr int    mostChannels = 256;  // the format allows 56, and some files have more
 constexpr size_t mostZipYield = 1032; // bytes that one of a stream can become
 
 size_t ReadLength(ByteReader& reader, bool isLong) {
@@ -36,33 +36,41 @@ size_t ReadLength(ByteReader& reader, bool isLong) {
     return high << 32 | reader.BigU32();
 }
 
-// A negative count of layers says so. Deep files keep their layers in a block after the usual place.
-bool HasMergedAlpha(ByteReader layers, bool isLarge) {
+struct Layers {
+    explicit Layers(int count) : any(count != 0), haveMergedAlpha(count < 0) {}
+
+    bool any, haveMergedAlpha;
+};
+
+// Their number is negative where the merged picture has alpha. Deep files keep them in a block after the
+// usual place.
+Layers FindLayers(ByteReader layers, bool isLarge) {
     if (ReadLength(layers, isLarge) > 0)
-        return int16_t(layers.BigU16()) < 0;
+        return Layers(int16_t(layers.BigU16()));
     layers.Take(layers.BigU32()); // the global mask
     for (Bytes mark; mark = layers.Block(4), StartsWith(mark, "8BIM") || StartsWith(mark, "8B64");) {
         const Bytes  key       = layers.Block(4);
         const bool   hasLayers = StartsWith(key, "Lr16") || StartsWith(key, "Lr32");
         const size_t size      = ReadLength(layers, isLarge && (hasLayers || mark[2] == '6'));
         if (hasLayers)
-            return int16_t(layers.BigU16()) < 0;
+            return Layers(int16_t(layers.BigU16()));
         if (StartsWith(key, "Mt"))
-            return true;
+            return Layers(-1);
         layers.Take((size + 3) / 4 * 4);
     }
-    return false;
+    return Layers(0);
 }
 
+// Runs that some programs lead past the end of the row are cut.
 bool UnpackBits(std::span<BYTE> row, Bytes packed) {
     ByteReader reader(packed);
     for (size_t at = 0; at < row.size();) {
         const int head = int8_t(reader.U8());
         if (head == -128)
             continue;
-        const size_t      count = std::abs(head) + 1;
-        const BYTE* const from  = reader.Take(head < 0 ? 1 : count);
-        if (!from || count > row.size() - at)
+        const size_t      stored = std::abs(head) + 1, count = std::min(stored, row.size() - at);
+        const BYTE* const from = reader.Take(head < 0 ? 1 : stored);
+        if (!from)
             return false;
         if (head < 0)
             std::memset(&row[at], *from, count);
@@ -144,10 +152,10 @@ public:
         const Bytes resources = reader.Block(reader.BigU32());
         layersSize            = ReadLength(reader, isLarge);
 
-        // Channels without a model are inks: three lie as red, green and blue do.
+        // Channels without a model are inks: two or three lie as red, green and blue do.
         const bool isLoose = mode == Multichannel;
         if (isLoose)
-            mode = channels >= 4 ? Cmyk : channels == 3 ? Rgb : Greyscale;
+            mode = channels >= 4 ? Cmyk : channels >= 2 ? Rgb : Greyscale;
         colours = mode == Rgb || mode == Lab ? 3 : mode == Cmyk ? 4 : 1;
 
         if (mode == Bitmap && depth == 1) {
@@ -163,36 +171,40 @@ public:
                                 : colours == 3                       ? (wide ? Layout::Bgr48 : Layout::Bgr24)
                                 : mode == Cmyk                       ? Layout::Cmyk32
                                                                      : Layout::None;
-            ByteReader layers = reader;
-            if (header.layout != Layout::None && channels > colours && !isLoose &&
-                HasMergedAlpha(ByteReader(layers.Block(std::min(layersSize, layers.Left()))), isLarge))
+            ByteReader   rest = reader;
+            const Layers layers =
+                FindLayers(ByteReader(rest.Block(std::min(layersSize, rest.Left()))), isLarge);
+            hasLayers = layers.any;
+            if (header.layout != Layout::None && channels > colours && !isLoose && layers.haveMergedAlpha)
                 header.layout = WithAlpha(header.layout);
         }
         ReadResources(resources, header);
         if (isLoose || mode == Lab || depth == 32) // it does not describe what they become
             header.profile.clear();
-        return !reader.IsBad() && channels >= colours && channels <= mostChannels;
+        return !reader.IsBad() && channels >= (isLoose ? 1 : colours) && channels <= mostChannels;
     }
 
     bool ReadPixels(const View& view) override {
         reader.Take(layersSize);
         const int    compression = reader.BigU16();
-        const int    planes      = colours + Describe(view.layout).alpha;
+        const int    planes = colours + Describe(view.layout).alpha, present = std::min(planes, channels);
         const size_t height = view.height, rowSize = (size_t(view.width) * depth + 7) / 8;
 
-        const std::vector<Bytes> rows = FindRows(compression, planes, height, rowSize);
+        const std::vector<Bytes> rows = FindRows(compression, present, height, rowSize);
         if (rows.empty())
             return false;
         std::vector<BYTE> unpacked(rowSize);
         for (int y = 0; y < view.height; ++y) {
-            for (int plane = 0; plane < planes; ++plane) {
+            if (present < planes) // there is none of the third ink
+                std::memset(view.Row(y), 255, RowBytes(view.layout, view.width));
+            for (int plane = 0; plane < present; ++plane) {
                 const Bytes stored = rows[plane * height + y];
                 if (compression == PackBits && !UnpackBits(unpacked, stored))
                     return false;
                 Place(view, y, plane, planes, compression == PackBits ? unpacked.data() : stored.data());
             }
         }
-        if (!isMerged && IsBlank(view))
+        if (!isMerged && hasLayers && IsNotice(view))
             return false;
 
         if (mode == Lab)
@@ -207,12 +219,17 @@ public:
     }
 
 private:
-    // What stands in for the picture in a file that was saved with its layers alone
-    static bool IsBlank(const View& view) {
+    // A file that was saved with its layers alone has white in place of the picture, or words that say so.
+    bool IsNotice(const View& view) const {
+        const size_t pixelSize = Describe(view.layout).bitsPerPixel / 8,
+                     coloured  = pixelSize / (colours + Describe(view.layout).alpha) * std::min(colours, 3);
         for (int y = 0; y < view.height; ++y)
-            if (std::ranges::any_of(Bytes(view.Row(y), RowBytes(view.layout, view.width)),
-                                    [](BYTE level) { return level != 255; }))
-                return false;
+            for (size_t x = 0; x < size_t(view.width); ++x) {
+                const Bytes pixel(view.Row(y) + x * pixelSize, coloured);
+                if ((pixel[0] != 0 && pixel[0] != 255) ||
+                    std::ranges::count(pixel, pixel[0]) != std::ssize(pixel))
+                    return false;
+            }
         return true;
     }
 
@@ -282,7 +299,7 @@ private:
     ByteReader        reader;
     std::vector<BYTE> inflated;
     int               channels = 0, colours = 0, depth = 0, mode = 0;
-    bool              isLarge = false, isMerged = true;
+    bool              isLarge = false, isMerged = true, hasLayers = false;
     size_t            layersSize = 0;
 };
 

@@ -1,4 +1,5 @@
 #include "platform/base/ByteReader.h"
+#include "platform/codecs/Conversion.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/ReadingCodec.h"
 
@@ -89,8 +90,11 @@ public:
                 map[index] = ReadColour(&entries[(index - fields.firstEntry) * entrySize], entrySize);
         }
 
-        const int  colourBits = fields.kind == Mapped ? fields.entryBits : fields.bits;
-        const bool hasAlpha   = fields.alphaBits && (colourBits == 16 || colourBits == 32);
+        // Few programs declare the alpha of 32 bits, and some leave it 0 and mean nothing by it.
+        const int colourBits = fields.kind == Mapped ? fields.entryBits : fields.bits;
+        bool      hasAlpha   = colourBits == 32 || (colourBits == 16 && fields.alphaBits);
+        if (fields.kind == Mapped)
+            hasAlpha = hasAlpha && !HasOneAlpha();
         if (fields.kind == Greys)
             header.layout = fields.bits == 1 ? Layout::Pal1 : hasAlpha ? Layout::GreyA16 : Layout::Grey8;
         else
@@ -132,10 +136,18 @@ public:
             for (int x = 0; fields.fromRight && x < view.width / 2; ++x)
                 std::swap_ranges(row + x * size, row + (x + 1) * size, row + (view.width - 1 - x) * size);
         }
+        if (size == 4)
+            MendUnusedAlpha(view);
         return true;
     }
 
 private:
+    bool HasOneAlpha() const {
+        const std::span used = std::span(map).subspan(std::min<size_t>(fields.firstEntry, map.size()));
+        return std::ranges::all_of(used,
+                                   [&](RGBQUAD entry) { return entry.rgbReserved == used[0].rgbReserved; });
+    }
+
     size_t RowSize() const { return fields.bits == 1 ? (fields.width + 7) / 8 : fields.width * pixelSize; }
 
     template <int size>

@@ -4,7 +4,9 @@
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Streams.h"
 #include "platform/common/ChildFolder.h"
+#include "platform/lead/PictPhotos.h"
 #include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 
 #include <mutex>
@@ -44,15 +46,37 @@ std::string_view After(std::string_view text, std::string_view skipped) {
     return text.substr(std::min(text.find_first_not_of(skipped), text.size()));
 }
 
-// It has no signature: a text that starts with an escape or a command, and moves the pen.
+// Two letters, where a known command starts
+bool IsHpglCommand(std::string_view text) {
+    constexpr std::string_view commands = "AA AC AD AF AH AP AR AS AT BP BL BR BZ CA CC CF CI CM CO CP CR CS "
+                                          "CT CV DC DF DI DL DP DR DS DT DV EA EC "
+                                          "ED EP ER ES EW FI FN FP FR FS FT GC GM IM IN IP IR IV IW KY LA LB "
+                                          "LM LO LT MC MG MT NP NR OA OC OD OE OF "
+                                          "OG OH OI OK OL OO OP OS OT OW PA PB PC PD PE PG PM PP PR PS PT PU "
+                                          "PW QL RA RF RO RP RR RT SA SB SC SD SI "
+                                          "SL SM SP SR SS ST SV TD TL TR UC UF UL VS WD WG WU XT YT";
+    return text.size() >= 2 && text[0] != ' ' && text[1] != ' ' &&
+           commands.find(text.substr(0, 2)) != commands.npos;
+}
+
+// It has no signature: a text that starts with an escape or a command, and moves the pen to somewhere.
+// Nothing need stand between two commands.
 bool IsHpgl(Bytes head) {
-    const std::string_view text = After(TextOf(head), " \t\r\n;");
-    const auto isCapital = [&](size_t i) { return i < text.size() && text[i] >= 'A' && text[i] <= 'Z'; };
-    const bool starts    = text.starts_with('\x1B') || (isCapital(0) && isCapital(1) && text.size() > 2 &&
-                                                     " ;,-0123456789\r\n\""sv.find(text[2]) != text.npos);
-    return starts && text.find('\0') == text.npos && text.find(';') != text.npos &&
-           std::ranges::any_of(std::array{"PA", "PD", "PU"},
-                               [&](const char* move) { return text.find(move) != text.npos; });
+    constexpr std::string_view numbers = "+-.0123456789", separators = " ;:,\t\r\n\"";
+    const std::string_view     text    = After(TextOf(head), " \t\r\n;\x03");
+    const std::string_view     rest    = text.substr(std::min<size_t>(text.size(), 2));
+    const auto                 isOneOf = [](std::string_view list, std::string_view from) {
+        return !from.empty() && list.find(from[0]) != list.npos;
+    };
+    if (text.find('\0') != text.npos ||
+        !(text.starts_with('\x1B') ||
+          (IsHpglCommand(text) &&
+           (isOneOf(numbers, rest) || isOneOf(separators, rest) || IsHpglCommand(rest)))))
+        return false;
+    for (size_t at = text.find('P'); at < text.size(); at = text.find('P', at + 1))
+        if (isOneOf("ADUR", text.substr(at + 1)) && isOneOf(numbers, After(text.substr(at + 2), " ")))
+            return true;
+    return false;
 }
 
 // After 512 bytes that belong to the program that wrote it: a size, a box, and the version
@@ -137,10 +161,24 @@ Drawing DrawHpgl(ChildFolder& folder) {
                           "-f", "in.png", "in"}});
 }
 
-// The first takes only files that consist of pixels.
+bool IsBlack(const Picture& picture) {
+    const auto isBlack = [](uint64_t word) { return (word & 0xFFFFFF) == 0; };
+    const View colours = NewPixels({pixels::Layout::Rgb24, picture.view.width, picture.view.height});
+    return Kernel::CopyPixels(colours, picture.view) &&
+           ScanStored(colours, [&](auto words) { return std::ranges::all_of(words, isBlack); });
+}
+
+// The first takes only files that consist of pixels, and some others as a black box. The office suite draws
+// all but photographs.
 Drawing DrawPict(ChildFolder& folder) {
     const Drawing exact = Draw(folder, {{"convert", "pict:in", "png:in.png"}});
-    return exact ? exact : DrawWithOffice(folder, "PCT - Mac Pict");
+    if (exact && !IsBlack(*exact))
+        return exact;
+    const RawData file = folder.Get("in");
+    if (const PictPhotos photos(file ? file->GetBytes() : Bytes()); photos.any)
+        return photos.picture ? photos.picture : exact;
+    const Drawing drawn = DrawWithOffice(folder, "PCT - Mac Pict");
+    return drawn ? drawn : exact;
 }
 
 Drawing DrawSvg(ChildFolder& folder, bool trim = false) {

@@ -18,10 +18,11 @@ void DeviceLink::Convert(const BYTE* from, int components, int count, BYTE* to) 
     }
     bool profiled = false;
     if (components != 1) {
-        const HPROFILE rgb = icm::Srgb(), inks = icm::DefaultCmyk();
-        if (!fromOtherModel)
+        if (!fromOtherModel) {
+            const HPROFILE rgb = icm::Srgb(), inks = icm::DefaultCmyk();
             fromOtherModel = icm::Make(IsInks() ? rgb : inks, IsInks() ? inks : rgb, nullptr, LCS_GM_GRAPHICS,
                                        NORMAL_MODE | USE_RELATIVE_COLORIMETRIC);
+        }
         const auto format = [](int channels) { return channels == 4 ? BM_KYMCQUADS : BM_BGRTRIPLETS; };
         profiled          = fromOtherModel &&
                    icm::Bitmap(fromOtherModel, from, format(components), count, 1, 0, to, format(wanted), 0);

@@ -13,19 +13,45 @@ constexpr DWORD descriptionTag = icm::Signature("desc");
 constexpr DWORD companyTag     = icm::Signature("dmnd");
 constexpr DWORD modelTag       = icm::Signature("dmdd");
 
-// textDescriptionType: the signature, four bytes unused, a count that includes the closing zero, and the
-// characters
-CString ReadText(const HPROFILE& profile, DWORD tag) {
-    constexpr size_t countAt = 8, textAt = 12, longest = 4096;
+constexpr size_t longestText = 4096;
 
-    const std::vector<BYTE> element = icm::Tag(profile, tag);
-    if (element.size() < textAt || icm::ReadNumber(element.data()) != icm::Signature("desc"))
-        return {};
-    const size_t count = icm::ReadNumber(&element[countAt]);
-    if (count > std::min(longest, element.size() - textAt))
+// The signature, four bytes unused, a count that includes the closing zero, and the characters
+CString ReadOlderText(std::span<const BYTE> element) {
+    constexpr size_t countAt = 8, textAt = 12;
+    const size_t     count = icm::ReadNumber(&element[countAt]);
+    if (count > std::min(longestText, element.size() - textAt))
         return {};
     const std::string_view text(reinterpret_cast<const char*>(element.data() + textAt), count);
     return FromCodePage(text.substr(0, text.find('\0')), 0);
+}
+
+// The same text in several languages: a count, the size of a row, and rows of a language and country, a
+// length and a place. English if there is any, else the first.
+CString ReadTextOfMany(std::span<const BYTE> element) {
+    constexpr size_t countAt = 8, rowsAt = 16, rowSize = 12;
+    const size_t     count =
+        std::min<size_t>(icm::ReadNumber(&element[countAt]), (element.size() - rowsAt) / rowSize);
+    const BYTE* row = nullptr;
+    for (size_t i = 0; i < count; ++i) {
+        const BYTE* const next = &element[rowsAt + i * rowSize];
+        if (!row || (next[0] == 'e' && next[1] == 'n' && !(row[0] == 'e' && row[1] == 'n')))
+            row = next;
+    }
+    const size_t length = row ? icm::ReadNumber(row + 4) : 0, place = row ? icm::ReadNumber(row + 8) : 0;
+    if (length > 2 * longestText || place > element.size() || length > element.size() - place)
+        return {};
+    CString text;
+    for (size_t at = place; at + 2 <= place + length && (element[at] || element[at + 1]); at += 2)
+        text += char16_t(element[at] << 8 | element[at + 1]);
+    return text;
+}
+
+CString ReadText(const HPROFILE& profile, DWORD tag) {
+    const std::vector<BYTE> element = icm::Tag(profile, tag);
+    const DWORD             kind    = element.size() < 16 ? 0 : icm::ReadNumber(element.data());
+    return kind == icm::Signature("desc")   ? ReadOlderText(element)
+           : kind == icm::Signature("mluc") ? ReadTextOfMany(element)
+                                            : CString();
 }
 
 bool HasTag(const HPROFILE& profile, DWORD tag) { return !icm::Tag(profile, tag).empty(); }
@@ -70,8 +96,10 @@ CString CColourProfile::GetDescription(const Data& data, bool* valid) {
 CString CColourProfile::GetSomeDescription(const CString& name) {
     const HPROFILE profile = OpenProfile(name);
     CString        text    = name;
-    if (HasTag(profile, descriptionTag))
-        text = GetDescription(profile);
+    if (const std::vector<BYTE> own = icm::Tag(profile, descriptionTag); !own.empty())
+        text = own.size() > 4 && icm::ReadNumber(own.data()) == icm::Signature("mluc")
+                   ? CString()
+                   : GetDescription(profile);
     else if (HasTag(profile, companyTag) && HasTag(profile, modelTag))
         text = GetCompany(profile) + u" - " + GetModel(profile);
     return text.empty() ? TCFileName(name).GetName() : text;

@@ -25,7 +25,7 @@ public:
     static Data GetProfile(const HPROFILE&); // a copy of its bytes
     static bool IsMatchingProfile(const HPROFILE&, const HPROFILE&);
 
-    // Only the texts of version 2 profiles are read: documents name later ones by their files.
+    // In English, if it is there in several languages
     static CString GetDescription(const HPROFILE&);
     static CString GetDescription(const CString& name);
     static CString GetDescription(const Data&, bool* valid = nullptr);
@@ -34,8 +34,9 @@ public:
     static CString GetModel(const HPROFILE&);
     static CString GetModel(const CString& name);
 
-    static CString
-    GetSomeDescription(const CString& name); // for lists: the name, when there is nothing better
+    // For lists, and documents name working spaces so: the name, when there is nothing better. Profiles of
+    // version 4 have always gone by their names.
+    static CString GetSomeDescription(const CString& name);
 };
 
 } // namespace TovixGDI

@@ -2,6 +2,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
+#include "platform/codecs/InstalledCodecs.h"
 #include "platform/codecs/PhotoshopResources.h"
 #include "src/filters/FormatIds.h"
 #include "src/filters/PsdPaths.h"
@@ -94,6 +95,11 @@ FilterHDPhoto::FilterHDPhoto() { exportInfo.compression = exportInfo.defaultComp
 
 CString FilterJ2K::GetCompressionDescription() const { return FilterJPEG().GetCompressionDescription(); }
 void    FilterJ2K::GetCompressionTypes(CString& list) const { FilterJPEG().GetCompressionTypes(list); }
+
+void FilterJ2K::BeforeEncoding(Picture&, ExportOptions& options, const tagExportInfo& settings) const {
+    if (!settings.isIndex)
+        options.compression = LibWIC::NumericCompressionIndex(settings.compression);
+}
 
 bool FilterPSD::AfterDecoding(CBitmap&, Bytes file, const ImageInfo& image, tagImportInfo* wanted) const {
     if (wanted) {

@@ -75,7 +75,8 @@ public:
     int  StepCompressionEnd() const override { return 80; }
 };
 
-// Compression: an index into the list of JPEG, where 0 loses nothing. It gives no previews of files.
+// Compression: a place in the list of JPEG, where the first loses nothing, or a value near one of the list's.
+// It gives no previews of files.
 class FilterJ2K : public FormatFilter<TovixIMG::LibJ2K> {
 public:
     CString GetCompressionDescription() const override;
@@ -83,6 +84,9 @@ public:
 
     using CodecFilter::GetPreview;
     void GetPreview(const CString&, Previews&, const CSize&, tagImportInfo*) override {}
+
+private:
+    void BeforeEncoding(TovixIMG::Picture&, ExportOptions&, const tagExportInfo&) const override;
 };
 
 // The file's clipping path becomes the clip area of the import info.

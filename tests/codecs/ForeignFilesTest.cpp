@@ -133,6 +133,37 @@ TEST(Targa, StartsFromTheRightWithAShiftedMapAndRunsAcrossRows) {
                 testing::ElementsAre(red, blue));
 }
 
+// Many programs fill in the count of bits of alpha badly.
+TEST(Targa, AlphaCountsUnlessItIsNothingAnywhere) {
+    const auto make = [](int kind, int bits, int descriptor, std::initializer_list<int> bytes) {
+        const bool mapped = kind == 1;
+        ByteWriter file;
+        file.U8(0)
+            .U8(mapped)
+            .U8(kind)
+            .U16(0)
+            .U16(mapped ? 2 : 0)
+            .U8(mapped ? 32 : 0)
+            .U32(0)
+            .U16(2)
+            .U16(1)
+            .U8(bits);
+        file.U8(descriptor);
+        for (const int byte : bytes)
+            file.U8(byte);
+        return ColoursOf(LibTGA::GetCodec().Decode(file.bytes).value().view);
+    };
+    constexpr DWORD red = 0xFF0000FF, green = 0xFF00FF00;
+    for (const int descriptor : {0x20, 0x28})
+        EXPECT_THAT(make(2, 32, descriptor, {0, 0, 0, 0, 0, 0, 255, 255}), testing::ElementsAre(0u, red));
+    EXPECT_THAT(make(2, 32, 0x28, {0, 255, 0, 0, 0, 0, 255, 0}), testing::ElementsAre(green, red));
+    EXPECT_THAT(make(1, 8, 0x20, {0, 0, 0, 0, 0, 0, 255, 255, 0, 1}), testing::ElementsAre(0u, red));
+    EXPECT_THAT(make(1, 8, 0x28, {0, 255, 0, 0, 0, 0, 255, 0, 0, 1}), testing::ElementsAre(green, red));
+    EXPECT_THAT(make(2, 16, 0x21, {0, 0x7C, 0xE0, 3}), testing::ElementsAre(red, green));
+    EXPECT_THAT(make(2, 16, 0x21, {0, 0xFC, 0xE0, 3}), testing::ElementsAre(red, green & 0xFFFFFF));
+    EXPECT_THAT(make(2, 16, 0x20, {0, 0xFC, 0xE0, 3}), testing::ElementsAre(red, green));
+}
+
 TEST_F(ForeignFiles, Psd) {
     std::vector<Case> cases;
     for (const std::string packing : {"-compress None ", "-compress RLE "}) {

@@ -116,7 +116,8 @@ TEST(RareFiles, AProbeOfALargeFileFindsWhatLiesBeyondItsHead) {
 
 // One row of two pixels, a plane after another. ImageMagick writes none of these kinds; the colour of L*a*b*
 // is its own.
-File MakePsd(int mode, int depth, int compression, File planes, const File& resources = {}) {
+File MakePsd(int mode, int depth, int compression, File planes, const File& resources = {},
+             const File& layers = {}) {
     const auto big = [](DWORD number) { return __builtin_bswap32(number); };
     ByteWriter out;
     out.U32(0x53504238).U16(0x100).Zeros(7).U8(planes.size() * 4 / depth).U32(big(1)).U32(big(2));
@@ -124,7 +125,8 @@ File MakePsd(int mode, int depth, int compression, File planes, const File& reso
         .U32(0)
         .U32(big(resources.size()))
         .Bytes(resources)
-        .U32(0)
+        .U32(big(layers.size()))
+        .Bytes(layers)
         .U8(0)
         .U8(compression);
     return out.Bytes(compression >= 2 ? Deflate(planes) : planes).bytes;
@@ -132,6 +134,7 @@ File MakePsd(int mode, int depth, int compression, File planes, const File& reso
 
 TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
     const File layersOnly = {'8', 'B', 'I', 'M', 4, 0x21, 0, 0, 0, 0, 0, 6, 0, 0, 0, 1, 0, 0};
+    const File oneLayer   = {0, 0, 0, 2, 0, 1};
     const struct {
         const char* what;
         File        file;
@@ -143,7 +146,8 @@ TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
          MakePsd(9, 16, 0, {0, 0, 153, 153, 128, 0, 158, 0, 128, 0, 88, 0}),
          Layout::Bgr48,
          {0, 0xD680A2}},
-        {"two inks", MakePsd(7, 8, 0, {10, 20, 30, 40}), Layout::Grey8, {0x0A0A0A, 0x141414}},
+        {"one ink", MakePsd(7, 8, 0, {10, 20}), Layout::Grey8, {0x0A0A0A, 0x141414}},
+        {"two inks", MakePsd(7, 8, 0, {10, 20, 30, 40}), Layout::Bgr24, {0xFF1E0A, 0xFF2814}},
         {"three inks", MakePsd(7, 8, 0, {1, 2, 3, 4, 5, 6}), Layout::Bgr24, {0x050301, 0x060402}},
         {"a half, and more than white",
          MakePsd(1, 32, 0, {0x3F, 0, 0, 0, 0x40, 0, 0, 0}),
@@ -159,7 +163,18 @@ TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
          MakePsd(1, 32, 3, {0x3F, 0, 0xC1, 0x80, 0x80, 0, 0, 0}),
          Layout::Grey16,
          {0xBCBCBC, 0xFFFFFF}},
-        {"merged after all", MakePsd(1, 8, 0, {255, 9}, layersOnly), Layout::Grey8, {0xFFFFFF, 0x090909}}};
+        {"merged after all",
+         MakePsd(1, 8, 0, {255, 9}, layersOnly, oneLayer),
+         Layout::Grey8,
+         {0xFFFFFF, 0x090909}},
+        {"no layers that could be missing",
+         MakePsd(1, 8, 0, {255, 0}, layersOnly),
+         Layout::Grey8,
+         {0xFFFFFF, 0}},
+        {"red and white",
+         MakePsd(3, 8, 0, {255, 255, 0, 255, 0, 255}, layersOnly, oneLayer),
+         Layout::Bgr24,
+         {0x0000FF, 0xFFFFFF}}};
 
     const Codec&  psd   = LibPsd::GetCodec();
     const int64_t limit = Codec::GetPixelLimit();
@@ -175,8 +190,16 @@ TEST(HostilePsd, RareModesAndZipAreReadAlsoWhenDamaged) {
         });
     }
     Codec::SetPixelLimit(limit);
-    EXPECT_FALSE(psd.Decode(MakePsd(1, 8, 0, {255, 255}, layersOnly)));
-    EXPECT_TRUE(psd.Decode(MakePsd(1, 8, 0, {255, 255})));
+    EXPECT_FALSE(psd.Decode(MakePsd(1, 8, 0, {255, 255}, layersOnly, oneLayer)));
+    EXPECT_FALSE(psd.Decode(MakePsd(3, 8, 0, {255, 0, 255, 0, 255, 0}, layersOnly, oneLayer))) << "words";
+    EXPECT_TRUE(psd.Decode(MakePsd(1, 8, 0, {255, 255}, {}, oneLayer)));
+
+    // A run that goes on behind the row, as some programs write it
+    File tooLong   = MakePsd(1, 8, 1, {0, 2, 0xC1, 77});
+    tooLong[13]    = 1; // channel
+    const auto run = psd.Decode(tooLong);
+    ASSERT_TRUE(run);
+    EXPECT_THAT(ColoursOf(run->view), testing::ElementsAre(0xFF4D4D4D, 0xFF4D4D4D));
 }
 
 } // namespace

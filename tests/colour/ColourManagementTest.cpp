@@ -192,6 +192,7 @@ TEST(ColourProfile, Texts) {
     EXPECT_FALSE(CColourProfile::IsMatchingProfile(nullptr, nullptr));
 
     EXPECT_EQ(CColourProfile::GetSomeDescription(u"WideGamutRGB.icc"), u"WideGamutRGB"); // of version 4
+    EXPECT_EQ(CColourProfile::GetDescription(u"WideGamutRGB.icc"), u"Wide Gamut RGB");
     EXPECT_EQ(CColourProfile::GetSomeDescription(u"missing.icc"), u"missing.icc");
 }
 

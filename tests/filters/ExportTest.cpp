@@ -258,6 +258,17 @@ TEST_F(Export, CompressionsReachTheFile) {
     }
 }
 
+TEST_F(Export, ATypedCompressionIsTheOneOfTheList) {
+    const auto sizeOf = [&](int compression, bool isIndex) {
+        Filter::RawData file;
+        EXPECT_TRUE(filters.Save(photo.get(), file, FormatId::Jpeg2000, -1, compression, isIndex));
+        return file->GetSize();
+    };
+    EXPECT_EQ(sizeOf(30, false), sizeOf(6, true));
+    EXPECT_EQ(sizeOf(0, false), sizeOf(0, true));
+    EXPECT_LT(sizeOf(100, false), sizeOf(30, false));
+}
+
 TEST_F(Export, ATargetSizeIsMetOrTheStepsEnd) {
     const auto    large    = BitmapOf(Photograph(200, 150), 24);
     tagExportInfo settings = Suiting(*large, FormatId::HdPhoto);

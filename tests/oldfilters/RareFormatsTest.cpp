@@ -86,6 +86,51 @@ TEST_F(RareFormats, ConvertersDrawThem) {
     EXPECT_TRUE(Manager().Load(shop.Name("a.wpg")));
 }
 
+TEST_F(RareFormats, PlotsNeedNothingBetweenTheirCommands) {
+    for (const std::string text :
+         {"INSP1PA0,0PD4000,0,4000,3000PU;", "IN\nSP1\nPA0,0\nPD 4000,0,4000,3000\nPU\n"}) {
+        shop.Put("a.plt", std::vector<BYTE>(text.begin(), text.end()));
+        const auto loaded = Load("a.plt", FormatId::Hpgl);
+        ASSERT_TRUE(loaded) << text;
+        EXPECT_NEAR(double(loaded->Width()) / loaded->Height(), 4. / 3, 0.05);
+    }
+    for (const std::string text :
+         {"INPUT the PA1 and PU2 pins", "IN PARIS; at the PUB; PD", "INSP1LBwords;"}) {
+        shop.Put("a.plt", std::vector<BYTE>(text.begin(), text.end()));
+        EXPECT_FALSE(Manager().Load(shop.Name("a.plt"))) << text;
+    }
+}
+
+// A size, a box of so many pixels, and the beginning of version 2
+ByteWriter BeginPict(int width, int height) {
+    const auto big = [](int number) { return __builtin_bswap16(uint16_t(number)); };
+    ByteWriter file;
+    file.Zeros(518).U16(big(height)).U16(big(width)).U16(0x1100).U16(0xFF02).U16(0x000C);
+    return file.Zeros(24);
+}
+
+TEST_F(RareFormats, APhotographInsideAPictIsWhatItShows) {
+    ASSERT_TRUE(Manager().Save(photo.get(), shop.Name("photo.png")));
+    const auto png = shop.Get("photo.png");
+    const auto big = [](size_t number) { return __builtin_bswap32(uint32_t(number)); };
+    ByteWriter record;
+    record.U16(0).U32(big(1 << 16)).Zeros(12).U32(big(1 << 16)).Zeros(12).U32(big(1 << 30));
+    record.Zeros(30).U32(big(86)).Zeros(82).Bytes(png);
+    ByteWriter file = BeginPict(photo->Width(), photo->Height());
+    file.U16(0x1E00)
+        .U16(0x0082)
+        .U32(big(record.bytes.size()))
+        .Bytes(record.bytes)
+        .Zeros(record.bytes.size() % 2);
+    file.U16(0xFF00);
+    shop.Put("photo.pct", file.bytes);
+    EXPECT_EQ(Difference(PictureOf(*Load("photo.pct", FormatId::Pict)), PictureOf(*photo)), 0);
+
+    std::ranges::fill(std::span(file.bytes).subspan(file.bytes.size() - png.size() - 4, 8), 0);
+    shop.Put("photo.pct", file.bytes); // of a kind that nobody knows
+    EXPECT_FALSE(Manager().Load(shop.Name("photo.pct")));
+}
+
 TEST_F(RareFormats, OthersAreLeftAlone) {
     shop.Run("convert rose: TGA:file; echo AC1015 and more > a.dwg");
     ImageInfo image;
