@@ -118,7 +118,6 @@ void WritePressPdf(const std::string& path) {
     PDFSettings settings;
     settings.pdfVersion       = PDFSettings::PdfX1a;
     settings.colourSpace      = PDFSettings::ColourSpace::Cmyk;
-    settings.transparency     = PDFSettings::Transparency::None;
     settings.retainSpotColour = true;
     WritePdf(path, settings, bleed, nullptr);
 }

@@ -94,6 +94,16 @@ uint32_t CountGlyphs(const FontFace& face) {
 }
 bool MayBeSubset(const FontFace& face) { return !(face.embedding & noSubsets); }
 
+bool HasSerifs(const FontFace& face) {
+    constexpr size_t panose    = 32; // in the table: the family's kind, and its serifs
+    constexpr BYTE   latinText = 2, cove = 2, triangle = 10;
+    const Blob       style(face.engine ? hb_face_reference_table(SourceOf(face), HB_TAG('O', 'S', '/', '2'))
+                                       : hb_blob_get_empty());
+    const std::string_view bytes = BytesOf(style);
+    return bytes.size() > panose + 1 && BYTE(bytes[panose]) == latinText && BYTE(bytes[panose + 1]) >= cove &&
+           BYTE(bytes[panose + 1]) <= triangle;
+}
+
 std::vector<BYTE> Subset(const FontFace& face, std::span<const uint32_t> glyphs) {
     const std::unique_ptr<hb_subset_input_t, Freeing<hb_subset_input_destroy>> input(
         hb_subset_input_create_or_fail());

@@ -174,15 +174,16 @@ void Content::Clip(bool evenOdd) {
 }
 
 void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
-    if (first.space != last.space || first.space == Colour::Spot)
-        document.Fail(ValueError, "A shading needs two process colours of one kind");
+    if (first.space != last.space || first.spot != last.spot)
+        document.Fail(ValueError, "A shading needs two colours of one space");
     if (first.space == Colour::Rgb) {
         document.parts->NeedRgb();
         usesRgb = true;
     }
     Syntax shading(document);
-    shading << "<</ShadingType 2/ColorSpace" << GetSpaceName(first.space) << "/Coords"
-            << std::vector{from.x, from.y, to.x, to.y} << "/Extend[true true]/Function"
+    shading << "<</ShadingType 2/ColorSpace"
+            << (first.spot ? Syntax(document) << first.spot : Syntax(document) << GetSpaceName(first.space))
+            << "/Coords" << std::vector{from.x, from.y, to.x, to.y} << "/Extend[true true]/Function"
             << document.parts->MakeRamp(first, last) << ">>";
     EndText();
     ApplyEffects();

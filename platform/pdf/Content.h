@@ -83,7 +83,7 @@ public:
     void Paint(bool fill, bool stroke, bool evenOdd = false);
     void Clip(bool evenOdd = false); // without a path, nothing stays visible
 
-    // Fills the clip; beyond both ends their colours go on. Those are of one space, and no spot colours.
+    // Fills the clip; beyond both ends their colours go on. Those are of one space, or tints of one ink.
     void Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last);
 
     void Draw(const Picture&, const T2DLtGeneral& unitSquareToPage); // the top row lies at y = 1

@@ -51,12 +51,13 @@ std::string GetFontName(const FontFace& face) {
 
 Ref PutDescriptor(Document::Parts& parts, const FontFace& face, const std::string& name, bool symbolic,
                   const Syntax& program) {
-    constexpr int fixedPitch = 1, symbols = 4, latin = 32, italic = 64;
+    constexpr int fixedPitch = 1, serif = 2, symbols = 4, latin = 32, italic = 64;
     const auto    scaled  = [&](int units) { return RoundHalfUp(units * 1000.0 / face.unitsPerEm); };
     const int     capital = face.Glyph('H') ? face.Box(face.Glyph('H')).bottom : face.ascent;
     Syntax        entries = parts.New() << "<</Type/FontDescriptor/FontName" << Name{name};
     entries << "/Flags"
-            << ((symbolic ? symbols : latin) | (face.fixed ? fixedPitch : 0) | (face.italic ? italic : 0))
+            << ((symbolic ? symbols : latin) | (face.fixed ? fixedPitch : 0) |
+                (fonts::HasSerifs(face) ? serif : 0) | (face.italic ? italic : 0))
             << "/FontBBox"
             << std::vector{scaled(face.box.left), scaled(face.box.top), scaled(face.box.right),
                            scaled(face.box.bottom)}

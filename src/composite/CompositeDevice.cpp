@@ -39,11 +39,11 @@ TagPolyFillMode CCompositeDevice::SetPolygonFillMode(TagPolyFillMode mode) {
 }
 
 bool CCompositeDevice::CanAlphaTransparency() const {
-    return pdfSettings && pdfSettings->transparency == Transparency::Alpha;
+    return pdfSettings && pdfSettings->GetTransparency() == Transparency::Alpha;
 }
 
 bool CCompositeDevice::CanMaskOrAlphaTransparency() const {
-    return CanAlphaTransparency() || (pdfSettings && pdfSettings->transparency == Transparency::Mask);
+    return CanAlphaTransparency() || (pdfSettings && pdfSettings->GetTransparency() == Transparency::Mask);
 }
 
 std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* colour) const {

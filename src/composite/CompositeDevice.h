@@ -54,6 +54,9 @@ public:
     // True: though it has refused the brush, it fills a shape with it when there is no pen.
     virtual bool IsSupportedExtendedFill(const CGDIBrush*) const { return false; }
 
+    // For what reaches it as bands or pictures; either may be null
+    virtual void CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {}
+
     // Null for null. The first chooses the model: with the colour space Native the colour's, else the
     // device's.
     std::unique_ptr<CColour> ProcessDeviceColour(const CColour*) const;

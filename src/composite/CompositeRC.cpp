@@ -60,7 +60,7 @@ void CCompositeRC::OutputWarning(const CString& text) const {
 
 auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
     const CompositeSettings* const devices = GetDevice() ? GetCompositeDevice()->GetPDFSettings() : nullptr;
-    return (devices ? *devices : GetSettingsInForce()).transparency;
+    return (devices ? *devices : GetSettingsInForce()).GetTransparency();
 }
 
 // ---- Pages

@@ -113,6 +113,9 @@ protected:
     // True: the output shows nothing of a layer that begins so, and neither may what is flattened now.
     virtual bool IsLayerOutOfSight(const CString& /*name*/, bool /*visible*/) const { return false; }
 
+    // In device space; empty: that is not known.
+    virtual CRect GetShownArea() const { return GetDeviceClipRect(); }
+
     // What the device is given for a shape in place of that brush; good until the next call
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
 
@@ -173,6 +176,8 @@ private:
 
     T2DPolyPolygon ApplyWarp(const Shape&) const;
     CRect          GetLineStyleBBox(const Shape&) const;
+    CRect          GetShownBox(const Shape&) const;
+    CRect          CutToShown(CRect) const;
     void           DrawAsAlpha(const Shape&);
     void           DrawAsTransparent(const Shape&);
     void           DrawInside(const Shape&, const std::function<void()>&);

@@ -145,7 +145,7 @@ void CCompositeRC::DoDrawBitmapInPath(const CBitmap& bitmap, const CRect& rect, 
 // The page holds the same pixels, at the resolution that is wanted.
 void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* generator) {
     if (CRect pixels; TC_VERIFY(generator && GetDevice()) && generator->GetBounds(pixels)) {
-        const CRect box = GetRasterTransform().GetInverse().ApplyToMaxRect(pixels);
+        const CRect box = CutToShown(GetRasterTransform().GetInverse().ApplyToMaxRect(pixels));
         AddCoverage(box);
         PlaceBitmap(GetWithFlattenedTransparency(box, -1, true), box);
     }
@@ -168,7 +168,7 @@ void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect
         alpha.DrawTiledBorder(tube, rect, sides, size, texturer, border);
     };
 
-    const Transparency ability = GetSettingsInForce().transparency;
+    const Transparency ability = GetSettingsInForce().GetTransparency();
     if (ability == Transparency::Alpha && !IsBitmapBlending()) {
         PlaceBitmap(RenderToAlpha(box, -1, draw), box);
     } else if (const auto flat = GetWithFlattenedTransparency(box, -1, true)) {
@@ -214,7 +214,7 @@ void CCompositeRC::DrawBitmapAsFill(const CBitmap& bitmap, const CRect& rect) {
 }
 
 void CCompositeRC::DrawWithTransparency(const Picture& picture) {
-    const Transparency ability = GetSettingsInForce().transparency;
+    const Transparency ability = GetSettingsInForce().GetTransparency();
     if (ability == Transparency::Alpha ||
         (ability == Transparency::Mask && !NeedsAlphaTransparency(picture.bitmap) &&
          !HasConversions(picture.bitmap)))
@@ -239,11 +239,11 @@ void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
 
 void CCompositeRC::DrawWithFlattenedTransparency(const Picture& picture) {
     const CompositeSettings& settings = GetSettingsInForce();
-    const CRect&             rect     = picture.rect;
+    const CRect              rect     = CutToShown(picture.rect);
 
-    const double dpi  = std::max<double>(GetBitmapDpi(picture.bitmap, rect), settings.GetRasterDpi());
+    const double dpi  = std::max<double>(GetBitmapDpi(picture.bitmap, picture.rect), settings.GetRasterDpi());
     const auto   flat = GetWithFlattenedTransparency(rect, dpi, true);
-    if (!flat || (settings.transparency != Transparency::None && OverlapsCoverage(rect) &&
+    if (!flat || (settings.GetTransparency() != Transparency::None && OverlapsCoverage(rect) &&
                   !MaskByCoverage(*flat, rect, dpi, picture)))
         return;
 
@@ -253,7 +253,7 @@ void CCompositeRC::DrawWithFlattenedTransparency(const Picture& picture) {
         const CRect whole = picture.bitmap->GetClipRect(), visible = FindAlphaClipRect(picture.bitmap);
         if (visible != whole || GetCurrentTransform().IsRotateOrShear()) {
             T2DArrayPoint corners;
-            T2DLtGeneral(rect, whole).ApplyTo(&corners, visible);
+            T2DLtGeneral(picture.rect, whole).ApplyTo(&corners, visible);
             inside.emplace(*this, corners);
         }
     }

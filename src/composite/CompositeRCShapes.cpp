@@ -248,6 +248,8 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
         return;
     }
 
+    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), nullptr);
+
     // Bands are bent with the shape only where the fill is to be.
     std::optional<UnwarpedSession> unwarped;
     T2DPolyPolygon                 area(points, counts, IsMeshApplied());
@@ -274,7 +276,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
 }
 
 void CCompositeRC::BitmapFill(const Shape& shape) {
-    const CRect box = GetLineStyleBBox(shape);
+    const CRect box = GetShownBox(shape);
     if (BitmapDrawRequiresWarping()) {
         if (const auto bent = RenderToAlpha(box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); })) {
             bent->SetTransparent(false);

@@ -226,6 +226,30 @@ CRect CCompositeRC::GetLineStyleBBox(const Shape& shape) const {
     return box;
 }
 
+CRect CCompositeRC::GetShownBox(const Shape& shape) const { return CutToShown(GetLineStyleBBox(shape)); }
+
+// What lies off the page or outside the clips would cost a bitmap time and memory. The rest keeps a rim, so
+// that no edge of a bitmap shows.
+CRect CCompositeRC::CutToShown(CRect rect) const {
+    rect.NormalizeRect();
+    const T2DLtGeneral& toDevice = GetCurrentTransform();
+    CRect               shown    = GetShownArea();
+    if (shown.IsRectEmpty() || toDevice.GetDeterminant() == 0)
+        return rect;
+    if (const T2DPolyPolygon* const clip = GetClipArea(); clip && !clip->IsEmpty() && !HasFeatheredClip())
+        shown.IntersectRect(shown, GetViewTransform().ApplyToMaxRect(clip->GetBBox()));
+
+    const CRect onDevice = toDevice.ApplyToMaxRect(rect);
+    if (!shown.IntersectRect(shown, onDevice) || shown == onDevice)
+        return shown.IsRectEmpty() ? shown : rect;
+    const int rim = ToInt(std::ceil(2 * GetDeviceDpi() / GetSettingsInForce().GetRasterDpi()));
+    shown.InflateRect(rim, rim);
+    shown.IntersectRect(shown, onDevice);
+    const CRect cut = toDevice.GetInverse().ApplyToMaxRect(shown);
+    rect.IntersectRect(rect, cut);
+    return rect;
+}
+
 void CCompositeRC::DrawAsAlpha(const T2DPolyCurve& curve) { DrawAsAlpha(Shape(curve)); }
 
 void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& counts) {
@@ -234,20 +258,22 @@ void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& c
 }
 
 void CCompositeRC::DrawAsAlpha(const Shape& shape) {
-    const CRect box = GetLineStyleBBox(shape);
+    const CRect box = GetShownBox(shape);
     PlaceBitmap(RenderToAlpha(box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); }), box);
 }
 
 // Polygons go by the device's settings, are never masked, and as alpha lose their blend mode.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
-    const Transparency ability = shape.curve ? GetSettingsInForce().transparency : GetDeviceTransparency();
-    const bool         blends  = shape.curve && (Blends(*CurrentBrush()) || Blends(*GetPenToDraw()));
+    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), GetPenToDraw());
+    const Transparency ability =
+        shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
+    const bool blends = shape.curve && (Blends(*CurrentBrush()) || Blends(*GetPenToDraw()));
     if (ability == Transparency::Alpha && !blends) {
         DrawAsAlpha(shape);
         return;
     }
 
-    const CRect box  = GetLineStyleBBox(shape);
+    const CRect box  = GetShownBox(shape);
     const auto  flat = GetWithFlattenedTransparency(box, -1, true);
     if (!flat)
         return;

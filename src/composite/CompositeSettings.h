@@ -27,6 +27,12 @@ struct CompositeSettings : RenderTreeDeviceSettings {
     bool operator==(const CompositeSettings&) const = default;
 
     bool IsPDFX() const { return pdfVersion >= 4 && pdfVersion <= 6; }
+    bool IsAlphaTransparencyAllowed() const { return pdfVersion != 0 && !IsPDFX(); }
+
+    Transparency GetTransparency() const override {
+        return transparency == Transparency::Alpha && !IsAlphaTransparencyAllowed() ? Transparency::Mask
+                                                                                    : transparency;
+    }
 
     static const CompositeSettings& OrDefaults(const CompositeSettings* given) {
         static const CompositeSettings defaults;

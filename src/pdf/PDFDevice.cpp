@@ -229,8 +229,15 @@ void CPDFDevice::SetInfoBox(const CStringA& box, const CRect& rect) {
         GetDocument().SetValue(box + side, value);
 }
 
-void CPDFDevice::PDFScale(double x, double y) { GetContent().Concat(scale = T2DLtScale(x, y)); }
-void CPDFDevice::PDFTranslate(double x, double y) { GetContent().Concat(translation = T2DLtTranslate(x, y)); }
+void CPDFDevice::PDFScale(double x, double y) {
+    GetContent().Concat(scale = T2DLtScale(x, y));
+    isMoved = true;
+}
+
+void CPDFDevice::PDFTranslate(double x, double y) {
+    GetContent().Concat(translation = T2DLtTranslate(x, y));
+    isMoved = true;
+}
 
 T2DDblPoint CPDFDevice::ConvertToPdf(const CPoint& point, const CRect& onPage) const {
     return {ConvertToPdf(point.x), ConvertToPdf(double(onPage.bottom) - point.y)};

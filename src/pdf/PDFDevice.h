@@ -14,6 +14,7 @@ namespace TovixGDI {
 
 class CAttributeBundle;
 class CLtBitmap;
+class ColourIntPairs;
 
 // Thrown by value, out of any call of a PDF device or of what draws on it
 class CPDFException : public CException {
@@ -39,8 +40,10 @@ void PdfErrorHandler(PDF_s*, int type, const char* message);
 //         device.Close();
 //     }
 //
-// The file appears in Close. After an error in drawing, Close throws too, and an older file of that name
-// stays.
+// The file appears in Close, in place of an older one of that name, and only if all could be written: else
+// Close throws. An error in drawing abandons no more than the page, which then lacks what was to follow. The
+// render context's HadError and the visitor's IsAborting tell; who wants to keep the older file leaves
+// without Close.
 class CPDFDevice : public CCompositeDevice {
 public:
     explicit CPDFDevice(const PDFSettings*);               // with a document of its own
@@ -72,7 +75,7 @@ public:
     void SetColourManager(const IColourManager*, bool loadProfiles);
     // The transform that the manager gave, through whichever device of this document; null: none
     const CGDIColourTransform* GetDocumentColours() const;
-    int  LoadIccProfile(const char* name, const char* options); // -1: none
+    int                        LoadIccProfile(const char* name, const char* options); // -1: none
 
     void SetIsCMYK(bool cmyk) { isCmyk = cmyk; }
     bool IsCMYK() const override { return isCmyk; }
@@ -96,6 +99,7 @@ public:
     // units.
     void PDFScale(double x, double y);
     void PDFTranslate(double x, double y);
+    bool IsMoved() const { return isMoved; } // by one of these two: the page may show more than its rectangle
 
     double     ConvertToPdf(double length) const { return length / 1000; }
     T2DDblSize ConvertToPdf(const CSize& size) const {
@@ -122,6 +126,7 @@ public:
     bool CanSetBrushAndPen(const CGDIBrush*, const CGDIPen*, bool closed, bool text) const override;
     bool
     IsSupportedExtendedFill(const CGDIBrush*) const override; // straight from one opaque colour to another
+    void CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) override;
     void SetBrushAndPen(const CGDIBrush*, const CGDIPen*) override;
     void SetBrush(const CGDIBrush*);
     void SetPen(const CGDIPen*);
@@ -272,19 +277,24 @@ private:
     bool IsSupportedBlendMode(int) const;
     bool IsSupportedExtendedFill(const CFill&) const;
     bool WantOverprint(const CColour*, bool text) const;
+    bool IsStretched() const;
     bool WantFill(bool closed) const;
 
     pdf::Colour ToProcessColour(const CColour&, bool cmyk) const;
     pdf::Ref    MakeSpotColour(const CColour*);
+    pdf::Colour ToTint(const CColour& spot);
+
+    const CColour* FindSpotOf(const ColourIntPairs&) const;
+    void           WarnOfSpot(const CColour*) const;
 
     bool ApplyPathState(bool closed, bool text = false);
     void ApplyPaint(const CAttributeBundle&, bool stroke);
     void ApplyBlendMode(int);
-    void ApplyLineStyle();
+    void ApplyLineStyle(double scale);
     void OutputPolygons(const CPoint*, const int* counts, int polygons, bool closed, const T2DLtGeneral&);
     void OutputCurves(const T2DPolyCurve&, const T2DLtGeneral&);
     void OutputPath(std::span<const CPoint>, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral&);
-    void FillAndOrStroke(bool closed, const std::function<void()>& outputPath);
+    void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath);
     void ExtendedFill();
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
@@ -316,6 +326,7 @@ private:
     T2DLtTranslate translation{0, 0};
     bool           isCmyk     = false;
     bool           wasClosed  = false;
+    bool           isMoved    = false;
     int            rgbProfile = -1, cmykProfile = -1;
 
     const CGDIBrush*    brush;

@@ -77,7 +77,7 @@ static CSize InPoints(const CRect& rect) {
 
 int CPDFDevice::CreateFormImageTemplate(CString fileName, CRect rect) {
     using enum CompositeSettings::Transparency;
-    const auto method = GetSettingsInForce().transparency;
+    const auto method = GetSettingsInForce().GetTransparency();
     return Remember(formTemplates, fileName, [&](pdf::Document& file) {
         const int image = file.LoadImage(fileName, method == Alpha  ? pdf::ImageOptions::Fitting
                                                    : method == Mask ? pdf::ImageOptions::OneBit

@@ -107,8 +107,8 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
                         : settings.IsPDFX() && bitmap->GetBitsPerPixel() < 24))
         return Raster;
     if (const BT_Type alpha = GetTransparencyType(bitmap);
-        alpha != BT_None && settings.transparency != Transparency::Alpha &&
-        (alpha == BT_Graded || settings.transparency != Transparency::Mask))
+        alpha != BT_None && settings.GetTransparency() != Transparency::Alpha &&
+        (alpha == BT_Graded || settings.GetTransparency() != Transparency::Mask))
         return Raster;
     if (fill.IsSolid()) // it becomes greys of that ink, whatever it was
         return Native;
@@ -191,7 +191,7 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     ApplyBlendMode(paint->GetBlendMode());
     if (paint->GetFill()->IsSolid())
         return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
-    if (GetSettingsInForce().transparency == Transparency::Strip && bitmap.IsTransparent() &&
+    if (GetSettingsInForce().GetTransparency() == Transparency::Strip && bitmap.IsTransparent() &&
         !transform.IsRotateOrShear())
         return DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false));
     return DrawPlainBitmap(bitmap, image);
@@ -236,7 +236,7 @@ bool CPDFDevice::DrawStrippedBitmap(const CBitmap& bitmap, Image image, const CR
 }
 
 bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
-    const Transparency method  = GetSettingsInForce().transparency;
+    const Transparency method  = GetSettingsInForce().GetTransparency();
     const bool         masks   = method == Transparency::Alpha || method == Transparency::Mask;
     const int          opacity = masks ? GetFlatOpacity(&bitmap) : -1;
     if (opacity == 0)

@@ -27,8 +27,8 @@ constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
     "SoftLight", "HardLight", "Difference", "Exclusion", "Hue",     "Saturation", "Color",      "Luminosity"};
 
 constexpr size_t   mostDashes     = 8;
-constexpr unsigned manyDashesText = 453;
-constexpr double   clipFlatness   = 10;
+constexpr unsigned manyDashesText = 453, lostSpotText = 454;
+constexpr double   clipFlatness = 10;
 
 pdf::Colour ToInks(DWORD kymc) {
     return {pdf::Colour::Cmyk,
@@ -138,13 +138,33 @@ bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
 bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
     const auto* const linear =
         fill.GetType() == Fill::Gradient ? dynamic_cast<const CFillLinear*>(&fill) : nullptr;
-    if (!linear || linear->GetRepeat() || fill.GetShade() != 0 || fill.GetReColour() ||
-        GetViewerVersion() < 5)
+    if (!linear || linear->GetRepeat() || linear->HasAdjustments())
         return false;
     const ColourIntPairs& stops = linear->GetColourIntPairs();
-    return stops.size() == 2 && stops[0].IsStraight() &&
+    return stops.size() == 2 && stops[0].IsStraight() && (GetViewerVersion() >= 5 || FindSpotOf(stops)) &&
            stops[0].GetColourOrBlack().GetAlpha() == CColour::opaque &&
            stops[1].GetColourOrBlack().GetAlpha() == CColour::opaque;
+}
+
+// Only what it paints itself can stay on the plate of a spot colour.
+void CPDFDevice::CheckPaintWarnings(const CGDIBrush* inside, const CGDIPen* outline) {
+    const auto check = [&](const CAttributeBundle* paint) {
+        if (!paint || !IsRetainSpotColours())
+            return;
+        if (const auto* const gradient = dynamic_cast<const CFillGradient*>(paint->GetFill())) {
+            for (const CColourIntPair& stop : gradient->GetColourIntPairs())
+                WarnOfSpot(&stop.GetColourOrBlack());
+        } else {
+            WarnOfSpot(paint->GetFill()->GetLastColour());
+        }
+    };
+    check(inside);
+    check(outline);
+}
+
+void CPDFDevice::WarnOfSpot(const CColour* colour) const {
+    if (colour && colour->IsSpotColour() && !colour->IsRegistration())
+        OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
 }
 
 // ---- Colours
@@ -188,6 +208,24 @@ pdf::Ref CPDFDevice::MakeSpotColour(const CColour* colour) {
     return GetDocument().MakeSpotColour(colour->GetName(), ToInks(inks));
 }
 
+pdf::Colour CPDFDevice::ToTint(const CColour& spot) {
+    return {pdf::Colour::Spot, {std::clamp(100 - spot.GetTint(), 0, 100) / 100.0}, MakeSpotColour(&spot)};
+}
+
+// The spot colour that both are tints of, or the one that fades to white; else null
+const CColour* CPDFDevice::FindSpotOf(const ColourIntPairs& stops) const {
+    const CColour &first = stops.front().GetColourOrBlack(), &last = stops.back().GetColourOrBlack();
+    const auto     isSpot = [&](const CColour& colour) {
+        return IsRetainSpotColours() && colour.IsSpotColour() && !colour.IsRegistration();
+    };
+    const auto isPaper = [](const CColour& colour) {
+        return colour.IsCMYKPreferred() ? colour.GetKYMC() == 0 : (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF;
+    };
+    if (isSpot(first) && isSpot(last))
+        return first.GetName() == last.GetName() && first.EqualColour(&last) ? &first : nullptr;
+    return isSpot(first) && isPaper(last) ? &first : isSpot(last) && isPaper(first) ? &last : nullptr;
+}
+
 void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool text) {
     pdf::Content& content          = GetContent();
     content.GetEffects().overprint = WantOverprint(colour, text);
@@ -195,9 +233,7 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
     pdf::Colour paint; // black, for a fill without a colour
     if (const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour);
         onDevice && IsRetainSpotColours() && onDevice->IsSpotColour())
-        paint = {pdf::Colour::Spot,
-                 {std::clamp(100 - onDevice->GetTint(), 0, 100) / 100.0},
-                 MakeSpotColour(onDevice.get())};
+        paint = ToTint(*onDevice);
     else if (onDevice)
         paint = ToProcessColour(*onDevice, onDevice->IsCMYKPreferred());
     which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
@@ -224,9 +260,9 @@ void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
     ApplyBlendMode(paint.GetBlendMode());
 }
 
-void CPDFDevice::ApplyLineStyle() {
+void CPDFDevice::ApplyLineStyle(double scale) {
     const CLineStyle& style = *pen->GetLineStyle();
-    pdf::Line line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * GetMeanScale(GetCurrentTransform()))};
+    pdf::Line         line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * scale)};
     if (style.GetJoinStyle() == CLineStyle::Join_Direct && style.GetMiter() >= 1)
         line.miterLimit = std::min(style.GetMiter(), 1e4);
     else
@@ -245,6 +281,15 @@ void CPDFDevice::ApplyLineStyle() {
     GetContent().SetLine(line);
 }
 
+// Lines then have another width on each side, and are drawn before the transform.
+bool CPDFDevice::IsStretched() const {
+    constexpr double    tolerance = 0.001;
+    const T2DLtGeneral& map       = GetCurrentTransform();
+    const double        x = std::hypot(map.m11, map.m21), y = std::hypot(map.m12, map.m22);
+    return map.GetDeterminant() != 0 && (std::abs(x - y) > tolerance * std::max(x, y) ||
+                                         std::abs(map.m11 * map.m12 + map.m21 * map.m22) > tolerance * x * y);
+}
+
 bool CPDFDevice::WantFill(bool closed) const {
     return !brush->IsNone() && (closed || IsFillUnclosedCurves());
 }
@@ -253,7 +298,7 @@ bool CPDFDevice::WantFill(bool closed) const {
 bool CPDFDevice::ApplyPathState(bool closed, bool text) {
     if (!pen->IsNone()) {
         SetCurrentColour("stroke", pen->GetFill()->GetLastColour(), text);
-        ApplyLineStyle();
+        ApplyLineStyle(!text && IsStretched() ? 1 : GetMeanScale(GetCurrentTransform()));
         ApplyPaint(*pen, true);
     }
     if (WantFill(closed)) {
@@ -311,14 +356,15 @@ void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map)
         OutputPath(curve.points, curve.kinds, curve.IsClosed(), map);
 }
 
-void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outputPath) {
-    pdf::Content& content = GetContent();
-    const bool    evenOdd = GetPolyFillMode() == ALTERNATE,
-               shaded     = WantFill(closed) && IsSupportedExtendedFill(brush);
+void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath) {
+    pdf::Content&       content = GetContent();
+    const T2DLtGeneral& map     = GetCurrentTransform();
+    const bool          evenOdd = GetPolyFillMode() == ALTERNATE,
+               shaded           = WantFill(closed) && IsSupportedExtendedFill(brush);
     if (shaded) {
         content.Save();
         content.GetEffects().overprint = false;
-        outputPath();
+        outputPath(map);
         content.Clip(evenOdd);
         ExtendedFill();
         content.Restore();
@@ -329,11 +375,17 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outpu
     bool                fill    = WantFill(closed) && !shaded;
     if (fill && !pen->IsNone() &&
         (effects.strokeOpacity != 255 || effects.fillOpacity != 255 || pen->GetBlendMode() != Fill::Normal)) {
-        outputPath();
+        outputPath(map);
         content.Paint(std::exchange(fill, false), false, evenOdd);
     }
-    if (fill || !pen->IsNone()) {
-        outputPath();
+    if (!pen->IsNone() && IsStretched()) {
+        content.Save();
+        content.Concat(GetLtToPdf().GetInverse() + map + GetLtToPdf());
+        outputPath({});
+        content.Paint(fill, true, evenOdd);
+        content.Restore();
+    } else if (fill || !pen->IsNone()) {
+        outputPath(map);
         content.Paint(fill, !pen->IsNone(), evenOdd);
     }
 }
@@ -341,14 +393,14 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void()>& outpu
 bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygons, bool closed) {
     if (counts && polygons > 0 && std::accumulate(counts, counts + polygons, int64_t(0)) > 0 &&
         ApplyPathState(closed))
-        FillAndOrStroke(closed,
-                        [&] { OutputPolygons(points, counts, polygons, closed, GetCurrentTransform()); });
+        FillAndOrStroke(
+            closed, [&](const T2DLtGeneral& map) { OutputPolygons(points, counts, polygons, closed, map); });
     return true;
 }
 
 bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
     if (!path.IsEmpty() && ApplyPathState(path.IsClosed()))
-        FillAndOrStroke(path.IsClosed(), [&] { OutputCurves(path, GetCurrentTransform()); });
+        FillAndOrStroke(path.IsClosed(), [&](const T2DLtGeneral& map) { OutputCurves(path, map); });
     return true;
 }
 
@@ -360,17 +412,22 @@ void CPDFDevice::ExtendedFill() {
                last             = ProcessDeviceColour(&stops[1].GetColourOrBlack());
     pdf::Colour from            = ToProcessColour(*first, first->IsCMYKPreferred()),
                 to              = ToProcessColour(*last, first->IsCMYKPreferred());
-    if (from.space != to.space) // a spot colour among greys
+    if (const CColour* const spot = FindSpotOf(stops)) {
+        from = to = ToTint(*spot);
+        for (const auto& [colour, end] : {std::pair{first.get(), &from}, {last.get(), &to}})
+            end->levels[0] = colour->IsSpotColour() ? ToTint(*colour).levels[0] : 0;
+    } else if (from.space != to.space) { // a spot colour among greys
         for (pdf::Colour* colour : {&from, &to})
             if (const double grey = colour->levels[0]; colour->space == pdf::Colour::Grey)
                 *colour = {pdf::Colour::Rgb, {grey, grey, grey}};
+    }
 
     const T2DLtGeneral toPage = GetCurrentTransform() + GetLtToPdf();
     const T2DDblPoint  start = toPage.ApplyTo(fill.GetStart()), end = toPage.ApplyTo(fill.GetEnd());
     constexpr double   shortest = 0.01; // points; an axis without length paints nothing
     const double       length   = start.Distance(end);
     if (length < shortest)
-        return GetContent().Shade({0, 0}, {1, 0}, to, to);
+        return GetContent().Shade(start, {start.x + shortest, start.y}, from, to);
     const double near = double(stops[0].GetValue()) / GradientEnd,
                  far  = double(stops[1].GetValue()) / GradientEnd;
     GetContent().Shade(PointBetween(start, end, near),

@@ -39,7 +39,7 @@ void PDFRenderTreeVisitor::Render(RenderTree* tree) {
 }
 
 void PDFRenderTreeVisitor::EndPage() {
-    if (GetSettings()->transparency != RenderTreeDeviceSettings::Transparency::Alpha)
+    if (GetSettings()->GetTransparency() != RenderTreeDeviceSettings::Transparency::Alpha)
         pdf->EndPage();
     else
         pdf->EndPage(pdf->IsCMYK() ? "transparency=DeviceCMYK" : "transparency=DeviceRGB");

@@ -191,7 +191,7 @@ void PDFSettings::OnPostOpen(CPDFDevice* device, const CSummaryInformation* summ
                                         {"Author", &summary->author}})
             if (!text->empty())
                 device->SetPDFInfo(key, *text);
-    device->SetPDFInfo("Trapped", "True");
+    device->SetPDFInfo("Trapped", "False");
     device->SetPDFValue("compress", 9);
     device->SetPDFParameter("warning", "false");
     device->SetPDFParameter("fontwarning", "false");

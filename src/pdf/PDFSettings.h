@@ -126,8 +126,8 @@ public:
     static CString PDFVersion(PdfVersion); // for users
     static int     GetAcrobatVersion(int version);
 
-    int  GetAcrobatVersion() const { return GetAcrobatVersion(pdfVersion); } // 0 for PDF/X
-    bool IsAlphaTransparencyAllowed() const { return pdfVersion != Pdf13 && !IsPDFX(); }
+    int GetAcrobatVersion() const { return GetAcrobatVersion(pdfVersion); } // 0 for PDF/X
+    using CompositeSettings::IsAlphaTransparencyAllowed;
     bool SupportsLayers() const { return GetAcrobatVersion() >= 6; }
     bool AreLayersSupported() const { return SupportsLayers(); }
 

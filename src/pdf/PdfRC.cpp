@@ -77,6 +77,10 @@ bool CPdfRC::EndLayer() {
     return CCompositeRC::EndLayer();
 }
 
+CRect CPdfRC::GetShownArea() const {
+    return GetDevice() && GetPDFDevice()->IsMoved() ? CRect() : CCompositeRC::GetShownArea();
+}
+
 // What is flattened within a hidden layer shows only when that does.
 bool CPdfRC::IsLayerOutOfSight(const CString& name, bool visible) const {
     return !visible && GetDevice() && GetPDFDevice()->GetLayerHandle(name) >= 0 &&

@@ -96,7 +96,8 @@ public:
     int AnnotationPosterImage(CString name, CRect rect) { return Device().AnnotationPosterImage(name, rect); }
 
 protected:
-    bool IsLayerOutOfSight(const CString& name, bool visible) const override;
+    CRect GetShownArea() const override;
+    bool  IsLayerOutOfSight(const CString& name, bool visible) const override;
 
 private:
     CPDFDevice& Device(); // throws without one

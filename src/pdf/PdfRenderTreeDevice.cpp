@@ -23,6 +23,10 @@ void PdfRenderTreeDevice::CheckFontWarnings(const CGDIFont* font) const {
         pdf->CheckFontWarnings(font);
 }
 
+void PdfRenderTreeDevice::CheckPaintWarnings(const CGDIBrush* brush, const CGDIPen* pen) {
+    pdf->CheckPaintWarnings(brush, pen);
+}
+
 DevicePenBrushAction::Type PdfRenderTreeDevice::GetPenBrushAction(const CGDIBrush* brush, const CGDIPen* pen,
                                                                   bool closed, bool text) {
     return pdf->GetPenBrushAction(brush, pen, closed, text);

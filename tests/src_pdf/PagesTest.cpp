@@ -209,6 +209,64 @@ TEST_F(Pages, PlatesShowInksOverprintRegistrationAndLayersExactly) {
     }
 }
 
+TEST_F(Pages, ATintedGradientStaysOnItsSpotColoursPlate) {
+    const CRGBColour white(0xFFFFFF);
+    CRGBColour       spot(RGB(200, 30, 40), u"House Red"), pale = spot;
+    spot.SetIsSpotColour(true);
+    pale.SetIsSpotColour(true);
+    pale.SetTint(100);
+    settings.retainSpotColour = true;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::PdfX1a}) {
+        settings.pdfVersion = version;
+        const auto draw     = [&](CRenderContext& context) {
+            for (const CRGBColour* const end : {static_cast<const CRGBColour*>(&pale), &white}) {
+                CFillLinear ramp;
+                ramp.Clear();
+                ramp.Add(spot, 0);
+                ramp.Add(*end, GradientEnd);
+                ramp.SetDefaultControls(Points(0, 0, 400, 50));
+                const CBrushSession brush(&context, CGDIBrush(&ramp, nullptr));
+                context.Rectangle(end == &pale ? Points(0, 0, 400, 50) : Points(0, 50, 400, 100));
+            }
+        };
+        Publish(draw);
+        EXPECT_TRUE(warnings.empty());
+        Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s");
+        for (const auto& [name, wanted] : {std::pair{"House*", 128}, {"Cyan?", 0}, {"Magenta?", 0}}) {
+            test::Run(
+                FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
+            for (const int y : {25, 75})
+                EXPECT_NEAR(255 - BYTE(ColourAt(*LoadPng(folder.Path("plate.png")), 200, y)), wanted, 2)
+                    << name;
+        }
+    }
+    Publish([&](CRenderContext& context) {
+        const CBrushSession brush(&context, CGDIBrush(&spot, 128));
+        context.Rectangle(Points(0, 0, 40, 50));
+    });
+    ASSERT_EQ(warnings.size(), 1u);
+    EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("House Red"));
+}
+
+TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
+    MixedPage page;
+    for (const int reach : {2'000'000, 500'000'000}) {
+        const CPoint corners[] = {{-reach, 100'000}, {reach, reach}, {200'000, -reach}, {-reach, 100'000}};
+        page.items.push_back({.polygons = T2DArrayPoint(corners, 4),
+                              .brush    = CGDIBrush::CreateSolidBrush(RGB(200, 30, 40), 90)});
+    }
+    for (const auto version :
+         {PDFSettings::Pdf13, PDFSettings::PdfX3}) { // which take no alpha, whatever is set
+        settings.pdfVersion = version;
+        Publish(page);
+        EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
+        std::istringstream list(Ask("pdfimages -list %s | tail -n +3"));
+        for (std::string line; std::getline(list, line);)
+            EXPECT_LE(std::stoi(line.substr(19)), 1700) << line; // 400 points at 300 dpi
+    }
+}
+
 TEST_F(Pages, ColourSpacesHoldNothingElse) {
     MixedPage page        = MixedPage::Make();
     settings.transAreaDpi = 72;

@@ -1,11 +1,13 @@
 // Each kind of object under each way of changing its paint, as PDF and as printed
 
 #include "src/colour/CMYKColour.h"
+#include "src/colour/ColourAttributes.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/src_pdf/Publication.h"
@@ -69,10 +71,11 @@ MixedPage MakeRows() {
 struct Paints : Publication {
     MixedPage page = MakeRows();
 
-    static void ExpectAs(const CBitmap& direct, const std::string& file, const std::string& name) {
+    static void ExpectAs(const CBitmap& direct, const std::string& file, const std::string& name,
+                         double wrong = 0.05) {
         const auto seen = Ghostscript(file);
         Show(*seen, "paints-" + name);
-        EXPECT_LE(WrongPixels(*seen, direct), 0.05) << name;
+        EXPECT_LE(WrongPixels(*seen, direct), wrong) << name;
     }
 };
 
@@ -89,6 +92,43 @@ TEST_F(Paints, LookOnPaperAsOnABitmap) {
     job.Print(page);
     ASSERT_GT(job.context.EndDoc(), 0);
     ExpectAs(*page.DrawInContext(), job.Path(), "printed");
+}
+
+TEST_F(Paints, GradientsRepeatStepAndBrightenAndLinesStretch) {
+    constexpr double  dashesDrift = 0.3; // per cent
+    MixedPage         shapes;
+    CColourAttributes bright;
+    bright.SetBrightness(60);
+    const auto repeated = MakePtr<CFillLinear>(), step = MakePtr<CFillLinear>(),
+               pale = MakePtr<CFillLinear>();
+    for (const auto& [fill, end] :
+         {std::pair{repeated, CPoint(150, 20)}, {step, {100, 0}}, {pale, {300, 0}}}) {
+        fill->Clear();
+        fill->Add(CRGBColour(RGB(255, 0, 0)), 0);
+        fill->Add(CRGBColour(RGB(0, 0, 255)), GradientEnd);
+        fill->SetControls(T2DDblPoint(100'000, 0), T2DDblPoint(end.x * 1000, end.y * 1000));
+        shapes
+            .AddBox({10, 10 + 40 * (fill == step) + 80 * (fill == pale), 390,
+                     40 + 40 * (fill == step) + 80 * (fill == pale)},
+                    0)
+            .brush = MakePtr<CGDIBrush>(fill.get(), nullptr);
+    }
+    repeated->SetRepeat(true);
+    pale->SetColourAttributes(&bright);
+    const CFillSolid       blue(RGB(0, 0, 120));
+    const CLineStyleSolid  plain(6000);
+    const CLineStyleDashed dashed(6000, 200, 100);
+    for (const CLineStyle* const style :
+         {static_cast<const CLineStyle*>(&plain), static_cast<const CLineStyle*>(&dashed)}) {
+        MixedPage::Item& oval = shapes.AddOval({-15, -50, 15, 50}, RGB(250, 220, 100));
+        oval.pen              = MakePtr<CGDIPen>(&blue, style);
+        oval.transform        = T2DLtScale(4, 1) + T2DLtRotate(style == &plain ? 0 : 2000) +
+                         T2DLtTranslate(style == &plain ? 100'000 : 290'000, 210'000);
+    }
+    Publish(shapes);
+    ExpectAs(*shapes.DrawInContext(), path, "gradients-context", dashesDrift);
+    PublishTree([&](IRenderTarget& target) { shapes.Draw(target); });
+    ExpectAs(*shapes.DrawInTarget(), path, "gradients-tree", dashesDrift);
 }
 
 TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {

@@ -43,7 +43,7 @@ std::unique_ptr<SpanSource> CFillLinear::Prepare(const FillDrawing& drawing, Spa
 
 void CFillLinear::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
                                   const FillDrawing& drawing) const {
-    CLinearClipHelper(points[0].Round(), points[1].Round())
+    CLinearClipHelper(points[0].Round(), points[1].Round(), repeat && !IsTransparency())
         .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 

@@ -105,7 +105,7 @@ int CClipHelper::GetReach(CPoint from) const {
 // Strips
 
 void CLinearClipHelper::Generate() {
-    constexpr int64_t margin = 100, overlap = 1000;
+    constexpr int64_t margin = 100, mostRuns = 1000;
 
     const CPoint       middle = bounds.CenterPoint();
     const T2DLtGeneral upright =
@@ -114,8 +114,30 @@ void CLinearClipHelper::Generate() {
     const int64_t first = upright.ApplyTo(start).x;
     const int64_t last  = upright.ApplyTo(end).x;
 
+    if (repeat && last != first) { // there and back, as one run
+        const int64_t run = 2 * (last - first), runs = bounds.Width() / run + 2;
+        if (runs > mostRuns)
+            return;
+        const std::vector<DWORD> there = MakeTable(std::max(steps / int(runs) & ~1, 2));
+        table                          = there;
+        table.insert(table.end(), there.rbegin(), there.rend());
+        steps                 = int(table.size());
+        const int64_t before  = first - bounds.left;
+        const int64_t skipped = before > 0 ? (before + run - 1) / run : before / run;
+        for (int64_t left = first - skipped * run; left < bounds.right; left += run)
+            AddStrips(left, left + run);
+        return;
+    }
     if (bounds.left < first)
         AddStrip(bounds.left - margin, first, 0);
+    AddStrips(first, last);
+    if (bounds.right > last)
+        AddStrip(last, bounds.right + margin, steps - 1);
+}
+
+void CLinearClipHelper::AddStrips(int64_t first, int64_t last) {
+    constexpr int64_t overlap = 1000;
+
     int64_t right = first;
     for (int entry = 0, runEnd; entry < steps && right <= bounds.right; entry = runEnd + 1) {
         runEnd             = LastOfRun(entry);
@@ -124,8 +146,6 @@ void CLinearClipHelper::Generate() {
         if (right != left && right >= bounds.left)
             AddStrip(left - overlap, right, runEnd);
     }
-    if (bounds.right > last)
-        AddStrip(last, bounds.right + margin, steps - 1);
 }
 
 void CLinearClipHelper::AddStrip(int64_t left, int64_t right, int entry) {

@@ -42,16 +42,18 @@ private:
     BandColours*                  colours = nullptr;
 };
 
-// Strips
+// Strips. Repeated too finely for strips, it makes none.
 class CLinearClipHelper : public CClipHelper {
 public:
-    CLinearClipHelper(CPoint from, CPoint to) : start(from), end(to) {}
+    CLinearClipHelper(CPoint from, CPoint to, bool repeat = false) : start(from), end(to), repeat(repeat) {}
 
 private:
     void Generate() override;
+    void AddStrips(int64_t first, int64_t last);
     void AddStrip(int64_t left, int64_t right, int entry);
 
     CPoint start, end;
+    bool   repeat;
 };
 
 // Sectors, from the first colour to the last and back

@@ -74,7 +74,7 @@ void DcRenderTreeDevice::CalculateDeviceRect(CRect& window, int* windowUpi, cons
 
 const RenderTreeDeviceSettings* DcRenderTreeDevice::GetSettings() const {
     using enum RenderTreeDeviceSettings::Transparency;
-    if (settings && settings->transparency != Alpha)
+    if (settings && settings->GetTransparency() != Alpha)
         return settings;
     if (settings)
         withoutAlpha = *settings;

@@ -134,7 +134,7 @@ bool DcRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, co
         converted.Convert(bitmap->IsCMYK() ? rgbTransform.get() : nullptr, bitmap);
         colours = &converted;
     }
-    if (GetSettings()->transparency == RenderTreeDeviceSettings::Transparency::Strip &&
+    if (GetSettings()->GetTransparency() == RenderTreeDeviceSettings::Transparency::Strip &&
         bitmap->IsTransparent())
         return DrawStrippedBitmap(*colours, *bitmap, rect);
     return dc->Stretch(deviceTransform.ApplyTo(rect, false), colours->GetHBITMAP(),

@@ -144,11 +144,12 @@ void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type ac
 void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape) {
     const TreeNodeGraphic* const node = shape.node;
     rasterised                        = node;
-    const bool whole                  = !dynamic_cast<const TreeNodeText*>(node) &&
+    device->CheckPaintWarnings(node->GetBrush(), node->GetPen());
+    const bool whole = !dynamic_cast<const TreeNodeText*>(node) &&
                        !dynamic_cast<const TreeNodeOutline*>(node) &&
                        !dynamic_cast<const TreeNodePolyPolyCurve*>(node);
     bool pushed = false;
-    if (whole && settings->transparency != RenderTreeDeviceSettings::Transparency::Alpha &&
+    if (whole && settings->GetTransparency() != RenderTreeDeviceSettings::Transparency::Alpha &&
         node->GetPen()->IsNone() && !node->GetBrush()->HasEdge()) {
         DistortGeometry(shape);
         shape.TakeArea();
@@ -273,6 +274,7 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
         OutputGraphicAsRaster(shape);
         return;
     }
+    device->CheckPaintWarnings(node.GetBrush(), nullptr);
 
     const bool pushed = PushGeometryClip(shape);
     if (!pushed) {

@@ -75,7 +75,8 @@ bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
 }
 
 bool DeviceRenderTreeVisitor::NeedsIncludeBackground(const TreeNode* node) const {
-    return (settings->transparency != Transparency::Alpha || node->UsesBlendModes()) && !node->IsDrawnFirst();
+    return (settings->GetTransparency() != Transparency::Alpha || node->UsesBlendModes()) &&
+           !node->IsDrawnFirst();
 }
 
 CRect DeviceRenderTreeVisitor::GetDeviceBBox(const TreeNode* node, const CRect& window) const {
@@ -100,7 +101,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, bool clipped)
     if (extent.IsRectEmpty())
         return;
     const T2DLtGeneral& transform = node->GetTransform();
-    if (clipped || settings->transparency != Transparency::None || !transform.IsRotateOrShear() ||
+    if (clipped || settings->GetTransparency() != Transparency::None || !transform.IsRotateOrShear() ||
         !transform.HasInverse()) {
         OutputAsRaster(node, extent, clipped);
         return;
@@ -147,7 +148,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 // With the alpha that the device can use. One that holds its background must hide that background.
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, const CRect& rect,
                                                         bool withBackground, bool cmyk, bool clipped) {
-    const Transparency ability = settings->transparency;
+    const Transparency ability = settings->GetTransparency();
     // Without blend modes, drawing on the paper comes to the same as laying the raster on it.
     const bool onPaper = withBackground && !node->GetTree()->GetRoot()->UsesBlendModes();
     const auto bitmap  = MakeBitmap(node, rect, withBackground, cmyk, onPaper);

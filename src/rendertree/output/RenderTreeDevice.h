@@ -48,6 +48,8 @@ public:
     virtual bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                               const T2DLtGeneral&) const = 0;
     virtual void CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
+    virtual void CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
+    } // for what it gets as bands or raster
     virtual DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                          bool text)                                    = 0;
     virtual DeviceBitmapAction::Type   GetBitmapAction(const CBitmap*, const CRect&, const CGDIBrush*) = 0;

@@ -38,6 +38,8 @@ struct RenderTreeDeviceSettings {
 
     virtual void Init(); // RGB, with alpha, at 300 dpi, strips of 5 points, no switch on
 
+    virtual Transparency GetTransparency() const { return transparency; } // as far as the output can hold it
+
     int GetRasterDpi() const { return transAreaDpi < 1 ? defaultDpi : transAreaDpi; }
 
     // The bodies stand with the classes that they read.

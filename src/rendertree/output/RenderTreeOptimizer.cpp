@@ -17,8 +17,9 @@ RenderTreeOptimizer::RenderTreeOptimizer(RenderTreeDevice* device, const T2DLtSc
     : device(device), rasterScale(rasterScale) {
     using enum RenderTreeDeviceSettings::Transparency;
     const RenderTreeDeviceSettings* const settings = device->GetSettings();
-    const auto transparency = (settings ? *settings : RenderTreeDeviceSettings()).transparency;
-    combineFactor           = transparency == Mask || transparency == Alpha ? 2 : 1;
+    const auto                            transparency =
+        settings ? settings->GetTransparency() : RenderTreeDeviceSettings().transparency;
+    combineFactor = transparency == Mask || transparency == Alpha ? 2 : 1;
 }
 
 void RenderTreeOptimizer::VisitRoot(TreeNodeRoot* root) {
