@@ -5,14 +5,20 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 #include <unordered_map>
 
 namespace {
 
+// As far as this process may use it
 size_t GetMachineMemory() {
-    static const size_t bytes = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGE_SIZE));
+    static const size_t bytes = [] {
+        const size_t all = size_t(sysconf(_SC_PHYS_PAGES)) * size_t(sysconf(_SC_PAGE_SIZE));
+        rlimit       limit;
+        return getrlimit(RLIMIT_AS, &limit) == 0 ? std::min<size_t>(all, limit.rlim_cur) : all;
+    }();
     return bytes;
 }
 

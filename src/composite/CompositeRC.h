@@ -182,6 +182,7 @@ private:
     void           DrawAsTransparent(const Shape&);
     void           DrawInside(const Shape&, const std::function<void()>&);
 
+    CSize                 FitIntoMemory(CSize) const;
     bool                  CreateOver(CBitmapRC&, const CRect&, double dpi);
     bool                  Succeeded(const CBitmapRC&);
     Kernel::CPtr<CBitmap> RenderToAlpha(const CRect&, double dpi, const Drawing&);

@@ -311,13 +311,13 @@ Kernel::CPtr<CBitmap> CCompositeRC::MakeFillBitmap(const CRect& rect) {
     pixels.NormalizeRect();
     if (pixels.Width() < leastFillSide || pixels.Height() < leastFillSide)
         return nullptr;
+    const CSize size = FitIntoMemory(pixels.Size());
 
     const bool            inks   = PaintsInInks();
     Kernel::CPtr<CBitmap> bitmap = Kernel::MakePtr<CLtBitmap>();
     if (inks)
         bitmap = Kernel::MakePtr<CCMYKBitmap>();
-    if (!bitmap->Create(pixels.Width(), pixels.Height(), 32,
-                        inks ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
+    if (!bitmap->Create(size.cx, size.cy, 32, inks ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
                         Kernel::BitmapOrigin::Top) ||
         (IsValidBrush() && !PaintFill(*CurrentBrush()->GetFill(), *bitmap, rect, GetDeviceSmoothDraw()))) {
         OnError(RcError::DrawingFailed);

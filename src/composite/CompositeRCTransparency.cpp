@@ -1,6 +1,8 @@
 // The composite render context: objects as bitmaps, alone with their alpha or flattened into the page
 
+#include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
+#include "platform/common/Memory.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -11,6 +13,8 @@
 
 namespace TovixGDI {
 namespace {
+
+constexpr unsigned coarserText = 455;
 
 int PixelsBetween(double first, double second) {
     constexpr double noise = 1e-6;
@@ -32,9 +36,22 @@ CSize CCompositeRC::GetTransparentBitmapSize(const CRect& rect, double dpi) cons
     return {PixelsBetween(pixels.left, pixels.right), PixelsBetween(pixels.top, pixels.bottom)};
 }
 
+// A banner that is coarser than asked for is better than none.
+CSize CCompositeRC::FitIntoMemory(CSize size) const {
+    constexpr double bytesPerPixel = 12, mostPixels = 1e11; // with all copies; a hoarding at 600 dpi
+    const double     pixels = double(size.cx) * size.cy;
+    const double     share =
+        std::sqrt(double(MemoryManager::GetInstance().GetBudget()) / 2 / bytesPerPixel / pixels);
+    if (!(share < 1) || pixels > mostPixels)
+        return size;
+    const int dpi = GetSettingsInForce().GetRasterDpi();
+    OutputWarning(Format(LoadLocalisedString(coarserText), int(dpi * share), dpi));
+    return {std::max(int(size.cx * share), 1), std::max(int(size.cy * share), 1)};
+}
+
 // False: the rectangle has no pixels, or an error.
 bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi) {
-    const CSize size     = GetTransparentBitmapSize(rect, dpi);
+    const CSize size     = FitIntoMemory(GetTransparentBitmapSize(rect, dpi));
     const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
     if (size.cx <= 0 || size.cy <= 0 || onDevice.IsRectEmpty() || AbortDraw())
         return false;

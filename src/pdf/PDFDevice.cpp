@@ -14,7 +14,7 @@ namespace {
 using ColourSpace = CompositeSettings::ColourSpace;
 
 constexpr size_t   longestMessage = 511;
-constexpr unsigned failureText    = 562;
+constexpr unsigned failureText = 562, longPageText = 456;
 
 // Printing conditions that go by name, and the profiles that stand for them
 constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
@@ -61,6 +61,7 @@ CPDFDevice::CPDFDevice(const CRect& rect, PDF_s* host, bool cmyk)
     : document(host), page(rect), trimBox(rect), bleedBox(rect), isCmyk(cmyk), brush(CGDIBrush::GetNull()),
       pen(CGDIPen::GetNull()) {
     CDevice::SetSmoothDraw(true);
+    CheckPageSize();
 }
 
 CPDFDevice::CPDFDevice(const PDFSettings* settings)
@@ -196,8 +197,15 @@ const CGDIColourTransform* CPDFDevice::GetDocumentColours() const {
 
 // ---- Pages
 
+void CPDFDevice::CheckPageSize() const {
+    constexpr double longest = 14400;
+    if (const double side = ConvertToPdf(std::max(page.Width(), page.Height())); side > longest)
+        OutputWarning(Format(LoadLocalisedString(longPageText), int(side)));
+}
+
 void CPDFDevice::BeginPage(const CRect& rect) {
     SetCurrentPageSize(rect);
+    CheckPageSize();
     GetDocument().BeginPage(ConvertToPdf(rect.Width()), ConvertToPdf(rect.Height()),
                             (cmykProfile >= 0 ? FormatA(" defaultcmyk=%d", cmykProfile) : "") +
                                 (rgbProfile >= 0 ? FormatA(" defaultrgb=%d", rgbProfile) : ""));

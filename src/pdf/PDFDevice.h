@@ -264,6 +264,7 @@ private:
     int GetViewerVersion() const { return PDFSettings::GetAcrobatVersion(GetSettingsInForce().pdfVersion); }
     pdf::Point ToPage(CPoint point) const { return {point.x, int64_t(page.bottom) - point.y}; }
 
+    void CheckPageSize() const;
     void SetInfoBox(const CStringA& box, const CRect&);
     void LoadOutputIntent(const CString& profile);
     int  LoadDestinationProfile(const CGDIColourTransform*);

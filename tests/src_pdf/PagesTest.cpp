@@ -1,4 +1,5 @@
 #include "platform/codecs/Libraries.h"
+#include "platform/common/Memory.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/CMYKColour.h"
@@ -265,6 +266,36 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
         for (std::string line; std::getline(list, line);)
             EXPECT_LE(std::stoi(line.substr(19)), 1700) << line; // 400 points at 300 dpi
     }
+}
+
+TEST_F(Pages, ABannerIsCoarserWhereMemoryIsShort) {
+    MemoryManager&   memory = MemoryManager::GetInstance();
+    const size_t     budget = memory.GetBudget();
+    const AtScopeEnd reset([&] { memory.SetBudget(budget); });
+    const CRect      banner = Points(0, 0, 20'000, 200);
+    memory.SetBudget(24 << 20); // a million pixels
+
+    Open();
+    device->BeginPage(banner);
+    CPdfRC context;
+    context.SetPDFSettings(&settings);
+    ASSERT_TRUE(context.Create(banner, device->GetHandle()));
+    Drawing page([&](CRenderContext& target) {
+        CTransparencyLinear fading;
+        fading.SetDefaultControls(banner);
+        const CFillSolid    red(RGB(200, 30, 40));
+        const CBrushSession brush(&target, CGDIBrush(&red, &fading));
+        target.Rectangle(banner);
+    });
+    context.Render(&page);
+    EXPECT_FALSE(context.HadError());
+    warnings = context.GetPDFDevice()->GetOutputWarnings();
+    ASSERT_EQ(warnings.size(), 2u);
+    EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("20000 points")); // more than readers take
+    EXPECT_THAT(ToUtf8(warnings[1]), HasSubstr("36 DPI"));
+    device->EndPage();
+    device->Close();
+    EXPECT_NEAR(RedOf(ColourAt(*Poppler(8), 1111, 11)), 227, 3);
 }
 
 TEST_F(Pages, ColourSpacesHoldNothingElse) {
