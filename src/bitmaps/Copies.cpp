@@ -4,6 +4,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/pixels/Greys.h"
 #include "platform/pixels/PixelRows.h"
+#include "platform/raster/Resample.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/bitmaps/Palettes.h"
@@ -78,6 +79,28 @@ CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     copy->SetTransparent(transparent);
     copy->SetResolution(bitmap.GetXResolution(), bitmap.GetYResolution());
     copy->SetProfile(bitmap.GetProfile());
+    return copy;
+}
+
+CPtr<CBitmap> CopyWithMask(const CBitmap& picture, const CBitmap& mask) {
+    const CSize   size(std::max(picture.Width(), mask.Width()), std::max(picture.Height(), mask.Height()));
+    CPtr<CBitmap> copy;
+    if (picture.IsCMYK())
+        copy = picture.Clone();
+    else
+        copy = CopyWithAlpha(picture);
+    if (copy && copy->Size() != size)
+        copy = copy->CreateResizedClone(size.cx, size.cy, ResampleOption::Nearest);
+
+    const auto levels = Kernel::MakePtr<CMemoryBitmap>(size.cx, size.cy, 8, Kernel::ColourOrder::Grey);
+    ResampleBitmap(*levels, mask.GetView(), ResampleOption::Nearest);
+    for (int y = 0; copy && copy->IsTransparent() && y < size.cy; ++y)
+        for (int x = 0; x < size.cx; ++x)
+            levels->GetView().Row(y)[x] =
+                BYTE(levels->GetView().Row(y)[x] * copy->GetAlphaAtPixel(x, y) / 255);
+    if (!copy || !copy->SetAlpha(levels.get()))
+        throw std::bad_alloc();
+    copy->SetTransparent(true);
     return copy;
 }
 

@@ -19,6 +19,10 @@ Kernel::CPtr<const CBitmap> ShareOrCopy(const CBitmap&);
 // without alpha, and as greys when its palette has nothing else. Null when there is no memory.
 Kernel::CPtr<CLtBitmap> CopyWithAlpha(const CBitmap&);
 
+// The picture, whose opacities a mask of 8 bits lessens. Both are stretched to the larger size; inks stay
+// inks. Throws when there is no memory.
+Kernel::CPtr<CBitmap> CopyWithMask(const CBitmap&, const CBitmap& mask);
+
 // Fills a bitmap of the source's layout, palette and key, but of another size. Indices and keys cannot be
 // mixed: their colours are, and then go back into what they were. False when there is no memory.
 bool ResizeThroughColours(const CBitmap& to, const CBitmap& from, ResampleOption::Type);

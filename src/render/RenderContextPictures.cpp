@@ -94,9 +94,11 @@ void CRenderContext::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) {
     TC_VERIFY(!"this kind cannot draw it");
 }
 
-void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect&                rect,
-                                          const Kernel::CPtr<CMemoryBitmap>&, const CString& name) {
-    DoDrawBitmap(bitmap, rect, name);
+// Kinds that have no pixels of their own get the mask within the picture.
+void CRenderContext::DoDrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
+                                          const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
+    const bool masked = bitmap && mask && !bitmap->GetView().IsEmpty() && mask->GetBitsPerPixel() == 8;
+    DoDrawBitmap(masked ? CopyWithMask(*bitmap, *mask).get() : bitmap, rect, name);
 }
 
 void CRenderContext::DoDrawTiledFrame(const CBitmap*, const CRect&, const CString&, const CFrameParams&) {

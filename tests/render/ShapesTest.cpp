@@ -1,4 +1,6 @@
 #include "platform/gdi/Metafile.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/meshes/WarpMesh.h"
@@ -225,6 +227,32 @@ TEST(ErrorsHostile, CountsThatDoNotFitDrawNothing) {
     EXPECT_TRUE(context.calls.empty());
     EXPECT_EQ(mistakes.count, 9);
     EXPECT_FALSE(context.HadError());
+}
+
+TEST(Pictures, WithoutPixelsOfItsOwnAContextGetsTheMaskWithinThePicture) {
+    struct Listener : Recorder {
+        void DoDrawBitmap(const TovixGDI::CBitmap* picture, const CRect&, const CString&) override {
+            size    = picture->Size();
+            opacity = {picture->GetAlphaAtPixel(0, 0), picture->GetAlphaAtPixel(3, 0)};
+        }
+        CSize            size;
+        std::vector<int> opacity;
+    } context;
+    const auto mask              = Kernel::MakePtr<CMemoryBitmap>(4, 4, 8, Kernel::ColourOrder::Grey);
+    *mask->GetBits(CPoint(3, 0)) = 100;
+
+    CLtBitmap opaque(CSize(2, 2), 24), faint(CSize(2, 2), 32);
+    faint.Clear(0x80123456);
+    faint.SetTransparent(true);
+    const CCMYKBitmap inks(8, 8, 32);
+    context.DrawBitmapWithMask(&opaque, {0, 0, 50, 50}, mask);
+    EXPECT_EQ(context.opacity, (std::vector{0, 100}));
+    context.DrawBitmapWithMask(&faint, {0, 0, 50, 50}, mask);
+    EXPECT_EQ(context.opacity, (std::vector{0, 50}));
+    EXPECT_EQ(context.size, CSize(4, 4));
+    context.DrawBitmapWithMask(&inks, {0, 0, 50, 50}, mask);
+    EXPECT_EQ(context.opacity, (std::vector{0, 0}));
+    EXPECT_EQ(context.size, CSize(8, 8));
 }
 
 TEST(Pictures, AResourceGivesItsPictureItsPreviewOrABox) {
