@@ -150,6 +150,7 @@ bool CBaseBitmapDevice::PrepareTarget(Content& content) const {
         content.area.SetRectEmpty();
     content.clipRects = state.clipRegions;
 
+    target.ownAlpha = own.keepsAlpha && !own.alpha;
     if (own.alpha) {
         target.alpha = PlaneOf(own.alpha, 8, CPoint());
         content.area = Intersection(content.area, target.alpha.rect);
@@ -223,7 +224,7 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
     rule.mode             = GetBlendMode();
     rule.transparency     = own.transparencyKind;
     rule.opacity          = own.flatOpacity;
-    rule.destinationAlpha = target.alpha || target.colour.view.layout == Layout::Cmyka40;
+    rule.destinationAlpha = target.alpha || target.ownAlpha || target.colour.view.layout == Layout::Cmyka40;
     content.blender       = RowBlender(rule);
 
     if (rule.destinationAlpha && rule.mode != Fill::Normal) {

@@ -24,6 +24,10 @@ public:
     void SetBitmap(CBitmap* bitmap) { own.bitmap = bitmap; }
     void SetAlphaBitmap(CBitmap* alpha) { own.alpha = alpha; }
 
+    // Without such a plane, 32-bit RGB pixels may keep their opacity themselves.
+    void SetKeepsAlpha(bool keeps) { own.keepsAlpha = keeps; }
+    bool KeepsAlpha() const { return own.keepsAlpha; }
+
     // What erasing reveals (32 bits) and its opacities (8); the offset is where both lie on the target.
     void SetBlendBackground(Kernel::CPtr<CBitmap>, CPoint offset);
     void SetAlphaBitmapBackground(CBitmap* alpha) { own.alphaBackground = alpha; }
@@ -33,7 +37,7 @@ public:
     CDC*       GetBitmapDC() const;
 
     bool IsCMYK() const override { return own.bitmap && own.bitmap->IsCMYK(); }
-    bool AlphaDestination() const override { return own.alpha != nullptr; }
+    bool AlphaDestination() const override { return own.alpha || own.keepsAlpha; }
 
     // A solid colour goes through the colour rules that are in force when it is set.
     const CFill* SetFill(const CFill*) override;
@@ -133,6 +137,7 @@ private:
     struct Own {
         Kernel::CPtr<CBitmap> bitmap, alpha, background, alphaBackground, transparencyMask;
         CPoint                backgroundOffset{-1, -1};
+        bool                  keepsAlpha = false;
         CRect                 blendingRect, clippingRect;
 
         Kernel::CPtr<CBitmapDeviceBlendEntity> entity;

@@ -180,8 +180,19 @@ Kernel::CPtr<CCMYKBitmap> CBitmapRC::DetachCMYKBitmap() {
 }
 
 void CBitmapRC::Clear(DWORD colour) {
-    if (const auto cleared = GetBitmap())
-        cleared->Clear(colour);
+    const auto cleared = GetBitmap();
+    if (!cleared)
+        return;
+    cleared->Clear(colour);
+
+    CBitmapDevice* const device = GetBitmapDevice();
+    if (!device || (device->AlphaDestination() && !device->KeepsAlpha()) || !GetLtBitmap() ||
+        cleared->GetBitsPerPixel() != 32)
+        return;
+    const bool withoutPaper = colour == 0;
+    if (withoutPaper || device->KeepsAlpha())
+        cleared->SetTransparent(withoutPaper);
+    device->SetKeepsAlpha(withoutPaper);
 }
 
 bool CBitmapRC::SetColourOrder(RC_ColourOrder order) {

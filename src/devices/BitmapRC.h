@@ -60,7 +60,9 @@ public:
     Kernel::CPtr<CLtBitmap>   DetachLtBitmap(); // which the render context keeps as well
     Kernel::CPtr<CCMYKBitmap> DetachCMYKBitmap();
 
-    virtual void   Clear(DWORD colour); // red or cyan lowest; for RGB, alpha highest
+    // Red or cyan lowest; for RGB, alpha highest. After 0 an RGB page of 32 bits has no paper: it is a
+    // transparent picture, and marks on its device context do not show in it. Black is 0xFF000000.
+    virtual void   Clear(DWORD colour);
     virtual CPoint GetOffset() const { return {}; }
     bool           SetColourOrder(RC_ColourOrder); // another order gives a blank bitmap
     void           SaveBitmap(const CString& path) const;

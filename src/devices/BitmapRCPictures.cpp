@@ -54,7 +54,8 @@ Texture::SourceSampler CBitmapRC::GetSampler() const {
 }
 
 bool CBitmapRC::CanPerformFastBitmapBlend(const CBitmap* picture) const {
-    if (!GetAllowFastBitmapBlend() || !picture || !bitmap || !CurrentBrush())
+    if (!GetAllowFastBitmapBlend() || !picture || !bitmap || !CurrentBrush() ||
+        GetDevice()->AlphaDestination())
         return false;
     const bool plainPixels = !IsCMYK() && !picture->IsCMYK() && bitmap->GetBitsPerPixel() == 32 &&
                              (picture->GetBitsPerPixel() == 24 || picture->GetBitsPerPixel() == 32) &&

@@ -180,7 +180,9 @@ void CBitmapDeviceBlendEntity::Blend(const CRect& part) const {
         const CRect common = Intersection(part, limit);
         if (common.IsRectEmpty())
             return;
-        if (CanBlendInto(content.target.colour.view.layout))
+        if (content.target.ownAlpha)
+            BlendBesideAlpha(common);
+        else if (CanBlendInto(content.target.colour.view.layout))
             BlendInto(content.target, common);
         else
             BlendThroughCopy(common);
@@ -212,6 +214,27 @@ void CBitmapDeviceBlendEntity::BlendThroughCopy(const CRect& part) const {
     Kernel::CopyPixels(copy.colour.view, stored, &part);
     BlendInto(copy, part);
     Kernel::CopyPixels(stored, copy.colour.view, nullptr, &part);
+}
+
+// Targets whose opacities lie between the colours: they are blended in a plane of their own.
+void CBitmapDeviceBlendEntity::BlendBesideAlpha(const CRect& part) const {
+    const Plane& stored = content.target.colour;
+    BlendTarget  copy   = content.target;
+    copy.colour         = Plane(part, stored.view.layout);
+    copy.alpha          = Plane(part);
+    for (int y = part.top; y < part.bottom; ++y) {
+        const BYTE* const pixels = stored.At(part.left, y);
+        std::copy_n(pixels, 4 * ptrdiff_t(part.Width()), copy.colour.At(part.left, y));
+        for (ptrdiff_t x = 0; x < part.Width(); ++x)
+            copy.alpha.At(part.left, y)[x] = pixels[4 * x + 3];
+    }
+    BlendInto(copy, part);
+    for (int y = part.top; y < part.bottom; ++y) {
+        BYTE* const pixels = stored.At(part.left, y);
+        std::copy_n(copy.colour.At(part.left, y), 4 * ptrdiff_t(part.Width()), pixels);
+        for (ptrdiff_t x = 0; x < part.Width(); ++x)
+            pixels[4 * x + 3] = copy.alpha.At(part.left, y)[x];
+    }
 }
 
 void CBitmapDeviceBlendEntity::BlendInto(const BlendTarget& target, const CRect& part) const {

@@ -13,9 +13,10 @@ namespace TovixGDI {
 // The bitmaps that a device draws into, and those that blending looks at
 struct BlendTarget {
     Plane colour;
-    Plane alpha;           // may be missing, like the next two
-    Plane alphaBackground; // what blend modes see where the alpha plane is 0
-    Plane background;      // what erasing reveals
+    Plane alpha;            // may be missing, like the next two
+    Plane alphaBackground;  // what blend modes see where the alpha plane is 0
+    Plane background;       // what erasing reveals
+    bool  ownAlpha = false; // the fourth bytes of RGB pixels are their opacities
 };
 
 struct PaperTexture {
@@ -68,6 +69,7 @@ public:
 
 private:
     void BlendThroughCopy(const CRect& part) const;
+    void BlendBesideAlpha(const CRect& part) const;
     void BlendInto(const BlendTarget&, const CRect& part) const;
 };
 

@@ -161,6 +161,39 @@ TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
     EXPECT_TRUE(canvas.AbortDraw());
 }
 
+TEST(BitmapRC, APageClearedToNothingIsATransparentPicture) {
+    const CTransparencyFlat half(128);
+    const CFillSolid        veil(blue);
+    const auto              draw = [&](CRenderContext& page) {
+        const CBrushSession brush(&page, red);
+        page.Ellipse({4, 4, 36, 36});
+        Paint(page, {10, 15, 30, 25}, &veil, &half);
+        const CFontSession font(&page, CGDIFont(u"DejaVu Sans", -14));
+        page.TextOutW(CPoint(2, 39), u"Bag");
+        page.DrawBitmap(MakePicture().get(), {30, 0, 40, 10});
+    };
+    Canvas white40, onWhite;
+    draw(white40);
+
+    CBitmapRC page;
+    page.Create(CSize(40, 40), CBitmapRC::Depth32);
+    page.SetAllowFastBitmapBlend(true);
+    page.Clear(0);
+    draw(page);
+    test::Show(*page.GetBitmap(), "page-without-paper");
+    ASSERT_TRUE(page.GetBitmap()->IsTransparent());
+    EXPECT_EQ(test::PixelAt(*page.GetBitmap(), 0, 0), 0u);
+    onWhite.DrawBitmap(page.GetBitmap().get(), everything);
+    for (int i = 0; i < 1600; ++i)
+        for (const int shift : {0, 8, 16})
+            ASSERT_NEAR(onWhite.At(i % 40, i / 40) >> shift & 255, white40.At(i % 40, i / 40) >> shift & 255,
+                        3)
+                << i % 40 << " " << i / 40;
+
+    page.Clear(0xFFFFFF);
+    EXPECT_FALSE(page.GetBitmap()->IsTransparent());
+}
+
 TEST(BitmapRC, ModesSetBeforeCreateHoldAndOutliveIt) {
     for (const RC_ColourOrder order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
         CBitmapRC context(order);
