@@ -357,6 +357,8 @@ IPropHandler* TCClassPropertySession::ReadObject(pugi::xml_node_struct* element)
         return forks->Admit(forks->heights[known->second]) ? known->second : nullptr;
     IPropHandler* object = BuildObject(reference ? forks->FindElement(id).internal_object() : element);
     RegisterCreatedObject(id, object);
+    if (reference && object && object->GetFork())
+        forks->apart.insert(id);
     return object;
 }
 

@@ -193,7 +193,8 @@ bool MipMap::GetProperties(IClassProperty* node) const {
 }
 
 bool MipMap::SetProperties(IClassProperty* node) {
-    return CP_LoadList(node, "Bitmaps", levels) || !levels.empty(); // some may be missing
+    CP_LoadList(node, "Bitmaps", levels); // what cannot be read is missing
+    return true;
 }
 
 } // namespace TovixGDI

@@ -279,7 +279,8 @@ private:
     bool        TakeEncoded(const RawData&, const GUID& format, const FullPicture&, TCCloakroom*);
     void        OnNewBytes(bool converted);
 
-    bool    IsShownByItsBytes() const;
+    bool    IsArchivedAsShown() const;
+    bool    HasPictureInArchive() const;
     RawData GetArchivedPicture(GUID& format) const;
     void    SerializeFile(CArchive&);
     void    ReadBitmapObject(CArchive&, int version);

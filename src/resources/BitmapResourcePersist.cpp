@@ -122,26 +122,28 @@ bool BitmapResource::SetAnimatedGIFProperties(IClassProperty* node) {
     return true;
 }
 
-// Archives have no place for turns and profiles, so bytes that would show another picture without them go
-// where the picture stands.
-bool BitmapResource::IsShownByItsBytes() const {
-    return !embedded || !(rotation || ignoreProfile || profile || streamed);
+// Archives have no place for turns and profiles, so a picture that its bytes alone would not show is written
+// as it is shown. Not so drawings, tubes and documents of layers, which are more than the picture.
+bool BitmapResource::IsArchivedAsShown() const {
+    const bool isPicture = GetRuntimeClass() == GetThisClass() && !(importFilter && importFilter->IsVector());
+    return IsOnlyCopy() || (isPicture && HasOriginal() && (rotation || profile || streamed));
+}
+
+// The bytes go to the picture's place when they are not to be converted: nothing there is.
+bool BitmapResource::HasPictureInArchive() const {
+    return embedded && (ignoreProfile || IsArchivedAsShown());
 }
 
 RawData BitmapResource::GetArchivedBytes() const {
-    return IsShownByItsBytes() ? DocResource::GetArchivedBytes() : nullptr;
+    return HasPictureInArchive() ? nullptr : DocResource::GetArchivedBytes();
 }
 
-// The bytes themselves when they are only not to be converted; so are those of drawings, tubes and documents
-// of layers, which are more than the picture.
 RawData BitmapResource::GetArchivedPicture(GUID& itsFormat) const {
-    const bool isPicture = GetRuntimeClass() == GetThisClass() && !(importFilter && importFilter->IsVector());
-    const bool encodes   = IsOnlyCopy() || (HasOriginal() && isPicture && (rotation || profile || streamed));
-    if (const Bitmap picture = encodes ? GetFullPicture().bitmap : nullptr) {
+    if (const Bitmap picture = IsArchivedAsShown() ? GetFullPicture().bitmap : nullptr) {
         itsFormat = ChooseFormat(*picture, FormatId::Png);
         return EncodeExactly(*picture, itsFormat);
     }
-    const RawData bytes = IsShownByItsBytes() ? nullptr : DocResource::GetArchivedBytes();
+    const RawData bytes = HasPictureInArchive() ? DocResource::GetArchivedBytes() : nullptr;
     return bytes ? bytes : Kernel::MakePtr<RefRawData>(0);
 }
 

@@ -117,7 +117,6 @@ TEST(PropertyTree, ForksOfAnyNameLieBesideTheMembersOfOtherPrograms) {
     EXPECT_EQ(load(save({{"broken", "\n <page"}}), "page 1"), "") << "a tree that is damaged";
 }
 
-// The second time without the frame in the fork of its own
 TEST(PropertyTree, ASessionThatIsSavedAgainForgetsWhatNothingNames) {
     const auto session = TCClassPropertySession::Create();
     const auto outer = Kernel::MakePtr<Frame>(), first = Kernel::MakePtr<Frame>(),

@@ -191,6 +191,28 @@ TEST_F(Life, ThePictureOfAnArchiveHoldsOverItsFile) {
     }
 }
 
+TEST_F(Life, ADeletedPictureLeavesNothingInTheDocumentThatIsSavedAgain) {
+    PutPhoto("kept.png");
+    PutPhoto("deleted.png");
+    Save({Import("kept.png", true), Import("deleted.png", true)});
+
+    TCCompressionArchive zip, next;
+    const auto           session = Session::Create();
+    Resources            pictures;
+    session->SetMarshall(&zip);
+    ASSERT_TRUE(zip.OpenArchive(Name("doc.zip")) && session->XMLLoadAllForksFromArchive());
+    ASSERT_TRUE(CP_LoadList(session->GetFork("document", false), "pictures", pictures));
+    pictures.pop_back();
+    next.NewArchive();
+    session->SetMarshall(&next);
+    ASSERT_TRUE(CP_SaveList(session->CreateProperty("document"), "pictures", pictures));
+    ASSERT_TRUE(session->XMLSaveAllUsedForksToArchive() && next.SaveArchive(Name("doc.zip")));
+    EXPECT_THAT(
+        Run("unzip -p doc.zip resources"),
+        testing::AllOf(testing::HasSubstr("kept.png"), testing::Not(testing::HasSubstr("deleted.png"))));
+    EXPECT_EQ(BytesOf(*Open().at(0)), Get("kept.png"));
+}
+
 TEST_F(Life, WithoutFiltersTheOnlyCopyStays) {
     BitmapResource picture;
     picture.Attach(Photo(40, 30).get(), false);
