@@ -164,7 +164,7 @@ bool Ask(CRasterExportDialog& model) { return ExportWindow(model).exec() == QDia
 // ---- The smaller ones. The controls that hold a dialog's first and second value have the same numbers in
 // each.
 
-enum : int { First = 2000, Second };
+enum : int { First = 2000, Second, Third, Fourth };
 
 bool Ask(CProfileMismatchDlg& model) {
     enum : int { ApplyToAll = 2002, Message };
@@ -243,8 +243,18 @@ bool Ask(ScanSettings& model) {
     resolution.setEditText(QString::number(model.resolution));
     count.setRange(0, 999);
     count.setValue(std::max(model.count, 0));
+    const auto choose = [&](int control, const ScanChoice& choice) -> const QComboBox& {
+        CStringArray names;
+        std::ranges::transform(choice.names, std::back_inserter(names), FromUtf8);
+        QComboBox& list = Fill(window, control, names, choice.selected);
+        list.setEnabled(names.size() > 1);
+        return list;
+    };
+    const QComboBox &mode = choose(Third, model.mode), &feed = choose(Fourth, model.feed);
     if (window.exec() != QDialog::Accepted)
         return false;
+    model.mode.selected = std::max(mode.currentIndex(), 0);
+    model.feed.selected = std::max(feed.currentIndex(), 0);
     if (const int entered = resolution.currentText().toInt(); entered > 0)
         model.resolution = entered;
     model.count = count.value() ? count.value() : -1;

@@ -52,11 +52,14 @@ void TakeDescription(CBaseBitmap& bitmap, const Picture& picture) {
 // Read, not mapped: another program may shorten it meanwhile, and a mapping would answer that with a signal.
 Source::Source(const CString& path) {
     try {
-        read = Kernel::RefRawData::Load(path);
+        CFile        file(path, CFile::modeRead);
+        const size_t size = file.GetLength();
+        read              = std::make_unique_for_overwrite<BYTE[]>(size);
+        if (file.Read(read.get(), size) == size)
+            bytes = {read.get(), size};
+    } catch (const CFileException&) {
     } catch (const std::bad_alloc&) { // too large to be a picture of ours
     }
-    if (read)
-        bytes = read->GetBytes();
 }
 
 std::optional<ImportLib::Info> Codec::ProbeFile(const CString& path) const try {

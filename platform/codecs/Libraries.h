@@ -21,8 +21,8 @@ public:
     operator Bytes() const { return bytes; }
 
 private:
-    Bytes   bytes;
-    RawData read;
+    Bytes                   bytes;
+    std::unique_ptr<BYTE[]> read;
 };
 
 Picture PictureOf(const Kernel::CBaseBitmap&); // its own pixels, as they are drawn

@@ -165,6 +165,8 @@ bool Painter::Prepare(const GraphicsState& state, const CRect& inked) {
         !CRect().IntersectRect(shown, page))
         return false;
 
+    Spend(marksLeft, 1);
+
     // What hardly sticks out is left whole: a clip costs something at every play.
     CRect margin = page;
     margin.InflateRect(unitsPerPoint, unitsPerPoint);

@@ -119,6 +119,7 @@ private:
     std::vector<Mark>               marks;
     std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
 
+    int64_t marksLeft = 1'000'000; // each is some hundred bytes in a recording
     int64_t cellsLeft = 100'000, pointsLeft = 20'000'000, bytesLeft = int64_t(1) << 30, pixelsSent = 0;
 };
 

@@ -64,6 +64,23 @@ TW_CAPABILITY ReadOffer(std::string_view text) {
     return list.ItemList.empty() ? offer : TW_CAPABILITY{offer.Cap, TWON_ENUMERATION, list};
 }
 
+bool HasWord(const std::string& name, std::initializer_list<const char*> words) {
+    const std::string lower = ToUtf8(MakeLower(FromUtf8(name)));
+    return std::ranges::any_of(words, [&](const char* word) { return lower.find(word) != lower.npos; });
+}
+
+// Two colours without shades between them are none.
+bool IsColour(const std::string& mode) {
+    return HasWord(mode, {"color", "colour"}) && !HasWord(mode, {"lineart", "halftone"});
+}
+
+bool IsFeeder(const std::string& source) { return HasWord(source, {"feeder", "adf", "duplex"}); }
+
+// The first for which the function holds; its size: none
+size_t Find(const ScanChoice& choice, bool (*is)(const std::string&)) {
+    return std::ranges::find_if(choice.names, is) - choice.names.begin();
+}
+
 std::string NamePage(int number) { return FormatA("p%d.tif", number); }
 
 Page ReadPage(const Kernel::CPtr<Kernel::RefRawData>& file) {
@@ -122,6 +139,23 @@ std::unique_ptr<Scanner> Scanner::Open(const TW_IDENTITY& wanted) {
     return scanner;
 }
 
+void Scanner::Choice::Read(std::string_view offer, std::string_view value) {
+    if (value == "inactive")
+        return;
+    offer = offer.substr(0, offer.find_last_not_of(' ') + 1);
+    while (!offer.empty())
+        names.emplace_back(Cut(offer, "|"));
+    usual = std::ranges::find(names, value) - names.begin();
+    if (usual == names.size())
+        names.emplace_back(value);
+    selected = usual;
+}
+
+void Scanner::Choice::AddTo(std::vector<std::string>& arguments, const char* option) const {
+    if (selected != usual)
+        arguments.push_back(option + names[selected]);
+}
+
 // An option's line is its name, what it offers, and its value in brackets.
 void Scanner::ReadOptions(std::string_view listing) {
     while (!listing.empty()) {
@@ -131,10 +165,11 @@ void Scanner::ReadOptions(std::string_view listing) {
         if (name == "--resolution" && value != "inactive" && line.find("[read-only]") == line.npos) {
             offered         = ReadOffer(offer);
             resolutionIsSet = !SetResolution(ToWhole(value).value_or(0)) && ToWhole(value);
+        } else if (name == "--mode") {
+            mode.Read(offer, value);
+            mode.Select(Find(mode, IsColour));
         } else if (name == "--source") {
-            const CString source = MakeLower(FromUtf8(value));
-            for (const char16_t* word : {u"feeder", u"adf", u"duplex"})
-                hasFeeder |= source.find(word) != source.npos;
+            feed.Read(offer, value);
         }
     }
 }
@@ -154,7 +189,13 @@ bool Scanner::SetResolution(int wanted) {
     return resolution == wanted;
 }
 
-bool Scanner::SetCount(int wanted) { return (count = wanted > 0 ? wanted : -1) == wanted; }
+bool Scanner::SetCount(int wanted) {
+    count = wanted > 0 ? wanted : -1;
+    feed.Select(feed.usual);
+    if (count > 1 && !feed.names.empty() && !IsFeeder(feed.names[feed.usual]))
+        feed.Select(Find(feed, IsFeeder));
+    return count == wanted;
+}
 
 TW_CAPABILITY Scanner::GetResolutions() const {
     TW_CAPABILITY all = offered;
@@ -169,9 +210,11 @@ bool Scanner::Scan() {
     constexpr int            halfAnHour = 1800, feederEmpty = 7;
     std::vector<std::string> arguments = {"--device-name=" + identity.ProductName, "--format=tiff",
                                           "--batch=p%d.tif"};
+    feed.AddTo(arguments, "--source=");
+    mode.AddTo(arguments, "--mode=");
     if (resolutionIsSet)
         arguments.push_back(FormatA("--resolution=%d", resolution));
-    if (count > 0 || !hasFeeder) // the glass never runs empty
+    if (count > 0 || feed.names.empty() || !IsFeeder(feed.names[feed.selected])) // the glass never runs empty
         arguments.push_back(FormatA("--batch-count=%d", std::max(count, 1)));
 
     DropPages(GetPagesLeft());

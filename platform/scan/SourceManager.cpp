@@ -130,7 +130,7 @@ private:
             return TWRC_SUCCESS;
 
         ScanSettings settings{scanner->GetIdentity(), scanner->GetResolutions(), scanner->GetResolution(),
-                              scanner->GetCount()};
+                              scanner->GetCount(),    scanner->GetMode(),        scanner->GetFeed()};
         const std::optional<bool> agreed = RunDialog(&settings, settings.IDD);
         interface.ModalUI                = agreed.has_value();
         if (agreed == false) {
@@ -138,7 +138,11 @@ private:
         } else if (agreed) {
             if (settings.resolution != scanner->GetResolution())
                 scanner->SetResolution(settings.resolution);
+            scanner->SetMode(settings.mode.selected);
+            const size_t before = scanner->GetFeed().selected;
             scanner->SetCount(settings.count);
+            if (settings.feed.selected != before)
+                scanner->SetFeed(settings.feed.selected);
         }
         return TWRC_SUCCESS;
     }

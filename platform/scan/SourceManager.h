@@ -129,12 +129,19 @@ struct ScannerChoice {
     size_t                         selected = 0;
 };
 
+// One of what a scanner offers, in its own words; empty: there is no choice
+struct ScanChoice {
+    std::vector<std::string> names;
+    size_t                   selected = 0;
+};
+
 struct ScanSettings {
     static constexpr int IDD = 2071;
 
     const TW_IDENTITY   source;
     const TW_CAPABILITY resolutions;
     int                 resolution, count; // -1 pages: all in the feeder, or one from the glass
+    ScanChoice          mode, feed;        // colours or greys; the feeder or the glass
 };
 
 // Answers a return code. Each program's calls come from one thread.

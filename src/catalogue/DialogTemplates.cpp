@@ -48,8 +48,9 @@ constexpr Row aviRows[] = {
 constexpr Row scannerRows[] = {
     {0, Title, 20277}, {2000, List, 20278}, {1, Button, 20267}, {2, Button, 20268}};
 
-constexpr Row scanRows[] = {
-    {0, Title, 20279}, {2000, Combo, 20250}, {2001, Number, 20280}, {1, Button, 20267}, {2, Button, 20268}};
+constexpr Row scanRows[] = {{0, Title, 20279},   {2000, Combo, 20250},  {2002, List, 20281},
+                            {2003, List, 20282}, {2001, Number, 20280}, {1, Button, 20267},
+                            {2, Button, 20268}};
 
 const std::pair<int, std::span<const Row>> templates[] = {
     {CRasterExportDialog::IDD, exportRows}, {CProfileMismatchDlg::IDD, profileRows},

@@ -92,6 +92,12 @@ bool CodecFilter::Save(const CString& path, const CBitmap* bitmap, const tagExpo
     return Save(file, bitmap, settings) && TovixIMG::SaveFile(file, path);
 }
 
+// Its description and its pixels, from one reading
+void CodecFilter::GetPreview(const CString& path, Previews& previews, const CSize& box,
+                             tagImportInfo* wanted) {
+    GetPreview(Bytes(Source(path)), previews, box, wanted);
+}
+
 void CodecFilter::PreviewFrames(const CString& path, Previews& previews, CSize box,
                                 const tagImportInfo* given) {
     const Source file(path);

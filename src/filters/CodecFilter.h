@@ -15,6 +15,7 @@ public:
     };
 
     using Filter::GetPreview;
+    void GetPreview(const CString& path, Previews&, const CSize& box, tagImportInfo*) override;
 
     bool CanSubsample() const override { return traits.subsamples; }
     bool ForceShowOnOpenBitmap() const override { return traits.shownOnOpen; }

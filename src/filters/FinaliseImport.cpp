@@ -88,6 +88,14 @@ HPROFILE OpenNamedSpace(const CString& description) {
         CColourProfileEnumerator::Instance().GetProfileFromDescription(description));
 }
 
+// Of a camera's picture too, which may only name it
+HPROFILE OpenOwnSpace(const CBitmap& bitmap, const ImageInfo& image, const tagImportInfo& wanted) {
+    const HPROFILE own = CColourProfile::OpenProfile(wanted.GetICCProfileData(&image));
+    return own || !bitmap.IsBGR() || image.colourSpace != ImageInfo::AdobeRgb
+               ? own
+               : OpenNamedSpace(ImageInfo::GetColourSpaceName(image.colourSpace));
+}
+
 template <class Source>
 void AppendPreview(Filter& filter, const Source& source, Filter::Previews& previews, CSize box,
                    const tagImportInfo* given) try {
@@ -138,7 +146,7 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
         if (wanted->GetIgnoreICCProfile()) {
             bitmap->SetProfile(GetWorkingProfile(wanted->GetColourManager(), *bitmap));
         } else {
-            bitmap->SetProfile(CColourProfile::OpenProfile(wanted->GetICCProfileData(&image)));
+            bitmap->SetProfile(OpenOwnSpace(*bitmap, image, *wanted));
             NormalizeColours(bitmap.get(), image, wanted);
         }
         DescribeColourProfile(image, wanted);

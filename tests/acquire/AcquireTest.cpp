@@ -29,7 +29,8 @@ case "$*" in
 --version) ;;
 -f*) echo 'one|Acme|Flat'; echo '--two; $x|Acme|Feed|er' ;;
 --device-name=none*) exit 1 ;;
-*-A) echo '    --resolution %s'; echo '    --source Flatbed|ADF [%s]' ;;
+*-A) echo '    --resolution %s'; echo '    --source Flatbed|ADF [%s]';
+      echo '    --mode Lineart|Color Halftone|Gray|Color [Gray]' ;;
 *) printf '%%s|' "$@" > %scalled; for i in 1 2 3; do cp %spage.tif p$i.tif; done; exit %d ;;
 esac
 )",
@@ -64,7 +65,7 @@ TEST_F(Scans, ResolutionsComeAsListsAndRanges) {
         EXPECT_EQ(host.GetSupportedDPIValues(), values) << line;
         EXPECT_EQ(host.Scan(-1, 190), 3u);
         EXPECT_EQ(shop.Run("cat called"),
-                  FormatA("--device-name=one|--format=tiff|--batch=p%%d.tif|%s", asked));
+                  FormatA("--device-name=one|--format=tiff|--batch=p%%d.tif|--mode=Color|%s", asked));
     }
     Install("1..2000000000dpi [5]");
     EXPECT_EQ(ScanningHost().GetSupportedDPIValues().size(), 65536u);
@@ -87,7 +88,8 @@ TEST_F(Scans, TheUserChoosesAndTheHostSkipsOrStops) {
     ASSERT_EQ(host.Scan(0, -1, true), 1u);
     EXPECT_EQ(Difference({host.pages[0]}, {Photograph(9, 5)}), 0);
     EXPECT_EQ(shop.Run("cat called"),
-              "--device-name=--two; $x|--format=tiff|--batch=p%d.tif|--resolution=150|--batch-count=1|");
+              "--device-name=--two; $x|--format=tiff|--batch=p%d.tif|--mode=Color|--resolution=150|"
+              "--batch-count=1|");
     EXPECT_FALSE(host.SourceEnabled() || host.DSOpen());
 
     agrees = false;
@@ -96,6 +98,26 @@ TEST_F(Scans, TheUserChoosesAndTheHostSkipsOrStops) {
     EXPECT_EQ(current.ProductFamily, "Feed|er");
     EXPECT_EQ(host.Scan(1, -1, true), 0u);
     EXPECT_FALSE(host.SourceEnabled());
+}
+
+TEST_F(Scans, SeveralPagesComeFromTheFeederAndTheUserMayChooseOtherwise) {
+    Install("75dpi [75]", "Flatbed");
+    ScanningHost      host;
+    const std::string start = "--device-name=one|--format=tiff|--batch=p%d.tif|";
+    EXPECT_EQ(host.Scan(3), 3u);
+    EXPECT_EQ(shop.Run("cat called"), start + "--source=ADF|--mode=Color|--batch-count=3|");
+
+    Host().dialog = [](std::any& model, int) {
+        auto& settings = *std::any_cast<ScanSettings*>(model);
+        EXPECT_THAT(settings.mode.names, ElementsAre("Lineart", "Color Halftone", "Gray", "Color"));
+        EXPECT_EQ(settings.mode.selected, 3u);
+        EXPECT_EQ(settings.feed.names.at(settings.feed.selected), "ADF");
+        settings.mode.selected = 0;
+        settings.feed.selected = 0;
+        return true;
+    };
+    EXPECT_EQ(host.Scan(2, -1, true), 3u);
+    EXPECT_EQ(shop.Run("cat called"), start + "--mode=Lineart|--batch-count=2|");
 }
 
 TEST_F(Scans, FailuresReachTheHost) {

@@ -88,7 +88,7 @@ TEST_F(Dialogs, ExportOptionsAreWhatTheUserClicksAndTypes) {
 }
 
 TEST_F(Dialogs, EachOfTheOthersFillsItsModel) {
-    enum { First = 2000, Second };
+    enum { First = 2000, Second, Third, Fourth };
     const auto pick = [](Window& window, int control, int row) {
         QTest::keyClick(&window.Get<QComboBox>(control), Qt::Key_Home);
         for (int i = 0; i < row; ++i)
@@ -132,14 +132,22 @@ TEST_F(Dialogs, EachOfTheOthersFillsItsModel) {
     EXPECT_EQ(RunDialog(&scanner, scanner.IDD), true);
     EXPECT_EQ(scanner.selected, 1u);
 
-    ScanSettings scan{{}, {ICAP_XRESOLUTION, TWON_ENUMERATION, TW_ENUMERATION{{75, 150, 300}, 75}}, 75, -1};
+    ScanSettings scan{{},
+                      {ICAP_XRESOLUTION, TWON_ENUMERATION, TW_ENUMERATION{{75, 150, 300}, 75}},
+                      75,
+                      -1,
+                      {{"Gray", "Color"}, 1},
+                      {{"Flatbed", "ADF"}, 0}};
     Next("scan", [&](Window& window) {
         Type(window.Get<QComboBox>(First), "300");
         Type(window.Get<QSpinBox>(Second), "2");
+        pick(window, Third, 0);
+        pick(window, Fourth, 1);
         Click(window, IDOK);
     });
     EXPECT_EQ(RunDialog(&scan, scan.IDD), true);
     EXPECT_EQ(std::pair(scan.resolution, scan.count), std::pair(300, 2));
+    EXPECT_EQ(std::pair(scan.mode.selected, scan.feed.selected), (std::pair<size_t, size_t>(0, 1)));
 }
 
 TEST_F(Dialogs, MessagesHaveTheButtonsThatAreAskedFor) {
