@@ -154,9 +154,9 @@ std::optional<Picture> Codec::Decode(Bytes file, const ImportOptions& options,
     return {};
 }
 
-std::vector<Picture> Codec::DecodeFrames(Bytes file, const ImportOptions& options) const {
+std::vector<Frame> Codec::DecodeFrames(Bytes file, const ImportOptions& options) const {
     const std::optional<Picture> only = Decode(file, options);
-    return only ? std::vector{*only} : std::vector<Picture>();
+    return only ? std::vector{Frame{*only}} : std::vector<Frame>();
 }
 
 Kernel::CPtr<Kernel::RefRawData> Codec::Encode(const Picture& original, const ExportOptions& given) const

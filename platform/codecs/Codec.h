@@ -43,8 +43,9 @@ public:
     std::optional<Picture> Decode(Bytes file, const ImportLib::ImportOptions& = {},
                                   const Allocator& = NewPixels) const;
 
-    // What an animation shows, step by step; of other files the one picture
-    virtual std::vector<Picture> DecodeFrames(Bytes file, const ImportLib::ImportOptions& = {}) const;
+    // What an animation shows, step by step, each a whole screen; of other files the one picture. Shown with
+    // these delays and disposals they are the animation again.
+    virtual std::vector<Frame> DecodeFrames(Bytes file, const ImportLib::ImportOptions& = {}) const;
 
     // Any layout, as the nearest that the format has. Null: no pixels, too many, or an unknown compression.
     Kernel::CPtr<Kernel::RefRawData> Encode(const Picture&, const ImportLib::ExportOptions& = {}) const;

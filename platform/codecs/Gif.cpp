@@ -99,6 +99,7 @@ public:
     }
 
     int Disposal() const { return control.DisposalMode; }
+    int Delay() const { return control.DelayTime * 10; }
 
 private:
     static int Read(GifFileType* gif, GifByteType* to, int count) {
@@ -139,8 +140,16 @@ private:
     std::vector<RGBQUAD> palette;
 };
 
+bool HasHoles(const View& screen) {
+    for (int y = 0; y < screen.height; ++y)
+        for (const BYTE *pixel = screen.Row(y), *end = pixel + 4 * screen.width; pixel < end; pixel += 4)
+            if (pixel[3] == 0)
+                return true;
+    return false;
+}
+
 // Frames paint over what the earlier ones left, each with its own palette, so the results have none.
-std::vector<Picture> PlayFrames(GifReader& reader, const Header& header, const ImportOptions& options) {
+std::vector<Frame> PlayFrames(GifReader& reader, const Header& header, const ImportOptions& options) {
     const int     halvings   = options.GetHalvings();
     const int64_t screenArea = int64_t(header.width) * header.height;
     if (screenArea > Codec::GetPixelLimit())
@@ -151,8 +160,8 @@ std::vector<Picture> PlayFrames(GifReader& reader, const Header& header, const I
 
     // A frame costs a whole screen and may take twenty bytes, so all together are held to the limit.
     // Previews take less memory, and may have more frames.
-    int64_t              spent = 0;
-    std::vector<Picture> frames;
+    int64_t            spent = 0;
+    std::vector<Frame> frames;
     for (auto found = GifReader::Found::Frame; found != GifReader::Found::End; found = reader.NextFrame()) {
         if (found == GifReader::Found::Damage)
             return {};
@@ -167,7 +176,9 @@ std::vector<Picture> PlayFrames(GifReader& reader, const Header& header, const I
         if (frame.IsEmpty() || !reader.Paint(screen))
             return {};
         Import(frame, {screen}, halvings, options);
-        frames.push_back({frame});
+        frames.push_back({{frame}, 0, 0, reader.Delay(), Frame::Stays});
+        if (frames.size() > 1 && HasHoles(screen)) // through which the one before would show
+            frames.end()[-2].disposal = Frame::ToBackground;
 
         if (reader.Disposal() == DISPOSE_PREVIOUS)
             Kernel::CopyPixels(screen, saved, &place, &place);
@@ -209,11 +220,58 @@ bool WriteRepeats(GifFileType* gif, int repeats) {
            EGifPutExtensionBlock(gif, sizeof block, block) && EGifPutExtensionTrailer(gif);
 }
 
-bool WriteFrame(GifFileType* gif, const Frame& frame, const ColourMap& global, bool interlace) {
+// What lies just as the frame before, and stays as that does, need not say again what the screen shows. One
+// pixel is left of a frame without a change, for its time.
+Frame TakeChanges(const Frame& frame, const Frame& before) {
+    const View &view = frame.view, &old = before.view;
+    const auto  describe = [](const Frame& one) {
+        return std::tuple(one.left, one.top, one.view.width, one.view.height, one.view.transparentIndex);
+    };
+    if (describe(frame) != describe(before) || std::max(frame.disposal, before.disposal) > Frame::Stays ||
+        !(ColourMap(view) == ColourMap(old)))
+        return frame;
+
+    CRect changed(view.width, view.height, 0, 0);
+    for (int y = 0; y < view.height; ++y) {
+        const std::span now(view.Row(y), view.width), then(old.Row(y), old.width);
+        const auto      first = std::ranges::mismatch(now, then).in1 - now.begin();
+        if (first == view.width)
+            continue;
+        const auto last = std::mismatch(now.rbegin(), now.rend(), then.rbegin()).first - now.rbegin();
+        changed         = {std::min(changed.left, int(first)), std::min(changed.top, y),
+                           std::max(changed.right, int(view.width - last)), y + 1};
+    }
+    if (changed.IsRectEmpty())
+        changed = {0, 0, 1, 1};
+    Frame part = frame;
+    part.left += changed.left;
+    part.top += changed.top;
+    part.view.bits   = view.Row(changed.top) + changed.left;
+    part.view.width  = changed.Width();
+    part.view.height = changed.Height();
+    return part;
+}
+
+// Delays count in hundredths, and what one loses or gains by that the next makes good, so that the whole
+// keeps its time. But browsers show less than two of them as ten.
+std::vector<int> RoundDelays(std::span<const Frame> frames) {
+    constexpr int64_t leastSmooth = 2;
+    std::vector<int>  delays;
+    int64_t           asked = 0, given = 0; // milliseconds; hundredths
+    for (const Frame& frame : frames) {
+        const int64_t own = (std::max(frame.delay, 0) + 5) / 10;
+        asked += std::max(frame.delay, 0);
+        const int64_t delay = std::max((asked + 5) / 10 - given, std::min(own, leastSmooth));
+        given += delay;
+        delays.push_back(Clamp<WORD>(delay));
+    }
+    return delays;
+}
+
+bool WriteFrame(GifFileType* gif, const Frame& frame, int delay, const ColourMap& global, bool interlace) {
     const View&                view = frame.view;
     const ColourMap            own(view);
-    const GraphicsControlBlock control{frame.disposal & 3, false, Clamp<WORD>((frame.delay + 5.0) / 10),
-                                       view.transparentIndex};
+    const GraphicsControlBlock control{frame.disposal & 3, false, delay, view.transparentIndex};
     GifByteType                block[4];
     EGifGCBToExtension(&control, block);
     const bool needsControl = view.transparentIndex >= 0 || control.DelayTime || control.DisposalMode;
@@ -245,14 +303,15 @@ std::vector<BYTE> WriteFrames(std::span<const Frame> frames, std::optional<int> 
         return {};
     EGifSetGifVersion(gif.get(), true);
 
-    const View&     first = frames.front().view;
-    const ColourMap global(first);
-    const bool      written = EGifPutScreenDesc(gif.get(), screen.cx, screen.cy, 8,
-                                                std::max(first.transparentIndex, 0), &global.map) &&
-                         (!repeats || WriteRepeats(gif.get(), *repeats)) &&
-                         std::ranges::all_of(frames, [&](const Frame& frame) {
-                             return WriteFrame(gif.get(), frame, global, interlace);
-                         });
+    const View&            first = frames.front().view;
+    const ColourMap        global(first);
+    const std::vector<int> delays = RoundDelays(frames);
+    bool written = EGifPutScreenDesc(gif.get(), screen.cx, screen.cy, 8, std::max(first.transparentIndex, 0),
+                                     &global.map) &&
+                   (!repeats || WriteRepeats(gif.get(), *repeats));
+    for (size_t i = 0; i < frames.size(); ++i)
+        written = written && WriteFrame(gif.get(), i ? TakeChanges(frames[i], frames[i - 1]) : frames[i],
+                                        delays[i], global, interlace);
     gif.reset(); // writes the trailer
     return written && !output.failed ? std::move(output.bytes) : std::vector<BYTE>();
 }
@@ -261,10 +320,10 @@ class GifCodec : public Codec {
 public:
     GifCodec() : Codec({ContainerFormat::Gif, u"gif", LibGif::s_ExportCaps, layouts}) {}
 
-    std::vector<Picture> DecodeFrames(Bytes file, const ImportOptions& options) const override try {
+    std::vector<Frame> DecodeFrames(Bytes file, const ImportOptions& options) const override try {
         GifReader reader(file);
         Header    header;
-        return reader.ReadHeader(header) ? PlayFrames(reader, header, options) : std::vector<Picture>();
+        return reader.ReadHeader(header) ? PlayFrames(reader, header, options) : std::vector<Frame>();
     } catch (const std::bad_alloc&) {
         return {};
     }

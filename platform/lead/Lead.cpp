@@ -112,8 +112,7 @@ Result Load(Bytes file, LeadBitmap& bitmap) {
 Result LoadList(Bytes file, LeadBitmapList& list) {
     list.clear();
     if (Identify(file) == Gif) {
-        for (const Picture& frame : LibGif::GetCodec().DecodeFrames(file))
-            list.push_back({frame});
+        list = LibGif::GetCodec().DecodeFrames(file);
         return list.empty() ? Damaged : Done;
     }
     const Result result = Load(file, list.emplace_back());

@@ -135,14 +135,34 @@ void Unpremultiply(Pixels& pixels) {
     });
 }
 
-Bitmap Pack(Pixels pixels) {
+// The picture and its alpha apart
+static std::optional<Bitmap> PackJpeg(Pixels& pixels, int quality) {
+    pixels::View view{pixels::Layout::Bgr32, pixels.size.cx, pixels.size.cy, pixels.bgra.data(),
+                      ptrdiff_t(pixels.size.cx) * 4};
+    view.alphaCounts = false;
+    const auto file  = TovixIMG::LibJPEG::GetCodec().Encode({view}, {.compression = std::min(quality, 100)});
+    if (!file)
+        return {};
+    Bitmap bitmap{.form = Bitmap::Jpeg, .hasAlpha = false, .size = pixels.size};
+    bitmap.data.assign(file->GetData(), file->GetData() + file->GetSize());
+    Bytes alpha(pixels.bgra.size() / 4);
+    for (size_t i = 0; i < alpha.size(); ++i)
+        alpha[i] = pixels.bgra[4 * i + 3];
+    bitmap.hasAlpha = std::ranges::any_of(alpha, [](BYTE level) { return level != 255; });
+    if (bitmap.hasAlpha)
+        bitmap.alphaPlane = Deflate(alpha);
+    return bitmap;
+}
+
+Bitmap Pack(Pixels pixels, int quality) {
     Premultiply(pixels);
+    std::optional<Bitmap> jpeg = quality > 0 ? PackJpeg(pixels, quality) : std::nullopt;
     for (auto pixel = pixels.bgra.begin(); pixel != pixels.bgra.end(); pixel += 4)
         std::reverse(pixel, pixel + 4);
     Bitmap bitmap;
     bitmap.size = pixels.size;
     bitmap.data = Deflate(pixels.bgra);
-    return bitmap;
+    return jpeg && jpeg->data.size() + jpeg->alphaPlane.size() < bitmap.data.size() ? *jpeg : bitmap;
 }
 
 } // namespace swf

@@ -22,6 +22,7 @@ Pixels ReadPixels(const TovixIMG::Picture&); // any layout, as it is seen
 void Premultiply(Pixels&);
 void Unpremultiply(Pixels&); // the first gives back what this was given
 
-Bitmap Pack(Pixels); // without loss but that of premultiplying
+// Without loss but that of premultiplying; with a quality from 1 to 100 as a JPEG, where that is smaller
+Bitmap Pack(Pixels, int quality = 0);
 
 } // namespace swf

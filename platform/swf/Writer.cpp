@@ -349,8 +349,9 @@ void Encoder::WriteFrame(Bytes& tags, const Frame& frame, Videos& videos) {
         Append(tags, Tag::Place2,
                [&](BitWriter& out) { out.U8(PlaceMove | PlaceRatio).U16(entry.first).U16(playing.frame++); });
     }
+    constexpr int unlessItPlays = 0x10; // else each loop of the movie would start it over itself
     for (const int sound : frame.sounds)
-        Append(tags, Tag::StartSound, [&](BitWriter& out) { out.U16(sound).U8(0); });
+        Append(tags, Tag::StartSound, [&](BitWriter& out) { out.U16(sound).U8(unlessItPlays); });
     for (const Bytes& code : frame.scripts)
         AppendTag(tags, Tag::Script, Ended(code));
     AppendTag(tags, Tag::ShowFrame, {});

@@ -51,7 +51,7 @@ public:
     virtual void SetAnimationInfo(int id, const CString& name, void** hostData);
     virtual void SetMotionTransform(const MotionTransform&);
     virtual void SetMaskDepth(int depth, int hostValue); // -1: it is no mask
-    virtual void SetMorphDrawing(bool);
+    virtual void SetMorphDrawing(bool); // as the next, it holds for all of an object: until after EndObject
     virtual void SetButtonDrawing(bool);
     virtual void StartObject();
     virtual void EndMorphDrawStep();

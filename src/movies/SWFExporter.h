@@ -57,7 +57,8 @@ public:
     virtual void MATRIX_SetRotate(float degrees)   = 0;
     virtual void MATRIX_SetTranslate(int x, int y) = 0;
 
-    // Files. Images of equal checksums are stored once; those in files are premultiplied.
+    // Files. Images of equal checksums are stored once; those in files are premultiplied. The setting is 0 for
+    // no loss, or a JPEG quality from 1 to 100.
 
     virtual int    AddImageFromFilename(const CString& file, DWORD checksum, int setting) = 0;
     virtual int    AddImage(const CBitmap&, DWORD checksum, int setting); // by default through a file

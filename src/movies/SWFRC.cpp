@@ -68,8 +68,6 @@ bool CSWFRC::Create() {
 }
 
 void CSWFRC::PlayBackgroundSound(const CString& file) {
-    if (!TC_VERIFY(TCFileName(file).Exists()))
-        return;
     if (const int sound = writer->AddSoundFromFileName(file); sound >= 0)
         writer->StartSound(sound);
     else

@@ -28,7 +28,13 @@ namespace TovixGDI {
 class CSWFRC : public CMotionRC {
 public:
     // The writer, which has been initialised, and the animation IDs are borrowed. An ID's place in the list
-    // is its object's depth; an object whose ID is missing there is not shown.
+    // is its object's depth; an object whose ID is missing there is not shown. Each step of a morph lies one
+    // depth higher than the last, so list its ID once for every step. The image setting stores pictures
+    // without loss when it is 0, and from 1 to 100 as JPEG of that quality, which makes photographs many
+    // times smaller.
+    //
+    // The stage is measured in whole pixels of 740 units. A page in inches, such as 300 x 250 pixels of 750
+    // units, becomes 304 x 253, and its pictures are resampled.
     CSWFRC(CSWFExporter*, const CArray<int>* animationIDs, const CRect& page, double framesPerSecond,
            COLORREF background, bool transparent, SWFVersion, int imageSetting);
     ~CSWFRC() override;

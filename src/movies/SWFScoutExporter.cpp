@@ -53,6 +53,11 @@ struct CSWFScoutExporter::Work {
         swf::MatrixParts             matrix;
     };
 
+    struct Picture {
+        swf::Pixels pixels;
+        int         quality;
+    };
+
     struct VideoFacts {
         CSize  size;
         int    frames = 0;
@@ -77,7 +82,7 @@ struct CSWFScoutExporter::Work {
     swf::TimelineDraft                main;
     std::map<int, swf::ShapeDraft>    shapes;
     std::map<int, swf::TimelineDraft> sprites;
-    std::map<int, swf::Pixels>        pictures;
+    std::map<int, Picture>            pictures;
     std::deque<Placement>             placements;
     std::vector<swf::CompiledScript>  compiled;
     std::unordered_map<CString, int>  sounds; // by path
@@ -121,11 +126,13 @@ void CSWFScoutExporter::Work::AddButtonScript(int event, int key, int script) {
 
 void CSWFScoutExporter::Work::Finish() {
     ended = true;
-    std::vector<std::pair<swf::Character*, swf::Pixels*>> packing;
-    for (auto& [id, pixels] : pictures)
-        packing.emplace_back(&movie.characters[id], &pixels);
-    ParallelFor(int(packing.size()),
-                [&](int i) { *packing[i].first = swf::Pack(std::move(*packing[i].second)); });
+    std::vector<std::pair<swf::Character*, Picture*>> packing;
+    for (auto& [id, picture] : pictures)
+        packing.emplace_back(&movie.characters[id], &picture);
+    ParallelFor(int(packing.size()), [&](int i) {
+        Picture& picture  = *packing[i].second;
+        *packing[i].first = swf::Pack(std::move(picture.pixels), picture.quality);
+    });
 
     for (auto& [id, draft] : shapes)
         movie.characters.emplace(id, std::move(draft).Finish());
@@ -308,7 +315,7 @@ void CSWFScoutExporter::SHAPE_SetImageFill(int image, int mode) {
         fill.kind         = swf::Fill::Picture;
         fill.bitmap       = image;
         fill.tiled        = mode != 1;
-        shape.pictureSize = fill.tiled ? CSize() : picture->second.size;
+        shape.pictureSize = fill.tiled ? CSize() : picture->second.pixels.size;
     });
 }
 
@@ -360,21 +367,22 @@ void CSWFScoutExporter::MATRIX_SetTranslate(int x, int y) {
 // ---- Files
 
 template <class Read>
-int CSWFScoutExporter::AddImage(DWORD checksum, Read read) {
+int CSWFScoutExporter::AddImage(DWORD checksum, int quality, Read read) {
     if (const auto known = images.find(checksum); known != images.end())
         return known->second;
     std::optional<swf::Pixels> pixels = Open() ? read() : std::nullopt;
     if (!pixels || pixels->bgra.empty() || !TC_VERIFY(std::max(pixels->size.cx, pixels->size.cy) <= 65535))
         return -1;
-    work->pictures.emplace(work->NewId(), std::move(*pixels));
-    return images[checksum] = work->lastObject;
+    work->pictures[work->NewId()] = {std::move(*pixels), quality};
+    return images[checksum]       = work->lastObject;
 }
 
-int CSWFScoutExporter::AddImage(const CBitmap& bitmap, DWORD checksum, int) {
-    return AddImage(checksum, [&] { return std::optional(swf::ReadPixels(TovixIMG::PictureOf(bitmap))); });
+int CSWFScoutExporter::AddImage(const CBitmap& bitmap, DWORD checksum, int setting) {
+    return AddImage(checksum, setting,
+                    [&] { return std::optional(swf::ReadPixels(TovixIMG::PictureOf(bitmap))); });
 }
 
-int CSWFScoutExporter::AddImageFromFilename(const CString& file, DWORD checksum, int) {
+int CSWFScoutExporter::AddImageFromFilename(const CString& file, DWORD checksum, int setting) {
     const auto decode = [](const swf::Bytes& bytes) -> std::optional<swf::Pixels> {
         const TovixIMG::Codec* const codec   = TovixIMG::Codec::Recognise(bytes);
         const auto                   picture = codec ? codec->Decode(bytes) : std::nullopt;
@@ -384,7 +392,7 @@ int CSWFScoutExporter::AddImageFromFilename(const CString& file, DWORD checksum,
         swf::Unpremultiply(pixels);
         return pixels;
     };
-    return AddImage(checksum, [&] { return ReadLogged(file, "an image", decode); });
+    return AddImage(checksum, setting, [&] { return ReadLogged(file, "an image", decode); });
 }
 
 int CSWFScoutExporter::AddExternalSWF(const CString& file) {
@@ -517,9 +525,13 @@ bool CSWFScoutExporter::PLACE_SetBlendMode(int mode) {
 // A used depth is always cleared first, since players ignore a placement onto one.
 void CSWFScoutExporter::PLACE_AutoRemoveDepth(bool) {}
 
+// The alpha is an offset to that of something opaque. What is half transparent goes half as far, so that all
+// of an object fades out at the same time.
 void CSWFScoutExporter::PLACE_TransformColor(int, int red, int green, int blue, bool hasAlpha, int alpha) {
     OnPlacement([&](swf::Place& place, auto&) {
-        place.colours.emplace().add = {red, green, blue, hasAlpha ? alpha : 0};
+        swf::ColourTransform& colours = place.colours.emplace();
+        colours.add                   = {red, green, blue, 0};
+        colours.multiply[3]           = MulDiv(256, 255 + (hasAlpha ? alpha : 0), 255);
     });
 }
 

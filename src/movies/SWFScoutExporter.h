@@ -117,7 +117,7 @@ private:
     void OnPlacement(auto change);
 
     template <class Read>
-    int AddImage(DWORD checksum, Read);
+    int AddImage(DWORD checksum, int quality, Read);
 
     std::shared_ptr<Work>            work;
     std::unordered_map<DWORD, int>   images;  // by checksum

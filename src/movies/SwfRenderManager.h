@@ -80,7 +80,8 @@ public:
     void UnregisterClient(ISwfRenderClient&);
 
     // Starts a render, or joins the one of the same path, size and background, and answers its id. The
-    // background is 0xRRGGBB; without one the frames have alpha.
+    // background is 0xRRGGBB; without one the frames have alpha. A file that cannot be played is logged, and
+    // its frames stay empty.
     unsigned RenderFile(ISwfRenderClient&, const TCSwfFile&, const CSize&, const DWORD* background);
 
     void Stop();

@@ -1,5 +1,7 @@
 #include "src/movies/SwfRenderWindow.h"
 
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/common/Bands.h"
 #include "src/movies/SwfRenderManager.h"
 
@@ -45,7 +47,8 @@ void SwfRenderWindow::OnCreate() {
     }
     control = std::make_unique<TCShockwaveFlash>(size);
     control->put_FlashVars(wrapper->GetSwfFile().CreateFlashVars());
-    control->put_Movie(wrapper->GetSwfFile().path);
+    if (const CString& path = wrapper->GetSwfFile().path; !control->put_Movie(path))
+        TCTraceError(ToUtf8(path) + " cannot be played as a movie");
 }
 
 void SwfRenderWindow::OnTimer() {

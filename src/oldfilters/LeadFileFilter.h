@@ -30,12 +30,13 @@ public:
     void SetCmdId(unsigned) override; // this kind has a number of its own
 
     // Animations, as the filter id says. The frames are converted in the list. Not 0: done, or the user has
-    // cancelled the question for the compressor.
+    // cancelled the question for the compressor. A GIF shows each frame for its `delay`; where frames are
+    // transparent, give all `disposal = ToBackground`, or the ones before show through. An AVI has ten frames
+    // a second whatever the delays say; CreateAVIStream takes another rate.
 
     int        ExportAnimation(const CString& path, LeadBitmapList*, TCProgress*, CExportOptions*);
     static int ExportAsAnimatedGIF(const CString& path, LeadBitmapList*, TCProgress*, CExportOptions*);
-    static int ExportAsAVI(const CString& path, LeadBitmapList*, TCProgress*,
-                           CExportOptions*); // ten frames a second
+    static int ExportAsAVI(const CString& path, LeadBitmapList*, TCProgress*, CExportOptions*);
 
     static int CreateAVIStream(const CString& path, const LeadBitmap& firstFrame, bool chooseCompressor,
                                int frameRate, std::unique_ptr<Lead::AviFile>&, int& frameSize,

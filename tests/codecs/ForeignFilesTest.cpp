@@ -366,7 +366,7 @@ TEST_F(ForeignFiles, AnAnimationGivesWhatEachStepShows) {
         "-dispose background -page +20+9 \\( rose: -resize 20x20 \\) "
         "-dispose none -page +25+12 \\( xc:none -fill blue -draw 'line 0,0 9,9' \\) -interlace GIF a.gif "
         "&& convert a.gif -coalesce step%d.png");
-    const std::vector<Picture> frames = gif.DecodeFrames(shop.Get("a.gif"));
+    const std::vector<Frame> frames = gif.DecodeFrames(shop.Get("a.gif"));
     ASSERT_EQ(frames.size(), 4u);
     for (size_t i = 0; i < frames.size(); ++i)
         EXPECT_EQ(Difference(frames[i], {shop.See("step" + std::to_string(i) + ".png", frames[i].view)}), 0)

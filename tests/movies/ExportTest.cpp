@@ -7,6 +7,7 @@
 #include "platform/base/Host.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
+#include "platform/pixels/PixelServices.h"
 #include "platform/swf/Pixels.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/lines/LineStyleDashed.h"
@@ -96,8 +97,9 @@ TEST(MovieExport, FramesPlaceMoveAndRemove) {
 
     const swf::Sprite timeline = movie.Read().timeline;
     EXPECT_THAT(Story(timeline), ElementsAre("+1<5+2s", "~2", "~2s", "-1-2", "+1<5", "+6-1", "-6+7", "-7+8"));
-    EXPECT_THAT(Placed(timeline, 1).colours->add,
-                ElementsAre(testing::AnyOf(29, 30), 0, 0, testing::AnyOf(-84, -85)));
+    EXPECT_THAT(Placed(timeline, 1).colours->add, ElementsAre(testing::AnyOf(29, 30), 0, 0, 0));
+    EXPECT_THAT(Placed(timeline, 1).colours->multiply, // so that what is half transparent fades as slowly
+                ElementsAre(256, 256, 256, testing::AnyOf(171, 172)));
     EXPECT_EQ(Placed(timeline, 4).name, "object0");
     EXPECT_EQ(Placed(timeline, 6, 1).id, Placed(timeline, 7, 1).id);
 }
@@ -332,6 +334,33 @@ TEST(MovieExport, OtherMoviesVideosAndSoundsGoIn) {
     const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
     EXPECT_THAT((std::array{at(20, 20), at(60, 20), at(60, 45), at(85, 20)}),
                 ElementsAre(0xFFFFFFu, RGB(0, 0, 200), 0xFFFFFFu, 0xFFFFFFu));
+}
+
+TEST(MovieExport, AQualityMakesPhotographsSmallAndLeavesTheRest) {
+    const auto photo = Kernel::MakePtr<CLtBitmap>(CSize(90, 70), 32),
+               plain = Kernel::MakePtr<CLtBitmap>(*photo);
+    Kernel::CopyPixels(*photo, Photograph(90, 70));
+    const CRect hole(0, 0, 30, 70);
+    Kernel::ClearImage(*photo, 0, &hole);
+    photo->SetTransparent(true);
+    plain->Clear(0xFF3366CC);
+
+    MovieExport movie;
+    const int   small = movie.writer.AddImage(*photo, 1, 80), whole = movie.writer.AddImage(*photo, 2, 0),
+              flat = movie.writer.AddImage(*plain, 3, 80);
+    for (const int id : {small, whole, flat})
+        movie.writer.ExportAssets(Format(u"%d", id), id);
+    const swf::Movie read    = movie.Read();
+    const auto       picture = [&](int id) { return read.Find<swf::Bitmap>(id); };
+    const auto       pixels  = [&](int id) { return swf::Unpack(*picture(id), 10000)->bgra; };
+    EXPECT_LT(4 * picture(small)->data.size(), picture(whole)->data.size());
+    EXPECT_EQ(picture(flat)->form, swf::Bitmap::Rgb32);
+    double apart = 0;
+    for (size_t i = 0; i < pixels(whole).size(); ++i)
+        apart += std::abs(pixels(small)[i] - pixels(whole)[i]);
+    EXPECT_LT(apart / pixels(whole).size(), 6);
+    EXPECT_EQ(pixels(small)[3], 0);
+    EXPECT_EQ(pixels(small)[4 * 50 + 3], 255);
 }
 
 TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {

@@ -214,6 +214,43 @@ TEST_F(OlderExport, AnAnimatedGif) {
         CFilterLeadTools::ExportAsAnimatedGIF(shop.Name("missing/a.gif"), &frames, nullptr, &options));
 }
 
+// A disc that wanders over a still photograph, and the same over nothing
+TEST_F(OlderExport, AnAnimatedGifKeepsItsTimeAndItsHolesAndSaysNothingTwice) {
+    options.filterId = Lead::Gif;
+    options.bitDepth = 8;
+    for (const bool onPhoto : {true, false}) {
+        LeadBitmapList frames;
+        for (int i = 0; i < 6; ++i) {
+            const auto  bitmap = BitmapOf(Photograph(45, 37), 32);
+            const CRect disc(5 * i, 10, 5 * i + 8, 18);
+            if (!onPhoto)
+                Kernel::ClearImage(*bitmap, 0);
+            Kernel::ClearImage(*bitmap, 0xFF0000FF, &disc);
+            bitmap->SetTransparent(!onPhoto);
+            frames.push_back(HandleOf(*bitmap));
+            frames.back().delay    = i == 3 ? 17 : 33;
+            frames.back().disposal = onPhoto ? LeadBitmap::Unspecified : LeadBitmap::ToBackground;
+        }
+        options.transparent = !onPhoto;
+        ASSERT_TRUE(LeadKind(Lead::Gif)->ExportAnimation(shop.Name("a.gif"), &frames, nullptr, &options));
+        const std::string facts = shop.Run("gifsicle -I a.gif");
+        EXPECT_THAT(facts, HasSubstr(onPhoto ? "#1 13x8 at 0,10" : "#1 45x37"));
+        EXPECT_EQ(shop.Run("convert a.gif -format '%T ' info:"), "3 4 3 2 3 3 ");
+
+        // Opened and saved it is the same.
+        LeadBitmapList opened;
+        ASSERT_EQ(Lead::LoadList(shop.Get("a.gif"), opened), Lead::Done);
+        ASSERT_EQ(opened.size(), frames.size());
+        for (size_t i = 0; i < frames.size(); ++i)
+            EXPECT_EQ(Difference(opened[i], frames[i]), 0) << i;
+        ASSERT_TRUE(LeadKind(Lead::Gif)->ExportAnimation(shop.Name("b.gif"), &opened, nullptr, &options));
+        EXPECT_EQ(shop.Run("convert b.gif -format '%T ' info:"), "3 4 3 2 3 3 ");
+        for (const char* name : {"a", "b"})
+            shop.Run(FormatA("convert %s.gif -coalesce -append %s.png", name, name));
+        EXPECT_EQ(shop.Run("compare -metric AE a.png b.png null: 2>&1"), "0");
+    }
+}
+
 TEST_F(OlderExport, AnAviFile) {
     const auto     filter = LeadKind(Lead::Avi);
     LeadBitmapList frames = Frames();
