@@ -60,7 +60,7 @@ HBITMAP CDC::SelectBitmap(HBITMAP bitmap) {
 }
 
 int CDC::GetDeviceCaps(int question) const {
-    constexpr int             blitsAndStretches = 0x2009;
+    constexpr int             blitsAndStretches = 0x2009, toBoxes = 1, toShapes = 2;
     const std::pair<int, int> all[]             = {
                     {HORZSIZE, caps.millimetres.cx},
                     {VERTSIZE, caps.millimetres.cy},
@@ -72,7 +72,7 @@ int CDC::GetDeviceCaps(int question) const {
                     {PHYSICALHEIGHT, caps.paper.cy},
                     {PHYSICALOFFSETX, caps.offset.x},
                     {PHYSICALOFFSETY, caps.offset.y},
-                    {CLIPCAPS, 1},
+                    {CLIPCAPS, caps.fixedViewport ? toBoxes : toShapes}, // a WMF knows no others
                     {RASTERCAPS, blitsAndStretches},
                     {BITSPIXEL, pixels ? pixels::Describe(pixels->layout).bitsPerPixel : 32}};
     for (const auto& [asked, answer] : all)

@@ -123,6 +123,7 @@ private:
             Polygons rings = GetPolygons(region.path, units.fromDevice, units.tolerance, true);
             for (auto& open : GetPolygons(region.path, units.fromDevice, units.tolerance, false))
                 rings.push_back(std::move(open));
+            rings = Resolve(rings, region.rule);
             if (rings.empty()) // nothing is visible; players pass over an empty path
                 rings = {{{0, 0}, {1, 0}, {0, 0}}};
             WriteMode(FillMode, *(written.modes[FillMode] = DWORD(region.rule)));

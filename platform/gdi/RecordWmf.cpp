@@ -211,7 +211,8 @@ private:
         Write(wmf::ExtTextOut, fields);
     }
 
-    // What a clip or the picture's alpha hides is left out: the rest goes as strips.
+    // What a clip or the picture's alpha hides is left out: the rest goes as strips. Between strips that only
+    // touch, readers that smooth their edges let the ground through, so each seam is covered once more.
     void WritePicture(const HBITMAP& bitmap, const CRect& target, DWORD rop, const Clip& clip,
                       const Units& file) override {
         const CRect        all(0, 0, bitmap->width, bitmap->height);
@@ -223,7 +224,10 @@ private:
         PixelSet shown(boxes ? nullptr : clip, file.fromDevice + toFile.GetInverse(), all);
         if (bitmap->alphaCounts)
             shown = shown & GetMostlyOpaque(*bitmap);
-        for (const CRect& part : shown.GetRects()) {
+        std::vector<CRect> parts = shown.GetRects();
+        if (rop == SRCCOPY)
+            std::ranges::copy(GetSeams(shown, parts), std::back_inserter(parts));
+        for (const CRect& part : parts) {
             const CRect to = toFile.ApplyTo(part, false);
             if (!to.Width() || !to.Height())
                 continue;
@@ -232,6 +236,20 @@ private:
             PutReversed(PutReversed(fields, to.Width(), to.Height()), to.left, to.top);
             Write(wmf::StretchDib, fields.Bytes(ToOpaqueDib(*bitmap, part)));
         }
+    }
+
+    // Two rows each, of what runs on from one strip into the next
+    static std::vector<CRect> GetSeams(const PixelSet& shown, std::span<const CRect> strips) {
+        std::vector<PixelSet::Run> below = shown.GetRuns(), tops;
+        for (PixelSet::Run& run : below)
+            ++run.y;
+        for (const CRect& strip : strips)
+            tops.push_back({strip.top, strip.left, strip.right});
+        const PixelSet     common = PixelSet(std::move(below)) & PixelSet(std::move(tops));
+        std::vector<CRect> seams;
+        for (const PixelSet::Run& run : common.GetRuns())
+            seams.emplace_back(run.left, run.y - 1, run.right, run.y + 1);
+        return seams;
     }
 
     static PixelSet GetMostlyOpaque(const pixels::View& view) {

@@ -58,6 +58,30 @@ Recorder::Polygons Recorder::GetPolygons(const T2DPolyDblCurve& shape, const T2D
     return polygons;
 }
 
+Recorder::Polygons Recorder::Resolve(const Polygons& polygons, T2DFill rule) {
+    const auto countCorners = [](const Polygons& rings) {
+        size_t count = 0;
+        for (const std::vector<CPoint>& ring : rings)
+            count += ring.size();
+        return count;
+    };
+    constexpr size_t mostPairs = 1 << 24, leastTwice = 5; // corners of a ring that winds twice round a place
+    const size_t     corners = countCorners(polygons), pairs = std::min(corners * corners, mostPairs);
+    if (rule != T2DFill::Winding || corners < leastTwice || pairs > pairsLeft)
+        return polygons;
+    pairsLeft -= pairs;
+
+    Region region{.rule = rule};
+    for (const std::vector<CPoint>& ring : polygons)
+        region.path.Add(MakeFigure(ring, true));
+    const auto united = Unite(region);
+    if (!united)
+        return polygons;
+    Polygons   resolved  = GetPolygons(*united, {}, 1, true);
+    const bool wasSimple = resolved.size() == polygons.size() && countCorners(resolved) == corners;
+    return wasSimple ? polygons : resolved;
+}
+
 const Recorder::Units& Recorder::Begin(const State& state) {
     const Units& units = GetUnits(state);
     if (state.clip != clip)
@@ -113,12 +137,16 @@ bool Recorder::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill
         }
         WritePolygons(polygons, asClosed);
     };
-    if (fill && !open.empty()) { // filled as if closed, but the pen does not close them
-        Polygons all = closed;
-        all.insert(all.end(), open.begin(), open.end());
-        write(all, true, true, false);
+    if (fill) { // what is open is filled as if closed, but the pen does not close it
+        Polygons area = closed;
+        area.insert(area.end(), open.begin(), open.end());
+        area = Resolve(area, state.fillMode);
+        if (!stroke || area != closed) {
+            write(area, true, true, false);
+            fill = false;
+        }
     }
-    write(closed, true, fill && open.empty(), stroke);
+    write(closed, true, fill, stroke);
     write(open, false, false, stroke);
     return true;
 }

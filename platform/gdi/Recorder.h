@@ -51,6 +51,10 @@ protected:
     static Polygons GetPolygons(const T2DPolyDblCurve&, const T2DLtGeneral&, double tolerance,
                                 bool closedOnes);
 
+    // The same area with nothing covered twice: readers that do not know the winding rule make a hole of
+    // that. What cannot be worked out, or not in the time that is left for it, stays as it is.
+    Polygons Resolve(const Polygons&, T2DFill);
+
     Written written;
 
 private:
@@ -59,7 +63,8 @@ private:
     void         Use(const Brush&);
     void         Use(Mode, DWORD);
 
-    Clip clip;
+    Clip   clip;
+    size_t pairsLeft = size_t(1) << 32; // of edges to compare, since files may ask for the most at every turn
 };
 
 std::vector<BYTE> ToOpaqueDib(const pixels::View&, const CRect& part); // 24 bits

@@ -11,7 +11,9 @@ bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int
     const CRect window(CPoint(), deviceRect.Size());
     if (!dc || !Create(window))
         return false;
-    deviceDpi = dpi;
+    constexpr int toBoxes = 1;
+    deviceDpi             = dpi;
+    clipsShapes           = dc->GetDeviceCaps(CLIPCAPS) > toBoxes;
 
     dc->m_bPrinting = true;
     dc->SetMapMode(MM_ANISOTROPIC);
@@ -28,14 +30,16 @@ bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int
     return true;
 }
 
+// The resolution is whole, so the sides follow from it: else a page of several metres changes its size.
 void CWindowsMetaFileRC::CalculateDevRect(CRect* deviceRect, int* deviceDpi, const CRect& rect, int dpi) {
-    constexpr int longest = 16000;
-    const int     longer  = std::max({rect.Width(), rect.Height(), longest});
+    constexpr int longest    = 16000;
+    const int     longer     = std::max({rect.Width(), rect.Height(), longest});
+    const int     reduced    = int(int64_t(dpi) * longest / longer);
+    const auto [part, whole] = reduced > 0 ? std::pair(reduced, dpi) : std::pair(longest, longer);
     if (deviceRect)
-        *deviceRect =
-            CRect(0, 0, MulDiv(rect.Width(), longest, longer), MulDiv(rect.Height(), longest, longer));
+        *deviceRect = CRect(0, 0, MulDiv(rect.Width(), part, whole), MulDiv(rect.Height(), part, whole));
     if (deviceDpi)
-        *deviceDpi = MulDiv(dpi, longest, longer);
+        *deviceDpi = reduced;
 }
 
 bool CWindowsMetaFileRC::NeedVectorText(const CString& text, const CWordArray* glyphs) const {

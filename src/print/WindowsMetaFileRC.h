@@ -20,13 +20,14 @@ public:
     int  GetDeviceDpi() const override { return deviceDpi; }
 
     bool       NeedAnsiText() const override { return !unicodeText; }
-    bool       CanClipShapes() const override { return false; }
+    bool       CanClipShapes() const override { return clipsShapes; }
     bool       NeedVectorText(const CString&, const CWordArray* glyphs) const override;
     RC_PicMode SetPicMode(RC_PicMode) override;
 
 private:
     const bool unicodeText;
-    int        deviceDpi = -1;
+    int        deviceDpi   = -1;
+    bool       clipsShapes = false; // an EMF does, a WMF knows only rectangles
 };
 
 } // namespace TovixGDI

@@ -7,6 +7,7 @@
 #include "platform/objects/Archive.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/DibFunctions.h"
+#include "src/render/RenderContext.h"
 
 #include <algorithm>
 #include <cstring>
@@ -303,6 +304,8 @@ std::unique_ptr<CDC> CDiBitmap::CreateDCW(const CRect& rect, int unitsPerInch, c
 }
 
 bool CDiBitmap::CloseDC(std::unique_ptr<CDC> dc) { return dc && FromDDBitmap(dc->Pixels(), wantedBits); }
+
+void CDiBitmap::PlayMetaFile(CRenderContext* context) const { context->PlayMetaFile(this, GetBBox()); }
 
 // The box counts rows as they are stored.
 void CDiBitmap::DrawNormal(CDC* dc, const CRect& target) const {

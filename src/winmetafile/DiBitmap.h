@@ -59,8 +59,9 @@ public:
                                            const CString& = {});
     bool                         CloseDC(std::unique_ptr<CDC>) override;
 
-    // Drawing it: all three stretch its box over the target.
+    // Drawing it: all stretch its box over the target, or over itself.
 
+    void PlayMetaFile(CRenderContext*) const override;
     void Draw(CDC* dc, const CRect& target) const override { DrawNormal(dc, target); }
     void DrawBanded(CDC* dc, const CRect& target) const { DrawNormal(dc, target); }
     void DrawNormal(CDC*, const CRect& target) const;

@@ -4,11 +4,14 @@
 #include "platform/base/Verify.h"
 #include "platform/fonts/FontMap.h"
 #include "platform/gdi/BorrowedSink.h"
+#include "platform/gdi/PlacedImage.h"
 #include "platform/gdi/Records.h"
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/ColourMapper.h"
 #include "src/devices/BitmapRC.h"
+#include "src/winmetafile/DiBitmap.h"
 #include "src/winmetafile/EnhMetafile.h"
 #include "src/winmetafile/MetaFileDrawState.h"
 #include "src/winmetafile/Metafile.h"
@@ -101,6 +104,84 @@ private:
     bool&                 drawn;
 };
 
+// Older programs cut a picture out by two: a mask that blackens its place (SRCAND) and its colours, on black,
+// that are added there (SRCPAINT); or first the place in white, and then the colours on white. A render
+// context combines neither with what lies beneath, but both together are a picture with alpha.
+class MaskJoiner : public gdi::BorrowedSink {
+public:
+    using BorrowedSink::BorrowedSink;
+
+    bool isPlain = true; // a record that may be shown by itself
+
+    static bool IsHalf(const gdi::Image& image) { return image.rop == SRCAND || image.rop == SRCPAINT; }
+
+    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+        return Flush() && sink.Shape(state, shape, fill, stroke);
+    }
+    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+        return Flush() && sink.Text(state, run);
+    }
+    bool Picture(const gdi::State& state, const gdi::Image& image) override {
+        if (const auto whole = Join(state, image)) {
+            held.reset();
+            return sink.Picture(state, *whole);
+        }
+        if (!Flush())
+            return false;
+        if (!IsHalf(image))
+            return sink.Picture(state, image);
+        held = {state, image, isPlain};
+        return true;
+    }
+
+    // The half that waits for its other one goes by itself.
+    bool Flush() {
+        const std::optional<Half> alone = std::exchange(held, {});
+        return !alone || !alone->isPlain || sink.Picture(alone->state, alone->image);
+    }
+
+private:
+    struct Half {
+        gdi::State state;
+        gdi::Image image;
+        bool       isPlain;
+    };
+
+    std::optional<gdi::Image> Join(const gdi::State& state, const gdi::Image& second) const {
+        if (!held || !IsHalf(second) || held->image.rop == second.rop || !held->image.bitmap ||
+            !second.bitmap || held->image.target != second.target || held->state.clip != state.clip ||
+            held->state.ToDevice() != state.ToDevice())
+            return {};
+        const auto size = [](const gdi::Image& image) { // files may claim more than the bitmap has
+            return CSize(std::min(std::abs(image.source.Width()), image.bitmap->width),
+                         std::min(std::abs(image.source.Height()), image.bitmap->height));
+        };
+        const CSize   first = size(held->image), last = size(second);
+        const CRect   all(CPoint(), int64_t(last.cx) * last.cy < int64_t(first.cx) * first.cy ? first : last);
+        const HBITMAP joined = pixels::PixelStore::Make(all.Width(), all.Height(), pixels::Layout::Bgr32);
+        if (!joined)
+            return {};
+        const auto placed = [&](const gdi::Image& image) {
+            return gdi::PlacedImage({image.bitmap, image.source, all}, {});
+        };
+        const gdi::PlacedImage mask = placed(held->image), colours = placed(second);
+        const unsigned         hidden = held->image.rop == SRCAND ? 255 : 0; // the mask's level there
+        pixels::ColourPass<pixels::Colour32>(
+            *joined, *joined, [&](pixels::Colour32* row, int count, int x, int y) {
+                pixels::Colour32 levels[pixels::runLength];
+                mask.Read(x, y, count, levels);
+                colours.Read(x, y, count, row);
+                for (int i = 0; i < count; ++i) {
+                    const unsigned level = pixels::Channel(levels[i], 1);
+                    row[i]               = (row[i] & 0xFFFFFF) | (hidden ? 255 - level : level) << 24;
+                }
+            });
+        return gdi::Image{joined, all, second.target, SRCCOPY, true};
+    }
+
+    std::optional<Half> held;
+};
+
 // With the mapping and the clip of a context, into another sink
 template <class Handle>
 bool PlayThrough(std::unique_ptr<gdi::Sink> sink, const CDC& like, const Handle& file, const CRect& target,
@@ -142,9 +223,20 @@ MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture, bool& comple
     return picture.GetHandle();
 }
 
+// The older kind clips to rectangles only.
+bool HasShapedClip(const HENHMETAFILE& file) {
+    bool shaped = false;
+    gdi::Walk(file, [&, last = gdi::Clip()](const gdi::Op&, const gdi::State& after) mutable {
+        T2DDblRect box;
+        if (!shaped && after.clip != last && (last = after.clip))
+            shaped = !std::ranges::all_of(*last, [&](const gdi::Region& part) { return GetBox(part, box); });
+    });
+    return shaped;
+}
+
 MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture, bool& complete) {
-    if (HMETAFILE converted =
-            mode == RC_PicMode::Records ? gdi::ToWmf(picture.GetHandle(), &complete) : nullptr)
+    const bool convert = mode == RC_PicMode::Records && !HasShapedClip(picture.GetHandle());
+    if (HMETAFILE converted = convert ? gdi::ToWmf(picture.GetHandle(), &complete) : nullptr)
         return converted;
     return picture.GetHandle();
 }
@@ -157,8 +249,10 @@ void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect
         bool complete = true;
         if (const auto* older = dynamic_cast<const CMetafile*>(picture))
             PlayMetaFile(InFormFor(GetPicMode(), *older, complete), rect, name, options);
-        else if (const auto* enhanced = dynamic_cast<const CEnhMetafile*>(picture); TC_VERIFY(enhanced))
+        else if (const auto* enhanced = dynamic_cast<const CEnhMetafile*>(picture))
             PlayMetaFile(InFormFor(GetPicMode(), *enhanced, complete), rect, name, options);
+        else if (const auto* pixels = dynamic_cast<const CDiBitmap*>(picture); TC_VERIFY(pixels))
+            DrawBitmap(PlayMetaFileToBitmap(pixels, pixels->GetBBox().Size()).get(), rect, name);
         if (!complete)
             WarnOfMissingParts(*this);
     });
@@ -167,12 +261,16 @@ void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect
 template <class Handle>
 bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     gdi::PlayOptions options = WithFontMap(context);
-    options.admit            = IsPlainPainting;
     options.keepPaths = options.distrustZeroWidths = true;
     const bool         onPixels = leastWidth == 0 && dynamic_cast<const CBitmapRC*>(&context);
     CMetaFileDrawState sink(context, destination,
                             onPixels ? context.GetInverseTransform().ApplyTo(1.0) : leastWidth);
-    if (gdi::Play(file, sink.GetTarget(), sink, options))
+    MaskJoiner         joiner(sink);
+    options.admit = [&](const gdi::Op& op) {
+        joiner.isPlain = IsPlainPainting(op);
+        return joiner.isPlain || (op.kind == gdi::Op::Picture && MaskJoiner::IsHalf(op.image));
+    };
+    if (const bool sound = gdi::Play(file, sink.GetTarget(), joiner, options); joiner.Flush() && sound)
         return true;
     if (!context.AbortDraw())
         WarnOfMissingParts(context);

@@ -11,8 +11,8 @@ class CRenderContext;
 
 // Each record becomes a drawing call of the render context, so its transforms, clips, colour mapper, key
 // colour and font map apply, and the transparency of its brush. Dashes become solid lines and hatches solid
-// colours; what combines pixels in other ways than copying is left out. Without a least width, lines are at
-// least a pixel wide on bitmaps, and elsewhere as the file has them.
+// colours; what combines pixels in other ways than copying is left out, but for a picture and its mask.
+// Without a least width, lines are at least a pixel wide on bitmaps, and elsewhere as the file has them.
 template <class Handle>
 class RecordPlayer {
 public:

@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 using test::Assemble, test::GetStrayInk, test::MakeStrangersEmf, test::ReadWithOtherTools;
 
 namespace {
@@ -127,6 +129,48 @@ TEST(Metafile, OurFilesPlayInOtherPrograms) {
     const HBITMAP theirs = ReadWithOtherTools(folder, "wmf2gd -t png -o out.png in.wmf", sceneBox.Size());
     test::Show(*theirs, "gdi-wmf-theirs");
     EXPECT_LT(GetStrayInk(direct, theirs), 0.05); // its letters are those of another face
+}
+
+// Some readers fill by the even-odd rule alone: a line whose outline lies over itself got holes there.
+TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
+    const CPoint overlapping[] = {{20, 20}, {160, 20}, {160, 160}, {90, 160},
+                                  {90, 60}, {220, 60}, {220, 130}, {20, 130}};
+    const auto   draw          = [&](CDC& dc) {
+        dc.SetPolyFillMode(WINDING);
+        CBrush black(RGB(0, 0, 0));
+        dc.SelectObject(&black);
+        dc.Polygon(overlapping, std::size(overlapping));
+    };
+    const auto older = gdi::RecordWmf(sceneBox), newer = gdi::RecordEmf(sceneFrame);
+    draw(*older);
+    draw(*newer);
+    const gdi::PlayOptions evenOdd{
+        .admit = [](const gdi::Op& op) { return op.kind != gdi::Op::Set || op.a != gdi::Op::FillMode; }};
+    const HBITMAP direct = MakePage();
+    CDC           dc(direct);
+    draw(dc);
+    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishWmf(*older), sceneBox.Size(), evenOdd)), 0.1);
+    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishEmf(*newer), sceneBox.Size(), evenOdd)), 0.1);
+}
+
+// Where two strips only touch, a reader that smooths their edges shows the ground.
+TEST(Metafile, TheStripsOfAPictureInARoundClipLieOverEachOther) {
+    const auto        recording = gdi::RecordWmf(sceneBox);
+    const gdi::Region disc{gdi::MakeRoundBox({20, 20, 120, 120}, {100, 100})};
+    recording->SelectClipRgn(&disc);
+    recording->Stretch({0, 0, 140, 140}, pixels::PixelStore::Make(70, 70, pixels::Layout::Bgr24),
+                       {0, 0, 70, 70});
+    std::vector<std::pair<int, int>> strips; // where they cross the middle
+    gdi::Walk(gdi::FinishWmf(*recording), [&](const gdi::Op& op, const gdi::State&) {
+        const CRect& place = op.image.target;
+        if (op.kind == gdi::Op::Picture && place.left <= 70 && place.right > 70)
+            strips.emplace_back(place.top, place.bottom);
+    });
+    ASSERT_GT(strips.size(), 10u);
+    for (int seam = 22; seam < 118; ++seam)
+        EXPECT_TRUE(std::ranges::any_of(strips, [&](auto strip) {
+            return strip.first < seam && seam < strip.second;
+        })) << seam;
 }
 
 TEST(Metafile, SlotsLevelsAndRegionsFollowTheRecords) {

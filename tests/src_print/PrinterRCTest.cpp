@@ -14,6 +14,8 @@
 #include "src/print/WindowsMetaFileRC.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
+#include "src/winmetafile/EnhMetafile.h"
+#include "src/winmetafile/Metafile.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/PdfReading.h"
 #include "tests/support/Pictures.h"
@@ -543,6 +545,45 @@ TEST(WindowsMetaFileRC, TextStaysTextWhereItsCodePageHoldsIt) {
     large.Clear(0xFFFFFF);
     ASSERT_TRUE(gdi::Play(gdi::OpenWmf(bytes), large.GetClipRect(), *large.GetBitmapDC()));
     EXPECT_LE(WrongPixels(*page.DrawInContext(), *ScaledDown(large, 4), 64), 0.02);
+}
+
+TEST(WindowsMetaFileRC, LargePagesKeepTheirSize) {
+    for (const int centimetres : {21, 500, 1000, 1360}) {
+        const int length = MulDiv(centimetres, 7'200'000, 254);
+        CRect     window;
+        int       dpi = 0;
+        CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, {0, 0, length, length / 2}, 72000);
+        EXPECT_NEAR(window.Width() * 2.54 / dpi, centimetres, 0.0003 * centimetres);
+        EXPECT_LE(window.Width(), 16000);
+    }
+}
+
+// Bars in a disc: an EMF keeps them as shapes, a WMF cannot cut them.
+TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
+    Drawn        page([](CRenderContext& context) {
+        const auto            oval = MixedPage::Oval({100, 50, 300, 250});
+        const ClipAreaSession disc(context, *oval, nullptr);
+        const CBrushSession   ink(&context, RGB(200, 0, 0));
+        for (int y = 40'000; y < 260'000; y += 40'000)
+            context.Rectangle({50'000, y, 350'000, y + 20'000});
+    });
+    const CRect  window(0, 0, 4000, 3000);
+    CMetafile    older;
+    CEnhMetafile newer;
+    int          pictures = 0;
+    const auto count = [&](const gdi::Op& op, const gdi::State&) { pictures += op.kind == gdi::Op::Picture; };
+    for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&newer), static_cast<CGDIMetafile*>(&older)}) {
+        auto               recording = file->CreateDCW(window, 720, {}, {}, false);
+        CWindowsMetaFileRC context(true);
+        ASSERT_TRUE(context.InitOnDC(recording.get(), window, 720, 288, MixedPage::paper));
+        context.Render(&page);
+        ASSERT_TRUE(file->CloseDC(std::move(recording)));
+        EXPECT_LE(WrongPixels(*PlayMetaFileToBitmap(file, {400, 300}), *page.DrawInContext()), 0.1);
+    }
+    gdi::Walk(newer.GetHandle(), count);
+    EXPECT_EQ(pictures, 0);
+    gdi::Walk(older.GetHandle(), count);
+    EXPECT_GT(pictures, 0);
 }
 
 TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {

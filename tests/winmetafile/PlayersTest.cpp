@@ -6,12 +6,14 @@
 #include "platform/base/ByteWriter.h"
 #include "platform/gdi/Records.h"
 #include "platform/gdi/Shapes.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/colour/GDIArchive.h"
 #include "src/lines/LineEndFactory.h"
 #include "src/render/BorrowingSessions.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Metafiles.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Pixels.h"
 #include "tests/support/Recorder.h"
 
 using namespace TovixGDI;
@@ -181,13 +183,23 @@ TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
         }
         std::optional<bool> enhanced;
     };
+    const auto        recording = gdi::RecordEmf({0, 0, 2646, 2646});
+    const gdi::Region disc{gdi::MakeRoundBox({0, 0, 100, 100}, {100, 100})};
+    recording->SelectClipRgn(&disc);
+    recording->Draw(gdi::MakeBox({0, 0, 100, 100}), true, true);
+
     CMetafile    older;
-    CEnhMetafile newer;
-    ASSERT_TRUE(older.FromHandle(TwoSquares()) && newer.FromHEnhMetafile(MixedEmf()));
+    CEnhMetafile newer, roundlyClipped;
+    ASSERT_TRUE(older.FromHandle(TwoSquares()) && newer.FromHEnhMetafile(MixedEmf()) &&
+                roundlyClipped.FromHEnhMetafile(gdi::FinishEmf(*recording)));
     const std::tuple<RC_PicMode, const CGDIMetafile*, bool> cases[] = {
-        {RC_PicMode::Records, &older, false}, {RC_PicMode::Records, &newer, false},
-        {RC_PicMode::Box, &older, false},     {RC_PicMode::Box, &newer, true},
-        {RC_PicMode::Whole, &older, true},    {RC_PicMode::Whole, &newer, true}};
+        {RC_PicMode::Records, &older, false},
+        {RC_PicMode::Records, &newer, false},
+        {RC_PicMode::Records, &roundlyClipped, true}, // which the older kind would cut to a rectangle
+        {RC_PicMode::Box, &older, false},
+        {RC_PicMode::Box, &newer, true},
+        {RC_PicMode::Whole, &older, true},
+        {RC_PicMode::Whole, &newer, true}};
     for (const auto& [mode, picture, enhanced] : cases) {
         Listener context;
         context.SetPicMode(mode);
@@ -195,6 +207,51 @@ TEST(Players, APictureArrivesInTheKindThatTheModeAsksFor) {
         EXPECT_EQ(context.enhanced, enhanced) << int(mode);
         EXPECT_EQ(context.GetObjectCount(), 1u);
     }
+}
+
+TEST(Players, APictureAndItsMaskAreOnePictureWithHoles) {
+    const auto halves = [](COLORREF left, COLORREF right) {
+        const HBITMAP picture = pixels::PixelStore::Make(2, 1, pixels::Layout::Bgr24);
+        const CRect   first(0, 0, 1, 1), second(1, 0, 2, 1);
+        Kernel::ClearImage(*picture, left, &first);
+        Kernel::ClearImage(*picture, right, &second);
+        return picture;
+    };
+    const CRect box(0, 0, 200, 100), whole(0, 0, 2, 1);
+    const auto  draw = [&](CDC& dc, bool maskFirst) {
+        dc.Paint(gdi::MakeBox(box), std::make_shared<gdi::Brush>(gdi::Brush{.colour = green}), R2_COPYPEN);
+        if (maskFirst) {
+            dc.Stretch(box, halves(0, white), whole, SRCAND);
+            dc.Stretch(box, halves(red, 0), whole, SRCPAINT);
+        } else {
+            dc.Stretch(box, halves(white, 0), whole, SRCPAINT);
+            dc.Stretch(box, halves(red, white), whole, SRCAND);
+        }
+    };
+    for (const bool maskFirst : {true, false}) {
+        const auto older = gdi::RecordWmf(box), newer = gdi::RecordEmf({0, 0, 5292, 2646});
+        draw(*older, maskFirst);
+        draw(*newer, maskFirst);
+        for (const MetafileHandle& file :
+             {MetafileHandle(gdi::FinishWmf(*older)), {gdi::FinishEmf(*newer)}}) {
+            Page page({200, 100});
+            page.PlayMetaFile(file, box);
+            EXPECT_EQ(page.At(50, 50), red) << file.index() << maskFirst;
+            EXPECT_EQ(page.At(150, 50), green) << file.index() << maskFirst;
+        }
+    }
+}
+
+TEST(Players, ABitmapPictureIsDrawnToo) {
+    CDiBitmap     picture;
+    const HBITMAP photo = pixels::PixelStore::Make(40, 30, pixels::Layout::Bgr24);
+    Kernel::CopyPixels(*photo, test::Photograph(40, 30));
+    ASSERT_TRUE(picture.FromMemory(photo->ToDib(), true));
+    Page page({80, 60});
+    picture.PlayMetaFile(&page);
+    page.PlayMetaFile(&picture, {40, 30, 80, 60});
+    EXPECT_EQ(page.At(5, 7), page.At(45, 37));
+    EXPECT_NE(page.At(5, 7), white);
 }
 
 TEST(Players, MapperKeyAndRecolouringApplyOnBothWays) {
