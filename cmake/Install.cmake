@@ -9,7 +9,7 @@ install(CODE "
     get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}\" ABSOLUTE)
     get_filename_component(INTO [[${CMAKE_INSTALL_INCLUDEDIR}/TovixGDI]] ABSOLUTE BASE_DIR \"\${prefix}\")")
 install(SCRIPT ${CMAKE_CURRENT_LIST_DIR}/InstallHeaders.cmake)
-install(FILES README.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
+install(FILES README.md resources/strings.inc DESTINATION ${CMAKE_INSTALL_DOCDIR})
 install(DIRECTORY docs examples DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 install(EXPORT TovixGDI NAMESPACE TovixGDI:: FILE TovixGDITargets.cmake DESTINATION ${config})

@@ -38,10 +38,16 @@ CString Unescape(std::string_view line) {
 
 using Translations = std::map<unsigned, CString>;
 
+bool IsUtf8(const std::string& line) {
+    return line.find('\0') == line.npos && ToUtf8(FromUtf8(line)) == line;
+}
+
 std::optional<Translations> ReadTranslations(const std::string& path) {
     Translations  translations;
     std::ifstream file(path);
     for (std::string whole; std::getline(file, whole);) {
+        if (!IsUtf8(whole))
+            return {};
         std::string_view line = whole;
         line.remove_prefix(line.starts_with("\xEF\xBB\xBF") ? 3 : 0);
         line.remove_suffix(line.ends_with('\r'));
@@ -50,8 +56,9 @@ std::optional<Translations> ReadTranslations(const std::string& path) {
         const auto [end, error] = std::from_chars(line.begin(), line.end(), id);
         if (error != std::errc() || end == line.end() || *end != '=')
             continue;
-        CString text = Unescape({end + 1, line.end()});
-        if (GetPlaceholders(text) == GetPlaceholders(GetBuiltInString(id)))
+        CString           text   = Unescape({end + 1, line.end()});
+        const std::string wanted = GetPlaceholders(GetBuiltInString(id));
+        if (wanted.empty() || GetPlaceholders(text) == wanted) // a text without any is shown as it stands
             translations[id] = std::move(text);
     }
     return file.eof() ? std::optional(std::move(translations)) : std::nullopt;

@@ -108,6 +108,8 @@ T& Unwrap(std::optional<T>* slot) {
 
 template <class Result, class... Parameters, size_t... indices>
 int Invoke(lua_State* state, auto function, std::index_sequence<indices...>) {
+    if (lua_gettop(state) > int(sizeof...(indices))) // as of a number with a comma for its point
+        luaL_error(state, "too many arguments");
     [[maybe_unused]] std::tuple arguments{Check<std::remove_cvref_t<Parameters>>(state, indices + 1)...};
     const auto call = [&] { return std::invoke(function, Unwrap(std::get<indices>(arguments))...); };
     if constexpr (std::is_void_v<Result>) {

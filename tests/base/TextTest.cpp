@@ -92,11 +92,18 @@ TEST(Text, SplitsComparesAndParses) {
 TEST(LocalisedStrings, ATranslationCountsOnlyWithTheSamePlaceholders) {
     const test::TempFolder folder;
     test::WriteFile(folder.Path("de.txt"), AsBytes("\xEF\xBB\xBF"
-                                                   "588=Schwarz\\n\u00e4\r\n589=Wei\u00df %s\nnonsense\n"));
+                                                   "588=Schwarz\\n\u00e4\r\n2=Grau %s\nnonsense\n"
+                                                   "604=10% Schwarz\n605=%20 Siyah"));
     ASSERT_TRUE(SetLocalisedStrings(folder.Name("de.txt")));
     EXPECT_EQ(LoadLocalisedString(588), u"Schwarz\n\u00e4");
-    EXPECT_EQ(LoadLocalisedString(589), u"White");
-    EXPECT_FALSE(SetLocalisedStrings(folder.Name("none.txt")));
+    EXPECT_EQ(LoadLocalisedString(2), u"Mono(%d)");
+    EXPECT_EQ(LoadLocalisedString(604), u"10% Schwarz");
+    EXPECT_EQ(LoadLocalisedString(605), u"%20 Siyah");
+
+    test::WriteFile(folder.Path("latin.txt"), AsBytes("588=Gr\xFCn"));
+    test::WriteFile(folder.Path("wide.txt"), AsBytes(std::string_view("5\0008\0008\0=\0x\0", 10)));
+    for (const char* refused : {"none.txt", "latin.txt", "wide.txt"})
+        EXPECT_FALSE(SetLocalisedStrings(folder.Name(refused))) << refused;
     EXPECT_EQ(LoadLocalisedString(588), u"Schwarz\n\u00e4");
 
     SetLocalisedStrings({});

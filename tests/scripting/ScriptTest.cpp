@@ -216,9 +216,9 @@ TEST(Script, HostileArgumentsAreErrorsAndNothingElse) {
     application.resources.emplace("junk", Resource(Resource::propertyTree, "<PressureProfile"));
     for (const char* script :
          {"ls:SetLineCap(4)", "ls:SetStartLineEnd(-1)", "ls:SetLineStyle(1 << 40)", "ls:SetWidth(0/0)",
-          "ls:SetWidth()", "ls:SetScalable(1)", "ls.SetWidth(app, 1)", "ls:SetNibAngle(ls)",
-          "ls:SetDashSpacings(3, {1, 2})", "ls:SetDashSpacings(2, {1, {}})", "ls:SetDashSpacings(-1, {})",
-          "Fill.EnumSequenceBlendMode():GetLabel(17)",
+          "ls:SetWidth()", "ls:SetWidth(12,5)", "ls:SetScalable(1)", "ls.SetWidth(app, 1)",
+          "ls:SetNibAngle(ls)", "ls:SetDashSpacings(3, {1, 2})", "ls:SetDashSpacings(2, {1, {}})",
+          "ls:SetDashSpacings(-1, {})", "Fill.EnumSequenceBlendMode():GetLabel(17)",
           "local r = app:GetResource('tree'); r:delete(); ls:SetPressureProfile(r)",
           "local b = ls:Clone(); b:delete(); b:delete(); assert(b:IsValid())",
           "local b = ls:Clone(); b:__gc(); b:SetWidth(1)"})
