@@ -333,14 +333,8 @@ bool CMetaFilePlayerDC::PlayMetaFile(const HMETAFILE& file) {
         return false;
     const gdi::State& state = dc->State();
     CRect             window(state.windowOrg, state.windowExt);
-    if (state.mapMode <= MM_TWIPS) { // these have no extents: the file's first window keeps its size
-        std::optional<CSize> first;
-        gdi::Walk(file, [&](const gdi::Op& op, const gdi::State& after) {
-            if (op.record == wmf::SetWindowExt && !first)
-                first = after.windowExt;
-        });
-        window = CRect(state.windowOrg, first.value_or(CSize(1, 1)));
-    }
+    if (state.mapMode <= MM_TWIPS) // these have no extents: the file's first window keeps its size
+        window = CRect(state.windowOrg, GetFirstWindow(file).value_or(CSize(1, 1)));
     return PlayThrough(std::make_unique<Recolouring>(*this), *dc, WithWindow(file, window), window,
                        {.admit = [this](const gdi::Op& op) { return EnumProc(op) != 0; }});
 }

@@ -28,6 +28,13 @@ METAHEADER HeaderOf(std::span<const BYTE> bytes) {
     return header;
 }
 
+// Of such proportions, with a longer side of an inch
+CSize FitIntoInch(CSize proportions, int unitsPerInch) {
+    const double across = std::abs(double(proportions.cx)), down = std::abs(double(proportions.cy));
+    return {RoundHalfUp(across * unitsPerInch / std::max(across, down)),
+            RoundHalfUp(down * unitsPerInch / std::max(across, down))};
+}
+
 // Some writers leave the size wrong, the last record out or other bytes behind it. Whoever gets the bits from
 // us goes by the size.
 HMETAFILE Tidied(HMETAFILE file) {
@@ -65,6 +72,15 @@ HMETAFILE WithWindow(const HMETAFILE& file, const CRect& window) {
     auto copy = std::make_shared<gdi::Wmf>(*file);
     copy->box = window;
     return copy;
+}
+
+std::optional<CSize> GetFirstWindow(const HMETAFILE& file) {
+    std::optional<CSize> first;
+    gdi::Walk(file, [&](const gdi::Op& op, const gdi::State& after) {
+        if (op.record == gdi::wmf::SetWindowExt && !first)
+            first = after.windowExt;
+    });
+    return first;
 }
 
 void CMetafile::OnBoxChanged() { handle = WithWindow(handle, GetBBox()); }
@@ -115,6 +131,14 @@ bool CMetafile::CloseDC(std::unique_ptr<CDC> dc) { return dc && FinishRecording(
 
 // ---- Files and bytes
 
+// Without a placeable header nobody knows the size, but the first window has the picture's proportions.
+void CMetafile::GuessBox() {
+    const CSize window = GetFirstWindow(handle).value_or(CSize());
+    if (const CSize size = window.cx && window.cy ? FitIntoInch(window, hundredthsOfMillimetre) : CSize();
+        size.cx && size.cy)
+        SetMeasures(CRect(CPoint(), size), hundredthsOfMillimetre, false);
+}
+
 bool CMetafile::TakeBits(std::vector<BYTE> bytes) {
     handle = Tidied(gdi::OpenWmf(std::move(bytes)));
     OnBoxChanged();
@@ -142,7 +166,11 @@ bool CMetafile::GetAldusMetafile(CFile& file) {
 
 bool CMetafile::FromFile(CFile& file) {
     Clear();
-    return GetAldusMetafile(file) || GetNonAldusMetafile(file, 0);
+    if (GetAldusMetafile(file))
+        return true;
+    const bool taken = GetNonAldusMetafile(file, 0);
+    GuessBox();
+    return taken;
 }
 
 bool CMetafile::FromDisk(const CString& path) try {
@@ -155,8 +183,11 @@ bool CMetafile::FromDisk(const CString& path) try {
 
 bool CMetafile::FromMemory(std::span<const BYTE> bytes) {
     Clear();
-    if (!IsPlaceable(bytes))
-        return TakeBits({bytes.begin(), bytes.end()});
+    if (!IsPlaceable(bytes)) {
+        const bool taken = TakeBits({bytes.begin(), bytes.end()});
+        GuessBox();
+        return taken;
+    }
     CMemFile file(bytes.data(), bytes.size());
     return FromFile(file);
 }
@@ -170,6 +201,7 @@ bool CMetafile::FromResource(std::span<const BYTE> bytes) {
 bool CMetafile::FromHandle(HMETAFILE file, const CRect* rect, const WORD* unitsPerInch) {
     Clear();
     handle = Tidied(std::move(file));
+    GuessBox();
     SetMeasures(rect ? *rect : GetBBox(), unitsPerInch ? *unitsPerInch : GetUpi(), rect != nullptr);
     return HasContent();
 }
@@ -228,9 +260,7 @@ bool CMetafile::FromHGlobal(HGLOBAL block, bool) {
     CSize         size(picture->xExt, picture->yExt);
     const bool    valid = fixed || (size.cx > 0 && size.cy > 0);
     if (!valid && size.cx && size.cy) { // only a ratio of sides
-        const double across = std::abs(double(size.cx)), down = std::abs(double(size.cy));
-        size = {RoundHalfUp(across * unitsPerInch / std::max(across, down)),
-                RoundHalfUp(down * unitsPerInch / std::max(across, down))};
+        size = FitIntoInch(size, unitsPerInch);
     } else if (!valid) {
         size = {};
     }

@@ -2,6 +2,8 @@
 
 #include "src/winmetafile/MetafilePicture.h"
 
+#include <optional>
+
 class CFile;
 
 #pragma pack(push, 2)
@@ -68,8 +70,11 @@ protected:
 
 private:
     bool TakeBits(std::vector<BYTE>);
+    void GuessBox();
 };
 
 HMETAFILE WithWindow(const HMETAFILE&, const CRect&); // the same records, with that window to start from
+
+std::optional<CSize> GetFirstWindow(const HMETAFILE&); // that its records set
 
 } // namespace TovixGDI

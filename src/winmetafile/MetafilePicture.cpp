@@ -1,5 +1,6 @@
 #include "src/winmetafile/MetafilePicture.h"
 
+#include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/FileHead.h"
@@ -14,8 +15,8 @@ void MetafilePicture<Handle>::PlayMetaFile(CRenderContext* context) const {
 
 template <class Handle>
 void MetafilePicture<Handle>::Draw(CDC* dc, const CRect& target) const {
-    if (dc && (handle || IsEnhanced()))
-        TC_VERIFY(gdi::Play(handle, target, *dc));
+    if (dc && (handle || IsEnhanced()) && !gdi::Play(handle, target, *dc))
+        TCTraceError("Not all of a metafile can be drawn: " + ToUtf8(GetOriginalFilename()));
 }
 
 template <class Handle>

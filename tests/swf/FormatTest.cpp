@@ -186,6 +186,16 @@ TEST(MovieFormat, SoundsAndVideos) {
     EXPECT_FALSE(ReadSound(file) || ReadVideo(Wave()) || Read(file));
 }
 
+TEST(MovieFormat, ALoopDoesNotStartASoundOverItself) {
+    Movie movie;
+    movie.compressed = false;
+    movie.characters.emplace(1, ReadSound(Wave()).value());
+    movie.timeline.frames.emplace_back().sounds = {1};
+    const Bytes file                            = Write(movie).value();
+    const BYTE  start[] = {0xC3, 0x03, 1, 0, 0x10}; // the record's head, the sound, "unless it plays"
+    EXPECT_FALSE(std::ranges::search(file, start).empty());
+}
+
 TEST(MovieFormat, HostileFilesAreReadWithinBounds) {
     Movie sample = Sample();
     for (const bool compressed : {false, true}) {

@@ -137,6 +137,19 @@ TEST(Pictures, AnotherProgramShowsOurPlaceableFile) {
         0.05);
 }
 
+TEST(Pictures, AFileWithoutAPlaceableHeaderKeepsItsProportions) {
+    const test::TempFolder folder;
+    const HMETAFILE        file = test::Assemble({{gdi::wmf::SetWindowExt, 1000, 3000}});
+    test::WriteFile(folder.Path("plain.wmf"), gdi::Bits(file));
+    CMetafile fromDisk, fromMemory, fromHandle;
+    ASSERT_TRUE(fromDisk.FromDisk(folder.Name("plain.wmf")) && fromMemory.FromMemory(gdi::Bits(file)) &&
+                fromHandle.FromHandle(file));
+    for (const CMetafile* picture : {&fromDisk, &fromMemory, &fromHandle}) {
+        EXPECT_EQ(picture->GetBBox(), CRect(0, 0, 2540, 847));
+        EXPECT_FALSE(picture->IsBBoxValid()); // nobody knows its size
+    }
+}
+
 TEST(Pictures, BoxesOfPlaceableHeadersAndClipboardPictures) {
     const HMETAFILE file = test::Assemble({{gdi::wmf::Rectangle, 5, 5, 0, 0}});
     CMetafile       picture;
