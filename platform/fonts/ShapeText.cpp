@@ -177,6 +177,21 @@ std::vector<GlyphPlace> ShapeText(const FontSize& size, std::u16string_view text
     return glyphs;
 }
 
+bool EndsRightToLeft(std::u16string_view text) {
+    const std::vector<Character> characters = Decode(text);
+    for (auto last = characters.rbegin(); last != characters.rend(); ++last)
+        if (const FriBidiCharType type = fribidi_get_bidi_type(last->code); FRIBIDI_IS_STRONG(type))
+            return FRIBIDI_IS_RTL(type);
+    return false;
+}
+
+double WidthOf(std::span<const GlyphPlace> places) {
+    double width = 0;
+    for (const GlyphPlace& place : places)
+        width += place.advance;
+    return width;
+}
+
 // The running sum is rounded, not each width, so that a long line does not drift.
 CDWordArray NaturalWidths(const FontSize& size, std::u16string_view text, std::span<const WORD> given) {
     std::vector<double> exact(given.empty() ? text.size() : given.size());

@@ -7,13 +7,6 @@
 
 namespace {
 
-double GetWidth(std::span<const fonts::GlyphPlace> places) {
-    double width = 0;
-    for (const fonts::GlyphPlace& place : places)
-        width += place.advance;
-    return width;
-}
-
 // Gives the run one advance for each unit, with the extra spacing; none when all are natural.
 void Space(gdi::TextRun& run, const gdi::State& state, const fonts::FontSize& size) {
     const bool justified = state.breakExtra && state.breakCount > 0 && run.advances.empty();
@@ -114,7 +107,7 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
     const fonts::FontFace& face = *size.face;
     Space(run, state, size);
     run.places   = fonts::ShapeText(size, run.text, run.glyphs, run.advances);
-    double width = run.advances.empty() ? GetWidth(run.places) : 0;
+    double width = run.advances.empty() ? fonts::WidthOf(run.places) : 0;
     for (const DWORD advance : run.advances)
         width += int32_t(advance);
 
@@ -142,8 +135,8 @@ bool CDC::DrawRun(CPoint point, unsigned options, const CRect* box, gdi::TextRun
         return shape;
     };
     const auto rule = [&](int position, int thickness) {
-        const double pixel = state.ToDevice().GetInverse().ApplyTo(1.0);
-        return Fill(band(-position * size.y, std::max(thickness * size.y, pixel)), state.textColour);
+        const double least = state.ToDevice().GetInverse().ApplyTo(caps.finest);
+        return Fill(band(-position * size.y, std::max(thickness * size.y, least)), state.textColour);
     };
 
     bool drawn = !(box && options & ETO_OPAQUE) || Fill(gdi::MakeBox(*box), state.backColour);
@@ -170,7 +163,8 @@ int CDC::DrawText(std::u16string_view given, CRect& box, unsigned format) {
         return 0;
     const fonts::FontSize size(*state.font);
     const auto            measure = [&](std::u16string_view line) {
-        return RoundHalfUp(GetWidth(fonts::ShapeText(size, line)) + double(state.charExtra) * line.size());
+        return RoundHalfUp(fonts::WidthOf(fonts::ShapeText(size, line)) +
+                                      double(state.charExtra) * line.size());
     };
     const CString text = format & DT_NOPREFIX ? CString(given) : WithoutPrefixes(given);
     CStringArray  lines =

@@ -223,7 +223,8 @@ private:
 } // namespace
 
 std::unique_ptr<CDC> RecordEmf(const CRect& frame, const CString& description) {
-    return std::make_unique<CDC>(std::make_unique<EmfRecorder>(frame, description), Caps());
+    return std::make_unique<CDC>(std::make_unique<EmfRecorder>(frame, description),
+                                 Caps{.finest = 1.0 / unitsPerPixel});
 }
 
 HENHMETAFILE FinishEmf(CDC& dc) {

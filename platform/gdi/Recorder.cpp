@@ -13,9 +13,13 @@ namespace gdi {
 
 namespace {
 
-// Does it only turn and zoom?
-bool KeepsShapes(const T2DLtGeneral& t) {
-    const double allowed = 1e-3 * std::hypot(t.m11, t.m12);
+// Does it only turn and zoom? A viewport has whole pixels, which may scale the sides of a small page a little
+// unlike.
+bool KeepsShapes(const T2DLtGeneral& t, const State& state) {
+    constexpr double noise = 1e-3, most = 0.05;
+    const double     width = std::abs(state.viewportExt.cx), height = std::abs(state.viewportExt.cy);
+    const double     rounding = state.mapMode == MM_ANISOTROPIC ? 0.5 / width + 0.5 / height : 0;
+    const double     allowed  = std::min(noise + rounding, most) * std::hypot(t.m11, t.m12);
     return std::abs(t.m11 - t.m22) < allowed && std::abs(t.m12 + t.m21) < allowed;
 }
 
@@ -169,7 +173,7 @@ bool Recorder::Text(const State& state, const TextRun& run) {
     font.lfUnderline = font.lfStrikeOut = 0;
 
     const bool fits = std::max(run.text.size(), run.glyphs.size()) <= mostLetters;
-    if (!fits || !KeepsShapes(seen) || font.lfHeight >= 0 || !CanWrite(font, run)) {
+    if (!fits || !KeepsShapes(seen, state) || font.lfHeight >= 0 || !CanWrite(font, run)) {
         State filling    = state;
         filling.brush    = std::make_shared<const Brush>(Brush{.colour = state.textColour});
         filling.fillMode = T2DFill::Winding;

@@ -71,10 +71,7 @@ ABC GetCharABC(const LOGFONTW& font, char16_t letter) {
 CString CompactPath(const CString& path, const LOGFONTW& font, double width) {
     const fonts::FontSize size(font);
     const auto            fits = [&](const CString& text) {
-        double used = 0;
-        for (const fonts::GlyphPlace& place : fonts::ShapeText(size, text))
-            used += place.advance;
-        return used <= width;
+        return fonts::WidthOf(fonts::ShapeText(size, text)) <= width;
     };
     // The longest start of `head` that still fits before `tail`
     const auto shorten = [&](const CString& head, const CString& tail) {

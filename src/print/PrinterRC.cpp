@@ -26,12 +26,12 @@ constexpr int      yesOrNoWithWarning = 0x34;
 
 gdi::Caps GetCapsOf(const CDC& dc) {
     const auto pair = [&](int x, int y) { return CSize(dc.GetDeviceCaps(x), dc.GetDeviceCaps(y)); };
-    return {pair(HORZRES, VERTRES),
-            pair(HORZSIZE, VERTSIZE),
-            pair(LOGPIXELSX, LOGPIXELSY),
-            pair(PHYSICALWIDTH, PHYSICALHEIGHT),
-            CPoint() + pair(PHYSICALOFFSETX, PHYSICALOFFSETY),
-            dc.m_bPrinting};
+    return {.pixels      = pair(HORZRES, VERTRES),
+            .millimetres = pair(HORZSIZE, VERTSIZE),
+            .dpi         = pair(LOGPIXELSX, LOGPIXELSY),
+            .paper       = pair(PHYSICALWIDTH, PHYSICALHEIGHT),
+            .offset      = CPoint() + pair(PHYSICALOFFSETX, PHYSICALOFFSETY),
+            .printer     = dc.m_bPrinting};
 }
 
 // Stands for the printer while a page is measured: it answers the same, and only notes that something came.

@@ -121,6 +121,42 @@ TEST(Pictures, EveryKindSurvivesEveryFormThatItHas) {
     EXPECT_FALSE(CGDIMetafile::ImportFile(folder.Name("missing")));
 }
 
+TEST(Pictures, CaptionsStayTextInEnhancedMetafilesOfAnySize) {
+    for (const CSize points : {CSize(225, 150), {226, 95}, {31, 47}, {803, 599}}) {
+        CEnhMetafile picture;
+        auto         dc = picture.CreateDCW({0, 0, 20 * points.cx, 20 * points.cy}, 1440, {}, {}, false);
+        CFont        font;
+        font.CreateFontIndirectW(CGDIFont(u"Liberation Sans", -200).GetFont());
+        dc->SelectObject(&font);
+        dc->ExtTextOut(0, 0, 0, nullptr, u"Caption");
+        ASSERT_TRUE(picture.CloseDC(std::move(dc)));
+        std::vector<LOGFONTW> fonts;
+        picture.GetFonts(&fonts);
+        EXPECT_EQ(fonts.size(), 1u) << points.cx;
+    }
+}
+
+TEST(Pictures, UnderlinesOfSmallTextAreAsThinInEnhancedMetafiles) {
+    CGDIFont small(u"DejaVu Sans", -100); // 5 points
+    small.lfUnderline = 1;
+    OUTLINETEXTMETRICW metrics;
+    ASSERT_TRUE(small.GetOutlineTextMetricsW(metrics));
+
+    CEnhMetafile picture;
+    auto         dc = picture.CreateDCW({0, 0, 400, 400}, 1440, {}, {}, false);
+    CFont        font;
+    font.CreateFontIndirectW(&small);
+    dc->SelectObject(&font);
+    dc->ExtTextOut(100, 100, 0, nullptr, u"  ");
+    ASSERT_TRUE(picture.CloseDC(std::move(dc)));
+
+    const auto page  = PlayMetaFileToBitmap(&picture, {400, 400});
+    int        thick = 0;
+    for (int y = 0; y < 400; ++y)
+        thick += (GetColour(*page, 120, y) & 0xFFFFFF) == 0;
+    EXPECT_NEAR(thick, metrics.otmsUnderscoreSize, 1);
+}
+
 TEST(Pictures, AnotherProgramShowsOurPlaceableFile) {
     const test::TempFolder folder;
     CMetafile              picture;
