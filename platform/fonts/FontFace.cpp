@@ -2,6 +2,7 @@
 
 #include "platform/base/Shortage.h"
 #include "platform/base/Text.h"
+#include "platform/geometry/Winding.h"
 
 #include <hb-ot.h>
 
@@ -136,6 +137,23 @@ struct OutlineSink {
     }
 };
 
+// The same way back. The shaper ends every contour where it began.
+T2DDblCurve Reversed(const T2DDblCurve& curve) {
+    const auto& points = curve.points;
+    T2DDblCurve reversed;
+    reversed.StartCurve(points.back());
+    for (size_t i = points.size() - 1; i > 0;) {
+        if (i >= 3 && (curve.kinds[i] & T2DNodeKind::mask) == T2DNodeKind::cubicEnd) {
+            reversed.AddCubic(points[i - 1], points[i - 2], points[i - 3]);
+            i -= 3;
+        } else {
+            reversed.AddLine(points[--i]);
+        }
+    }
+    reversed.AddClose();
+    return reversed;
+}
+
 } // namespace
 
 Blob CopyIntoBlob(std::string_view bytes) {
@@ -242,7 +260,8 @@ CRect FontFace::Box(uint32_t glyph) const {
 }
 
 void FontFace::Outline(uint32_t glyph, const T2DLtGeneral& transform, T2DPolyDblCurve* out) const {
-    OutlineSink sink{transform, *out};
+    const size_t first = out->curves.size();
+    OutlineSink  sink{transform, *out};
 #if HB_VERSION_ATLEAST(7, 0, 0)
     constexpr auto draw = hb_font_draw_glyph;
 #else
@@ -250,6 +269,15 @@ void FontFace::Outline(uint32_t glyph, const T2DLtGeneral& transform, T2DPolyDbl
 #endif
     if (engine)
         draw(engine->font.get(), glyph, OutlineSink::Functions(), &sink);
+
+    // The contours of PostScript fonts, and of mirrored parts, run the other way round.
+    const std::span<T2DDblCurve> contours = std::span(out->curves).subspan(first);
+    double                       area     = 0;
+    for (const T2DDblCurve& contour : contours)
+        for (size_t i = 2; i < contour.points.size(); ++i)
+            area += T2DWinding::Cross(contour.points[0], contour.points[i - 1], contour.points[i]);
+    if (area * (transform.m11 * transform.m22 - transform.m12 * transform.m21) > 0)
+        std::ranges::transform(contours, contours.begin(), Reversed);
 }
 
 } // namespace fonts

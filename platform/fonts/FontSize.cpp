@@ -1,7 +1,6 @@
 #include "platform/fonts/FontFace.h"
 
 #include "platform/geometry/Line.h"
-#include "platform/geometry/Winding.h"
 #include "platform/objects/Variant.h"
 
 #include <algorithm>
@@ -30,18 +29,13 @@ T2DVector Heading(const std::vector<T2DDblPoint>& contour, size_t from, size_t s
 
 // Moves every point outwards, but only sideways, so the letter keeps its height and its left side bearing.
 void Widen(T2DPolyDblCurve& glyph, double amount) {
-    double area = 0;
-    for (const T2DDblCurve& curve : glyph.curves)
-        for (size_t i = 2; i < curve.points.size(); ++i)
-            area += T2DWinding::Cross(curve.points[0], curve.points[i - 1], curve.points[i]);
-
     for (T2DDblCurve& curve : glyph.curves) {
         const std::vector<T2DDblPoint> contour = curve.points;
         for (size_t i = 0; i < contour.size(); ++i) {
             const T2DVector back = Heading(contour, i, contour.size() - 1), on = Heading(contour, i, 1);
             const double    cos  = -(back.x * on.x + back.y * on.y);
             const double    side = std::clamp((on.y - back.y) / std::max(1 + cos, 0.1), -1.0, 1.0);
-            curve.points[i].x += amount / 2 * (1 + (area > 0 ? side : -side));
+            curve.points[i].x += amount / 2 * (1 - side);
         }
     }
 }
@@ -71,7 +65,7 @@ bool GetValue(std::string_view& text, LOGFONTW& font) {
 
 namespace fonts {
 
-FontSize::FontSize(const LOGFONTW& font) : face(FontFace::Match(font)), turn(font.lfEscapement % 3600 * 10) {
+FontSize::FontSize(const LOGFONTW& font) : face(FontFace::Match(font)), turn(TurnOf(font)) {
     constexpr int    leastBold     = 600;
     constexpr double defaultPoints = 12;
     if (font.lfHeight > 0)

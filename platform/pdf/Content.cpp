@@ -275,6 +275,28 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
     endString() << (rise != 0 ? "]TJ 0 Ts" : "]TJ") << (inSpan ? "EMC\n" : "\n");
 }
 
+// A group starts with the colours that hold around it, and without effects.
+void Content::BeginGroup() {
+    EndText();
+    ApplyEffects();
+    group.emplace(Group{std::exchange(out, Syntax(document)), state, std::exchange(resources, {})});
+    state.wanted = state.written = {.overprint = state.written.overprint};
+    state.font                   = {};
+}
+
+void Content::EndGroup(const Box& box) {
+    EndText();
+    const Ref object = document.parts->file.Pack(
+        Syntax(document) << "/Type/XObject/Subtype/Form/Group<</S/Transparency>>/BBox" << box
+                         << GetResources(Syntax(document)),
+        out.GetBytes());
+    out       = std::move(group->out);
+    state     = std::move(group->state);
+    resources = std::move(group->resources);
+    group.reset();
+    Use(Pictures, object) << "Do\n";
+}
+
 void Content::BeginLayer(int layer) {
     const Ref object = document.parts->Find<Layer>(layer).object;
     EndText();

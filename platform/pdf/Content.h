@@ -91,6 +91,11 @@ public:
     // The map leads from the run's logical units, y down from the start of its baseline, to the page.
     void Show(Font&, const TextRun&, const T2DLtGeneral&, bool fill = true, bool stroke = false);
 
+    // What is painted between these meets what lies beneath as one object, by the effects that held before:
+    // where its parts overlap they are no darker. It must lie within the box.
+    void BeginGroup();
+    void EndGroup(const Box&);
+
     void BeginLayer(int layer);
     void EndLayer(); // outside a layer: nothing
 
@@ -122,6 +127,14 @@ private:
         int     textMode = 0;
     };
 
+    using Resources = std::set<std::pair<Kind, Ref>>;
+
+    struct Group { // what stands around it
+        Syntax    out;
+        State     state;
+        Resources resources;
+    };
+
     Syntax& Use(Kind, Ref); // writes its name
     void    Put(Point);
     void    SetColour(const Colour&, bool stroke);
@@ -130,13 +143,14 @@ private:
     void    MoveText(const T2DLtGeneral&);
     void    EndText();
 
-    Document&                      document;
-    Syntax                         out;
-    State                          state;
-    std::vector<State>             saved;
-    std::set<std::pair<Kind, Ref>> resources;
-    int                            layers = 0;
-    bool                           inPath = false, inText = false, usesRgb = false;
+    Document&            document;
+    Syntax               out;
+    State                state;
+    std::vector<State>   saved;
+    std::optional<Group> group;
+    Resources            resources;
+    int                  layers = 0;
+    bool                 inPath = false, inText = false, usesRgb = false;
 
     std::optional<T2DLtGeneral> lineMatrix; // of the last run in this text object, as a reader has it
     T2DDblPoint                 linePlace;  // where that run was meant to be

@@ -91,10 +91,6 @@ bool CGDIBrush::IsSolid() const {
     return fill->IsSolid() && (transparency->IsNone() || transparency->IsSolid());
 }
 
-bool CGDIBrush::CoversPlainly() const {
-    return fill->IsSolid() && !IsTransparent() && !fill->HasAlphaChannel() && GetBlendMode() == Fill::Normal;
-}
-
 void CGDIBrush::Serialize(CArchive& archive) {
     TCFF::SerializeSchema(archive, 0, 0);
     SerializeFill(archive);

@@ -38,9 +38,6 @@ public:
     bool HasEdge() const { return !lineStyle->IsNone(); }
     bool HasLineStyle() const { return HasEdge(); }
 
-    // Does it matter not, whether shapes that overlap are painted one by one or together?
-    bool CoversPlainly() const;
-
     bool operator==(const CGDIBrush& other) const { return SharesAllWith(other); } // the very same members
 
     // Only property trees keep the edge.

@@ -51,8 +51,12 @@ enum : DWORD {
 };
 }
 
-// Where a text goes, relative to the point that it is given. For a rectangle that is its left top corner:
-// only CentreCutText centres within it.
+// Where a text goes, relative to the point that it is given. For a rectangle that is its left top corner, so
+// Centre and Right set wrapped lines around its left side, and out of it: to centre a paragraph, take its
+// lines from WordWrapText and place each. Only CentreCutText centres within the rectangle.
+//
+// A line runs from left to right as a whole, so a full stop that ends a Hebrew or Arabic one stands at its
+// right. U+200F before and after the text takes it to the left.
 namespace TextAlign {
 enum : unsigned {
     Baseline      = 0x01,

@@ -195,20 +195,13 @@ void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
     if (DrawTextNatively(run))
         return;
 
-    const CGDIFont&  font = *CurrentFont();
-    T2DPolyPolyCurve outlines;
-    T2DOutlineTextScaled(font).GetOutlineApp(&outlines, run.origin,
-                                             run.ansi ? font.ThroughCodePage(run.text) : run.text, run.glyphs,
-                                             run.advances, nullptr, run.ansi);
-    for (const T2DArrayPoint& bar : GetTextBars(run.origin, run.text, font, run.advances, run.ansi)) {
-        outlines.Add(Kernel::MakePtr<T2DPolyCurve>());
-        outlines.curves.back()->AddCurves(bar, nullptr);
-    }
-
     const FillModeSession winding(*this, WINDING);
-    for (const auto& glyph : outlines.curves)
-        if (glyph && !glyph->IsEmpty() && !AbortDraw())
-            fill ? FillPolyCurve(*glyph) : StrokePolyCurve(*glyph);
+    if (fill)
+        return FillPolyCurve(GetTextCurve(run, *CurrentFont()));
+    const auto pieces = GetTextCurves(run, *CurrentFont());
+    for (const auto& piece : pieces->curves)
+        if (!piece->IsEmpty() && !AbortDraw())
+            StrokePolyCurve(*piece);
 }
 
 } // namespace TovixGDI

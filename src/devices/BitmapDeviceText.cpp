@@ -7,7 +7,7 @@
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/render/DeviceSessions.h"
 #include "src/text/Text.h"
-#include "src/text/TextRun.h"
+#include "src/text/TextLayout.h"
 
 namespace TovixGDI {
 
@@ -43,13 +43,15 @@ bool CBitmapDevice::ProcessTextOut(CPoint position, const CString& text, const C
                                    const CDWordArray* advances, const CRect& rect, bool ansi) {
     if (!GetBitmap() || !GetBitmap()->GetView().bits)
         return false;
-    CRect whole = state.currentTransform.ApplyToMaxRect(rect);
+    if (!state.font)
+        return true;
+    const TextRun run{position, text, glyphs, advances, rect, ansi};
+    CRect         whole = state.currentTransform.ApplyToMaxRect(GetInkBox(run, *state.font));
     whole.InflateRect(1, 1);
     CRect area = whole;
-    if (!ApplyClipping(area) || !state.font)
+    if (!ApplyClipping(area))
         return true;
 
-    const TextRun run{position, text, glyphs, advances, rect, ansi};
     if (GetBlendEntity() || !CanProcessTextOutDirect(rect))
         return DrawTextToBitmap(run, area);
     DrawTextDirect(run, area, area != whole);
@@ -76,11 +78,11 @@ void CBitmapDevice::DrawText(CDC& dc, const T2DLtGeneral& toDC, const TextRun& r
         return;
     }
 
-    CText text(&dc, toDC);
+    const CRect all = GetBitmap()->GetClipRect(); // text that misses it has not come this far
+    CText       text(&dc, toDC);
     text.SetDrawAsAnsi(run.ansi);
     text.SetPosAttribute(toDC.ApplyTo(run.origin));
-    text.SetTextClippingAttributes(
-        state.currentTransform.GetInverse().ApplyToMaxRect(GetBitmap()->GetClipRect()), run.rect, run.origin);
+    text.SetTextClippingAttributes(all, all, run.origin);
     text.SetFontAttributes(textFont, state.font, state.textQuality);
     text.SetTextAttributes(run.text, run.glyphs, run.advances);
     text.DrawWithOptionalClipping(clip ? ETO_CLIPPED : 0, clip);

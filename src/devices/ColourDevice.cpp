@@ -112,15 +112,11 @@ bool CColourDevice::ProcessTextOut(CPoint origin, const CString& text, const CWo
     if (!state.font || !pixels.PtInRect(pickPoint))
         return true;
 
-    const CGDIFont&       font     = *state.font;
     const TagPolyFillMode mode     = SetPolygonFillMode(TagPolyFillMode::Winding);
     const double          flatness = std::max(state.currentTransform.GetInverse().ApplyTo(0.25), 1.0);
-    bool                  done     = true;
-    const auto pick = [&](const T2DPolyPolygon& shape) { done &= PolyPolygon(shape.points, shape.counts); };
-    GlyphPolygons(font, flatness)
-        .ForEachShape(origin, ansi ? font.ThroughCodePage(text) : text, glyphs, advances, true, pick);
-    for (const T2DArrayPoint& bar : GetTextBars(origin, text, font, advances, ansi))
-        pick(bar);
+    T2DPolyPolygon        shape;
+    RecentGlyphPolygons().Append({origin, text, glyphs, advances, rect, ansi}, *state.font, flatness, shape);
+    const bool done = PolyPolygon(shape.points, shape.counts);
     SetPolygonFillMode(mode);
     return done;
 }

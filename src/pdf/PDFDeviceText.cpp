@@ -123,13 +123,25 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
     if (font.lfEscapement != 0)
         toPage.AddRight(T2DLtRotate(size->turn));
     const bool told = !byGlyph || text.size() == glyphs->size(); // what the glyphs stand for
-    GetContent().Show(*face, {*size, places, told ? std::u16string_view(text) : u"", byGlyph}, toPage,
-                      !brush->IsNone(), !pen->IsNone());
 
-    for (const T2DArrayPoint& bar :
-         GetTextBars(origin, whole, font, advances && !advances->empty() ? advances : nullptr, false)) {
+    pdf::Content&       content     = GetContent();
+    const pdf::Effects& effects     = content.GetEffects();
+    const bool          showsItself = effects.fillOpacity != 255 || effects.blendMode != "Normal";
+    const bool          grouped     = showsItself && pen->IsNone(); // its letters may overlap
+    if (grouped)
+        content.BeginGroup();
+    content.Show(*face, {*size, places, told ? std::u16string_view(text) : u"", byGlyph}, toPage,
+                 !brush->IsNone(), !pen->IsNone());
+
+    const TextRun run{origin, whole, glyphs, advances, {}, false};
+    for (const T2DArrayPoint& bar : GetTextBars(run, font)) {
         OutputPath(bar, {}, true, GetCurrentTransform());
-        GetContent().Paint(!brush->IsNone(), !pen->IsNone());
+        content.Paint(!brush->IsNone(), !pen->IsNone());
+    }
+    if (grouped) {
+        const T2DDblRect ink =
+            (GetCurrentTransform() + GetLtToPdf()).ApplyToDRect(T2DDblRect(GetInkBox(run, font)));
+        content.EndGroup({ink.left, ink.top, ink.right, ink.bottom});
     }
     return true;
 }

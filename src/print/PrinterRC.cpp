@@ -340,15 +340,8 @@ void CPrinterRC::ProcessTextOut(CPoint origin, const CString& text, const CWordA
                                    ? *advances
                                    : fonts::NaturalWidths(fonts::FontSize(font), text, fonts::AllOf(glyphs));
 
-    // Ink may lie beyond the box that was given.
-    CRect     box   = font.GetNominalBBox(text, glyphs, 0, ansi);
-    const int reach = box.Height() / 4;
-    box.right       = std::max(box.right, SumOfAdvances(widths));
-    box.OffsetRect(origin.x, origin.y);
-    box.InflateRect(reach, reach);
-    box.UnionRect(box, rect);
-
-    const auto repeat = [&](CRenderContext& other) {
+    const CRect box    = GetInkBox({origin, text, glyphs, &widths, rect, ansi}, font);
+    const auto  repeat = [&](CRenderContext& other) {
         other.TextOutW(origin, text, glyphs, widths, &rect, TextAlign::Baseline, ansi);
     };
     const auto print = [&] { GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, &widths, box, ansi); };

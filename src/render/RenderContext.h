@@ -19,6 +19,7 @@ class CGDIMetafile;
 class CMemoryBitmap;
 class COutlineGenerator;
 class RecentGlyphPolygons;
+struct TextRun;
 
 // The host's drawing of a page
 class CRenderer {
@@ -89,10 +90,11 @@ public:
     // ---- Text, in the current font. Alignments are sums of TextAlign; ansi: through the font's code page.
 
     void TextOutW(CPoint, const CString&, unsigned align = 0, bool ansi = false);
-    void TextOutW(CPoint, const CString&, const CDWordArray& advances, const CRect* clip, unsigned align,
+    // The box is what the host knows the text to cover; it does not clip.
+    void TextOutW(CPoint, const CString&, const CDWordArray& advances, const CRect* box, unsigned align,
                   bool ansi);
     void TextOutW(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray& advances,
-                  const CRect* clip, unsigned align, bool ansi);
+                  const CRect* box, unsigned align, bool ansi);
     void TextOutW(const CRect&, const CString&, unsigned align, bool ansi = false);
 
     virtual CRect TextOutBBox(CPoint, const CString&, const CDWordArray& advances, unsigned align,
@@ -332,11 +334,13 @@ protected:
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,
                                   CDC* direct);
 
-    // The point is the start of the baseline, the rectangle what the text covers or is clipped to.
+    // The point is the start of the baseline, the rectangle what the text is known to cover.
     virtual void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                                 const CRect&, bool ansi) = 0;
     virtual void ProcessVectorTextOut(CPoint, const CString&, const CWordArray* glyphs,
                                       const CDWordArray* advances, const CRect&, bool ansi);
+
+    // For kinds that set glyphs themselves: outlines come with their bars.
     virtual void DrawTextUnderlineAndStrikeout(CPoint, const CString&, const CDWordArray* advances,
                                                bool ansi);
 
@@ -345,7 +349,7 @@ protected:
                                    const CDWordArray* advances, const CRect&, bool ansi);
 
     // The start of the baseline, for a nominal box that is aligned to the point
-    static CPoint GetOffsetForAlignment(CPoint, const CRect& box, unsigned align);
+    CPoint GetOffsetForAlignment(CPoint, const CRect& box, unsigned align) const;
 
     // True for a kind that only ever flattens curves. Text then reaches it through DoPolyPolygon, as
     // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.
@@ -448,7 +452,7 @@ private:
 
     bool IsTextOutOfSight(CPoint, size_t length, const CDWordArray* advances) const;
     bool NeedsNominalBox(const CString&, const CWordArray* glyphs, unsigned align) const;
-    void FillFlatText(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances);
+    void DrawTextShape(const TextRun&);
 
     template <class Drawing>
     void DrawResource(const IPictureResource*, const CRect&, Drawing);

@@ -1,6 +1,7 @@
 // Placing text, and drawing it as outlines
-#include "platform/fonts/TextOutline.h"
+#include "platform/geometry/Scratch.h"
 #include "src/render/DrawingSessions.h"
+#include "src/text/EnlargedText.h"
 #include "src/text/GlyphPolygons.h"
 #include "src/text/TextLayout.h"
 
@@ -10,11 +11,6 @@
 namespace TovixGDI {
 namespace {
 
-CRect Moved(CRect box, CPoint by) {
-    box.OffsetRect(by.x, by.y);
-    return box;
-}
-
 bool OnlyMoves(const T2DLtGeneral& transform) {
     constexpr double noise = 1e-9;
     return std::abs(transform.m11 - 1) < noise && std::abs(transform.m22 - 1) < noise &&
@@ -23,8 +19,8 @@ bool OnlyMoves(const T2DLtGeneral& transform) {
 
 } // namespace
 
-CPoint CRenderContext::GetOffsetForAlignment(CPoint point, const CRect& box, unsigned align) {
-    return GetTextOrigin(point, box, align);
+CPoint CRenderContext::GetOffsetForAlignment(CPoint point, const CRect& box, unsigned align) const {
+    return GetTextOrigin(point, box, align, *CurrentFont());
 }
 
 // By a generous box, whatever the alignment: no glyph reaches three font heights from its baseline.
@@ -61,34 +57,35 @@ void CRenderContext::TextOutW(CPoint point, const CString& text, unsigned align,
                                   ? CurrentFont()->GetNominalBBox(text, nullptr, 0, ansi)
                                   : CRect();
         const CPoint origin = GetOffsetForAlignment(point, box, align);
-        PreProcessTextOut(origin, text, nullptr, nullptr, Moved(box, origin), ansi);
+        PreProcessTextOut(origin, text, nullptr, nullptr, GetTextBox(origin, box, *CurrentFont()), ansi);
     });
 }
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, const CDWordArray& advances,
-                              const CRect* clip, unsigned align, bool ansi) {
-    TextOutW(point, text, nullptr, advances, clip, align, ansi);
+                              const CRect* box, unsigned align, bool ansi) {
+    TextOutW(point, text, nullptr, advances, box, align, ansi);
 }
 
 void CRenderContext::TextOutW(CPoint point, const CString& text, const CWordArray* glyphs,
-                              const CDWordArray& advances, const CRect* clip, unsigned align, bool ansi) {
+                              const CDWordArray& advances, const CRect* box, unsigned align, bool ansi) {
     if (text.empty() && fonts::AllOf(glyphs).empty())
         return;
     DrawAsObject([&] {
         const CDWordArray* given = advances.empty() ? nullptr : &advances;
         if (IsTextOutOfSight(point, std::max(text.size(), fonts::AllOf(glyphs).size()), given))
             return;
-        if (clip && align & (TextAlign::Baseline | TextAlign::Left)) {
-            PreProcessTextOut(point, text, glyphs, given, *clip, ansi);
+        if (box && align & (TextAlign::Baseline | TextAlign::Left)) {
+            PreProcessTextOut(point, text, glyphs, given, *box, ansi);
             return;
         }
-        CRect box = NeedsNominalBox(text, glyphs, align)
-                        ? CurrentFont()->GetNominalBBox(text, glyphs, 0, ansi)
-                        : CRect();
-        box.right = std::max(box.right, SumOfAdvances(advances));
+        CRect nominal = NeedsNominalBox(text, glyphs, align)
+                            ? CurrentFont()->GetNominalBBox(text, glyphs, 0, ansi)
+                            : CRect();
+        nominal.right = std::max(nominal.right, SumOfAdvances(advances));
 
-        const CPoint origin = GetOffsetForAlignment(point, box, align);
-        PreProcessTextOut(origin, text, glyphs, given, clip ? *clip : Moved(box, origin), ansi);
+        const CPoint origin = GetOffsetForAlignment(point, nominal, align);
+        PreProcessTextOut(origin, text, glyphs, given,
+                          box ? *box : GetTextBox(origin, nominal, *CurrentFont()), ansi);
     });
 }
 
@@ -113,14 +110,14 @@ void CRenderContext::TextOutW(const CRect& rect, const CString& text, unsigned a
 
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, const CDWordArray& advances,
                                   unsigned align, bool ansi) const {
-    const CRect box = CurrentFont()->GetNominalBBox(text, ansi, &advances);
-    return Moved(box, GetOffsetForAlignment(point, box, align));
+    return GetAlignedTextBox(point, CurrentFont()->GetNominalBBox(text, ansi, &advances), align,
+                             *CurrentFont());
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, int wrapWidth, const CString& text, unsigned align,
                                   bool ansi) const {
-    const CRect box = CurrentFont()->GetNominalBBox(text, nullptr, wrapWidth, ansi);
-    return Moved(box, GetOffsetForAlignment(point, box, align));
+    return GetAlignedTextBox(point, CurrentFont()->GetNominalBBox(text, nullptr, wrapWidth, ansi), align,
+                             *CurrentFont());
 }
 
 CRect CRenderContext::TextOutBBox(CPoint point, const CString& text, unsigned align, bool ansi) const {
@@ -165,34 +162,39 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
                                           const CDWordArray* advances, const CRect&, bool ansi) {
     const Uncounted       parts(*this);
     const FillModeSession winding(*this, WINDING);
-    const CGDIFont&       font      = *CurrentFont();
-    const CString         converted = ansi ? font.ThroughCodePage(text) : CString();
-    const CString&        shown     = ansi ? converted : text;
-
-    if (WantsFlatText() && !IsValidPen() && !IsValidEdge()) {
-        FillFlatText(origin, shown, glyphs, advances);
-    } else {
-        T2DPolyPolyCurve outline;
-        T2DOutlineTextScaled(font).GetOutlineApp(&outline, origin, shown, glyphs, advances, nullptr, ansi);
-        DrawOutline(outline);
+    const TextRun         run{origin, text, glyphs, advances, {}, ansi};
+    if (!EnlargedText::IsNeededFor(*CurrentFont()) || IsMeshApplied() || IsValidEdge()) {
+        DrawTextShape(run);
+        return;
     }
-    if (font.lfUnderline || font.lfStrikeOut)
-        DrawTextUnderlineAndStrikeout(origin, text, advances, ansi);
+    const EnlargedText      enlarged(run, *CurrentFont());
+    const CPenSession       pen(this, *enlarged.Enlarge(*CurrentPen()));
+    const CBrushSession     brush(this, *enlarged.Enlarge(*CurrentBrush()));
+    const CFontSession      font(this, enlarged.font);
+    const CTransformSession back(this, enlarged.toPlace);
+    DrawTextShape({{}, text, glyphs, enlarged.GetAdvances(), {}, ansi});
 }
 
-void CRenderContext::FillFlatText(CPoint origin, const CString& text, const CWordArray* glyphs,
-                                  const CDWordArray* advances) {
-    if (!recentFonts)
-        recentFonts = std::make_unique<RecentGlyphPolygons>();
-    const bool together = CurrentBrush()->CoversPlainly() && !IsMeshApplied();
-    recentFonts->Get(*CurrentFont(), GetDeviceCurveFlatness())
-        .ForEachShape(origin, text, glyphs, advances, together,
-                      [this](const T2DPolyPolygon& shape) { PolyPolygon(shape); });
+// As one shape, or its translucent letters would be darker where they meet. Only a line goes round each.
+void CRenderContext::DrawTextShape(const TextRun& run) {
+    const CGDIFont& font = *CurrentFont();
+    if (IsValidPen() || IsValidEdge()) {
+        DrawOutline(*GetTextCurves(run, font));
+    } else if (WantsFlatText()) {
+        if (!recentFonts)
+            recentFonts = std::make_unique<RecentGlyphPolygons>();
+        Scratch<T2DPolyPolygon> shape;
+        recentFonts->Append(run, font, GetDeviceCurveFlatness(), *shape);
+        if (!shape->IsEmpty())
+            PolyPolygon(*shape);
+    } else if (const T2DPolyCurve shape = GetTextCurve(run, font); !shape.IsEmpty()) {
+        PolyCurve(shape);
+    }
 }
 
 void CRenderContext::DrawTextUnderlineAndStrikeout(CPoint origin, const CString& text,
                                                    const CDWordArray* advances, bool ansi) {
-    for (const T2DArrayPoint& bar : GetTextBars(origin, text, *CurrentFont(), advances, ansi))
+    for (const T2DArrayPoint& bar : GetTextBars({origin, text, nullptr, advances, {}, ansi}, *CurrentFont()))
         Polygon(bar);
 }
 

@@ -29,6 +29,7 @@ class BrushEdge;
 class CLineStyle;
 class COutlineGenerator;
 class RecentGlyphPolygons;
+struct TextRun;
 
 class BitmapRenderTarget : public RenderTargetCommon,
                            public IBitmapRenderTarget,
@@ -171,9 +172,6 @@ public:
 
     // Text
 
-    void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
-                      const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
-                      bool ansi) override;
     void DrawTextPos(CPoint, const CString&, const CWordArray& glyphs, const CGDIBrush*, const CGDIPen*,
                      const CGDIFont*, const CDWordArray* widths, unsigned flags, bool ansi) override;
 
@@ -330,8 +328,9 @@ private:
     void AddInnerBrushEdgeSpanConverter(SpanPaint&, const BrushEdge&, const CRect& area) const;
     void OutputOuterBrushEdge(const BrushEdge&, const CGDIBrush*);
 
-    void FillGlyphs(CPoint, const CString&, const CWordArray& glyphs, const CDWordArray* widths,
-                    const CGDIBrush&, const CGDIFont&, bool asRun);
+    // As a run: at a whole pixel
+    void DrawTextShape(const TextRun&, const CGDIBrush*, const CGDIPen*, const CGDIFont&, bool asRun);
+    void OutputTextShape(const TextRun&, const CGDIBrush*, const CGDIPen*, const CGDIFont&, bool asRun);
 
     // The brush keeps to the current transform.
     void FillPolygons(const T2DArrayPoint&, const CArray<int>&, const CGDIBrush*,

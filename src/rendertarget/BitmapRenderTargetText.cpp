@@ -1,13 +1,14 @@
 // Text, as outlines and as glyph runs
-#include "platform/fonts/TextOutline.h"
 #include "platform/gdi/DeviceContext.h"
+#include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Modes.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/Replaced.h"
-#include "src/text/Font.h"
+#include "src/text/EnlargedText.h"
 #include "src/text/GlyphPolygons.h"
 #include "src/text/TextLayout.h"
 
@@ -25,29 +26,6 @@ Replaced<RenderTargetFillMode::Type> UseWinding(IRenderTarget& target) {
 
 } // namespace
 
-// Glyphs and widths belong to the whole text, so they do not go with a part of it.
-void BitmapRenderTarget::DrawTextBBox(const CRect& box, const CString& text, const CWordArray& glyphs,
-                                      const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
-                                      const CDWordArray* widths, unsigned flags, bool ansi) {
-    if (!font)
-        return;
-    const auto drawLine = [&](const TextLine& line) {
-        DrawTextPos(line.at, line.text, line.text == text ? glyphs : CWordArray(), brush, pen, font, nullptr,
-                    flags & ~TextAlign::WordWrap, ansi);
-    };
-    if (flags & TextAlign::Ellipsis) {
-        if (std::optional<TextLine> line = CutText(text, *font, box, flags)) {
-            if (!(flags & TextAlign::CentreCutText))
-                line->at = GetAlignmentPoint(box, flags);
-            drawLine(*line);
-        }
-    } else if (flags & TextAlign::WordWrap) {
-        std::ranges::for_each(WrapText(text, *font, box), drawLine);
-    } else {
-        DrawTextPos(GetAlignmentPoint(box, flags), text, glyphs, brush, pen, font, widths, flags, ansi);
-    }
-}
-
 void BitmapRenderTarget::OutputText(CPoint, const CString& text, const CWordArray& glyphs,
                                     const CDWordArray* widths, const CRect& box, const CGDIBrush* brush,
                                     const CGDIPen* pen, const CGDIFont* font, bool ansi) {
@@ -60,46 +38,32 @@ void BitmapRenderTarget::DrawTextPos(CPoint origin, const CString& text, const C
     if (!font || (text.empty() && glyphs.empty()))
         return;
     if (flags & ~(TextAlign::Baseline | TextAlign::Left))
-        origin = GetTextOrigin(origin, font->GetNominalBBox(text, ansi, widths), flags);
+        origin = GetTextOrigin(origin, GetNominalBox({origin, text, &glyphs, widths, {}, ansi}, *font), flags,
+                               *font);
     if (CheckNeedToOutputTextAsVector(brush, pen))
         return OutputTextAsVector(origin, text, glyphs, widths, {}, brush, pen, font, ansi);
 
-    if (brush && (!widths || SumDWordArrayAlgorithm(*widths) != 0)) {
-        // The text holds over glyph numbers, and those count as far as they have widths.
-        const size_t count   = !text.empty() ? 0
-                               : widths      ? std::min(glyphs.size(), widths->size())
-                                             : glyphs.size();
-        const auto   winding = UseWinding(*this);
-        FillGlyphs(origin, ansi ? font->ThroughCodePage(text) : text,
-                   {glyphs.begin(), glyphs.begin() + count}, widths, *brush, *font, true);
-    }
-    OutputTextUnderlineAndStrikeout(origin, text, glyphs, widths, brush, pen, font, ansi);
+    // The text holds over glyph numbers, and those count as far as they have widths.
+    const size_t count = !text.empty() ? 0 : widths ? std::min(glyphs.size(), widths->size()) : glyphs.size();
+    const CWordArray shown(glyphs.begin(), glyphs.begin() + count);
+    if (!widths || SumDWordArrayAlgorithm(*widths) != 0)
+        DrawTextShape({origin, text, &shown, widths, {}, ansi}, brush, nullptr, *font, true);
 }
 
 void BitmapRenderTarget::OutputTextAsVector(CPoint origin, const CString& text, const CWordArray& glyphs,
                                             const CDWordArray* widths, const CRect&, const CGDIBrush* brush,
                                             const CGDIPen* pen, const CGDIFont* font, bool ansi) {
-    if (!font)
-        return;
-    const auto    winding = UseWinding(*this);
-    const CString shown   = ansi ? font->ThroughCodePage(text) : text;
-    if (DrawsPen(pen)) {
-        T2DPolyPolyCurve outline;
-        T2DOutlineTextScaled(*font).GetOutlineApp(&outline, origin, shown, &glyphs, widths, nullptr, ansi);
-        DrawPolyPolyCurve(&outline, brush, pen);
-    } else if (brush) {
-        FillGlyphs(origin, shown, glyphs, widths, *brush, *font, false);
-    }
-    OutputTextUnderlineAndStrikeout(origin, text, glyphs, widths, brush, pen, font, ansi);
+    if (font)
+        DrawTextShape({origin, text, &glyphs, widths, {}, ansi}, brush, pen, *font, false);
 }
 
-void BitmapRenderTarget::OutputTextUnderlineAndStrikeout(CPoint origin, const CString&         text,
-                                                         const CWordArray&, const CDWordArray* widths,
+void BitmapRenderTarget::OutputTextUnderlineAndStrikeout(CPoint origin, const CString& text,
+                                                         const CWordArray& glyphs, const CDWordArray* widths,
                                                          const CGDIBrush* brush, const CGDIPen* pen,
                                                          const CGDIFont* font, bool ansi) {
     if (!font)
         return;
-    for (const T2DArrayPoint& bar : GetTextBars(origin, text, *font, widths, ansi))
+    for (const T2DArrayPoint& bar : GetTextBars({origin, text, &glyphs, widths, {}, ansi}, *font))
         DrawPolygon(bar, brush, pen);
 }
 
@@ -111,21 +75,39 @@ bool BitmapRenderTarget::CheckNeedToOutputTextAsVector(const CGDIBrush* brush, c
     return !parts.flip.IsIdentity() || !parts.turn2.IsIdentity();
 }
 
-void BitmapRenderTarget::FillGlyphs(CPoint origin, const CString& text, const CWordArray& glyphs,
-                                    const CDWordArray* widths, const CGDIBrush& brush, const CGDIFont& font,
-                                    bool asRun) {
+void BitmapRenderTarget::DrawTextShape(const TextRun& run, const CGDIBrush* brush, const CGDIPen* pen,
+                                       const CGDIFont& font, bool asRun) {
+    const auto winding = UseWinding(*this);
+    if (!EnlargedText::IsNeededFor(font) || HasDistortions() || (brush && brush->HasEdge()))
+        return OutputTextShape(run, brush, pen, font, asRun);
+    const EnlargedText enlarged(run, font);
+    const auto         largeBrush = brush ? enlarged.Enlarge(*brush) : nullptr;
+    const auto         largePen   = pen ? enlarged.Enlarge(*pen) : nullptr;
+    PushWorldTransform(enlarged.toPlace);
+    const AtScopeEnd back([&] { PopWorldTransform(); });
+    OutputTextShape({{}, run.text, run.glyphs, enlarged.GetAdvances(), {}, run.ansi}, largeBrush.get(),
+                    largePen.get(), enlarged.font, asRun);
+}
+
+// As one shape, or its translucent letters would be darker where they meet. Only a line goes round each.
+void BitmapRenderTarget::OutputTextShape(const TextRun& run, const CGDIBrush* brush, const CGDIPen* pen,
+                                         const CGDIFont& font, bool asRun) {
+    if (DrawsPen(pen))
+        return DrawPolyPolyCurve(GetTextCurves(run, font).get(), brush, pen);
+    if (!brush)
+        return;
     if (!recentFonts)
         recentFonts = std::make_unique<RecentGlyphPolygons>();
-    const T2DDblPoint    start = GetCurrentTransform().ApplyTo(T2DDblPoint(origin));
+    Scratch<T2DPolyPolygon> shape;
+    recentFonts->Append(run, font, GetDeviceCurveFlatness(nullptr), *shape);
+    if (shape->IsEmpty())
+        return;
+    if (!asRun)
+        return DrawPolyPolygon(shape->points, shape->counts, true, brush, nullptr);
+    const T2DLtGeneral&  toDevice = GetCurrentTransform();
+    const T2DDblPoint    start    = toDevice.ApplyTo(T2DDblPoint(run.origin));
     const T2DLtTranslate ontoPixel(std::floor(start.x + 0.5) - start.x, std::floor(start.y + 0.5) - start.y);
-    const bool together = asRun || (brush.CoversPlainly() && !HasDistortions() && !InBlendTexture());
-    recentFonts->Get(font, GetDeviceCurveFlatness(nullptr))
-        .ForEachShape(origin, text, &glyphs, widths, together, [&](const T2DPolyPolygon& shape) {
-            if (asRun)
-                FillPolygons(shape.points, shape.counts, &brush, GetCurrentTransform() + ontoPixel);
-            else
-                DrawPolyPolygon(shape.points, shape.counts, true, &brush, nullptr);
-        });
+    FillPolygons(shape->points, shape->counts, brush, toDevice + ontoPixel);
 }
 
 bool BitmapRenderTarget::OutputTinyTextAsBlocks(CPoint origin, const CString& text, const CWordArray&,

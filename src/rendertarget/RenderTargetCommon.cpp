@@ -143,10 +143,23 @@ void RenderTargetCommon::DrawPictureLabel(CRect box, const CString& label, bool 
     PopClipArea();
 }
 
-CRect RenderTargetCommon::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray&,
+CRect RenderTargetCommon::CalculateDrawTextBBox(CPoint point, const CString& text, const CWordArray& glyphs,
                                                 const CGDIFont* font, unsigned flags, int wrapWidth,
                                                 bool ansi) {
-    return font ? GetAlignedTextBox(point, text, *font, flags, wrapWidth, ansi) : CRect();
+    return font ? GetAlignedTextBox(point, font->GetNominalBBox(text, &glyphs, wrapWidth, ansi), flags, *font)
+                : CRect();
+}
+
+// Glyphs and widths belong to the whole text, so they do not go with a part of it.
+void RenderTargetCommon::DrawTextBBox(const CRect& box, const CString& text, const CWordArray& glyphs,
+                                      const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
+                                      const CDWordArray* widths, unsigned flags, bool ansi) {
+    if (!font)
+        return;
+    constexpr unsigned inBox = TextAlign::Ellipsis | TextAlign::WordWrap;
+    for (const TextLine& line : LayOutInBox(text, *font, box, flags))
+        DrawTextPos(line.at, line.text, line.text == text ? glyphs : CWordArray(), brush, pen, font,
+                    flags & inBox ? nullptr : widths, flags & ~inBox, ansi);
 }
 
 } // namespace TovixGDI

@@ -66,6 +66,9 @@ public:
 
     CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
                                 unsigned flags, int wrapWidth, bool ansi) override;
+    void  DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
+                       const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
+                       bool ansi) override;
 
 protected:
     // Lines of a pixel, and the name on white

@@ -2,7 +2,6 @@
 #include "src/rendertree/TreeNode.h"
 
 #include "platform/base/Text.h"
-#include "platform/fonts/TextOutline.h"
 #include "src/colour/Colour.h"
 #include "src/rendertarget/RenderTargetCommon.h"
 #include "src/rendertree/RenderTree.h"
@@ -166,18 +165,7 @@ void TreeNodePolyPolyCurve::Describe(Geometry& geometry) const { DescribeAll(geo
 // ---- Text
 
 Kernel::CPtr<T2DPolyPolyCurve> TreeNodeText::GetCurves(const T2DLtGeneral* after) const {
-    const auto shapes = Kernel::MakePtr<T2DPolyPolyCurve>();
-    T2DOutlineTextScaled(*font).GetOutlineApp(shapes.get(), position,
-                                              ansi ? font->ThroughCodePage(text) : text, &glyphs,
-                                              GetWidthsOrNull(), after, ansi);
-    for (T2DArrayPoint& bar : GetTextBars(position, text, *font, GetWidthsOrNull(), ansi)) {
-        if (after)
-            bar.Transform(*after);
-        const auto shape = Kernel::MakePtr<T2DPolyCurve>();
-        shape->AddCurves(bar, nullptr);
-        shapes->Add(shape);
-    }
-    return shapes;
+    return GetTextCurves(GetRun(), *font, after);
 }
 
 void TreeNodeText::Describe(Geometry& geometry) const { DescribeAll(geometry, *GetCurves(nullptr)); }

@@ -13,7 +13,7 @@
 #include "src/attributes/Pictures.h"
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/rendertarget/IRenderTarget.h"
-#include "src/text/Font.h"
+#include "src/text/TextRun.h"
 
 #include <span>
 
@@ -545,6 +545,7 @@ public:
     const CDWordArray& GetWidths() const { return widths; }
     const CDWordArray* GetWidthsOrNull() const { return widths.empty() ? nullptr : &widths; }
     bool               IsAnsi() const { return ansi; } // the text goes through the font's code page
+    TextRun            GetRun() const { return {position, text, &glyphs, GetWidthsOrNull(), {}, ansi}; }
 
     // A poly-curve for each glyph, then for underline and strike-out; the transform, if any, acts on its own
     // units.

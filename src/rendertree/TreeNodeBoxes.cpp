@@ -318,7 +318,7 @@ CRect TreeNodeGraphic::GetExactBBox(const T2DLtGeneral& fromPage, double accurac
 
 CRect TreeNodeText::WithBars(const CRect& rect) const {
     TCRect box = rect;
-    for (const T2DArrayPoint& bar : GetTextBars(position, text, *font, GetWidthsOrNull(), ansi))
+    for (const T2DArrayPoint& bar : GetTextBars(GetRun(), *font))
         box |= bar.GetBBox();
     return box;
 }

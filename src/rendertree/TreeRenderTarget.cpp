@@ -457,31 +457,21 @@ void TreeRenderTarget::DrawTextPos(CPoint point, const CString& text, const CWor
     if (!font || (text.empty() && glyphs.empty()))
         return;
     if (flags & ~(TextAlign::Baseline | TextAlign::Left))
-        point = GetTextOrigin(point, font->GetNominalBBox(text, ansi, widths), flags);
+        point = GetTextOrigin(point, GetNominalBox({point, text, &glyphs, widths, {}, ansi}, *font), flags,
+                              *font);
     const Replaced winding(*this, &IRenderTarget::GetPolygonFillMode, &IRenderTarget::SetPolygonFillMode,
                            RenderTargetFillMode::Winding);
     AddGraphicNode<TreeNodeText>(brush, pen, text, glyphs, Hold(*font, copiedFont), point,
                                  widths ? *widths : CDWordArray(), ansi);
 }
 
-// Glyphs belong to the whole text, so they do not go with a part of it.
 void TreeRenderTarget::DrawTextBBox(const CRect& box, const CString& text, const CWordArray& glyphs,
                                     const CGDIBrush* brush, const CGDIPen* pen, const CGDIFont* font,
-                                    const CDWordArray*, unsigned flags, bool ansi) {
-    if (text.empty() && glyphs.empty())
-        return;
-    if (!font)
-        return DrawPictureBox(box, {}, true);
-    const auto drawLine = [&](const TextLine& line) {
-        DrawTextPos(line.at, line.text, line.text == text ? glyphs : CWordArray(), brush, pen, font, nullptr,
-                    flags & ~(TextAlign::WordWrap | TextAlign::Ellipsis), ansi);
-    };
-    if (flags & TextAlign::WordWrap) {
-        std::ranges::for_each(WrapText(text, *font, box), drawLine);
-        return;
-    }
-    drawLine({GetAlignmentPoint(box, flags),
-              flags & TextAlign::Ellipsis ? font->ApplyEllipsis(text, box.Width()) : text});
+                                    const CDWordArray* widths, unsigned flags, bool ansi) {
+    if (font)
+        RenderTargetCommon::DrawTextBBox(box, text, glyphs, brush, pen, font, widths, flags, ansi);
+    else if (!text.empty() || !glyphs.empty())
+        DrawPictureBox(box, {}, true);
 }
 
 } // namespace TovixGDI

@@ -4,6 +4,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/PropertyHelpers.h"
+#include "src/text/WordWrap.h"
 
 #include <algorithm>
 #include <cmath>
@@ -32,14 +33,13 @@ std::span<const WORD> GlyphsOf(const CWordArray* glyphs) {
     return glyphs ? std::span(*glyphs) : std::span<const WORD>();
 }
 
-CSize MeasureWrapped(const LOGFONTW& description, const CString& text, int width) {
-    CFont font;
-    font.CreateFontIndirectW(&description);
-    CDC measuring;
-    measuring.SelectObject(&font);
-    CRect box(0, 0, width, 0);
-    measuring.DrawText(text, box, DT_CALCRECT | DT_WORDBREAK);
-    return box.Size();
+CSize MeasureWrapped(const CGDIFont& font, const CString& text, int width, int lineHeight) {
+    CStringArray     lines;
+    std::vector<int> widths;
+    WordWrapText(text, &font, lines, widths, CRect(0, 0, width, 0));
+    if (lines.empty())
+        return {0, lineHeight};
+    return {std::ranges::max(widths), Clamp<int>(int64_t(lineHeight) * int64_t(lines.size()))};
 }
 
 } // namespace
@@ -172,7 +172,7 @@ CRect CGDIFont::GetNominalBBox(const CString& text, const CWordArray* glyphs, in
     GetTextMetricsW(metrics);
     CSize size(0, metrics.tmHeight);
     if (wrapWidth >= 1 && GlyphsOf(glyphs).empty())
-        size = MeasureWrapped(*this, text, wrapWidth);
+        size = MeasureWrapped(*this, text, wrapWidth, metrics.tmHeight);
     else
         size.cx = SumOfAdvances(fonts::NaturalWidths(fonts::FontSize(*this), text, GlyphsOf(glyphs)));
     return CRect(0, Clamp<int>(int64_t(metrics.tmDescent) - size.cy), size.cx, metrics.tmDescent);
@@ -238,14 +238,24 @@ CString CGDIFont::ApplyEllipsis(const CString& text, int width) const {
 
     int64_t used = 0;
     size_t  kept = 0; // the last character that fits with the dots gives way too
-    for (size_t i = 0; i < advances.size(); ++i) {
+    for (size_t i = 0; i < advances.size() && used <= width; ++i) {
         used += int32_t(advances[i]);
         if (used + dotsWidth <= width)
             kept = i;
-        if (used > width)
-            return kept > 0 ? LeftOf(text, kept) + dots : CString();
     }
-    return text;
+    if (used <= width)
+        return text;
+
+    // A letter may be wider at the end of a word. What takes no room belongs to the letter before it.
+    for (; kept > 0; --kept) {
+        if (advances[kept] == 0)
+            continue;
+        CString cut = LeftOf(text, kept);
+        cut += fonts::EndsRightToLeft(cut) ? dots + u'\x200F' : dots; // or they stand where it begins
+        if (GetTextExtent(cut).cx <= width)
+            return cut;
+    }
+    return {};
 }
 
 CString CGDIFont::ApplyPathEllipsis(const CString& path, int width) const {

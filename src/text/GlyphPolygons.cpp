@@ -1,6 +1,6 @@
 #include "src/text/GlyphPolygons.h"
 
-#include "platform/geometry/Scratch.h"
+#include "src/text/TextLayout.h"
 
 #include <algorithm>
 
@@ -55,22 +55,10 @@ void GlyphPolygons::Append(const fonts::GlyphPlace& place, CPoint origin, T2DPol
     out.counts.insert(out.counts.end(), polygons.counts.begin(), polygons.counts.end());
 }
 
-void GlyphPolygons::ForEachShape(CPoint origin, const CString& text, const CWordArray* given,
-                                 const CDWordArray* advances, bool together,
-                                 const std::function<void(const T2DPolyPolygon&)>& fill) {
-    Scratch<T2DPolyPolygon> shape;
-    const auto              fillShape = [&] {
-        if (!shape->IsEmpty())
-            fill(*shape);
-        shape->RemoveAll();
-    };
+void GlyphPolygons::Append(const TextRun& run, T2DPolyPolygon& out) {
     for (const fonts::GlyphPlace& place :
-         fonts::ShapeText(size, text, fonts::AllOf(given), fonts::AllOf(advances))) {
-        Append(place, origin, *shape);
-        if (!together)
-            fillShape();
-    }
-    fillShape();
+         fonts::ShapeText(size, run.text, fonts::AllOf(run.glyphs), fonts::AllOf(run.advances)))
+        Append(place, run.origin, out);
 }
 
 GlyphPolygons& RecentGlyphPolygons::Get(const LOGFONTW& font, double flatness) {
@@ -82,6 +70,18 @@ GlyphPolygons& RecentGlyphPolygons::Get(const LOGFONTW& font, double flatness) {
     }
     std::rotate(fonts.begin(), found, found + 1);
     return *fonts.front();
+}
+
+void RecentGlyphPolygons::Append(const TextRun& run, const CGDIFont& font, double flatness,
+                                 T2DPolyPolygon& out) {
+    GlyphPolygons& polygons = Get(font, flatness);
+    if (run.ansi)
+        polygons.Append({run.origin, font.ThroughCodePage(run.text), run.glyphs, run.advances, {}, false},
+                        out);
+    else
+        polygons.Append(run, out);
+    for (const T2DArrayPoint& bar : GetTextBars(run, font))
+        out += bar;
 }
 
 } // namespace TovixGDI

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "platform/fonts/ShapeText.h"
+#include "src/text/TextRun.h"
 
-#include <functional>
 #include <unordered_map>
 
 namespace TovixGDI {
@@ -16,9 +16,8 @@ public:
         return flatness == otherFlatness && font == other;
     }
 
-    // fill(shape) for each glyph, or once for all together. Shapes are to be filled by winding.
-    void ForEachShape(CPoint origin, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
-                      bool together, const std::function<void(const T2DPolyPolygon&)>& fill);
+    // All glyphs of the run as one shape, to be filled by winding
+    void Append(const TextRun&, T2DPolyPolygon& out);
 
 private:
     void Append(const fonts::GlyphPlace&, CPoint origin, T2DPolyPolygon& out);
@@ -35,9 +34,12 @@ private:
 // Those of the last few fonts
 class RecentGlyphPolygons {
 public:
-    GlyphPolygons& Get(const LOGFONTW&, double flatness);
+    // Text with its bars as one shape, to be filled by winding: no darker where translucent glyphs meet
+    void Append(const TextRun&, const CGDIFont&, double flatness, T2DPolyPolygon& out);
 
 private:
+    GlyphPolygons& Get(const LOGFONTW&, double flatness);
+
     std::vector<std::unique_ptr<GlyphPolygons>> fonts; // the last one used comes first
 };
 

@@ -41,12 +41,11 @@ void CText::Initialise() {
     widths.clear();
 }
 
-void CText::SetTextClippingAttributes(const CRect& clip, const CRect& textRect, CPoint start) {
-    logicalClip     = clip;
-    logicalBox      = textRect;
-    logicalPosition = start;
-    logicalClip.NormalizeRect();
-    logicalBox.NormalizeRect();
+void CText::SetTextClippingAttributes(const CRect& clip, const CRect& textRect, CPoint) {
+    CRect common = clip, box = textRect;
+    common.NormalizeRect();
+    box.NormalizeRect();
+    visible = common.IntersectRect(common, box);
 }
 
 void CText::SetFontAttributes(std::shared_ptr<CFont>& cache, const CGDIFont* logical,
@@ -72,38 +71,9 @@ void CText::SetTextAttributes(const CString& characters, const CWordArray* glyph
     glyphs = glyphIndices && !glyphIndices->empty() ? glyphIndices : nullptr;
     if (!logicalAdvances)
         return;
-    if (!glyphs)
-        DropInvisible(*logicalAdvances);
-    CalculateWidths(*logicalAdvances);
-}
-
-// What lies before the clip turns into spaces, which keep the rest in place; what lies after it is cut off.
-void CText::DropInvisible(const CDWordArray& advances) {
-    CRect visible;
-    if (!visible.IntersectRect(logicalClip, logicalBox))
+    if (!glyphs && !visible)
         text.clear();
-    if (visible == logicalBox || advances.size() < text.size())
-        return;
-
-    size_t  first = text.size(), end = 0;
-    int64_t x = logicalPosition.x;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const int64_t advance = int32_t(advances[i]);
-        if (logicalClip.left <= x + 2 * advance && x - 2 * advance <= logicalClip.right) {
-            first = std::min(first, i);
-            end   = i + 1;
-        }
-        x += advance;
-    }
-
-    // Marks stay with their neighbours.
-    while (first > 0 && advances[first - 1] == 0)
-        --first;
-    while (end < text.size() && advances[end] == 0)
-        ++end;
-
-    text.resize(end);
-    std::fill_n(text.begin(), std::min(first, end), u' ');
+    CalculateWidths(*logicalAdvances);
 }
 
 // Positions are rounded, not advances, so the errors do not add up.

@@ -22,7 +22,8 @@ public:
     void SetTextOutDeviceClipping(const CRect& inDevicePixels) { deviceClip = inDevicePixels; }
     void SetDrawAsAnsi(bool ansi) { drawAsAnsi = ansi; }
 
-    // All logical: characters far outside the clip are left out.
+    // All logical. Text whose rectangle misses the clip is not drawn; no single letters are left out, since
+    // the order of the text is not that of the page.
     void SetTextClippingAttributes(const CRect& clip, const CRect& textRect, CPoint position);
 
     // The cache is the device's, and keeps the font from one run to the next.
@@ -39,7 +40,6 @@ public:
 
 private:
     std::shared_ptr<CFont> GetFont();
-    void                   DropInvisible(const CDWordArray& logicalAdvances);
     void                   CalculateWidths(const CDWordArray& logicalAdvances);
 
     CDC*                    dc = nullptr;
@@ -51,9 +51,7 @@ private:
     const CWordArray*       glyphs = nullptr;
     CDWordArray             widths; // device pixels
     CRect                   deviceClip;
-    CRect                   logicalClip;
-    CRect                   logicalBox;
-    CPoint                  logicalPosition;
+    bool                    visible    = false; // text with advances that misses the clip is not
     bool                    drawAsAnsi = false;
 };
 

@@ -1,24 +1,34 @@
 #include "src/text/TextLayout.h"
 
+#include "platform/fonts/ShapeText.h"
+#include "platform/fonts/TextOutline.h"
 #include "src/attributes/Modes.h"
-#include "src/text/Font.h"
 #include "src/text/WordWrap.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 
-CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align) {
-    int64_t x = point.x, y = point.y;
+CRect GetNominalBox(const TextRun& run, const CGDIFont& font) {
+    return fonts::AllOf(run.advances).empty() ? font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi)
+                                              : font.GetNominalBBox(run.text, run.ansi, run.advances);
+}
+
+CPoint GetTextOrigin(CPoint point, const CRect& box, unsigned align, const CGDIFont& font) {
+    T2DDblPoint start;
     if (align & TextAlign::Right)
-        x -= box.right;
+        start.x -= box.right;
     if (align & TextAlign::Centre)
-        x -= box.Width() / 2;
+        start.x -= box.Width() / 2;
     if (align & TextAlign::Top)
-        y -= box.top;
+        start.y -= box.top;
     if (align & TextAlign::Bottom)
-        y -= box.bottom;
+        start.y -= box.bottom;
     if (align & TextAlign::Middle)
-        y += int64_t(box.Height() / 2) - box.bottom;
-    return CPoint(Clamp<int>(x), Clamp<int>(y));
+        start.y += box.Height() / 2 - double(box.bottom);
+    if (font.lfEscapement != 0)
+        start = T2DLtRotate(fonts::TurnOf(font)).ApplyTo(start);
+    return T2DDblPoint(point.x + start.x, point.y + start.y).Round();
 }
 
 CPoint GetAlignmentPoint(const CRect& box, unsigned align) {
@@ -31,28 +41,36 @@ CPoint GetAlignmentPoint(const CRect& box, unsigned align) {
                                         : box.top};
 }
 
-CRect GetAlignedTextBox(CPoint point, const CString& text, const CGDIFont& font, unsigned align,
-                        int wrapWidth, bool ansi) {
-    CRect        box    = font.GetNominalBBox(text, nullptr, wrapWidth, ansi);
-    const CPoint origin = GetTextOrigin(point, box, align);
+CRect GetTextBox(CPoint origin, const CRect& nominalBox, const CGDIFont& font) {
+    CRect box = nominalBox;
+    if (font.lfEscapement != 0)
+        box = T2DLtRotate(fonts::TurnOf(font)).ApplyToMaxRect(box);
     box.OffsetRect(origin.x, origin.y);
     return box;
 }
 
-// Room for the dots is always left, and then three more characters give way to them.
+CRect GetAlignedTextBox(CPoint point, const CRect& box, unsigned align, const CGDIFont& font) {
+    return GetTextBox(GetTextOrigin(point, box, align, font), box, font);
+}
+
+CRect GetInkBox(const TextRun& run, const CGDIFont& font) {
+    CRect     box   = font.GetNominalBBox(run.text, run.glyphs, 0, run.ansi);
+    const int reach = box.Height() / 4;
+    if (run.advances) {
+        const int end = SumOfAdvances(*run.advances);
+        box.left      = std::min(box.left, end);
+        box.right     = std::max(box.right, end);
+    }
+    box.OffsetRect(run.origin.x, run.origin.y);
+    box.InflateRect(reach, reach);
+    box.UnionRect(box, run.rect);
+    return box;
+}
+
 std::optional<TextLine> CutText(const CString& text, const CGDIFont& font, const CRect& box, unsigned align) {
-    const CString dots = u"...";
-
-    int64_t room    = int64_t(box.Width()) - font.GetNominalBBox(dots).Width();
-    size_t  fitting = 0;
-    while (fitting < text.size() && (room -= font.GetCharWidth(text[fitting])) >= 0)
-        ++fitting;
-    if (fitting <= dots.size() && text.size() > dots.size())
+    TextLine line{box.TopLeft(), font.ApplyEllipsis(text, box.Width())};
+    if (line.text.empty())
         return std::nullopt;
-
-    TextLine line{box.TopLeft(), text};
-    if (fitting < text.size())
-        line.text = LeftOf(text, std::max(fitting, dots.size()) - dots.size()) + dots;
     if (align & TextAlign::CentreCutText)
         line.at.Offset(box.Width() / 2 - font.GetNominalBBox(line.text).Width() / 2, 0);
     return line;
@@ -72,27 +90,62 @@ std::vector<TextLine> WrapText(const CString& text, const CGDIFont& font, const 
     return lines;
 }
 
-std::vector<T2DArrayPoint> GetTextBars(CPoint origin, const CString& text, const CGDIFont& font,
-                                       const CDWordArray* advances, bool ansi) {
+std::vector<TextLine> LayOutInBox(const CString& text, const CGDIFont& font, const CRect& box,
+                                  unsigned align) {
+    if (align & TextAlign::WordWrap && !(align & TextAlign::Ellipsis))
+        return WrapText(text, font, box);
+    const CPoint at = GetAlignmentPoint(box, align);
+    if (!(align & TextAlign::Ellipsis))
+        return {{at, text}};
+    const std::optional<TextLine> line = CutText(text, font, box, align);
+    if (!line)
+        return {};
+    return {{align & TextAlign::CentreCutText ? line->at : at, line->text}};
+}
+
+std::vector<T2DArrayPoint> GetTextBars(const TextRun& run, const CGDIFont& font) {
     if (!font.lfUnderline && !font.lfStrikeOut)
         return {};
     OUTLINETEXTMETRICW metrics;
     if (!font.GetOutlineTextMetricsW(metrics))
         return {};
-    const int width = advances ? SumOfAdvances(*advances) : font.GetTextExtent(text, ansi).cx;
-
+    const int          width = GetNominalBox(run, font).Width();
     const T2DLtGeneral alongBaseline =
-        T2DLtRotate(fonts::FontSize(font).turn) + T2DLtTranslate(origin.x, origin.y);
+        T2DLtRotate(fonts::TurnOf(font)) + T2DLtTranslate(run.origin.x, run.origin.y);
     std::vector<T2DArrayPoint> bars;
     const auto                 addBar = [&](int position, int thickness) {
-        bars.emplace_back(CRect(CPoint() - CSize(0, position), CSize(width, thickness)), true)
-            .Transform(alongBaseline);
+        CRect bar(CPoint() - CSize(0, position), CSize(width, thickness));
+        bar.NormalizeRect();
+        bars.emplace_back(bar, true).Transform(alongBaseline);
     };
     if (font.lfUnderline)
         addBar(metrics.otmsUnderscorePosition, metrics.otmsUnderscoreSize);
     if (font.lfStrikeOut)
         addBar(metrics.otmsStrikeoutPosition, metrics.otmsStrikeoutSize);
     return bars;
+}
+
+Kernel::CPtr<T2DPolyPolyCurve> GetTextCurves(const TextRun& run, const CGDIFont& font,
+                                             const T2DLtGeneral* after) {
+    const auto curves = Kernel::MakePtr<T2DPolyPolyCurve>();
+    T2DOutlineTextScaled(font).GetOutlineApp(curves.get(), run.origin,
+                                             run.ansi ? font.ThroughCodePage(run.text) : run.text, run.glyphs,
+                                             run.advances, after, run.ansi);
+    for (T2DArrayPoint& bar : GetTextBars(run, font)) {
+        if (after)
+            bar.Transform(*after);
+        curves->Add(Kernel::MakePtr<T2DPolyCurve>());
+        curves->curves.back()->AddCurves(bar, nullptr);
+    }
+    return curves;
+}
+
+T2DPolyCurve GetTextCurve(const TextRun& run, const CGDIFont& font) {
+    const auto   pieces = GetTextCurves(run, font);
+    T2DPolyCurve whole;
+    for (const auto& piece : pieces->curves)
+        std::ranges::move(piece->curves, std::back_inserter(whole.curves));
+    return whole;
 }
 
 } // namespace TovixGDI

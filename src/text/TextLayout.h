@@ -1,22 +1,29 @@
 // Where text and its bars go, on either road. Alignments are flags of TextAlign.
 #pragma once
 
-#include "platform/geometry/Polygon.h"
+#include "platform/geometry/Curve.h"
+#include "src/text/TextRun.h"
 
 #include <optional>
 
 namespace TovixGDI {
 
-class CGDIFont;
+// The cells of a run around the start of its baseline, by its advances if it has any
+CRect GetNominalBox(const TextRun&, const CGDIFont&);
 
-// The start of the baseline, for text that is aligned to a point
-CPoint GetTextOrigin(CPoint, const CRect& nominalBox, unsigned align);
+// The start of the baseline, for text that is aligned to a point. A turned text is turned about that point.
+CPoint GetTextOrigin(CPoint, const CRect& nominalBox, unsigned align, const CGDIFont&);
 
 // The point that text is aligned to in a box: a corner, the middle of a side, or the centre
 CPoint GetAlignmentPoint(const CRect& box, unsigned align);
 
-// The nominal box of text that is aligned to a point
-CRect GetAlignedTextBox(CPoint, const CString&, const CGDIFont&, unsigned align, int wrapWidth, bool ansi);
+// The nominal box on the page; of turned text, the one around it
+CRect GetTextBox(CPoint origin, const CRect& nominalBox, const CGDIFont&);
+CRect GetAlignedTextBox(CPoint, const CRect& nominalBox, unsigned align, const CGDIFont&);
+
+// Holds the ink, which may reach beyond the cells and beyond the rectangle that the run came with. The text
+// is not turned.
+CRect GetInkBox(const TextRun&, const CGDIFont&);
 
 struct TextLine {
     CPoint  at;
@@ -28,8 +35,15 @@ struct TextLine {
 std::optional<TextLine> CutText(const CString&, const CGDIFont&, const CRect& box, unsigned align);
 std::vector<TextLine>   WrapText(const CString&, const CGDIFont&, const CRect& box);
 
+// What render targets draw for a text in a box: cut, wrapped, or aligned within it
+std::vector<TextLine> LayOutInBox(const CString&, const CGDIFont&, const CRect& box, unsigned align);
+
 // Underline and strike-out, as far as the font has them
-std::vector<T2DArrayPoint> GetTextBars(CPoint             origin, const CString&, const CGDIFont&,
-                                       const CDWordArray* advances, bool ansi);
+std::vector<T2DArrayPoint> GetTextBars(const TextRun&, const CGDIFont&);
+
+// Glyphs and bars, to be filled by winding: one curve for each, or one for all, which is no darker where
+// translucent ones meet. The transform acts before anything is rounded.
+Kernel::CPtr<T2DPolyPolyCurve> GetTextCurves(const TextRun&, const CGDIFont&, const T2DLtGeneral* = nullptr);
+T2DPolyCurve                   GetTextCurve(const TextRun&, const CGDIFont&);
 
 } // namespace TovixGDI

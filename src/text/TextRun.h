@@ -11,7 +11,7 @@ struct TextRun {
     const CString&     text;
     const CWordArray*  glyphs; // these two may be null
     const CDWordArray* advances;
-    const CRect&       rect; // what it covers, or is clipped to
+    CRect              rect; // the cells of its letters, as its caller knows them
     bool               ansi;
 };
 

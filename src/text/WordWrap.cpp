@@ -3,34 +3,38 @@
 #include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
+#include "platform/fonts/ShapeText.h"
 #include "src/text/Font.h"
 
 namespace TovixGDI {
 
+// Letters join within words only, so the widths of words add up to that of their line.
 void WordWrapText(const CString& text, const CGDIFont* font, CStringArray& lines, std::vector<int>& widths,
                   const CRect& box) {
-    CStringArray words = Tokenize(text, u" ");
+    const CStringArray words = Tokenize(text, u" ");
     lines.clear();
     widths.clear();
     if (!TC_VERIFY(font) || words.empty())
         return;
 
+    const fonts::FontSize size(*font);
+    const auto   measure = [&](const CString& part) { return fonts::WidthOf(fonts::ShapeText(size, part)); };
+    const double blank   = measure(u" ");
+
     CString    line;
-    int64_t    lineWidth  = 0;
+    double     lineWidth  = 0;
     const auto finishLine = [&] {
         lines.push_back(TrimRight(std::exchange(line, {})));
-        widths.push_back(Clamp<int>(std::exchange(lineWidth, 0)));
+        widths.push_back(RoundHalfUp(std::exchange(lineWidth, 0)));
     };
-
-    for (CString& word : words) {
-        if (&word != &words.back())
-            word += u' ';
-        int64_t wordWidth = 0;
-        for (const char16_t character : word)
-            wordWidth += font->GetCharWidth(character);
-
-        if (lineWidth + wordWidth > box.Width())
+    for (const CString& word : words) {
+        const double wordWidth = measure(word);
+        if (RoundHalfUp(lineWidth + (line.empty() ? 0 : blank) + wordWidth) > box.Width())
             finishLine();
+        if (!line.empty()) {
+            line += u' ';
+            lineWidth += blank;
+        }
         line += word;
         lineWidth += wordWidth;
     }

@@ -6,8 +6,8 @@ namespace TovixGDI {
 
 class CGDIFont;
 
-// Breaks a text at its spaces into lines no wider than the box. A word is never split: when the first one is
-// too wide, an empty line comes before it. A line's width includes the space that was dropped after it.
+// Breaks a text at its spaces into lines no wider than the box, with the width of each. A word is never
+// split: when the first one is too wide, an empty line comes before it.
 void WordWrapText(const CString& text, const CGDIFont*, CStringArray& lines, std::vector<int>& widths,
                   const CRect& box);
 

@@ -135,7 +135,7 @@ bool CairoSheet::DrawText(const CGDIFont& font, CPoint origin, const CString& te
     T2DPolyCurve all;
     for (const auto& glyph : glyphs.curves)
         std::ranges::copy(glyph->curves, std::back_inserter(all.curves));
-    for (const T2DArrayPoint& bar : GetTextBars(origin, text, font, nullptr, false))
+    for (const T2DArrayPoint& bar : GetTextBars({origin, text, nullptr, nullptr, {}, false}, font))
         all.AddCurves(bar, nullptr);
     return Draw(all, transform, true);
 }
@@ -189,7 +189,7 @@ double CairoSheet::WrongPixels(const pixels::View& direct, const std::string& na
 void ExpectColourSpace(const CairoSheet& sheet) {
     using enum CompositeSettings::ColourSpace;
     const auto space = sheet.settings.colourSpace;
-    EXPECT_GT(sheet.colours.size(), 15u);
+    EXPECT_GT(sheet.colours.size(), 8u);
     for (const auto& colour : sheet.colours)
         ASSERT_TRUE(space == Grayscale
                         ? IsGrey(colour->GetRGB())

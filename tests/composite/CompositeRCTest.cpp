@@ -366,7 +366,7 @@ TEST(CompositeRC, BandsFollowTheDiagonalAndFillsTheRaster) {
 TEST(CompositeRCHostile, ARefusalOrAnAbortEndsThePageWithItsClipsBalanced) {
     MixedPage page = MixedPage::Make();
     for (const bool abort : {false, true})
-        for (const int at : {0, 3, 6, 9, 11, 12, 14, 16, 17}) {
+        for (const int at : {0, 2, 3, 4, 6, 7, 8, 9, 10}) {
             CairoSheet sheet(true);
             sheet.settings.transparency          = None;
             sheet.settings.transAreaDpi          = 30;

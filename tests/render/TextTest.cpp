@@ -49,18 +49,17 @@ TEST_F(Writing, AlignmentMovesOriginAndBoxTogether) {
     EXPECT_EQ(context.TextOutBBox(CPoint(), u"H", {100}, Right, false).left, -100);
 }
 
-TEST_F(Writing, AnEllipsisTakesThePlaceOfThreeMoreCharacters) {
+TEST_F(Writing, AnEllipsisTakesThePlaceOfWhatIsCut) {
     const struct {
         CString      text;
-        int          fitting;
+        int          width;
         CStringArray shown;
-    } cases[] = {{u"HHHHHHHHHHH", 5, {u"HH..."}},
-                 {u"HHHHHHHHHHH", 3, {}},
-                 {u"HHH", 1, {u"..."}},
-                 {u"HHHHH", 5, {u"HHHHH"}}};
-    for (const auto& [text, fitting, shown] : cases) {
+    } cases[] = {{u"HHHHHHHHHHH", 5 * widthOfH + widthOfDots, {u"HHHH..."}},
+                 {u"HHHHHHHHHHH", widthOfH + widthOfDots, {}},
+                 {u"HHHHH", 5 * widthOfH, {u"HHHHH"}}};
+    for (const auto& [text, width, shown] : cases) {
         context.calls.clear();
-        context.TextOutW(CRect(0, 0, fitting * widthOfH + widthOfDots, 9), text, TextAlign::Ellipsis);
+        context.TextOutW(CRect(0, 0, width, 9), text, TextAlign::Ellipsis);
         EXPECT_EQ(context.Texts(), shown);
     }
     EXPECT_TRUE(context.calls.back().ansi);
@@ -149,11 +148,14 @@ TEST_F(Writing, BarsFollowTheAdvancesAndTheBaseline) {
     {
         const CFontSession pushed(&context, barred);
         context.TextOutW(CPoint(100, 0), u" ", {3000}, nullptr, 0, false);
-        ASSERT_EQ(context.calls.size(), 2u);
-        EXPECT_EQ(context.calls[0].shape.GetBBox(), CRect(CPoint(100, -metrics.otmsUnderscorePosition),
-                                                          CSize(3000, metrics.otmsUnderscoreSize)));
-        EXPECT_GT(context.calls[0].shape.GetBBox().top, 0);
-        EXPECT_LT(context.calls[1].shape.GetBBox().bottom, 0);
+        ASSERT_EQ(context.calls.size(), 1u);
+        const T2DPolyPolygon& bars = context.calls[0].shape;
+        ASSERT_EQ(bars.counts.size(), 2u);
+        const CRect underline = bars.points.GetPolygon(0, bars.counts).GetBBox();
+        EXPECT_EQ(underline, CRect(CPoint(100, -metrics.otmsUnderscorePosition),
+                                   CSize(3000, metrics.otmsUnderscoreSize)));
+        EXPECT_GT(underline.top, 0);
+        EXPECT_LT(bars.points.GetPolygon(1, bars.counts).GetBBox().bottom, 0);
     }
     barred.lfEscapement = 900;
     const CFontSession pushed(&context, barred);
@@ -230,11 +232,10 @@ TEST_F(DeviceText, TheTransformGoesIntoFontAndAdvances) {
     EXPECT_EQ(dc.State().textAlign, 0);
 }
 
-TEST_F(DeviceText, CharactersFarOutsideTheClipAreLeftOut) {
+TEST_F(DeviceText, TextThatMissesTheClipIsNotDrawnAndOtherTextIsWhole) {
     const CDWordArray tens(12, 10);
-    EXPECT_EQ(Draw({}, u"abcdefghijkl", tens, {45, -99, 55, 99}).last.text, u"   defgh");
+    EXPECT_EQ(Draw({}, u"abcdefghijkl", tens, {45, -99, 55, 99}).last.text, u"abcdefghijkl");
     EXPECT_EQ(Draw({}, u"abcdefghijkl", tens, {0, 500, 99, 600}).last.text, u"");
-    EXPECT_EQ(Draw({}, u"a'b'cd", {10, 0, 10, 0, 10, 10}, {-99, -99, 1, 99}).last.text, u"a'b'c");
 }
 
 TEST(TextHostile, AdvancesAndGlyphsOfAnyLengthAndValue) {

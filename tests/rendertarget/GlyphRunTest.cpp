@@ -30,8 +30,8 @@ TEST(GlyphRuns, PaintOverlapsOnceAndNothingWithoutWidth) {
     const CGDIBrush   half(COLORREF(0), 128);
     const CDWordArray tight{10, 10, 10}, none{0, 0, 0};
     const Target      blank({90, 40});
-    EXPECT_NEAR(Distance(Lettering(true).Write({50, 300}, half, &tight), blank.View()), 128, 1);
-    EXPECT_GT(Distance(Lettering(false).Write({50, 300}, half, &tight), blank.View()), 180);
+    for (const bool runs : {true, false})
+        EXPECT_NEAR(Distance(Lettering(runs).Write({50, 300}, half, &tight), blank.View()), 128, 1);
     EXPECT_EQ(Distance(Lettering(true).Write({50, 300}, half, &none), blank.View()), 0);
 }
 

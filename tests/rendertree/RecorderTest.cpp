@@ -79,12 +79,12 @@ TEST(Recorder, SharesWhatIsCountedAndCopiesLocals) {
 }
 
 TEST(Recorder, AlignsWrapsAndCutsText) {
-    const CGDIFont font(u"DejaVu Sans", -100);
-    const CRect    nominal = font.GetNominalBBox(u"one two"), box(1000, 1000, 1300, 1400);
-    const auto     tree    = Record([&](IRenderTarget& target) {
+    const CGDIFont   font(u"DejaVu Sans", -100);
+    const CWordArray glyphs(7, 40);
+    const CRect      nominal = font.GetNominalBBox({}, &glyphs), box(1000, 1000, 1300, 1400);
+    const auto       tree    = Record([&](IRenderTarget& target) {
         const auto inBox = [&](unsigned flags) {
-            target.DrawTextBBox(box, u"one two", CWordArray(7, 40), nullptr, nullptr, &font, nullptr, flags,
-                                       false);
+            target.DrawTextBBox(box, u"one two", glyphs, nullptr, nullptr, &font, nullptr, flags, false);
         };
         inBox(TextAlign::Right | TextAlign::Bottom);
         inBox(TextAlign::Ellipsis);

@@ -109,6 +109,38 @@ TEST_F(PdfText, MixedDirectionsAndJoinedLettersCopyOutWhole) {
         EXPECT_THAT(text, HasSubstr(pack(line)));
 }
 
+// In readers, too, the letters of Arabic overlap, and bars cross them.
+TEST_F(PdfText, TranslucentTextIsEven) {
+    CGDIFont barred(u"DejaVu Sans", -40'000);
+    barred.lfUnderline = barred.lfStrikeOut = 1;
+    const CString   text                    = u"أحرارا متساوين";
+    const CGDIBrush half(RGB(0, 0, 0), 128);
+    settings.pdfVersion   = PDFSettings::Pdf15;
+    settings.transparency = PDFSettings::Transparency::Alpha;
+
+    const auto expectEven = [&] {
+        EXPECT_THAT(Ask("pdffonts %s"), HasSubstr("DejaVuSans"));
+        for (const auto& page : {Look(), Ghostscript(path, 72, 1, 4)}) {
+            const pixels::View view    = page->GetView();
+            BYTE               darkest = 255;
+            for (int y = 0; y < view.height; ++y)
+                for (int x = 0; x < view.width; ++x)
+                    darkest = std::min(darkest, BYTE(page->GetColAtPixel(x, y)));
+            EXPECT_NEAR(darkest, 127, 2);
+        }
+    };
+    Publish([&](CRenderContext& context) {
+        const CBrushSession brush(&context, half);
+        const CFontSession  font(&context, barred);
+        context.TextOutW(CPoint(50'000, 100'000), text);
+    });
+    expectEven();
+    PublishTree([&](IRenderTarget& target) {
+        target.DrawTextPos(CPoint(50'000, 100'000), text, {}, &half, nullptr, &barred, nullptr, 0, false);
+    });
+    expectEven();
+}
+
 TEST_F(PdfText, FontsAreEmbeddedAsTheSettingsAsk) {
     TCAppRegistry::Instance().GetRegistry(0).Set("PDF Settings\\ExcludedFonts", "Liberation Serif",
                                                  CString());

@@ -4,6 +4,7 @@
 #include "src/lines/OutlineLineVisitor.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "src/rendertree/output/OutputColours.h"
+#include "src/text/TextLayout.h"
 
 #include <algorithm>
 #include <numeric>
@@ -117,13 +118,17 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type actio
                       : DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
         return;
     }
-    const auto glyphs = shape.text->GetCurves(nullptr);
-    for (const auto& glyph : glyphs->curves) {
+    const auto output = [&](const T2DPolyCurve& curve) {
         GraphicOutputContext outline{
-            .node = shape.node, .fillMode = shape.fillMode, .curve = glyph.get(), .closed = true};
-        if (!glyph->IsEmpty() && !IsAborting() && rasterised != shape.node)
+            .node = shape.node, .fillMode = shape.fillMode, .curve = &curve, .closed = true};
+        if (!curve.IsEmpty() && !IsAborting() && rasterised != shape.node)
             OutputGraphic(outline, action);
-    }
+    };
+    if (shape.node->GetPen()->IsNone()) // translucent letters would be darker where they meet
+        return output(GetTextCurve(shape.text->GetRun(), *shape.text->GetFont()));
+    const auto pieces = shape.text->GetCurves(nullptr);
+    for (const auto& piece : pieces->curves)
+        output(*piece);
 }
 
 void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type action) {

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "src/text/TextRun.h"
+
+namespace TovixGDI {
+
+// Outlines have whole coordinates, and letters lose their strokes where the em has only a few units. Such a
+// text is drawn much larger from the origin, under a transform that takes it back to its place.
+struct EnlargedText {
+    static bool IsNeededFor(const CGDIFont&);
+
+    EnlargedText(const TextRun&, const CGDIFont&);
+
+    const CDWordArray* GetAdvances() const { return advances.empty() ? nullptr : &advances; }
+
+    // A pen or a brush that looks the same under the transform
+    template <class Paint>
+    auto Enlarge(const Paint& paint) const {
+        return paint.GetTransformed(toPlace.GetInverse(), true);
+    }
+
+    T2DLtGeneral toPlace;
+    CGDIFont     font;
+    CDWordArray  advances;
+};
+
+} // namespace TovixGDI
