@@ -196,12 +196,14 @@ void CCompositeRC::FillOrStrokeText(const TextRun& run, bool fill) {
         return;
 
     const FillModeSession winding(*this, WINDING);
-    if (fill)
-        return FillPolyCurve(GetTextCurve(run, *CurrentFont()));
-    const auto pieces = GetTextCurves(run, *CurrentFont());
-    for (const auto& piece : pieces->curves)
-        if (!piece->IsEmpty() && !AbortDraw())
-            StrokePolyCurve(*piece);
+    InFineUnits(run, [&](const TextRun& fine) {
+        if (fill)
+            return FillPolyCurve(GetTextCurve(fine, *CurrentFont()));
+        const auto pieces = GetTextCurves(fine, *CurrentFont());
+        for (const auto& piece : pieces->curves)
+            if (!piece->IsEmpty() && !AbortDraw())
+                StrokePolyCurve(*piece);
+    });
 }
 
 } // namespace TovixGDI

@@ -4,6 +4,7 @@
 #include "src/render/RenderContextSurface.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <optional>
 #include <stdexcept>
@@ -343,6 +344,9 @@ protected:
     // For kinds that set glyphs themselves: outlines come with their bars.
     virtual void DrawTextUnderlineAndStrikeout(CPoint, const CString&, const CDWordArray* advances,
                                                bool ansi);
+
+    // Draws text as outlines, with all attributes enlarged if the em has too few units for them
+    void InFineUnits(const TextRun&, const std::function<void(const TextRun&)>& draw);
 
     // All text comes here, and goes on to one of the first two.
     virtual void PreProcessTextOut(CPoint, const CString&, const CWordArray* glyphs,

@@ -162,17 +162,18 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
                                           const CDWordArray* advances, const CRect&, bool ansi) {
     const Uncounted       parts(*this);
     const FillModeSession winding(*this, WINDING);
-    const TextRun         run{origin, text, glyphs, advances, {}, ansi};
-    if (!EnlargedText::IsNeededFor(*CurrentFont()) || IsMeshApplied() || IsValidEdge()) {
-        DrawTextShape(run);
-        return;
-    }
+    InFineUnits({origin, text, glyphs, advances, {}, ansi}, [&](const TextRun& run) { DrawTextShape(run); });
+}
+
+void CRenderContext::InFineUnits(const TextRun& run, const std::function<void(const TextRun&)>& draw) {
+    if (!EnlargedText::IsNeededFor(*CurrentFont()) || IsMeshApplied() || IsValidEdge())
+        return draw(run);
     const EnlargedText      enlarged(run, *CurrentFont());
     const CPenSession       pen(this, *enlarged.Enlarge(*CurrentPen()));
     const CBrushSession     brush(this, *enlarged.Enlarge(*CurrentBrush()));
     const CFontSession      font(this, enlarged.font);
     const CTransformSession back(this, enlarged.toPlace);
-    DrawTextShape({{}, text, glyphs, enlarged.GetAdvances(), {}, ansi});
+    draw(enlarged.GetRun());
 }
 
 // As one shape, or its translucent letters would be darker where they meet. Only a line goes round each.

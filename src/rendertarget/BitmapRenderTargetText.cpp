@@ -85,8 +85,7 @@ void BitmapRenderTarget::DrawTextShape(const TextRun& run, const CGDIBrush* brus
     const auto         largePen   = pen ? enlarged.Enlarge(*pen) : nullptr;
     PushWorldTransform(enlarged.toPlace);
     const AtScopeEnd back([&] { PopWorldTransform(); });
-    OutputTextShape({{}, run.text, run.glyphs, enlarged.GetAdvances(), {}, run.ansi}, largeBrush.get(),
-                    largePen.get(), enlarged.font, asRun);
+    OutputTextShape(enlarged.GetRun(), largeBrush.get(), largePen.get(), enlarged.font, asRun);
 }
 
 // As one shape, or its translucent letters would be darker where they meet. Only a line goes round each.

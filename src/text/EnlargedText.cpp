@@ -19,8 +19,9 @@ bool EnlargedText::IsNeededFor(const CGDIFont& font) {
     return font.lfHeight != 0 && std::abs(double(font.lfHeight)) < fewUnits;
 }
 
-EnlargedText::EnlargedText(const TextRun& run, const CGDIFont& given)
-    : toPlace(T2DLtScale(1.0 / factor) + T2DLtTranslate(run.origin.x, run.origin.y)), font(given) {
+EnlargedText::EnlargedText(const TextRun& run, const CGDIFont& original)
+    : given(run), toPlace(T2DLtScale(1.0 / factor) + T2DLtTranslate(run.origin.x, run.origin.y)),
+      font(original) {
     font.lfHeight = Enlarged(font.lfHeight);
     font.lfWidth  = Enlarged(font.lfWidth);
     for (const DWORD advance : fonts::AllOf(run.advances))

@@ -12,7 +12,10 @@ struct EnlargedText {
 
     EnlargedText(const TextRun&, const CGDIFont&);
 
-    const CDWordArray* GetAdvances() const { return advances.empty() ? nullptr : &advances; }
+    // Borrows from the run that this was made of
+    TextRun GetRun() const {
+        return {{}, given.text, given.glyphs, advances.empty() ? nullptr : &advances, {}, given.ansi};
+    }
 
     // A pen or a brush that looks the same under the transform
     template <class Paint>
@@ -20,6 +23,7 @@ struct EnlargedText {
         return paint.GetTransformed(toPlace.GetInverse(), true);
     }
 
+    TextRun      given;
     T2DLtGeneral toPlace;
     CGDIFont     font;
     CDWordArray  advances;

@@ -141,6 +141,33 @@ TEST_F(PdfText, TranslucentTextIsEven) {
     expectEven();
 }
 
+TEST_F(PdfText, OutlinesInCoarseUnitsKeepTheirStrokes) {
+    const auto inContext = [&](int units) { // to the point
+        Publish([&](CRenderContext& context) {
+            const CTransformSession page(&context, T2DLtScale(1000.0 / units));
+            const CBrushSession     brush(&context, *CGDIBrush::CreateLinearFillBrush(
+                                                        {0, 0, 300 * units, 0}, RGB(255, 0, 0), RGB(0, 0, 255)));
+            const CFontSession      font(&context, CGDIFont(u"Liberation Serif", -14 * units));
+            context.TextOutW(CPoint(20 * units, 100 * units), u"Letters in the colours of a gradient");
+        });
+        return Look();
+    };
+    EXPECT_LE(WrongPixels(*inContext(1), *inContext(1000)), 0.05);
+
+    const auto inTree = [&](int units) {
+        PublishTree([&](IRenderTarget& target) {
+            CGDIFont font(u"DejaVu Sans", -14 * units); // whose italic is made up
+            font.lfItalic = 1;
+            target.PushWorldTransform(T2DLtScale(1000.0 / units));
+            target.DrawTextPos(CPoint(20 * units, 100 * units), u"Slanted letters", {},
+                               CGDIBrush::GetStockBlack(), nullptr, &font, nullptr, 0, false);
+            target.PopWorldTransform();
+        });
+        return Look();
+    };
+    EXPECT_LE(WrongPixels(*inTree(1), *inTree(1000)), 0.05);
+}
+
 TEST_F(PdfText, FontsAreEmbeddedAsTheSettingsAsk) {
     TCAppRegistry::Instance().GetRegistry(0).Set("PDF Settings\\ExcludedFonts", "Liberation Serif",
                                                  CString());

@@ -4,6 +4,7 @@
 #include "src/lines/OutlineLineVisitor.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "src/rendertree/output/OutputColours.h"
+#include "src/text/EnlargedText.h"
 #include "src/text/TextLayout.h"
 
 #include <algorithm>
@@ -124,8 +125,14 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type actio
         if (!curve.IsEmpty() && !IsAborting() && rasterised != shape.node)
             OutputGraphic(outline, action);
     };
-    if (shape.node->GetPen()->IsNone()) // translucent letters would be darker where they meet
-        return output(GetTextCurve(shape.text->GetRun(), *shape.text->GetFont()));
+    if (shape.node->GetPen()->IsNone()) { // translucent letters would be darker where they meet
+        const CGDIFont& font = *shape.text->GetFont();
+        if (!EnlargedText::IsNeededFor(font) || !shape.node->GetBrush()->IsSolid() || HasDistortions())
+            return output(GetTextCurve(shape.text->GetRun(), font));
+        const EnlargedText enlarged(shape.text->GetRun(), font);
+        device->SetWorldTransform(enlarged.toPlace + shape.node->GetTransform());
+        return output(GetTextCurve(enlarged.GetRun(), enlarged.font));
+    }
     const auto pieces = shape.text->GetCurves(nullptr);
     for (const auto& piece : pieces->curves)
         output(*piece);
