@@ -55,7 +55,7 @@ PDFSettings& PDFSettings::operator=(const PDFSettings& other) {
         return std::tie(s.password, s.masterPassword, s.fontWarnings, s.imageResWarning, s.webOutput,
                         s.registrySection, s.profileName, s.appUnit, s.displayUnit, s.hostTexts,
                         s.hostNumbers, s.hostValues, s.hostPairs, s.slideshowOpenScript,
-                        s.slideshowCloseScript);
+                        s.slideshowCloseScript, s.sealedPassword, s.sealedMasterPassword);
     };
     CompositeSettings::operator=(other);
     PDFOptions::       operator=(other);

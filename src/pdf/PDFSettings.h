@@ -185,6 +185,7 @@ private:
     void MendStoredValues();
 
     CString slideshowOpenScript, slideshowCloseScript;
+    CString sealedPassword, sealedMasterPassword; // another user's, which go back into the tree as they are
 };
 
 } // namespace TovixGDI

@@ -302,16 +302,25 @@ bool PDFSettings::GetProperties(IClassProperty* node) const {
     PDFSettings stored(*this);
     if (profileName == customProfileName)
         stored.profileName = customMark;
-    const auto isKept = [&](bool required, const CString& secret, const char* key) {
-        CString sealed;
-        return !required || secret.empty() || (CP_LoadType(node, key, sealed) && !sealed.empty());
+    const auto keep = [&](bool required, const CString& secret, const CString& sealed, const char* key) {
+        if (required && secret.empty() && !sealed.empty())
+            CP_SaveType(node, key, sealed);
+        CString written;
+        return !required || secret.empty() || (CP_LoadType(node, key, written) && !written.empty());
     };
-    return GetTable().properties.Save(node, stored) && isKept(requirePassword, password, passwordKey) &&
-           isKept(requireMasterPassword, masterPassword, masterPasswordKey);
+    return GetTable().properties.Save(node, stored) &&
+           keep(requirePassword, password, sealedPassword, passwordKey) &&
+           keep(requireMasterPassword, masterPassword, sealedMasterPassword, masterPasswordKey);
 }
 
 bool PDFSettings::SetProperties(IClassProperty* node) {
     GetTable().properties.Load(node, *this);
+    for (const auto& [key, secret, sealed] : {std::tuple(passwordKey, &password, &sealedPassword),
+                                              {masterPasswordKey, &masterPassword, &sealedMasterPassword}}) {
+        sealed->clear();
+        if (secret->empty())
+            CP_LoadType(node, key, *sealed);
+    }
     if (profileName == customMark)
         profileName = customProfileName;
 

@@ -231,6 +231,8 @@ TEST_F(Settings, WithoutAPasswordThatIsRequiredNothingIsPublished) {
     settings = PDFSettings();
     ASSERT_TRUE(settings.LoadSettings(profile));
     EXPECT_TRUE(settings.requirePassword && settings.noCopy);
+    const CString shared = folder.Name("shared.profile");
+    EXPECT_TRUE(PDFSettings(settings).SaveSettings(shared));
     const auto publish = [&] {
         Open();
         device->BeginPage(MixedPage::paper);
@@ -243,6 +245,13 @@ TEST_F(Settings, WithoutAPasswordThatIsRequiredNothingIsPublished) {
     settings.requireMasterPassword = false;
     publish();
     EXPECT_THAT(Ask("pdfinfo %s"), HasSubstr("Incorrect password"));
+
+    TCAppRegistry::Instance().SetFile(
+        folder.Name("settings.xml")); // the owner opens what the colleague saved
+    PDFSettings back;
+    EXPECT_TRUE(back.LoadSettings(shared));
+    EXPECT_EQ(std::pair(back.password, back.masterPassword),
+              std::pair(CString(u"sesame"), CString(u"overlord")));
 
     TCAppRegistry::Instance().SetFile(u"/proc/none/settings.xml"); // where no key can be made
     EXPECT_FALSE(settings.SaveSettings(profile));

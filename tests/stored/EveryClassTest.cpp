@@ -249,7 +249,8 @@ TEST_F(EveryClass, KeepsValuesThatNoNewObjectHas) {
         Values       unchanged;
         const Object varied = Vary(object, unchanged);
         const Values wanted = ValuesOf(*varied);
-        EXPECT_THAT(Compare(unchanged, {}, fixed), IsEmpty()) << "takes no other value";
+        EXPECT_THAT(Compare(unchanged, {}, fixed), IsEmpty())
+            << "takes no other value; does Varied.cpp know the names of its enumeration?";
         if (const Object archived = IsKeptByArchives(object) ? ThroughArchive(*varied) : nullptr) {
             std::set<std::string> missing = notInArchives;
             if (dynamic_cast<const CGDIBrush*>(&object))
