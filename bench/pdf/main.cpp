@@ -1,4 +1,4 @@
-// Shapes, text and pictures through the PDF device, beside cairo's PDF surface
+// Shapes, text and pictures through the PDF device, beside cairo's PDF surface and Qt's writer
 
 #include "TovixGDI/Pdf.h"
 #include "bench/support/BareLcms.h"
@@ -8,6 +8,9 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/text/Font.h"
 
+#include <QGuiApplication>
+#include <QPainter>
+#include <QPdfWriter>
 #include <cairo-pdf.h>
 
 #include <sys/resource.h>
@@ -148,24 +151,78 @@ Job MakeText() {
             }};
 }
 
-Job MakePictures() {
-    const auto photo = Kernel::MakePtr<CLtBitmap>(1600, 1200, 32, Kernel::ColourOrder::Bgr);
+constexpr CSize photoSize(1600, 1200);
+
+Kernel::CPtr<CLtBitmap> MakePhotograph(int number) {
+    const auto photo = Kernel::MakePtr<CLtBitmap>(photoSize.cx, photoSize.cy, 32, Kernel::ColourOrder::Bgr);
     bench::FillLikePhotograph(photo->GetView());
+    photo->GetView().Row(0)[0] = BYTE(number); // equal ones are stored once
     photo->SetTransparent(false);
-    return {"six photographs of 1600 x 1200", 6,
-            [=](CPDFDevice& device, int) {
-                device.DrawBitmap(photo.get(), {0, 0, 400'000, 300'000}, {}, CGDIBrush::GetNull(), nullptr);
+    return photo;
+}
+
+std::vector<Kernel::CPtr<CLtBitmap>> MakePhotographs(int count) {
+    std::vector<Kernel::CPtr<CLtBitmap>> photos;
+    for (int i = 0; i < count; ++i)
+        photos.push_back(MakePhotograph(i));
+    return photos;
+}
+
+// Cairo's surfaces are made once, since it knows a picture again by its surface.
+Job MakeJobOfPictures(const std::string& name, int pages, int pagesToPhoto,
+                      std::vector<Kernel::CPtr<CLtBitmap>> photos) {
+    std::vector<std::shared_ptr<cairo_surface_t>> surfaces;
+    for (const auto& photo : photos)
+        surfaces.emplace_back(cairo_image_surface_create_for_data(photo->GetView().Row(0), CAIRO_FORMAT_RGB24,
+                                                                  photoSize.cx, photoSize.cy,
+                                                                  int(photo->GetView().pitch)),
+                              cairo_surface_destroy);
+    const auto getIndex = [=, count = int(photos.size())](int page) { return page / pagesToPhoto % count; };
+    return {name, pages,
+            [=](CPDFDevice& device, int page) {
+                if (page % pagesToPhoto == 0)
+                    device.DrawBitmap(photos[getIndex(page)].get(), {0, 0, 400'000, 300'000}, {},
+                                      CGDIBrush::GetNull(), nullptr);
             },
-            [=](cairo_t* cairo, int) {
-                const pixels::View     view    = photo->GetView();
-                cairo_surface_t* const picture = cairo_image_surface_create_for_data(
-                    view.Row(view.pitch < 0 ? 1199 : 0), CAIRO_FORMAT_RGB24, 1600, 1200, 6400);
+            [=](cairo_t* cairo, int page) {
+                if (page % pagesToPhoto != 0)
+                    return;
                 cairo_identity_matrix(cairo);
                 cairo_scale(cairo, 0.25, 0.25);
-                cairo_set_source_surface(cairo, picture, 0, 0);
+                cairo_set_source_surface(cairo, surfaces[getIndex(page)].get(), 0, 0);
                 cairo_paint(cairo);
-                cairo_surface_destroy(picture);
             }};
+}
+
+// As JPEG, in processor time
+void CompareWithQt(const std::vector<Kernel::CPtr<CLtBitmap>>& photos) {
+    PDFSettings settings;
+    for (PDFImageSettings& image : settings.images)
+        image.compression = PDFImageSettings::Jpeg;
+    const auto ours = [&] {
+        CPDFDevice device(&settings);
+        device.Open(path);
+        settings.OnPostOpen(&device, nullptr);
+        for (const auto& photo : photos) {
+            device.BeginPage(paper);
+            device.DrawBitmap(photo.get(), {0, 0, 400'000, 300'000}, {}, CGDIBrush::GetNull(), nullptr);
+            device.EndPage();
+        }
+        device.Close();
+    };
+    const auto theirs = [&] {
+        QPdfWriter writer(QString::fromStdU16String(path));
+        writer.setResolution(72);
+        QPainter painter(&writer);
+        for (const auto& photo : photos) {
+            const pixels::View view = photo->GetView();
+            painter.drawImage(QRect(0, 0, 400, 300), QImage(view.Row(0), view.width, view.height,
+                                                            int(view.pitch), QImage::Format_RGB32));
+            writer.newPage();
+        }
+    };
+    bench::Report(FormatA("%d photographs as JPEG", photos.size()), bench::Time<bench::ProcessorClock>(ours),
+                  "QPdfWriter", bench::Time<bench::ProcessorClock>(theirs));
 }
 
 long GetPeakMegabytes() {
@@ -176,15 +233,20 @@ long GetPeakMegabytes() {
 
 } // namespace
 
-int main() {
+int main(int argc, char** argv) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 0);
+    const QGuiApplication application(argc, argv); // which fonts and pictures of Qt want
+
     for (const int pages : {20, 2000}) { // first, while the peak is theirs
         MakeShapes(pages).WriteOurs();
         std::printf("most memory in use after %d pages of shapes: %ld MB\n", pages, GetPeakMegabytes());
     }
     MakeShapes(20).Compare();
     MakeText().Compare();
-    const Job pictures = MakePictures();
+    MakeJobOfPictures("200 pages, four photographs on fifty of them", 200, 4, MakePhotographs(4)).Compare();
+    const Job pictures = MakeJobOfPictures("24 photographs of 1600 x 1200", 24, 1, MakePhotographs(24));
     pictures.Compare();
+    CompareWithQt(MakePhotographs(60));
     const auto write = [&] { TCFileName(path).DeleteFile(), pictures.WriteOurs(); };
     bench::Report("the photographs on 8 threads", bench::Time(write, 8), "on one", bench::Time(write));
     TCFileName(path).DeleteFile();

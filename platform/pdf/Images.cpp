@@ -25,7 +25,6 @@ struct Samples {
     Samples() = default;
     Samples(int columns, int rows, int colours, int depth = 8, std::vector<BYTE> memory = {})
         : width(columns), height(rows), channels(colours), bits(depth), bytes(std::move(memory)) {
-        bytes.clear();
         bytes.reserve((Pitch() + 1) * rows); // for the predictor's byte before each row
         bytes.resize(Pitch() * rows);
     }
@@ -220,20 +219,20 @@ std::string DescribePredictor(int channels, int bits, int width) {
                    width);
 }
 
-// Tells early whether so many bytes will do, from an eighth of the rows.
+// Tells early whether so many bytes will do, from strips of all over the picture.
 bool MayFit(const Samples& samples, size_t room) {
-    constexpr int     strips = 8, leastRows = 8;
-    const int         rows   = samples.height / (strips * strips);
+    constexpr int     strips = 8, shareOfEach = 32;
+    const int         rows   = samples.height / strips / shareOfEach;
     const size_t      pitch  = samples.Pitch();
     size_t            packed = 0;
     std::vector<BYTE> strip;
-    for (int i = 0; rows >= leastRows && i < strips; ++i) {
+    for (int i = 0; rows > 0 && i < strips; ++i) {
         const BYTE* const first = samples.Row(samples.height / strips * i);
-        strip.assign(first, first + rows * pitch);
-        PredictRows(strip, pitch, rows, samples.channels);
-        packed += Deflate(strip, 1).size();
+        strip.assign(first, first + (rows + 1) * pitch); // the first is only predicted from
+        PredictRows(strip, pitch, rows + 1, samples.channels);
+        packed += Deflate(std::span(strip).subspan(pitch + 1), 1).size();
     }
-    return packed * strips / 2 <= room;
+    return packed * shareOfEach / 2 <= room;
 }
 
 // None: it does not get smaller than that.
