@@ -36,7 +36,6 @@ const std::vector<Fault>& GetFaults() {
          "a metafile that is printed whole ignores warps, clips and plates"},
         {flattens, {"in two goes"}, "what is flattened in a second Render hides the first"},
         {flattens, {"pushed before"}, "what is pushed before Render is missing where the page is flattened"},
-        {"pdf.*", {"hangs off the page"}, "flattening takes memory for what lies off the page"},
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
         {"pdf-inks|.*plates",
          {"* colour=swatch", "* colour=swatch tint"},
