@@ -39,7 +39,9 @@ struct Errors : jpeg_error_mgr {
     [[noreturn]] static void Fail(j_common_ptr jpeg) { std::longjmp(Of(jpeg).wayOut, 1); }
 
     // Where the file ends early libjpeg warns and goes on with grey. A lost end marker alone does no harm.
-    static void Note(j_common_ptr jpeg, int) {
+    static void Note(j_common_ptr jpeg, int level) {
+        if (level >= 0) // no warning
+            return;
         Errors& errors = Of(jpeg);
         errors.ranOut  = errors.ranOut || errors.msg_code == JWRN_JPEG_EOF;
         if (errors.ranOut && (errors.msg_code != JWRN_JPEG_EOF || errors.needsEndMarker))
@@ -76,7 +78,8 @@ public:
             jpeg_save_markers(&jpeg, exifMarker, 0xFFFF);
             jpeg_save_markers(&jpeg, profileMarker, 0xFFFF);
             jpeg_read_header(&jpeg, TRUE);
-            errors.needsEndMarker = jpeg_has_multiple_scans(&jpeg) || jpeg.arith_code;
+            errors.needsEndMarker =
+                (jpeg_has_multiple_scans(&jpeg) && !jpeg.progressive_mode) || jpeg.arith_code;
             jpeg_read_icc_profile(&jpeg, &profile, &profileSize);
         };
         if (!Guarded(errors.wayOut, read))
@@ -107,7 +110,8 @@ public:
         jpeg.progress        = &progress;
         return Guarded(errors.wayOut, [&] {
             jpeg_start_decompress(&jpeg);
-            if (int(jpeg.output_width) != view.width || int(jpeg.output_height) != view.height)
+            if (int(jpeg.output_width) != view.width || int(jpeg.output_height) != view.height ||
+                (errors.ranOut && jpeg.progressive_mode && !HasAllScans()))
                 ERREXIT(&jpeg, JERR_NOTIMPL);
             for (int y = 0; y < view.height; ++y) {
                 JSAMPROW row = view.Row(y);
@@ -125,6 +129,15 @@ private:
         constexpr int mostScans = 200;
         if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > mostScans)
             Errors::Fail(jpeg);
+    }
+
+    // A progressive file grows finer from scan to scan, and none of them need be missing where only the end
+    // marker is. 0 stands for a coefficient that has all its bits.
+    bool HasAllScans() const {
+        return jpeg.coef_bits &&
+               std::ranges::all_of(std::span(jpeg.coef_bits, jpeg.num_components), [](const auto& bits) {
+                   return std::ranges::all_of(bits, [](int missing) { return missing == 0; });
+               });
     }
 
     void ReadDescription(Header& header) const {

@@ -65,13 +65,25 @@ public:
             converted     = true;
             header.layout = hasAlpha ? Layout::Bgr32 : Layout::Bgr24;
             header.profile.clear();
+            full = {header.layout, header.width, header.height};
             return TIFFRGBAImageOK(tiff.get(), reason);
         }
+        full = {header.layout, header.width, header.height};
         return true;
     }
 
+    // Of plain strips; what is left over at the edges is not asked for.
+    int Reduce(int wanted) override {
+        const bool plain = Field<WORD>(TIFFTAG_COMPRESSION) == COMPRESSION_NONE && !TIFFIsTiled(tiff.get()) &&
+                           !converted && colourMap.empty() && !premultiplied &&
+                           photometric != PHOTOMETRIC_CIELAB && !IsPalette(full.layout) &&
+                           StoredLayout(full.layout) != Layout::None;
+        return halvings = plain && std::min(full.width, full.height) >> wanted ? wanted : 0;
+    }
+
     bool ReadPixels(const View& view) override {
-        if (!MeasureChunks(view) || !(converted           ? ReadConverted(view)
+        if (!MeasureChunks(full) || !(halvings            ? ReadReduced(view)
+                                      : converted         ? ReadConverted(view)
                                       : colourMap.empty() ? ReadChunks(view)
                                                           : ReadMapped(view)))
             return false;
@@ -215,6 +227,24 @@ private:
         return true;
     }
 
+    // So many rows at a time become one, and no memory is taken for all of them.
+    bool ReadReduced(const View& view) const {
+        const int cell = 1 << halvings;
+        View      band = NewPixels({StoredLayout(view.layout), full.width, cell}), small = view;
+        if (band.IsEmpty() || TIFFScanlineSize(tiff.get()) != RowBytes(band.layout, band.width))
+            return false;
+        band.alphaCounts = true;
+        small.layout     = band.layout;
+        small.width      = full.width >> halvings;
+        for (int y = 0; y < full.height >> halvings; ++y) {
+            for (int i = 0; i < cell; ++i)
+                if (TIFFReadScanline(tiff.get(), band.Row(i), DWORD(y * cell + i)) != 1)
+                    return false;
+            Import(RowsOf(small, y, 1), {band}, halvings, {});
+        }
+        return small.layout == view.layout || Kernel::CopyPixels(view, small);
+    }
+
     // Indices with alpha beside them
     bool ReadMapped(const View& view) const {
         const View pairs = NewPixels({Layout::GreyA16, view.width, view.height});
@@ -291,6 +321,9 @@ private:
     std::vector<RGBQUAD> colourMap; // of indices that have alpha
     bool isFloat = false, isSigned = false, inPlanes = false, hasAlpha = false, premultiplied = false,
          converted = false;
+
+    View full; // its layout and size
+    int  halvings = 0;
 
     bool tiled      = false;
     int  chunkWidth = 0, chunkHeight = 0;

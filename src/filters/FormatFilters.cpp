@@ -62,8 +62,11 @@ void FilterTIFF::GetCompressionTypes(CString& list) const {
 }
 
 void FilterTIFF::BeforeEncoding(Picture&, ExportOptions& options, const tagExportInfo& settings) const {
-    const int index     = settings.GetCompressionIndex();
-    options.compression = index == 1 ? LibTiff::Lzw : index == 2 ? LibTiff::PackBits : LibTiff::Uncompressed;
+    const int  index    = settings.GetCompressionIndex();
+    const bool most     = !settings.isIndex && settings.compression == settings.maxCompression;
+    options.compression = index == 1 || most ? LibTiff::Lzw
+                          : index == 2       ? LibTiff::PackBits
+                                             : LibTiff::Uncompressed;
     if (guid == FormatId::FaxG4) {
         options.compression = LibTiff::Group4;
         options.transparent = false;

@@ -39,7 +39,8 @@ private:
     bool AfterDecoding(CBitmap&, Bytes, const ImageInfo&, tagImportInfo*) const override;
 };
 
-// Compression, as an index: none, LZW, PackBits. Under the GUID of faxes it writes group 4.
+// Compression, as an index: none, LZW, PackBits. The most of all is LZW too. Under the GUID of faxes it
+// writes group 4.
 class FilterTIFF : public FormatFilter<TovixIMG::LibTiff> {
 public:
     CString GetCompressionDescription() const override;

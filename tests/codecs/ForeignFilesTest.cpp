@@ -86,6 +86,25 @@ TEST_F(ForeignFiles, Pcx) {
          {rgb + "-colors 16 " + keep + "ppm:- | ppmtopcx -quiet -packed > ", Layout::Pal4, 0, "few.png"}});
 }
 
+// Which other programs show
+TEST_F(ForeignFiles, AProgressiveJpegMayLackItsEndMarkerButNoScan) {
+    shop.Run(rgb + "-interlace JPEG a.jpg");
+    const File    whole = shop.Get("a.jpg");
+    const Codec&  jpeg  = LibJPEG::GetCodec();
+    const Picture read  = jpeg.Decode(whole).value();
+    const auto    cut   = jpeg.Decode(Bytes(whole).first(whole.size() - 2));
+    ASSERT_TRUE(cut);
+    EXPECT_EQ(Difference(*cut, read), 0);
+
+    int scans = 0;
+    for (size_t at = 2; at + 1 < whole.size(); ++at)
+        if (whole[at] == 0xFF && whole[at + 1] == 0xDA && ++scans > 1) {
+            EXPECT_FALSE(jpeg.Decode(Bytes(whole).first(at))) << scans;
+        }
+    EXPECT_GT(scans, 5);
+    EXPECT_FALSE(jpeg.Decode(Bytes(whole).first(whole.size() - 20)));
+}
+
 TEST_F(ForeignFiles, SunRaster) {
     const std::string runs = " | pnmtorast -quiet -rle > ";
     ExpectRead(LibRAS::GetCodec(),

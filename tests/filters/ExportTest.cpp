@@ -247,6 +247,7 @@ TEST_F(Export, CompressionsReachTheFile) {
          {std::tuple("a.tif", 1, true, "tiffinfo", "LZW"),
           {"a.tif", 2, true, "tiffinfo", "PackBits"},
           {"a.tif", 2, false, "tiffinfo", "Scheme: None"},
+          {"a.tif", 10000, false, "tiffinfo", "LZW"},
           {"a.faxg4", 1, true, "tiffinfo", "Group 4"},
           {"a.jpg", 30, false, "identify -format =%Q=", "=71="},
           {"a.jpg", 7, true, "identify -format =%Q=", "=61="},
