@@ -1,5 +1,6 @@
 #include "platform/codecs/Libraries.h"
 
+#include "platform/base/LargePages.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/objects/File.h"
 #include "platform/pixels/ColourRows.h"
@@ -55,6 +56,7 @@ Source::Source(const CString& path) {
         CFile        file(path, CFile::modeRead);
         const size_t size = file.GetLength();
         read              = std::make_unique_for_overwrite<BYTE[]>(size);
+        AskForLargePages(read.get(), size);
         if (file.Read(read.get(), size) == size)
             bytes = {read.get(), size};
     } catch (const CFileException&) {

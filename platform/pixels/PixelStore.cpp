@@ -1,10 +1,9 @@
 #include "platform/pixels/PixelStore.h"
 
+#include "platform/base/LargePages.h"
 #include "platform/base/Numbers.h"
 #include "platform/common/Memory.h"
 #include "platform/pixels/BaseBitmap.h"
-
-#include <sys/mman.h>
 
 #include <climits>
 #include <cstdlib>
@@ -12,13 +11,6 @@
 namespace pixels {
 
 namespace {
-
-// Writing a large picture for the first time is mostly page faults, unless its pages are large.
-void AskForLargePages(void* block, size_t bytes) {
-    constexpr size_t largePage = 2 << 20;
-    if (bytes >= 4 * largePage && std::align(largePage, largePage, block, bytes))
-        madvise(block, bytes / largePage * largePage, MADV_HUGEPAGE);
-}
 
 // From calloc, whose large blocks take no memory until they are written
 std::shared_ptr<void> AllocateZeroed(size_t bytes) {
