@@ -14,6 +14,33 @@ namespace {
 
 constexpr size_t mostPoints = INT16_MAX; // of a polygon
 
+// Points have 16 bits. A ring that reaches further is cut there, far beyond the page, and the rest keeps its
+// slopes.
+std::vector<CPoint> CutToRange(std::vector<CPoint> ring) {
+    for (const auto side : {&CPoint::x, &CPoint::y})
+        for (const int limit : {INT16_MIN, INT16_MAX}) {
+            const auto isInside = [&](CPoint point) {
+                return limit < 0 ? point.*side >= limit : point.*side <= limit;
+            };
+            if (std::ranges::all_of(ring, isInside))
+                continue;
+            std::vector<CPoint> kept;
+            CPoint              last = ring.back();
+            for (const CPoint point : ring) {
+                if (isInside(point) != isInside(last))
+                    kept.push_back(
+                        PointBetween(last, point,
+                                     (double(limit) - last.*side) / (double(point.*side) - last.*side))
+                            .Round());
+                if (isInside(point))
+                    kept.push_back(point);
+                last = point;
+            }
+            ring = std::move(kept);
+        }
+    return ring;
+}
+
 class WmfRecorder : public Recorder {
 public:
     explicit WmfRecorder(const CRect& pictureBox) : box(pictureBox) {}
@@ -168,9 +195,12 @@ private:
                 }
             return;
         }
-        for (size_t first = 0; first < polygons.size(); first += mostPoints) {
-            const auto some =
-                std::span(polygons).subspan(first, std::min(mostPoints, polygons.size() - first));
+        Polygons rings;
+        for (const std::vector<CPoint>& polygon : polygons)
+            if (std::vector<CPoint> ring = CutToRange(polygon); !ring.empty())
+                rings.push_back(std::move(ring));
+        for (size_t first = 0; first < rings.size(); first += mostPoints) {
+            const auto some = std::span(rings).subspan(first, std::min(mostPoints, rings.size() - first));
             ByteWriter counts, points;
             counts.U16(some.size());
             for (const std::vector<CPoint>& ring : some) {

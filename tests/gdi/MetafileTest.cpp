@@ -153,6 +153,16 @@ TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
     EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishEmf(*newer), sceneBox.Size(), evenOdd)), 0.1);
 }
 
+TEST(Metafile, WhatReachesFarBeyondThePageKeepsItsSlope) {
+    const CPoint  beam[]    = {{20, 20}, {400'000, 200'000}, {400'000, 210'000}, {20, 40}};
+    const auto    recording = gdi::RecordWmf(sceneBox);
+    const HBITMAP direct    = MakePage();
+    CDC           dc(direct);
+    dc.Polygon(beam, std::size(beam));
+    recording->Polygon(beam, std::size(beam));
+    EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishWmf(*recording))), 0.1);
+}
+
 // Where two strips only touch, a reader that smooths their edges shows the ground.
 TEST(Metafile, TheStripsOfAPictureInARoundClipLieOverEachOther) {
     const auto        recording = gdi::RecordWmf(sceneBox);
