@@ -75,6 +75,13 @@ tagImportInfo Subsampled(int halvings) {
     return wanted;
 }
 
+// By the filter of that format, else by any
+Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format, bool formatOnly,
+                 tagImportInfo& wanted) {
+    const Bitmap bitmap = format ? manager.Load(file, format, &wanted) : nullptr;
+    return bitmap || formatOnly ? bitmap : manager.Load(file, &wanted);
+}
+
 LtBitmap AtDepth(LtBitmap bitmap, int bitsPerPixel) {
     if (bitmap && bitsPerPixel != -1)
         bitmap->SetColourDepth(bitsPerPixel, nullptr, int(DitherMode::FloydSteinberg));
@@ -172,7 +179,9 @@ LtBitmap FilterManager::Load(const CString& path, int bitsPerPixel, const GUID& 
 
 LtBitmap FilterManager::Load(Bytes file, int bitsPerPixel, const GUID& format, bool formatOnly,
                              int subsampling) {
-    return AtDepth(AsLtBitmap(Load(file, format, formatOnly, subsampling)), bitsPerPixel);
+    tagImportInfo wanted = Subsampled(subsampling);
+    wanted.SetRgbOnly(true);
+    return AtDepth(AsLtBitmap(LoadNamed(*this, file, format, formatOnly, wanted)), bitsPerPixel);
 }
 
 Bitmap FilterManager::Load(Bytes file, const CString& extension, int subsampling) {
@@ -213,8 +222,7 @@ Bitmap FilterManager::Load(Bytes file, const GUID& format, tagImportInfo* wanted
 
 Bitmap FilterManager::Load(Bytes file, const GUID& format, bool formatOnly, int subsampling) {
     tagImportInfo wanted = Subsampled(subsampling);
-    const Bitmap  bitmap = format ? Load(file, format, &wanted) : nullptr;
-    return bitmap || formatOnly ? bitmap : Load(file, &wanted);
+    return LoadNamed(*this, file, format, formatOnly, wanted);
 }
 
 // No filter is asked twice: it may have a question for the user.

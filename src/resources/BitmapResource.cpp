@@ -320,9 +320,15 @@ CPtr<CLtBitmap> BitmapResource::GetDisplayBitmap() {
     const Bitmap picture = GetBitmap(true);
     const Change change(*this);
     if (picture && displayRequested && !displayBitmap) {
-        const int depth = displayDepth ? displayDepth : picture->IsTransparent() ? 32 : 24;
+        const int     depth = displayDepth ? displayDepth : picture->IsTransparent() ? 32 : 24;
+        tagExportInfo onScreen;
+        onScreen.SetFormat(picture->IsTransparent() ? Kernel::SupportedFormat::Bgr32
+                                                    : Kernel::SupportedFormat::Bgr24);
+        const CPtr<const CBitmap> colours =
+            picture->IsCMYK() ? FilterManager::CreateExportBitmap(picture.get(), &onScreen, nullptr)
+                              : picture;
         if (const auto copy = Kernel::MakePtr<CLtBitmap>();
-            copy->CreateFromBaseBitmap(picture.get()) && copy->SetColourDepth(depth))
+            copy->CreateFromBaseBitmap(colours.get()) && copy->SetColourDepth(depth))
             displayBitmap = copy;
     }
     return displayBitmap ? displayBitmap : boost::dynamic_pointer_cast<CLtBitmap>(picture);

@@ -1,5 +1,6 @@
 #include "platform/base/Verify.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/colour/ColourProfile.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
 
@@ -205,7 +206,9 @@ bool BitmapResource::ConvertResourceTo(const CString& path, const GUID& target, 
 bool BitmapResource::CopyResourceTo(const CString& destination, CFileException* sourceError,
                                     CFileException* destinationError) const {
     const Bitmap  held = embedded && !HasOriginal() ? GetHeld() : nullptr;
-    const RawData file = held ? EncodePicture(*held, GetBestFormat(*held), 0) : GetBytesToCopy(sourceError);
+    const RawData file =
+        held ? EncodePicture(*held, GetBestFormat(*held), 0, CColourProfile::GetProfile(held->GetProfile()))
+             : GetBytesToCopy(sourceError);
     return WriteCopy(file, destination, destinationError);
 }
 

@@ -54,6 +54,27 @@ TEST_F(Facts, DescriptionsNeedNoDecode) {
     EXPECT_EQ(thumbnail->GetSize(), CSize(256, 256));
 }
 
+TEST_F(Facts, APictureInInksIsSeenAndSavedThroughItsProfile) {
+    PutPhoto("a.png", 60, 40);
+    Run("convert a.png -profile " + screenProfile + " -profile " + pressProfile + " press.tif");
+    const Resource picture = Import("press.tif", true);
+    ASSERT_TRUE(picture->ConvertResourceTo(Name("saved.tif"), FormatId::Tiff, 0));
+    EXPECT_EQ(Run("convert saved.tif icc:- | cmp - " + pressProfile), "");
+    ASSERT_TRUE(picture->ConvertResourceTo(Name("saved.png"), FormatId::Png, 0));
+
+    picture->SetDisplayBitmap(0, 0);
+    const auto original = filters.Load(Name("a.png")), saved = filters.Load(Name("saved.png"));
+    for (const CPtr<const CBitmap>& seen : std::initializer_list<CPtr<const CBitmap>>{
+             saved, picture->GetDisplayBitmap(), picture->GetPreview({60, 40}, false),
+             picture->GetReencodeData(FormatId::Png)
+                 ? filters.Load(picture->GetReencodeData(FormatId::Png)->GetBytes(), nullptr)
+                 : nullptr}) {
+        ASSERT_TRUE(seen);
+        EXPECT_LT(MeanSquaredError(seen->GetSourceView(), original->GetSourceView()), 600);
+        EXPECT_LT(MeanSquaredError(seen->GetSourceView(), saved->GetSourceView()), 3);
+    }
+}
+
 TEST_F(Facts, ImportsKeepToTheLimitAndAskOncePerSession) {
     struct Host : Filters {
         void         ReportImageSizeLimit(const CString& name) override { refused.push_back(name); }
