@@ -112,7 +112,7 @@ std::optional<Picture> Join(const std::vector<Slice>& slices) {
 
 PictPhotos::PictPhotos(Bytes file) {
     std::vector<Slice> slices;
-    bool               whole = true;
+    int64_t            pixelsLeft = Codec::GetPixelLimit(); // of all slices, for a few bytes can ask for many
     for (ByteReader reader(file.subspan(std::min(file.size(), picturesStart))); reader.Left() >= 2;) {
         const int  opcode = reader.BigU16();
         const auto size   = GetDataSize(opcode, reader);
@@ -122,13 +122,15 @@ PictPhotos::PictPhotos(Bytes file) {
         if (opcode == Photo) {
             any        = true;
             auto slice = ReadPhoto(data.subspan(std::min<size_t>(data.size(), 4)));
-            whole      = whole && slice;
-            if (whole)
-                slices.push_back(std::move(*slice));
+            if (slice)
+                pixelsLeft -= int64_t(slice->picture.view.width) * slice->picture.view.height;
+            if (!slice || pixelsLeft < 0)
+                return;
+            slices.push_back(std::move(*slice));
         }
         reader.Take(*size % 2);
     }
-    if (any && whole)
+    if (any)
         picture = slices.size() == 1 ? slices.front().picture : Join(slices);
 }
 

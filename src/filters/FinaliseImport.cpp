@@ -130,6 +130,8 @@ CPtr<CBitmap> Filter::FinaliseImport(CBitmap* loaded, const ImageInfo& image, ta
         MendClearHdPhoto(*bitmap);
 
     CSize size(image.width, image.height), resolution(image.xResolution, image.yResolution);
+    if (!wanted)
+        bitmap->SetProfile(CColourProfile::OpenProfile(image.profile));
     if (wanted) {
         if (const int halvings = wanted->GetHalvings(); halvings && !bitmap->IsSubSampled()) {
             if (IsPalette(bitmap->GetIteratorType())) {

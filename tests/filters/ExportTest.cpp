@@ -159,6 +159,12 @@ TEST_F(Export, BetweenInksAndColoursTheProfilesLead) {
     filters.GetPreview(shop.Name("press.tif"), previews, photo->Size());
     const auto expected = Transicc(toScreen, Levels(*inks), 4, 3);
     agree(expected, *filters.Load(shop.Name("screen.png")));
+
+    // Also what its own filter has loaded, for a caller without wishes
+    const auto plain =
+        filters.ImportFilterFromGuid(FormatId::Tiff)->Load(shop.Name("press.tif"), nullptr, nullptr);
+    ASSERT_TRUE(filters.Save(plain.get(), shop.Name("plain.png")));
+    agree(expected, *filters.Load(shop.Name("plain.png")));
     agree(expected, *filters.Load(shop.Name("press.tif"), GUID(), true, &wanted));
     agree(expected, *previews.at(0));
 }
