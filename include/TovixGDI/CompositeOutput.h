@@ -3,6 +3,7 @@
 // built on them, and so can a host's own output be.
 #pragma once
 
+#include "platform/common/Progress.h"
 #include "src/composite/BitmapCensus.h"
 #include "src/composite/CompositeRC.h"
 #include "src/rendertree/output/DcRenderTreeDevice.h"

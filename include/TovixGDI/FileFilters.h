@@ -5,6 +5,7 @@
 
 #include "TovixGDI/Filters.h"
 #include "TovixGDI/RenderContexts.h"
+#include "platform/common/Progress.h"
 #include "src/oldfilters/BridgeFilters.h"
 #include "src/oldfilters/FileFilterManager.h"
 #include "src/oldfilters/FilterSink.h"

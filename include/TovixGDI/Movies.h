@@ -3,6 +3,7 @@
 // Flash movies. To export pages with tweens, buttons and scripts, start at CSWFRC. To play a movie
 // into a bitmap, take TCShockwaveFlash; SwfRenderManager plays several by the clock.
 
+#include "platform/common/Progress.h"
 #include "src/movies/SWFRC.h"
 #include "src/movies/SWFScoutExporter.h"
 #include "src/movies/ScriptSnippet.h"

@@ -3,8 +3,10 @@
 // options.
 #pragma once
 
+#include "platform/common/Progress.h"
 #include "platform/pdf/HostCalls.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/pdf/PDFRenderTreeVisitor.h"
 #include "src/pdf/PDFSettings.h"
 #include "src/pdf/PdfRC.h"
+#include "src/winmetafile/SummaryInformation.h"

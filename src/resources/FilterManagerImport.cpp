@@ -1,4 +1,8 @@
 #include "platform/base/Host.h"
+#include "platform/base/Verify.h"
+#include "platform/codecs/Codec.h"
+#include "platform/common/Memory.h"
+#include "platform/objects/File.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
@@ -13,6 +17,7 @@ namespace TovixGDI {
 
 using Resource = Kernel::CPtr<DocResource>;
 using Options  = FilterManagerImportOptions;
+using Bytes    = FilterManager::Bytes;
 
 namespace {
 
@@ -25,10 +30,53 @@ CString DescribeWorkingProfile(const IColourManager* colours, Kernel::ColourOrde
     return CColourProfile::GetDescription(inks ? transform->GetCMYKProfile() : transform->GetRGBProfile());
 }
 
+// Hosts get null for every cause, so the log tells which it was.
+Resource Refuse(const CString& name, const std::string& cause) {
+    TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name), cause));
+    return nullptr;
+}
+
+// Of a file in which no filter finds a picture
+const char* WhyUnreadable(Bytes head) {
+    return head.empty()                       ? "it is empty"
+           : TovixIMG::Codec::Recognise(head) ? "it is damaged"
+                                              : "its format is unknown, or it is damaged";
+}
+
+const char* WhyUnreadable(const CString& path) try {
+    const TCFileName name(path);
+    if (!name.Exists())
+        return "there is no such file";
+    if (!name.IsRegularFile())
+        return "it is no regular file";
+    const CString extension = name.GetExt();
+    if (CompareNoCase(extension, u"wmf") == 0 || CompareNoCase(extension, u"emf") == 0)
+        return "it is a Windows metafile, which a MetafileResource reads";
+
+    CFile             file;
+    std::vector<BYTE> head(4096);
+    if (!file.Open(path, CFile::modeRead))
+        return "it cannot be opened";
+    head.resize(file.Read(head.data(), head.size()));
+    return WhyUnreadable(Bytes(head));
+} catch (const CFileException&) {
+    return "it cannot be read";
+}
+
+// Of a picture whose head is sound
+std::string WhyUndecodable(const ImageInfo& image) {
+    if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
+        return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
+    return TovixIMG::Codec::Find(image.format)
+               ? "it is damaged"
+               : "it is damaged, or the program that reads it is not installed";
+}
+
 // The picture's filter, once its size and profile are settled. Null: it is not to be imported.
 Filter* Admit(FilterManager& filters, const ImageInfo& image, Options& options) {
     if (FilterManager::IsOverSizeLimit(image)) {
         filters.ReportImageSizeLimit(image.name);
+        Refuse(image.name, "it has more pixels than the host allows");
         return nullptr;
     }
     Filter* const filter = filters.ImportFilterFromGuid(image.format);
@@ -54,7 +102,7 @@ Resource Make(FilterManager& filters, CGDIResourceManager* manager, Filter* filt
     info.SetIsInvertCmykJpegs(options.invertCmykJpegs);
     info.format = image.format;
     if (!create(*resource, &info))
-        return nullptr;
+        return Refuse(image.name, WhyUndecodable(image));
     if (manager)
         manager->AddResource(resource.get());
     return resource;
@@ -110,7 +158,7 @@ Resource FilterManager::Import(CGDIResourceManager* manager, const CString& path
     image.isLink       = !embed;
     image.wantsProfile = options.CheckProfile();
     if (!TCFileName(path).IsRegularFile() || !GetInfo(path, image))
-        return nullptr;
+        return Refuse(path, WhyUnreadable(path));
 
     Filter* const filter = Admit(*this, image, options);
     if (filter && options.sink && filter->SupportsSink()) {
@@ -134,7 +182,7 @@ Resource FilterManager::Import(CGDIResourceManager* manager, Bytes file, const G
     image.wantsProfile        = options.CheckProfile();
     const Filter* const named = ImportFilterFromGuid(format);
     if (file.empty() || !((named && named->IsVector()) || GetInfo(file, image, format)))
-        return nullptr;
+        return Refuse({}, WhyUnreadable(file));
     if (!image.format)
         image.format = format;
     return Make(*this, manager, Admit(*this, image, options), image, options,

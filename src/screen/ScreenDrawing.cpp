@@ -1,6 +1,7 @@
 #include "src/screen/ScreenDrawing.h"
 
 #include "platform/base/Host.h"
+#include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/raster/Plane.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
@@ -181,8 +182,11 @@ bool ScreenDrawing::DrawThroughTree(RenderTargetDraw& host, const InvalidBatch& 
     recorder->EndDraw();
     flag->ClearOverrun();
 
-    if (recorder->DrawExceededMaximumAllowedTime())
+    if (recorder->DrawExceededMaximumAllowedTime()) {
         treesEnabled = false;
+        TCTraceError(FormatA(
+            "Drawing a page took longer than %u ms: its window records no more, and is slower", timeLimit));
+    }
     if (!treesEnabled || recorder->HasLostGroups())
         return false;
     if (!IsAborting())

@@ -40,7 +40,8 @@ public:
     void SetActive(bool value) { active = value; } // false: nothing is drawn, erased or scrolled
     bool IsActive() const { return active; }
 
-    // Areas are in the units of the page. One that joins the next is drawn in the same call as that.
+    // Areas are in the units of the page. One that joins the next is drawn in the same call as that. Give a
+    // large selection as one area: thousands of small ones take ten times as long.
     void AddInvalidArea(const CRect& area, bool joinNext = false) { areas.push_back({area, joinNext}); }
     void AddInvalidAreaSmartMerge(const CRect&); // into the first with which it wastes at most a fifth
     void ClearInvalidAreas() { areas.clear(); }
@@ -53,8 +54,9 @@ public:
     void Scroll(int dx, int dy); // what it lays bare is for the host to invalidate
 
     // With useTree the page is recorded, and replayed on all processors. A recording that passes the time
-    // limit is given up for direct drawing, now and for good. Unlimited, it records only while Num Lock is
-    // on.
+    // limit is given up for direct drawing, now and for good, which is logged. Decoding counts, so load the
+    // pictures first (GetBitmap(true)); a new ScreenDrawing records again. Unlimited, it records only while
+    // Num Lock is on.
     void Draw(RenderTargetDraw*, bool eraseAreas, bool unlimited, bool useTree);
 
     void SetAbort(bool); // it holds until it is taken back

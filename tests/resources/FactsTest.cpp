@@ -115,6 +115,28 @@ TEST_F(Facts, ImportsKeepToTheLimitAndAskOncePerSession) {
     }
 }
 
+TEST_F(Facts, TheLogTellsWhyAnImportFails) {
+    PutPhoto("a.png");
+    Run("head -c 20 a.png > cut.png; head -c 3000 a.png | sed 's/IDAT/IDAx/' > bad.png; echo text > text.png;"
+        "touch empty.png; mkdir folder.png; touch sign.wmf");
+    std::string   log;
+    const Setting listener(::Host().log, [&](std::string_view text) { log = text; });
+    for (const auto& [name, cause] : {std::pair("missing.png", "no such file"),
+                                      {"folder.png", "no regular file"},
+                                      {"empty.png", "is empty"},
+                                      {"text.png", "unknown"},
+                                      {"cut.png", "is damaged"},
+                                      {"bad.png", "is damaged"},
+                                      {"sign.wmf", "MetafileResource"}}) {
+        log.clear();
+        EXPECT_FALSE(Import(name, true)) << name;
+        EXPECT_THAT(log, testing::AllOf(testing::HasSubstr(name), testing::HasSubstr(cause)));
+    }
+    log.clear();
+    EXPECT_TRUE(Import("a.png", true));
+    EXPECT_EQ(log, "");
+}
+
 TEST_F(Facts, ADisplayCopyFollowsThePictureAndLeavesItAlone) {
     PutPhoto("a.png", 1200, 900);
     const Resource picture = Import("a.png", false);

@@ -132,7 +132,11 @@ TEST_F(Screens, AnOverrunIsDrawnAgainDirectlyAndEndsRecording) {
         if (document.calls == 1)
             std::this_thread::sleep_for(std::chrono::milliseconds(ScreenDrawing::recordingTimeLimit + 30));
     };
+    int reports = 0;
+    Host().log  = [&](std::string_view) { ++reports; };
     screen.Update(true, false);
+    Host().log = nullptr;
+    EXPECT_EQ(reports, 1);
     EXPECT_EQ(document.calls, 2);
     EXPECT_FALSE(screen.IsAborting());
     EXPECT_EQ(screen.DistanceFromFresh(*screen.target), 0);
