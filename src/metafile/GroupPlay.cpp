@@ -31,6 +31,17 @@ public:
         return Get(brush.get(), brushes, true);
     }
 
+    // For render targets, where the edge belongs to the brush
+    Kernel::CPtr<const CGDIBrush> Get(const Kernel::CPtr<const CGDIBrush>& brush,
+                                      const Kernel::CPtr<const CGDIPen>&   edge) {
+        const CGDIBrush* const plain = Get(brush);
+        if (!plain || !edge || edge->IsNone())
+            return plain;
+        const auto edged = Kernel::MakePtr<CGDIBrush>(*plain);
+        edged->SetLineStyle(edge->GetLineStyle());
+        return edged;
+    }
+
 private:
     template <class Bundle>
     const Bundle* Get(const Bundle* own, Replacements<Bundle>& known, bool mapsGradients) {
@@ -174,7 +185,7 @@ void TMRTransform::PlayChildren(Playing<IRenderTarget>& playing, const CFill* tr
         target.SetPolygonFillMode(child->fillMode == noFillMode ? outerFillMode
                                   : child->fillMode == WINDING  ? RenderTargetFillMode::Winding
                                                                 : RenderTargetFillMode::Alternate);
-        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush),
+        PlayChild(playing, *child, working.GetTransparency(), working.Get(child->brush, child->edge).get(),
                   working.Get(child->pen));
     }
 }

@@ -303,7 +303,7 @@ private:
     RenderTargetRasterizer& GetCurrentRenderer() { return groups.empty() ? mainRenderer : groupRenderer; }
     int&  GetFailedPushes() { return groups.empty() ? failedOnTarget : groups.back().failedWithin; }
     void  AttachGroupRenderer();
-    bool  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
+    void  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
     Plane CreateCompatiblePlane(const CRect&);
     void  KeepSpare(const Plane&);
     void  CopyWhatIsSeen(const Plane& to) const;

@@ -1,4 +1,4 @@
-// Clips, and the groups through which soft ones fade
+// Clips
 #include "platform/base/Verify.h"
 #include "src/attributes/Feather.h"
 #include "src/bitmaps/Bitmap.h"
@@ -38,8 +38,14 @@ void BitmapRenderTarget::PushClipArea(const T2DPolyCurve*                curves,
     PushClipArea(polygons, options);
 }
 
-void BitmapRenderTarget::PushClipArea(const T2DPolyPolygon&              polygons,
+void BitmapRenderTarget::PushClipArea(const T2DPolyPolygon&              given,
                                       const RenderTargetClipAreaOptions& options) {
+    T2DPolyPolygon bent;
+    if (HasDistortions()) {
+        bent = T2DPolyPolygon(given.points, given.counts, true);
+        DistortPolyPolygon(bent);
+    }
+    const T2DPolyPolygon& polygons = HasDistortions() ? bent : given;
     if (!PushSoftClipArea(polygons, options))
         clips.PushHardArea(polygons, GetFillRule(options.fillMode), GetCurrentTransform());
     UpdateDeviceClipRect();
@@ -52,36 +58,27 @@ bool BitmapRenderTarget::PushSoftClipArea(const T2DPolyPolygon&              pol
     const int           width    = RoundHalfUp(options.featherWidth * toDevice.GetScale().GetX());
     if (width <= 0)
         return false;
-    const CRect bounds  = toDevice.ApplyToMaxRect(polygons.GetBBox());
-    const CRect visible = Intersection(bounds, effectiveClipRect);
+    const CRect visible = Intersection(toDevice.ApplyToMaxRect(polygons.GetBBox()), effectiveClipRect);
     if (visible.IsRectEmpty())
         return false;
 
-    Plane mask;
     try {
         const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
             rasterizer.Reset(clip);
             rasterizer.SetFill(GetFillRule(options.fillMode));
             rasterizer.Add(polygons, transform);
         };
-        mask = MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible);
+        clips.PushSoftArea(
+            MakeFeatheredMask(polygons, add, toDevice, width, CLineStyle::Join_Rounded, visible));
     } catch (const std::bad_alloc&) {
         incomplete = true;
         return false;
     }
-    const size_t groupsUnder = groups.size();
-    if (!OpenGroup(visible, {}, std::move(mask))) {
-        PopTransparencyGroup();
-        return false;
-    }
-    clips.PushSoftArea(bounds, groupsUnder);
     return true;
 }
 
 void BitmapRenderTarget::PopClipArea() {
-    if (const std::optional<size_t> groupsUnder = clips.PopArea())
-        while (groups.size() > *groupsUnder)
-            PopTransparencyGroup();
+    clips.PopArea();
     UpdateDeviceClipRect();
 }
 

@@ -91,8 +91,8 @@ void BitmapRenderTarget::OutputWarning(const CString& text) {
         warnings.push_back(text);
 }
 
-// False: the group has no pixels, and wants its pop all the same. Without memory, drawing goes on under it.
-bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
+// Without memory, drawing goes on under it.
+void BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTransparencyGroupOptions& options,
                                    Plane mask) {
     TransparencyGroupStackEntry group{options, CreateCompatiblePlane(rect), {}, std::move(mask)};
     if (group.pixels && options.SeesBackdrop()) {
@@ -105,7 +105,7 @@ bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
     if (!group.pixels && !rect.IsRectEmpty() && mainRenderer.GetPixels()) {
         incomplete = true;
         ++GetFailedPushes();
-        return false;
+        return;
     }
     ClearToTransparent(group.pixels);
 
@@ -113,7 +113,6 @@ bool BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
         groups.back().painted = groupRenderer.GetPaintedBox();
     groups.push_back(std::move(group));
     AttachGroupRenderer();
-    return bool(groups.back().pixels);
 }
 
 // None: nothing is attached, or there is no memory.

@@ -8,6 +8,8 @@
 #include "src/fills/pictures/FillFractal.h"
 #include "src/fills/pictures/PictureInks.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -35,6 +37,16 @@ bool IsAdjustedFurther(const CFillBitmap& picture) {
     return rest->HasAdjustments();
 }
 
+// Then it has no shape, and each kind has an answer of its own.
+bool HandlesCoincide(const CFillGradient& gradient) {
+    T2DArrayPoint handles;
+    gradient.GetControls(&handles);
+    for (size_t i = 1; i < handles.size(); ++i)
+        if (std::find(handles.begin(), handles.begin() + i, handles[i]) != handles.begin() + i)
+            return true;
+    return false;
+}
+
 } // namespace
 
 SpanColour GetSpanColour(const CColour& colour, SpanFormat format, const CGDIColourTransform* transform) {
@@ -59,7 +71,7 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
         picture && (request.format == SpanFormat::Opacity || !IsAdjustedFurther(*picture)))
         return CreateBitmapFillSpanSource(*picture, request);
     const auto* gradient = dynamic_cast<const CFillGradient*>(fill);
-    if (gradient && gradient->HasAdjustments())
+    if (gradient && (gradient->HasAdjustments() || HandlesCoincide(*gradient)))
         return CreateOwnSpanSource(*fill, request);
     if (const auto* plasma = dynamic_cast<const CFillFractal*>(fill))
         return CreatePlasmaSpanSource(*plasma, request);

@@ -30,8 +30,9 @@ using enum SampleFilter;
 
 struct RenderTargetClipAreaOptions {
     RenderTargetFillMode::Type fillMode     = RenderTargetFillMode::Alternate;
-    int                        featherWidth = 0; // of the soft edge, which lies inside; world units
-    CRect                      bounds{};         // around the area, in world units; empty: not known
+    int                        featherWidth = 0; // of the soft edge, which lies inside; world units. Every
+                                                 // object fades there by itself, as on render contexts.
+    CRect bounds{};                              // around the area, in world units; empty: not known
 };
 
 // The fill's levels lower the alpha of all that is drawn. For a picture take a CTransparencyBitmap or one of

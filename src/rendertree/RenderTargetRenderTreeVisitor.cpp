@@ -163,16 +163,25 @@ CRect RenderTargetRenderTreeVisitor::GetGroupRect(const TreeNode& node) const {
     return node.TransformDeviceRect(target->GetViewTransform(), node.GetDeviceBBox());
 }
 
-// A mask is made for the pixels of the recording. Another view gets the part that it needs, resampled.
-void RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& node) {
+// False: nothing of it is left within its rectangle. A mask is made for the pixels of the recording. Another
+// view gets the part that it needs, resampled.
+bool RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& node) {
     RenderTargetTransparencyGroupOptions options = node.GetOptions();
-    if (!options.mask)
-        return target->PushTransparencyGroup(GetGroupRect(node), options);
-
     const T2DLtGeneral view = target->GetViewTransform(), recorded = node.GetTree()->GetViewTransform();
-    const CRect&       rect = node.GetMaskRect();
-    if (view == recorded)
-        return target->PushTransparencyGroup(rect, options);
+    const CRect&       rect = node.GetRect();
+    if (!options.mask) {
+        CRect shown = GetGroupRect(node);
+        if (!rect.IsRectEmpty())
+            shown = Intersection(shown, node.TransformDeviceRect(view, rect));
+        if (shown.IsRectEmpty())
+            return false;
+        target->PushTransparencyGroup(shown, options);
+        return true;
+    }
+    if (view == recorded) {
+        target->PushTransparencyGroup(rect, options);
+        return true;
+    }
 
     const CRect        area = Intersection(node.TransformDeviceRect(view, rect), target->GetDeviceClipRect());
     const pixels::View levels = options.mask->GetView();
@@ -186,10 +195,12 @@ void RenderTargetRenderTreeVisitor::PushGroup(const TreeNodeTransparencyGroup& n
     if (auto* const drawn = dynamic_cast<BitmapRenderTarget*>(target); drawn && shows && !options.mask)
         drawn->NoteIncomplete();
     target->PushTransparencyGroup(area, options);
+    return true;
 }
 
 void RenderTargetRenderTreeVisitor::VisitTransparencyGroup(const TreeNodeTransparencyGroup* node) {
-    PushGroup(*node);
+    if (!PushGroup(*node))
+        return;
     VisitChildren(node);
     target->PopTransparencyGroup();
 }

@@ -60,7 +60,7 @@ private:
     void  VisitUpTo(const TreeNode*, bool withBelow);
     void  VisitSiblings(const TreeNode* first, const TreeNode* end);
     void  SetTransform(const T2DLtGeneral*);
-    void  PushGroup(const TreeNodeTransparencyGroup&);
+    bool  PushGroup(const TreeNodeTransparencyGroup&);
     CRect GetGroupRect(const TreeNode&) const;
     void  AlignToPixels(T2DArrayPoint&, const CGDIPen&) const;
 

@@ -162,6 +162,7 @@ public:
                          const TreeNode* leaf = nullptr) const;
 
     CRect ApproximateClip(const CRect&, const T2DLtGeneral&, double accuracy) const; // cut, but not bent
+    CRect GetBentBox(const CRect&, const T2DLtGeneral&) const;                       // bent, but not cut
 
 protected:
     bool HoldsErase() const { return children.holdErase; }
@@ -280,14 +281,13 @@ private:
 
 class TreeNodeTransparencyGroup : public TreeNodeGroup {
 public:
-    explicit TreeNodeTransparencyGroup(RenderTargetTransparencyGroupOptions options,
-                                       const CRect&                         maskRect = {})
-        : options(std::move(options)), maskRect(maskRect) {}
+    explicit TreeNodeTransparencyGroup(RenderTargetTransparencyGroupOptions options, const CRect& rect = {})
+        : options(std::move(options)), rect(rect) {}
 
     const RenderTargetTransparencyGroupOptions& GetOptions() const { return options; }
 
-    // Of a group with a mask, which starts at its left top: the rectangle that it was pushed with
-    const CRect& GetMaskRect() const { return maskRect; }
+    // The rectangle that it was pushed with: it cuts, and a mask starts at its left top. Empty: none
+    const CRect& GetRect() const { return rect; }
 
     bool UsesBlendModes() const override {
         return options.blendMode != Fill::Normal || TreeNodeGroup::UsesBlendModes();
@@ -297,7 +297,7 @@ public:
 
 private:
     RenderTargetTransparencyGroupOptions options;
-    CRect                                maskRect;
+    CRect                                rect;
 };
 
 // Its transform is that of the distortion's own space; those of its children lead to the page, as all do.

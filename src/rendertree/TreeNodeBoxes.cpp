@@ -161,7 +161,8 @@ CRect AdjustedExactly(const TreeNode& node, CRect box, const T2DLtGeneral& fromP
     return box;
 }
 
-// Clips are not bent, so all distortions come first. boxOf(distortion, rectangle, transform) bends a box.
+// All distortions come first: the clips have been bent by theirs. boxOf(distortion, rectangle, transform)
+// bends a box.
 template <class Function>
 void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
           const TreeNode* leaf, Function boxOf) {
@@ -253,6 +254,15 @@ CRect TreeNodeGroup::ApproximateClip(const CRect& rect, const T2DLtGeneral& from
     return clip ? Intersection(rect, *clip) : rect;
 }
 
+CRect TreeNodeGroup::GetBentBox(const CRect& rect, const T2DLtGeneral& fromPage) const {
+    CRect bent = rect;
+    Bend(this, bent, fromPage, 0, nullptr,
+         [](const auto& distortion, const CRect& box, const auto& transform) {
+             return distortion.GetApproxDestBBox(box, transform);
+         });
+    return bent;
+}
+
 CRect TreeNodeClip::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) const {
     return Intersection(TreeNodeGroup::GetExactBBox(fromPage, accuracy), GetClipRect(fromPage, accuracy));
 }
@@ -271,13 +281,13 @@ CRect TreeNodeClipAreaCurve::GetClipRect(const T2DLtGeneral& fromPage, double ac
     Scratch<T2DPolyPolygon> polygons;
     curve->ExpandAdaptive(polygons.Get(), box.GetTolerance(accuracy));
     box.Add(polygons->points);
-    return box.Get();
+    return GetParent() ? GetParent()->GetBentBox(box.Get(), fromPage) : box.Get();
 }
 
 CRect TreeNodeClipAreaPolygon::GetClipRect(const T2DLtGeneral& fromPage, double) const {
     MappedBox box(GetTransform() + fromPage);
     box.Add(polygon.points);
-    return box.Get();
+    return GetParent() ? GetParent()->GetBentBox(box.Get(), fromPage) : box.Get();
 }
 
 // ---- Shapes

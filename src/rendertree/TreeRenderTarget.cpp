@@ -226,18 +226,32 @@ void TreeRenderTarget::Close(Scope scope) {
             CloseGroupNode();
 }
 
+// Around a clip area, which the distortions bend as they do shapes
+CRect TreeRenderTarget::GetClipBox(const CRect& world) {
+    const CRect pixels = GetRasterTransform().ApplyToMaxRect(world);
+    if (!group || !HasDistortions())
+        return pixels;
+    if (std::ranges::any_of(distortions, [&](const OpenDistortion& open) {
+            return open.node && !open.hasLeaves && transforms.CountWorldTransforms() <= open.pushesBefore;
+        }))
+        return deviceClipRect; // the space of that distortion is not known yet
+    EnterDistortionSpace();
+    return group->GetBentBox(pixels, transforms.GetViewTransform());
+}
+
 void TreeRenderTarget::PushClipArea(const T2DPolyPolygon& polygon, const RenderTargetClipAreaOptions& given) {
     RenderTargetClipAreaOptions options = given;
     if (options.bounds.IsRectEmpty())
         options.bounds = polygon.GetBBox();
-    Open<TreeNodeClipAreaPolygon>(Scope::ClipArea, polygon, options,
-                                  GetRasterTransform().ApplyToMaxRect(options.bounds));
+    const CRect box = GetClipBox(options.bounds);
+    Open<TreeNodeClipAreaPolygon>(Scope::ClipArea, polygon, options, box);
 }
 
 void TreeRenderTarget::PushClipArea(const T2DPolyCurve* curve, const RenderTargetClipAreaOptions& options) {
     const auto  held   = curve ? Hold(*curve) : Hold(T2DPolyCurve());
     const CRect bounds = options.bounds.IsRectEmpty() ? held->GetApproxBBox() : options.bounds;
-    Open<TreeNodeClipAreaCurve>(Scope::ClipArea, held, options, GetRasterTransform().ApplyToMaxRect(bounds));
+    const CRect box    = GetClipBox(bounds);
+    Open<TreeNodeClipAreaCurve>(Scope::ClipArea, held, options, box);
 }
 
 void TreeRenderTarget::PushClipRect(const CRect& rect) {
@@ -270,14 +284,14 @@ bool TreeRenderTarget::IsRectInClip(const CRect& rect) const {
 
 void TreeRenderTarget::PushTransparencyGroup(const CRect&                                rect,
                                              const RenderTargetTransparencyGroupOptions& options) {
-    CRect maskRect = options.mask ? rect : CRect();
+    CRect area = rect;
     if (options.mask && rect.IsRectEmpty()) { // all that is visible
-        maskRect = deviceClipRect;
+        area = deviceClipRect;
         for (const TreeNodeGroup* outer = group; outer; outer = outer->GetParent())
             if (outer->AsClip() && outer->AsClip()->IsArea())
-                maskRect = Intersection(maskRect, outer->AsClip()->GetDeviceClipRect());
+                area = Intersection(area, outer->AsClip()->GetDeviceClipRect());
     }
-    Open<TreeNodeTransparencyGroup>(Scope::TransparencyGroup, options, maskRect);
+    Open<TreeNodeTransparencyGroup>(Scope::TransparencyGroup, options, area);
 }
 
 void TreeRenderTarget::PushBlendBackground(const CRect&) {

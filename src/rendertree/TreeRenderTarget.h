@@ -149,12 +149,13 @@ private:
     void  CloseGroupNode();
 
     template <class Node, class... Arguments>
-    void AddGraphicNode(const CGDIBrush*, const CGDIPen*, Arguments&&...);
-    void AddPicture(const CBitmap*, const IPictureResource*, const CRect&, const CFrameParams*,
-                    const CGDIBrush*, RenderTargetBitmapQuality::Type);
-    void AddLeafNode(TreeNode*, const CRect& box);
-    void AddNode(TreeNode*);
-    void EnterDistortionSpace();
+    void  AddGraphicNode(const CGDIBrush*, const CGDIPen*, Arguments&&...);
+    void  AddPicture(const CBitmap*, const IPictureResource*, const CRect&, const CFrameParams*,
+                     const CGDIBrush*, RenderTargetBitmapQuality::Type);
+    void  AddLeafNode(TreeNode*, const CRect& box);
+    void  AddNode(TreeNode*);
+    void  EnterDistortionSpace();
+    CRect GetClipBox(const CRect& world);
 
     const T2DLtGeneral*           GetPooledTransform();
     Kernel::CPtr<const CGDIBrush> HoldBrush(const CGDIBrush*);

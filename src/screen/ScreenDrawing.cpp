@@ -31,16 +31,19 @@ double AreaOf(const CRect& rect) {
 // bitmap target ends with it, or it would spoil every later redraw.
 class ClippedToBatch {
 public:
-    ClippedToBatch(IRenderTarget* target, const InvalidBatch& batch, const T2DLtGeneral& view)
+    ClippedToBatch(IRenderTarget* target, const InvalidBatch& batch)
         : target(target), bitmapTarget(dynamic_cast<BitmapRenderTarget*>(target)),
           rects(batch.pixels.size()) {
         if (!target)
             return;
         if (bitmapTarget)
             nesting = bitmapTarget->GetNesting();
-        for (const CRect& rect : batch.pixels)
+        CRect around;
+        for (const CRect& rect : batch.pixels) {
             target->PushClipRect(rect);
-        target->SetDeviceClipRect(view.ApplyToMaxRect(batch.area));
+            around.UnionRect(around, rect);
+        }
+        target->SetDeviceClipRect(around);
     }
 
     ~ClippedToBatch() {
@@ -76,7 +79,7 @@ bool ScreenDrawing::Create(const CRect& rect) {
 }
 
 void ScreenDrawing::SetRect(const CRect& rect) {
-    origin = rect.TopLeft();
+    frame = rect;
     if (IRenderTarget* const target = TargetOf(context))
         target->SetDeviceClipRect(rect);
 }
@@ -128,7 +131,10 @@ void ScreenDrawing::Draw(RenderTargetDraw* host, bool eraseAreas, bool unlimited
         return;
 
     const T2DLtGeneral view     = target->GetViewTransform();
-    const auto         toPixels = [&](const CRect& area, const CRect&) { return view.ApplyToMaxRect(area); };
+    const auto         toPixels = [&](const CRect& area, const CRect&) {
+        const CRect pixels = view.ApplyToMaxRect(area);
+        return frame.IsRectEmpty() ? pixels : Intersection(pixels, frame);
+    };
     const bool  records    = useTree && (!unlimited || (Host().keyToggled && Host().keyToggled(VK_NUMLOCK)));
     auto* const backDevice = dynamic_cast<IDeviceRenderTarget*>(back.get());
 
@@ -140,7 +146,7 @@ void ScreenDrawing::Draw(RenderTargetDraw* host, bool eraseAreas, bool unlimited
         // A recording that is given up has drawn into the back buffer, so each try starts afresh.
         const auto attempt = [&](auto draw) {
             target->SetWorldTransform({});
-            const ClippedToBatch main(target.get(), batch, view), behind(back.get(), batch, view);
+            const ClippedToBatch main(target.get(), batch), behind(back.get(), batch);
             if (eraseAreas)
                 for (const CRect& rect : batch.pixels)
                     Erase(rect);
@@ -176,7 +182,7 @@ bool ScreenDrawing::DrawThroughTree(RenderTargetDraw& host, const InvalidBatch& 
     {
         const Context recording = context->Clone();
         recording->SetRenderTarget(recorder);
-        const ClippedToBatch clipped(recorder.get(), batch, view); // the host's clip rectangles add to these
+        const ClippedToBatch clipped(recorder.get(), batch); // the host's clip rectangles add to these
         CallHost(host, *recording);
     }
     recorder->EndDraw();

@@ -27,10 +27,10 @@ public:
     Kernel::CPtr<IBitmapRenderTarget> GetBitmapTarget() const;
     Kernel::CPtr<IBitmapRenderTarget> GetBackBufferBitmapTarget() const;
 
-    // The pixels of the window, as the target's device clip rectangle
+    // The pixels of the window, as the target's device clip rectangle. No invalid area is drawn beyond them.
     bool   Create(const CRect&);
     void   SetRect(const CRect&);
-    CPoint GetOrigin() const { return origin; }
+    CPoint GetOrigin() const { return frame.TopLeft(); }
 
     // Each as the bytes of a pixel, the first one lowest: in RGB that is blue, unlike in a COLORREF. At first
     // white, and no ink.
@@ -73,7 +73,7 @@ private:
 
     Context      context, backContext;
     DWORD        eraseColour = 0xFFFFFF, eraseInks = 0;
-    CPoint       origin;
+    CRect        frame; // of the window; empty: all of the target
     bool         active = true, autoClear = true, treesEnabled = true;
     InvalidAreas areas; // the oldest first
 };

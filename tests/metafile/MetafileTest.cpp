@@ -12,6 +12,7 @@
 #include "src/filters/ImportInfo.h"
 #include "src/render/BorrowingSessions.h"
 #include "tests/support/Damage.h"
+#include "tests/support/LineKinds.h"
 #include "tests/support/Metafiles.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
@@ -277,6 +278,41 @@ TEST(OwnMetafile, MeshesWarpTheirChildrenOnBothRoads) {
         EXPECT_EQ(GetColour(played, 90, 150), blue);
         EXPECT_EQ(GetColour(played, 110, 150), white);
     }
+}
+
+TEST(OwnMetafile, AClipWithinAWarpIsBentOnBothRoads) {
+    const auto document = Recorded([](CRenderContext& on) {
+        constexpr CRect square(0, 0, 20000, 20000), half(0, 0, 10000, 20000);
+        CWarpMesh       mesh;
+        mesh.Create(1, 1, square, true);
+        mesh.TransformNodes(T2DMatrix3x3(T2DLtScale(2, 1)));
+        const CMeshSession    warped(&on, &mesh);
+        const ClipAreaSession clipped(on, T2DPolyPolygon(half).points);
+        Paint(on, square, red);
+    });
+    Page       page;
+    Target     target;
+    document->Play(&page, document->GetBBox());
+    document->Play(&target, document->GetBBox());
+    for (const pixels::View& played : {pixels::View(*page.GetBitmap()), pixels::View(*target.GetBitmap())}) {
+        EXPECT_EQ(GetColour(played, 90, 50), red);
+        EXPECT_EQ(GetColour(played, 110, 50), white);
+    }
+}
+
+TEST(OwnMetafile, AnEdgeIsRoughOnBothRoads) {
+    const auto edge     = test::MakeInkStroke(3000);
+    const auto document = Recorded([&](CRenderContext& on) {
+        const CEdgeSession rough(&on, nullptr, edge.get());
+        Paint(on, {10000, 6000, 60000, 30000}, red);
+    });
+    Page       smooth, page;
+    Target     target;
+    Paint(smooth, {10000, 6000, 60000, 30000}, red);
+    document->Play(&page, document->GetBBox());
+    document->Play(&target, document->GetBBox());
+    EXPECT_GT(test::WrongPixels(*page.GetBitmap(), *smooth.GetBitmap(), 64), 0.5);
+    EXPECT_LT(test::WrongPixels(*target.GetBitmap(), *page.GetBitmap(), 64), 0.1);
 }
 
 TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {

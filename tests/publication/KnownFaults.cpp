@@ -12,18 +12,12 @@ struct Fault {
     const char* reason;
 };
 
-constexpr const char onTargets[] = "(own-)?target.*|screen|tree-.*", flattens[] = "pdf.*|ps.*|plates|wmf|emf";
+constexpr const char flattens[] = "pdf.*|ps.*|plates|wmf|emf";
 
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
         // Own metafiles
         {"own.*", {"* colour=swatch", "* colour=swatch tint"}, "palette colours turn opaque in metafiles"},
-        {"own-target", {"edge"}, "a recorded edge is lost on targets"},
-
-        // Targets and trees
-        {onTargets, {"warped clip"}, "a clip inside a warp is not bent on targets"},
-        {onTargets, {"* clip soft"}, "in a soft edge contexts show what is covered, and targets do not"},
-        {onTargets, {"* handles=at one place"}, "a fill whose handles coincide is another on targets"},
 
         // Inks
         {"(target|tree)-inks",

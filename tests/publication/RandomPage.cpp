@@ -282,8 +282,6 @@ private:
             "call", 92, {"ellipse", "pie",     "star",          "ring",    "wave",    "lines",   "line",
                          "outline", "text",    "text",          "picture", "picture", "picture", "polygon",
                          "corners", "corners", "empty polygon", "wmf",     "own",     "border"});
-        if (kind == "wmf" && warped && IsLeftOut("warped clip")) // it has one
-            return;
         CRect rect = box;
         if (kind == "picture" || kind == "wmf" || kind == "ellipse" || kind.empty()) {
             const std::string odd = Choose("box", 20, {"mirrored", "upside down", "flat", "vast"});

@@ -189,6 +189,26 @@ TEST(BothRoads, ARoundClipCutsRound) {
     }
 }
 
+// What is covered shows through alike where both fade.
+TEST(BothRoads, ASoftClipFadesEachObjectByItself) {
+    const CGDIBrush      below(COLORREF(0)), above(RGB(255, 220, 0));
+    const T2DPolyPolygon area(box);
+    const ClipParameters soft(nullptr, 2000, ALTERNATE);
+    const Pages          pages({[&](CRenderContext& on) {
+                           const ClipAreaSession clipped(on, area.points, &area.counts, &soft);
+                           Filled(below, all).onContext(on);
+                           Filled(above, all).onContext(on);
+                       },
+                                [&](IRenderTarget& on) {
+                           on.PushClipArea(area, {.featherWidth = 2000});
+                           Filled(below, all).onTarget(on);
+                           Filled(above, all).onTarget(on);
+                           on.PopClipArea();
+                       }});
+    pages.ExpectAlike("soft clip", 12, 0.5);
+    EXPECT_LT(pages.OfTarget().Row(100)[4 * 40 + 2], 230); // red: 255 without what is covered
+}
+
 TEST(BothRoads, TextIsAligned) {
     const CGDIFont  font(u"DejaVu Sans", -2500);
     const CGDIBrush ink(COLORREF(0));

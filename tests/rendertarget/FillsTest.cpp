@@ -83,7 +83,7 @@ TEST(TargetFills, WorkedPixelsAndGradientsWithoutExtent) {
     EXPECT_EQ(green(Make<CFillLinear>({{0, 2000}, {0xFFFFFF, 8000}}, origin, end), 11), 24);
     EXPECT_EQ(green(Make<CFillLinear>(blackToWhite, origin, origin), 10), 0);
     EXPECT_EQ(green(Make<CFillLinear>(blackToWhite, origin, origin), 11), 255);
-    EXPECT_EQ(green(Make<CFillRadial>(blackToWhite, origin, origin), 10), 255);
+    EXPECT_EQ(green(Make<CFillRadial>(blackToWhite, origin, origin), 10), -1);
     EXPECT_EQ(green(Make<CFillLinear>(Stops(3, {0x4000, 500}), origin, end), 15), 0x40);
     EXPECT_EQ(green(Make<CFillLinear>({}, origin, end), 15), -1);
     EXPECT_EQ(green(Make<CFillEllipse>(blackToWhite, origin, end, origin), 15), -1);

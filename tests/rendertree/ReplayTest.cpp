@@ -301,6 +301,19 @@ TEST(Replay, MasksAndClipRectanglesFollowAnotherView) {
     EXPECT_NE(direct.At(280, 510), white);
 }
 
+TEST(Replay, AGroupIsCutToItsRectangle) {
+    const auto tree = Record([](IRenderTarget& target) {
+        for (const int left : {5, 50}) { // nothing of the second lies in its rectangle
+            target.PushTransparencyGroup(CRect(left, 5, left + 10, 15), {});
+            Paint(target, {0, 0, 20, 20});
+            target.PopTransparencyGroup();
+        }
+    });
+    Target     target;
+    ReplayInStripes(target, *tree, 4);
+    EXPECT_EQ(target.GetInkedArea(), 100);
+}
+
 TEST(Replay, UpToOneNode) {
     const auto      tree = Record([](IRenderTarget& target) {
         Paint(target, {0, 0, 10, 10});

@@ -6,6 +6,7 @@
 #include <TovixGDI/Screens.h>
 
 #include <algorithm>
+#include <cstring>
 #include <random>
 #include <thread>
 
@@ -103,6 +104,28 @@ protected:
     Document     document;
     std::mt19937 random{5};
 };
+
+TEST_F(Screens, NothingIsDrawnBeyondTheWindow) {
+    for (const bool useTree : {false, true}) {
+        Screen screen(document);
+        screen.Update(useTree);
+        const auto before = screen.target->GetBitmap()->Clone();
+        CRect      part   = window;
+        part.right /= 2;
+        screen.SetRect(part);
+        screen.SetEraseColour(0, 0);
+        screen.InvalidateAll();
+        screen.Update(useTree);
+        int changed = 0, beyond = 0;
+        for (int y = 0; y < window.bottom; ++y)
+            for (int x = 0; x < window.right; ++x)
+                if (std::memcmp(screen.target->GetBitmap()->GetView().Row(y) + 4 * x,
+                                before->GetView().Row(y) + 4 * x, 3) != 0)
+                    ++(x < part.right ? changed : beyond);
+        EXPECT_GT(changed, 0);
+        EXPECT_EQ(beyond, 0);
+    }
+}
 
 TEST_F(Screens, AfterMovesAndScrollsEqualAFreshDrawingOnAllThreads) {
     for (const auto format : bothFormats)

@@ -182,12 +182,20 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         return true;
     }
 
+    // A picture in RGB is tinted there, and becomes inks afterwards. A grey one takes the brush's own inks.
+    const CFill* const tinting    = brush ? brush->GetFill() : nullptr;
+    const bool         throughRgb = tinting && !tinting->IsNone() && request.format == SpanFormat::Cmyk &&
+                            !IsInk(picture.layout) && !IsGreyPicture(picture);
+
     View            shown     = picture;
     T2DLtGeneral    toPicture = toDevice.GetInverse();
     FillSpanRequest sampling  = request;
+    if (throughRgb)
+        sampling.format = SpanFormat::Rgba;
+    const FillSpanRequest ofTint = sampling;
     if (quality != RenderTargetBitmapQuality::Nearest)
         ReduceWhatShows(shown, toPicture, request.area);
-    else if (request.format == SpanFormat::Cmyk)
+    else if (sampling.format == SpanFormat::Cmyk)
         if (const View inks =
                 ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform);
             !inks.IsEmpty()) {
@@ -201,10 +209,11 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         NoteIncomplete();
         return false;
     }
-    if (auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
-        tint && !tint->IsBlank())
+    if (auto tint = CreateFillSpanConverter(tinting, ofTint); tint && !tint->IsBlank())
         colours =
-            std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
+            std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), ofTint.format);
+    if (throughRgb)
+        colours = MakeInkSource(std::move(colours), request.colourTransform);
 
     SpanPaint paint(std::move(colours));
     AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
