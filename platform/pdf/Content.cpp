@@ -77,6 +77,7 @@ void Content::SetColour(const Colour& colour, bool stroke) {
         document.parts->NeedRgb();
         usesRgb = true;
     }
+    usesInks = usesInks || colour.space == Colour::Cmyk || colour.space == Colour::Spot;
     if (colour.space == Colour::Spot && colour.spot != now.spot)
         Use(Spaces, colour.spot) << (stroke ? "CS" : "cs");
     for (const double level : colour.Levels())
@@ -180,6 +181,7 @@ void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const
         document.parts->NeedRgb();
         usesRgb = true;
     }
+    usesInks = usesInks || first.space == Colour::Cmyk || first.space == Colour::Spot;
     Syntax shading(document);
     shading << "<</ShadingType 2/ColorSpace"
             << (first.spot ? Syntax(document) << first.spot : Syntax(document) << GetSpaceName(first.space))
@@ -193,7 +195,8 @@ void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const
 void Content::Draw(const Picture& picture, const T2DLtGeneral& map) {
     if (map.GetDeterminant() == 0)
         return;
-    usesRgb = usesRgb || document.parts->hasRgbImages;
+    usesRgb  = usesRgb || document.parts->hasRgbImages;
+    usesInks = usesInks || document.parts->hasInkImages;
     EndText();
     ApplyEffects();
     Save();

@@ -108,6 +108,7 @@ public:
     Bytes  Finish();
     Syntax GetResources(const Syntax& moreColourSpaces) const;
     bool   UsesRgb() const { return usesRgb; }
+    bool   UsesInks() const { return usesInks; }
 
 private:
     enum Kind : char {
@@ -150,7 +151,7 @@ private:
     std::optional<Group> group;
     Resources            resources;
     int                  layers = 0;
-    bool                 inPath = false, inText = false, usesRgb = false;
+    bool                 inPath = false, inText = false, usesRgb = false, usesInks = false;
 
     std::optional<T2DLtGeneral> lineMatrix; // of the last run in this text object, as a reader has it
     T2DDblPoint                 linePlace;  // where that run was meant to be

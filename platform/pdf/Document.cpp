@@ -434,6 +434,10 @@ void Document::EndPage(std::string_view options) {
         page.defaultRgb = parts->srgb =
             parts->srgb ? parts->srgb : parts->PutProfile(icm::Bytes(icm::SrgbOfVersion2()), 3);
 
+    // Else transparent inks would be mixed in RGB by some readers.
+    if (parts->GetVersion() >= 14 && page.content.UsesInks() && !page.content.UsesRgb())
+        page.keyed.try_emplace("/Group", "<</S/Transparency/CS/DeviceCMYK>>");
+
     Syntax spaces = parts->New();
     if (page.defaultRgb)
         spaces << "/DefaultRGB[/ICCBased" << page.defaultRgb << "]";

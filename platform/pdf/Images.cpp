@@ -455,6 +455,7 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
         parts->NeedRgb();
         parts->hasRgbImages = true;
     }
+    parts->hasInkImages = parts->hasInkImages || samples.channels == 4;
     std::string entries = FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height);
     entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
 

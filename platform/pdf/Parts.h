@@ -182,7 +182,7 @@ struct Document::Parts {
     std::map<Fingerprint, Picture>                             pictures;    // by pixels and options
     std::map<std::pair<fonts::FontFace::Ptr, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
     std::deque<Font>                                           fonts;
-    bool                                                       hasRgbImages = false;
+    bool                                                       hasRgbImages = false, hasInkImages = false;
 
     std::vector<Bookmark>         bookmarks{1}; // the first is the root
     std::map<CString, FieldGroup> groups;

@@ -261,9 +261,16 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     if (!PrepareForBands(area, GetPolyFillMode()))
         return;
 
+    // What the context changes comes with each band's colour, in place of the fill's own changes.
+    const auto plain = fill.CloneWithAdjustments();
+    if (CurrentReColour())
+        plain->SetReColour(nullptr);
+    if (CurrentColourAttributes())
+        plain->SetColourAttributes(nullptr);
+
     T2DOutline  bands;
     BandColours colours;
-    MakeBands(fill, &bands, colours,
+    MakeBands(*plain, &bands, colours,
               {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), PaintsInInks()},
               {.colourTransform = ForSurface(GetColourTransform(), PaintsInInks())}, GetCurrentTransform());
     const FillModeSession evenOdd(*this, ALTERNATE);

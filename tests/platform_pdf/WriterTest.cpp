@@ -328,6 +328,16 @@ TEST_F(Writer, PdfXHasWhatItNeedsAndLeavesOutWhatActs) {
         EXPECT_EQ(memcmp(icm::Tag(icm::SrgbOfVersion2(), tag).data(), type, 4), 0) << type;
 }
 
+TEST_F(Writer, APageOfInksMixesThemAsInks) {
+    for (const auto& [colour, mixed] :
+         {std::pair{Colour{Colour::Cmyk, {1, 0, 0, 0}}, true}, {Colour{Colour::Rgb, {1, 0, 0, 0}}, false}}) {
+        Begin();
+        Square(colour);
+        End();
+        EXPECT_EQ(Source().find("/CS /DeviceCMYK") != std::string::npos, mixed);
+    }
+}
+
 TEST_F(Writer, AnyCharactersStayInsideTheirStrings) {
     const CString odd  = u"a) /Evil {b} \\ (\r#Ω";
     Content&      page = Begin();
