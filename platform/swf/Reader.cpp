@@ -68,7 +68,10 @@ private:
     Bitmap           ReadBitmap(BitReader&, Tag);
     Font             ReadFont(BitReader&, Tag);
     std::vector<Run> ReadGlyph(std::span<const BYTE>);
+    void             ReadFontInfo(BitReader&, Tag);
+    void             ReadCodes(BitReader&, Font&, bool wide);
     Text             ReadText(BitReader&, bool withAlpha);
+    TextField        ReadTextField(BitReader&);
     Button           ReadButton(BitReader&, bool scripted);
 
     size_t      Offset(const BitReader& in) const { return size_t(in.Here() - layout.bytes.data()); }
@@ -201,6 +204,12 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
     case Tag::Text1:
     case Tag::Text2:
         return define([&] { return ReadText(in, tag == Tag::Text2); });
+    case Tag::EditText:
+        return define([&] { return ReadTextField(in); });
+    case Tag::FontInfo1:
+    case Tag::FontInfo2:
+        ReadFontInfo(in, tag);
+        return true;
     case Tag::Button1:
     case Tag::Button2:
         return define([&] { return ReadButton(in, tag == Tag::Button2); });
@@ -238,12 +247,6 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
         return true;
 
     // Of the rest only the numbers are noted.
-    case Tag::EditText:
-        ReadId(in);
-        in.Rect();
-        if (in.U16() & 1) // it has a font
-            ReadId(in);
-        return true;
     case Tag::ButtonSound:
         ReadId(in);
         for (int state = 0; state < 4 && in.Left(); ++state) {
@@ -257,8 +260,6 @@ bool Parser::ReadDefinition(Tag tag, BitReader& in) {
             in.Block(has & 8 ? in.U8() * 8 : 0);
         }
         return true;
-    case Tag::FontInfo1:
-    case Tag::FontInfo2:
     case Tag::ButtonColours:
     case Tag::ScalingGrid:
         ReadId(in);
@@ -541,24 +542,65 @@ Bitmap Parser::ReadBitmap(BitReader& in, Tag tag) {
     return bitmap;
 }
 
+// Some end it with a zero.
+std::string ReadFontName(BitReader& in) {
+    const std::span<const BYTE> name = in.Block(size_t(in.U8()));
+    return {name.begin(), std::ranges::find(name, 0)};
+}
+
 Font Parser::ReadFont(BitReader& in, Tag tag) {
     Font font;
-    font.em   = tag == Tag::Font3 ? 20480 : 1024;
-    bool wide = false;
-    int  count;
+    font.em = tag == Tag::Font3 ? 20480 : 1024;
+    enum { Bold = 1, Italic = 2, WideCodes = 4, WideOffsets = 8, LaidOut = 128 };
+    int flags = 0, count;
     if (tag == Tag::Font1) {
         count = BitReader(in).U16() / 2;
     } else {
-        wide = in.U16() & 8;
-        in.Block(in.U8()); // its name
-        count = in.U16();
+        flags       = in.U16();
+        font.bold   = flags & Bold;
+        font.italic = flags & Italic;
+        font.name   = ReadFontName(in);
+        count       = in.U16();
     }
+    const bool                  wide  = flags & WideOffsets;
     const std::span<const BYTE> table = BitReader(in).Rest();
     while (count-- > 0 && Afford<std::vector<Run>>(in)) {
         const size_t offset = wide ? in.U32() : in.U16();
         font.glyphs.push_back(ReadGlyph(table.subspan(std::min(offset, table.size()))));
     }
+    if (tag == Tag::Font1 || font.glyphs.empty())
+        return font;
+    const size_t codes = wide ? in.U32() : in.U16();
+    BitReader    rest(table.subspan(std::min(codes, table.size())));
+    ReadCodes(rest, font, flags & WideCodes);
+    if (flags & LaidOut) {
+        font.ascent  = rest.U16();
+        font.descent = rest.U16();
+        rest.U16();
+        for (size_t i = 0; i < font.glyphs.size() && Afford<int>(rest); ++i)
+            font.advances.push_back(rest.I16());
+    }
     return font;
+}
+
+void Parser::ReadCodes(BitReader& in, Font& font, bool wide) {
+    for (size_t i = 0; i < font.glyphs.size() && in.Left() && Afford<int[12]>(in); ++i)
+        font.codes.try_emplace(char16_t(wide ? in.U16() : in.U8()), int(i));
+}
+
+// What the first kind of font lacks
+void Parser::ReadFontInfo(BitReader& in, Tag tag) {
+    enum { WideCodes = 1, Bold = 2, Italic = 4 };
+    Font* const font = movie.Find<Font>(ReadId(in));
+    if (!font)
+        return;
+    font->name      = ReadFontName(in);
+    const int flags = in.U8();
+    font->bold      = flags & Bold;
+    font->italic    = flags & Italic;
+    if (tag == Tag::FontInfo2)
+        in.U8();
+    ReadCodes(in, *font, flags & WideCodes);
 }
 
 std::vector<Run> Parser::ReadGlyph(std::span<const BYTE> bytes) {
@@ -596,6 +638,51 @@ Text Parser::ReadText(BitReader& in, bool withAlpha) {
         }
     }
     return text;
+}
+
+TextField Parser::ReadTextField(BitReader& in) {
+    enum {
+        Face      = 1,
+        Longest   = 2,
+        Ink       = 4,
+        Secret    = 16,
+        Wraps     = 64,
+        HasText   = 128,
+        Markup    = 0x200,
+        Boxed     = 0x800,
+        Layout    = 0x2000,
+        Grows     = 0x4000,
+        FaceClass = 0x8000
+    };
+    TextField field;
+    field.bounds    = in.Rect();
+    const int flags = in.U16();
+    field.secret    = flags & Secret;
+    field.wraps     = flags & Wraps;
+    field.markup    = flags & Markup;
+    field.boxed     = flags & Boxed;
+    field.grows     = flags & Grows;
+    if (flags & Face)
+        field.font = ReadId(in);
+    if (flags & FaceClass)
+        in.String();
+    if (flags & (Face | FaceClass))
+        field.height = in.U16();
+    if (flags & Ink)
+        field.colour = in.Rgb(true);
+    if (flags & Longest)
+        in.U16();
+    if (flags & Layout) {
+        field.align       = TextField::Align(in.U8() & 3);
+        field.leftMargin  = in.U16();
+        field.rightMargin = in.U16();
+        field.indent      = in.I16();
+        field.leading     = in.I16();
+    }
+    field.variable = ReadName(in);
+    if (flags & HasText)
+        field.text = ReadName(in);
+    return field;
 }
 
 // The first kind of button has one script, for its release.

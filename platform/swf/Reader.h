@@ -9,8 +9,8 @@ namespace swf {
 
 constexpr size_t MostMovieBytes = size_t(256) << 20; // unpacked
 
-// Nothing: it is no movie. Of a damaged one comes what could be read. Unknown tags are passed over; so are
-// editable text and shape tweens, whose numbers stay free. Time and memory are bounded.
+// Nothing: it is no movie. Of a damaged one comes what could be read. Unknown tags are passed
+// over. Time and memory are bounded.
 std::optional<Movie> Read(std::span<const BYTE> file);
 std::optional<Movie> ReadFile(const CString& path);
 

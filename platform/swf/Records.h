@@ -119,11 +119,18 @@ struct Bitmap {
     Bytes alphaPlane; // beside a JPEG, packed
 };
 
-// Fixed text
+// Text
 
 struct Font {
     int                           em = 1024;
     std::vector<std::vector<Run>> glyphs; // the inside is style 1, as fill 0 or fill 1
+
+    // For text fields; what follows the codes is in parts of the em, and missing where there are no advances.
+    std::string             name = {};
+    bool                    bold = false, italic = false;
+    std::map<char16_t, int> codes  = {}; // to glyphs
+    int                     ascent = 0, descent = 0;
+    std::vector<int>        advances = {}; // of the glyphs
 };
 
 struct TextRun {
@@ -141,6 +148,21 @@ struct Text {
     CRect                bounds;
     T2DLtGeneral         matrix;
     std::vector<TextRun> runs;
+};
+
+// Text that is laid out when it is shown
+struct TextField {
+    enum Align : BYTE { Left, Right, Centre, Justify };
+
+    CRect       bounds;
+    int         font = NoCharacter, height = 240;
+    Colour      colour;
+    Align       align      = Left;
+    int         leftMargin = 0, rightMargin = 0, indent = 0, leading = 0; // the indent is of first lines
+    bool        wraps = false, grows = false, secret = false, boxed = false;
+    bool        markup = false; // the text has tags
+    std::string variable;       // of a script, which it shows
+    std::string text;
 };
 
 // Timelines
@@ -281,7 +303,8 @@ struct Imported {
     int   frames = 0, version = 0;
 };
 
-using Character = std::variant<Shape, ShapeTween, Bitmap, Font, Text, Sprite, Button, Sound, Video, Imported>;
+using Character =
+    std::variant<Shape, ShapeTween, Bitmap, Font, Text, TextField, Sprite, Button, Sound, Video, Imported>;
 
 struct Movie {
     int                        version    = 6;

@@ -171,6 +171,7 @@ private:
     void Define(int id, const Video&);
     void Define(int id, const Imported&);
     void Define(int, const Font&) {}
+    void Define(int, const TextField&) {}
     void Define(int, const Text&) {}
 
     struct Playing {

@@ -1,5 +1,7 @@
 #include "src/movies/Figures.h"
 
+#include "platform/base/Text.h"
+#include "platform/fonts/TextOutline.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/movies/MovieFill.h"
 
@@ -127,25 +129,85 @@ void AddLayer(const swf::ShapeLayer& layer, bool winding, std::vector<Figures::P
 
 } // namespace
 
+// From the em to twips. The letters are the same for every text.
+void Figures::AddGlyph(const swf::Font& font, size_t index, const T2DLtGeneral& toTwips, swf::Colour colour,
+                       std::vector<Piece>& out) {
+    if (index >= font.glyphs.size() || --glyphsLeft < 0)
+        return;
+    const std::vector<swf::Run>& runs = font.glyphs[index];
+    const auto [known, isNew]         = glyphs.try_emplace(&runs);
+    if (isNew)
+        known->second = MakeAreas(runs)[1];
+    if (known->second.curves) {
+        Piece& piece = out.emplace_back(known->second);
+        piece.colour = colour;
+        piece.toTwips += toTwips;
+    }
+}
+
 void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
     for (const swf::TextRun& run : text.runs) {
         const auto* const font = movie.Find<swf::Font>(run.font);
         double            x    = run.origin.x;
         for (const swf::TextRun::Glyph glyph : run.glyphs) {
-            if (font && size_t(glyph.index) < font->glyphs.size() && --glyphsLeft >= 0) {
-                const std::vector<swf::Run>& runs = font->glyphs[glyph.index];
-                const auto [known, isNew]         = glyphs.try_emplace(&runs);
-                if (isNew)
-                    known->second = MakeAreas(runs)[1];
-                if (known->second.curves) {
-                    Piece& piece = out.emplace_back(known->second);
-                    piece.colour = run.colour;
-                    piece.toTwips += T2DLtScale(double(run.height) / font->em) +
-                                     T2DLtTranslate(x, run.origin.y) + text.matrix;
-                }
-            }
+            if (font)
+                AddGlyph(*font, size_t(glyph.index),
+                         T2DLtScale(double(run.height) / font->em) + T2DLtTranslate(x, run.origin.y) +
+                             text.matrix,
+                         run.colour, out);
             x += glyph.advance;
         }
+    }
+}
+
+void Figures::AddField(const swf::TextField& field, const CString& text, bool markup,
+                       std::vector<Piece>& out) {
+    static const swf::Line border; // as thin as can be
+    if (field.boxed) {
+        T2DCurve box;
+        box.StartCurve(Fine(field.bounds.TopLeft()));
+        for (const CPoint corner : {CPoint(field.bounds.right, field.bounds.top), field.bounds.BottomRight(),
+                                    CPoint(field.bounds.left, field.bounds.bottom), field.bounds.TopLeft()})
+            box.AddLine(Fine(corner));
+        box.closed = true;
+        out.push_back(MakePiece({box}));
+        out.back().colour = {255, 255, 255};
+        out.push_back(MakePiece({box}));
+        out.back().line = &border;
+        out.back().toTwips += T2DLtTranslate(swf::TwipsPerPixel / 2., swf::TwipsPerPixel / 2.); // sharp
+    }
+    for (const Words& words : fields.LayOut(field, text, markup)) {
+        work += 16 * std::ssize(words.text);
+        if (words.font) {
+            double x = words.start.x;
+            for (size_t i = 0; i < words.text.size(); x += words.advances[i++])
+                AddGlyph(*words.font, size_t(words.font->codes.at(words.text[i])),
+                         T2DLtScale(double(words.height) / words.font->em) + T2DLtTranslate(x, words.start.y),
+                         words.colour, out);
+            continue;
+        }
+        if ((glyphsLeft -= std::ssize(words.text)) < 0)
+            break;
+        static_assert(FieldText::UnitsPerTwip == UnitsPerTwip);
+        CDWordArray widths;
+        for (double x = 0, sum = 0; const double advance : words.advances) {
+            sum += advance * UnitsPerTwip;
+            widths.push_back(DWORD(RoundHalfUp(sum - x)));
+            x += int32_t(widths.back());
+        }
+        T2DPolyPolyCurve letters;
+        T2DOutlineTextScaled(words.face)
+            .GetOutlineApp(&letters, {}, words.text, nullptr, &widths, nullptr, false);
+        std::vector<T2DCurve> curves;
+        for (const auto& letter : letters.curves)
+            std::ranges::move(letter->curves, std::back_inserter(curves));
+        if (curves.empty())
+            continue;
+        Piece& piece  = out.emplace_back(MakePiece(std::move(curves)));
+        piece.colour  = words.colour;
+        piece.winding = true;
+        piece.toTwips += T2DLtTranslate(words.start.x, words.start.y);
+        work += int64_t(piece.nodes);
     }
 }
 
@@ -172,6 +234,8 @@ std::span<Figures::Piece> Figures::Get(int id, int ratio) {
         entry->second = MakePieces(*shape);
     else if (const auto* const text = isNew ? movie.Find<swf::Text>(id) : nullptr)
         AddText(*text, entry->second);
+    else if (const auto* const field = isNew ? movie.Find<swf::TextField>(id) : nullptr)
+        AddField(*field, FromUtf8(field->text), field->markup, entry->second);
     return entry->second;
 }
 

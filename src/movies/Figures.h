@@ -5,6 +5,7 @@
 #include "platform/swf/Pixels.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/movies/FieldText.h"
 
 #include <unordered_map>
 
@@ -31,11 +32,11 @@ public:
         Kernel::CPtr<CGDIPen>   pen;
     };
 
-    explicit Figures(const swf::Movie& movie) : movie(movie) {}
+    explicit Figures(const swf::Movie& movie) : movie(movie), fields(movie) {}
 
     // Nothing for a character of another kind. Of a shape tween only the last ratio is kept.
     std::span<Piece> Get(int id, int ratio);
-    int64_t          TakeWork() { return std::exchange(work, 0); } // nodes that tweens have cost since
+    int64_t          TakeWork() { return std::exchange(work, 0); } // nodes of tweens and fields made since
 
     static std::vector<Piece> MakePieces(const swf::Shape&); // they refer to its styles
 
@@ -44,7 +45,10 @@ public:
     const CGDIPen*   GetPen(Piece&, const swf::ColourTransform&, double width);
 
 private:
-    void               AddText(const swf::Text&, std::vector<Piece>&);
+    void AddGlyph(const swf::Font&, size_t index, const T2DLtGeneral&, swf::Colour, std::vector<Piece>&);
+    void AddText(const swf::Text&, std::vector<Piece>&);
+    void AddField(const swf::TextField&, const CString& text, bool markup, std::vector<Piece>&);
+
     const swf::Pixels* GetPixels(int id);
 
     struct Tweened {
@@ -54,6 +58,7 @@ private:
     };
 
     const swf::Movie&                           movie;
+    FieldText                                   fields;
     std::unordered_map<int, Tweened>            tweens;
     int64_t                                     work = 0;
     std::unordered_map<int, std::vector<Piece>> pieces;

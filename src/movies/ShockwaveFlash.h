@@ -1,5 +1,5 @@
-// Plays a movie into bitmaps: shapes and their tweens, bitmaps, fixed text, sprites, masks, blend modes,
-// buttons and scripts, which may make clips and draw. It has no sound, video, editable text or filters, and
+// Plays a movie into bitmaps: shapes and their tweens, bitmaps, texts and text fields, sprites, masks, blend
+// modes, buttons and scripts, which may make clips and draw. It has no sound, video, typing or filters, and
 // scripts have no BitmapData, Date or timers. The movie reaches no file and no address; one that asks for too
 // much time or memory stands still. One thread at a time.
 //

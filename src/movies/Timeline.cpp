@@ -475,6 +475,8 @@ void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>&
         box = tween->GetBounds(ratio);
     else if (const auto* const text = performance.movie.Find<swf::Text>(id))
         box = text->bounds;
+    else if (const auto* const field = performance.movie.Find<swf::TextField>(id))
+        box = field->bounds;
     else if (drawing && drawing->sketch.GetBytes())
         box = drawing->sketch.GetBounds();
     if (box) {

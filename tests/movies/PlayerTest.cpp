@@ -197,6 +197,46 @@ TEST(Player, ShapeTweensFollowTheirRatio) {
     }
 }
 
+// Of one letter and a space, each as wide as the em
+swf::Font OwnFont() {
+    return {.glyphs   = {{Path(1, 0, 0, {{0, 0}, {0, -51}, {51, -51}, {51, 0}, {0, 0}})}, {}},
+            .name     = "Own",
+            .codes    = {{u'a', 0}, {u' ', 1}},
+            .ascent   = 1024,
+            .advances = {1024, 1024}};
+}
+
+TEST(Player, FieldsWrapAlignAndStyleTheirTexts) {
+    swf::Movie movie    = ScriptedMovie("");
+    movie.characters[1] = OwnFont();
+    movie.characters[2] = swf::TextField{
+        .bounds = CRect(0, 0, 880, 2000),
+        .font   = 1,
+        .height = 200,
+        .colour = red,
+        .wraps  = true,
+        .markup = true,
+        .text   = "<P ALIGN='right'>aa <font size=\"10\" color=\"#0000FF\">aaa</font></P><p>a</p>"};
+    movie.characters[3] = swf::TextField{
+        .bounds = CRect(0, 0, 1000, 600), .height = 400, .colour = green, .boxed = true, .text = "H&"};
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2},
+                                        Place{.depth = 2, .id = 3, .matrix = At(48, 50)}};
+    PlayedMovie played(movie);
+    const auto  picture = Picture(played);
+    Show(picture->GetView(), "played-fields");
+    const std::tuple<int, int, DWORD> probes[] = {
+        {20, 7, 0},  {24, 7, 0xFFFF0000},  {40, 7, 0xFFFF0000}, // to the right, without the space
+        {10, 17, 0}, {14, 17, 0xFF0000FF}, {40, 17, 0xFF0000FF}, {4, 27, 0xFFFF0000}, {14, 27, 0},
+        {4, 37, 0},  {48, 60, 0xFF000000}, {95, 55, 0xFFFFFFFF}}; // a border, and its ground
+    for (const auto& [x, y, expected] : probes)
+        EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
+    int inked = 0; // by an installed face
+    for (int y = 52; y < 78; ++y)
+        for (int x = 50; x < 96; ++x)
+            inked += PixelOf(*picture, x, y) == 0xFF00FF00;
+    EXPECT_GT(inked, 40);
+}
+
 TEST(Player, IsDrawnAgainOnlyWhenSomethingChanged) {
     swf::Movie movie = PaintedMovie();
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .move = true, .matrix = At(0, 25)}}});
@@ -430,6 +470,33 @@ TEST(HostilePlayer, HoardedNamesAndHugeJoinsEnd) {
     PlayedMovie scribble(movie);
     Picture(scribble);
     EXPECT_TRUE(scribble.IsFrozen());
+}
+
+TEST(HostilePlayer, FieldsWithEndlessOrBrokenTextsEnd) {
+    const auto repeated = [](int count, const std::string& text) {
+        std::string all;
+        for (int i = 0; i < count; ++i)
+            all += FormatA(text.c_str(), i);
+        return all;
+    };
+    swf::Movie movie    = ScriptedMovie("");
+    movie.characters[1] = OwnFont();
+    for (const std::string& text :
+         {repeated(9000, "<font face='face %d'>x"), repeated(90000, "a x"), repeated(30000, "<p>"),
+          std::string("&#x110000;&;&#0;&lt<font size='99999999999'>a<font size='-9' color='#'>a</i></p></p"),
+          std::string("</b></b></p><font size=>a<p align=>\xFF")}) {
+        movie.characters[2] = swf::TextField{.bounds  = CRect(0, 0, 30, 2000000000),
+                                             .font    = 1,
+                                             .align   = swf::TextField::Justify,
+                                             .indent  = -500,
+                                             .leading = -30000,
+                                             .wraps   = true,
+                                             .markup  = true,
+                                             .text    = text};
+        movie.timeline      = Holding(2);
+        PlayedMovie played(movie);
+        Picture(played);
+    }
 }
 
 TEST(HostilePlayer, DamagedMoviesPlay) {

@@ -152,6 +152,37 @@ TEST(MovieFormat, ShapeTweensMixEdgesInTheirOrder) {
               std::tuple(1, CPoint(50, 0), CPoint(100, 75), CPoint(150, 100)));
 }
 
+Bytes FieldFile() {
+    Bytes     file = {'F', 'W', 'S', 8, 0, 1, 0, 0}, face, field;
+    BitWriter font(face);
+    font.U16(1).U16(0x85).U8(2).U8('A').U8(0).U16(1); // bold, with wide codes and a layout; a glyph
+    font.U16(4).U16(6).U8(0x10).U8(0).U16(0x20AC);    // without edges; the euro
+    font.U16(900).U16(200).U16(0).U16(512);
+    BitWriter text(field);
+    text.U16(2).Rect({0, 0, 100, 100}).U16(0x2AC5).U16(1).U16(240).Rgb({1, 2, 3, 4}, true);
+    text.U8(2).U16(5).U16(6).U16(-7).U16(-8).String("v").String("<b>x</b>");
+    BitWriter(file).Rect({0, 0, 200, 200}).U16(0).U16(1);
+    AppendTag(file, Tag::Font2, face);
+    AppendTag(file, Tag::EditText, field);
+    return file;
+}
+
+TEST(MovieFormat, FieldsAndTheFontsThatTheyNeed) {
+    const Movie movie = Read(FieldFile()).value();
+    ASSERT_TRUE(movie.Find<Font>(1) && movie.Find<TextField>(2));
+    const Font& read = *movie.Find<Font>(1);
+    EXPECT_EQ(std::tuple(read.name, read.bold, read.italic, read.ascent, read.descent),
+              std::tuple("A", true, false, 900, 200));
+    EXPECT_EQ(read.codes, (std::map<char16_t, int>{{u'\u20AC', 0}}));
+    EXPECT_EQ(read.advances, std::vector<int>{512});
+    const TextField& shown = *movie.Find<TextField>(2);
+    EXPECT_EQ(std::tuple(shown.font, shown.height, shown.colour, shown.align, shown.leftMargin, shown.indent,
+                         shown.leading),
+              std::tuple(1, 240, Colour{1, 2, 3, 4}, TextField::Centre, 5, -7, -8));
+    EXPECT_EQ(std::tuple(shown.wraps, shown.markup, shown.boxed, shown.secret, shown.variable, shown.text),
+              std::tuple(true, true, true, false, "v", "<b>x</b>"));
+}
+
 TEST(MovieFormat, BitmapsOfOtherWriters) {
     const Bytes palette  = {9, 8, 7, 1, 2, 3, /* rows */ 1, 0, 0, 0, 0, 0, 0, 0},
                 fiveBits = {0x7C, 0x1F, 0, 0};
@@ -210,6 +241,7 @@ TEST(MovieFormat, HostileFilesAreReadWithinBounds) {
                 Unpack(*bitmap, 1 << 20);
         });
     }
+    test::ForEachDamaged(FieldFile(), 1000, [](const Bytes& file) { Read(file); });
     for (const Bytes& good : {Wave(), Fixture("tone.mp3"), Fixture("bars.flv")})
         test::ForEachDamaged(good, 1000, [](const Bytes& file) {
             EXPECT_LE(ReadSound(file).value_or(Sound()).data.size(), 12 * file.size());

@@ -1,0 +1,47 @@
+// Lays out the texts of text fields, with the movie's own fonts or installed faces
+#pragma once
+
+#include "platform/fonts/FontFace.h"
+#include "platform/swf/Records.h"
+
+#include <set>
+
+namespace TovixGDI::player {
+
+// Letters of one style that stand in one line
+struct Words {
+    const swf::Font*    font; // null: the face
+    LOGFONTW            face;
+    int                 height = 0;
+    swf::Colour         colour;
+    CString             text;
+    std::vector<double> advances; // twips, and so are all lengths
+    T2DDblPoint         start;    // of the baseline
+};
+
+class FieldText {
+public:
+    static constexpr size_t MostLetters  = 1 << 16; // of a field; the rest is not shown
+    static constexpr int    UnitsPerTwip = 12;      // of the face
+
+    explicit FieldText(const swf::Movie&);
+
+    // `markup`: the text has tags. <p>, <br>, <font>, <b> and <i> count, others are passed over.
+    std::vector<Words> LayOut(const swf::TextField&, const CString& text, bool markup);
+
+private:
+    struct Style;
+    struct Run;
+    struct Letter;
+    class Markup;
+
+    const swf::Font* FindFont(const Style&) const;
+    std::vector<Run> Measure(const std::vector<Style>&, std::vector<Letter>&);
+    CString          FamilyOf(const Style&);
+
+    const swf::Movie&                                               movie;
+    std::map<std::tuple<std::string, bool, bool>, const swf::Font*> fonts; // by name, bold and italic
+    std::set<std::string> families; // that were asked for: each may take a search
+};
+
+} // namespace TovixGDI::player
