@@ -56,7 +56,6 @@ public:
     CRect GetDeviceClipRect() const override { return deviceClipRect; }
     bool  IsRectInClip(const CRect&) const override;
 
-    // The rectangle counts only with a mask.
     void PushTransparencyGroup(const CRect&, const RenderTargetTransparencyGroupOptions&) override;
     void PopTransparencyGroup() override { Close(Scope::TransparencyGroup); }
     void PushBlendBackground(const CRect&) override;

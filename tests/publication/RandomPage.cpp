@@ -242,7 +242,8 @@ public:
             box.InflateRect(0, 0, 4000 * point, 4000 * point);
         holdsTheRest = Has("holds the rest", 25);
         AddSurroundings(outermost);
-        ownPaint = !borrows || !Has("borrowed paint", 50);
+        // What is borrowed may be a gradient.
+        ownPaint = !borrows || !Has("borrowed paint", 50) || (warped && IsLeftOut("bent gradients"));
         if (ownPaint) {
             paint.brush = MakeBrush();
             paint.pen   = MakePen();

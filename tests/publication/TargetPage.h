@@ -174,6 +174,7 @@ private:
         TovixMetaFileRC     recorder;
         const CBrushSession brush(&recorder, *brushes.back());
         const CPenSession   pen(&recorder, *pens.back());
+        const CEdgeSession  edge(&recorder, nullptr, brushes.back()->GetEdge());
         draw(recorder);
         const auto file = recorder.DetachMetaFile();
         file->Play(&target, file->GetBBox());

@@ -168,6 +168,30 @@ TEST(BothRoads, AReducedPictureIsAveraged) {
             }
 }
 
+TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
+    const auto picture = MakePtr<CLtBitmap>(CSize(860, 860), 24);
+    const View lines   = Blank(pixels::Layout::Grey8, 860, 860);
+    for (int y = 0; y < 860; ++y)
+        for (int x = 0; x < 860; ++x)
+            lines.Row(y)[x] = x % 2 ? 255 : 0;
+    Kernel::CopyPixels(picture->GetView(), lines);
+    CFillBitmap fill;
+    fill.SetBitmapForFill(picture);
+    for (const bool tiled : {false, true}) {
+        if (tiled)
+            fill.SetControlsForTiling(all.CenterPoint(), CPoint(all.right, all.bottom / 2),
+                                      CPoint(all.right / 2, 0));
+        else
+            fill.SetControlsForNonTiling(all);
+        Target target({side, side}, Rgba);
+        target.SetViewTransform(T2DLtScale(1. / unitsPerPixel));
+        const CGDIBrush brush(&fill, nullptr);
+        target.DrawRectangle(all, &brush, nullptr);
+        for (int x = 90; x < 110; ++x)
+            EXPECT_NEAR(target.View().Row(100)[4 * x], 127, 30) << x << tiled;
+    }
+}
+
 TEST(BothRoads, ARoundClipCutsRound) {
     const CGDIBrush brush(RGB(200, 0, 0));
     for (const int radius : {900, 2500, 9000}) {

@@ -31,9 +31,10 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     const T2DLtGeneral toPixels = GetPlacement(fill, picture.width, picture.height) + request.transform;
     if (!toPixels.HasInverse())
         return nullptr;
-    // Tiles show their pixels, as on render contexts, unless those are too small.
+    // They show their pixels, as on render contexts, unless those are too small.
     T2DLtGeneral toPicture = toPixels.GetInverse();
-    const bool   reduced   = fill.IsTiling() && ReduceTile(picture, toPicture);
+    const bool   reduced =
+        fill.IsTiling() ? ReduceTile(picture, toPicture) : ReduceWhatShows(picture, toPicture, request.area);
     return CreateBitmapFillSpanConverter(picture,
                                          !fill.IsTiling()            ? BitmapFillExtendMode::Clone
                                          : fill.WantInvertedTiling() ? BitmapFillExtendMode::Reflect

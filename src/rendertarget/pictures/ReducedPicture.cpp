@@ -35,10 +35,10 @@ View MakeLike(const View& picture, int width, int height) {
 
 } // namespace
 
-void ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) {
+bool ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) {
     const CSize shift = CountHalvings(toPicture);
     if (shift == CSize())
-        return;
+        return false;
 
     // In whole boxes, with a margin for the filter; never empty
     const CRect shown = toPicture.ApplyToMaxRect(area);
@@ -60,10 +60,11 @@ void ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) 
                                     int(std::min<int64_t>(int64_t(bottom) << shift.cy, picture.height))},
                                    SampleExtend::Clamp);
     if (reduced.IsEmpty() || samples.IsEmpty())
-        return;
+        return false;
     ReduceByBoxes(reduced, samples, readable ? CPoint(left, top) : CPoint(), shift);
     picture = reduced;
     toPicture += T2DLtScale(std::ldexp(1, -shift.cx), std::ldexp(1, -shift.cy)) + T2DLtTranslate(-left, -top);
+    return true;
 }
 
 bool ReduceTile(View& picture, T2DLtGeneral& toPicture) {

@@ -10,8 +10,8 @@ namespace TovixGDI {
 // Each changes the picture, and the way from device pixels into it, where a step is longer than one and a
 // half pixels. Without memory nothing changes.
 
-// As much as shows in the area. It gives the same samples whatever the area.
-void ReduceWhatShows(pixels::View& picture, T2DLtGeneral& toPicture, const CRect& area);
+// As much as shows in the area. It gives the same samples whatever the area. False: nothing has changed.
+bool ReduceWhatShows(pixels::View& picture, T2DLtGeneral& toPicture, const CRect& area);
 
 // All of it, for one that is repeated. False: nothing has changed.
 bool ReduceTile(pixels::View& picture, T2DLtGeneral& toPicture);
