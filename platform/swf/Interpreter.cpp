@@ -23,6 +23,9 @@ constexpr Word PropertyNames[] = {u"_x",           u"_y",      u"_xscale",      
                                   u"_totalframes", u"_alpha",  u"_visible",      u"_width",  u"_height",
                                   u"_rotation",    u"_target", u"_framesloaded", u"_name"};
 
+// The members of a text field
+constexpr Word PlainText = u"text", MarkedText = u"htmlText";
+
 CString Folded(Word name) {
     CString folded(name);
     for (char16_t& c : folded)
@@ -294,6 +297,9 @@ std::optional<Value> Interpreter::FindOwn(Object& object, Word name) {
     } else if (auto* const clip = dynamic_cast<Clip*>(&object)) {
         if (const auto property = FindProperty(name))
             return clip->GetProperty(*property);
+        if (const bool marked = IsSameName(name, MarkedText); marked || IsSameName(name, PlainText))
+            if (SharedText text = clip->GetText(marked))
+                return text;
         if (IsSameName(name, u"_root") || IsSameName(name, u"_level0"))
             return clip->GetRoot();
         if (IsSameName(name, u"_parent"))
@@ -341,6 +347,9 @@ void Interpreter::Set(Object& object, Word name, Value value, bool hidden) {
     } else if (auto* const clip = dynamic_cast<Clip*>(&object)) {
         if (const auto property = FindProperty(name))
             return clip->SetProperty(*property, value);
+        if (const bool marked = IsSameName(name, MarkedText);
+            (marked || IsSameName(name, PlainText)) && clip->GetText(true))
+            return clip->SetText(ToText(value), marked);
     }
     const auto [entry, isNew] = object.members.try_emplace(KeyOf(name));
     if (isNew)
@@ -422,6 +431,25 @@ void Interpreter::RunHandler(Clip& clip, Word name) {
 
 void Interpreter::SetVariable(Clip& clip, Word name, CString text) {
     Guard([&] { Set(clip, name, MakeText(std::move(text))); });
+}
+
+Object* Interpreter::FollowPath(Object& from, Word& path) {
+    Value owner = &from;
+    for (size_t end; (end = path.find_first_of(u".:/")) != Word::npos; path.remove_prefix(end + 1))
+        if (end)
+            owner = Get(owner, path.substr(0, end));
+    return owner.As();
+}
+
+SharedText Interpreter::GetVariable(Clip& clip, Word path) {
+    SharedText text;
+    Guard([&] {
+        Object* const owner = FollowPath(clip, path);
+        const Value   value = Get(owner, path);
+        if (!value.IsUndefined())
+            text = ToText(value);
+    });
+    return text;
 }
 
 bool Interpreter::HasHandler(Clip& clip, Word name) const {

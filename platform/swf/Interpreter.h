@@ -27,6 +27,10 @@ public:
     void Run(std::span<const BYTE> code, Clip&); // the code must last as long as the interpreter
     void RunHandler(Clip&, std::u16string_view name);
     void SetVariable(Clip&, std::u16string_view name, CString text);
+
+    // As a text; null while it is undefined. The path may lead through other clips.
+    SharedText GetVariable(Clip&, std::u16string_view path);
+
     bool HasHandler(Clip&, std::u16string_view name) const;
     bool HasStopped() const { return stopped; }
 
@@ -74,6 +78,9 @@ public:
     void                 Set(Object&, std::u16string_view name, Value, bool hidden = false);
     bool                 Delete(Object&, std::u16string_view name);
     std::vector<Value>   ListNames(Object&);
+
+    // Through the names in front of the last one, which is left. Null: it leads nowhere.
+    Object* FollowPath(Object&, std::u16string_view& path);
 
     Value Call(const Value& function, const Value& self, std::span<const Value> = {},
                bool constructs = false);

@@ -100,7 +100,7 @@ enum class Property {
     Name
 };
 
-// A sprite, a button or the movie itself, as scripts see it. The player serves it.
+// A sprite, a button, a text field or the movie itself, as scripts see it. The player serves it.
 struct Clip : Object {
     virtual Clip* GetParent() const                    = 0;
     virtual Clip* FindChild(std::u16string_view) const = 0;
@@ -121,6 +121,10 @@ struct Clip : Object {
     virtual int   GetDepth() const                                                = 0;
     virtual int   GetFreeDepth() const                                            = 0; // above all within it
     virtual void  SwapDepth(int depth)                                            = 0;
+
+    // Of a text field, which scripts know as `text` and `htmlText`. Null: it is none.
+    virtual SharedText GetText(bool markup)                    = 0;
+    virtual void       SetText(const SharedText&, bool markup) = 0;
 
     virtual void    SetMask(Clip*) = 0;
     virtual Sketch& Draw()         = 0; // to be changed; it lies under what the clip holds

@@ -162,6 +162,17 @@ const swf::Font* FieldText::FindFont(const Style& style) const {
     return found == fonts.end() ? nullptr : found->second;
 }
 
+CString FieldText::WithoutTags(const CString& markup) {
+    const swf::Movie none;
+    const FieldText  fonts(none);
+    Markup           source(fonts, {});
+    source.Read(markup.substr(0, MostLetters), true);
+    CString text;
+    for (const Letter& letter : source.letters)
+        text += letter.unit;
+    return text;
+}
+
 CString FieldText::FamilyOf(const Style& style) {
     constexpr size_t mostFamilies = 64;
     if (style.name == "_serif")
@@ -248,7 +259,8 @@ std::vector<Words> FieldText::LayOut(const swf::TextField& field, const CString&
     double             top     = field.bounds.top + Gutter;
     bool               isFirst = true; // in its paragraph
     for (size_t from = 0; from < letters.size() && (field.grows || top < field.bounds.bottom);) {
-        const double left = field.bounds.left + Gutter + field.leftMargin + (isFirst ? field.indent : 0);
+        const double left =
+            field.bounds.left + Gutter + std::max(field.leftMargin + (isFirst ? field.indent : 0), 0);
         const double room = field.bounds.right - Gutter - field.rightMargin - left;
 
         // The line goes up to `end`, and `next` starts another. A word that is too long is split.

@@ -29,6 +29,8 @@ public:
     // `markup`: the text has tags. <p>, <br>, <font>, <b> and <i> count, others are passed over.
     std::vector<Words> LayOut(const swf::TextField&, const CString& text, bool markup);
 
+    static CString WithoutTags(const CString& markup);
+
 private:
     struct Style;
     struct Run;

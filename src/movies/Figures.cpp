@@ -239,6 +239,19 @@ std::span<Figures::Piece> Figures::Get(int id, int ratio) {
     return entry->second;
 }
 
+std::span<Figures::Piece> Figures::GetField(int id, const std::shared_ptr<const CString>& text, bool markup) {
+    Worded& now = worded[id];
+    if (now.text != text || now.markup != markup) {
+        now.text   = text;
+        now.markup = markup;
+        now.pieces.clear();
+        const int64_t before = glyphsLeft = std::max<int64_t>(glyphsLeft, 0) + now.letters;
+        AddField(*movie.Find<swf::TextField>(id), *text, markup, now.pieces);
+        now.letters = before - std::max<int64_t>(glyphsLeft, 0);
+    }
+    return now.pieces;
+}
+
 const swf::Pixels* Figures::GetPixels(int id) {
     const auto [entry, isNew]           = pictures.try_emplace(id);
     std::optional<swf::Pixels>& picture = entry->second;

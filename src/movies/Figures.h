@@ -36,7 +36,11 @@ public:
 
     // Nothing for a character of another kind. Of a shape tween only the last ratio is kept.
     std::span<Piece> Get(int id, int ratio);
-    int64_t          TakeWork() { return std::exchange(work, 0); } // nodes of tweens and fields made since
+
+    // A text field with a text that a script has set. Of each field only the last one is kept.
+    std::span<Piece> GetField(int id, const std::shared_ptr<const CString>& text, bool markup);
+
+    int64_t TakeWork() { return std::exchange(work, 0); } // nodes of tweens and fields made since
 
     static std::vector<Piece> MakePieces(const swf::Shape&); // they refer to its styles
 
@@ -57,9 +61,17 @@ private:
         std::vector<Piece> pieces;
     };
 
+    struct Worded {
+        std::shared_ptr<const CString> text;
+        bool                           markup  = false;
+        int64_t                        letters = 0;
+        std::vector<Piece>             pieces;
+    };
+
     const swf::Movie&                           movie;
     FieldText                                   fields;
     std::unordered_map<int, Tweened>            tweens;
+    std::unordered_map<int, Worded>             worded;
     int64_t                                     work = 0;
     std::unordered_map<int, std::vector<Piece>> pieces;
     std::map<const void*, Piece>                glyphs;

@@ -57,6 +57,9 @@ void Stage::RunTasks() {
         else
             performance.machine.RunHandler(*task.clip, task.handler);
     }
+    for (Instance* const field : performance.bound)
+        if (!IsFrozen())
+            field->ReadVariable();
     if (!IsFrozen()) {
         performance.workLeft = performance.allowance;
         performance.machine.Refresh({root, hovered, pressed});

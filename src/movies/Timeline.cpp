@@ -85,12 +85,15 @@ Instance::Instance(Performance& performance, Instance* parent, int id)
       sprite(!parent                  ? &performance.movie.timeline
              : id == swf::NoCharacter ? &EmptySprite
                                       : performance.movie.Find<swf::Sprite>(id)),
-      button(performance.movie.Find<swf::Button>(id)) {
+      button(performance.movie.Find<swf::Button>(id)), field(performance.movie.Find<swf::TextField>(id)) {
     ++performance.instances;
+    if (field && !field->variable.empty())
+        performance.bound.insert(this);
 }
 
 Instance::~Instance() {
     --performance.instances;
+    performance.bound.erase(this);
     performance.letters -= std::ssize(name);
 }
 
@@ -131,8 +134,8 @@ void Instance::Move(const swf::Place& place) {
         }
     };
     const swf::Movie& movie = performance.movie;
-    if (place.id && !sprite && !button && !movie.Find<swf::Sprite>(*place.id) &&
-        !movie.Find<swf::Button>(*place.id))
+    if (place.id && !sprite && !button && !field && !movie.Find<swf::Sprite>(*place.id) &&
+        !movie.Find<swf::Button>(*place.id) && !movie.Find<swf::TextField>(*place.id))
         take(id, place.id);
     if (!pose) {
         take(matrix, place.matrix);
@@ -163,7 +166,7 @@ void Instance::Rename(CString newName) {
     performance.letters += growth;
     Unlist();
     name = std::move(newName);
-    if (parent && !removed && (sprite || button) && !name.empty())
+    if (parent && !removed && (sprite || button || field) && !name.empty())
         parent->named.emplace(performance.machine.KeyOf(name), this);
 }
 
@@ -279,7 +282,9 @@ swf::Sketch& Instance::Draw() {
 }
 
 std::span<Figures::Piece> Instance::GetPieces(Figures& figures) {
-    if (!drawing)
+    if (text)
+        return figures.GetField(id, text, markup);
+    if (!drawing || field)
         return figures.Get(id, ratio);
     if (std::exchange(drawing->sketch.changed, false)) {
         drawing->shape  = drawing->sketch.Finish();
@@ -293,6 +298,49 @@ T2DLtGeneral Instance::GetOutward() const {
     for (const Instance* outer = parent; outer; outer = outer->parent)
         outward += outer->matrix;
     return outward;
+}
+
+// ---- Text fields
+
+// What the field of a variable shows is the variable.
+swf::SharedText Instance::GetText(bool marked) {
+    if (!field)
+        return nullptr;
+    swf::Interpreter& machine = performance.machine;
+    if (!text) {
+        text   = std::get<swf::SharedText>(machine.MakeText(FromUtf8(field->text)));
+        markup = field->markup;
+    }
+    if (marked || !markup)
+        return text;
+    machine.Spend(std::min(text->size(), FieldText::MostLetters));
+    return std::get<swf::SharedText>(machine.MakeText(FieldText::WithoutTags(*text)));
+}
+
+void Instance::SetText(const swf::SharedText& newText, bool marked) {
+    performance.machine.Spend(newText->size() / 8);
+    performance.changed |= !text || *text != *newText || markup != marked;
+    text   = newText;
+    markup = marked;
+    if (field->variable.empty() || !parent)
+        return;
+    const CString       name  = FromUtf8(field->variable);
+    std::u16string_view path  = name;
+    Object* const       owner = performance.machine.FollowPath(*parent, path);
+    const auto* const   clip  = dynamic_cast<const Instance*>(owner);
+    if (owner && !(clip && clip->field)) // which may be this one
+        performance.machine.Set(*owner, path, newText);
+}
+
+void Instance::ReadVariable() {
+    if (!parent || removed || !performance.Spend(8 + field->variable.size()))
+        return;
+    const swf::SharedText value = performance.machine.GetVariable(*parent, FromUtf8(field->variable));
+    if (!value || value == text || !performance.Spend(value->size() / 64) || (text && *text == *value))
+        return;
+    text                = value;
+    markup              = field->markup;
+    performance.changed = true;
 }
 
 // ---- Frames

@@ -34,6 +34,9 @@ struct Performance {
     const swf::Movie movie;
     int              instances = 0;
     int64_t          letters   = 0;
+
+    std::set<Instance*> bound; // text fields that show variables
+
     swf::Interpreter machine;
     std::deque<Task> urgentTasks, tasks;
     int64_t          allowance = 0, workLeft = 0;
@@ -90,6 +93,10 @@ public:
     bool         IsMask() const { return masked && masked->IsOnStage(); }
     T2DLtGeneral GetOutward() const; // from its parent to the stage
 
+    swf::SharedText GetText(bool markup) override;
+    void            SetText(const swf::SharedText&, bool markup) override;
+    void            ReadVariable(); // that a text field shows
+
     void   ListHeld(std::vector<Object*>&) const override;
     size_t GetBytes() const override { return drawing ? drawing->sketch.GetBytes() : 0; }
 
@@ -134,9 +141,14 @@ private:
     const int          level;
     const swf::Sprite* sprite = nullptr;
     const swf::Button* button = nullptr;
-    const swf::Place*  origin = nullptr; // that made it, and has its scripts
-    CString            name;
-    int                depth = 0;
+
+    const swf::TextField* const field;
+    swf::SharedText             text; // of the field, once a script has set it
+    bool                        markup = false;
+
+    const swf::Place* origin = nullptr; // that made it, and has its scripts
+    CString           name;
+    int               depth = 0;
 
     Instance *mask = nullptr, *masked = nullptr; // as scripts have set them
 

@@ -237,6 +237,35 @@ TEST(Player, FieldsWrapAlignAndStyleTheirTexts) {
     EXPECT_GT(inked, 40);
 }
 
+TEST(Player, ScriptsSetTheTextsOfFields) {
+    swf::Movie movie =
+        ScriptedMovie("trace([shown.text, shown._width]); shown.text += 'aa'; marked.htmlText = "
+                      "'<font color=\"#0000ff\">a</font> &lt;'; trace(marked.text);"
+                      "score = 'a'; onEnterFrame = function () { score += 'a' }");
+    movie.characters[1] = OwnFont();
+    swf::TextField field{
+        .bounds = CRect(0, 0, 2000, 400), .font = 1, .height = 200, .colour = red, .text = "<i>a</i>"};
+    field.markup                     = true;
+    movie.characters[2]              = field;
+    field.variable                   = "_root.score";
+    movie.characters[3]              = field;
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .name = "shown"},
+                                        Place{.depth = 2, .id = 2, .matrix = At(0, 20), .name = "marked"},
+                                        Place{.depth = 3, .id = 3, .matrix = At(0, 40)}};
+    PlayedMovie played(movie);
+    EXPECT_EQ(played.traces, "a,100|a <|");
+    for (const int letters : {1, 2}) {
+        const auto                        picture  = Picture(played);
+        const std::tuple<int, int, DWORD> probes[] = {{27, 7, 0xFFFF0000}, {37, 7, 0}, {7, 27, 0xFF0000FF}};
+        for (const auto& [x, y, expected] : probes)
+            EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
+        EXPECT_EQ(PixelOf(*picture, 10 * letters - 3, 47), 0xFFFF0000);
+        EXPECT_EQ(PixelOf(*picture, 10 * letters + 7, 47), 0u);
+        played.Advance();
+        EXPECT_TRUE(played.HasChanged());
+    }
+}
+
 TEST(Player, IsDrawnAgainOnlyWhenSomethingChanged) {
     swf::Movie movie = PaintedMovie();
     movie.timeline.frames.push_back({.changes = {Place{.depth = 2, .move = true, .matrix = At(0, 25)}}});
@@ -496,6 +525,31 @@ TEST(HostilePlayer, FieldsWithEndlessOrBrokenTextsEnd) {
         movie.timeline      = Holding(2);
         PlayedMovie played(movie);
         Picture(played);
+    }
+}
+
+TEST(HostilePlayer, TextsThatGrowOrShowThemselvesEnd) {
+    for (const char* const script :
+         {"onEnterFrame = function () { t.text += t.text }",
+          "t.text = 'b'; v = {toString: function () { t.text += 'a'; u.text = t.text; return v = this }};"
+          "onEnterFrame = function () { s += s + 'a'; t.htmlText = s; t._name = 'x'; x._name = 't' }"}) {
+        swf::Movie movie    = ScriptedMovie(script);
+        movie.characters[1] = OwnFont();
+        for (int id = 2; const char* const variable : {"t.text", "u.text", "v"})
+            movie.characters[id++] = swf::TextField{.bounds   = CRect(0, 0, 2000, 2000),
+                                                    .font     = 1,
+                                                    .wraps    = true,
+                                                    .variable = variable,
+                                                    .text     = "a"};
+        movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .name = "t"},
+                                            Place{.depth = 2, .id = 3, .name = "u"},
+                                            Place{.depth = 3, .id = 4}};
+        PlayedMovie played(movie);
+        for (int frame = 0; frame < 100 && !played.IsFrozen(); ++frame) {
+            Picture(played);
+            played.Advance();
+        }
+        EXPECT_TRUE(played.IsFrozen()) << script;
     }
 }
 
