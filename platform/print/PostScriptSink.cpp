@@ -26,8 +26,10 @@ bool SameClip(const Clip& a, const Clip& b) {
 std::string AsString(std::string_view text) {
     std::string quoted = "(";
     for (const BYTE byte : text)
-        quoted += byte > 126 || byte == '(' || byte == ')' || byte == '\\' ? FormatA("\\%03o", unsigned(byte))
-                                                                           : std::string(1, char(byte));
+        if (byte > 126 || byte == '(' || byte == ')' || byte == '\\')
+            quoted += {'\\', char('0' + (byte >> 6)), char('0' + (byte >> 3 & 7)), char('0' + (byte & 7))};
+        else
+            quoted += char(byte);
     return quoted + ")";
 }
 
@@ -56,6 +58,14 @@ bool PostScriptSink::StartDoc(const DOCINFOW& given) {
     out += prolog;
     out += "%%EndProlog\n%%BeginSetup\n";
     out += FormatA("mark {<< /PageSize [%.2f %.2f] >> setpagedevice} stopped cleartomark\n", width, height);
+    if (!document.lpszDocName.empty()) { // for those who make a PDF of it, in Unicode
+        std::vector<BYTE> title{0xFE, 0xFF};
+        for (const char16_t unit : document.lpszDocName)
+            title.insert(title.end(), {BYTE(unit >> 8), BYTE(unit)});
+        out += "/pdfmark where {pop} {userdict /pdfmark /cleartomark load put} ifelse\n[/Title ";
+        PutHex(title);
+        out += " /DOCINFO pdfmark\n";
+    }
     out += "%%EndSetup\n";
     return Flush(0);
 }

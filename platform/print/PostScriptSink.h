@@ -3,6 +3,7 @@
 #include "platform/print/Spool.h"
 
 #include <map>
+#include <set>
 
 namespace gdi {
 
@@ -44,7 +45,9 @@ private:
     using Style = std::tuple<fonts::FontFace::Ptr, double, double>;
     struct Glyphs {
         std::map<uint32_t, int> codes;
-        int                     next = 0;
+        std::set<std::string>   names; // in the last font
+        int                     next   = 0;
+        bool                    asFont = true;
     };
 
     void OpenPage();
@@ -62,7 +65,7 @@ private:
     void SetColour(COLORREF);
     void SetPattern(const State&);
     void Stroke(const State&);
-    int  FindGlyph(const fonts::FontSize&, Glyphs&, uint32_t glyph);
+    int  AddGlyph(const fonts::FontSize&, Glyphs&, uint32_t glyph, std::u16string_view text);
 
     const Printer        printer;
     DOCINFOW             document;

@@ -13,11 +13,16 @@ const std::string_view prolog = R"(/tovixsink 40 dict def tovixsink begin
 % width cap join miter dashes
 /pen {0 setdash setmiterlimit setlinejoin setlinecap setlinewidth} bind def
 % name: a font without glyphs yet
-/font {<< /FontType 3 /FontMatrix [.001 0 0 .001 0 0] /FontBBox [0 0 0 0] /Glyphs 256 array
+/font {dup << /FontName 3 -1 roll /FontType 1 /PaintType 0 /FontMatrix [.001 0 0 .001 0 0] /FontBBox [0 0 0 0]
+  /Encoding [256 {/.notdef} repeat] /CharStrings 260 dict dup /.notdef <10bf317079bb21e4> put
+  /Private << /BlueValues [] /password 5839 /MinFeature {16 16} >> >> definefont pop} bind def
+% font code name outline
+/glyph {4 -1 roll findfont dup /CharStrings get 3 index 3 index put exch pop /Encoding get 3 1 roll put} bind def
+% the same with procedures that draw
+/shapes {<< /FontType 3 /FontMatrix [.001 0 0 .001 0 0] /FontBBox [0 0 0 0] /Glyphs 256 array
   /Encoding [0 1 255 {1000 add 4 string cvs dup 0 103 put cvn} for]
   /BuildChar {exch /Glyphs get exch get exec} >> definefont pop} bind def
-% font code procedure
-/glyph {3 -1 roll findfont /Glyphs get 3 1 roll put} bind def
+/shape {3 -1 roll findfont /Glyphs get 3 1 roll put} bind def
 % parameters: the picture data that follows in the job, which "drawn" reads to its end
 /data {currentfile /ASCII85Decode filter dup tovixsink /source 3 -1 roll put exch /FlateDecode filter} bind def
 /drawn {image source flushfile} bind def

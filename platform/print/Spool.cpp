@@ -45,9 +45,15 @@ std::optional<Printer> Printer::Find(const std::string& name) {
             printer.dpi = CSize(RoundHalfUp(x * factor), RoundHalfUp(y * factor));
     }
 
-    // In hundredths of a millimetre
+    // The user's own option comes first, and then what the queue is set to: asked for its size, CUPS passes
+    // that over, and answers US Letter. In hundredths of a millimetre.
     cups_size_t size{.width = 21000, .length = 29700, .bottom = 423, .left = 423, .right = 423, .top = 423};
-    if (cups_size_t own; cupsGetDestMediaDefault(CUPS_HTTP_DEFAULT, queue.dest, queue.info, 0, &own))
+    const char* const chosen = cupsGetOption("media", queue.dest->num_options, queue.dest->options);
+    auto* const       usual  = cupsFindDestDefault(CUPS_HTTP_DEFAULT, queue.dest, queue.info, "media");
+    const char*       named  = chosen ? chosen : usual ? ippGetString(usual, 0, nullptr) : nullptr;
+    if (cups_size_t own;
+        (named && cupsGetDestMediaByName(CUPS_HTTP_DEFAULT, queue.dest, queue.info, named, 0, &own)) ||
+        cupsGetDestMediaDefault(CUPS_HTTP_DEFAULT, queue.dest, queue.info, 0, &own))
         size = own;
     const auto across = [&](int length) { return MulDiv(length, printer.dpi.cx, 2540); };
     const auto down   = [&](int length) { return MulDiv(length, printer.dpi.cy, 2540); };

@@ -79,11 +79,12 @@ TEST(PrintQueues, TwoPagesPassARealServer) {
           {"pdf", "-P /usr/share/ppd/cupsfilters/Generic-PDF_Printer-PDF.ppd"}}) {
         SCOPED_TRACE(queue);
         const std::string output = server.folder.Path("TempDir/" + queue);
-        const Outcome     added =
-            test::Run("/usr/sbin/lpadmin -p " + queue + " -E -v file:" + output + ' ' + driver);
+        const Outcome     added  = test::Run("/usr/sbin/lpadmin -p " + queue + " -E -v file:" + output +
+                                             " -o PageSize=A4 " + driver);
         ASSERT_EQ(added.status, 0) << added.output;
         const auto found = gdi::Printer::Find(queue);
         ASSERT_TRUE(found);
+        EXPECT_EQ(found->media, "iso_a4_210x297mm");
         TCPrinter printer;
         printer.printer = *found;
 
