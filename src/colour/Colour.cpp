@@ -52,14 +52,27 @@ CColour& CColour::operator=(const CColour& other) {
     return *this;
 }
 
-std::unique_ptr<CColour> CColour::CloneGDI() const { return IsGDIColour() ? Clone() : MakePlainColour(); }
+std::unique_ptr<CColour> CColour::CloneGDI() const {
+    if (IsGDIColour())
+        return Clone();
+    auto spot = GetLinkedSpot();
+    return spot ? std::move(spot) : MakePlainColour();
+}
+
+std::unique_ptr<CColour> CColour::GetLinkedSpot() const {
+    return IsLinked() && IsSpotColour() ? NewAsUnlinked() : nullptr;
+}
 
 std::unique_ptr<CColour> CColour::NewAsUnlinked() const { return Clone(); }
 
 std::unique_ptr<CColour> CColour::MakePlainColour() const {
+    std::unique_ptr<CColour> plain;
     if (IsCMYKPreferred())
-        return std::make_unique<CCMYKColour>(GetUntintedKYMC(), CString(), tint);
-    return std::make_unique<CRGBColour>(GetUntintedRGB(), CString(), tint);
+        plain = std::make_unique<CCMYKColour>(GetUntintedKYMC(), CString(), tint);
+    else
+        plain = std::make_unique<CRGBColour>(GetUntintedRGB(), CString(), tint);
+    plain->SetAlpha(alpha);
+    return plain;
 }
 
 // Tints

@@ -29,6 +29,9 @@ public:
     virtual std::unique_ptr<CColour> CloneGDI() const;      // a colour that devices can use as it is
     virtual std::unique_ptr<CColour> NewAsUnlinked() const; // one that depends on no other colour
 
+    // The spot colour that a colour of the palette stands for, in its tint; null: it is none
+    std::unique_ptr<CColour> GetLinkedSpot() const;
+
     // The colour at the interpolater's place between this one and the other; null when either is missing
     virtual std::unique_ptr<CColour> MakeTween(const CColour* other, const TCInterpolater*) const;
 

@@ -42,8 +42,11 @@ struct Processing {
     int                        shade;
     const CGDIColourTransform* transform;
 
+    const std::unique_ptr<const CColour> spot = colour.GetLinkedSpot();
+    const CColour&                       own  = spot ? *spot : colour;
+
     DWORD Rgb() const {
-        const DWORD rgb = colour.GetRGB(transform);
+        const DWORD rgb = own.GetRGB(transform);
         BYTE        red = RedOf(rgb), green = GreenOf(rgb), blue = BlueOf(rgb);
         if (attributes && attributes->IsSet())
             for (BYTE* channel : {&red, &green, &blue})
@@ -52,12 +55,12 @@ struct Processing {
             ReColourRGB(*recolour, transform, &red, &green, &blue);
         ShadeRGB(shade, &red, &green, &blue);
         if (drawMode)
-            drawMode->Process(&red, &green, &blue, transform, recolour, &colour, shade);
+            drawMode->Process(&red, &green, &blue, transform, recolour, &own, shade);
         return RGB(red, green, blue);
     }
 
     DWORD Kymc() const {
-        const DWORD kymc = colour.GetKYMC(transform);
+        const DWORD kymc = own.GetKYMC(transform);
         BYTE cyan = CyanOf(kymc), magenta = MagentaOf(kymc), yellow = YellowOf(kymc), black = BlackOf(kymc);
         if (attributes && attributes->IsSet())
             for (BYTE* ink : {&cyan, &magenta, &yellow, &black})
@@ -66,7 +69,7 @@ struct Processing {
             ReColourKYMC(*recolour, transform, &cyan, &magenta, &yellow, &black);
         ShadeKYMC(shade, &cyan, &magenta, &yellow, &black);
         if (drawMode)
-            drawMode->Process(&cyan, &magenta, &yellow, &black, transform, recolour, &colour, shade);
+            drawMode->Process(&cyan, &magenta, &yellow, &black, transform, recolour, &own, shade);
         return MakeKymc(cyan, magenta, yellow, black);
     }
 };

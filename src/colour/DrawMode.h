@@ -56,6 +56,13 @@ public:
     virtual bool                  CanSeparate(const CBitmap*) const { return false; }
     virtual Kernel::CPtr<CBitmap> Separate(const CBitmap*) const;
 
+    // What is blended before it is printed is drawn through this mode (null: through none), and then
+    // finished: a process plate is taken out of all inks, and a negative is made of the finished picture.
+    virtual const CDrawMode* GetBlendingMode() const { return this; }
+
+    // The plate's own of inks that have passed the blending mode, for modes that separate
+    virtual BYTE GetInk(DWORD kymc) const { return BYTE(kymc); }
+
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 

@@ -24,6 +24,7 @@ class CDrawModeInvert : public CDrawMode {
     TOVIX_CLASS(CDrawModeInvert)
 public:
     std::unique_ptr<CDrawMode> Clone() const override;
+    const CDrawMode*           GetBlendingMode() const override { return nullptr; }
 
     using CDrawMode::Process;
     void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour*,
@@ -40,6 +41,7 @@ public:
     CDrawModeMono();
 
     std::unique_ptr<CDrawMode> Clone() const override;
+    const CDrawMode*           GetBlendingMode() const override { return nullptr; }
 
     void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour*,
                   const CColour*, int) const override;

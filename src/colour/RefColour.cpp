@@ -43,14 +43,16 @@ CString CRefColour::GetColourName() const {
 
 CString CRefColour::GetDisplayName() const {
     const CColour* target = GetRefColour();
-    return target ? target->GetDisplayName() : CString();
+    return target ? target->GetName() : CString();
 }
 
 std::unique_ptr<CColour> CRefColour::NewAsUnlinked() const {
     const CColour*           target = GetRefColour();
     std::unique_ptr<CColour> copy   = target ? target->NewAsUnlinked() : nullptr;
-    if (copy)
+    if (copy) {
         copy->SetTint(CombineTints(copy->GetTint(), tint));
+        copy->SetAlpha(alpha);
+    }
     return copy;
 }
 

@@ -69,8 +69,18 @@ CTweenColour& CTweenColour::operator=(const CTweenColour& other) {
 
 std::unique_ptr<CColour> CTweenColour::Clone() const { return std::make_unique<CTweenColour>(*this); }
 
+// Between two tints of one colour lies another of its tints.
+bool CTweenColour::IsBetweenTints() const { return IsComplete() && first->EqualColour(last.get()); }
+
 std::unique_ptr<CColour> CTweenColour::NewAsUnlinked() const {
-    return IsLinked() ? MakePlainColour() : Clone();
+    const auto from = IsBetweenTints() ? first->NewAsUnlinked() : nullptr;
+    const auto to   = from ? last->NewAsUnlinked() : nullptr;
+    if (!to)
+        return IsLinked() ? MakePlainColour() : Clone();
+    auto between = from->MakeTween(to.get(), interpolater.get());
+    between->SetTint(CombineTints(between->GetTint(), tint));
+    between->SetAlpha(alpha);
+    return between;
 }
 
 bool CTweenColour::EitherEnd(bool (CColour::*question)() const) const {
@@ -80,7 +90,7 @@ bool CTweenColour::EitherEnd(bool (CColour::*question)() const) const {
 bool CTweenColour::IsGDIColour() const { return IsComplete() && first->IsGDIColour() && last->IsGDIColour(); }
 bool CTweenColour::IsLinked() const { return EitherEnd(&CColour::IsLinked); }
 bool CTweenColour::IsCMYKPreferred() const { return EitherEnd(&CColour::IsCMYKPreferred); }
-bool CTweenColour::IsSpotColour() const { return EitherEnd(&CColour::IsSpotColour); }
+bool CTweenColour::IsSpotColour() const { return IsBetweenTints() && first->IsSpotColour(); }
 
 DWORD CTweenColour::GetUntintedRGB() const {
     return IsComplete() ? interpolater->BetweenColour(first->GetRGB(), last->GetRGB()) : 0;

@@ -47,6 +47,7 @@ protected:
 
 private:
     bool IsComplete() const { return interpolater && first && last; }
+    bool IsBetweenTints() const;
     bool EitherEnd(bool (CColour::*question)() const) const;
 
     Kernel::CPtr<TCInterpolater> interpolater;

@@ -54,8 +54,10 @@ std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* co
 std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
     if (!colour)
         return nullptr;
-    if (GetSettingsInForce().retainSpotColour && colour->IsSpotColour())
-        return colour->Clone();
+    if (GetSettingsInForce().retainSpotColour && colour->IsSpotColour()) {
+        auto linked = colour->GetLinkedSpot();
+        return linked ? std::move(linked) : colour->Clone();
+    }
     return CDevice::ProcessDeviceColour(colour, cmyk);
 }
 

@@ -67,7 +67,7 @@ auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
 
 void CCompositeRC::Render(CRenderer* page) {
     renderer   = page;
-    pageStart  = PageStart(*this);
+    pageStart  = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space
     pageBlends = false;
     DrawInColourSpace(*this, GetSettingsInForce(), [&] { CCoverageRC::Render(page); });
 }

@@ -149,12 +149,15 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
     });
 
     if (GetRCFlag(RC_Flags::RecolourBitmaps) && !brush.IsNone()) {
-        CRect area = GetCurrentTransform().ApplyToMaxRect(rect);
+        const CDrawMode* const mode = device.GetDrawMode();
+        CRect                  area = GetCurrentTransform().ApplyToMaxRect(rect);
         area.InflateRect(0, 0, 1, 1);
         if (!device.ApplyClipping(area))
             return;
         const auto colours = device.CreateFillMap(*brush.GetFill(), area, rect);
-        const auto light   = device.CreateFillMap(fill, area, rect);
+        device.SetDrawMode(nullptr); // which may leave nothing of a picture that no spot colour takes up
+        const auto light = device.CreateFillMap(fill, area, rect);
+        device.SetDrawMode(mode);
         if (colours && light) {
             Blend32Fill32Bitmap(*colours, *light, brush.GetFill()->GetHSLForBitmaps());
             device.SetFillBitmap(colours, area.TopLeft());

@@ -233,12 +233,12 @@ void CDrawModeSepCMYK::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDICol
     else if (IsExcluded(recolour, colour, *red, *green, *blue))
         ink = 0;
     else if (IsGivenInInks(recolour))
-        ink = MulDiv(InkOf(InksOf(*recolour, transform)),
+        ink = MulDiv(GetInk(InksOf(*recolour, transform)),
                      StrengthOfLight(rgb, *recolour, colour, shade, transform), 255);
     else if (!recolour && colour && colour->GetRGB(transform) == rgb)
-        ink = InkOf(InksOf(*colour, transform));
+        ink = GetInk(InksOf(*colour, transform));
     else
-        ink = InkOf(ColourChain(ForSurface(transform, true), COLOR_RGB, COLOR_CMYK)(rgb));
+        ink = GetInk(ColourChain(ForSurface(transform, true), COLOR_RGB, COLOR_CMYK)(rgb));
     *red = *green = *blue = BYTE(255 - ink);
 }
 
@@ -250,19 +250,19 @@ void CDrawModeSepCMYK::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
         return;
     }
     const DWORD kymc = MakeKymc(*cyan, *magenta, *yellow, *black);
-    int         ink  = InkOf(kymc);
+    int         ink  = GetInk(kymc);
     if (IsExcluded(recolour, colour, *cyan, *magenta, *yellow, *black))
         ink = 0;
     else if (IsGivenInInks(recolour))
         ink =
-            MulDiv(InkOf(InksOf(*recolour, transform)), StrengthOfInks(kymc, colour, shade, transform), 255);
+            MulDiv(GetInk(InksOf(*recolour, transform)), StrengthOfInks(kymc, colour, shade, transform), 255);
     *cyan = *magenta = *yellow = *black = BYTE(ink);
 }
 
 DWORD CDrawModeSepCMYK::Process(const CColour& colour, const CGDIColourTransform* transform) const {
     if (colour.IsRegistration())
         return colour.GetRGB(transform);
-    return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - InkOf(InksOf(colour, transform))) * 0x010101;
+    return IsExcluded(nullptr, &colour) ? 0xFFFFFF : (255 - GetInk(InksOf(colour, transform))) * 0x010101;
 }
 
 void CDrawModeSepCMYK::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
@@ -299,7 +299,7 @@ void CDrawModeSepCMYK::ProcessPixels(CBitmap* bitmap, const CGDIColourTransform*
 }
 
 bool CDrawModeSepCMYK::CanSeparate(const CBitmap* bitmap) const {
-    return dynamic_cast<const CCMYKBitmap*>(bitmap) != nullptr;
+    return bitmap && (bitmap->IsCMYK() || bitmap->IsKYMC());
 }
 
 Kernel::CPtr<CBitmap> CDrawModeSepCMYK::Separate(const CBitmap* bitmap) const {
@@ -307,6 +307,25 @@ Kernel::CPtr<CBitmap> CDrawModeSepCMYK::Separate(const CBitmap* bitmap) const {
     return bitmap && inks->CreateFromChannel(bitmap, bitmap->IsCMYK() ? GetInkIndex() : 3 - GetInkIndex())
                ? inks
                : nullptr;
+}
+
+void CDrawModeSepCMYK::AllInks::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*,
+                                        const CColour* recolour, const CColour* colour, int) const {
+    if (plate.IsExcluded(recolour, colour))
+        *red = *green = *blue = 255;
+}
+
+void CDrawModeSepCMYK::AllInks::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black,
+                                        const CGDIColourTransform*, const CColour* recolour,
+                                        const CColour* colour, int) const {
+    if (plate.IsExcluded(recolour, colour))
+        *cyan = *magenta = *yellow = *black = 0;
+}
+
+void CDrawModeSepCMYK::AllInks::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+                                        const CColour* recolour) const {
+    if (plate.IsExcluded(recolour, nullptr))
+        CDrawMode::Process(bitmap, transform, recolour);
 }
 
 // Documents that name no plate get the black one, for without an ink the lines would end the job.
@@ -412,7 +431,7 @@ void CDrawModeSepSpot::Process(CBitmap* bitmap, const CGDIColourTransform* trans
         CReColourBitmapHelper(bitmap, transform, spot.get()).ReColourBitmap();
     } else { // no ink; its holes stay holes
         const Kernel::CPtr<const CBitmap> before = bitmap->IsTransparent() ? bitmap->Clone() : nullptr;
-        if (bitmap->GetPalette())
+        if (pixels::IsPalette(bitmap->GetView().layout) && bitmap->GetPalette())
             std::fill_n(bitmap->GetPalette(), bitmap->GetPaletteSize(), pixels::ToQuad(0xFFFFFF));
         else if (Kernel::ClearImage(*bitmap, bitmap->IsCMYK() ? 0 : 0xFFFFFF); before)
             Kernel::CopyAlpha(*bitmap, before->GetSourceView());

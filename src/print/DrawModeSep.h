@@ -84,6 +84,8 @@ public:
     bool                  CanSeparate() const override { return true; }
     bool                  CanSeparate(const CBitmap*) const override;
     Kernel::CPtr<CBitmap> Separate(const CBitmap*) const override;
+    const CDrawMode*      GetBlendingMode() const override { return &allInks; }
+    BYTE                  GetInk(DWORD kymc) const override { return BYTE(kymc >> (24 - 8 * GetInkIndex())); }
 
     std::string PsPageHeader() const override;
     std::string PsPageFooter() const override;
@@ -92,9 +94,31 @@ public:
     bool SetProperties(IClassProperty*) override;
 
 private:
+    // Leaves out what the plate does, and changes nothing else.
+    class AllInks : public CDrawMode {
+    public:
+        explicit AllInks(const CDrawModeSepCMYK& plate) : plate(plate) {}
+
+        std::unique_ptr<CDrawMode> Clone() const override { return plate.Clone(); }
+
+        bool CanDrawColour(BYTE red, BYTE green, BYTE blue, const CColour* colour) const override {
+            return plate.CanDrawColour(red, green, blue, colour);
+        }
+        bool CanDrawColour(const CColour& colour) const override { return plate.CanDrawColour(colour); }
+
+        using CDrawMode::Process;
+        void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
+                     const CColour* colour, int shade) const override;
+        void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform*,
+                     const CColour* recolour, const CColour* colour, int shade) const override;
+        void Process(CBitmap*, const CGDIColourTransform*, const CColour* recolour) const override;
+
+    private:
+        const CDrawModeSepCMYK& plate;
+    };
+
     bool IsKnownPlate() const { return plate >= SepCyan && plate <= SepBlack; }
     int  GetInkIndex() const { return IsKnownPlate() ? plate : SepBlack; }
-    BYTE InkOf(DWORD kymc) const { return BYTE(kymc >> (24 - 8 * GetInkIndex())); }
 
     template <class... Channels>
     bool IsExcluded(const CColour* recolour, const CColour* colour, Channels...) const;
@@ -103,6 +127,7 @@ private:
 
     SepColour  plate;
     ColourList excludedColours;
+    AllInks    allInks{*this};
 };
 
 class CDrawModeSepSpot : public CDrawModeSep {

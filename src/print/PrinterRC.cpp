@@ -15,13 +15,16 @@
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 #include "src/text/TextLayout.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 namespace {
 
 constexpr int      usualRasterDpi = 150, usualThreshold = 250;
-constexpr unsigned cannotStretchText  = 16;
+constexpr unsigned cannotStretchText = 16, lostGroundText = 540;
 constexpr int      yesOrNoWithWarning = 0x34;
 
 gdi::Caps GetCapsOf(const CDC& dc) {
@@ -134,13 +137,23 @@ void CPrinterRC::SetTrapping(bool on, double width, int spread, int textSpread, 
 
 int CPrinterRC::GetDeviceDpi() const { return GetDeviceDC() ? GetDeviceDC()->GetDeviceCaps(LOGPIXELSX) : 0; }
 
+T2DLtScale CPrinterRC::GetSquareScale() const {
+    const CDC* const dc = GetDeviceDC();
+    const int across = dc ? dc->GetDeviceCaps(LOGPIXELSX) : 0, down = dc ? dc->GetDeviceCaps(LOGPIXELSY) : 0;
+    return T2DLtScale(1, across > 0 && down > 0 ? double(across) / down : 1);
+}
+
+T2DLtScale CPrinterRC::GetRasterScale() const {
+    const int    dpi   = GetDeviceDpi();
+    const double scale = dpi > GetRasterDpi() && HasRasterDpi() ? double(GetRasterDpi()) / dpi : 1;
+    return T2DLtScale(scale, scale * GetSquareScale().GetY());
+}
+
 T2DLtGeneral CPrinterRC::GetRasterTransform() const {
     const auto* const led = dynamic_cast<const CPrinterRCModeTarget*>(mode.get());
     if (led && led->GetTarget())
         return led->GetTarget()->GetRasterTransform();
-    const int dpi = GetDeviceDpi();
-    return GetWorldTransform() + GetViewTransform().GetScale() +
-           T2DLtScale(dpi > GetRasterDpi() && HasRasterDpi() ? double(GetRasterDpi()) / dpi : 1);
+    return GetWorldTransform() + GetViewTransform().GetScale() + GetRasterScale();
 }
 
 bool CPrinterRC::NeedVectorText(const CString& text, const CWordArray*) const {
@@ -163,6 +176,7 @@ void CPrinterRC::SendPlateText(bool header) {
 }
 
 int CPrinterRC::StartPage() {
+    earlier.clear();
     CPrinterDevice* const device = GetPrinterDevice();
     const int             result = device ? device->StartPage() : -1;
     if (result >= 0 && GetRCFlag(RC_Flags::PostScript)) {
@@ -252,13 +266,38 @@ void CPrinterRC::RunPass(ModeOption option, bool marksPrint) {
         renderer->Render(this);
 }
 
+void CPrinterRC::PaintPaper() {
+    const COLORREF paper = GetPaperColour(CurrentDrawMode());
+    if (paper == 0xFFFFFF || !earlier.empty())
+        return;
+    GetPrinterDevice()->SetFrameClipRegion(GetFrameClipRect());
+    GetPrinterDevice()->SetColour(paper, false);
+    GetPrinterDevice()->Polygon(T2DArrayPoint(GetDeviceClipRect(), true), ALTERNATE);
+}
+
+void CPrinterRC::WarnOfLostGround() const {
+    const bool lost = std::ranges::any_of(page->objects, [&](const PrintedPage::Object& object) {
+        const CRect onDevice = GetViewTransform().ApplyToMaxRect(object.rect);
+        return object.translucent &&
+               std::ranges::any_of(earlier, [&](const CRect& rect) { return Overlap(rect, onDevice); });
+    });
+    if (lost)
+        GetDevice()->OutputWarning(LoadLocalisedString(lostGroundText));
+}
+
 void CPrinterRC::Render(CRenderer* given) {
     if (!TC_VERIFY(given && GetPrinterDevice() && !renderer))
         return;
     renderer  = given;
     pageStart = PageStart(*this);
     hasMarks  = false;
-    const AtScopeEnd forget([&] { renderer = nullptr; });
+    const AtScopeEnd forget([&] {
+        renderer = nullptr;
+        for (const PrintedPage::Object& object : page->objects)
+            if (!object.rect.IsRectEmpty())
+                earlier.push_back(GetViewTransform().ApplyToMaxRect(object.rect));
+    });
+    PaintPaper();
 
     bool flatten = allAsBitmap;
     if (autoRasterise) {
@@ -269,6 +308,7 @@ void CPrinterRC::Render(CRenderer* given) {
     RunPass(ModeBbox, flatten); // then no later pass prints those that lie beside the objects
     const DWORD count = std::min(CRenderContext::GetObjectCount(), GetTruncateDrawCount());
     page->objects.resize(std::max<size_t>(page->objects.size(), count));
+    WarnOfLostGround();
     if ((page->objects.empty() && !hasMarks) || HasFailed())
         return;
     if (!flatten) {

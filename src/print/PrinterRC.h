@@ -25,6 +25,9 @@ struct PrintedPage;
 // a bitmap render context for each area that is flattened. That context answers as this one would, but for
 // its transforms and the flag PostScript. So a renderer must draw on the context that it is given, make the
 // same calls each time, leave the view transform alone, and should stop once AbortDraw answers true.
+//
+// A page may be rendered in several goes, marks after the content, say. But what is translucent must come in
+// the same one as that which it lies on: of an earlier one it shows nothing, and a warning tells so.
 class CPrinterRC : public CRenderContext {
 public:
     enum ModeOption : int {
@@ -131,6 +134,7 @@ protected:
     void   ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                           const CRect&, bool ansi) override;
     bool   WantsFlatText() const override { return true; }
+    double GetWarpAccuracy() const override { return GetInverseTransform().ApplyTo(1.0 / 32); }
     double GetDpiOfPictureBoxes() const override { return GetDeviceDpi(); }
 
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
@@ -150,12 +154,18 @@ protected:
 private:
     friend class CPrinterRCMode;
 
+    // From device pixels to square ones: of the same width, and those of flattened areas
+    T2DLtScale GetSquareScale() const;
+    T2DLtScale GetRasterScale() const;
+
     template <class Send>
     void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);
     void ToMode(const PrintedCall&);
     void RunPass(ModeOption, bool marksPrint);
     bool HasFailed() const;
     void SendPlateText(bool header);
+    void PaintPaper();
+    void WarnOfLostGround() const;
 
     template <class Context>
     bool RenderArea(Context&, CSize, const CRect& onDevice, DWORD moreFlags);
@@ -167,6 +177,7 @@ private:
     std::unique_ptr<PrintedPage>    page;
     CRenderer*                      renderer = nullptr;
     PageStart                       pageStart;
+    std::vector<CRect>              earlier; // what has been rendered on this page before, in device pixels
     bool hasMarks = false; // the page has drawn straight on the device context while it was measured
 
     bool        allAsBitmap = false, autoRasterise = true;

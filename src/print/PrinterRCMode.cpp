@@ -1,9 +1,9 @@
 // What every pass knows of a drawing call, and the passes that print nothing
 
 #include "src/print/PrinterRCMode.h"
+#include "src/bitmaps/Bitmap.h"
 #include "src/colour/DrawMode.h"
 #include "src/render/DrawingSessions.h"
-#include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
 
@@ -87,12 +87,13 @@ bool ShowsPictureBoxes(const CRenderContext& context) {
 MetafileWay GetMetafileWay(const CRenderContext& context) {
     if (ShowsPictureBoxes(context))
         return MetafileWay::Box;
-    if (context.GetPicMode() == RC_PicMode::Whole)
-        return MetafileWay::Whole;
-    return context.CurrentBrush()->IsTransparent() ||
-                   context.CurrentTransparencyAttributes()->IsTransparencyColourBased()
-               ? MetafileWay::Area
-               : MetafileWay::Records;
+    if (context.CurrentBrush()->IsTransparent() ||
+        context.CurrentTransparencyAttributes()->IsTransparencyColourBased())
+        return MetafileWay::Area;
+
+    // Played whole, it is seen by no draw mode.
+    return context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() ? MetafileWay::Whole
+                                                                                   : MetafileWay::Records;
 }
 
 bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
@@ -100,22 +101,6 @@ bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {
     const CColour* const   colour = paint.GetFill()->IsSolid() ? paint.GetFill()->GetLastColour() : nullptr;
     return !mode || !colour ||
            mode->CanDrawColour(context.CurrentReColour() ? *context.CurrentReColour() : *colour);
-}
-
-Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext& context, const CBitmap& picture) {
-    const CDrawMode* const mode = context.CurrentDrawMode();
-    if (!mode || !mode->CanSeparate(&picture) || context.CurrentReColour() ||
-        context.CurrentImageAdjustments() || context.CurrentTransparencyAttributes()->IsTransparent())
-        return nullptr;
-    Kernel::CPtr<CBitmap> converted;
-    if (const auto* const colours = context.GetColourTransform();
-        NeedsProfile(picture, RenderTreeDeviceSettings::ColourSpace::Cmyk, colours)) {
-        converted = picture.Clone();
-        if (converted)
-            converted->Convert(colours, &picture);
-    }
-    const auto plate = MakePlate(*mode, converted ? *converted : picture);
-    return plate ? plate : throw std::bad_alloc();
 }
 
 // ---- The description of a call
@@ -136,6 +121,13 @@ bool CPrinterRCMode::IsPenTransparent() const {
     const CGDIPen& pen = *context.CurrentPen();
     return !pen.IsNone() && (pen.IsTransparent() || pen.GetFill()->HasAlphaChannel() || HasPaperTexture() ||
                              pen.GetBlendMode() != Fill::Normal);
+}
+
+bool CPrinterRCMode::IsTranslucent(const PrintedCall& call) const {
+    return (call.kind != PrintedCall::Line && IsBrushTransparent()) ||
+           (call.kind <= PrintedCall::Text && IsPenTransparent()) ||
+           (call.kind == PrintedCall::Picture && call.bitmap->IsTransparent() &&
+            !call.bitmap->IsTransparentIndexed());
 }
 
 PrintNeed CPrinterRCMode::GetBrushNeed() const {
@@ -284,7 +276,8 @@ PrintedPage::Object& CPrinterRCModeBbox::GetObject() {
 void CPrinterRCModeBbox::Take(const PrintedCall& call) {
     PrintedPage::Object& object = GetObject();
     object.rect.UnionRect(object.rect, ToArea(GetRect(call)));
-    object.need  = std::max(object.need, GetNeed(call));
+    object.need = std::max(object.need, GetNeed(call));
+    object.translucent |= IsTranslucent(call);
     object.shape = ++object.parts == 1 && call.kind == PrintedCall::Shape;
     object.outlineApart =
         object.shape && context.IsValidPen() && !context.IsDrawFirstPen() && GetPenNeed() == PrintNeed::Plain;

@@ -26,6 +26,7 @@ struct PrintedPage {
         int       area         = -1;    // that is sent when it is reached
         bool      outlineApart = false; // its fill is an area, and its line follows as vectors
         bool      shape        = false; // it is one filled shape
+        bool      translucent  = false;
         bool      container    = false; // of a metafile's records, which are objects of their own
     };
 
@@ -60,10 +61,6 @@ bool        ShowsPictureBoxes(const CRenderContext&);
 
 // Is it drawn on the plate? What overprints is not.
 bool IsOnPlate(const CRenderContext&, const CAttributeBundle&);
-
-// The plate's own pixels of a picture in inks, as greys, with its alpha. Null: it has to go through the draw
-// mode as other pictures do.
-Kernel::CPtr<CBitmap> GetPlateOf(const CRenderContext&, const CBitmap&);
 
 // One drawing call, as every pass sees it
 struct PrintedCall {
@@ -101,6 +98,7 @@ protected:
 
     bool IsBrushTransparent() const;
     bool IsPenTransparent() const;
+    bool IsTranslucent(const PrintedCall&) const;
     bool HasPaperTexture() const { return context.GetStacks().paperTextures.Top().fill != nullptr; }
     bool IsClipTooHard() const; // for the device
     bool IsKeyed() const { return context.CurrentTransparencyAttributes()->IsTransparent(); }
@@ -115,6 +113,7 @@ protected:
     T2DFill         GetClipRule() const { return context.GetStacks().clipAreas.Top().rule; }
     bool            IsRendering() const { return context.renderer != nullptr; }
     bool            SendsWholeAreas() const { return context.imageOption == CPrinterRC::ImageWhole; }
+    T2DLtScale      GetSquareScale() const { return context.GetSquareScale(); }
     void            CopyTransforms(CRenderContext& to) const;
     void GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) const {
         context.GenerateStroke(points, counts, closed);
@@ -187,16 +186,17 @@ private:
     void TakeAsArea(const PrintedCall&, const PrintedPage::Object&);
     void Print(const PrintedCall&);
 
-    bool PrepareColour(const CAttributeBundle&, bool text); // false: it is not on the plate
-    void Fill(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
-    void DrawSolidPolygons(const T2DArrayPoint&, const CArray<int>& counts, int fillMode);
-    void DrawFillBands(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
-    void Stroke(const PrintedCall&);
-    bool CanDrawWithDevicePen(const CGDIPen&) const;
+    FillDrawing DescribeColours(std::optional<int> shade) const;
+    bool        PrepareColour(const CAttributeBundle&, bool text); // false: it is not on the plate
+    void        Fill(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
+    void        DrawSolidPolygons(const T2DArrayPoint&, const CArray<int>& counts, int fillMode);
+    void        DrawFillBands(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
+    void        Stroke(const PrintedCall&);
+    bool        CanDrawWithDevicePen(const CGDIPen&) const;
 
     void DrawBitmap(const CBitmap&, const CRect&, const CString& name);
     bool IsPictureOnPlate(const CBitmap&) const;
-    void DrawRendered(const CBitmap&, const T2DLtGeneral& toDevice, bool asStrips, bool separated);
+    void DrawRendered(const CBitmap&, const T2DLtGeneral& toDevice, bool asStrips);
     void SendBitmap(const CBitmap&, const CRect& onDevice);
 
     CString GetEpsColours() const;

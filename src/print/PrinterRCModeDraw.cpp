@@ -158,6 +158,14 @@ void CPrinterRCModeDraw::Print(const PrintedCall& call) {
 
 // ---- Fills
 
+FillDrawing CPrinterRCModeDraw::DescribeColours(std::optional<int> shade) const {
+    return {.colourTransform  = context.GetColourTransform(),
+            .recolour         = GetDevice().GetReColour(),
+            .drawMode         = context.CurrentDrawMode(),
+            .colourAttributes = context.CurrentColourAttributes(),
+            .shade            = shade};
+}
+
 bool CPrinterRCModeDraw::PrepareColour(const CAttributeBundle& paint, bool text) {
     const CColour* const   colour   = paint.GetFill()->GetLastColour();
     const CColour* const   recolour = GetDevice().GetReColour();
@@ -165,12 +173,8 @@ bool CPrinterRCModeDraw::PrepareColour(const CAttributeBundle& paint, bool text)
     if (!colour || (!recolour && !TovixGDI::IsOnPlate(context, paint)))
         return false;
 
-    const COLORREF shown =
-        OnPaper(GetProcessedColourValue(context.CurrentColourAttributes(), context.GetColourTransform(),
-                                        false, *colour, recolour, mode, context.CurrentShade()) &
-                    0xFFFFFF,
-                paint);
-    const bool overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
+    const COLORREF shown = OnPaper(GetPrintedColour(*colour, DescribeColours(context.CurrentShade())), paint);
+    const bool     overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
     GetDevice().SetColour(shown,
                           GetDevice().IsTrapping() && shown != 0xFFFFFF && !overprints && OverlapsEarlier());
     return true;
@@ -209,16 +213,11 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
     const double wanted =
         std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
 
-    FillDrawing drawing;
-    drawing.colourTransform  = context.GetColourTransform();
-    drawing.recolour         = GetDevice().GetReColour();
-    drawing.drawMode         = context.CurrentDrawMode();
-    drawing.colourAttributes = context.CurrentColourAttributes();
     T2DOutline  bands;
     BandColours colours;
     MakeBands(*paint.GetFill(), &bands, colours,
-              {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)}, drawing,
-              context.GetCurrentTransform());
+              {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)}, DescribeColours({}),
+              context.GetCurrentTransform() + GetSquareScale());
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         GetDevice().SetColour(OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint), false);
         DrawSolidPolygons(band.points, band.counts, ALTERNATE);

@@ -2,11 +2,10 @@
 
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/DrawMode.h"
-#include "src/devices/AlphaBitmapRC.h"
 #include "src/print/BitmapOutputHelper.h"
+#include "src/print/FlatteningRC.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/render/DrawingSessions.h"
-#include "src/rendertree/output/OutputColours.h"
 
 namespace TovixGDI {
 
@@ -40,26 +39,22 @@ void CPrinterRCModeDraw::DrawBitmap(const CBitmap& bitmap, const CRect& rect, co
         return;
     }
 
-    const auto       plate  = GetPlateOf(context, bitmap);
-    const CBitmap&   source = plate ? *plate : bitmap;
-    const CGDIBrush& brush  = *context.CurrentBrush();
-    const bool       holes  = source.IsTransparent() || IsKeyed();
-    const bool       asItIs = !holes && !brush.IsTransparent() && brush.GetFill()->GetShade() == 0 &&
-                        (plate || !context.CurrentDrawMode()) && !context.CurrentReColour() &&
-                        !context.CurrentImageAdjustments() && context.CurrentShade() == 0 &&
-                        !context.CurrentColourAttributes() && dynamic_cast<const CLtBitmap*>(&source) &&
-                        (plate || !NeedsProfile(source, RenderTreeDeviceSettings::ColourSpace::Rgb,
-                                                context.GetColourTransform())) &&
-                        toDevice.m11 > std::abs(toDevice.m21) && toDevice.m22 > 0;
+    const CGDIBrush& brush = *context.CurrentBrush();
+    const bool       holes = bitmap.IsTransparent() || IsKeyed();
+    const bool       asItIs =
+        !holes && !brush.IsTransparent() && brush.GetFill()->GetShade() == 0 && !context.CurrentDrawMode() &&
+        !context.CurrentReColour() && !context.CurrentImageAdjustments() && context.CurrentShade() == 0 &&
+        !context.CurrentColourAttributes() && dynamic_cast<const CLtBitmap*>(&bitmap) &&
+        !NeedsProfile(bitmap, RenderTreeDeviceSettings::ColourSpace::Rgb, context.GetColourTransform()) &&
+        toDevice.m11 > std::abs(toDevice.m21) && toDevice.m22 > 0;
     if (asItIs)
-        SendBitmap(source, toDevice.ApplyToDRect(CRect(CPoint(), source.Size())).Round());
+        SendBitmap(bitmap, toDevice.ApplyToDRect(CRect(CPoint(), bitmap.Size())).Round());
     else
-        DrawRendered(source, toDevice, holes && OverlapsEarlier(), plate != nullptr);
+        DrawRendered(bitmap, toDevice, holes && OverlapsEarlier());
 }
 
 // With all that the context does to pictures, mirrored and turned as it lies on the paper
-void CPrinterRCModeDraw::DrawRendered(const CBitmap& source, const T2DLtGeneral& toDevice, bool asStrips,
-                                      bool separated) {
+void CPrinterRCModeDraw::DrawRendered(const CBitmap& source, const T2DLtGeneral& toDevice, bool asStrips) {
     const CRect whole(CPoint(), source.Size());
     const CRect onDevice = toDevice.ApplyToDRect(whole).Round();
     if (onDevice.IsRectEmpty())
@@ -74,31 +69,30 @@ void CPrinterRCModeDraw::DrawRendered(const CBitmap& source, const T2DLtGeneral&
         size = CSize(std::min(size.cx, onDevice.Width()), std::min(size.cy, onDevice.Height()));
     laid += T2DLtGeneral(CRect(CPoint(), size), laid.ApplyToMaxRect(whole));
 
-    CAlphaBitmapRC onNothing;
-    CBitmapRC      onPaper;
-    CBitmapRC&     work = asStrips ? onNothing : onPaper;
+    FlatteningRC<CAlphaBitmapRC> onNothing(context.CurrentDrawMode());
+    FlatteningRC<CBitmapRC>      onPaper(context.CurrentDrawMode());
+    CBitmapRC&                   work = asStrips ? static_cast<CBitmapRC&>(onNothing) : onPaper;
     if (work.Create(size, CBitmapRC::Depth32)) {
         work.SetModesFrom(context);
         work.SetDeviceSmoothDraw(false);
         work.SetViewTransform(laid);
         PushColourState(context, work);
-        if (separated)
-            work.PushDrawMode(nullptr);
         work.DrawBitmap(&source, whole);
         onNothing.BlendToWhite();
     }
-    if (work.HadError()) {
+    const auto printed = asStrips ? onNothing.Finish() : onPaper.Finish();
+    if (work.HadError() || !printed) {
         context.OnError(RcError::DrawingFailed);
         return;
     }
 
     const auto send = [&]<class Helper>(void (Helper::*output)(const CBitmap*, BYTE)) {
-        Helper helper(work.GetLtBitmap(), context.GetDeviceDC(), onDevice.left, onDevice.top,
-                      onDevice.Width(), onDevice.Height(), CLtBitmap::PaintWithoutAlpha);
+        Helper helper(printed.get(), context.GetDeviceDC(), onDevice.left, onDevice.top, onDevice.Width(),
+                      onDevice.Height(), CLtBitmap::PaintWithoutAlpha);
         (helper.*output)(onNothing.GetAlphaBitmap(), 0);
     };
     if (!asStrips)
-        SendBitmap(*work.GetLtBitmap(), onDevice);
+        SendBitmap(*printed, onDevice);
     else if (context.GetStripTransparent())
         send(&CBitmapStripHelper::OutputIndexStrips);
     else

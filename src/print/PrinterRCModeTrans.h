@@ -1,7 +1,7 @@
 // Inner to this folder.
 #pragma once
 
-#include "src/devices/AlphaBitmapRC.h"
+#include "src/print/FlatteningRC.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/render/DrawingSessions.h"
 
@@ -10,12 +10,15 @@ namespace TovixGDI {
 // The bitmap render context that the host draws its page on for one flattened area. It takes the objects up
 // to the area's owner that meet the area. Whatever a host may decide by, it answers for the whole page, so
 // that the objects keep their numbers.
-template <class Base>
-class CPrinterRCModeTrans : public Base {
+template <class Bitmap>
+class CPrinterRCModeTrans : public FlatteningRC<Bitmap> {
+    using Base = FlatteningRC<Bitmap>;
+
 public:
     CPrinterRCModeTrans(const CPrinterRC& printer, const PrintedPage& page, const CRect& area, int owner,
                         bool withoutOutline)
-        : printer(printer), page(page), area(area), owner(owner), withoutOutline(withoutOutline) {
+        : Base(printer.CurrentDrawMode()), printer(printer), page(page), area(area), owner(owner),
+          withoutOutline(withoutOutline) {
         wanted = IsWanted(0);
     }
 
@@ -73,13 +76,6 @@ protected:
     void ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                         const CDWordArray* advances, const CRect& rect, bool ansi) override {
         DrawOnPlate([&] { Base::ProcessTextOut(origin, text, glyphs, advances, rect, ansi); });
-    }
-
-    void DoDrawBitmap(const CBitmap* picture, const CRect& rect, const CString& name) override {
-        const auto plate = picture && !ShowsPictureBoxes(*this) ? GetPlateOf(*this, *picture) : nullptr;
-        this->PushDrawMode(plate ? nullptr : this->CurrentDrawMode());
-        const AtScopeEnd pop([&] { this->PopDrawMode(); });
-        Base::DoDrawBitmap(plate ? plate.get() : picture, rect, name);
     }
 
     void PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,

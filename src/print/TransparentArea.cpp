@@ -65,9 +65,9 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
     if (area.IsRectEmpty() || onDevice.IsRectEmpty() || modeOption == ModeTrans ||
         !TC_VERIFY(device && GetDeviceDC()))
         return;
-    const double scale = GetDeviceDpi() > GetRasterDpi() ? double(GetRasterDpi()) / GetDeviceDpi() : 1;
-    const CSize  size(Clamp<int>(std::ceil(onDevice.Width() * scale)),
-                      Clamp<int>(std::ceil(onDevice.Height() * scale)));
+    const T2DLtScale scale = GetRasterScale();
+    const CSize      size(Clamp<int>(std::ceil(onDevice.Width() * scale.GetX())),
+                          Clamp<int>(std::ceil(onDevice.Height() * scale.GetY())));
 
     // Under a turned view the bitmap covers more than the area.
     const CRect reach = GetViewTransform().GetInverse().ApplyToMaxRect(onDevice);
@@ -77,7 +77,7 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
 
     // Inside its outline the owner covers everything, so there is nothing to leave out.
     const bool clipped = polygonClip && outline && counts && TC_VERIFY(CountsFit(*outline, *counts));
-    const bool whole   = imageOption == ImageWhole ||
+    const bool whole   = (imageOption == ImageWhole && earlier.empty()) ||
                        (clipped && size_t(object) < page->objects.size() && page->objects[object].shape);
     {
         const ModeOption previous = std::exchange(modeOption, ModeTrans);
@@ -94,8 +94,10 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
     T2DPolyPolygon shape = clipped ? T2DPolyPolygon(*outline, *counts) : T2DPolyPolygon();
     device->SetClipArea(&shape, GetPolyFillMode() == WINDING ? T2DFill::Winding : T2DFill::EvenOdd);
     const AtScopeEnd unclip([&] { shape.counts.empty() ? void() : device->ReSetClipArea(); });
-    SendArea(*colours.GetBitmap(), coverage.GetAlphaBitmap(), onDevice);
-    if (GetDeviceDC()->Failed())
+    const auto       printed = colours.Finish();
+    if (printed)
+        SendArea(*printed, coverage.GetAlphaBitmap(), onDevice);
+    if (!printed || GetDeviceDC()->Failed())
         OnError(RcError::DrawingFailed);
 }
 

@@ -175,9 +175,9 @@ bool CDevice::HasFeatheredClipArea() const {
     return false;
 }
 
-void CDevice::PushClipAreasToRC(CRenderContext* context, const T2DLtGeneral& takenBack) {
+void PushClipAreas(const ClipArea* area, const T2DLtGeneral& takenBack, CRenderContext& context) {
     const T2DLtGeneral inverse = takenBack.GetInverse();
-    for (auto area = state.clipAreas; area; area = area->below) {
+    for (; area; area = area->below.get()) {
         T2DPolyPolygon polygons = area->polygons;
         polygons.Transform(inverse);
         ClipParameters parameters = area->parameters;
@@ -189,8 +189,12 @@ void CDevice::PushClipAreasToRC(CRenderContext* context, const T2DLtGeneral& tak
             edge->SetWidth(inverse.ApplyTo(edge->GetWidth()));
             parameters.edge = edge.get();
         }
-        context->PushClipArea(&polygons.points, &polygons.counts, &parameters);
+        context.PushClipArea(&polygons.points, &polygons.counts, &parameters);
     }
+}
+
+void CDevice::PushClipAreasToRC(CRenderContext* context, const T2DLtGeneral& takenBack) {
+    PushClipAreas(state.clipAreas.get(), takenBack, *context);
 }
 
 void CDevice::PopClipAreasFromRC(CRenderContext* context) {

@@ -145,6 +145,9 @@ private:
     CDeviceThread*       deviceThread = nullptr;
 };
 
+// The area and those below it, on a context without a world transform. Theirs is taken back first.
+void PushClipAreas(const ClipArea*, const T2DLtGeneral& takenBack, CRenderContext&);
+
 // Takes all state and draws nothing
 class CNullDevice : public CDevice {
     TOVIX_CLASS(CNullDevice)

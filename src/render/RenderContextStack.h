@@ -224,6 +224,8 @@ protected:
     mutable TCCriticalSection lock; // for hosts that share a render context between threads
 
 private:
+    friend struct PageStart; // keeps a copy of the stacks
+
     AttributeStack<WorldTransform>& WorldStack();
 
     template <class Setter, class... Values>

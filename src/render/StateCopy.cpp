@@ -1,11 +1,20 @@
 #include "src/render/StateCopy.h"
 
+#include "src/attributes/Clip.h"
+
+#include <algorithm>
+
 namespace TovixGDI {
 
-PageStart::PageStart(const CRenderContext& context)
-    : world(context.GetWorldTransform()), logicalClip(context.GetLogicalClipRect()),
-      drawMode(context.CurrentDrawMode()), colours(context.GetColourTransform()), flags(context.GetRCFlags()),
-      fillMode(context.GetPolyFillMode()), fillUnclosedCurves(context.IsFillUnclosedCurves()) {}
+PageStart::PageStart(const CRenderContext& context, const T2DLtGeneral& toClipAreas)
+    : flags(context.GetRCFlags()), fillMode(context.GetPolyFillMode()),
+      fillUnclosedCurves(context.IsFillUnclosedCurves()), logicalClip(context.GetLogicalClipRect()),
+      colours(context.GetColourTransform()), pushed(context.GetStacks()), mapping(context.IsMapping()),
+      view(context.GetViewTransform()), toClipAreas(toClipAreas),
+      clipAreas(context.GetDevice() ? context.GetDevice()->GetState().clipAreas : nullptr) {
+    if (!std::ranges::all_of(pushed.clips, &CClip::IsNone))
+        frameClip = context.GetFrameClipRect();
+}
 
 void PageStart::RestoreModes(CRenderContext& context) const {
     context.SetRCFlags(flags);
@@ -17,8 +26,27 @@ void PageStart::RestoreModes(CRenderContext& context) const {
 
 void PageStart::ApplyTo(CRenderContext& fresh) const {
     RestoreModes(fresh);
-    fresh.SetWorldTransform(world);
-    fresh.PushDrawMode(drawMode);
+    if (frameClip)
+        fresh.SetDeviceClipRect((view.GetInverse() + fresh.GetViewTransform()).ApplyToMaxRect(*frameClip));
+    fresh.SetWorldTransform({});
+    PushClipAreas(clipAreas.get(), toClipAreas, fresh);
+    PushTransformsAndMeshes(mapping ? T2DLtGeneral() : view.GetInverse(),
+                            mapping ? pushed.mappedWorld : pushed.unmappedWorld, pushed.meshes, fresh);
+
+    fresh.PushPen(pushed.pens.Top());
+    fresh.PushBrush(pushed.brushes.Top());
+    fresh.PushEdge(pushed.edges.Top());
+    fresh.PushFont(pushed.fonts.Top());
+    fresh.PushPath(pushed.paths.Top());
+    if (const auto& paper = pushed.paperTextures.Top(); paper.fill)
+        fresh.PushPaperTexture(paper.fill, paper.flag);
+    fresh.PushColourMapper(pushed.colourMappers.Top());
+    fresh.PushReColour(pushed.reColours.Top());
+    fresh.PushShade(pushed.shades.Top());
+    fresh.PushColourAttributes(pushed.colourAttributes.Top());
+    fresh.PushTransparencyAttributes(pushed.transparencyAttributes.Top());
+    fresh.PushImageAdjustments(pushed.imageAdjustments.Top());
+    fresh.PushDrawMode(pushed.drawModes.Top());
 }
 
 void PushColourState(const CRenderContext& from, CRenderContext& to) {

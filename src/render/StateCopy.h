@@ -5,23 +5,29 @@
 
 namespace TovixGDI {
 
-// What a renderer found when its page began, and must find again when it draws the page once more
+// What a renderer found when its page began, and must find again when it draws the page once more. The
+// attributes are borrowed: the host keeps them pushed until its page has been rendered.
 struct PageStart {
     PageStart() = default;
-    explicit PageStart(const CRenderContext&);
+
+    // The device keeps its clip areas in the space that the transform leads to from the world.
+    explicit PageStart(const CRenderContext&, const T2DLtGeneral& toClipAreas = {});
 
     void RestoreModes(CRenderContext&) const;
-    void ApplyTo(CRenderContext& fresh) const; // the modes, world transform, draw mode and logical clip
+    void ApplyTo(CRenderContext& fresh) const; // the modes, and all that was pushed
 
-    T2DLtGeneral     world;
-    CRect            logicalClip;
-    const CDrawMode* drawMode           = nullptr;
-
+    DWORD                                   flags              = 0;
+    int                                     fillMode           = ALTERNATE;
+    bool                                    fillUnclosedCurves = false;
+    CRect                                   logicalClip;
     Kernel::CPtr<const CGDIColourTransform> colours;
 
-    DWORD            flags              = 0;
-    int              fillMode           = ALTERNATE;
-    bool             fillUnclosedCurves = false;
+private:
+    CRenderContextStack::Stacks     pushed;
+    bool                            mapping = true;
+    T2DLtGeneral                    view, toClipAreas;
+    std::optional<CRect>            frameClip; // nothing: none
+    std::shared_ptr<const ClipArea> clipAreas;
 };
 
 // The brush, and all that changes the colours of fills and pictures; borrowed
@@ -31,12 +37,12 @@ void PopColourState(CRenderContext&);
 // A mesh bends in the coordinates of the time when it was pushed, so they go in the order in which they came.
 // The other's view is taken to start with ours.
 template <class WorldStack>
-void PushTransformsAndMeshes(const CRenderContext& from, const WorldStack& world, CRenderContext& to) {
-    to.SetWorldTransform(from.IsMapping() ? T2DLtGeneral() : from.GetViewTransform().GetInverse());
+void PushTransformsAndMeshes(const T2DLtGeneral& first, const WorldStack& world,
+                             const AttributeStack<MeshTransformPair>& meshes, CRenderContext& to) {
+    to.SetWorldTransform(first);
 
-    const auto& meshes = from.GetMeshStack();
-    const auto  newer = [](const MeshTransformPair& pair) { return ptrdiff_t(std::max(pair.transforms, 0)); };
-    ptrdiff_t   kept  = 0; // for the meshes that are still to come
+    const auto newer = [](const MeshTransformPair& pair) { return ptrdiff_t(std::max(pair.transforms, 0)); };
+    ptrdiff_t  kept  = 0; // for the meshes that are still to come
     for (const MeshTransformPair& pair : meshes)
         kept += newer(pair);
 
@@ -51,6 +57,12 @@ void PushTransformsAndMeshes(const CRenderContext& from, const WorldStack& world
         kept -= newer(*pair);
         pushWorlds();
     }
+}
+
+template <class WorldStack>
+void PushTransformsAndMeshes(const CRenderContext& from, const WorldStack& world, CRenderContext& to) {
+    PushTransformsAndMeshes(from.IsMapping() ? T2DLtGeneral() : from.GetViewTransform().GetInverse(), world,
+                            from.GetMeshStack(), to);
 }
 
 } // namespace TovixGDI

@@ -76,6 +76,10 @@ public:
     void SetAllowSubsampled(bool allow) { allowSubsampled = allow; }
     bool AllowSubsampled() const { return allowSubsampled; }
 
+    // Borrowed; null at first. Colours pass it as they do on a render context.
+    void             SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
+    const CDrawMode* GetDrawMode() const { return drawMode; }
+
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory.
     // Who takes the warnings keeps a page whose only fault is a missing picture, with a box in its place.
     int  BeginDraw() override;
@@ -357,6 +361,7 @@ private:
     bool                   incomplete     = false;   // these two since BeginDraw
     CStringArray           warnings;
     bool                   allowSubsampled = true;
+    const CDrawMode*       drawMode        = nullptr;
     RenderTargetRasterizer mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;

@@ -4,6 +4,7 @@
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
@@ -58,16 +59,19 @@ void BitmapRenderTarget::GetFillBBox(RenderTargetRasterizer& renderer, CRect& pi
 FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
     const bool inks = pixelFormat == BitmapRenderPixelFormat::Cmyka;
     return {inks ? SpanFormat::Cmyk : SpanFormat::Rgba, GetCurrentTransform(), area,
-            ForSurface(GetColourTransform(), inks)};
+            ForSurface(GetColourTransform(), inks), drawMode};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area) const {
     const FillSpanRequest request = GetFillRequest(area);
     const CFill* const    fill    = brush.GetFill();
     const CColour* const  colour  = fill->IsSolid() ? fill->GetLastColour() : nullptr;
+    if (colour && drawMode && !drawMode->CanDrawColour(*colour))
+        return {};
 
-    SpanPaint paint = colour ? SpanPaint(GetSpanColour(*colour, request.format, request.colourTransform))
-                             : SpanPaint(CreateFillSpanConverter(fill, request));
+    SpanPaint paint =
+        colour ? SpanPaint(GetSpanColour(*colour, request.format, request.colourTransform, request.drawMode))
+               : SpanPaint(CreateFillSpanConverter(fill, request));
     AddTransparency(paint, brush.GetTransparency(), area);
     return paint;
 }
@@ -81,6 +85,7 @@ void BitmapRenderTarget::AddTransparency(SpanPaint& paint, const CFill* transpar
     FillSpanRequest request = GetFillRequest(area);
     request.format          = SpanFormat::Opacity;
     request.colourTransform = nullptr; // for levels are no colours
+    request.drawMode        = nullptr;
     paint.AddOpacity(CreateFillSpanConverter(transparency, request));
 }
 

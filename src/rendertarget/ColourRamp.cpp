@@ -52,12 +52,12 @@ void WriteRamp(std::span<const RampStop> sorted, bool inks, Word wordOf, DWORD* 
 } // namespace
 
 std::vector<RampStop> GetRampStops(const ColourIntPairs& list, SpanFormat format,
-                                   const CGDIColourTransform* transform) {
+                                   const CGDIColourTransform* transform, const CDrawMode* mode) {
     std::vector<RampStop> stops;
     stops.reserve(list.size());
     for (const CColourIntPair& stop : list)
         stops.push_back({std::clamp(stop.GetValue(), 0, GradientEnd),
-                         GetSpanColour(stop.GetColourOrBlack(), format, transform)});
+                         GetSpanColour(stop.GetColourOrBlack(), format, transform, mode)});
     return stops;
 }
 
@@ -89,9 +89,9 @@ ColourRamp MakeColourRamp(std::vector<RampStop> stops, SpanFormat format) {
     return ramp;
 }
 
-ColourRamp MakeColourRamp(const ColourIntPairs& list, SpanFormat format,
-                          const CGDIColourTransform* transform) {
-    return MakeColourRamp(GetRampStops(list, format, transform), format);
+ColourRamp MakeColourRamp(const ColourIntPairs& list, SpanFormat format, const CGDIColourTransform* transform,
+                          const CDrawMode* mode) {
+    return MakeColourRamp(GetRampStops(list, format, transform, mode), format);
 }
 
 } // namespace TovixGDI

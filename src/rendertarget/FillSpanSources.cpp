@@ -1,6 +1,6 @@
 #include "src/rendertarget/FillSpanSources.h"
 
-#include "src/colour/Colour.h"
+#include "src/colour/ColourProcessing.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/FillLinear.h"
@@ -20,7 +20,9 @@ std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpa
     if (request.area.IsRectEmpty())
         return nullptr;
     const bool throughRgb = request.format == SpanFormat::Cmyk && fill.IsTransparency();
-    auto source = fill.Prepare({.transform = request.transform, .colourTransform = request.colourTransform},
+    auto       source     = fill.Prepare({.transform       = request.transform,
+                                          .colourTransform = request.colourTransform,
+                                          .drawMode        = request.drawMode},
                                throughRgb ? SpanFormat::Rgba : request.format, request.area);
     if (source && throughRgb)
         return MakeInkSource(std::move(source), request.colourTransform);
@@ -49,9 +51,15 @@ bool HandlesCoincide(const CFillGradient& gradient) {
 
 } // namespace
 
-SpanColour GetSpanColour(const CColour& colour, SpanFormat format, const CGDIColourTransform* transform) {
+SpanColour GetSpanColour(const CColour& colour, SpanFormat format, const CGDIColourTransform* transform,
+                         const CDrawMode* mode) {
     if (format == SpanFormat::Opacity)
         return {0, BlueOf(colour.GetRGB(transform))};
+    if (mode) {
+        const bool  inks = format == SpanFormat::Cmyk;
+        const DWORD word = GetProcessedColourValue(nullptr, transform, inks, colour, nullptr, mode, 0);
+        return {inks ? ReverseInks(word) : word & 0xFFFFFF, BYTE(colour.GetAlpha())};
+    }
     return {format == SpanFormat::Cmyk ? colour.GetCMYK(transform) : colour.GetRGB(transform) & 0xFFFFFF,
             BYTE(colour.GetAlpha())};
 }
@@ -66,9 +74,11 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
     if (const auto* solid = dynamic_cast<const CFillSolid*>(fill);
         solid && request.format != SpanFormat::Opacity)
         return CreateSolidSpanSource(
-            GetSpanColour(*solid->GetColour(), request.format, request.colourTransform), request.format);
+            GetSpanColour(*solid->GetColour(), request.format, request.colourTransform, request.drawMode),
+            request.format);
     if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill);
-        picture && (request.format == SpanFormat::Opacity || !IsAdjustedFurther(*picture)))
+        picture &&
+        (request.format == SpanFormat::Opacity || !(request.drawMode || IsAdjustedFurther(*picture))))
         return CreateBitmapFillSpanSource(*picture, request);
     const auto* gradient = dynamic_cast<const CFillGradient*>(fill);
     if (gradient && (gradient->HasAdjustments() || HandlesCoincide(*gradient)))

@@ -7,6 +7,7 @@
 namespace TovixGDI {
 
 class CColour;
+class CDrawMode;
 class CFill;
 class CFillBitmap;
 class CFillFractal;
@@ -18,6 +19,7 @@ struct FillSpanRequest {
     T2DLtGeneral               transform; // from the fill's coordinates to pixels
     CRect                      area;      // holds every span that will be asked for
     const CGDIColourTransform* colourTransform = nullptr;
+    const CDrawMode*           drawMode        = nullptr;
 };
 
 // Of a fill of any kind. Null: it cannot be drawn.
@@ -29,7 +31,7 @@ std::unique_ptr<SpanSource> CreatePlasmaSpanSource(const CFillFractal&, const Fi
 std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap&, const FillSpanRequest&);
 
 // For Opacity the colour is 0 and the alpha is its grey level.
-SpanColour GetSpanColour(const CColour&, SpanFormat, const CGDIColourTransform*);
+SpanColour GetSpanColour(const CColour&, SpanFormat, const CGDIColourTransform*, const CDrawMode* = nullptr);
 
 // A source of that colour everywhere
 std::unique_ptr<SpanSource> CreateSolidSpanSource(SpanColour, SpanFormat);

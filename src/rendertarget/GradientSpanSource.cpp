@@ -109,7 +109,8 @@ private:
 
 std::unique_ptr<SpanSource> CreateGradientSpanSource(const CFillGradient&   fill,
                                                      const FillSpanRequest& request) {
-    const auto stops = GetRampStops(fill.GetColourIntPairs(), request.format, request.colourTransform);
+    const auto stops =
+        GetRampStops(fill.GetColourIntPairs(), request.format, request.colourTransform, request.drawMode);
     if (stops.empty())
         return nullptr;
     const auto at = [&](T2DDblPoint point) { return InPixels(point, request.transform); };

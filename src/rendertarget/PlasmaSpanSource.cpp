@@ -30,7 +30,8 @@ std::unique_ptr<SpanSource> CreatePlasmaSpanSource(const CFillFractal& fill, con
     const int side = fill.GetResolution();
     if (fill.GetColourIntPairs().empty() || side > CFillFractal::mostCells)
         return nullptr;
-    const ColourRamp ramp = MakeColourRamp(fill.GetColourIntPairs(), request.format, request.colourTransform);
+    const ColourRamp ramp =
+        MakeColourRamp(fill.GetColourIntPairs(), request.format, request.colourTransform, request.drawMode);
     if (side < 2)
         return CreateSolidSpanSource(ramp.front(), request.format);
 

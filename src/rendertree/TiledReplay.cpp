@@ -104,6 +104,7 @@ void ReplayInStripes(BitmapRenderTarget& destination, const CRect& area, const W
         worker.SetMultithreadedDrawHint(false);
         worker.SetColourTransform(destination.GetColourTransform());
         worker.SetAllowSubsampled(destination.AllowSubsampled());
+        worker.SetDrawMode(destination.GetDrawMode());
         worker.SetGlyphRunsEnabled(destination.GetGlyphRunsEnabled());
         worker.SetViewTransform(destination.GetViewTransform());
         for (; stripe < stripes.size(); stripe = next++)

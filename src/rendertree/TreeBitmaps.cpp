@@ -23,7 +23,7 @@ T2DLtGeneral GetView(const RenderTree& tree, const CRect& area, const CRect& pix
 }
 
 Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& area, bool cmyk,
-                             AbortFlag* flag, bool lasts) {
+                             AbortFlag* flag, bool lasts, const CDrawMode* mode = nullptr) {
     BitmapRenderTarget target;
     if (!tree || target.Create(size.cx == 0 ? tree->GetDeviceRect().Size() : size,
                                cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
@@ -33,6 +33,7 @@ Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& ar
     const CRect pixels = target.GetDeviceClipRect();
     target.SetViewTransform(GetView(*tree, area, pixels));
     target.SetAllowSubsampled(!lasts);
+    target.SetDrawMode(mode);
     DrawRenderTreeInArea(&target, pixels, tree, flag);
 
     CStringArray warnings; // of what has happened since the recording, whose own the tree has
@@ -52,25 +53,31 @@ Kernel::CPtr<CBitmap> GetRenderTreeBitmap(const RenderTree* tree, CSize size, CR
 
 Kernel::CPtr<CBitmap> GetRenderTreeSeparation(const RenderTree* tree, CSize size, const CRect&,
                                               const CDrawMode* mode, AbortFlag* flag) {
-    const auto page = mode ? Render(tree, size, {}, true, flag, true) : nullptr;
+    if (!mode)
+        return nullptr;
+    const bool light = mode->IsSpot(); // the plate of a spot colour is drawn in greys
+    const auto page  = Render(tree, size, {}, !light, flag, true, mode->GetBlendingMode());
     if (!page)
         return nullptr;
-    Kernel::CPtr<CBitmap> inks = Kernel::MakePtr<CCMYKBitmap>();
-    if (!inks->CreateNoFill(page->Width(), page->Height(), 32, Kernel::ColourOrder::Cmyk,
-                            Kernel::BitmapOrigin::Top) ||
-        !Kernel::BlendMatteWithAlpha(page->GetView(), 0) ||
-        !Kernel::CopyPixels(inks->GetView(), page->GetView()))
+    Kernel::CPtr<CBitmap> drawn = Kernel::MakePtr<CCMYKBitmap>();
+    if (light)
+        drawn = Kernel::MakePtr<CLtBitmap>();
+    if (!drawn->CreateNoFill(page->Width(), page->Height(), light ? 24 : 32,
+                             light ? Kernel::ColourOrder::Bgr : Kernel::ColourOrder::Cmyk,
+                             Kernel::BitmapOrigin::Top) ||
+        !Kernel::BlendMatteWithAlpha(page->GetView(), light ? 0xFFFFFF : 0) ||
+        !Kernel::CopyPixels(drawn->GetView(), page->GetView()))
         return nullptr;
 
-    if (mode->CanSeparate(inks.get())) {
-        inks = mode->Separate(inks.get());
-        if (!inks || !Kernel::InvertPixels(inks->GetView()))
+    if (mode->CanSeparate(drawn.get())) {
+        drawn = mode->Separate(drawn.get());
+        if (!drawn || !Kernel::InvertPixels(drawn->GetView()))
             return nullptr;
-    } else {
-        mode->ProcessBlended(inks.get(), nullptr);
+    } else if (!mode->GetBlendingMode()) {
+        mode->ProcessBlended(drawn.get(), nullptr);
     }
     const auto plate = Kernel::MakePtr<CLtBitmap>(true);
-    return plate->CreateFromBaseBitmap(inks.get()) ? plate : nullptr;
+    return plate->CreateFromBaseBitmap(drawn.get()) ? plate : nullptr;
 }
 
 } // namespace TovixGDI

@@ -36,17 +36,16 @@ double GetUAt(const T2DLine& edge, double v) {
                : Between(edge.a.x, edge.b.x, std::clamp((v - edge.a.y) / (edge.b.y - edge.a.y), 0.0, 1.0));
 }
 
-// What is black in the brush is drawn in the pen's own colour, with its inks; other colours take its hue.
+// What is black in the brush is drawn in the pen's own colour, with its inks, and what is lighter in a tint.
 Kernel::CPtr<CFill> MakeItemFill(const CFill* item, const CFillSolid* pen) {
     const COLORREF own = item && item->GetLastColour() ? item->GetLastColour()->GetRGB() : 0;
     if (!pen)
         return Kernel::MakePtr<CFillSolid>(own);
-    if (own == 0)
-        return pen->Clone();
-    const COLORREF hue = pen->GetRGBColour();
-    int            red = BYTE(hue), green = BYTE(hue >> 8), blue = BYTE(hue >> 16);
-    Kernel::Recolour(BYTE(own), BYTE(own >> 8), BYTE(own >> 16), red, green, blue);
-    return Kernel::MakePtr<CFillSolid>(RGB(red, green, blue));
+    const Kernel::CPtr<CFill> fill  = pen->Clone();
+    const int                 light = Kernel::GreyLevel(BYTE(own), BYTE(own >> 8), BYTE(own >> 16));
+    if (CColour* const colour = fill->GetLastColour(); light != 0 && colour)
+        colour->SetTint(CColour::CombineTints(colour->GetTint(), short(MulDiv(light, 100, 255))));
+    return fill;
 }
 
 // Takes a flat transparency into the opacity.

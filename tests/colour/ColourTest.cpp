@@ -48,7 +48,7 @@ TEST(Colour, WordsAndNamesOfEveryKind) {
         {CPantoneColour(test::Swatch(u"Process 1", true)), RGB(200, 30, 60), MakeKymc(25, 0, 100, 0),
          u"Process 1"},
         {PaletteColour(&darkRed, 50), RGB(191, 127, 127), CRGBColour(RGB(191, 127, 127)).GetKYMC(),
-         u"R=255 G=0 B=0 tint +50%"},
+         u"Red tint +50%"},
         {PaletteColour(nullptr), 0, 255, u""},
         {CTweenColour(At(0.2), CRGBColour(red), CRGBColour(blue)), RGB(204, 0, 51),
          CRGBColour(RGB(204, 0, 51)).GetKYMC(), u"Blend(204,0,51)"},
@@ -151,6 +151,24 @@ TEST(Tween, TheEndsDecideTheKind) {
         const auto           tween = from.MakeTween(&to, &place);
         EXPECT_TRUE(*tween == expected) << testing::PrintToString(tween->GetNameWithTint());
         EXPECT_FALSE(from.MakeTween(nullptr, &place) || from.MakeTween(&to, nullptr));
+    }
+}
+
+TEST(Tween, OnlyBetweenTintsOfASpotColourItIsOne) {
+    CCMYKColour pink(0x30FF1000, u"Hot pink");
+    pink.SetIsSpotColour(true);
+    const PaletteColour  swatch(&pink), half(&pink, 50);
+    const CCMYKColour    cyan(0xFF000000);
+    const TCInterpolater place = At(0.5);
+    EXPECT_FALSE(swatch.MakeTween(&cyan, &place)->IsSpotColour());
+    EXPECT_EQ(swatch.GetName(), u"Hot pink");
+    for (const CColour* const end :
+         {static_cast<const CColour*>(&half), static_cast<const CColour*>(&pink)}) {
+        const auto tween = swatch.MakeTween(end, &place);
+        const auto spot  = tween->GetLinkedSpot();
+        ASSERT_TRUE(spot && tween->IsSpotColour());
+        EXPECT_EQ(spot->GetName(), u"Hot pink");
+        EXPECT_EQ(spot->GetTint(), end == &half ? 25 : 0);
     }
 }
 

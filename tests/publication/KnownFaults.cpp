@@ -20,7 +20,7 @@ const std::vector<Fault>& GetFaults() {
         {"own.*", {"* colour=swatch", "* colour=swatch tint"}, "palette colours turn opaque in metafiles"},
 
         // Inks
-        {"(target|tree)-inks",
+        {"(target|tree)-inks|tree-plates",
          {"recoloured by the brush"},
          "pictures are recoloured in inks on one road, and in RGB on the other"},
 
@@ -29,24 +29,10 @@ const std::vector<Fault>& GetFaults() {
          {"in one piece"},
          "a metafile that is printed whole ignores warps, clips and plates"},
         {flattens, {"in two goes"}, "what is flattened in a second Render hides the first"},
-        {flattens, {"pushed before"}, "what is pushed before Render is missing where the page is flattened"},
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
         {"pdf-inks|.*plates",
          {"* colour=swatch", "* colour=swatch tint"},
          "palette colours leave their plate"},
-        {"ps-uneven", {"* clip soft"}, "soft clips are too soft on two sides at uneven resolutions"},
-        {"ps-uneven",
-         {"* fill=linear", "* fill=stripes", "* fill=radial", "* fill=ellipse", "* fill=conical",
-          "* fill=square", "* fading=linear", "* fading=radial", "* fading=ellipse", "* fading=conical",
-          "* fading=square"},
-         "gradients turn at uneven resolutions"},
-        {"ps-uneven",
-         {"line=ink", "line=spray", "line=rope", "line=leaves", "line=pressure"},
-         "flattened areas are scaled alike on both sides at uneven resolutions"},
-        {"plates",
-         {"* blend=whole", "recolour", "shade", "brightness", "bent fills", "key", "* layout=inks",
-          "* layout=inks alpha", "* change=shade", "* change=recolour", "recoloured by the brush"},
-         "plates are flattened in RGB"},
     };
     return faults;
 }

@@ -118,12 +118,15 @@ Picture InColours(Page& page) { return Draw(page, false); }
 Picture Sideways(Page& page) { return Draw(page, false, 1, sideways); }
 Picture InInks(Page& page) { return ToFilms(*Draw(page, true)); }
 
+// The channels of the page in inks, without the spot colour, and that one by itself
 Picture InPlates(Page& page) {
-    Picture plates[plateCount]; // all four channels of each hold its ink
-    for (int i = 0; i < plateCount; ++i)
-        plates[i] = Draw(page, true, 1, {}, MakePlate(i).get());
+    const auto    process = MakePlate(0), spot = MakePlate(4);
+    const Picture inks = Draw(page, true, 1, {}, process->GetBlendingMode());
+    const Picture own  = Draw(page, true, 1, {}, spot.get()); // on all four channels
     return ToFilms(
-        [&](int plate, int x, int y) { return BYTE(255 - plates[plate]->GetView().Row(y)[4 * x]); },
+        [&](int plate, int x, int y) {
+            return BYTE(255 - (plate < 4 ? inks : own)->GetView().Row(y)[4 * x + plate % 4]);
+        },
         plateCount);
 }
 

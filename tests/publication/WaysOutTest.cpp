@@ -166,19 +166,6 @@ TEST_P(Plates, AreTheChannelsOfThePageInInks) {
     Proof      proof(GetParam(), RC_ColourOrder::Cmyk);
     const auto inks = proof.wanted;
 
-    // A printer recolours in RGB and then separates; a bitmap of inks would recolour in inks.
-    const auto& panels = proof.page.contents.panels;
-    if (const auto played = std::ranges::find(panels, u"Played pictures", &Contents::Panel::title);
-        played != panels.end()) {
-        const CRect box = Proof::InPage(played->area);
-        Publication again(GetParam());
-        CCMYKBitmap separated(onScreen.right, onScreen.bottom, 32);
-        separated.Convert(MakeColourTransform(Destination::Press).get(), DrawIntoBitmap(again).get());
-        for (int y = box.top; y < box.bottom; ++y)
-            std::copy_n(separated.GetView().Row(y) + 4 * box.left, 4 * box.Width(),
-                        inks->GetView().Row(y) + 4 * box.left);
-    }
-
     const CRect band(0, 0, onScreen.right, spotBand.bottom / pixel);
     for (int ink = 0; ink < 4; ++ink) {
         proof.wanted = GetPlate(*inks, ink);

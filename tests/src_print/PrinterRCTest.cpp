@@ -1,25 +1,19 @@
 #include "platform/gdi/Metafile.h"
-#include "platform/pixels/ColourRows.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
-#include "src/fills/Transparency.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/print/BitmapOutputHelper.h"
-#include "src/print/DrawModeSep.h"
-#include "src/print/PrinterRenderTreeDevice.h"
 #include "src/print/WindowsMetaFileRC.h"
 #include "src/render/DrawingSessions.h"
-#include "src/rendertree/output/DeviceRenderTreeVisitor.h"
 #include "src/winmetafile/EnhMetafile.h"
 #include "src/winmetafile/Metafile.h"
-#include "tests/support/PageMeasure.h"
+#include "tests/src_print/Plates.h"
 #include "tests/support/PdfReading.h"
 #include "tests/support/Pictures.h"
-#include "tests/support/PrintJob.h"
 
 #include <gmock/gmock.h>
 
@@ -36,22 +30,11 @@ using testing::HasSubstr;
 const T2DLtGeneral turned = T2DLtTranslate(-200'000, -150'000) + T2DLtRotate(400) + T2DLtScale(0.9) +
                             T2DLtTranslate(200'000, 150'000);
 
-COLORREF At(const pixels::View& view, int x, int y) {
-    pixels::Colour32 colour;
-    pixels::ReadAsSeen(view, x, y, 1, &colour);
-    return colour & 0xFFFFFF;
-}
-
 double WrongOnPaper(PrintJob& job, const pixels::View& direct, const std::string& name) {
     EXPECT_GT(job.context.EndDoc(), 0) << name;
     const auto printed = Ghostscript(job.Path());
     Show(*printed, "print-" + name);
     return WrongPixels(*printed, direct);
-}
-
-Kernel::CPtr<CGDIBrush> BrushOf(const CColour& colour, BYTE opacity = 255) {
-    const CFillSolid fill(colour);
-    return MakePtr<CGDIBrush>(&fill, opacity < 255 ? MakePtr<CTransparencyFlat>(opacity).get() : nullptr);
 }
 
 MixedPage FullPage() {
@@ -142,6 +125,59 @@ TEST(PrinterRC, TheRecordsOfAMetafileKeepTheirNumbersUnderTransparency) {
         EXPECT_TRUE(job.Print(page));
         EXPECT_LE(WrongOnPaper(job, *direct, "metafile-" + std::to_string(int(mode))), 0.05);
     }
+}
+
+TEST(PrinterRC, WhatWasPushedBeforeThePageHoldsWhereItIsFlattened) {
+    Drawn      page([](CRenderContext& context) {
+        context.TextOutW({20'000, 100'000}, u"Hog");
+        const CBrushSession veil(&context, RGB(255, 0, 0), BYTE(128));
+        context.Rectangle({20'000, 30'000, 200'000, 120'000});
+    });
+    const auto draw = [&](CRenderContext& context) {
+        const CFontSession      lettering(&context, CGDIFont(u"DejaVu Sans", -90'000));
+        const CBrushSession     black(&context, RGB(0, 0, 90));
+        const CTransformSession moved(&context, T2DLtTranslate(30'000, 20'000));
+        context.Render(&page);
+    };
+    Drawn      whole(draw);
+    const auto direct = whole.DrawInContext();
+    for (const bool asBitmap : {false, true}) {
+        PrintJob job;
+        job.context.SetTransparentOptions(288, false, false, CPrinterRC::ImageWhole);
+        job.context.SetAllAsBitmap(asBitmap);
+        job.context.StartPage();
+        draw(job.context);
+        EXPECT_GT(job.context.EndPage(), 0);
+        EXPECT_LE(WrongOnPaper(job, *direct, "pushed"), 0.05) << asBitmap;
+    }
+}
+
+TEST(PrinterRC, WhatIsRenderedNextLeavesThePageAsItWas) {
+    MixedPage content, marks;
+    content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));
+    content.AddOval({60, 60, 200, 150}, RGB(0, 0, 250), 128);
+    marks.AddBox({10, 10, 12, 30}, 0);
+    marks.AddBox({380, 280, 390, 290}, 0);
+    marks.AddOval({310, 60, 390, 150}, 0, 128);
+    MixedPage both = content;
+    both.items.insert(both.items.end(), marks.items.begin(), marks.items.end());
+    for (const bool asBitmap : {false, true})
+        for (const bool onContent : {false, true}) {
+            PrintJob job;
+            job.context.SetTransparentOptions(288, false, false, CPrinterRC::ImageWhole);
+            job.context.SetAllAsBitmap(asBitmap);
+            job.context.StartPage();
+            job.context.Render(&content);
+            MixedPage next = marks;
+            if (onContent)
+                next.AddOval({100, 100, 150, 150}, 0, 128);
+            job.context.Render(&next);
+            EXPECT_GT(job.context.EndPage(), 0);
+            EXPECT_EQ(job.context.GetDevice()->GetOutputWarnings().size(), size_t(onContent));
+            if (!onContent) {
+                EXPECT_LE(WrongOnPaper(job, *both.DrawInContext(), "next"), 0.05) << asBitmap;
+            }
+        }
 }
 
 TEST(PrinterRC, TrappingSpreadsAShapeThatLiesOnAnother) {
@@ -302,6 +338,41 @@ TEST(PrinterRC, UprightTextIsSetAsTextAndKeepsItsLength) {
     EXPECT_LE(WrongPixels(*direct, *Ghostscript(job.Path()), 64), 0.02) << "nothing is missing";
     EXPECT_EQ(CountOf(job.Text(), "]xshow"), 4);
     EXPECT_EQ(CountPictures(job), 1);
+}
+
+double InkOf(const pixels::View& page) {
+    double ink = 0;
+    for (int y = 0; y < page.height; ++y)
+        for (int x = 0; x < page.width; ++x)
+            ink += 255 - BYTE(At(page, x, y));
+    return ink;
+}
+
+TEST(PrinterRC, SmallTextHasTheInkOfItsOutlinesAndIsFoundAgain) {
+    Drawn page([](CRenderContext& context) {
+        const CBrushSession ink(&context, RGB(0, 0, 0));
+        for (int line = 0; line < 20; ++line)
+            Write(context, CGDIFont(u"Liberation Serif", -9500), {10, 20 + 12 * line},
+                  u"Eine Prüfung (1) shows how much ink the letters of a column get.");
+    });
+    for (const int dpi : {300, 600}) {
+        const CSize paper(MixedPage::points.cx * dpi / 72, MixedPage::points.cy * dpi / 72);
+        TCPrinter   printer;
+        printer.printer = {.dpi = {dpi, dpi}, .paper = paper, .margins = {}};
+        PrintJob job(printer, {}, u"Prüfung (1)");
+        ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+
+        CBitmapRC outlines;
+        outlines.Create(paper, CBitmapRC::Depth32, MixedPage::paper);
+        outlines.SetRCFlag(RC_Flags::VectorText, true);
+        page.Render(&outlines);
+        EXPECT_NEAR(InkOf(*Ghostscript(job.Path(), dpi, 1, 1)) / InkOf(*outlines.GetBitmap()), 1, 0.1) << dpi;
+
+        const Outcome read = test::Run("cd " + job.folder.Path() +
+                                       " && ps2pdf job.ps && pdftotext job.pdf - && pdfinfo job.pdf");
+        EXPECT_EQ(CountOf(read.output, "Eine Prüfung (1) shows how much ink the letters"), 20) << read.output;
+        EXPECT_THAT(read.output, HasSubstr("Prüfung (1)\n"));
+    }
 }
 
 TEST(PrinterRC, TextIsTrappedFromItsLeastHeightOn) {
@@ -613,97 +684,6 @@ TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
     EXPECT_THAT(read.output, HasSubstr("</svg>"));
 }
 
-// ---- Plates
-
-// Ghostscript's picture of one plate, by the render context or by the render tree
-Kernel::CPtr<CLtBitmap> PrintPlate(MixedPage& page, const CDrawModeSep& plate, bool tree) {
-    if (!tree) {
-        PrintJob job;
-        job.context.SetRCFlag(RC_Flags::Separation, true);
-        job.context.PushDrawMode(&plate);
-        EXPECT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
-        job.context.PopDrawMode();
-        return Ghostscript(job.Path());
-    }
-    const TempFolder         folder;
-    const TCPrinter          printer = SmallPrinter();
-    RenderTreeDeviceSettings settings;
-    settings.colourSpace = RenderTreeDeviceSettings::ColourSpace::Cmyk;
-    PrinterRenderTreeDevice device(&printer, &settings);
-    const DOCINFOW          document{u"Plate", folder.Name("job.ps")};
-    device.SetIsPostscript({});
-    device.SetDrawMode(&plate);
-    EXPECT_TRUE(device.StartDocW(&document) && device.StartPage());
-    DeviceRenderTreeVisitor(&device).Render(page.Record().get());
-    EXPECT_TRUE(device.EndPage() && device.EndDoc());
-    return Ghostscript(folder.Path("job.ps"));
-}
-
-TEST(Plates, ProcessPlatesAreTheChannelsOfThePageInInks) {
-    const auto inks = MakePtr<CCMYKBitmap>(120, 90, 32);
-    for (int y = 0; y < 90; ++y)
-        for (int x = 0; x < 120; ++x)
-            reinterpret_cast<DWORD*>(inks->GetView().Row(y))[x] =
-                DWORD(x * 2) << 24 | y * 2 << 16 | (200 - x) << 8 | y;
-
-    MixedPage page;
-    page.AddBox({20, 20, 200, 100}, 0).brush   = BrushOf(CCMYKColour(0xC8642810));
-    page.AddOval({150, 50, 300, 130}, 0).brush = BrushOf(CCMYKColour(0x0080FF40));
-    page.AddPicture({20, 150, 140, 240}, inks);
-    page.AddPicture({-380, 150, -260, 240}, inks).transform = T2DLtGeneral(-1, 0, 0, 0, 1, 0);
-    page.AddOval({100, 80, 230, 200}, 0).brush              = BrushOf(CCMYKColour(0x20E00060), 128);
-
-    CBitmapRC direct(RC_ColourOrder::Cmyk);
-    direct.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
-    direct.Render(&page);
-    const auto channels = direct.DetachCMYKBitmap();
-
-    for (const int ink : {0, 1, 2, 3}) {
-        CLtBitmap wanted(400, 300, 24, Kernel::ColourOrder::Bgr);
-        for (int y = 0; y < 300; ++y)
-            for (int x = 0; x < 1200; ++x)
-                wanted.GetView().Row(y)[x] = 255 - channels->GetView().Row(y)[x / 3 * 4 + ink];
-        Show(wanted, "plate-" + std::to_string(ink));
-        for (const bool tree : {false, true}) {
-            const auto printed =
-                PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepColour(ink), 15, 0), tree);
-            Show(*printed, "plate-" + std::to_string(ink) + (tree ? "-tree" : "-context"));
-            EXPECT_LE(WrongPixels(*printed, wanted, 3), 0.3) << ink << tree; // light and ink round apart
-            EXPECT_LE(WrongPixels(*printed, wanted), 0.05) << ink << tree;
-        }
-    }
-}
-
-TEST(Plates, SpotColoursOverprintAndRegistration) {
-    CCMYKColour spot(0x00FF8000, u"Logo");
-    spot.SetIsSpotColour(true);
-    MixedPage page;
-    page.AddBox({20, 20, 380, 100}, 0).brush   = BrushOf(CCMYKColour(0xFF000000));
-    page.AddBox({40, 40, 80, 140}, 0).brush    = BrushOf(CCMYKColour(0x000000FF));
-    page.AddBox({140, 40, 180, 140}, 0).brush  = BrushOf(spot);
-    page.AddBox({240, 200, 280, 240}, 0).brush = BrushOf(CRegistrationColour());
-
-    const int greys[5][4] = {// of the cyan, the black on it, the spot colour on it, the mark
-                             {0, 0, 255, 0},
-                             {255, 255, 255, 0},
-                             {255, 255, 255, 0},
-                             {255, 0, 255, 0},
-                             {255, 255, 0, 0}};
-    for (const bool tree : {false, true})
-        for (int ink = 0; ink < 5; ++ink) {
-            CDrawModeSepCMYK process(CDrawModeSepCMYK::SepColour(ink), 45, 0);
-            process.AddExcludedColour(&spot);
-            if (ink < 3)
-                process.AddOverPrintProcess(3);
-            const auto printed =
-                ink < 4 ? PrintPlate(page, process, tree) : PrintPlate(page, CDrawModeSepSpot(spot), tree);
-            const CPoint places[] = {{300, 60}, {60, 60}, {160, 60}, {260, 220}};
-            for (int i = 0; i < 4; ++i)
-                EXPECT_EQ(At(*printed, places[i].x, places[i].y), greys[ink][i] * 0x010101u)
-                    << "plate " << ink << ", place " << i << ", tree " << tree;
-        }
-}
-
 // ---- Placed PostScript
 
 struct Box { // in points, y up
@@ -765,7 +745,7 @@ TEST(PlacedEpsHostile, RubbishOnTheStacksStopsNothingAndInksAreSeparated) {
         context.PopWorldTransform();
         after.Render(&context);
     });
-    const auto printed = PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepMagenta, 75, 150), false);
+    const auto printed = PrintPlate(page, CDrawModeSepCMYK(CDrawModeSepCMYK::SepMagenta, 75, 150));
     Show(*printed, "plate-eps");
     EXPECT_EQ(At(*printed, 70, 70), RGB(102, 102, 102));
     EXPECT_EQ(At(*printed, 225, 225), 0u);

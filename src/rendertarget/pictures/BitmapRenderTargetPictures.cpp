@@ -7,6 +7,8 @@
 #include "src/attributes/Pictures.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Copies.h"
+#include "src/bitmaps/LtBitmap.h"
+#include "src/colour/DrawMode.h"
 #include "src/fills/Fill.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/TiledFrame.h"
@@ -52,6 +54,18 @@ bool ChangesNothing(const CGDIBrush* brush) {
 void AddRectangle(RenderTargetRasterizer& renderer, int width, int height, const T2DLtGeneral& toDevice) {
     const CPoint corners[] = {{0, 0}, {width, 0}, {width, height}, {0, height}};
     renderer.GetRasterizer().Add(corners, std::size(corners), toDevice);
+}
+
+// What the draw mode leaves of a picture. The plate of a spot colour takes nothing, but one of black takes
+// all.
+std::unique_ptr<SpanSource> OnPlate(std::unique_ptr<SpanSource> picture, const FillSpanRequest& request) {
+    if (!picture || !request.drawMode || !request.drawMode->IsSpot())
+        return picture;
+    CLtBitmap black(CSize(1, 1), 24);
+    request.drawMode->Process(&black, nullptr, nullptr);
+    return std::make_unique<BitmapFillSpanGenerator>(
+        std::move(picture), CreateSolidSpanSource({*black.GetView().Row(0) * 0x010101u}, request.format),
+        request.format);
 }
 
 T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
@@ -212,6 +226,8 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     if (auto tint = CreateFillSpanConverter(tinting, ofTint); tint && !tint->IsBlank())
         colours =
             std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), ofTint.format);
+    else
+        colours = OnPlate(std::move(colours), ofTint);
     if (throughRgb)
         colours = MakeInkSource(std::move(colours), request.colourTransform);
 
@@ -305,7 +321,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
 
     const bool sameLayout =
         picture.layout == renderer.GetPixels().view.layout && picture.alphaCounts && !picture.alpha;
-    if (sameLayout && ChangesNothing(brush) && !renderer.HasClipArea() && !InBlendTexture())
+    if (sameLayout && ChangesNothing(brush) && !drawMode && !renderer.HasClipArea() && !InBlendTexture())
         return renderer.BlendBitmap({picture, at}, 255);
 
     const CRect area =
@@ -320,11 +336,13 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
 
     // A grey bitmap is a mask, through which the brush paints; without one it paints its own greys.
     const bool isMask = source->GetColourOrder() == Kernel::ColourOrder::Grey;
-    SpanPaint  paint  = isMask && brush
-                            ? MakePaint(*brush, area)
-                            : SpanPaint(CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::NoClip,
-                                                                      RenderTargetBitmapQuality::Nearest,
-                                                                      MoveTo(at).GetInverse(), request));
+    SpanPaint  paint =
+        isMask && brush
+             ? MakePaint(*brush, area)
+             : SpanPaint(OnPlate(CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::NoClip,
+                                                               RenderTargetBitmapQuality::Nearest,
+                                                               MoveTo(at).GetInverse(), request),
+                                 request));
     if (!isMask && brush) {
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);

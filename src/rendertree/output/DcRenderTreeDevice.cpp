@@ -12,6 +12,7 @@
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/pixelops/CMYK_Mapper.h"
+#include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
 
@@ -108,6 +109,11 @@ void DcRenderTreeDevice::BeginDraw() {
     dc->SetBkMode(TRANSPARENT);
     ApplyDocRgbSpace();
     SetWorldTransform({});
+    if (const COLORREF paper = GetPaperColour(GetDrawMode()); paper != 0xFFFFFF) {
+        const T2DPolyPolygon page(bleedBox);
+        dc->State().brush = CBrush(paper).data;
+        dc->Draw(MakePath(page.points.data(), page.counts.data(), 1, true), true, false);
+    }
 }
 
 void DcRenderTreeDevice::EndDraw() {
@@ -155,10 +161,13 @@ std::optional<COLORREF> DcRenderTreeDevice::GetRgbColour(const CFill* fill) cons
 
     DWORD rgb;
     if (const CDrawMode* const mode = GetDrawMode()) {
+        const bool plate = mode->CanSeparate() || mode->IsSpot();
+        if (plate && colour->IsDeviceCol()) // a band of a gradient
+            return colour->GetRGB();
         if (!mode->CanDrawColour(*colour))
             return std::nullopt;
-        rgb = mode->Process(*colour,
-                            (mode->CanSeparate() || mode->IsSpot() ? cmykTransform : rgbTransform).get());
+        rgb = GetPrintedColour(
+            *colour, {.colourTransform = (plate ? cmykTransform : rgbTransform).get(), .drawMode = mode});
     } else if (GetSettings()->colourSpace == RenderTreeDeviceSettings::ColourSpace::Cmyk) {
         const DWORD inks = colour->GetKYMC(cmykTransform.get());
         if (!rgbTransform || !rgbTransform->TransformCMYKColour(inks, &rgb, COLOR_RGB))

@@ -102,7 +102,8 @@ private:
     double GetAccuracy(const TreeNode*, double rasterPixels) const; // in the node's own units
     double GetWarpAccuracy(const TreeNode* node) const { return GetAccuracy(node, 1. / 32); }
 
-    RenderTreeDeviceSettings::ColourSpace GetColourSpace() const; // of rasters, pictures and bands
+    RenderTreeDeviceSettings::ColourSpace   GetColourSpace() const; // of rasters, pictures and bands
+    Kernel::CPtr<const CGDIColourTransform> GetDocTransform(bool cmyk) const;
 
     void                  Fail(const OutputError::Cause&);
     Kernel::CPtr<CBitmap> OnCreateFailed(const OutputError::Cause&);

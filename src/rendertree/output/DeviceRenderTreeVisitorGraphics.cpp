@@ -1,5 +1,6 @@
 // Shapes and text, in as few pieces as the device allows
 
+#include "src/colour/DrawMode.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/OutlineLineVisitor.h"
 #include "src/rendertree/output/DeviceRenderTreeVisitor.h"
@@ -278,10 +279,13 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
     if (bounds.IsRectEmpty())
         return;
 
+    const CDrawMode* const mode  = device->GetDrawMode(); // others change the colours of the bands
+    const bool             plate = mode && (mode->CanSeparate() || mode->IsSpot());
+
     T2DOutline  bands;
     BandColours colours;
     MakeBands(*node.GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
-              {.colourTransform = transform.get()}, node.GetTransform());
+              {.colourTransform = transform.get(), .drawMode = plate ? mode : nullptr}, node.GetTransform());
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;

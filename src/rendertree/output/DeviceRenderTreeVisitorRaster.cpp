@@ -61,10 +61,20 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::OnCreateFailed(const OutputError:
     return nullptr;
 }
 
-// A plate is taken from inks, whatever the device is given.
+// A process plate is taken from inks, whatever the device is given, and that of a spot colour is drawn in
+// greys.
 ColourSpace DeviceRenderTreeVisitor::GetColourSpace() const {
-    return device->GetDrawMode() && device->GetDrawMode()->CanSeparate() ? ColourSpace::Cmyk
-                                                                         : settings->colourSpace;
+    const CDrawMode* const mode = device->GetDrawMode();
+    return mode && mode->CanSeparate() ? ColourSpace::Cmyk
+           : mode && mode->IsSpot()    ? ColourSpace::Rgb
+                                       : settings->colourSpace;
+}
+
+// The greys of a spot colour's plate pass no profile.
+Kernel::CPtr<const CGDIColourTransform> DeviceRenderTreeVisitor::GetDocTransform(bool cmyk) const {
+    if (device->GetDrawMode() && device->GetDrawMode()->IsSpot())
+        return nullptr;
+    return cmyk ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
 }
 
 bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
@@ -174,7 +184,9 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
     if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
                       onPaper ? BitmapRenderBlendFormat::Opaque : BitmapRenderBlendFormat::Alpha) != 0)
         return OnCreateFailed(OutputError::NoTarget);
-    target.SetColourTransform((cmyk ? device->GetDocCmykTransform() : device->GetDocRgbTransform()).get());
+    target.SetColourTransform(GetDocTransform(cmyk).get());
+    if (const CDrawMode* const mode = device->GetDrawMode())
+        target.SetDrawMode(mode->GetBlendingMode());
     if (onPaper)
         cmyk ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
     target.SetViewTransform(rasterScale + T2DLtTranslate(-double(area.left), -double(area.top)));
@@ -248,14 +260,12 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
                                                              const CColour* recolour, bool blended) {
     const ColourSpace space     = GetColourSpace();
     const bool        inks      = space == ColourSpace::Cmyk || space == ColourSpace::Spot;
-    const auto        transform = inks                        ? device->GetDocCmykTransform()
-                                  : space == ColourSpace::Rgb ? device->GetDocRgbTransform()
-                                                              : nullptr;
+    const auto        transform = inks || space == ColourSpace::Rgb ? GetDocTransform(inks) : nullptr;
     // Greys and palettes have no room for another hue.
     if (recolour && bitmap) {
         const bool keepsInks = inks || (space != ColourSpace::Rgb && bitmap->IsCMYK());
         bitmap = keepsInks ? ConvertColourSpaceCMYK(bitmap.get()) : ConvertColourSpaceBGR(bitmap.get());
-        const auto colours = keepsInks ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
+        const auto colours = GetDocTransform(keepsInks);
         if (bitmap)
             CReColourBitmapHelper(bitmap.get(), colours.get(), recolour).ReColourBitmap();
     } else if (!blended) { // what has been drawn for the device has its colours already
@@ -266,15 +276,18 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const CDrawMode* const mode = device->GetDrawMode();
     if (!bitmap || !mode)
         return bitmap;
-    if (!mode->CanSeparate()) {
-        blended ? mode->ProcessBlended(bitmap.get(), transform.get())
-                : mode->Process(bitmap.get(), transform.get(), recolour);
-        return bitmap;
-    }
-    if (!(bitmap = ConvertColourSpaceCMYK(bitmap.get())))
+    const CDrawMode* const blending = mode->GetBlendingMode();
+    if (mode->CanSeparate())
+        bitmap = ConvertColourSpaceCMYK(bitmap.get());
+    else if (!blending &&
+             space == ColourSpace::Cmyk) // the greys and negatives of a page are those of its light
+        bitmap = ConvertColourSpaceBGR(bitmap.get());
+    if (!bitmap)
         return nullptr;
-    const auto plate = MakePlate(*mode, *bitmap);
-    return plate ? plate : OnCreateFailed(OutputError::NoPlate);
+    if (blending && !blended)
+        blending->Process(bitmap.get(), transform.get(), recolour);
+    bitmap = FinishBlended(*mode, bitmap, transform.get());
+    return bitmap ? bitmap : OnCreateFailed(OutputError::NoPlate);
 }
 
 // ---- Pictures that the device takes only converted

@@ -6,8 +6,10 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
+#include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/gradients/FillEllipse.h"
 
 namespace TovixGDI {
@@ -19,6 +21,57 @@ Kernel::CPtr<CBitmap> FillWithGreys(Kernel::CPtr<CBitmap> copy, const CBitmap& s
         return nullptr;
     Kernel::MakeGreyscale(*copy, source.GetSourceView());
     return copy;
+}
+
+COLORREF GreyOfInk(BYTE ink) { return (255 - ink) * 0x010101u; }
+
+// One plate of a picture in inks, as greys, with its alpha
+Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
+    const auto inks = mode.Separate(&picture);
+    if (!inks || inks->GetView().IsEmpty())
+        return nullptr;
+
+    // Its bytes are ink, and bitmaps hold light.
+    pixels::View levels = inks->GetView();
+    levels.layout       = pixels::Layout::Grey8;
+    Kernel::InvertPixels(levels);
+
+    const bool   transparent = picture.IsTransparent();
+    const auto   greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
+    pixels::View to          = greys->GetView();
+    to.layout                = transparent ? to.layout : levels.layout;
+    Kernel::CopyPixels(to, levels);
+    if (transparent)
+        Kernel::CopyAlpha(to, picture.GetSourceView());
+    else
+        greys->SetGreyScalePalette();
+    greys->SetTransparent(transparent);
+    return greys;
+}
+
+void MakeMappedBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill::BandRequest request,
+                     const FillDrawing& drawing, const T2DLtGeneral& toDevice) {
+    // At the same size, so that the points keep their precision. It keeps angles when its squares add up
+    // to 2.
+    const double       size = std::sqrt(std::abs(toDevice.GetDeterminant()));
+    const T2DLtGeneral form(toDevice.m11 / size, toDevice.m12 / size, 0, toDevice.m21 / size,
+                            toDevice.m22 / size, 0);
+    const double       squares =
+        form.m11 * form.m11 + form.m12 * form.m12 + form.m21 * form.m21 + form.m22 * form.m22;
+    if (!(squares > 2.0001 && squares < 1e4))
+        return fill.GetPolyPolygons(bands, colours, request, drawing);
+
+    const auto mapped = fill.CloneWithAdjustments();
+    if (auto* const radial = dynamic_cast<CFillRadial*>(mapped.get())) // which would stay a circle
+        radial->CFillEllipse::Transform(form);
+    else
+        mapped->Transform(form);
+    T2DPolyPolygon area = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
+    area.Transform(form);
+    request.clipPolygon = &area;
+    mapped->GetPolyPolygons(bands, colours, request, drawing);
+    for (T2DOutline::Item& band : bands->items)
+        band.polygons.Transform(form.GetInverse());
 }
 
 } // namespace
@@ -49,27 +102,28 @@ bool NeedsProfile(const CBitmap& bitmap, RenderTreeDeviceSettings::ColourSpace s
     return way && way->DestIsCMYK() == inks && way->HasTransform(inks);
 }
 
-Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
-    const auto inks = mode.Separate(&picture);
-    if (!inks || inks->GetView().IsEmpty())
-        return nullptr;
+COLORREF GetPrintedColour(const CColour& colour, const FillDrawing& rules) {
+    const CDrawMode* const mode  = rules.drawMode;
+    const bool             plate = mode && mode->CanSeparate();
+    const DWORD            value =
+        GetProcessedColourValue(rules.colourAttributes, rules.colourTransform, plate, colour, rules.recolour,
+                                plate ? mode->GetBlendingMode() : mode, rules.shade.value_or(0));
+    return plate ? GreyOfInk(mode->GetInk(value)) : value & 0xFFFFFF;
+}
 
-    // Its bytes are ink, and bitmaps hold light.
-    pixels::View levels = inks->GetView();
-    levels.layout       = pixels::Layout::Grey8;
-    Kernel::InvertPixels(levels);
+COLORREF GetPaperColour(const CDrawMode* mode) {
+    const CRGBColour white(0xFFFFFF);
+    return mode && !mode->GetBlendingMode() ? GetPrintedColour(white, {.drawMode = mode})
+                                            : white.GetUntintedRGB();
+}
 
-    const bool   transparent = picture.IsTransparent();
-    const auto   greys       = Kernel::MakePtr<CLtBitmap>(inks->Size(), transparent ? 32 : 8);
-    pixels::View to          = greys->GetView();
-    to.layout                = transparent ? to.layout : levels.layout;
-    Kernel::CopyPixels(to, levels);
-    if (transparent)
-        Kernel::CopyAlpha(to, picture.GetSourceView());
-    else
-        greys->SetGreyScalePalette();
-    greys->SetTransparent(transparent);
-    return greys;
+Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode& mode, Kernel::CPtr<CBitmap> picture,
+                                    const CGDIColourTransform* transform) {
+    if (picture && mode.CanSeparate())
+        return MakePlate(mode, *picture);
+    if (picture && !mode.GetBlendingMode())
+        mode.ProcessBlended(picture.get(), transform);
+    return picture;
 }
 
 bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {
@@ -79,28 +133,17 @@ bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {
 }
 
 void MakeBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill::BandRequest request,
-               const FillDrawing& drawing, const T2DLtGeneral& toDevice) {
-    // At the same size, so that the points keep their precision. It keeps angles when its squares add up
-    // to 2.
-    const double       size = std::sqrt(std::abs(toDevice.GetDeterminant()));
-    const T2DLtGeneral form(toDevice.m11 / size, toDevice.m12 / size, 0, toDevice.m21 / size,
-                            toDevice.m22 / size, 0);
-    const double       squares =
-        form.m11 * form.m11 + form.m12 * form.m12 + form.m21 * form.m21 + form.m22 * form.m22;
-    if (!(squares > 2.0001 && squares < 1e4))
-        return fill.GetPolyPolygons(bands, colours, request, drawing);
+               const FillDrawing& given, const T2DLtGeneral& toDevice) {
+    const CDrawMode* const mode = given.drawMode;
+    if (!mode || !mode->CanSeparate())
+        return MakeMappedBands(fill, bands, colours, request, given, toDevice);
 
-    const auto mapped = fill.CloneWithAdjustments();
-    if (auto* const radial = dynamic_cast<CFillRadial*>(mapped.get())) // which would stay a circle
-        radial->CFillEllipse::Transform(form);
-    else
-        mapped->Transform(form);
-    T2DPolyPolygon area = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
-    area.Transform(form);
-    request.clipPolygon = &area;
-    mapped->GetPolyPolygons(bands, colours, request, drawing);
-    for (T2DOutline::Item& band : bands->items)
-        band.polygons.Transform(form.GetInverse());
+    FillDrawing inInks = given;
+    inInks.drawMode    = mode->GetBlendingMode();
+    request.cmyk       = true;
+    MakeMappedBands(fill, bands, colours, request, inInks, toDevice);
+    for (auto& colour : colours)
+        colour = std::make_unique<CRGBColour>(GreyOfInk(mode->GetInk(colour->GetKYMC())));
 }
 
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap& source) {

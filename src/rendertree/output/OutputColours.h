@@ -20,14 +20,26 @@ bool NeedsProfile(const CBitmap&, RenderTreeDeviceSettings::ColourSpace, const C
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
 Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap&, bool alwaysWithAlpha = false);
 
-// One plate of a picture in inks, as greys, with its alpha. Null: the mode gives none.
-Kernel::CPtr<CBitmap> MakePlate(const CDrawMode&, const CBitmap&);
+// ---- Draw modes, for devices that are given light and no inks. A plate shows its ink as greys.
+
+// Of shapes, lines and text. The transform leads to inks for a plate, as for what is flattened.
+COLORREF GetPrintedColour(const CColour&, const FillDrawing& rules);
+
+// Of the page where nothing is drawn: black on a negative
+COLORREF GetPaperColour(const CDrawMode*);
+
+// Of what was drawn through the mode's blending mode: in inks if the mode separates. Null: the mode gives
+// nothing, or there is no memory.
+Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode&, Kernel::CPtr<CBitmap>, const CGDIColourTransform*);
+
+// ---- Gradients
 
 // Bands are cut to an area even-odd; this makes one of another fill mode fit for that. False: it is empty.
 bool PrepareForBands(T2DPolyPolygon&, int fillMode);
 
 // As CFill::GetPolyPolygons, for a gradient that will be drawn under that transform. Bitmaps map its control
-// points first, so where angles change its bands are not merely the mapped ones.
+// points first, so where angles change its bands are not merely the mapped ones. The bands of a plate are
+// greys.
 void MakeBands(const CFill&, T2DOutline*, BandColours&, CFill::BandRequest, const FillDrawing&,
                const T2DLtGeneral& toDevice);
 

@@ -1,0 +1,213 @@
+// What each plate of a press gets of a page, from contexts and from render trees
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/devices/BitmapRC.h"
+#include "src/colour/DrawModes.h"
+#include "src/fills/gradients/FillLinear.h"
+#include "src/fills/pictures/FillBitmap.h"
+#include "src/rendertree/TreeBitmaps.h"
+#include "tests/src_print/Plates.h"
+#include "tests/support/Pictures.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using namespace test;
+using Kernel::MakePtr;
+using ColourSpace  = RenderTreeDeviceSettings::ColourSpace;
+using Transparency = RenderTreeDeviceSettings::Transparency;
+
+TEST(Plates, ProcessPlatesAreTheChannelsOfThePageInInks) {
+    const auto inks = MakePtr<CCMYKBitmap>(120, 90, 32);
+    for (int y = 0; y < 90; ++y)
+        for (int x = 0; x < 120; ++x)
+            reinterpret_cast<DWORD*>(inks->GetView().Row(y))[x] =
+                DWORD(x * 2) << 24 | y * 2 << 16 | (200 - x) << 8 | y;
+
+    MixedPage page;
+    page.AddBox({20, 20, 200, 100}, 0).brush   = BrushOf(CCMYKColour(0xC8642810));
+    page.AddOval({150, 50, 300, 130}, 0).brush = BrushOf(CCMYKColour(0x0080FF40));
+    page.AddPicture({20, 150, 140, 240}, inks);
+    page.AddPicture({-380, 150, -260, 240}, inks).transform = T2DLtGeneral(-1, 0, 0, 0, 1, 0);
+    page.AddOval({100, 80, 230, 200}, 0).brush              = BrushOf(CCMYKColour(0x20E00060), 128);
+
+    CBitmapRC direct(RC_ColourOrder::Cmyk);
+    direct.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    direct.Render(&page);
+    const auto channels = direct.DetachCMYKBitmap();
+
+    for (const int ink : {0, 1, 2, 3}) {
+        CLtBitmap wanted(400, 300, 24, Kernel::ColourOrder::Bgr);
+        for (int y = 0; y < 300; ++y)
+            for (int x = 0; x < 1200; ++x)
+                wanted.GetView().Row(y)[x] = 255 - channels->GetView().Row(y)[x / 3 * 4 + ink];
+        Show(wanted, "plate-" + std::to_string(ink));
+        for (const bool tree : {false, true}) {
+            const CDrawModeSepCMYK plate(CDrawModeSepCMYK::SepColour(ink), 15, 0);
+            const auto             printed =
+                tree ? PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::None) : PrintPlate(page, plate);
+            Show(*printed, "plate-" + std::to_string(ink) + (tree ? "-tree" : "-context"));
+            EXPECT_LE(WrongPixels(*printed, wanted, 3), 0.3) << ink << tree; // light and ink round apart
+            EXPECT_LE(WrongPixels(*printed, wanted), 0.05) << ink << tree;
+        }
+    }
+}
+
+TEST(Plates, SpotColoursOverprintAndRegistration) {
+    CCMYKColour spot(0x00FF8000, u"Logo");
+    spot.SetIsSpotColour(true);
+    MixedPage page;
+    page.AddBox({20, 20, 380, 100}, 0).brush   = BrushOf(CCMYKColour(0xFF000000));
+    page.AddBox({40, 40, 80, 140}, 0).brush    = BrushOf(CCMYKColour(0x000000FF));
+    page.AddBox({140, 40, 180, 140}, 0).brush  = BrushOf(spot);
+    page.AddBox({240, 200, 280, 240}, 0).brush = BrushOf(CRegistrationColour());
+
+    const int greys[5][4] = {// of the cyan, the black on it, the spot colour on it, the mark
+                             {0, 0, 255, 0},
+                             {255, 255, 255, 0},
+                             {255, 255, 255, 0},
+                             {255, 0, 255, 0},
+                             {255, 255, 0, 0}};
+    for (const bool tree : {false, true})
+        for (int ink = 0; ink < 5; ++ink) {
+            CDrawModeSepCMYK process(CDrawModeSepCMYK::SepColour(ink), 45, 0);
+            process.AddExcludedColour(&spot);
+            if (ink < 3)
+                process.AddOverPrintProcess(3);
+            const CDrawModeSepSpot own(spot);
+            const CDrawMode&       plate = ink < 4 ? static_cast<const CDrawMode&>(process) : own;
+            const auto             printed =
+                tree ? PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::None) : PrintPlate(page, plate);
+            const CPoint places[] = {{300, 60}, {60, 60}, {160, 60}, {260, 220}};
+            for (int i = 0; i < 4; ++i)
+                EXPECT_EQ(At(*printed, places[i].x, places[i].y), greys[ink][i] * 0x010101u)
+                    << "plate " << ink << ", place " << i << ", tree " << tree;
+        }
+}
+
+CCMYKColour MakePink(short tint = 0) {
+    CCMYKColour pink(0x30FF1000, u"Hot pink", tint);
+    pink.SetIsSpotColour(true);
+    return pink;
+}
+
+struct Printed {
+    const char*             road;
+    Kernel::CPtr<CBitmap> plate;
+};
+
+std::vector<Printed> PrintOnEveryRoad(MixedPage& page, const CDrawMode& plate) {
+    return {{"context", PrintPlate(page, plate)},
+            {"tree in RGB", PrintPlateOfTree(page, plate, ColourSpace::Rgb, Transparency::None)},
+            {"tree in inks", PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::Strip)},
+            {"tree as a bitmap", GetRenderTreeSeparation(page.Record().get(), MixedPage::points, {}, &plate)}};
+}
+
+TEST(Plates, ASpotColourIsOnItsOwnPlateAlone) {
+    const CCMYKColour pink = MakePink(), pale = MakePink(100), half = MakePink(50), dark = MakePink(-50);
+    const CRect       graded(20'000, 20'000, 100'000, 60'000);
+    CFillLinear       fading;
+    fading.SetControls(CGDIBrush::CreateLinearFillBrush(graded, 0, 0)->GetFill());
+    fading.GetColourIntPairs().front().SetColour(pink);
+    fading.GetColourIntPairs().back().SetColour(pale);
+    const CFillSolid solid(pink);
+    const auto       grey = MakePtr<CLtBitmap>(CSize(80, 40), 24);
+    for (int x = 0; x < 80; ++x)
+        for (int y = 0; y < 40; ++y)
+            std::fill_n(grey->GetView().Row(y) + 3 * x, 3, BYTE((x + 10) / 20 * 64 + 30));
+
+    MixedPage page;
+    page.AddBox({20, 20, 100, 60}, 0).brush   = MakePtr<CGDIBrush>(&fading, nullptr);
+    page.AddBox({120, 20, 200, 60}, 0).brush  = BrushOf(pink, 128);
+    page.AddBox({220, 20, 300, 60}, 0).brush  = BrushOf(half);
+    page.AddBox({20, 80, 100, 120}, 0).brush  = MakePtr<CGDIBrush>(
+        &solid, CGDIBrush::CreateLinearFillBrush({20'000, 80'000, 100'000, 120'000}, 0xFFFFFF, 0)->GetFill());
+    page.AddBox({120, 80, 200, 120}, 0).brush = BrushOf(dark);
+    page.AddPicture({220, 80, 300, 120}, grey).brush = BrushOf(pink);
+    page.AddBox({20, 140, 100, 180}, 0).brush  = BrushOf(CCMYKColour(0xFF000000));
+    page.AddBox({20, 140, 100, 180}, 0).brush  = BrushOf(pink, 128);
+    page.AddBox({120, 140, 200, 180}, 0).brush = BrushOf(CCMYKColour(0x00640000)); // no spot colour
+
+    const struct {
+        const char* object;
+        CPoint      corner;
+        int         spot[3], cyan, magenta;
+    } objects[] = {{"gradient", {20, 20}, {64, 129, 193}, 255, 255},
+                   {"half transparent", {120, 20}, {127, 127, 127}, 255, 255},
+                   {"half tint", {220, 20}, {127, 127, 127}, 255, 255},
+                   {"fading", {20, 80}, {65, 130, 192}, 255, 255},
+                   {"darkened", {120, 80}, {0, 0, 0}, 255, 255},
+                   {"picture", {220, 80}, {94, 158, 222}, 255, 255},
+                   {"veil over cyan", {20, 140}, {127, 127, 127}, 127, 255},
+                   {"another pink", {120, 140}, {255, 255, 255}, 255, 155}};
+
+    for (const int ink : {0, 1, 4}) {
+        CDrawModeSepCMYK process{CDrawModeSepCMYK::SepColour(ink)};
+        process.AddExcludedColour(&pink);
+        const CDrawModeSepSpot own(pink);
+        const CDrawMode&       plate = ink < 4 ? static_cast<const CDrawMode&>(process) : own;
+        for (const Printed& printed : PrintOnEveryRoad(page, plate)) {
+            Show(*printed.plate, FormatA("spot-%d-%s", ink, printed.road));
+            for (const auto& object : objects)
+                for (const int quarter : {1, 2, 3}) {
+                    const int wanted = ink == 4   ? object.spot[quarter - 1]
+                                       : ink == 0 ? object.cyan
+                                                  : object.magenta;
+                    const int got = BYTE(At(*printed.plate, object.corner.x + 20 * quarter, object.corner.y + 20));
+                    EXPECT_NEAR(got, wanted, 4)
+                        << object.object << " on plate " << ink << ", " << printed.road << ", at " << quarter;
+                }
+        }
+    }
+}
+
+// The colour of the object beneath, what is blended with it, and the inks of both together
+TEST(Plates, WhatIsFlattenedIsBlendedInInks) {
+    const auto picture = MakePtr<CCMYKBitmap>(20, 20, 32);
+    picture->Clear(0x1EC89664); // 100 150 200 30
+    const auto tiles = MakePtr<CFillBitmap>();
+    tiles->SetBitmapForFill(picture);
+    tiles->SetControlsForNonTiling({220'000, 20'000, 300'000, 60'000});
+
+    MixedPage  page;
+    const auto hued = MakePtr<CFillSolid>(RGB(60, 140, 200));
+    hued->SetBlendMode(Fill::Color);
+    page.AddBox({20, 20, 100, 60}, RGB(220, 120, 60));
+    page.AddBox({20, 20, 100, 60}, 0).brush   = MakePtr<CGDIBrush>(hued.get(), nullptr);
+    page.AddBox({120, 20, 200, 60}, 0).brush  = BrushOf(CCMYKColour(0xFF000000), 128); // its paper stays white
+    page.AddOval({220, 20, 300, 60}, 0).brush = MakePtr<CGDIBrush>(tiles.get(), nullptr);
+
+    CBitmapRC direct(RC_ColourOrder::Cmyk);
+    direct.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    direct.Render(&page);
+    const auto channels = direct.DetachCMYKBitmap();
+    for (const int ink : {0, 1, 2, 3})
+        for (const Printed& printed : PrintOnEveryRoad(page, CDrawModeSepCMYK{CDrawModeSepCMYK::SepColour(ink)}))
+            for (const CPoint place : {CPoint(60, 40), {160, 40}, {260, 40}, {10, 10}})
+                EXPECT_NEAR(BYTE(At(*printed.plate, place.x, place.y)),
+                            255 - channels->GetView().Row(place.y)[4 * place.x + ink], 1)
+                    << printed.road << ", plate " << ink << ", at " << place.x;
+}
+
+TEST(Plates, ANegativeIsThatOfTheFinishedPage) {
+    MixedPage  page;
+    const auto shadow = MakePtr<CFillSolid>(RGB(128, 128, 128));
+    shadow->SetBlendMode(Fill::Multiply);
+    page.AddBox({20, 20, 200, 100}, RGB(200, 100, 50));
+    page.AddBox({40, 40, 180, 80}, 0).brush = MakePtr<CGDIBrush>(shadow.get(), nullptr);
+    const auto direct = page.DrawInContext();
+    for (const Printed& printed : PrintOnEveryRoad(page, CDrawModeInvert())) {
+        if (printed.road != std::string("context") && printed.road != std::string("tree in RGB"))
+            continue; // inks multiply otherwise
+        for (const CPoint place : {CPoint(30, 30), {100, 60}, {300, 200}})
+            for (const int shift : {0, 8, 16})
+                EXPECT_NEAR(BYTE(At(*printed.plate, place.x, place.y) >> shift),
+                            255 - BYTE(At(*direct, place.x, place.y) >> shift), 2)
+                    << printed.road << place.x << ' ' << shift;
+    }
+}
+
+} // namespace
