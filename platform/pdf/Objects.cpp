@@ -10,7 +10,7 @@
 namespace pdf {
 namespace {
 
-constexpr size_t mostQueued  = 48 << 20; // bytes
+constexpr size_t mostQueued = 48 << 20, leastSpare = 1 << 20; // bytes
 constexpr char   hexDigits[] = "0123456789ABCDEF";
 
 bool IsDelimiter(char letter) {
@@ -154,6 +154,23 @@ Ref ObjectFile::Queue(Waiting object) {
     return ref;
 }
 
+std::vector<BYTE> ObjectFile::TakeSpare() {
+    std::vector<BYTE> memory;
+    if (!spares.empty()) {
+        memory = std::move(spares.back());
+        spares.pop_back();
+        spareBytes -= memory.capacity();
+    }
+    return memory;
+}
+
+void ObjectFile::ReturnSpare(std::vector<BYTE> memory) {
+    if (memory.capacity() < leastSpare || spareBytes + memory.capacity() > mostQueued)
+        return;
+    spareBytes += memory.capacity();
+    spares.push_back(std::move(memory));
+}
+
 void ObjectFile::Flush() {
     std::vector<Waiting> objects = std::exchange(queue, {});
     queuedBytes                  = 0;
@@ -162,12 +179,15 @@ void ObjectFile::Flush() {
     for (Waiting& object : objects)
         if (object.isStream)
             streams.push_back(&object);
+    std::vector<std::vector<BYTE>> left(streams.size());
     ParallelFor(int(streams.size()), [&](int i) {
         Stream raw       = std::move(streams[i]->body);
         streams[i]->body = streams[i]->pack(raw, streams[i]->level);
-        if (i == 0 && raw.bytes.capacity() > spare.capacity() && raw.bytes.capacity() < mostQueued)
-            spare = std::move(raw.bytes);
+        if (raw.bytes.capacity() >= leastSpare && raw.bytes.capacity() < mostQueued)
+            left[i] = std::move(raw.bytes);
     });
+    for (std::vector<BYTE>& memory : left)
+        ReturnSpare(std::move(memory));
 
     for (const Waiting& object : objects) {
         const auto& [entries, bytes] = object.body;

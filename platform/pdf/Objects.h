@@ -110,9 +110,10 @@ public:
         return Pack({entries.text, {bytes.begin(), bytes.end()}});
     }
 
-    // The memory of a stream that has been compressed, for the next picture to use again; it may be none.
-    std::vector<BYTE> TakeSpare() { return std::move(spare); }
-    void              ReturnSpare(std::vector<BYTE> memory) { spare = std::move(memory); }
+    // The memory of streams that have been compressed, for the next pictures to use again: fresh memory takes
+    // longer. It may be none.
+    std::vector<BYTE> TakeSpare();
+    void              ReturnSpare(std::vector<BYTE>);
 
 private:
     struct Waiting {
@@ -129,13 +130,14 @@ private:
     void Flush();
     void Write(std::string_view);
 
-    std::function<void(Bytes)> sink;
-    std::string                buffer;
-    uint64_t                   position = 0;
-    std::vector<uint64_t>      offsets{0}; // by number; 0: not written
-    std::vector<Waiting>       queue;
-    size_t                     queuedBytes = 0;
-    std::vector<BYTE>          spare;
+    std::function<void(Bytes)>     sink;
+    std::string                    buffer;
+    uint64_t                       position = 0;
+    std::vector<uint64_t>          offsets{0}; // by number; 0: not written
+    std::vector<Waiting>           queue;
+    size_t                         queuedBytes = 0;
+    std::vector<std::vector<BYTE>> spares;
+    size_t                         spareBytes = 0;
 };
 
 } // namespace pdf
