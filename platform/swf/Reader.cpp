@@ -655,13 +655,16 @@ TextField Parser::ReadTextField(BitReader& in) {
         FaceClass = 0x8000
     };
     TextField field;
-    field.bounds    = in.Rect();
-    const int flags = in.U16();
-    field.secret    = flags & Secret;
-    field.wraps     = flags & Wraps;
-    field.markup    = flags & Markup;
-    field.boxed     = flags & Boxed;
-    field.grows     = flags & Grows;
+    field.bounds     = in.Rect();
+    const int flags  = in.U16();
+    field.secret     = flags & Secret;
+    field.look.wraps = flags & Wraps;
+    field.markup     = flags & Markup;
+    if (flags & Boxed) {
+        field.look.border = Colour();
+        field.look.ground = {255, 255, 255};
+    }
+    field.look.grows = flags & Grows;
     if (flags & Face)
         field.font = ReadId(in);
     if (flags & FaceClass)
@@ -669,7 +672,7 @@ TextField Parser::ReadTextField(BitReader& in) {
     if (flags & (Face | FaceClass))
         field.height = in.U16();
     if (flags & Ink)
-        field.colour = in.Rgb(true);
+        field.look.colour = in.Rgb(true);
     if (flags & Longest)
         in.U16();
     if (flags & Layout) {

@@ -154,12 +154,20 @@ struct Text {
 struct TextField {
     enum Align : BYTE { Left, Right, Centre, Justify };
 
+    struct Look {
+        Colour                colour;
+        std::optional<Colour> border, ground;
+        bool                  wraps = false, grows = false;
+
+        bool operator==(const Look&) const = default;
+    };
+
     CRect       bounds;
     int         font = NoCharacter, height = 240;
-    Colour      colour;
+    Look        look; // at first
     Align       align      = Left;
     int         leftMargin = 0, rightMargin = 0, indent = 0, leading = 0; // the indent is of first lines
-    bool        wraps = false, grows = false, secret = false, boxed = false;
+    bool        secret = false;
     bool        markup = false; // the text has tags
     std::string variable;       // of a script, which it shows
     std::string text;

@@ -239,8 +239,9 @@ std::vector<FieldText::Run> FieldText::Measure(const std::vector<Style>& styles,
     return runs;
 }
 
-std::vector<Words> FieldText::LayOut(const swf::TextField& field, const CString& text, bool markup) {
-    Style first{.height = std::max(field.height, 1), .colour = field.colour, .align = field.align};
+std::vector<Words> FieldText::LayOut(const swf::TextField& field, const swf::TextField::Look& look,
+                                     const CString& text, bool markup) {
+    Style first{.height = std::max(field.height, 1), .colour = look.colour, .align = field.align};
     if (const auto* const font = movie.Find<swf::Font>(field.font)) {
         first.name   = font->name;
         first.bold   = font->bold;
@@ -258,7 +259,7 @@ std::vector<Words> FieldText::LayOut(const swf::TextField& field, const CString&
     std::vector<Words> lines;
     double             top     = field.bounds.top + Gutter;
     bool               isFirst = true; // in its paragraph
-    for (size_t from = 0; from < letters.size() && (field.grows || top < field.bounds.bottom);) {
+    for (size_t from = 0; from < letters.size() && (look.grows || top < field.bounds.bottom);) {
         const double left =
             field.bounds.left + Gutter + std::max(field.leftMargin + (isFirst ? field.indent : 0), 0);
         const double room = field.bounds.right - Gutter - field.rightMargin - left;
@@ -269,7 +270,7 @@ std::vector<Words> FieldText::LayOut(const swf::TextField& field, const CString&
             x += letters[end].advance;
             if (letters[end].unit == u' ')
                 next = end + 1;
-            else if (field.wraps && x > room && end > from)
+            else if (look.wraps && x > room && end > from)
                 break;
         }
         const bool isLast = end == letters.size() || letters[end].unit == u'\n';
@@ -293,12 +294,12 @@ std::vector<Words> FieldText::LayOut(const swf::TextField& field, const CString&
             spaces += letters[i].unit == u' ';
         }
         const auto   align = runs[letters[from].style].style->align;
-        const double spare = room - width;
+        const double spare = std::max(room - width, 0.);
         const double wider = align == swf::TextField::Justify && !isLast && spaces ? spare / spaces : 0;
         double       x     = left + (align == swf::TextField::Right    ? spare
                                      : align == swf::TextField::Centre ? spare / 2
                                                                        : 0);
-        for (size_t i = from; i < end && (field.grows || x < field.bounds.right); ++i) {
+        for (size_t i = from; i < end && (look.grows || x < field.bounds.right); ++i) {
             const Run& run = runs[letters[i].style];
             if (i == from || letters[i].style != letters[i - 1].style)
                 lines.push_back(

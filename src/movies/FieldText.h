@@ -27,7 +27,8 @@ public:
     explicit FieldText(const swf::Movie&);
 
     // `markup`: the text has tags. <p>, <br>, <font>, <b> and <i> count, others are passed over.
-    std::vector<Words> LayOut(const swf::TextField&, const CString& text, bool markup);
+    std::vector<Words> LayOut(const swf::TextField&, const swf::TextField::Look&, const CString& text,
+                              bool markup);
 
     static CString WithoutTags(const CString& markup);
 

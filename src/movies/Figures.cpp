@@ -160,23 +160,24 @@ void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
     }
 }
 
-void Figures::AddField(const swf::TextField& field, const CString& text, bool markup,
-                       std::vector<Piece>& out) {
-    static const swf::Line border; // as thin as can be
-    if (field.boxed) {
-        T2DCurve box;
-        box.StartCurve(Fine(field.bounds.TopLeft()));
-        for (const CPoint corner : {CPoint(field.bounds.right, field.bounds.top), field.bounds.BottomRight(),
-                                    CPoint(field.bounds.left, field.bounds.bottom), field.bounds.TopLeft()})
-            box.AddLine(Fine(corner));
-        box.closed = true;
-        out.push_back(MakePiece({box}));
-        out.back().colour = {255, 255, 255};
-        out.push_back(MakePiece({box}));
-        out.back().line = &border;
-        out.back().toTwips += T2DLtTranslate(swf::TwipsPerPixel / 2., swf::TwipsPerPixel / 2.); // sharp
+void Figures::AddField(const swf::TextField& field, const swf::TextField::Look& look, const CString& text,
+                       bool markup, std::vector<Piece>& out) {
+    static const swf::Line thinnest;
+    const auto             addBox = [&](swf::Colour colour) -> Piece& {
+        T2DPolyCurve box;
+        box.AddRect({Fine(field.bounds.TopLeft()), Fine(field.bounds.BottomRight())});
+        out.push_back(MakePiece(std::move(box.curves)));
+        out.back().colour = colour;
+        return out.back();
+    };
+    if (look.ground)
+        addBox(*look.ground);
+    if (look.border) {
+        Piece& border = addBox(*look.border);
+        border.line   = &thinnest;
+        border.toTwips += T2DLtTranslate(swf::TwipsPerPixel / 2., swf::TwipsPerPixel / 2.); // sharp
     }
-    for (const Words& words : fields.LayOut(field, text, markup)) {
+    for (const Words& words : fields.LayOut(field, look, text, markup)) {
         work += 16 * std::ssize(words.text);
         if (words.font) {
             double x = words.start.x;
@@ -235,18 +236,19 @@ std::span<Figures::Piece> Figures::Get(int id, int ratio) {
     else if (const auto* const text = isNew ? movie.Find<swf::Text>(id) : nullptr)
         AddText(*text, entry->second);
     else if (const auto* const field = isNew ? movie.Find<swf::TextField>(id) : nullptr)
-        AddField(*field, FromUtf8(field->text), field->markup, entry->second);
+        AddField(*field, field->look, FromUtf8(field->text), field->markup, entry->second);
     return entry->second;
 }
 
-std::span<Figures::Piece> Figures::GetField(int id, const std::shared_ptr<const CString>& text, bool markup) {
+std::span<Figures::Piece> Figures::GetField(int id, const Wording& wording) {
     Worded& now = worded[id];
-    if (now.text != text || now.markup != markup) {
-        now.text   = text;
-        now.markup = markup;
+    if (now.wording != wording) {
+        const auto& field = *movie.Find<swf::TextField>(id);
+        now.wording       = wording;
         now.pieces.clear();
         const int64_t before = glyphsLeft = std::max<int64_t>(glyphsLeft, 0) + now.letters;
-        AddField(*movie.Find<swf::TextField>(id), *text, markup, now.pieces);
+        AddField(field, wording.look, wording.text ? *wording.text : FromUtf8(field.text), wording.markup,
+                 now.pieces);
         now.letters = before - std::max<int64_t>(glyphsLeft, 0);
     }
     return now.pieces;

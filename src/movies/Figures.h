@@ -32,13 +32,22 @@ public:
         Kernel::CPtr<CGDIPen>   pen;
     };
 
+    // What scripts may change of a text field
+    struct Wording {
+        std::shared_ptr<const CString> text; // null: its own
+        bool                           markup = false;
+        swf::TextField::Look           look;
+
+        bool operator==(const Wording&) const = default;
+    };
+
     explicit Figures(const swf::Movie& movie) : movie(movie), fields(movie) {}
 
     // Nothing for a character of another kind. Of a shape tween only the last ratio is kept.
     std::span<Piece> Get(int id, int ratio);
 
-    // A text field with a text that a script has set. Of each field only the last one is kept.
-    std::span<Piece> GetField(int id, const std::shared_ptr<const CString>& text, bool markup);
+    // A text field as scripts have changed it. Of each field only the last one is kept.
+    std::span<Piece> GetField(int id, const Wording&);
 
     int64_t TakeWork() { return std::exchange(work, 0); } // nodes of tweens and fields made since
 
@@ -51,7 +60,8 @@ public:
 private:
     void AddGlyph(const swf::Font&, size_t index, const T2DLtGeneral&, swf::Colour, std::vector<Piece>&);
     void AddText(const swf::Text&, std::vector<Piece>&);
-    void AddField(const swf::TextField&, const CString& text, bool markup, std::vector<Piece>&);
+    void AddField(const swf::TextField&, const swf::TextField::Look&, const CString& text, bool markup,
+                  std::vector<Piece>&);
 
     const swf::Pixels* GetPixels(int id);
 
@@ -62,10 +72,9 @@ private:
     };
 
     struct Worded {
-        std::shared_ptr<const CString> text;
-        bool                           markup  = false;
-        int64_t                        letters = 0;
-        std::vector<Piece>             pieces;
+        std::optional<Wording> wording;
+        int64_t                letters = 0;
+        std::vector<Piece>     pieces;
     };
 
     const swf::Movie&                           movie;

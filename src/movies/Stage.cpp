@@ -57,9 +57,9 @@ void Stage::RunTasks() {
         else
             performance.machine.RunHandler(*task.clip, task.handler);
     }
-    for (Instance* const field : performance.bound)
+    for (Instance* const field : performance.fields)
         if (!IsFrozen())
-            field->ReadVariable();
+            field->UpdateField();
     if (!IsFrozen()) {
         performance.workLeft = performance.allowance;
         performance.machine.Refresh({root, hovered, pressed});

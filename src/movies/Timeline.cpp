@@ -87,13 +87,15 @@ Instance::Instance(Performance& performance, Instance* parent, int id)
                                       : performance.movie.Find<swf::Sprite>(id)),
       button(performance.movie.Find<swf::Button>(id)), field(performance.movie.Find<swf::TextField>(id)) {
     ++performance.instances;
-    if (field && !field->variable.empty())
-        performance.bound.insert(this);
+    if (field) {
+        wording = {nullptr, field->markup, field->look};
+        performance.fields.insert(this);
+    }
 }
 
 Instance::~Instance() {
     --performance.instances;
-    performance.bound.erase(this);
+    performance.fields.erase(this);
     performance.letters -= std::ssize(name);
 }
 
@@ -282,8 +284,8 @@ swf::Sketch& Instance::Draw() {
 }
 
 std::span<Figures::Piece> Instance::GetPieces(Figures& figures) {
-    if (text)
-        return figures.GetField(id, text, markup);
+    if (field && (wording.text || wording.look != field->look))
+        return figures.GetField(id, wording);
     if (!drawing || field)
         return figures.Get(id, ratio);
     if (std::exchange(drawing->sketch.changed, false)) {
@@ -303,25 +305,23 @@ T2DLtGeneral Instance::GetOutward() const {
 // ---- Text fields
 
 // What the field of a variable shows is the variable.
-swf::SharedText Instance::GetText(bool marked) {
+swf::SharedText Instance::GetText(bool markup) {
     if (!field)
         return nullptr;
     swf::Interpreter& machine = performance.machine;
-    if (!text) {
-        text   = std::get<swf::SharedText>(machine.MakeText(FromUtf8(field->text)));
-        markup = field->markup;
-    }
-    if (marked || !markup)
-        return text;
-    machine.Spend(std::min(text->size(), FieldText::MostLetters));
-    return std::get<swf::SharedText>(machine.MakeText(FieldText::WithoutTags(*text)));
+    if (!wording.text)
+        wording.text = std::get<swf::SharedText>(machine.MakeText(FromUtf8(field->text)));
+    if (markup || !wording.markup)
+        return wording.text;
+    machine.Spend(std::min(wording.text->size(), FieldText::MostLetters));
+    return std::get<swf::SharedText>(machine.MakeText(FieldText::WithoutTags(*wording.text)));
 }
 
-void Instance::SetText(const swf::SharedText& newText, bool marked) {
-    performance.machine.Spend(newText->size() / 8);
-    performance.changed |= !text || *text != *newText || markup != marked;
-    text   = newText;
-    markup = marked;
+void Instance::SetText(const swf::SharedText& text, bool markup) {
+    performance.machine.Spend(text->size() / 8);
+    performance.changed |= !wording.text || *wording.text != *text || wording.markup != markup;
+    wording.text   = text;
+    wording.markup = markup;
     if (field->variable.empty() || !parent)
         return;
     const CString       name  = FromUtf8(field->variable);
@@ -329,18 +329,59 @@ void Instance::SetText(const swf::SharedText& newText, bool marked) {
     Object* const       owner = performance.machine.FollowPath(*parent, path);
     const auto* const   clip  = dynamic_cast<const Instance*>(owner);
     if (owner && !(clip && clip->field)) // which may be this one
-        performance.machine.Set(*owner, path, newText);
+        performance.machine.Set(*owner, path, text);
 }
 
-void Instance::ReadVariable() {
-    if (!parent || removed || !performance.Spend(8 + field->variable.size()))
+// Only plain values count: others would run scripts.
+swf::TextField::Look Instance::ReadLook() const {
+    swf::TextField::Look look   = field->look;
+    const auto           member = [&](std::u16string_view name) {
+        const auto found = members.find(performance.machine.KeyOf(name));
+        return found == members.end() ? swf::Value() : found->second.value;
+    };
+    const auto readColour = [&](std::u16string_view name, swf::Colour& colour) {
+        const swf::Value value = member(name);
+        if (const double* const number = std::get_if<double>(&value)) {
+            const int rgb = ToInt(*number);
+            colour        = {BYTE(rgb >> 16), BYTE(rgb >> 8), BYTE(rgb), colour.a};
+        }
+    };
+    const auto readSwitch = [&](std::u16string_view name, bool now) {
+        const swf::Value value = member(name);
+        if (const auto* const text = std::get_if<swf::SharedText>(&value))
+            return **text != u"none"; // of autoSize
+        const bool* const truth = std::get_if<bool>(&value);
+        return truth ? *truth : now;
+    };
+    const auto readBox = [&](std::u16string_view name, std::u16string_view colourName, swf::Colour colour,
+                             std::optional<swf::Colour>& box) {
+        const bool shown = readSwitch(name, box.has_value());
+        readColour(colourName, colour);
+        box = shown ? std::optional(colour) : std::nullopt;
+    };
+    readColour(u"textColor", look.colour);
+    readBox(u"border", u"borderColor", {}, look.border);
+    readBox(u"background", u"backgroundColor", {255, 255, 255}, look.ground);
+    look.wraps = readSwitch(u"wordWrap", look.wraps);
+    look.grows = readSwitch(u"autoSize", look.grows);
+    return look;
+}
+
+void Instance::UpdateField() {
+    if (!parent || removed || !performance.Spend(1))
         return;
-    const swf::SharedText value = performance.machine.GetVariable(*parent, FromUtf8(field->variable));
-    if (!value || value == text || !performance.Spend(value->size() / 64) || (text && *text == *value))
-        return;
-    text                = value;
-    markup              = field->markup;
-    performance.changed = true;
+    Figures::Wording now = wording;
+    if (!members.empty() && performance.Spend(16))
+        now.look = ReadLook();
+    if (!field->variable.empty() && performance.Spend(8 + field->variable.size()))
+        if (auto value = performance.machine.GetVariable(*parent, FromUtf8(field->variable));
+            value && value != now.text && performance.Spend(value->size() / 64) &&
+            !(now.text && *now.text == *value)) {
+            now.text   = std::move(value);
+            now.markup = field->markup;
+        }
+    performance.changed |= now != wording;
+    wording = std::move(now);
 }
 
 // ---- Frames

@@ -35,7 +35,7 @@ struct Performance {
     int              instances = 0;
     int64_t          letters   = 0;
 
-    std::set<Instance*> bound; // text fields that show variables
+    std::set<Instance*> fields; // of text
 
     swf::Interpreter machine;
     std::deque<Task> urgentTasks, tasks;
@@ -95,7 +95,7 @@ public:
 
     swf::SharedText GetText(bool markup) override;
     void            SetText(const swf::SharedText&, bool markup) override;
-    void            ReadVariable(); // that a text field shows
+    void            UpdateField(); // from the members and the variable that scripts may have set
 
     void   ListHeld(std::vector<Object*>&) const override;
     size_t GetBytes() const override { return drawing ? drawing->sketch.GetBytes() : 0; }
@@ -134,7 +134,9 @@ private:
     void      AddBounds(const T2DLtGeneral&, std::optional<T2DDblRect>&);
     double    GetExtent(bool across);
     Pose      GetPose() const;
-    int       CountFrames() const { return sprite ? int(sprite->frames.size()) : 1; }
+
+    swf::TextField::Look ReadLook() const;
+    int                  CountFrames() const { return sprite ? int(sprite->frames.size()) : 1; }
 
     Performance&       performance;
     Instance* const    parent;
@@ -143,8 +145,7 @@ private:
     const swf::Button* button = nullptr;
 
     const swf::TextField* const field;
-    swf::SharedText             text; // of the field, once a script has set it
-    bool                        markup = false;
+    Figures::Wording            wording;
 
     const swf::Place* origin = nullptr; // that made it, and has its scripts
     CString           name;

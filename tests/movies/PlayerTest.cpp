@@ -213,12 +213,13 @@ TEST(Player, FieldsWrapAlignAndStyleTheirTexts) {
         .bounds = CRect(0, 0, 880, 2000),
         .font   = 1,
         .height = 200,
-        .colour = red,
-        .wraps  = true,
+        .look   = {.colour = red, .wraps = true},
         .markup = true,
         .text   = "<P ALIGN='right'>aa <font size=\"10\" color=\"#0000FF\">aaa</font></P><p>a</p>"};
-    movie.characters[3] = swf::TextField{
-        .bounds = CRect(0, 0, 1000, 600), .height = 400, .colour = green, .boxed = true, .text = "H&"};
+    movie.characters[3]              = swf::TextField{.bounds = CRect(0, 0, 1000, 600),
+                                                      .height = 400,
+                                                      .look   = {green, swf::Colour(), swf::Colour{255, 255, 255}},
+                                                      .text   = "H&"};
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2},
                                         Place{.depth = 2, .id = 3, .matrix = At(48, 50)}};
     PlayedMovie played(movie);
@@ -243,8 +244,11 @@ TEST(Player, ScriptsSetTheTextsOfFields) {
                       "'<font color=\"#0000ff\">a</font> &lt;'; trace(marked.text);"
                       "score = 'a'; onEnterFrame = function () { score += 'a' }");
     movie.characters[1] = OwnFont();
-    swf::TextField field{
-        .bounds = CRect(0, 0, 2000, 400), .font = 1, .height = 200, .colour = red, .text = "<i>a</i>"};
+    swf::TextField field{.bounds = CRect(0, 0, 2000, 400),
+                         .font   = 1,
+                         .height = 200,
+                         .look   = {.colour = red},
+                         .text   = "<i>a</i>"};
     field.markup                     = true;
     movie.characters[2]              = field;
     field.variable                   = "_root.score";
@@ -263,6 +267,26 @@ TEST(Player, ScriptsSetTheTextsOfFields) {
         EXPECT_EQ(PixelOf(*picture, 10 * letters + 7, 47), 0u);
         played.Advance();
         EXPECT_TRUE(played.HasChanged());
+    }
+}
+
+TEST(Player, ScriptsChangeTheLookOfFields) {
+    swf::Movie movie    = ScriptedMovie("t.textColor = 0xFF; t.border = true; t.borderColor = 0xFF0000;"
+                                           "t.background = true; t.backgroundColor = 0xFF00; t.autoSize = 'left';"
+                                           "onEnterFrame = function () { t.background = false; t.text = 'aaa' }");
+    movie.characters[1] = OwnFont();
+    movie.characters[2] =
+        swf::TextField{.bounds = CRect(0, 0, 400, 400), .font = 1, .height = 200, .text = "aaa"};
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .matrix = At(10, 10), .name = "t"}};
+    PlayedMovie played(movie);
+    for (const DWORD ground : {0xFF00FF00u, 0u}) {
+        const auto                        picture  = Picture(played);
+        const std::tuple<int, int, DWORD> probes[] = {
+            {15, 15, 0xFF0000FF}, {38, 15, 0xFF0000FF}, {20, 27, ground}, {10, 20, 0xFFFF0000}};
+        for (const auto& [x, y, expected] : probes)
+            EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
+        played.Advance();
+        EXPECT_EQ(played.HasChanged(), ground != 0);
     }
 }
 
@@ -516,10 +540,10 @@ TEST(HostilePlayer, FieldsWithEndlessOrBrokenTextsEnd) {
           std::string("</b></b></p><font size=>a<p align=>\xFF")}) {
         movie.characters[2] = swf::TextField{.bounds  = CRect(0, 0, 30, 2000000000),
                                              .font    = 1,
+                                             .look    = {.wraps = true},
                                              .align   = swf::TextField::Justify,
                                              .indent  = -500,
                                              .leading = -30000,
-                                             .wraps   = true,
                                              .markup  = true,
                                              .text    = text};
         movie.timeline      = Holding(2);
@@ -538,7 +562,7 @@ TEST(HostilePlayer, TextsThatGrowOrShowThemselvesEnd) {
         for (int id = 2; const char* const variable : {"t.text", "u.text", "v"})
             movie.characters[id++] = swf::TextField{.bounds   = CRect(0, 0, 2000, 2000),
                                                     .font     = 1,
-                                                    .wraps    = true,
+                                                    .look     = {.wraps = true},
                                                     .variable = variable,
                                                     .text     = "a"};
         movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .name = "t"},

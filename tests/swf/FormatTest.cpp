@@ -176,10 +176,11 @@ TEST(MovieFormat, FieldsAndTheFontsThatTheyNeed) {
     EXPECT_EQ(read.codes, (std::map<char16_t, int>{{u'\u20AC', 0}}));
     EXPECT_EQ(read.advances, std::vector<int>{512});
     const TextField& shown = *movie.Find<TextField>(2);
-    EXPECT_EQ(std::tuple(shown.font, shown.height, shown.colour, shown.align, shown.leftMargin, shown.indent,
-                         shown.leading),
+    EXPECT_EQ(std::tuple(shown.font, shown.height, shown.look.colour, shown.align, shown.leftMargin,
+                         shown.indent, shown.leading),
               std::tuple(1, 240, Colour{1, 2, 3, 4}, TextField::Centre, 5, -7, -8));
-    EXPECT_EQ(std::tuple(shown.wraps, shown.markup, shown.boxed, shown.secret, shown.variable, shown.text),
+    EXPECT_EQ(std::tuple(shown.look.wraps, shown.markup, shown.look.border.has_value(), shown.secret,
+                         shown.variable, shown.text),
               std::tuple(true, true, true, false, "v", "<b>x</b>"));
 }
 
