@@ -272,6 +272,8 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
         Scratch<T2DPolyPolygon> polygons;
         const CRect             limit = GetCurveLimit(brush, pen);
         ExpandCurves(*curves, *polygons, pen, 0, &limit);
+        if (brush && brush->HasEdge())
+            polygons->Orient(1); // for the edge, which follows holes the other way round
         DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
     }
     return Success;

@@ -155,7 +155,7 @@ public:
     // The box of a child, bent by the distortions and cut by the clips of this group and of those around it.
     // The first works in the pixels of the recording and takes its view transform; it adds a margin all round
     // to whatever is not cut away. The reach is that of the child's line, which not every distortion bends.
-    // Given the leaf, they know too what no distortion bends, or only some: painted lines and pictures.
+    // Given the leaf, they know too what no distortion bends, or only some: painted lines.
     void AdjustDeviceBBox(CRect*, const T2DLtGeneral& view, int lineReach = 0, int margin = 0,
                           const TreeNode* leaf = nullptr) const;
     void AdjustExactBBox(CRect*, const T2DLtGeneral&, double accuracy, int lineReach = 0,

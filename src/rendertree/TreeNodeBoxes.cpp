@@ -162,19 +162,18 @@ CRect AdjustedExactly(const TreeNode& node, CRect box, const T2DLtGeneral& fromP
 }
 
 // All distortions come first: the clips have been bent by theirs. boxOf(distortion, rectangle, transform)
-// bends a box.
+// bends a box. A picture that keeps its form is cut to the bent shape.
 template <class Function>
 void Bend(const TreeNodeGroup* group, CRect& rect, const T2DLtGeneral& fromPage, int lineReach,
           const TreeNode* leaf, Function boxOf) {
     const TreeNodeGraphic* const graphic = leaf ? leaf->AsGraphic() : nullptr;
-    const bool                   picture = leaf && !graphic;
 
     // A line that is not bent is drawn last, along the path that the outermost distortion leaves.
     bool keepsWidth = graphic && lineReach > 0 && IsPaintedIntoBitmap(*graphic->GetPen()->GetLineStyle());
     for (; group; group = group->GetParent()) {
         const TreeNodeDistortion* const     node       = group->AsDistortion();
         const RenderTargetDistortion* const distortion = node ? node->GetDistortion() : nullptr;
-        if (!distortion || (picture && !distortion->IsDistortFills()))
+        if (!distortion)
             continue;
         keepsWidth |= !distortion->IsDistortLineStyles();
         rect =

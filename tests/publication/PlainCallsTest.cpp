@@ -419,8 +419,7 @@ const PlainCall shapes[] = {
          Colour(c, black);
          Word(c, 110 - 2 * 26.68, 60, "AA");
          cairo_fill(c);
-     },
-     "targets do not align text"},
+     }},
     {"turned text to the right",
      [](Context& page) {
          CGDIFont font(u"Liberation Sans", -40000);
@@ -683,8 +682,7 @@ const PlainCall brushes[] = {
          const CGDIBrush brush(&fill, nullptr);
          page.DrawRectangle(box, &brush, nullptr);
      },
-     [](cairo_t* c) { Gradient(c, cairo_pattern_create_linear(20, 0, 100, 0), RGB(128, 128, 128), white); },
-     "gradients lose their own changes on targets"},
+     [](cairo_t* c) { Gradient(c, cairo_pattern_create_linear(20, 0, 100, 0), RGB(128, 128, 128), white); }},
     {"radial gradient",
      [](Context& page) {
          CFillRadial fill;
@@ -714,8 +712,7 @@ const PlainCall brushes[] = {
          const CGDIBrush brush(&fill, nullptr);
          page.DrawRectangle(box, &brush, nullptr);
      },
-     [](cairo_t* c) { FourBoxes(c); },
-     "picture fills wrap at their right edge on contexts, and are a blur on targets"},
+     [](cairo_t* c) { FourBoxes(c); }},
     {"multiplied",
      [](Context& page) {
          const CBrushSession first(&page, RGB(255, 200, 0));
@@ -757,8 +754,7 @@ const PlainCall brushes[] = {
          cairo_pattern_t* const run = cairo_pattern_create_linear(20, 0, 40, 0);
          cairo_pattern_set_extend(run, CAIRO_EXTEND_REFLECT);
          Gradient(c, run, black, white);
-     },
-     "a gradient that repeats runs once on targets"},
+     }},
     {"radial gradient in a stretched group",
      [](Context& page) {
          CFillRadial fill;
@@ -1061,8 +1057,7 @@ const PlainCall places[] = {
          Oval(c, 60, 45, 30, 30);
          Colour(c, red);
          cairo_fill(c);
-     },
-     "clips have their corners on whole pixels on targets"},
+     }},
     {"soft clip",
      [](Context& page) {
          const CBrushSession  brush(&page, red);

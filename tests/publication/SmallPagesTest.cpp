@@ -73,6 +73,30 @@ void DrawUnbentPicture(CRenderContext& page) {
     page.DrawBitmap(picture.get(), CRect(80'000, 40'000, 120'000, 160'000));
 }
 
+// Its bent shape reaches beyond its rectangle.
+void DrawUnbentPictureInASlope(CRenderContext& page) {
+    const auto mesh = MakeWarp(false);
+    mesh->SetFromT2DEnvelopeStyle(4);
+    const CMeshSession warped(&page, mesh.get());
+    const auto         picture = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    picture->Clear(coral);
+    page.DrawBitmap(picture.get(), CRect(45'000, 80'000, 90'000, 120'000));
+}
+
+void DrawRingWithAnEdge(CRenderContext& page) {
+    T2DPolyCurve ring;
+    for (const double radius : {50'000., 20'000.}) {
+        T2DCurve oval;
+        oval.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, middle.CenterPoint(), true);
+        ring.Add(oval);
+    }
+    const auto          ink = MakeInkStroke(8'000);
+    const CEdgeSession  rough(&page, nullptr, ink.get());
+    const CBrushSession brush(&page, coral);
+    page.SetPolyFillMode(WINDING);
+    page.PolyCurve(ring);
+}
+
 void DrawPressureLineWithAnEnd(CRenderContext& page) {
     const auto style = MakeSwellingLine(24'000);
     style->SetFinishLineEnd(LineEnd::TriangularArrowFilled);
@@ -159,21 +183,22 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
         const char* fault; // that is known today
         void (*draw)(CRenderContext&);
     };
-    SmallPage pages[] = {
-        {"pdf", DrawPaletteOfLineFeeds},
-        {"pdf", DrawStretchedSoftClip},
-        {"emf", [](CRenderContext& page) { DrawClipped(page, 0); }},
-        {"ps", DrawWarpInFineUnits},
-        {"pdf", DrawWarpedInks},
-        {"tree-ps", DrawUnbentPicture, "a picture under a warp that bends only outlines is uncut on targets"},
-        {"tree-pdf", DrawPressureLineWithAnEnd},
-        {"tree-ps", DrawPaintedLineUnderAWarp},
-        {"pdf", DrawLettersWithAVeiledLine},
-        {"tree-pdf", DrawOpenCurveUnderAWarp},
-        {"screen", DrawBentPictureWithoutHeight},
-        {"pdf", DrawKeyedPictureFill},
-        {"ps", DrawSkewedRadialFill},
-        {"tree-ps", DrawLineUnderTwoWarps}};
+    SmallPage pages[] = {{"pdf", DrawPaletteOfLineFeeds},
+                         {"pdf", DrawStretchedSoftClip},
+                         {"emf", [](CRenderContext& page) { DrawClipped(page, 0); }},
+                         {"ps", DrawWarpInFineUnits},
+                         {"pdf", DrawWarpedInks},
+                         {"tree-ps", DrawUnbentPicture},
+                         {"screen", DrawUnbentPictureInASlope},
+                         {"target", DrawRingWithAnEdge},
+                         {"tree-pdf", DrawPressureLineWithAnEnd},
+                         {"tree-ps", DrawPaintedLineUnderAWarp},
+                         {"pdf", DrawLettersWithAVeiledLine},
+                         {"tree-pdf", DrawOpenCurveUnderAWarp},
+                         {"screen", DrawBentPictureWithoutHeight},
+                         {"pdf", DrawKeyedPictureFill},
+                         {"ps", DrawSkewedRadialFill},
+                         {"tree-ps", DrawLineUnderTwoWarps}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

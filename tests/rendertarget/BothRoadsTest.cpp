@@ -183,12 +183,16 @@ TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
                                       CPoint(all.right / 2, 0));
         else
             fill.SetControlsForNonTiling(all);
-        Target target({side, side}, Rgba);
-        target.SetViewTransform(T2DLtScale(1. / unitsPerPixel));
         const CGDIBrush brush(&fill, nullptr);
-        target.DrawRectangle(all, &brush, nullptr);
-        for (int x = 90; x < 110; ++x)
-            EXPECT_NEAR(target.View().Row(100)[4 * x], 127, 30) << x << tiled;
+        const Way       plain = Filled(brush, all);
+        const Pages     pages({[&](CRenderContext& on) {
+                               dynamic_cast<CBitmapRC&>(on).SetResampleFilter(FilterType::Triangle);
+                               plain.onContext(on);
+                           },
+                               plain.onTarget});
+        for (const View& page : {pages.OfContext(), pages.OfTarget()})
+            for (int x = 90; x < 110; ++x)
+                EXPECT_NEAR(page.Row(100)[4 * x], 127, 30) << x << tiled;
     }
 }
 

@@ -4,6 +4,7 @@
 #include "src/fills/SpanMaps.h"
 #include "src/fills/SpanRows.h"
 #include "src/fills/gradients/GradientSources.h"
+#include "src/fills/pictures/ReducedTile.h"
 #include "src/fills/pictures/TilePicture.h"
 #include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
@@ -221,10 +222,15 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture,
     if (!toTile || !CanGive(picture, format))
         return MakeBlankSource();
 
-    const int w     = picture.width;
-    const int h     = picture.height;
+    View shown = picture;
+    if (filter != FilterType::Nearest) {
+        T2DLtGeneral toPicture = *toTile + T2DLtScale(picture.width, picture.height);
+        ReduceTile(shown, toPicture);
+    }
+    const int w     = shown.width;
+    const int h     = shown.height;
     auto      tiles = std::make_unique<TiledSource>(
-        TilePicture(picture, format, int64_t(area.Width()) * area.Height()),
+        TilePicture(shown, format, int64_t(area.Width()) * area.Height()),
         TileAxis(w, (0.5 + toTile->m13) * w, toTile->m11 * w, toTile->m12 * w, mirrored),
         TileAxis(h, (0.5 - toTile->m23) * h, -toTile->m21 * h, -toTile->m22 * h, mirrored), area);
     return Faded(std::move(tiles), alpha, format);

@@ -2,6 +2,7 @@
 
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/fills/pictures/ReducedTile.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
 #include "src/rendertarget/pictures/ReducedPicture.h"

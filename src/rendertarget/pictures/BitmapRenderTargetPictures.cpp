@@ -12,6 +12,7 @@
 #include "src/fills/Fill.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/TiledFrame.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/SpanConvMask8.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
@@ -98,7 +99,15 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
         NoteIncomplete();
         return NoBitmap;
     }
-    const View pixels = GetPixels(bent.get(), bitmap);
+    // A distortion that leaves pictures as they are cuts them to the bent shape all the same.
+    const bool cut = !std::ranges::all_of(distortions, &DistortionEntry::BendsPictures);
+    if (cut)
+        PushClipArea(T2DPolyPolygon(rect), {});
+    const AtScopeEnd restore([&] {
+        if (cut)
+            PopClipArea();
+    });
+    const View       pixels = GetPixels(bent.get(), bitmap);
     return !pixels.IsEmpty() && RasterizePicture(pixels, MoveTo(device.TopLeft()), rect, brush,
                                                  RenderTargetBitmapQuality::Nearest)
                ? Success

@@ -1,7 +1,7 @@
 #include "src/rendertarget/pictures/ReducedPicture.h"
 
-#include "platform/pixels/PixelStore.h"
 #include "platform/raster/Resample.h"
+#include "src/fills/pictures/ReducedTile.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
 
 #include <algorithm>
@@ -9,31 +9,7 @@
 
 namespace TovixGDI {
 
-namespace {
-
 using pixels::View;
-
-// How often the sides of the picture are halved
-CSize CountHalvings(const T2DLtGeneral& toPicture) {
-    const auto count = [](double along, double across) {
-        constexpr double longest = 1.5;
-        const double     step    = std::hypot(along, across);
-        return step > longest && std::isfinite(step) ? std::min(std::ilogb(step / longest) + 1, 15) : 0;
-    };
-    return {count(toPicture.m11, toPicture.m12), count(toPicture.m21, toPicture.m22)};
-}
-
-View MakeLike(const View& picture, int width, int height) {
-    const HBITMAP store =
-        pixels::PixelStore::Make(width, height, GetSampledLayout(picture, SampleExtend::Clamp));
-    if (!store)
-        return {};
-    View made        = *store;
-    made.alphaCounts = picture.HasTransparency();
-    return made;
-}
-
-} // namespace
 
 bool ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) {
     const CSize shift = CountHalvings(toPicture);
@@ -50,7 +26,7 @@ bool ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) 
     const auto [left, right] = boxes(shown.left, shown.right, picture.width, shift.cx);
     const auto [top, bottom] = boxes(shown.top, shown.bottom, picture.height, shift.cy);
 
-    const View reduced  = MakeLike(picture, right - left, bottom - top);
+    const View reduced  = MakeReduced(picture, right - left, bottom - top);
     const bool readable = picture.layout == reduced.layout && !picture.alpha;
     const View samples =
         readable ? picture
@@ -64,18 +40,6 @@ bool ReduceWhatShows(View& picture, T2DLtGeneral& toPicture, const CRect& area) 
     ReduceByBoxes(reduced, samples, readable ? CPoint(left, top) : CPoint(), shift);
     picture = reduced;
     toPicture += T2DLtScale(std::ldexp(1, -shift.cx), std::ldexp(1, -shift.cy)) + T2DLtTranslate(-left, -top);
-    return true;
-}
-
-bool ReduceTile(View& picture, T2DLtGeneral& toPicture) {
-    const CSize shift = CountHalvings(toPicture);
-    const CSize size(std::max(picture.width >> shift.cx, 1), std::max(picture.height >> shift.cy, 1));
-    const View  reduced = shift == CSize() ? View() : MakeLike(picture, size.cx, size.cy);
-    if (reduced.IsEmpty())
-        return false;
-    ResampleBitmap(reduced, picture, ResampleOption::Smooth);
-    toPicture += T2DLtScale(double(size.cx) / picture.width, double(size.cy) / picture.height);
-    picture = reduced;
     return true;
 }
 

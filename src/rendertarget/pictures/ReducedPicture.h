@@ -1,5 +1,3 @@
-// Pictures that are drawn much smaller than they are. A filter reaches only a few of their pixels, so that
-// fine lines would break; the mean of whole boxes of pixels stands for those that a step passes.
 #pragma once
 
 #include "platform/geometry/Transform.h"
@@ -7,13 +5,8 @@
 
 namespace TovixGDI {
 
-// Each changes the picture, and the way from device pixels into it, where a step is longer than one and a
-// half pixels. Without memory nothing changes.
-
-// As much as shows in the area. It gives the same samples whatever the area. False: nothing has changed.
+// What ReduceTile does to a picture that is repeated, for one that is not: only as much as shows in the area
+// is made. It gives the same samples whatever the area. False: nothing has changed.
 bool ReduceWhatShows(pixels::View& picture, T2DLtGeneral& toPicture, const CRect& area);
-
-// All of it, for one that is repeated. False: nothing has changed.
-bool ReduceTile(pixels::View& picture, T2DLtGeneral& toPicture);
 
 } // namespace TovixGDI

@@ -1,0 +1,45 @@
+#include "src/fills/pictures/ReducedTile.h"
+
+#include "platform/pixels/PixelStore.h"
+#include "platform/raster/Resample.h"
+#include "platform/raster/Sampler.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace TovixGDI {
+
+using pixels::View;
+
+CSize CountHalvings(const T2DLtGeneral& toPicture) {
+    const auto count = [](double along, double across) {
+        constexpr double longest = 1.5;
+        const double     step    = std::hypot(along, across);
+        return step > longest && std::isfinite(step) ? std::min(std::ilogb(step / longest) + 1, 15) : 0;
+    };
+    return {count(toPicture.m11, toPicture.m12), count(toPicture.m21, toPicture.m22)};
+}
+
+View MakeReduced(const View& picture, int width, int height) {
+    const HBITMAP store =
+        pixels::PixelStore::Make(width, height, GetSampledLayout(picture, SampleExtend::Clamp));
+    if (!store)
+        return {};
+    View made        = *store;
+    made.alphaCounts = picture.HasTransparency();
+    return made;
+}
+
+bool ReduceTile(View& picture, T2DLtGeneral& toPicture) {
+    const CSize shift = CountHalvings(toPicture);
+    const CSize size(std::max(picture.width >> shift.cx, 1), std::max(picture.height >> shift.cy, 1));
+    const View  reduced = shift == CSize() ? View() : MakeReduced(picture, size.cx, size.cy);
+    if (reduced.IsEmpty())
+        return false;
+    ResampleBitmap(reduced, picture, ResampleOption::Smooth);
+    toPicture += T2DLtScale(double(size.cx) / picture.width, double(size.cy) / picture.height);
+    picture = reduced;
+    return true;
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,20 @@
+// Pictures that are drawn much smaller than they are. A filter reaches only a few of their pixels, so that
+// fine lines would break; the mean of whole boxes of pixels stands for those that a step passes.
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "platform/pixels/View.h"
+
+namespace TovixGDI {
+
+// How often the sides of a picture are halved until a step from one device pixel to the next is no longer
+// than one and a half of its own. The transform leads from device pixels into the picture.
+CSize CountHalvings(const T2DLtGeneral& toPicture);
+
+// Pixels for a smaller copy, in the layout of the picture's samples. Empty: no memory.
+pixels::View MakeReduced(const pixels::View& picture, int width, int height);
+
+// Changes a picture that is repeated, and the way into it. False: nothing has changed.
+bool ReduceTile(pixels::View& picture, T2DLtGeneral& toPicture);
+
+} // namespace TovixGDI
