@@ -51,9 +51,9 @@ enum : DWORD {
 };
 }
 
-// Where a text goes, relative to the point that it is given. For a rectangle that is its left top corner, so
-// Centre and Right set wrapped lines around its left side, and out of it: to centre a paragraph, take its
-// lines from WordWrapText and place each. Only CentreCutText centres within the rectangle.
+// Where a text goes, relative to its point. In a rectangle, render targets align a line within it; render
+// contexts, and both for wrapped lines, start from its left top, so Centre and Right lead out of it. There,
+// give the point itself: rect.CenterPoint(), say, or one for each line that WordWrapText returns.
 //
 // A line runs from left to right as a whole, so a full stop that ends a Hebrew or Arabic one stands at its
 // right. U+200F before and after the text takes it to the left.
@@ -67,7 +67,7 @@ enum : unsigned {
     Centre        = 0x20,
     Right         = 0x40,
     Ellipsis      = 0x100, // these three for text in a rectangle
-    CentreCutText = 0x200,
+    CentreCutText = 0x200, // with Ellipsis, without Centre: amid the rectangle's width, on both
     WordWrap      = 0x400
 };
 }

@@ -96,7 +96,7 @@ public:
                   bool ansi);
     void TextOutW(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray& advances,
                   const CRect* box, unsigned align, bool ansi);
-    void TextOutW(const CRect&, const CString&, unsigned align, bool ansi = false);
+    void TextOutW(const CRect&, const CString&, unsigned align, bool ansi = false); // from its left top
 
     virtual CRect TextOutBBox(CPoint, const CString&, const CDWordArray& advances, unsigned align,
                               bool ansi) const;

@@ -139,7 +139,7 @@ public:
     virtual CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
                                         unsigned flags, int wrapWidth, bool ansi) = 0;
 
-    // The flags align, cut or wrap the text. Without any, the first baseline is the top of the box.
+    // The flags align the text within the box, cut or wrap it. Without any, its top is the first baseline.
     virtual void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
                               const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
                               bool ansi) = 0;

@@ -256,6 +256,34 @@ TEST(BothRoads, TextIsAligned) {
     }
 }
 
+TEST(BothRoads, TextInABoxIsCutAndPlacedAlike) {
+    const CGDIFont  font(u"DejaVu Sans", -1400);
+    const CGDIBrush ink(COLORREF(0));
+    const CString   words = u"This is cut with an ellipsis";
+    using namespace TextAlign;
+    const auto expectAlike = [&](unsigned align, const std::function<void(CRenderContext&)>& onContext) {
+        Pages({[&](CRenderContext& on) {
+                   const CFontSession  lettering(&on, font);
+                   const CBrushSession black(&on, ink);
+                   onContext(on);
+               },
+               [&](IRenderTarget& on) {
+                   on.DrawTextBBox(box, words, {}, &ink, nullptr, &font, nullptr, align, false);
+               }})
+            .ExpectAlike("box" + std::to_string(align), 128, 0.1);
+    };
+    for (const unsigned align : {Top | Left, Top | Ellipsis, Top | Ellipsis | CentreCutText, Top | WordWrap,
+                                 Top | Centre | WordWrap})
+        expectAlike(align, [&](CRenderContext& on) { on.TextOutW(box, words, align); });
+
+    // Otherwise a context takes the point, where a target takes the box.
+    expectAlike(Middle | Centre,
+                [&](CRenderContext& on) { on.TextOutW(box.CenterPoint(), words, Middle | Centre); });
+    expectAlike(Bottom | Right | Ellipsis, [&](CRenderContext& on) {
+        on.TextOutW(box.BottomRight(), font.ApplyEllipsis(words, box.Width()), Bottom | Right);
+    });
+}
+
 TEST(BothRoads, AMissingPictureLeavesItsBox) {
     const T2DLtRotate turn(2000);
     for (const auto format : bothFormats) {
