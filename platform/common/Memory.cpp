@@ -99,8 +99,11 @@ struct MemoryManager::State {
     }
 
     void MakeRoom(size_t bytes) {
-        if (!IsWorthMeasuring(bytes))
-            return;
+        if (IsWorthMeasuring(bytes))
+            KeepWithinBudget(bytes);
+    }
+
+    void KeepWithinBudget(size_t bytes) {
         Sizes sizes = MeasureAll();
         for (const auto& [size, object] : sizes)
             bytes += size;
@@ -159,8 +162,12 @@ void MemoryManager::MakeRoom(size_t bytes) {
 }
 
 void MemoryManager::SetBudget(size_t bytes) {
-    const std::lock_guard lock(state->mutex);
-    state->budget = bytes;
+    {
+        const std::lock_guard lock(state->mutex);
+        state->budget = bytes;
+    }
+    if (!inCallback)
+        state->KeepWithinBudget(0);
 }
 
 size_t MemoryManager::GetBudget() const {

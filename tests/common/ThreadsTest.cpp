@@ -81,6 +81,8 @@ TEST(MemoryManager, DisposesTheLargestFirstAndUsesForceLast) {
     EXPECT_EQ(small.size + large.size + stubborn.size, 900u);
     EXPECT_TRUE(MemoryManager::ManagedAllocate(101));
     EXPECT_EQ(small.size + large.size + stubborn.size, 600u);
+    manager.SetBudget(550);
+    EXPECT_EQ(small.size + large.size + stubborn.size, 500u);
     EXPECT_FALSE(manager.EmergencyManageMemory(601));
     EXPECT_EQ(stubborn.size, 0u);
     EXPECT_FALSE(MemoryManager::ManagedAllocate(SIZE_MAX));
