@@ -77,7 +77,7 @@ void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClo
         return;
     taper = style.GetTaper();
     ProcessLineEnds();
-    if (Outline())
+    if (Outline() || OutlineDot())
         visitor->Flush();
 }
 
@@ -129,6 +129,18 @@ bool CLineStyleSolidHelper::Outline() {
     return true;
 }
 
+// A line from a point to itself is its two round caps, as in PDF and PostScript.
+bool CLineStyleSolidHelper::OutlineDot() {
+    if (closed || path.size() < 2 || !HasCaps() || style.GetLineCap() != CLineStyle::Round)
+        return false;
+    SetUpVisitor();
+    const Segment dot = MakeSegment(path.front(), path.front(), {}, {1, 0});
+    StartCap(dot);
+    EndCap(dot);
+    visitor->ClosePolygon(false);
+    return true;
+}
+
 void CLineStyleSolidHelper::SetUpVisitor() {
     const ThinLines thin = GetThinLines(style.GetMultiStyle(), RoundHalfUp(width));
     visitor->OuterLine(thin.outer);
@@ -145,8 +157,11 @@ void CLineStyleSolidHelper::SetUpVisitor() {
 
 inline CLineStyleSolidHelper::Segment CLineStyleSolidHelper::MakeSegment(CPoint from, CPoint to) const {
     const Step step = Step::Between(from, to);
-    const Step unit = step / step.Length();
+    return MakeSegment(from, to, step, step / step.Length());
+}
 
+inline CLineStyleSolidHelper::Segment CLineStyleSolidHelper::MakeSegment(CPoint from, CPoint to, Step step,
+                                                                         Step unit) const {
     Step toInner = unit.Inward() * innerWidth;
     Step toOuter = unit.Inward() * -outerWidth;
     if (nib) {

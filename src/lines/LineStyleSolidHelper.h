@@ -35,8 +35,10 @@ private:
     };
 
     bool    Outline(); // false: the path has no two distinct points
+    bool    OutlineDot();
     void    SetUpVisitor();
     Segment MakeSegment(CPoint from, CPoint to) const;
+    Segment MakeSegment(CPoint from, CPoint to, Step step, Step unit) const;
     void    ApplyTaper(Segment&) const;
     void    Add(Side, CPoint);
 

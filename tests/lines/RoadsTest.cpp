@@ -68,6 +68,38 @@ TEST(Roads, RenderTarget) {
     });
 }
 
+TEST(Roads, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
+    CLineStyleSolid wide(40'000);
+    wide.SetLineCap(CLineStyle::Round);
+    const CGDIPen pen(CFillSolid::GetStockBlack(), &wide);
+    const CPoint  start(100'000, 100'000);
+    const auto    onContext = [&](CPoint end) {
+        CBitmapRC context;
+        context.Create(CSize(side, side), CBitmapRC::Depth32);
+        context.SetViewTransform(toPixels);
+        context.SetDeviceSmoothDraw(true);
+        context.Clear(0xFFFFFF);
+        const CPenSession pens(&context, pen);
+        T2DCurve          line;
+        line.StartCurve(start);
+        line.AddLine(end);
+        context.Curve(line);
+        return context.GetBitmap()->GetView();
+    };
+    const auto onTarget = [&](CPoint end) {
+        Target target({side, side});
+        target.SetViewTransform(toPixels);
+        T2DCurve line;
+        line.StartCurve(start);
+        line.AddLine(end);
+        target.DrawCurve(line, nullptr, &pen);
+        return target.View();
+    };
+    const CPoint beside = start + CSize(1, 0);
+    EXPECT_LE(Distance(onContext(start), onContext(beside)), 2);
+    EXPECT_LE(Distance(onTarget(start), onTarget(beside)), 2);
+}
+
 // A host gives polygons with or without the first point at the end.
 TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
     const auto onContext = [](const T2DPolyPolygon& shapes, const CGDIPen& pen) {
