@@ -345,6 +345,12 @@ void CPrinterRC::ToMode(const PrintedCall& call) {
         OnError(RcError::DrawingFailed);
 }
 
+// The device would draw it a pixel wide.
+bool CPrinterRC::IsValidPen() const {
+    return CRenderContext::IsValidPen() &&
+           std::abs(CurrentPen()->GetLineStyle()->GetWidth()) > CLineStyle::epsilon;
+}
+
 void CPrinterRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }
 void CPrinterRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(points, *SingleCount(points)); }
 

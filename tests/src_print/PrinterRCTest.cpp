@@ -74,6 +74,23 @@ TEST(PrinterRC, APageLooksAsOnABitmapUnderEveryOption) {
     }
 }
 
+TEST(PrinterRC, APenWithoutAWidthDrawsNothing) {
+    Drawn    page([](CRenderContext& context) {
+        const CPenSession   pen(&context, RGB(0, 0, 0), 0.);
+        const CBrushSession hollow(&context, *CGDIBrush::GetNull());
+        context.Rectangle(CRect(50'000, 50'000, 300'000, 200'000));
+        context.LineTo(CPoint(50'000, 50'000), CPoint(300'000, 200'000));
+    });
+    PrintJob job;
+    ASSERT_TRUE(job.Print(page));
+    ASSERT_GT(job.context.EndDoc(), 0);
+    const auto printed = Ghostscript(job.Path());
+    CBitmapRC  blank;
+    blank.Create(printed->Size(), CBitmapRC::Depth32);
+    blank.Clear(0xFFFFFF);
+    EXPECT_EQ(WrongPixels(*printed, *blank.GetBitmap()), 0);
+}
+
 TEST(PrinterRC, AHostMaySkipWhatIsNotVisible) {
     MixedPage all;
     for (int i = 0; i < 24; ++i)
