@@ -4,6 +4,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/common/Bands.h"
+#include "platform/common/Values.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Regions.h"
 #include "platform/pixels/PixelServices.h"
@@ -19,6 +20,14 @@ namespace TovixGDI {
 namespace {
 
 constexpr int mostThreads = 64;
+
+constexpr double finestDpi = 5080; // finer ones come from rectangles in other units
+
+// 0: it cannot be told
+int GetDpi(int pixels, int logical) {
+    const double dpi = logical > 0 ? double(pixels) * TCUnit::GetAppUpi() / logical : 0;
+    return dpi <= finestDpi ? RoundHalfUp(dpi) : 0;
+}
 
 CBitmap::Order OrderOf(bool cmyk) { return cmyk ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr; }
 
@@ -72,6 +81,9 @@ bool CBitmapRC::Create(CSize size, BIT_DEPTH depth, const CRect& logical, const 
     CRect inside = GetDeviceClipRect();
     inside.DeflateRect(border, border);
     SetViewTransform(T2DLtGeneral(inside, logical));
+    if (!HasRasterDpi())
+        bitmap->SetResolution(GetDpi(inside.Width(), logical.Width()),
+                              GetDpi(inside.Height(), logical.Height()));
     if (modes)
         SetModesFrom(*modes);
     return true;
@@ -104,6 +116,12 @@ void CBitmapRC::BindDevice(const CRect& clip) {
 }
 
 CBitmapDevice* CBitmapRC::GetBitmapDevice() { return dynamic_cast<CBitmapDevice*>(GetDevice()); }
+
+void CBitmapRC::Render(CRenderer* page) {
+    CRenderContext::Render(page);
+    if (!GetDevice()) // a detached bitmap leaves it
+        OnError(RcError::NoBitmap);
+}
 
 void CBitmapRC::Destroy() {
     FinishQueuedDrawing();

@@ -43,11 +43,13 @@ public:
 
     // An empty size changes nothing; a bitmap that cannot be made is an error.
     virtual bool Create(CSize, BIT_DEPTH);
-    // The logical rectangle fills the size; the border is added around it.
+    // The logical rectangle fills the size; the border is added around it. In units of 72000 to the inch it
+    // also gives the bitmap its resolution, unless SetRasterDpi does.
     bool         Create(CSize, BIT_DEPTH, const CRect& logical, const CRenderContext* modes = nullptr,
                         int border = 0);
     virtual void AttachBitmap(CBitmap*); // from MakePtr or new, never a local; no device context is attached
     void         Destroy() override;
+    void         Render(CRenderer*) override; // without a bitmap, that is an error again
 
     // The bitmap itself, unless a conversion, a part or a copy is asked for
     Kernel::CPtr<CBitmap> GetBitmap(const CGDIColourTransform* = nullptr, const CRect* part = nullptr,

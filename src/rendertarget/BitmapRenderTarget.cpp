@@ -113,6 +113,7 @@ int BitmapRenderTarget::Attach(Kernel::CPtr<CBitmap> attached, BitmapRenderBlend
     if (!attached)
         return NoBitmap;
     DetachRenderers();
+    lacksBitmap = false;
     bitmap      = std::move(attached);
     pixelFormat = GetPixelFormat(bitmap.get());
     blendFormat = blend;

@@ -82,6 +82,7 @@ public:
 
     // NoBitmap at the end: a picture could not be drawn; or a group, a mask or a soft clip found no memory.
     // Who takes the warnings keeps a page whose only fault is a missing picture, with a box in its place.
+    // A target without a bitmap answers it as well.
     int  BeginDraw() override;
     int  EndDraw() override;
     int  EndDraw(CStringArray& warnings);
@@ -358,6 +359,7 @@ private:
     std::vector<TransparencyGroupStackEntry> groups; // the innermost last
     Plane                  sparePlanes[2];           // of closed groups: fresh memory is slow at first
     int                    failedOnTarget = 0;       // as failedWithin
+    bool                   lacksBitmap    = false;   // at BeginDraw, and since
     bool                   incomplete     = false;   // these two since BeginDraw
     CStringArray           warnings;
     bool                   allowSubsampled = true;

@@ -70,7 +70,8 @@ void BitmapRenderTarget::PushTransparencyGroup(const CRect&                     
 void BitmapRenderTarget::PushBlendBackground(const CRect& rect) { PushTransparencyGroup(rect, {}); }
 
 int BitmapRenderTarget::BeginDraw() {
-    incomplete = false;
+    incomplete  = false;
+    lacksBitmap = !bitmap;
     warnings.clear();
     return Success;
 }
@@ -83,7 +84,7 @@ int BitmapRenderTarget::EndDraw() {
 
 int BitmapRenderTarget::EndDraw(CStringArray& given) {
     given = std::exchange(warnings, {});
-    return std::exchange(incomplete, false) ? NoBitmap : Success;
+    return std::exchange(incomplete, false) || lacksBitmap ? NoBitmap : Success;
 }
 
 void BitmapRenderTarget::OutputWarning(const CString& text) {

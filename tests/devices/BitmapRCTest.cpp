@@ -107,6 +107,21 @@ TEST(BitmapRC, AnAttachedBitmapKeepsItsLayout) {
     }
 }
 
+TEST(BitmapRC, ItsBitmapHasTheResolutionOfThePage) {
+    const CRect a4(0, 0, 595'200, 841'920);
+    for (const auto order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
+        CBitmapRC page(order);
+        ASSERT_TRUE(page.Create(CSize(1240, 1754), CBitmapRC::Depth32, a4, nullptr, 3));
+        EXPECT_EQ(page.GetBitmap()->GetXResolution(), 150);
+        EXPECT_EQ(page.GetBitmap()->GetYResolution(), 150);
+        ASSERT_TRUE(page.Create(CSize(40, 40), CBitmapRC::Depth32, everything));
+        EXPECT_EQ(page.GetBitmap()->GetXResolution(), 0) << "in pixels";
+        page.SetRasterDpi(96);
+        ASSERT_TRUE(page.Create(CSize(1240, 1754), CBitmapRC::Depth32, a4));
+        EXPECT_EQ(page.GetBitmap()->GetXResolution(), 96) << "as the host says";
+    }
+}
+
 TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
     Canvas canvas;
     Paint(canvas, CRect(10, 10, 20, 20), red);
@@ -148,6 +163,9 @@ TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
 
     EXPECT_FALSE(canvas.Create(CSize(INT_MAX, INT_MAX), CBitmapRC::Depth32));
     EXPECT_TRUE(canvas.HadError());
+    document.bad = false;
+    canvas.Render(&document);
+    EXPECT_EQ(canvas.GetError(), RcError::NoBitmap) << "nothing was drawn";
     ASSERT_TRUE(canvas.Create(CSize(40, 40), CBitmapRC::Depth32));
     Paint(canvas, everything, red);
     EXPECT_FALSE(canvas.HadError());

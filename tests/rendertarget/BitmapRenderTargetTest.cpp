@@ -308,7 +308,9 @@ TEST(RenderTargetHostile, BadCallsDrawNothingAndLaterDrawingIsRight) {
     const CGDIBrush    brush;
     target.SetDeviceClipRect({0, 0, 40, 40});
     Misbehave(target);
+    target.BeginDraw();
     target.DrawRectangle({0, 0, 9, 9}, &brush, nullptr);
+    EXPECT_EQ(target.EndDraw(), BitmapRenderTarget::NoBitmap);
     target.Clear(CRGBColour());
     EXPECT_FALSE(target.DiscreteSetPixel(1, 1, 0));
     EXPECT_FALSE(target.Detach(nullptr));
