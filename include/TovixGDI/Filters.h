@@ -1,7 +1,8 @@
 #pragma once
 
-// Pictures in and out: any file as an upright bitmap, with its own profile or in the colours of a document,
-// or as a preview; any bitmap in any format. The host derives one manager and publishes it.
+// Pictures in and out: a file as an upright bitmap, with its own profile or in the colours of a document,
+// or as a preview; any bitmap in any format. GetImportExtensionList and GetExportExtensionList name the
+// formats. The host derives one manager and publishes it.
 //
 //     struct Filters : TovixGDI::FilterManager {} filters;
 //     TovixGDI::FilterManager::SetInstance(&filters);

@@ -120,7 +120,7 @@ public:
     virtual void DrawPolyPolygonLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed,
                                      const CGDIPen*)                                               = 0;
 
-    // Pictures. The brush adds its transparency, and its fill recolours.
+    // Pictures take no pen. The brush adds its transparency, and its fill, unless CFillNone, recolours.
 
     virtual int  DrawBitmap(const CBitmap*, const CRect&, const CGDIBrush*, const CGDIPen*,
                             RenderTargetBitmapQuality::Type)                       = 0;

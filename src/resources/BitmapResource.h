@@ -172,8 +172,9 @@ public:
     bool    ConvertFormat(const GUID&) override;
 
     virtual bool ConvertResourceTo(const CString& path, const GUID& format, int compression) const;
-    bool         CopyResourceTo(const CString& destination, CFileException* sourceError = nullptr,
-                                CFileException* destinationError = nullptr) const override;
+    // The file as it came, even if the picture has been turned since; ConvertResourceTo writes what shows.
+    bool CopyResourceTo(const CString& destination, CFileException* sourceError = nullptr,
+                        CFileException* destinationError = nullptr) const override;
 
     // Documents. Reading a tree decodes nothing.
 
