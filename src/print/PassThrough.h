@@ -7,7 +7,9 @@ class CDC;
 
 namespace TovixGDI {
 
-constexpr unsigned pictureFailedText = 458;
+constexpr unsigned    pictureFailedText = 458;
+constexpr const char* plainInksText =
+    "A plate without a colour manager: RGB colours get the inks of a plain formula";
 
 // A stretch of a file, read whole before any of it is sent; a length of -1 is the rest. Throws when it cannot
 // be read.

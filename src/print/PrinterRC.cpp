@@ -298,6 +298,8 @@ void CPrinterRC::Render(CRenderer* given) {
                 earlier.push_back(GetViewTransform().ApplyToMaxRect(object.rect));
     });
     PaintPaper();
+    if (CurrentDrawMode() && CurrentDrawMode()->CanSeparate() && !GetColourTransform())
+        TCTraceError(plainInksText, false);
 
     bool flatten = allAsBitmap;
     if (autoRasterise) {

@@ -1,5 +1,6 @@
 #include "src/print/PrinterRenderTreeDevice.h"
 
+#include "platform/base/Verify.h"
 #include "src/print/DrawModeSep.h"
 #include "src/print/PassThrough.h"
 
@@ -53,6 +54,8 @@ bool PrinterRenderTreeDevice::StartPage() {
         context->PassThrough(PASSTHROUGH, "\n" + plate->PsPageHeader());
     }
     ApplyDocRgbSpace();
+    if (GetDrawMode() && GetDrawMode()->CanSeparate() && !GetColourManager())
+        TCTraceError(plainInksText, false);
     return context && context->StartPage() >= 0;
 }
 

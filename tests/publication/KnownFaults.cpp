@@ -17,7 +17,6 @@ constexpr const char flattens[] = "pdf.*|ps.*|plates|wmf|emf";
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
         // Own metafiles
-        {"own.*", {"* colour=swatch", "* colour=swatch tint"}, "palette colours turn opaque in metafiles"},
 
         // Inks
         {"(target|tree)-inks|tree-plates",
@@ -28,11 +27,11 @@ const std::vector<Fault>& GetFaults() {
         {"(tree-)?ps.*|.*plates|wmf|emf",
          {"in one piece"},
          "a metafile that is printed whole ignores warps, clips and plates"},
-        {flattens, {"in two goes"}, "what is flattened in a second Render hides the first"},
+        {flattens, {"in two goes"}, "what is translucent in a second Render hides the first"},
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
-        {"pdf-inks|.*plates",
+        {"pdf-(inks|plates)",
          {"* colour=swatch", "* colour=swatch tint"},
-         "palette colours leave their plate"},
+         "gradients of palette colours leave their plate in PDF"},
     };
     return faults;
 }

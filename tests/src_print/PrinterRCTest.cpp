@@ -169,6 +169,24 @@ TEST(PrinterRC, WhatWasPushedBeforeThePageHoldsWhereItIsFlattened) {
     }
 }
 
+TEST(PrinterRC, AnOutlineStaysClosedUnderSomethingTranslucent) {
+    Drawn page([](CRenderContext& context) {
+        const CPenSession pen(&context, RGB(0, 0, 0), 9000.0);
+        T2DArrayPoint     triangle;
+        triangle.assign({{60'000, 200'000}, {200'000, 60'000}, {340'000, 200'000}});
+        context.Polygon(triangle);
+        const CPenSession   none(&context, *CGDIPen::GetNull());
+        const CBrushSession veil(&context, RGB(255, 0, 0), BYTE(60));
+        context.Rectangle({40'000, 40'000, 360'000, 240'000});
+    });
+    PrintJob   job;
+    job.context.SetTransparentOptions(288, false, false, CPrinterRC::ImageWhole);
+    ASSERT_TRUE(job.Print(page));
+    const auto direct = page.DrawInContext();
+    EXPECT_LT(At(*direct, 200, 200) & 255, 100u);
+    EXPECT_LE(WrongOnPaper(job, *direct, "outline"), 0.05);
+}
+
 TEST(PrinterRC, WhatIsRenderedNextLeavesThePageAsItWas) {
     MixedPage content, marks;
     content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));

@@ -279,8 +279,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const CDrawMode* const blending = mode->GetBlendingMode();
     if (mode->CanSeparate())
         bitmap = ConvertColourSpaceCMYK(bitmap.get());
-    else if (!blending &&
-             space == ColourSpace::Cmyk) // the greys and negatives of a page are those of its light
+    else if (!blending && space == ColourSpace::Cmyk) // greys and negatives are those of the page's light
         bitmap = ConvertColourSpaceBGR(bitmap.get());
     if (!bitmap)
         return nullptr;
