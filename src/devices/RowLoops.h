@@ -31,7 +31,7 @@ TOVIX_INLINE Words StepExactly(Words d, Words s, Words weight) {
 }
 
 TOVIX_INLINE Words SumOfShares(Words d, Words s, Words weight) {
-    return Floor255(d * (255 - weight)) + Floor255(s * weight);
+    return Floor255(d * (255 - weight) + s * weight); // rounded once, so that a colour on itself stays
 }
 
 constexpr bool CopiesWhenFull(Formula formula) { return formula == Step || formula == Sum; }
@@ -40,8 +40,6 @@ template <Formula formula>
 TOVIX_INLINE Words MixFull(Words d, Words s, Words opacity) {
     if (formula == StepOpacity)
         return Step8(d, s, opacity);
-    if (formula == SumOpacity)
-        return (d * (255 - opacity) >> 8) + Floor255(s * opacity);
     return SumOfShares(d, s, opacity);
 }
 
@@ -53,8 +51,6 @@ TOVIX_INLINE Words MixPartial(Words d, Words s, Words cover, Words opacity) {
         return Step8(d, s, cover);
     case Sum:
         return SumOfShares(d, s, cover);
-    case SumOpacity: // its weights add up to 65535: d / 65536 less than a step, which may borrow 1
-        return Step16(d, s, weight) + Words((s - d) * weight < d);
     case SumMap:
         return StepExactly(d, s, weight);
     default:

@@ -54,13 +54,13 @@ int Expected(const BlendRule& rule, int d, int s, int c, int o) {
     if (c == 0 || o == 0)
         return d;
     if (rule.transparency == TransparencyKind::None)
-        return c == 255 ? s : steps ? d + ((s - d) * c >> 8) : D(d * (255 - c)) + D(s * c);
+        return c == 255 ? s : steps ? d + ((s - d) * c >> 8) : D(d * (255 - c) + s * c);
     if (steps)
         return c == 255 ? d + ((s - d) * o >> 8) : d + ((s - d) * o * c >> 16);
     if (rule.transparency == TransparencyKind::Constant)
-        return c == 255 ? (d * (255 - o) >> 8) + D(s * o) : (s * o * c + d * (65535 - o * c)) >> 16;
+        return c == 255 ? D(d * (255 - o) + s * o) : d + ((s - d) * o * c >> 16);
     if (c == 255)
-        return D(d * (255 - o)) + D(s * o);
+        return D(d * (255 - o) + s * o);
     return rule.mode == Fill::Erase ? d + ((s - d) * o * c >> 16) : d + (s - d) * o * c / 65025;
 }
 

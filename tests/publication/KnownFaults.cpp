@@ -16,8 +16,6 @@ constexpr const char flattens[] = "pdf.*|ps.*|plates|wmf|emf";
 
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
-        // Own metafiles
-
         // Inks
         {"(target|tree)-inks|tree-plates",
          {"recoloured by the brush"},

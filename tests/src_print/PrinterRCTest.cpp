@@ -187,6 +187,15 @@ TEST(PrinterRC, AnOutlineStaysClosedUnderSomethingTranslucent) {
     EXPECT_LE(WrongOnPaper(job, *direct, "outline"), 0.05);
 }
 
+TEST(PrinterRC, PaperStaysWhiteUnderWhatAddsNothingToIt) {
+    MixedPage page;
+    page.AddBox({20, 20, 380, 280}, 0xFFFFFF, 128);
+    page.AddBox({20, 20, 380, 280}, RGB(255, 255, 0), 128);
+    PrintJob job;
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    EXPECT_EQ(At(*Ghostscript(job.Path()), 200, 150) & 0xFFFF, 0xFFFFu);
+}
+
 TEST(PrinterRC, WhatIsRenderedNextLeavesThePageAsItWas) {
     MixedPage content, marks;
     content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));
