@@ -91,9 +91,10 @@ MetafileWay GetMetafileWay(const CRenderContext& context) {
         context.CurrentTransparencyAttributes()->IsTransparencyColourBased())
         return MetafileWay::Area;
 
-    // Played whole, it is seen by no draw mode.
-    return context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() ? MetafileWay::Whole
-                                                                                   : MetafileWay::Records;
+    // Played whole, it is seen by no draw mode, bent by no warp and faded by no clip.
+    const bool whole = context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() &&
+                       !context.IsMeshApplied() && !context.GetDevice()->HasFeatheredClipArea();
+    return whole ? MetafileWay::Whole : MetafileWay::Records;
 }
 
 bool IsOnPlate(const CRenderContext& context, const CAttributeBundle& paint) {

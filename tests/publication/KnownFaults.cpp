@@ -22,7 +22,7 @@ const std::vector<Fault>& GetFaults() {
          "pictures are recoloured in inks on one road, and in RGB on the other"},
 
         // PDF, print and plates
-        {"(tree-)?ps.*|.*plates|wmf|emf",
+        {"tree-ps.*|tree-plates|wmf|emf",
          {"in one piece"},
          "a metafile that is printed whole ignores warps, clips and plates"},
         {flattens, {"in two goes"}, "what is translucent in a second Render hides the first"},
