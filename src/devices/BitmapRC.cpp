@@ -259,12 +259,6 @@ FilterType CBitmapRC::SetResampleFilter(FilterType wanted) {
     return std::exchange(filter, wanted);
 }
 
-double CBitmapRC::GetDpiOfPictureBoxes() const {
-    constexpr int finestScreen = 120;
-    const int     dpi          = bitmap ? bitmap->GetYResolution() : 0;
-    return dpi > finestScreen ? dpi : 0;
-}
-
 double CBitmapRC::GetWarpAccuracy() const { return GetInverseTransform().ApplyTo(1.0 / 32); }
 
 // ---- Threads

@@ -123,8 +123,6 @@ public:
 protected:
     virtual std::unique_ptr<CBitmapDevice> NewBitmapDevice() const;
 
-    double GetDpiOfPictureBoxes() const override; // marks are made for screens
-
     void DoCurve(const T2DCurve&) override;
     void DoPolyCurve(const T2DPolyCurve&) override;
     void DoPolygon(const T2DArrayPoint&) override;

@@ -122,24 +122,6 @@ TEST(BitmapRC, ItsBitmapHasTheResolutionOfThePage) {
     }
 }
 
-TEST(BitmapRC, TheNameOfAMissingPictureCanBeReadAtEveryResolution) {
-    for (const int dpi : {96, 150, 300, 600}) {
-        CBitmapRC page;
-        ASSERT_TRUE(page.Create(CSize(2 * dpi, dpi), CBitmapRC::Depth32, CRect(0, 0, 144'000, 72'000)));
-        page.Clear(0xFFFFFFFF);
-        page.DrawPictureBox(CRect(0, 0, 144'000, 72'000), u"bridge.png", false);
-        test::ShowOpaque(*page.GetBitmap(), "missing-" + std::to_string(dpi));
-        int first = dpi, last = 0;
-        for (int y = 0; y < dpi; ++y)
-            for (int x = 0; x < 2 * dpi; ++x)
-                if (ColourAt(page, x, y) != white) {
-                    first = std::min(first, y);
-                    last  = y;
-                }
-        EXPECT_NEAR(double(last - first + 1) / dpi, 0.12, 0.02) << dpi;
-    }
-}
-
 TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
     Canvas canvas;
     Paint(canvas, CRect(10, 10, 20, 20), red);
