@@ -8,9 +8,9 @@ namespace TovixGDI {
 class CSWFRC;
 
 // Turns the objects of a CSWFRC into shapes, sprites and buttons of a movie. Solid and linear fills and solid
-// lines stay what they are; other fills become images, and other lines come back from the render context as
-// bitmaps. Of clip areas only curves become masks, and of a solid fill only its own alpha counts: the render
-// context hands both over so.
+// lines stay what they are, but for their corners, which are round; other fills become images, and other
+// lines come back from the render context as bitmaps. Of clip areas only curves become masks, and of a solid
+// fill only its own alpha counts: the render context hands both over so.
 class CSWFDevice : public CMotionDevice {
     TOVIX_CLASS(CSWFDevice)
 public:

@@ -22,6 +22,13 @@ namespace TovixGDI {
 
 namespace {
 
+// A movie's line runs along the middle of its path.
+bool IsOnItsPath(const CLineStyle& style) {
+    constexpr double half = 0.5;
+    return style.GetOffset() == 0 && style.GetInnerWidthScalar() == half &&
+           style.GetOuterWidthScalar() == half;
+}
+
 constexpr size_t mostStops = 8;
 
 swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const CColour& colour, int alpha) {
@@ -98,7 +105,7 @@ void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     else if (!pen.GetFill()->IsNone())
         object.asBitmap |=
             !pen.GetFill()->IsSolid() || !pen.GetTransparency()->IsNone() || !style.IsMultiStyleNone() ||
-            style.HasValidPressureProfile() ||
+            style.HasValidPressureProfile() || !IsOnItsPath(style) ||
             (!closed && (pen.HasLineEnds() || (!own.compact && style.GetLineCap() != CLineStyle::Round)));
 }
 

@@ -161,6 +161,23 @@ TEST(MovieExport, WhatShapesCannotHoldBecomesAPictureOfTheSame) {
     EXPECT_NE(at(12, 88), 0xFFFFFFu);
 }
 
+TEST(MovieExport, LinesKeepToTheirSideOfTheShape) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        CLineStyleSolid wide(20 * MoviePixel);
+        wide.SetAlignInner();
+        const CFillSolid  ink(RGB(200, 0, 0));
+        const CPenSession pen(&on, &ink, &wide);
+        on.Rectangle(InPixels(20, 20, 80, 80));
+    });
+    movie.Show();
+    movie.Save();
+    const auto colours = ColoursOf(*Play(movie.folder.Name("movie.swf"), {100, 100}));
+    const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
+    EXPECT_THAT((std::array{at(15, 50), at(25, 50), at(37, 50), at(50, 50)}),
+                ElementsAre(0xFFFFFFu, RGB(200, 0, 0), RGB(200, 0, 0), 0xFFFFFFu));
+}
+
 TEST(MovieExport, BentPicturesKeepTheirOutlineAndLinesTheirPressure) {
     MovieExport movie;
     movie.Box(0, {}, InPixels(0, 0, 100, 100));
