@@ -139,7 +139,8 @@ public:
     virtual CRect CalculateDrawTextBBox(CPoint, const CString&, const CWordArray& glyphs, const CGDIFont*,
                                         unsigned flags, int wrapWidth, bool ansi) = 0;
 
-    // The flags align the text within the box, cut or wrap it. Without any, its top is the first baseline.
+    // The flags align one line within the box or cut it; wrapped ones are aligned to its left top, so Centre
+    // and Right lead out of it. Without any, the top of the box is the first baseline.
     virtual void DrawTextBBox(const CRect&, const CString&, const CWordArray&     glyphs, const CGDIBrush*,
                               const CGDIPen*, const CGDIFont*, const CDWordArray* widths, unsigned flags,
                               bool ansi) = 0;
