@@ -414,6 +414,7 @@ void Document::BeginPage(double width, double height, std::string_view options) 
     page.media = {0, 0, width, height};
     parts->ApplyPageOptions(page, options);
     page.object = parts->GetPageObject(++parts->pageCount);
+    ++pageNumber;
     parts->page.emplace(std::move(page));
 }
 

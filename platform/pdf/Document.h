@@ -64,6 +64,7 @@ public:
     void     BeginPage(double width, double height, std::string_view options = {});
     void     EndPage(std::string_view options = {});
     bool     IsInPage() const;
+    int      GetPageNumber() const { return pageNumber; } // counted on from file to file
     Content& GetPage();
 
     // Handles; -1: it cannot be had, or is not allowed here. Layers of one name and visibility are one.
@@ -112,6 +113,7 @@ private:
 
     ErrorHandler           handler;
     std::unique_ptr<Parts> parts;
+    int                    pageNumber = 0;
 };
 
 } // namespace pdf

@@ -46,6 +46,9 @@ public:
     bool CanAlphaTransparency() const;
     bool CanMaskOrAlphaTransparency() const;
 
+    // Another for each page that a render context may meet; 0: it has no pages.
+    virtual int GetPageNumber() const { return 0; }
+
     // ---- Paint. Brush and pen are borrowed, and good for the next drawing call only.
 
     virtual bool CanSetBrushAndPen(const CGDIBrush*, const CGDIPen*, bool closed, bool text) const = 0;

@@ -34,6 +34,8 @@ bool CCompositeRC::Create(std::unique_ptr<CDevice> device) {
         return false;
     GetCompositeDevice()->SetFillUnclosedCurves(IsFillUnclosedCurves());
     Init();
+    pageNumber = 0; // of another device
+    StartGo();
     return true;
 }
 
@@ -65,7 +67,15 @@ auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
 
 // ---- Pages
 
+void CCompositeRC::StartGo() {
+    const int number = GetDevice() ? GetCompositeDevice()->GetPageNumber() : 0;
+    goCovers         = GetCoverage().size();
+    if (std::exchange(pageNumber, number) != number || number == 0)
+        pageCovers = goCovers;
+}
+
 void CCompositeRC::Render(CRenderer* page) {
+    StartGo();
     renderer   = page;
     pageStart  = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space
     pageBlends = false;

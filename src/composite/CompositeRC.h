@@ -18,6 +18,9 @@ struct TextRun;
 // that object is flattened: CRenderer::Render is entered again from inside the drawing call, with a bitmap
 // render context. So a renderer must draw on the context that it is given, make the same calls each time,
 // leave the view transform alone, and should stop once AbortDraw answers true.
+//
+// A page may be rendered in several goes, marks after the content, say. But what is flattened must come in
+// the same one as that which it lies on: of an earlier one it shows nothing, and a warning tells so.
 class CCompositeRC : public CCoverageRC {
 public:
     explicit CCompositeRC(RC_ColourOrder order) : CCoverageRC(order) {}
@@ -185,6 +188,9 @@ private:
     CSize                 FitIntoMemory(CSize) const;
     bool                  CreateOver(CBitmapRC&, const CRect&, double dpi);
     bool                  Succeeded(const CBitmapRC&);
+    void                  StartGo();
+    void                  WarnOfLostGround(const CRect&) const;
+    static void           LeaveHoles(CBitmap&, CBitmap* coverage);
     Kernel::CPtr<CBitmap> RenderToAlpha(const CRect&, double dpi, const Drawing&);
     bool                  MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
     void                  PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
@@ -200,7 +206,9 @@ private:
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;
-    bool                     pageBlends = false; // a blend mode has been pushed since
+    int                      pageNumber = 0;
+    size_t                   pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
+    bool                     pageBlends = false;           // a blend mode has been pushed since
 };
 
 } // namespace TovixGDI

@@ -5,21 +5,37 @@
 #include "platform/common/Memory.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/BitmapStripper.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
-constexpr unsigned coarserText = 455;
+constexpr unsigned coarserText = 455, lostGroundText = 540;
 
 int PixelsBetween(double first, double second) {
     constexpr double noise = 1e-6;
     const auto [low, high] = std::minmax(first, second);
     return low < high ? Clamp<int>(std::ceil(high - noise) - std::floor(low + noise)) : 0;
+}
+
+// Strips, which may overlap, of a bitmap with alpha that covers the rectangle
+T2DPolyCurve GetVisibleArea(const Kernel::CPtr<const CBitmap>& bitmap, const CRect& rect) {
+    constexpr int   finest = 4; // pixels
+    CBitmapStripper stripper;
+    stripper.SetStripSize(finest);
+    Kernel::CRectList strips;
+    stripper.GetStrips(strips, bitmap);
+    T2DPolyCurve area;
+    for (const CRect& strip : strips)
+        area.AddRect(T2DLtGeneral(rect, bitmap->GetClipRect()).ApplyTo(strip, false));
+    return area;
 }
 
 bool Blends(const CAttributeBundle& paint) {
@@ -110,6 +126,12 @@ void CCompositeRC::MakeIntoMask(CBitmap* plane) {
     pixels::ChangeStored(*plane, nullptr, [](uint64_t level) { return level ? 255 : 0; });
 }
 
+// Wherever nothing is drawn
+void CCompositeRC::LeaveHoles(CBitmap& bitmap, CBitmap* coverage) {
+    MakeIntoMask(coverage);
+    bitmap.SetAlpha(coverage);
+}
+
 // Leaves holes in the bitmap wherever nothing is drawn. False: an error.
 bool CCompositeRC::MaskByCoverage(CBitmap& bitmap, const CRect& rect, double dpi, const Drawing& draw) {
     auto context = MakeAlphaRC(rect, dpi);
@@ -120,8 +142,7 @@ bool CCompositeRC::MaskByCoverage(CBitmap& bitmap, const CRect& rect, double dpi
     const Kernel::CPtr<CLtBitmap> plane = context->GetAlphaBitmap();
     if (!DestroyAlphaRC(std::move(context)))
         return false;
-    MakeIntoMask(plane.get());
-    bitmap.SetAlpha(plane.get());
+    LeaveHoles(bitmap, plane.get());
     return true;
 }
 
@@ -148,12 +169,23 @@ private:
     int                 hiddenDepth = 0;
 };
 
+void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
+    const CRect area = ToDevice(rect);
+    const auto  page = GetCoverage().begin();
+    if (std::any_of(page + pageCovers, page + goCovers,
+                    [&](const CRect& earlier) { return CRect().IntersectRect(earlier, area); }))
+        OutputWarning(LoadLocalisedString(lostGroundText));
+}
+
 Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,
                                                                  bool whiteBackground) {
-    // Only blend modes can tell white paper from none, and drawing on it is twice as quick.
+    // Only blend modes can tell white paper from none, and drawing on it is twice as quick. But the paper
+    // must not hide what was rendered on this page before.
+    const bool                 withHoles = whiteBackground && goCovers > pageCovers;
     Flattening<CAlphaBitmapRC> onNothing(*this);
     Flattening<CBitmapRC>      onPaper(*this);
-    CBitmapRC& context = whiteBackground && !pageBlends ? static_cast<CBitmapRC&>(onPaper) : onNothing;
+    CBitmapRC&                 context =
+        whiteBackground && !pageBlends && !withHoles ? static_cast<CBitmapRC&>(onPaper) : onNothing;
     if (!CreateOver(context, rect, dpi))
         return nullptr;
     if (!renderer) { // blank paper would take the place of the object, and of all below it
@@ -174,6 +206,10 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
         return nullptr;
     if (whiteBackground && !IsCMYK())
         SetAlphaOpaque(*bitmap);
+    if (withHoles) {
+        WarnOfLostGround(rect);
+        LeaveHoles(*bitmap, onNothing.GetAlphaBitmap());
+    }
     return bitmap;
 }
 
@@ -192,9 +228,16 @@ Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) con
 
 // One that was made over this rectangle by CreateOver; null places nothing.
 void CCompositeRC::PlaceBitmap(Kernel::CPtr<CBitmap> bitmap, const CRect& rect) {
-    if (bitmap && !AbortDraw() &&
-        !GetCompositeDevice()->DrawBitmap(ToBlackInk(bitmap).get(),
-                                          GetCurrentTransform().ApplyToMaxRect(rect), {}, nullptr, nullptr))
+    if (!bitmap || AbortDraw())
+        return;
+    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    const bool  clipped  = bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None;
+    if (clipped) { // the device would show the holes as well
+        const ClipParameters winding(nullptr, 0, WINDING);
+        GetCompositeDevice()->PushClipCurveArea(GetVisibleArea(bitmap, onDevice), &winding);
+    }
+    const AtScopeEnd unclip([&] { clipped ? GetDevice()->PopClipArea() : void(); });
+    if (!GetCompositeDevice()->DrawBitmap(ToBlackInk(bitmap).get(), onDevice, {}, nullptr, nullptr))
         OnError(RcError::DrawingFailed);
 }
 

@@ -13,13 +13,14 @@ public:
     bool OverlapsCoverage(const CRect&) const; // of all but the last one added
 
 protected:
+    CRect                ToDevice(const CRect&) const;
+    const CArray<CRect>& GetCoverage() const { return coverage; } // in device space
+
     void ProcessVectorTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                               const CRect&, bool ansi) override;
 
 private:
-    CRect ToDevice(const CRect&) const;
-
-    CArray<CRect> coverage; // in device space
+    CArray<CRect> coverage;
 };
 
 } // namespace TovixGDI

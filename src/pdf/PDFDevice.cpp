@@ -203,6 +203,8 @@ void CPDFDevice::CheckPageSize() const {
         OutputWarning(Format(LoadLocalisedString(longPageText), int(side)));
 }
 
+int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }
+
 void CPDFDevice::BeginPage(const CRect& rect) {
     SetCurrentPageSize(rect);
     CheckPageSize();

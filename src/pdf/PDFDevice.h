@@ -84,6 +84,7 @@ public:
 
     // ---- Pages
 
+    int          GetPageNumber() const override;
     void         BeginPage(const CRect&);
     virtual bool OnBeginPage();
     void         EndPage(const char* options = nullptr);

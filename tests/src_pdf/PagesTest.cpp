@@ -250,6 +250,41 @@ TEST_F(Pages, ATintedGradientStaysOnItsSpotColoursPlate) {
     EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("House Red"));
 }
 
+TEST_F(Pages, WhatIsRenderedNextLeavesThePageAsItWas) {
+    MixedPage content, marks;
+    content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));
+    content.AddOval({60, 60, 200, 150}, RGB(0, 0, 250), 128);
+    marks.AddBox({10, 10, 12, 30}, 0);
+    marks.AddOval({290, 190, 390, 290}, 0, 128).pen = MakePtr<CGDIPen>(RGB(0, 0, 0), 3000); // beside it
+    MixedPage both                                  = content;
+    both.items.insert(both.items.end(), marks.items.begin(), marks.items.end());
+    const auto direct = both.DrawInContext();
+
+    settings.pdfVersion = PDFSettings::Pdf13;
+    for (const auto method : {Transparency::None, Transparency::Strip, Transparency::Mask}) {
+        settings.transparency = method;
+        Open();
+        CPdfRC context;
+        context.SetPDFSettings(&settings);
+        ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        device->BeginPage(MixedPage::paper);
+        context.Render(&content);
+        device->EndPage();
+        device->BeginPage(MixedPage::paper);
+        context.Render(&content); // the page before does not count
+        const auto& warnings = context.GetPDFDevice()->GetOutputWarnings();
+        EXPECT_TRUE(warnings.empty());
+        context.Render(&marks);
+        EXPECT_EQ(warnings.size(), 1u);
+        EXPECT_FALSE(context.HadError());
+        device->EndPage();
+        Close();
+        const auto seen = Ghostscript(path, 72, 2);
+        Show(*seen, "pdf-next-" + std::to_string(int(method)));
+        EXPECT_LE(WrongPixels(*seen, *direct), 0.1) << int(method);
+    }
+}
+
 TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     MixedPage page;
     for (const int reach : {2'000'000, 500'000'000}) {
