@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr size_t longestLoop = 64; // segments
+constexpr size_t longestLoop = 256; // segments
 
 // Is there ink on both sides of the segment?
 bool Surrounds(T2DLineBody& body, T2DDblPoint from, T2DDblPoint to) {
@@ -42,37 +42,82 @@ bool SurroundsLoop(T2DLineBody& body, T2DDblPoint crossing, std::span<const CPoi
     return Surrounds(body, from, crossing);
 }
 
-} // namespace
+// The distance along the path at which each point lies: what is far away by air cannot be near on foot.
+std::vector<double> GetDistances(const T2DArrayPoint& points) {
+    std::vector<double> distances{0};
+    for (size_t i = 1; i < points.size(); ++i)
+        distances.push_back(distances.back() + T2DVector(points[i - 1], points[i]).Mod());
+    return distances;
+}
 
-void T2DArrayPoint::CleanInnerLoops(const T2DArrayPoint& outline) {
-    if (size() < 4 || outline.size() < 3)
-        return;
-    const T2DArrayPoint&       points = *this;
-    std::optional<T2DLineBody> body;
-    T2DArrayPoint              kept;
-    kept.push_back(front());
+void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2DArrayPoint& outline) {
+    const std::vector<double> distances = GetDistances(points);
+    T2DArrayPoint             kept;
+    kept.push_back(points.front());
 
     // What is left of segment i starts at `from`. The longest loop goes first, and the shorter ones in it
     // with it.
-    T2DDblPoint from = front();
-    for (size_t i = 0; i + 1 < size();) {
+    T2DDblPoint from = points.front();
+    for (size_t i = 0; i + 1 < points.size();) {
         T2DDblPoint to   = points[i + 1];
         size_t      next = i + 1;
-        for (size_t j = std::min(i + longestLoop, size() - 2); j > i + 1; --j) {
-            const auto crossing = Crossing(from, to, points[j], points[j + 1]);
-            if (!crossing)
-                continue;
-            if (!body)
-                body.emplace(outline);
-            if (SurroundsLoop(*body, *crossing, std::span(points).subspan(i + 1, j - i))) {
-                to   = *crossing;
-                next = j;
-                break;
+        for (size_t j = std::min(i + longestLoop, points.size() - 2); j > i + 1;) {
+            if (const auto crossing = Crossing(from, to, points[j], points[j + 1])) {
+                if (!body)
+                    body.emplace(outline);
+                if (SurroundsLoop(*body, *crossing, std::span(points).subspan(i + 1, j - i))) {
+                    to   = *crossing;
+                    next = j;
+                    break;
+                }
+            }
+            const double reach = distances[j] - T2DLine(from, to).SegmentDistance(points[j]) + 1;
+            while (--j > i + 1 && distances[j] > reach) {
             }
         }
         kept.push_back(to.Round());
         from = to;
         i    = next;
     }
-    *this = std::move(kept);
+    points = std::move(kept);
+}
+
+// A loop at the first corner of a ring lies at both its ends, so the ring is cut in its longest segment.
+void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DArrayPoint& outline) {
+    const CPoint start   = ring.front();
+    size_t       longest = 0;
+    const auto   length  = [&](size_t i) { return T2DVector(ring[i], ring[i + 1]).Mod(); };
+    for (size_t i = 1; i + 1 < ring.size(); ++i)
+        if (length(i) > length(longest))
+            longest = i;
+
+    T2DArrayPoint path;
+    const CPoint  cut = PointBetween(T2DDblPoint(ring[longest]), ring[longest + 1], 0.5).Round();
+    path.push_back(cut);
+    path.insert(path.end(), ring.begin() + longest + 1, ring.end() - 1);
+    path.insert(path.end(), ring.begin(), ring.begin() + longest + 1);
+    path.push_back(cut);
+    const size_t before = path.size();
+    CleanPath(path, body, outline);
+    if (path.size() == before || path.size() < 5) // no loops, or nothing but loops
+        return;
+
+    // It starts where it did, or at what is left of that corner: dashes are counted from there.
+    const auto nearest = std::min_element(path.begin() + 1, path.end() - 1, [&](CPoint a, CPoint b) {
+        return T2DVector(start, a).Mod() < T2DVector(start, b).Mod();
+    });
+    ring.assign(nearest, path.end() - 1);
+    ring.insert(ring.end(), path.begin() + 1, nearest + 1);
+}
+
+} // namespace
+
+void T2DArrayPoint::CleanInnerLoops(const T2DArrayPoint& outline) {
+    if (size() < 4 || outline.size() < 3)
+        return;
+    std::optional<T2DLineBody> body;
+    if (IsClosed())
+        CleanRing(*this, body, outline);
+    else
+        CleanPath(*this, body, outline);
 }

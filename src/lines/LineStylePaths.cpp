@@ -4,7 +4,9 @@
 #include "platform/geometry/Line.h"
 #include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/LineEndFactory.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/lines/ObjectsLineVisitor.h"
+#include "src/lines/OutlineLineVisitor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,6 +48,14 @@ bool CLineStyle::ApplyOffset(const CPoint* points, int count, bool closed, T2DAr
 
     out.resize(moved.size());
     std::ranges::transform(moved, out.begin(), &T2DDblPoint::Round);
+
+    // Where the path turns towards the line, pieces shorter than the offset leave loops. They lie inside the
+    // wide line whose edge this is, as with double lines.
+    CLineStyleSolid wide(2 * std::abs(offset));
+    wide.SetJoinStyle(join, miterLimit);
+    COutlineLineVisitor body;
+    wide.Generate(points, count, closed, &body, std::abs(offset) / 1000);
+    out.CleanInnerLoops(body.GetOutline().points);
     return !out.empty();
 }
 

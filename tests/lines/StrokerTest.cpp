@@ -1,3 +1,4 @@
+#include "platform/geometry/Line.h"
 #include "tests/lines/LineTools.h"
 
 #include <agg_conv_dash.h>
@@ -232,6 +233,54 @@ TEST(Stroker, DrawsDoubleLinesAsTwoThinOnesOnTheEdges) {
         EXPECT_EQ(closed.At(50, 20), 0);
         EXPECT_EQ(style.GetBBox(frame.data(), 5, true).top, 12000 - 510 * std::max(outer, inner));
     }
+}
+
+// However finely a curve is flattened, also into pieces that are shorter than the line is wide
+TEST(Stroker, LinesBesideTheirPathKeepTheirDistanceAtInnerCorners) {
+    T2DCurve hook, wave, heart;
+    hook.StartCurve({20'000, 120'000});
+    hook.AddCubic({20'000, 20'000}, {100'000, 40'000}, {80'000, 100'000});
+    hook.AddLine({125'000, 125'000});
+    wave.StartCurve({30'000, 110'000});
+    wave.AddCubic({30'000, 10'000}, {70'000, 10'000}, {70'000, 70'000});
+    wave.AddCubic({70'000, 130'000}, {110'000, 130'000}, {110'000, 30'000});
+    heart.StartCurve({70'000, 50'000}); // its inner corner is where the ring starts
+    heart.AddCubic({90'000, 10'000}, {130'000, 30'000}, {120'000, 70'000});
+    heart.AddLine({70'000, 124'000});
+    heart.AddLine({20'000, 70'000});
+    heart.AddCubic({10'000, 30'000}, {50'000, 10'000}, {70'000, 50'000});
+    heart.AddClose();
+
+    constexpr int   distance = 12'000, thickness = 4000;
+    CLineStyleSolid outer(thickness), inner(thickness), both(2 * distance);
+    outer.SetOffset(distance);
+    inner.SetOffset(-distance);
+    both.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter); // each as thick as a quarter of the width
+
+    for (const T2DCurve* curve : {&hook, &wave, &heart})
+        for (CLineStyleSolid* style : {&outer, &inner, &both})
+            for (const double flatness : {250.0, 20.0, 2.0}) {
+                SCOPED_TRACE(testing::Message() << "curve " << (curve == &wave) + 2 * (curve == &heart)
+                                                << ", offset " << style->GetOffset() << ", " << flatness);
+                T2DArrayPoint path;
+                curve->ExpandAdaptive(&path, flatness);
+                Canvas canvas(150, 150);
+                canvas.Draw(*style, Points(path.begin(), path.end()), curve->IsClosed());
+
+                const double half    = style == &both ? distance / 4 : thickness / 2;
+                double       nearest = HUGE_VAL, length = 0;
+                for (size_t i = 1; i < path.size(); ++i) {
+                    const T2DLine piece(path[i - 1], path[i]);
+                    length += piece.a.Distance(piece.b);
+                    for (int y = 0; y < 150; ++y)
+                        for (int x = 0; x < 150; ++x)
+                            if (canvas.At(x, y) > 128)
+                                nearest = std::min(
+                                    nearest, piece.SegmentDistance({x * 1000 + 500.0, y * 1000 + 500.0}));
+                }
+                EXPECT_GT(nearest, distance - half - 1000);
+                EXPECT_GT(canvas.GetInkedArea(), (style == &both ? 1.5 : 0.6) * length * 2 * half / 1e6);
+            }
 }
 
 TEST(Stroker, SweepsTheNibAndNothingElse) {
