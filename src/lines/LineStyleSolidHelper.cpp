@@ -277,9 +277,11 @@ void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& aft
         return std::abs(width) < 2 ? step.From(corner) : Truncated(corner, step * (1 + 1e-12));
     };
 
-    // Where the edges do not cross within both segments they pivot on the corner, which winding hides.
+    // Where the edges do not cross within half of both segments, whose other halves are for their other
+    // corners, they pivot on the corner, which winding hides.
     const Step crossing = miter(inside);
-    if ((before.step + crossing).Dot(before.step) > 0 && (after.step - crossing).Dot(after.step) > 0) {
+    if ((before.step / 2 + crossing).Dot(before.step) > 0 &&
+        (after.step / 2 - crossing).Dot(after.step) > 0) {
         Add(inside, tip(crossing));
     } else {
         Add(inside, before.End(inside));

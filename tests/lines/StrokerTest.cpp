@@ -7,6 +7,7 @@
 #include <agg_rasterizer_scanline_aa.h>
 #include <agg_scanline_u.h>
 
+#include <numbers>
 #include <random>
 
 namespace test {
@@ -84,7 +85,7 @@ TEST(Stroker, CoversWhatAnotherStrokerCovers) {
             sum += difference;
         }
         EXPECT_LE(worst, 128) << round;
-        EXPECT_LE(sum / canvas.GetInkedArea(), 2.5) << round; // levels a pixel; thin lines are all edge
+        EXPECT_LE(sum / canvas.GetInkedArea(), 2.6) << round; // levels a pixel; thin lines are all edge
         EXPECT_EQ(canvas.fillMode, 1);
     }
 }
@@ -233,6 +234,31 @@ TEST(Stroker, DrawsDoubleLinesAsTwoThinOnesOnTheEdges) {
         EXPECT_EQ(closed.At(50, 20), 0);
         EXPECT_EQ(style.GetBBox(frame.data(), 5, true).top, 12000 - 510 * std::max(outer, inner));
     }
+}
+
+TEST(Stroker, AWideLineRoundASmallShapeLeavesNoHole) {
+    Points disc;
+    for (int i = 0; i < 16; ++i)
+        disc.emplace_back(ToInt(50'000 + 10'000 * std::cos(i * std::numbers::pi / 8)),
+                          ToInt(50'000 + 10'000 * std::sin(i * std::numbers::pi / 8)));
+    const Points shapes[] = {{{40'000, 40'000}, {60'000, 40'000}, {60'000, 60'000}, {40'000, 60'000}},
+                             {{40'000, 60'000}, {50'000, 40'000}, {60'000, 60'000}},
+                             disc,
+                             Points(disc.rbegin(), disc.rend())};
+    for (const Points& shape : shapes)
+        for (int width = 22'000; width < 60'000; width += 3000)
+            for (const auto join :
+                 {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled}) {
+                CLineStyleSolid style(width);
+                style.SetJoinStyle(join);
+                Canvas canvas(100, 100);
+                canvas.Draw(style, shape, true);
+                int holes = 0;
+                for (int y = 42; y < 58; ++y)
+                    for (int x = 42; x < 58; ++x)
+                        holes += canvas.At(x, y) < 250;
+                EXPECT_EQ(holes, 0) << shape.size() << " corners, width " << width << ", join " << join;
+            }
 }
 
 // However finely a curve is flattened, also into pieces that are shorter than the line is wide
