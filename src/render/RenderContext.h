@@ -67,7 +67,8 @@ public:
     void DrawOutline(const T2DPolyPolyCurve&);
     void DrawOutline(const T2DOutline&);
     void Rectangle(const CRect&);
-    void Ellipse(const CRect&, TCAngle start = 0, TCAngle sweep = 36000); // less than a turn: a pie slice
+    void Ellipse(const CRect&, TCAngle start = 0,
+                 TCAngle sweep = 36000); // a pie slice from the top, clockwise
 
     void MoveTo(CPoint point) { currentPoint = point; }
     void MoveTo(int x, int y) { MoveTo(CPoint(x, y)); }
