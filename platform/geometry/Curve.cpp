@@ -1,6 +1,7 @@
 #include "platform/geometry/Curve.h"
 
 #include "platform/geometry/Cubic.h"
+#include "platform/geometry/Line.h"
 
 #include <numbers>
 #include <optional>
@@ -45,10 +46,19 @@ void Walk(const Curve& curve, const T2DLtGeneral* transform, OnPoint point, OnCu
     }
 }
 
+// Chords that turn by an angle a leave gaps of w a^2 / 16 more at the edge of a line that is w wide.
+int GetStepsForWidth(const T2DDblPoint (&control)[4], double width, double tolerance) {
+    if (width == 0)
+        return 1;
+    const T2DVector legs[] = {{control[0], control[1]}, {control[1], control[2]}, {control[2], control[3]}};
+    const double    turn   = legs[0].AngleBetween(legs[1]) + legs[1].AngleBetween(legs[2]);
+    return int(std::fmin(std::ceil(turn * std::sqrt(std::abs(width) / (16 * tolerance))), mostSteps));
+}
+
 // Appends.
 template <class Curve, class Points>
 void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGeneral* transform,
-             const std::optional<T2DDblRect>& visible) {
+             const std::optional<T2DDblRect>& visible, double width = 0) {
     using Point        = typename Points::value_type;
     const size_t first = out.size();
     tolerance          = std::max(1e-12, std::abs(tolerance));
@@ -57,7 +67,9 @@ void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGener
     const auto addCubic = [&](const T2DDblPoint(&control)[4]) {
         const T2DCubic cubic(control);
         const bool     hidden = visible && T2DCubic::IsBeyondOneSide(control, *visible);
-        const int      steps  = hidden ? 1 : cubic.GetSteps(tolerance, mostSteps);
+        const int      steps  = hidden ? 1
+                                       : std::max(cubic.GetSteps(tolerance, mostSteps),
+                                                  GetStepsForWidth(control, width, tolerance));
         const double   step   = 1.0 / steps;
         out.resize(out.size() + steps);
         Point* const added = out.data() + out.size() - steps;
@@ -240,7 +252,7 @@ template <class Point, class Points, class Rect>
 void T2DCurveOf<Point, Points, Rect>::ExpandToDevice(Points* out, double tolerance, double width,
                                                      const CRect* clip) const {
     out->clear();
-    Flatten(*this, *out, tolerance, nullptr, Widened(clip, width));
+    Flatten(*this, *out, tolerance, nullptr, Widened(clip, width), width);
 }
 
 template <class Curve>
@@ -313,7 +325,7 @@ void T2DPolyCurve::ExpandToDevice(T2DPolyPolygon* out, double tolerance, double 
     const auto visible = Widened(clip, width);
     for (const T2DCurve& curve : curves) {
         const size_t before = out->points.size();
-        Flatten(curve, out->points, tolerance, nullptr, visible);
+        Flatten(curve, out->points, tolerance, nullptr, visible, width);
         if (out->points.size() > before)
             out->counts.push_back(int(out->points.size() - before));
     }

@@ -10,7 +10,7 @@
 namespace TovixGDI {
 namespace {
 
-double WidthOf(const CGDIPen* pen) { return pen ? pen->GetLineStyle()->GetWidth() : 0; }
+double WidthOf(const CGDIPen* pen) { return pen && !pen->IsNone() ? pen->GetLineStyle()->GetWidth() : 0; }
 
 } // namespace
 

@@ -29,6 +29,8 @@ std::optional<double> GetReach(const CGDIPen* pen) {
     return style.GetReach();
 }
 
+double WidthOf(const CGDIPen* pen) { return pen && !pen->IsNone() ? pen->GetLineStyle()->GetWidth() : 0; }
+
 template <class Curve, class Points>
 void Expand(const Curve& curve, Points& out, double flatness, double width, const CRect* limit) {
     constexpr double finest = 0.001;
@@ -271,7 +273,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
     if (curves) {
         Scratch<T2DPolyPolygon> polygons;
         const CRect             limit = GetCurveLimit(brush, pen);
-        ExpandCurves(*curves, *polygons, pen, 0, &limit);
+        ExpandCurves(*curves, *polygons, pen, WidthOf(pen), &limit);
         if (brush && brush->HasEdge())
             polygons->Orient(1); // for the edge, which follows holes the other way round
         DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
@@ -282,7 +284,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrus
 void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
     Scratch<T2DArrayPoint> points;
     const CRect            limit = GetCurveLimit(brush, pen);
-    ExpandCurve(curve, *points, pen, 0, &limit);
+    ExpandCurve(curve, *points, pen, WidthOf(pen), &limit);
     DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen);
 }
 

@@ -19,6 +19,13 @@ constexpr int side = 200;
 const T2DLtScale toPixels(1.0 / Canvas::unit);
 const Points     path = {{40'000, 150'000}, {90'000, 40'000}, {130'000, 140'000}, {165'000, 90'000}};
 
+void Prepare(CBitmapRC& context) {
+    context.Create(CSize(side, side), CBitmapRC::Depth32);
+    context.SetViewTransform(toPixels);
+    context.SetDeviceSmoothDraw(true);
+    context.Clear(0xFFFFFF);
+}
+
 // draw(pen, points) gives a black line on white.
 template <class Draw>
 void ExpectEveryKindAsOnTheCanvas(Draw draw) {
@@ -46,10 +53,7 @@ void ExpectEveryKindAsOnTheCanvas(Draw draw) {
 TEST(Roads, RenderContext) {
     ExpectEveryKindAsOnTheCanvas([](const CGDIPen* pen, const T2DArrayPoint& points) {
         CBitmapRC context;
-        context.Create(CSize(side, side), CBitmapRC::Depth32);
-        context.SetViewTransform(toPixels);
-        context.SetDeviceSmoothDraw(true);
-        context.Clear(0xFFFFFF);
+        Prepare(context);
         context.PushPen(pen);
         context.PolyLine(points);
         context.PopPen();
@@ -75,10 +79,7 @@ TEST(Roads, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
     const CPoint  start(100'000, 100'000);
     const auto    onContext = [&](CPoint end) {
         CBitmapRC context;
-        context.Create(CSize(side, side), CBitmapRC::Depth32);
-        context.SetViewTransform(toPixels);
-        context.SetDeviceSmoothDraw(true);
-        context.Clear(0xFFFFFF);
+        Prepare(context);
         const CPenSession pens(&context, pen);
         T2DCurve          line;
         line.StartCurve(start);
@@ -98,6 +99,33 @@ TEST(Roads, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
     const CPoint beside = start + CSize(1, 0);
     EXPECT_LE(Distance(onContext(start), onContext(beside)), 2);
     EXPECT_LE(Distance(onTarget(start), onTarget(beside)), 2);
+}
+
+// A curve is flattened for the edges of its line, not for its own size.
+TEST(Roads, AWideLineRoundADotIsRound) {
+    constexpr CPoint centre(100'000, 100'000);
+    constexpr int    radius = 10'000, width = 120'000;
+    T2DCurve         dot;
+    dot.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, centre, true);
+    const CGDIPen pen(CFillSolid::GetStockBlack(), Kernel::MakePtr<CLineStyleSolid>(width).get());
+
+    CBitmapRC context;
+    Prepare(context);
+    const CPenSession pens(&context, pen);
+    context.Curve(dot);
+
+    Target target({side, side});
+    target.SetViewTransform(toPixels);
+    target.DrawCurve(dot, nullptr, &pen);
+
+    for (const pixels::View& view : {context.GetBitmap()->GetView(), target.View()})
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x) {
+                const double distance = std::hypot(x + 0.5 - 100, y + 0.5 - 100);
+                if (std::abs(distance - 70) > 1.5) {
+                    ASSERT_EQ(view.Row(y)[4 * x + 1], distance < 70 ? 0 : 255) << x << ' ' << y;
+                }
+            }
 }
 
 // A host gives polygons with or without the first point at the end.
