@@ -175,18 +175,24 @@ void Content::Clip(bool evenOdd) {
 }
 
 void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
-    if (first.space != last.space || first.spot != last.spot)
-        document.Fail(ValueError, "A shading needs two colours of one space");
+    const auto isOfInks = [](const Colour& colour) {
+        return colour.space == Colour::Cmyk || colour.space == Colour::Spot;
+    };
+    const bool mixed = first.spot != last.spot;
+    if (mixed ? !isOfInks(first) || !isOfInks(last) : first.space != last.space)
+        document.Fail(ValueError, "A shading needs two colours of one space, or of inks");
     if (first.space == Colour::Rgb) {
         document.parts->NeedRgb();
         usesRgb = true;
     }
-    usesInks = usesInks || first.space == Colour::Cmyk || first.space == Colour::Spot;
+    usesInks                 = usesInks || isOfInks(first);
+    const auto [space, ramp] = mixed ? document.parts->MixInks(first, last)
+                                     : std::pair(first.spot ? Syntax(document) << first.spot
+                                                            : Syntax(document) << GetSpaceName(first.space),
+                                                 document.parts->MakeRamp(first.Levels(), last.Levels()));
     Syntax shading(document);
-    shading << "<</ShadingType 2/ColorSpace"
-            << (first.spot ? Syntax(document) << first.spot : Syntax(document) << GetSpaceName(first.space))
-            << "/Coords" << std::vector{from.x, from.y, to.x, to.y} << "/Extend[true true]/Function"
-            << document.parts->MakeRamp(first, last) << ">>";
+    shading << "<</ShadingType 2/ColorSpace" << space << "/Coords" << std::vector{from.x, from.y, to.x, to.y}
+            << "/Extend[true true]/Function" << ramp << ">>";
     EndText();
     ApplyEffects();
     Use(Shadings, document.parts->file.Put(shading)) << "sh\n";

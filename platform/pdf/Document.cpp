@@ -468,12 +468,51 @@ Ref Document::Parts::GetState(const Effects& effects) {
     return states[effects] = file.Put(state << ">>");
 }
 
-Syntax Document::Parts::MakeRamp(const Colour& first, const Colour& last) {
-    const auto levelsOf = [](const Colour& colour) {
-        return std::vector(colour.Levels().begin(), colour.Levels().end());
+Syntax Document::Parts::MakeRamp(std::span<const double> first, std::span<const double> last) {
+    const auto levelsOf = [](std::span<const double> levels) {
+        return std::vector(levels.begin(), levels.end());
     };
     return New() << "<</FunctionType 2/Domain[0 1]/N 1/C0" << levelsOf(first) << "/C1" << levelsOf(last)
                  << ">>";
+}
+
+std::pair<Syntax, Syntax> Document::Parts::MixInks(const Colour& first, const Colour& last) {
+    std::vector<Name>                  names;
+    std::vector<double>                from, to;
+    std::vector<std::array<double, 4>> mixtures; // of the spot colours
+    Syntax                             colorants = New();
+    for (const Colour& colour : {first, last})
+        if (colour.spot) {
+            const SpotInk& ink = spotInks.at(colour.spot);
+            names.push_back({ink.name});
+            colorants << Name{ink.name} << colour.spot;
+            mixtures.push_back(ink.inks);
+            from.push_back(colour == first ? colour.levels[0] : 0);
+            to.push_back(colour == last ? colour.levels[0] : 0);
+        }
+    for (const char* const process : {"Cyan", "Magenta", "Yellow", "Black"})
+        names.push_back({process});
+    for (const auto& [colour, levels] : {std::pair{&first, &from}, {&last, &to}})
+        for (const double level : colour->levels)
+            levels->push_back(colour->spot ? 0 : level);
+
+    // Where there are no such inks: on the stack lie the spot colours, and above them the four inks, to each
+    // of which its share of them is added.
+    Syntax sum = New() << "{";
+    for (int ink = 4; ink-- > 0; sum << "4 1 roll")
+        for (size_t i = 0; i < mixtures.size(); ++i)
+            sum << int(mixtures.size() + 3 - i) << "index" << mixtures[i][ink] << "mul add";
+    for (size_t i = 0; i < mixtures.size(); ++i)
+        sum << "5 -1 roll pop";
+    sum << "}";
+    std::vector<int> domain;
+    for (size_t i = 0; i < names.size(); ++i)
+        domain.insert(domain.end(), {0, 1});
+    const Ref function =
+        file.Pack(New() << "/FunctionType 4/Domain" << domain << "/Range[0 1 0 1 0 1 0 1]", sum.GetBytes());
+    return {New() << "[/DeviceN" << names << "/DeviceCMYK" << function << "<</Colorants<<" << colorants
+                  << ">>>>]",
+            MakeRamp(from, to)};
 }
 
 Ref Document::MakeSpotColour(const CString& name, const Colour& alternateInks) {
@@ -483,9 +522,11 @@ Ref Document::MakeSpotColour(const CString& name, const Colour& alternateInks) {
                                             : FormatA("C%.0f M%.0f Y%.0f K%.0f", cyan * 100, magenta * 100,
                                                       yellow * 100, black * 100);
     const Syntax      space = parts->New() << "[/Separation" << Name{ink} << "/DeviceCMYK"
-                                      << parts->MakeRamp({Colour::Cmyk}, inks) << "]";
+                                      << parts->MakeRamp(Colour{Colour::Cmyk}.Levels(), inks.Levels()) << "]";
     Ref& object = parts->spots[space.text];
-    return object ? object : object = parts->file.Put(space);
+    if (!object)
+        parts->spotInks[object = parts->file.Put(space)] = {ink, inks.levels};
+    return object;
 }
 
 Ref Document::Parts::PutProfile(Bytes bytes, int channels) {

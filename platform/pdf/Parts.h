@@ -97,6 +97,11 @@ const char*  GetSpaceName(Colour::Space); // "/DeviceRGB"
 T2DLtGeneral Fit(const Picture&, const Box&,
                  bool keepProportions); // its unit square into the middle of the box
 
+struct SpotInk {
+    std::string           name;
+    std::array<double, 4> inks; // that stand for it
+};
+
 struct Document::Parts {
     explicit Parts(Document& owner) : document(owner) {}
 
@@ -126,7 +131,7 @@ struct Document::Parts {
     Ref    GetPageObject(int number);
     Ref    GetState(const Effects&);
     Ref    PutProfile(Bytes, int channels);
-    Syntax MakeRamp(const Colour& first, const Colour& last);
+    Syntax MakeRamp(std::span<const double> first, std::span<const double> last);
     Syntax MakeDestination(const Destination&);
     Ref    PutTemplate(Content&, double width, double height);
     Ref    GetAction(const Options& list, const char* trigger); // none: not named, or left out
@@ -135,6 +140,9 @@ struct Document::Parts {
     void        ApplyPageOptions(Page&, std::string_view);
     void        Annotate(const Box&, const Syntax& entries, bool acts, Ref reserved = {});
     FieldGroup* GetFieldParent(const CString& name);
+
+    // The colour space and the ramp between colours of different inks, each of which stays on its own plates
+    std::pair<Syntax, Syntax> MixInks(const Colour& first, const Colour& last);
 
     // At the end; those that answer give entries of the catalogue or the page
     void   FinishFonts();
@@ -179,6 +187,7 @@ struct Document::Parts {
     std::map<std::vector<BYTE>, Ref>                           profiles;
     std::map<std::pair<CString, bool>, int>                    layers;
     std::map<std::string, Ref>                                 spots;
+    std::map<Ref, SpotInk>                                     spotInks;
     std::map<Fingerprint, Picture>                             pictures;    // by pixels and options
     std::map<std::pair<fonts::FontFace::Ptr, Encoding>, Font*> fontsByFace; // null: it cannot be embedded
     std::deque<Font>                                           fonts;

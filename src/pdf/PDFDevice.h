@@ -286,7 +286,9 @@ private:
     pdf::Ref    MakeSpotColour(const CColour*);
     pdf::Colour ToTint(const CColour& spot);
 
+    bool           StaysOnItsPlate(const CColour&) const;
     const CColour* FindSpotOf(const ColourIntPairs&) const;
+    bool           MixesSpots(const ColourIntPairs&) const;
     void           WarnOfSpot(const CColour*) const;
 
     bool ApplyPathState(bool closed, bool text = false);

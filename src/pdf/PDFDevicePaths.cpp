@@ -26,6 +26,8 @@ constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
     "Normal",    "Darken",    "Multiply",   "ColorBurn", "Lighten", "Screen",     "ColorDodge", "Overlay",
     "SoftLight", "HardLight", "Difference", "Exclusion", "Hue",     "Saturation", "Color",      "Luminosity"};
 
+constexpr std::u16string_view processInks[] = {u"Cyan", u"Magenta", u"Yellow", u"Black"};
+
 constexpr size_t   mostDashes     = 8;
 constexpr unsigned manyDashesText = 453, lostSpotText = 454;
 constexpr double   clipFlatness = 10;
@@ -141,7 +143,8 @@ bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
     if (!linear || linear->GetRepeat() || linear->HasAdjustments())
         return false;
     const ColourIntPairs& stops = linear->GetColourIntPairs();
-    return stops.size() == 2 && stops[0].IsStraight() && (GetViewerVersion() >= 5 || FindSpotOf(stops)) &&
+    return stops.size() == 2 && stops[0].IsStraight() &&
+           (GetViewerVersion() >= 5 || FindSpotOf(stops) || MixesSpots(stops)) &&
            stops[0].GetColourOrBlack().GetAlpha() == CColour::opaque &&
            stops[1].GetColourOrBlack().GetAlpha() == CColour::opaque;
 }
@@ -212,18 +215,32 @@ pdf::Colour CPDFDevice::ToTint(const CColour& spot) {
     return {pdf::Colour::Spot, {std::clamp(100 - spot.GetTint(), 0, 100) / 100.0}, MakeSpotColour(&spot)};
 }
 
+bool CPDFDevice::StaysOnItsPlate(const CColour& colour) const {
+    return IsRetainSpotColours() && colour.IsSpotColour() && !colour.IsRegistration();
+}
+
 // The spot colour that both are tints of, or the one that fades to white; else null
 const CColour* CPDFDevice::FindSpotOf(const ColourIntPairs& stops) const {
     const CColour &first = stops.front().GetColourOrBlack(), &last = stops.back().GetColourOrBlack();
-    const auto     isSpot = [&](const CColour& colour) {
-        return IsRetainSpotColours() && colour.IsSpotColour() && !colour.IsRegistration();
-    };
-    const auto isPaper = [](const CColour& colour) {
+    const auto     isPaper = [](const CColour& colour) {
         return colour.IsCMYKPreferred() ? colour.GetKYMC() == 0 : (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF;
     };
-    if (isSpot(first) && isSpot(last))
-        return first.GetName() == last.GetName() && first.EqualColour(&last) ? &first : nullptr;
-    return isSpot(first) && isPaper(last) ? &first : isSpot(last) && isPaper(first) ? &last : nullptr;
+    const bool firstStays = StaysOnItsPlate(first), lastStays = StaysOnItsPlate(last);
+    if (firstStays && lastStays)
+        return first.GetColourName() == last.GetColourName() && first.EqualColour(&last) ? &first : nullptr;
+    return firstStays && isPaper(last) ? &first : lastStays && isPaper(first) ? &last : nullptr;
+}
+
+// Does a spot colour fade into other inks? One that has a process ink's name is no ink beside it.
+bool CPDFDevice::MixesSpots(const ColourIntPairs& stops) const {
+    const CColour &first = stops.front().GetColourOrBlack(), &last = stops.back().GetColourOrBlack();
+    const bool     firstStays = StaysOnItsPlate(first), lastStays = StaysOnItsPlate(last);
+    const auto     isProcess = [](const CColour& colour) {
+        return colour.IsSpotColour() && std::ranges::count(processInks, colour.GetColourName()) > 0;
+    };
+    return IsCMYK() && !FindSpotOf(stops) && !isProcess(first) && !isProcess(last) &&
+           (firstStays && lastStays ? first.GetColourName() != last.GetColourName()
+                                    : firstStays || lastStays);
 }
 
 void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool text) {
@@ -413,9 +430,12 @@ void CPDFDevice::ExtendedFill() {
     pdf::Colour from            = ToProcessColour(*first, first->IsCMYKPreferred()),
                 to              = ToProcessColour(*last, first->IsCMYKPreferred());
     if (const CColour* const spot = FindSpotOf(stops)) {
-        from = to = ToTint(*spot);
+        from = to = ToTint(spot == &stops[0].GetColourOrBlack() ? *first : *last);
         for (const auto& [colour, end] : {std::pair{first.get(), &from}, {last.get(), &to}})
             end->levels[0] = colour->IsSpotColour() ? ToTint(*colour).levels[0] : 0;
+    } else if (MixesSpots(stops)) {
+        for (const auto& [colour, end] : {std::pair{first.get(), &from}, {last.get(), &to}})
+            *end = StaysOnItsPlate(*colour) ? ToTint(*colour) : ToProcessColour(*colour, true);
     } else if (from.space != to.space) { // a spot colour among greys
         for (pdf::Colour* colour : {&from, &to})
             if (const double grey = colour->levels[0]; colour->space == pdf::Colour::Grey)

@@ -29,7 +29,7 @@ const std::vector<Fault>& GetFaults() {
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
         {"pdf-(inks|plates)",
          {"* colour=swatch", "* colour=swatch tint"},
-         "gradients of palette colours leave their plate in PDF"},
+         "spot colours leave their plate in PDF, in gradients other than plain linear ones"},
     };
     return faults;
 }

@@ -13,9 +13,12 @@
 #include "src/render/DrawingSessions.h"
 #include "src/resources/BitmapResource.h"
 #include "src/winmetafile/SummaryInformation.h"
+#include "tests/colour/Samples.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Filters.h"
 #include "tests/support/Pictures.h"
+
+#include <fstream>
 
 namespace {
 
@@ -248,6 +251,66 @@ TEST_F(Pages, ATintedGradientStaysOnItsSpotColoursPlate) {
     });
     ASSERT_EQ(warnings.size(), 1u);
     EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("House Red"));
+}
+
+TEST_F(Pages, AGradientBetweenInksKeepsEachOnItsPlate) {
+    CCMYKColour pink(MakeKymc(0, 200, 100, 0), u"Hot pink"), deep(MakeKymc(150, 100, 0, 0), u"Deep");
+    pink.SetIsSpotColour(true);
+    deep.SetIsSpotColour(true);
+    const PaletteColour swatch(&pink);
+    const CRGBColour    mist(RGB(200, 220, 240));
+    const CColour*      ends[][2] = {{&swatch, &mist}, {&mist, &pink}, {&swatch, &deep}};
+    const auto          draw      = [&](CRenderContext& context) {
+        for (int i = 0; i < 3; ++i) {
+            CFillLinear ramp;
+            ramp.Clear();
+            ramp.Add(*ends[i][0], 0);
+            ramp.Add(*ends[i][1], GradientEnd);
+            ramp.SetControls(T2DArrayPoint(std::vector<CPoint>{{0, 0}, {400'000, 0}}.data(), 2));
+            const CBrushSession brush(&context, CGDIBrush(&ramp, nullptr));
+            context.Rectangle(Points(0, i * 100, 400, i * 100 + 100));
+        }
+    };
+    Drawing   page(draw);
+    CBitmapRC inks(RC_ColourOrder::Cmyk);
+    inks.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    page.Render(&inks);
+
+    settings.retainSpotColour = true;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::PdfX1a}) {
+        settings.pdfVersion = version;
+        Publish(page);
+        EXPECT_TRUE(warnings.empty());
+        Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s");
+        const auto plate = [&](const char* name) {
+            test::Run(
+                FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
+            return LoadPng(folder.Path("plate.png"));
+        };
+        const auto first = plate("Hot*"), second = plate("Deep*"), cyan = plate("Cyan?");
+        for (const int x : {40, 200, 360}) {
+            const int faded = 255 * (400 - x) / 400;
+            for (const auto& [seen, wanted] :
+                 {std::pair{first, std::array{faded, 255 - faded, faded}}, {second, {0, 0, 255 - faded}}})
+                for (int i = 0; i < 3; ++i)
+                    EXPECT_NEAR(255 - BYTE(ColourAt(*seen, x, i * 100 + 50)), wanted[i], 2) << x << " " << i;
+            EXPECT_NEAR(255 - BYTE(ColourAt(*cyan, x, 250)), 0, 1);
+            EXPECT_GT(255 - BYTE(ColourAt(*cyan, 360, 50)), 20);
+        }
+
+        // Without those inks it looks as it does on the screen.
+        Ask("gs -q -dSAFER -sDEVICE=bitcmyk -dGrayValues=256 -r72 -o " + folder.Path("all.raw") + " %s");
+        std::ifstream     raw(folder.Path("all.raw"), std::ios::binary);
+        const std::string all(std::istreambuf_iterator<char>(raw), {});
+        ASSERT_EQ(all.size(), 400u * 300 * 4);
+        for (const CPoint at :
+             {CPoint(40, 50), CPoint(200, 50), CPoint(300, 150), CPoint(100, 250), CPoint(300, 250)})
+            for (int ink = 0; ink < 4; ++ink)
+                EXPECT_NEAR(BYTE(all[(at.y * 400 + at.x) * 4 + ink]),
+                            inks.GetBitmap()->GetView().Row(at.y)[4 * at.x + ink], 3)
+                    << version << " " << at.x << " " << at.y << " " << ink;
+    }
 }
 
 TEST_F(Pages, WhatIsRenderedNextLeavesThePageAsItWas) {
