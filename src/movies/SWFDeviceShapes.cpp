@@ -16,6 +16,7 @@
 #include "src/movies/SWFRC.h"
 #include "src/render/DrawingSessions.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace TovixGDI {
@@ -84,6 +85,13 @@ std::optional<T2DPolyPolygon> UniteOverlaps(const T2DPolyPolygon& rings) {
         united.counts.push_back(int(ring.points.size()));
     }
     return std::abs(GetArea(united) - GetArea(rings)) < 1 ? std::nullopt : std::optional(std::move(united));
+}
+
+// Players show nothing of a line without a length. Of one that is a twip long they show the dot that its
+// round caps make.
+bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
+    return !closed && points.size() > 1 && pen.GetLineStyle()->GetLineCap() == CLineStyle::Round &&
+           std::ranges::all_of(points, [&](CPoint point) { return point == points[0]; });
 }
 
 } // namespace
@@ -198,6 +206,8 @@ void CSWFDevice::WriteShape(const T2DPolyPolygon& twips, bool closed) {
             own.writer->SHAPE_LineTo(point.x, point.y);
         if (closed && points.back() != points[0])
             own.writer->SHAPE_LineTo(points[0].x, points[0].y);
+        if (IsDot(points, closed, GetPen()))
+            own.writer->SHAPE_LineTo(points[0].x + 1, points[0].y);
     });
     SetFillsAndPensAndTransparency(twips.GetBBox());
 }
@@ -217,6 +227,8 @@ void CSWFDevice::WriteCurve(const T2DCurve& twips) {
         }
     if (twips.IsClosed() && !p.empty() && p.back() != p[0])
         own.writer->SHAPE_LineTo(p[0].x, p[0].y);
+    if (IsDot(p, twips.IsClosed(), GetPen()))
+        own.writer->SHAPE_LineTo(p[0].x + 1, p[0].y);
     SetFillsAndPensAndTransparency(twips.GetBBox());
 }
 
