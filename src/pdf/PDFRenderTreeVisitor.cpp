@@ -31,16 +31,18 @@ void PDFRenderTreeVisitor::BeginPage(const CRect& page, const CRect& trim, const
 void PDFRenderTreeVisitor::Render(RenderTree* tree) {
     const ColourSpace space = GetSettings()->colourSpace;
     pdf->SetFillUnclosedCurves(true);
-    if (space == ColourSpace::Native || space == ColourSpace::Grayscale)
+    if (space == ColourSpace::Native)
         pdf->SetIsCMYK(tree && tree->GetRoot() && tree->GetRoot()->IsCMYKPreferred());
-    else
-        pdf->SetIsCMYK(space != ColourSpace::Rgb);
+    else // greys are those of light, so that a colour has the same one on every page
+        pdf->SetIsCMYK(space != ColourSpace::Rgb && space != ColourSpace::Grayscale);
     DeviceRenderTreeVisitor::Render(tree);
 }
 
 void PDFRenderTreeVisitor::EndPage() {
     if (GetSettings()->GetTransparency() != RenderTreeDeviceSettings::Transparency::Alpha)
         pdf->EndPage();
+    else if (GetSettings()->colourSpace == ColourSpace::Grayscale)
+        pdf->EndPage("transparency=DeviceGray");
     else
         pdf->EndPage(pdf->IsCMYK() ? "transparency=DeviceCMYK" : "transparency=DeviceRGB");
 }

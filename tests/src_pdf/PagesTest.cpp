@@ -620,21 +620,59 @@ TEST_F(Pages, ProfilesComeFromTheColourManager) {
     }
 }
 
+struct Colours : IColourManager {
+    bool                                    IsCMYKDocument() const override { return false; }
+    Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk, const CString&) const override {
+        const auto transform = MakePtr<CGDIColourTransform>();
+        transform->SetLogColSpaceRgb(u"sRGB.icc");
+        transform->SetLogColSpaceCmyk(u"default_cmyk.icc");
+        transform->SetDestinationProfile(cmyk ? u"default_cmyk.icc" : u"sRGB.icc", cmyk);
+        return transform;
+    }
+};
+
+TEST_F(Pages, AColourHasOneGreyOnEveryPageAndRoad) {
+    const Colours colours;
+    manager = &colours;
+    const CCMYKColour black(MakeKymc(0, 0, 0, 255)), brick(MakeKymc(0, 255, 230, 10));
+    MixedPage         page;
+    page.AddBox({0, 0, 50, 50}, 0).brush   = MakePtr<CGDIBrush>(&black);
+    page.AddBox({50, 0, 100, 50}, 0).brush = MakePtr<CGDIBrush>(&brick);
+    page.AddPicture({100, 0, 150, 50},
+                    Filled(MakePtr<CCMYKBitmap>(), 32, Kernel::ColourOrder::Cmyk, 0x0AE6FF00));
+    page.AddBox({150, 0, 200, 50}, RGB(200, 30, 40));
+    const auto red = MakePtr<CLtBitmap>(CSize(16, 16), 24);
+    red->Clear(RGB(200, 30, 40));
+    page.AddPicture({200, 0, 250, 50}, red);
+
+    MixedPage crowded = page; // mostly in light, and blended
+    crowded.AddBox({0, 100, 400, 300}, RGB(200, 30, 40), 128);
+    for (const ColourSpace space : {ColourSpace::Grayscale, ColourSpace::Spot}) {
+        settings.colourSpace = space;
+        std::vector<int> greys;
+        for (MixedPage* const each : {&page, &crowded})
+            for (const bool recorded : {false, true}) {
+                recorded ? PublishTree([&](IRenderTarget& target) { each->Draw(target); }) : Publish(*each);
+                const auto seen = Look();
+                for (int i = 0; i < 5; ++i) {
+                    const int grey = GreenOf(ColourAt(*seen, 25 + 50 * i, 25));
+                    greys.push_back(grey);
+                    EXPECT_NEAR(grey, greys[i], 1) << i << recorded << (each == &crowded) << int(space);
+                }
+                EXPECT_THAT(Source(), Not(HasSubstr("/DeviceRGB")));
+                EXPECT_EQ(Source().find("/DeviceCMYK") == std::string::npos, space == ColourSpace::Grayscale);
+            }
+        EXPECT_LT(greys[0], 40);
+        EXPECT_NEAR(greys[1], greys[2], 1);
+        EXPECT_NEAR(greys[3], greys[4], 1);
+    }
+}
+
 TEST_F(Pages, ASpotColourLooksAsTheSameColourBesideIt) {
-    struct Manager : IColourManager {
-        bool                                    IsCMYKDocument() const override { return false; }
-        Kernel::CPtr<const CGDIColourTransform> GetWorkingTransform(bool cmyk,
-                                                                    const CString&) const override {
-            const auto transform = MakePtr<CGDIColourTransform>();
-            transform->SetLogColSpaceRgb(u"sRGB.icc");
-            transform->SetLogColSpaceCmyk(u"default_cmyk.icc");
-            transform->SetDestinationProfile(cmyk ? u"default_cmyk.icc" : u"sRGB.icc", cmyk);
-            return transform;
-        }
-    } manager;
+    const Colours colours;
+    manager                   = &colours;
     settings.retainSpotColour = true;
     Open();
-    device->SetColourManager(&manager, true);
     device->BeginPage(MixedPage::paper);
     CPdfRC page;
     page.SetPDFSettings(&settings);

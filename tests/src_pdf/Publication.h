@@ -18,6 +18,7 @@ using namespace TovixGDI;
 struct Publication : testing::Test, PdfOnDisk {
     PDFSettings                 settings;
     std::unique_ptr<CPDFDevice> device;
+    const IColourManager*       manager = nullptr;
     CStringArray                warnings;
 
     Publication() { TCAppRegistry::Instance().SetFile(folder.Name("settings.xml")); }
@@ -27,7 +28,7 @@ struct Publication : testing::Test, PdfOnDisk {
         settings.OnPreOpen(device.get());
         ASSERT_TRUE(device->Open(FromUtf8(path), settings.GetOpenOptions()));
         settings.OnPostOpen(device.get(), nullptr);
-        device->SetColourManager(nullptr, true);
+        device->SetColourManager(manager, true);
     }
 
     void Close() {

@@ -81,7 +81,7 @@ bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
     const ColourSpace space = GetColourSpace();
     if (space == ColourSpace::Cmyk || space == ColourSpace::Spot || int(space) == 5)
         return true;
-    return space != ColourSpace::Rgb && node->IsCMYKPreferred();
+    return space == ColourSpace::Native && node->IsCMYKPreferred();
 }
 
 bool DeviceRenderTreeVisitor::NeedsIncludeBackground(const TreeNode* node) const {
@@ -240,13 +240,22 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertToWorkingColourSpace(CBitm
                                                             : OutputError::NoGreyCopy);
 }
 
-// Within their own model. The bitmap is our own copy.
+// Within their own model, but where there are only greys, in that of the page: a picture's greys are those of
+// the same colours in a shape. The bitmap is our own copy.
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ManageColours(CBitmap* bitmap) {
     if (!bitmap)
         return nullptr;
+    const ColourSpace space = GetColourSpace();
+    const bool        spot  = space == ColourSpace::Spot;
+    if ((spot || space == ColourSpace::Grayscale) && !bitmap->IsMono()) {
+        const auto copy = spot ? ConvertInto<CCMYKBitmap>(*bitmap, 32, Kernel::ColourOrder::Cmyk,
+                                                          device->GetDocCmykTransform().get())
+                               : ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr,
+                                                        device->GetDocRgbTransform().get());
+        return copy ? copy : OnCreateFailed(spot ? OutputError::NoCmykCopy : OutputError::NoRgbCopy);
+    }
     const auto transform = bitmap->IsCMYK() ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
-    if (!FitsColourSpace(*bitmap, GetColourSpace()) ||
-        !NeedsProfile(*bitmap, GetColourSpace(), transform.get()))
+    if (!FitsColourSpace(*bitmap, space) || !NeedsProfile(*bitmap, space, transform.get()))
         return bitmap;
     if (bitmap->IsMono()) { // a profile may tint greys
         const auto copy = ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, transform.get());
@@ -263,7 +272,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     const auto        transform = inks || space == ColourSpace::Rgb ? GetDocTransform(inks) : nullptr;
     // Greys and palettes have no room for another hue.
     if (recolour && bitmap) {
-        const bool keepsInks = inks || (space != ColourSpace::Rgb && bitmap->IsCMYK());
+        const bool keepsInks = inks || (space == ColourSpace::Native && bitmap->IsCMYK());
         bitmap = keepsInks ? ConvertColourSpaceCMYK(bitmap.get()) : ConvertColourSpaceBGR(bitmap.get());
         const auto colours = GetDocTransform(keepsInks);
         if (bitmap)
