@@ -70,6 +70,7 @@ auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
 void CCompositeRC::StartGo() {
     const int number = GetDevice() ? GetCompositeDevice()->GetPageNumber() : 0;
     goCovers         = GetCoverage().size();
+    spotPaints.clear();
     if (std::exchange(pageNumber, number) != number || number == 0)
         pageCovers = goCovers;
 }
@@ -192,7 +193,7 @@ bool CCompositeRC::DrawTextNatively(const TextRun& run) {
     if (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw()))
         return false;
     CCompositeDevice& device = *GetCompositeDevice();
-    device.SetBrushAndPen(CurrentBrush(), GetPenToDraw());
+    SetDevicePaint(CurrentBrush(), GetPenToDraw());
     device.SetFont(CurrentFont());
     return device.ProcessTextOut(run.origin, run.text, run.glyphs, run.advances, run.rect, run.ansi);
 }

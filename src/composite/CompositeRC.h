@@ -1,5 +1,7 @@
 #pragma once
 
+#include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
 #include "src/composite/CompositeDevice.h"
 #include "src/composite/CoverageRC.h"
 #include "src/devices/AlphaBitmapRC.h"
@@ -168,6 +170,7 @@ private:
     bool           IsPenBetterAsBitmap() const;
     ClipParameters ToDeviceSpace(const ClipParameters&) const;
 
+    void SetDevicePaint(const CGDIBrush*, const CGDIPen*);
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
     void FillOrStrokeText(const TextRun&, bool fill);
@@ -190,6 +193,7 @@ private:
     bool                  Succeeded(const CBitmapRC&);
     void                  StartGo();
     void                  WarnOfLostGround(const CRect&) const;
+    void                  WarnOfLostSpots(const CRect&);
     static void           LeaveHoles(CBitmap&, CBitmap* coverage);
     Kernel::CPtr<CBitmap> RenderToAlpha(const CRect&, double dpi, const Drawing&);
     bool                  MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
@@ -203,12 +207,19 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
+    struct SpotPaint { // what the device has painted, perhaps in a spot colour
+        CRect                         onDevice;
+        Kernel::CPtr<const CGDIBrush> brush;
+        Kernel::CPtr<const CGDIPen>   pen;
+    };
+
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;
     int                      pageNumber = 0;
     size_t                   pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
     bool                     pageBlends = false;           // a blend mode has been pushed since
+    std::vector<SpotPaint>   spotPaints;                   // of this go
 };
 
 } // namespace TovixGDI

@@ -72,10 +72,25 @@ bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGD
     return !HasEdge() && GetDevice() && GetCompositeDevice()->CanSetBrushAndPen(brush, pen, false, false);
 }
 
+// Notes spot colours, for what is flattened above them later takes them off their plates.
+void CCompositeRC::SetDevicePaint(const CGDIBrush* brush, const CGDIPen* pen) {
+    GetCompositeDevice()->SetBrushAndPen(brush, pen);
+    const auto mayHoldSpot = [](const CFill& fill) {
+        const CColour* const colour = fill.GetLastColour();
+        return fill.GetType() == Fill::Gradient || (colour && colour->IsSpotColour());
+    };
+    if (GetSettingsInForce().retainSpotColour && !GetCoverage().empty() &&
+        (mayHoldSpot(*brush->GetFill()) || mayHoldSpot(*pen->GetFill()))) {
+        CRect onDevice = GetCoverage().back();
+        onDevice.InflateRect(1, 1); // a level line has no height
+        spotPaints.push_back({onDevice, brush->Clone(), pen->Clone()});
+    }
+}
+
 void CCompositeRC::DrawNatively(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen) {
     if (AbortDraw())
         return;
-    GetCompositeDevice()->SetBrushAndPen(GetBrushForDevice(brush), pen);
+    SetDevicePaint(GetBrushForDevice(brush), pen);
     if (!shape.DrawOn(*GetCompositeDevice()))
         OnError(RcError::DrawingFailed);
 }
@@ -224,7 +239,7 @@ void CCompositeRC::FillPolyPolygon(const T2DArrayPoint& points, const CArray<int
 
 void CCompositeRC::SolidFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,
                                         const CGDIBrush* brush) {
-    GetCompositeDevice()->SetBrushAndPen(brush, CGDIPen::GetNull());
+    SetDevicePaint(brush, CGDIPen::GetNull());
     ProcessPolyPolygon(points, counts);
 }
 

@@ -10,6 +10,7 @@
 #include "src/composite/CompositeShape.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/TreeNode.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -177,6 +178,13 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
+void CCompositeRC::WarnOfLostSpots(const CRect& rect) {
+    const CRect area = ToDevice(rect);
+    for (const SpotPaint& earlier : spotPaints)
+        if (BoxesOverlap(earlier.onDevice, area))
+            GetCompositeDevice()->CheckPaintWarnings(earlier.brush.get(), earlier.pen.get());
+}
+
 Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,
                                                                  bool whiteBackground) {
     // Only blend modes can tell white paper from none, and drawing on it is twice as quick. But the paper
@@ -204,6 +212,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     const auto bitmap = context.DetachBitmap();
     if (!Succeeded(context) || !bitmap)
         return nullptr;
+    WarnOfLostSpots(rect);
     if (whiteBackground && !IsCMYK())
         SetAlphaOpaque(*bitmap);
     if (withHoles) {
@@ -324,6 +333,8 @@ void CCompositeRC::DrawAsAlpha(const Shape& shape) {
 
 // Polygons go by the device's settings, are never masked, and as alpha lose their blend mode.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
+    if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
+        return;
     GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), GetPenToDraw());
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();

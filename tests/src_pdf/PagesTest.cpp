@@ -693,6 +693,32 @@ TEST_F(Pages, ASpotColourLooksAsTheSameColourBesideIt) {
         << shown;
 }
 
+TEST_F(Pages, WhatIsFlattenedOverASpotColourWarnsOfItsPlate) {
+    settings.pdfVersion       = PDFSettings::PdfX1a;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    settings.retainSpotColour = true;
+    CCMYKColour signal(MakeKymc(0, 200, 180, 0), u"Signal");
+    signal.SetIsSpotColour(true);
+
+    const struct {
+        CRect above;
+        BYTE  opacity;
+        bool  lost;
+    } cases[] = {
+        {{50, 50, 150, 150}, 128, true}, {{50, 50, 150, 150}, 0, false}, {{200, 50, 300, 150}, 128, false}};
+    for (const auto& item : cases)
+        for (const bool recorded : {false, true}) {
+            MixedPage page;
+            page.AddBox({0, 0, 100, 100}, 0).brush = MakePtr<CGDIBrush>(&signal);
+            page.AddBox(item.above, 0, item.opacity);
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            EXPECT_EQ(warnings.size(), item.lost) << &item - cases << recorded;
+            EXPECT_EQ(Source().find("/Subtype /Image") == std::string::npos, item.opacity == 0);
+            for (const CString& warning : warnings)
+                EXPECT_THAT(ToUtf8(warning), HasSubstr("Signal"));
+        }
+}
+
 TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
     settings.openPageWidth = settings.optimiseForWeb = true;
     Open();

@@ -77,6 +77,7 @@ struct Publication : testing::Test, PdfOnDisk {
         visitor.Render(recorder.GetTree());
         visitor.EndPage();
         EXPECT_FALSE(visitor.IsAborting());
+        warnings = device->GetOutputWarnings();
         Close();
     }
 

@@ -157,7 +157,10 @@ void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type ac
 void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape) {
     const TreeNodeGraphic* const node = shape.node;
     rasterised                        = node;
-    device->CheckPaintWarnings(node->GetBrush(), node->GetPen());
+    if (!node->GetBrush()->HasEdge() && ShowsNothing(*node->GetBrush(), *node->GetPen())) {
+        OnVisitNode(node, unitsOfANode);
+        return;
+    }
     const bool whole = !dynamic_cast<const TreeNodeText*>(node) &&
                        !dynamic_cast<const TreeNodeOutline*>(node) &&
                        !dynamic_cast<const TreeNodePolyPolyCurve*>(node);

@@ -37,6 +37,17 @@ CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
     return all;
 }
 
+// Of all that a bitmap of the area takes in
+void CheckPaintWarnings(RenderTreeDevice& device, const TreeNode& node, const CRect& area) {
+    if (!BoxesOverlap(node.GetDeviceBBox(), area))
+        return;
+    if (const TreeNodeGraphic* const shape = node.AsGraphic())
+        device.CheckPaintWarnings(shape->GetBrush(), shape->GetPen());
+    if (const TreeNodeGroup* const group = node.AsGroup())
+        for (const TreeNode* child = group->GetFirstChild(); child; child = child->GetNext())
+            CheckPaintWarnings(device, *child, area);
+}
+
 // Of the source's size, with room for its alpha; null: there is no memory.
 template <class Bitmap>
 Kernel::CPtr<CBitmap> ConvertInto(const CBitmap& source, int depth, CBitmap::Order order,
@@ -138,7 +149,12 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     const bool               background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
     const std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    const ProgressSubRange   share(progress, nodes, int(tiles.size()));
+    CheckPaintWarnings(*device, *node, node->GetDeviceBBox());
+    for (const TreeNode* level = node; background && level->GetParent(); level = level->GetParent())
+        for (const TreeNode* before = level->GetParent()->GetFirstChild(); before != level;
+             before                 = before->GetNext())
+            CheckPaintWarnings(*device, *before, node->GetDeviceBBox());
+    const ProgressSubRange share(progress, nodes, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))
             return;

@@ -102,6 +102,15 @@ bool NeedsProfile(const CBitmap& bitmap, RenderTreeDeviceSettings::ColourSpace s
     return way && way->DestIsCMYK() == inks && way->HasTransform(inks);
 }
 
+bool ShowsNothing(const CGDIBrush& brush, const CGDIPen& pen) {
+    const auto isClear = [](const CFill& transparency) {
+        return transparency.IsSolid() && transparency.GetLastColour() &&
+               transparency.GetLastColour()->GetIntensity() == 0;
+    };
+    return (brush.IsNone() || isClear(*brush.GetTransparency())) &&
+           (pen.IsNone() || isClear(*pen.GetTransparency()));
+}
+
 COLORREF GetPrintedColour(const CColour& colour, const FillDrawing& rules) {
     const CDrawMode* const mode  = rules.drawMode;
     const bool             plate = mode && mode->CanSeparate();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "src/attributes/Brush.h"
+#include "src/attributes/Pen.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/Colour.h"
 #include "src/fills/FillSolid.h"
@@ -15,6 +16,9 @@ bool FitsColourSpace(const CBitmap&, RenderTreeDeviceSettings::ColourSpace);
 // Has a picture that fits to pass a profile, so that it agrees with the shapes beside it? The transform may
 // be null.
 bool NeedsProfile(const CBitmap&, RenderTreeDeviceSettings::ColourSpace, const CGDIColourTransform*);
+
+// Is all of it without a colour, or of opacity 0?
+bool ShowsNothing(const CGDIBrush&, const CGDIPen&);
 
 // Copies, which keep the alpha of a transparent source. Null: there is no memory.
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
