@@ -20,6 +20,7 @@ struct FillSpanRequest {
     CRect                      area;      // holds every span that will be asked for
     const CGDIColourTransform* colourTransform = nullptr;
     const CDrawMode*           drawMode        = nullptr;
+    bool                       fromGrey        = false; // of a picture: black ink alone is made of it
 };
 
 // Of a fill of any kind. Null: it cannot be drawn.

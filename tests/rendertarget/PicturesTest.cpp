@@ -482,6 +482,29 @@ TEST(TargetPictures, ThroughAProfileTheirOwnPixelsGiveTheInksOfThePaintedOnes) {
     }
 }
 
+TEST(TargetPictures, AGreyOneIsBlackInkAloneHoweverMuchItIsReduced) {
+    const auto press = MakePtr<CGDIColourTransform>();
+    press->SetLogColSpaceCmyk(u"default_cmyk.icc");
+    press->SetDestinationProfile(u"default_cmyk.icc", true);
+    constexpr DWORD blackAlone = 0x7F000000;
+    for (const int side : {30, 300}) {
+        const auto scan = MakePtr<CLtBitmap>(CSize(side, side), 8);
+        scan->Clear(0x808080);
+        const auto fill = MakePtr<CFillBitmap>();
+        fill->SetBitmapForFill(scan);
+        fill->SetControlsForNonTiling(CRect(0, 10, 30, 20));
+        const CGDIBrush brush(fill.get(), CTransparency::GetNull());
+
+        BitmapRenderTarget target;
+        target.Create({30, 30}, BitmapRenderPixelFormat::Cmyka, BitmapRenderBlendFormat::Opaque);
+        target.SetColourTransform(press.get());
+        target.DrawBitmap(scan.get(), {0, 0, 30, 10}, nullptr, nullptr, Quality::Bilinear);
+        target.DrawRectangle(CRect(0, 10, 30, 20), &brush, nullptr);
+        for (const int y : {5, 15})
+            EXPECT_EQ(target.GetBitmap()->GetColAtPixel(15, y), blackAlone) << side << " at " << y;
+    }
+}
+
 TEST(TargetPicturesHostile, WhatCannotBeDrawnLeavesNoTrace) {
     const auto  picture = BitmapOf(Layout::Bgr32, {red, green});
     const auto  empty   = MakePtr<CMemoryBitmap>();

@@ -2,6 +2,7 @@
 
 #include "src/bitmaps/Bitmap.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/ReducedTile.h"
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 #include "src/rendertarget/pictures/BitmapSpanSource.h"
@@ -32,6 +33,8 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     const T2DLtGeneral toPixels = GetPlacement(fill, picture.width, picture.height) + request.transform;
     if (!toPixels.HasInverse())
         return nullptr;
+    FillSpanRequest sampling = request;
+    sampling.fromGrey        = IsGreyPicture(picture);
     // They show their pixels, as on render contexts, unless those are too small.
     T2DLtGeneral toPicture = toPixels.GetInverse();
     const bool   reduced =
@@ -42,7 +45,7 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
                                                                      : BitmapFillExtendMode::Repeat,
                                          reduced ? RenderTargetBitmapQuality::Bilinear
                                                  : RenderTargetBitmapQuality::Nearest,
-                                         toPicture, request);
+                                         toPicture, sampling);
 }
 
 // Null: the picture keeps its colours.

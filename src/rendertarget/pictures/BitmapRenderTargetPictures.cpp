@@ -216,6 +216,7 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     if (throughRgb)
         sampling.format = SpanFormat::Rgba;
     const FillSpanRequest ofTint = sampling;
+    sampling.fromGrey            = IsGreyPicture(picture);
     if (quality != RenderTargetBitmapQuality::Nearest)
         ReduceWhatShows(shown, toPicture, request.area);
     else if (sampling.format == SpanFormat::Cmyk)

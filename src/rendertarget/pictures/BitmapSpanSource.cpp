@@ -100,7 +100,8 @@ public:
           alphaCounts(picture.HasTransparency() || rule.extend == SampleExtend::Transparent),
           grey(Describe(source.layout).model == pixels::Model::Grey),
           toRgba(PlanShuffle(Layout::Rgb32, sampled, !alphaCounts)) {
-        if (format == SpanFormat::Opacity || (format == SpanFormat::Cmyk && IsGreyPicture(source)))
+        if (format == SpanFormat::Opacity ||
+            (format == SpanFormat::Cmyk && (request.fromGrey || IsGreyPicture(source))))
             return;
         const COLORTYPE   from      = IsInk(sampled) ? COLOR_CMYK : COLOR_RGB;
         const COLORTYPE   to        = format == SpanFormat::Cmyk ? COLOR_CMYK : COLOR_RGB;
