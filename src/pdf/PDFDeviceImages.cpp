@@ -103,8 +103,7 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
     const CFill&             fill     = *paint.GetFill();
     if (!bitmap || !IsSupportedBlendMode(fill.GetBlendMode()) || paint.HasEdge() || paint.IsTransparent() ||
         (fill.IsNone() ? fill.GetShade() != 0 : !fill.IsSolid() || fill.HasAlphaChannel()) ||
-        (fill.IsSolid() ? !CanRecolourBitmap(bitmap, fill.GetLastColour())
-                        : settings.IsPDFX() && bitmap->GetBitsPerPixel() < 24))
+        (fill.IsSolid() && !CanRecolourBitmap(bitmap, fill.GetLastColour())))
         return Raster;
     if (const BT_Type alpha = GetTransparencyType(bitmap);
         alpha != BT_None && settings.GetTransparency() != Transparency::Alpha &&

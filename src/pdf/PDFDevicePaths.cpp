@@ -208,7 +208,9 @@ pdf::Ref CPDFDevice::MakeSpotColour(const CColour* colour) {
         colour->IsCMYKPreferred()
             ? colour->GetUntintedKYMC()
             : CRGBColour(colour->GetUntintedRGB()).GetKYMC(ForSurface(GetColourTransform(), true));
-    return GetDocument().MakeSpotColour(colour->GetName(), ToInks(inks));
+    const CString name     = colour->GetName();
+    const bool    reserved = name == u"All" || name == u"None"; // for every plate and for no plate
+    return GetDocument().MakeSpotColour(reserved ? name + u" (spot)" : name, ToInks(inks));
 }
 
 pdf::Colour CPDFDevice::ToTint(const CColour& spot) {

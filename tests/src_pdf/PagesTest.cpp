@@ -516,6 +516,33 @@ TEST_F(Pages, APictureOfATreeKeepsItsBrushInAnotherColourSpace) {
                 testing::ContainsRegex("^ *0.00000 +0.00000 +0.00000 +0.0[1-9]"));
 }
 
+TEST_F(Pages, PicturesOfATreeKeepTheirPixelsForThePress) {
+    const auto    lines = MixedPage::MakePicture(24), keyed = MixedPage::MakePicture(8);
+    const RGBQUAD blackAndWhite[] = {pixels::ToQuad(0), pixels::ToQuad(0xFFFFFF)};
+    ASSERT_TRUE(lines->SetColourDepth(1, blackAndWhite));
+    keyed->SetTransparentColour(PALETTEINDEX(100));
+    MixedPage page;
+    page.AddPicture({0, 0, 80, 60}, lines);
+    page.AddPicture({100, 0, 180, 60}, MixedPage::MakePicture(8));
+    page.AddPicture({200, 0, 280, 60}, Filled(MakePtr<CMonoBitmap>(), 8, Kernel::ColourOrder::Grey, 64));
+    page.AddPicture({300, 0, 380, 60}, keyed);
+    const std::string inks = "gs -q -dSAFER -sDEVICE=ink_cov -o - %s |"
+                             "awk '{printf \"%%.1f %%.1f %%.1f %%.1f\", $1, $2, $3, $4}'";
+    settings.transparency  = Transparency::Mask;
+    for (const auto& [version, space] :
+         {std::pair(PDFSettings::PdfX1a, ColourSpace::Cmyk), {PDFSettings::PdfX3, ColourSpace::Rgb}}) {
+        settings.pdfVersion  = version;
+        settings.colourSpace = space;
+        Publish(page);
+        const std::string direct = Ask(inks);
+        PublishTree([&](IRenderTarget& target) { page.Draw(target); });
+        EXPECT_EQ(Ask(inks), direct);
+        EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr("image 160 120 gray 1 1 "));
+        EXPECT_EQ(Ask("pdfimages -list %s | awk '$3 == \"image\" {print $4 \"x\" $5}'"),
+                  "160x120 160x120 16x16 160x120 ");
+    }
+}
+
 TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
     const auto place = [&](const CBitmap& bitmap, const T2DLtGeneral& transform = {}) {
         Open();
@@ -691,6 +718,26 @@ TEST_F(Pages, ASpotColourLooksAsTheSameColourBesideIt) {
     const auto shown = Ask("gs -q -dSAFER -sDEVICE=ppmraw -r72 -o - %s | convert - -crop 1x1+140+30 txt:-");
     EXPECT_THAT(shown, testing::ContainsRegex("\\((19[0-9]|20[0-9]),(2[0-9]|3[0-9]),(3[0-9]|4[0-9])\\)"))
         << shown;
+}
+
+TEST_F(Pages, ASpotColourHasAPlateWhateverItsName) {
+    settings.retainSpotColour = true;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    for (const CString name : {u"All", u"None"}) {
+        CCMYKColour colour(MakeKymc(0, 200, 180, 0), name);
+        colour.SetIsSpotColour(true);
+        Publish([&](CRenderContext& context) {
+            const CBrushSession brush(&context, &colour);
+            context.Rectangle(MixedPage::paper);
+        });
+        Ask("gs -q -dSAFER -sDEVICE=tiffsep -r9 -o " + folder.Path("plate.tif") + " %s");
+        for (const auto& [plate, ink] : {std::pair(ToUtf8(name) + "*", "1"), {"Cyan?", "0"}})
+            EXPECT_EQ(test::Run(FormatA("convert %s?%s.tif -format '%%[fx:round(1-mean)]' info:",
+                                        folder.Path("plate"), plate))
+                          .output,
+                      ink)
+                << plate;
+    }
 }
 
 TEST_F(Pages, WhatIsFlattenedOverASpotColourWarnsOfItsPlate) {
