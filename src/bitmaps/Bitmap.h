@@ -182,6 +182,7 @@ public:
     // Comparing and keeping
 
     virtual bool  operator==(const CBitmap&) const;
+    bool          operator!=(const CBitmap& other) const { return !(*this == other); }
     virtual DWORD GetChecksum() const;
 
     bool GetProperties(IClassProperty*) const override;

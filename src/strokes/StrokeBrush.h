@@ -49,6 +49,7 @@ public:
     virtual CStroke_Brush&              operator=(const CStroke_Brush&); // and joins the other's registry
     virtual Kernel::CPtr<CStroke_Brush> CloneGDI() const;                // in no registry
     virtual bool operator==(const CStroke_Brush& other) const { return GetID() == other.GetID(); }
+    bool         operator!=(const CStroke_Brush& other) const { return !(*this == other); }
 
     CString                GetDisplayName() const { return GetLabel(); }
     TCCryptoObjectManager* GetManager() const { return manager; }

@@ -44,6 +44,7 @@ public:
     CBitmapMesh&              operator=(const T2DMesh_Net&) override;
     Kernel::CPtr<T2DMesh_Net> Clone() const override;
     virtual bool              operator==(const CBitmapMesh&) const;
+    bool                      operator!=(const CBitmapMesh& other) const { return !(*this == other); }
 
     // Draws the net with its unit square over the rectangle, then through the transform, within the bitmap's
     // clip rectangle. Pixels outside the patches stay as they are. One thread at a time may scan one mesh.
