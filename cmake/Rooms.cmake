@@ -3,13 +3,14 @@ find_package(Boost REQUIRED CONFIG)
 find_package(TBB REQUIRED)
 find_package(Threads REQUIRED)
 
-# Gives a target the libraries that pkg-config knows by these names.
+# Gives a target the libraries that pkg-config knows by these names. What it finds stands under a prefix of our own:
+# a bare Qt5Gui_FOUND would keep the next find_package from looking.
 function(tovix_use_packages target)
     foreach(package IN LISTS ARGN)
-        if(NOT TARGET PkgConfig::${package})
-            pkg_check_modules(${package} REQUIRED QUIET IMPORTED_TARGET GLOBAL ${package})
+        if(NOT TARGET PkgConfig::tovix_${package})
+            pkg_check_modules(tovix_${package} REQUIRED QUIET IMPORTED_TARGET GLOBAL ${package})
         endif()
-        target_link_libraries(${target} PRIVATE PkgConfig::${package})
+        target_link_libraries(${target} PRIVATE PkgConfig::tovix_${package})
     endforeach()
 endfunction()
 
