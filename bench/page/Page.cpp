@@ -2,6 +2,7 @@
 // `bench_page 3 context` runs one job, or one road of it, for a profiler.
 #include "bench/page/CairoRoad.h"
 #include "bench/page/ContextRoad.h"
+#include "bench/page/Office.h"
 #include "bench/page/QtRoad.h"
 #include "bench/page/Scenes.h"
 #include "bench/page/TargetRoad.h"
@@ -184,6 +185,10 @@ std::vector<std::function<void()>> ListJobs() {
     jobs.push_back([] { MeasureBesideCairo(MakeNearestPictures(), 0.3); });
     jobs.push_back([] { MeasureThreads(MakeScene(polygons), 2.7); });
     jobs.push_back(MeasureMemory);
+    for (const int dpi : {96, 300})
+        jobs.push_back([=] { MeasureLetters(dpi); });
+    for (const int objects : {1, 20})
+        jobs.push_back([=] { MeasureGroups(objects); });
     return jobs;
 }
 

@@ -167,6 +167,7 @@ void BitmapRenderTarget::NotePixelsChange() {
 void BitmapRenderTarget::Clear(const CColour& colour) { Clear(colour, mainRenderer.GetPixels().rect); }
 
 void BitmapRenderTarget::Clear(const CColour& colour, const CRect& rect) {
+    PrepareGroups();
     NotePixelsChange();
     const FillSpanRequest request = GetFillRequest(rect);
     FillPixels(mainRenderer.GetPixels(), rect,
@@ -193,6 +194,7 @@ bool BitmapRenderTarget::SetAlphaChannel(const Kernel::CPtr<CBitmap>& alpha) {
     if (!pixels)
         return true;
 
+    PrepareGroups();
     ForgetOpacity(bitmap.get());
     if (pixelFormat == Format::Rgba)
         SetAlphaToLowestBytes(pixels, alpha->GetView());

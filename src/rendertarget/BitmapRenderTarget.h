@@ -288,8 +288,9 @@ private:
         Plane                                pixels;   // none: nothing of it is visible
         Plane                                backdrop; // what is seen under it, if it looks
         Plane                                mask;
-        CRect                                painted; // until a group was opened within it
-        int failedWithin = 0;                         // pushes that found no memory, and wait for their pops
+        CRect                                prepared; // where pixels and backdrop have their first values
+        CRect                                painted;  // until a group was opened within it
+        int failedWithin = 0;                          // pushes that found no memory, and wait for their pops
     };
 
     struct DistortionEntry {
@@ -311,7 +312,9 @@ private:
     void  OpenGroup(const CRect&, const RenderTargetTransparencyGroupOptions&, Plane mask);
     Plane CreateCompatiblePlane(const CRect&);
     void  KeepSpare(const Plane&);
-    void  CopyWhatIsSeen(const Plane& to) const;
+    void  PrepareGroup(size_t level, const CRect&);
+    void  PrepareGroups();
+    void  CopyWhatIsSeen(size_t level, const Plane& to);
     bool  PushSoftClipArea(const T2DPolyPolygon&, const RenderTargetClipAreaOptions&);
 
     bool BlendWith(RenderTargetRasterizer&, Kernel::CPtr<CBitmap>, const Kernel::CBaseBitmap* mask,

@@ -19,6 +19,14 @@ void ClearToTransparent(const Plane& pixels) {
         std::memset(pixels.view.Row(y), 0, size_t(pixels.view.width) * pixels.pixelSize);
 }
 
+Plane PartOf(const Plane& whole, const CRect& part) {
+    pixels::View view = whole.view;
+    view.bits         = whole.At(part.left, part.top);
+    view.width        = part.Width();
+    view.height       = part.Height();
+    return {view, part.TopLeft()};
+}
+
 void CopyCommonPart(const Plane& to, const Plane& from) {
     const CRect part = Intersection(to.rect, from.rect);
     for (int y = part.top; y < part.bottom; ++y)
@@ -98,9 +106,7 @@ void BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
     TransparencyGroupStackEntry group{options, CreateCompatiblePlane(rect), {}, std::move(mask)};
     if (group.pixels && options.SeesBackdrop()) {
         group.backdrop = CreateCompatiblePlane(rect);
-        if (group.backdrop)
-            CopyWhatIsSeen(group.backdrop);
-        else
+        if (!group.backdrop)
             group.pixels = {};
     }
     if (!group.pixels && !rect.IsRectEmpty() && mainRenderer.GetPixels()) {
@@ -108,7 +114,6 @@ void BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
         ++GetFailedPushes();
         return;
     }
-    ClearToTransparent(group.pixels);
 
     if (IsDrawingOnTransparencyGroup())
         groups.back().painted = groupRenderer.GetPaintedBox();
@@ -145,15 +150,43 @@ void BitmapRenderTarget::KeepSpare(const Plane& plane) {
         smaller = plane;
 }
 
-// What an object drawn now would be blended with
-void BitmapRenderTarget::CopyWhatIsSeen(const Plane& to) const {
-    if (!IsDrawingOnTransparencyGroup()) {
+// Only where something is about to be painted, since most groups are far larger than what is drawn into them
+void BitmapRenderTarget::PrepareGroup(size_t level, const CRect& rect) {
+    TransparencyGroupStackEntry& group = groups[level];
+    CRect                        all;
+    all.UnionRect(group.prepared, Intersection(rect, group.pixels.rect));
+    if (all == group.prepared)
+        return;
+    const CRect done = group.prepared.IsRectEmpty() ? CRect(all.TopLeft(), CSize(0, 0)) : group.prepared;
+    group.prepared   = all;
+    for (const CRect& part :
+         {CRect(all.left, all.top, all.right, done.top), CRect(all.left, done.top, done.left, done.bottom),
+          CRect(done.right, done.top, all.right, done.bottom),
+          CRect(all.left, done.bottom, all.right, all.bottom)}) {
+        if (part.IsRectEmpty())
+            continue;
+        ClearToTransparent(PartOf(group.pixels, part));
+        if (group.backdrop)
+            CopyWhatIsSeen(level, PartOf(group.backdrop, part));
+    }
+}
+
+// For what changes the target itself while groups are open: they see it as it was.
+void BitmapRenderTarget::PrepareGroups() {
+    for (size_t level = 0; level < groups.size(); ++level)
+        PrepareGroup(level, groups[level].pixels.rect);
+}
+
+// What the first object of the group on that level is blended with
+void BitmapRenderTarget::CopyWhatIsSeen(size_t level, const Plane& to) {
+    if (level == 0) {
         CopyCommonPart(to, mainRenderer.GetPixels());
         if (blendFormat != BitmapRenderBlendFormat::Alpha)
             Kernel::SetAlpha(to.view, 255);
         return;
     }
-    const TransparencyGroupStackEntry& outer = groups.back();
+    PrepareGroup(level - 1, to.rect);
+    const TransparencyGroupStackEntry& outer = groups[level - 1];
     if (outer.backdrop)
         CopyCommonPart(to, outer.backdrop);
     else
@@ -168,7 +201,8 @@ void BitmapRenderTarget::AttachGroupRenderer() {
         const TransparencyGroupStackEntry& group = groups.back();
         const BlendSpanTable*              table =
             GetBlendSpanTable(pixelFormat, BitmapRenderBlendFormat::Alpha, group.options.GetBackdropMode());
-        groupRenderer.AttachBitmap(group.pixels, *table, group.backdrop);
+        groupRenderer.AttachBitmap(group.pixels, *table, group.backdrop,
+                                   [this](const CRect& part) { PrepareGroup(groups.size() - 1, part); });
         groupRenderer.NotePainted(group.painted);
     }
     UpdateDeviceClipRect();
@@ -247,6 +281,8 @@ bool BitmapRenderTarget::BlendWith(RenderTargetRasterizer& renderer, Kernel::CPt
         return false;
     const Plane pixels(source->GetView(), at);
 
+    if (&renderer == &mainRenderer)
+        PrepareGroups();
     NotePixelsChange();
     renderer.Reset(mode, {renderer.GetPixels().rect, clips.GetDisjointRects()}, multithreaded);
     if (mask)

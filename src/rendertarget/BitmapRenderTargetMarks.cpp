@@ -10,6 +10,8 @@ bool BitmapRenderTarget::DrawDiscrete(Function draw) {
     if (!bitmap || pixelFormat != BitmapRenderPixelFormat::Rgba)
         return false;
     NotePixelsChange();
+    if (IsDrawingOnTransparencyGroup())
+        PrepareGroup(groups.size() - 1, deviceClipRect);
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
     DiscreteCanvas          canvas(renderer.GetPixels(), deviceClipRect);
     draw(canvas);

@@ -107,16 +107,19 @@ private:
     alignas(32) BYTE alphas[room], covers[room], inkPixels[pieceLength * sizeof(cmyka8)];
 };
 
-void RenderTargetRasterizer::AttachBitmap(Plane pixels, const BlendSpanTable& blendTable, Plane under) {
+void RenderTargetRasterizer::AttachBitmap(Plane pixels, const BlendSpanTable& blendTable, Plane under,
+                                          std::function<void(const CRect&)> toPrepare) {
     DetachBitmaps();
     target   = std::move(pixels);
     backdrop = std::move(under);
     table    = &blendTable;
+    prepare  = std::move(toPrepare);
 }
 
 void RenderTargetRasterizer::DetachBitmaps() {
     target = backdrop = {};
     table             = nullptr;
+    prepare           = {};
     painted           = {};
     Reset(Fill::Normal, {}, false);
 }
@@ -143,6 +146,8 @@ void RenderTargetRasterizer::ForEachPart(CRect whole, Function function) {
         const CRect part = Intersection(whole, limit);
         if (part.IsRectEmpty())
             return;
+        if (prepare)
+            prepare(part);
         NotePainted(part);
         if (!inBands)
             return function(part);

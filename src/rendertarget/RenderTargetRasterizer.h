@@ -21,8 +21,10 @@ struct RenderClip {
 // Reset, add the path, Render. All coordinates are device pixels. Unattached, it draws nothing.
 class RenderTargetRasterizer {
 public:
-    // The pixels are BGRA or CMYKA, as the table is. A backdrop lies on the same rectangle.
-    void AttachBitmap(Plane, const BlendSpanTable&, Plane backdrop = {});
+    // The pixels are BGRA or CMYKA, as the table is. A backdrop lies on the same rectangle. `prepare` is
+    // called before each part is painted.
+    void AttachBitmap(Plane, const BlendSpanTable&, Plane backdrop = {},
+                      std::function<void(const CRect&)> prepare = {});
     void DetachBitmaps();
 
     const Plane& GetPixels() const { return target; }
@@ -59,9 +61,10 @@ private:
 
     const BYTE* BackdropAt(int x, int y) const { return backdrop ? backdrop.At(x, y) : nullptr; }
 
-    Plane                 target, backdrop;
-    const BlendSpanTable* table = nullptr;
-    CRect                 painted;
+    Plane                             target, backdrop;
+    const BlendSpanTable*             table = nullptr;
+    std::function<void(const CRect&)> prepare;
+    CRect                             painted;
 
     // Of the drawing call
     const BlendSpans* operations = nullptr;

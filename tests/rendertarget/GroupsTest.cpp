@@ -198,6 +198,47 @@ TEST(TargetGroups, AGroupInAKnockoutGroupSeesOnlyWhatLiesUnderBothAndKnocksOutWh
     EXPECT_EQ(target.At(17, 17)[0], 192);
 }
 
+// Groups are made ready where something is painted. One that is painted all over at once, with nothing, must
+// look the same, also when the target changes under it.
+TEST(TargetGroups, LookTheSameHoweverLittleOfThemIsPainted) {
+    const auto draw = [](Target& target, bool allAtOnce) {
+        std::mt19937 random(1);
+        Target       stamp({30, 20}, target.GetPixelFormat());
+        stamp.PaintAll(Blending(0x3060C0, Fill::Normal, 90));
+        const auto at     = [&] { return CPoint(int(random() % 100), int(random() % 100)); };
+        const auto colour = [&] { return COLORREF(random() & 0xFFFFFF); };
+        for (int i = 0; i < 400; ++i) {
+            if (i % 10 == 3 || i % 20 == 6) {
+                target.PushTransparencyGroup(i % 3 ? CRect() : CRect(10, 20, 90, 80),
+                                             {.blendMode = Fill::BlendMode(random() % 6),
+                                              .opacity   = BYTE(100 + random() % 156),
+                                              .knockout  = random() % 4 == 0,
+                                              .isolated  = random() % 4 == 0});
+                if (allAtOnce)
+                    target.PaintAll(Blending(0, Fill::Normal, 0));
+            } else if (i % 10 == 9 || i % 20 == 18) {
+                target.PopTransparencyGroup();
+            } else if (i % 7 == 0) {
+                target.BlendCompatibleBitmap(stamp.GetBitmap(), at(), Fill::Multiply, 200);
+            } else if (i % 17 == 0) {
+                target.Clear(CRGBColour(colour()), CRect(at(), CSize(9, 30)));
+            } else if (i % 11 == 0) {
+                target.DiscreteLine({20, 90}, at(), {.colour = colour()});
+            } else {
+                target.Paint(CRect(at(), CSize(25, 12)),
+                             Blending(colour(), Fill::BlendMode(random() % 12), random() % 256));
+            }
+        }
+    };
+    for (const auto format : bothFormats)
+        for (const auto blend : {BitmapRenderBlendFormat::Alpha, BitmapRenderBlendFormat::Opaque}) {
+            Target little({100, 100}, format, blend), whole({100, 100}, format, blend);
+            draw(little, false);
+            draw(whole, true);
+            EXPECT_EQ(Distance(little.View(), whole.View()), 0) << format << ' ' << blend;
+        }
+}
+
 TEST(TargetGroups, AMaskStaysInPlaceHoweverTheGroupIsClipped) {
     const auto mask = Kernel::MakePtr<CMemoryBitmap>(20, 10, 8, Kernel::ColourOrder::Grey);
     for (int i = 0; i < 200; ++i)
