@@ -14,12 +14,14 @@ function(tovix_use_packages target)
     endforeach()
 endfunction()
 
-# tovix_room([PACKAGES pkg-config names] [LIBRARIES others] [OPTIONS compiler options])
+# tovix_room([PACKAGES pkg-config names] [LATE packages] [LIBRARIES others] [OPTIONS compiler options])
+#
+# Late packages give only their headers: the library is loaded through platform/base/LateLibrary.h.
 #
 # Builds every source below the calling folder as an OBJECT library: out of a static one the linker would drop
 # the class records, which nobody calls. Files named *Avx2.cpp are compiled for that instruction set.
 function(tovix_room)
-    cmake_parse_arguments(ROOM "" "" "PACKAGES;LIBRARIES;OPTIONS" ${ARGN})
+    cmake_parse_arguments(ROOM "" "" "PACKAGES;LATE;LIBRARIES;OPTIONS" ${ARGN})
     cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${PROJECT_SOURCE_DIR} OUTPUT_VARIABLE name)
     string(REPLACE / _ name ${name})
     file(GLOB_RECURSE plain CONFIGURE_DEPENDS *.cpp)
@@ -40,6 +42,10 @@ function(tovix_room)
         target_compile_options(${target} PRIVATE ${ROOM_OPTIONS} $<$<STREQUAL:${kind},avx2>:-march=x86-64-v3>)
         target_link_libraries(${target} PRIVATE Boost::headers TBB::tbb ${ROOM_LIBRARIES})
         tovix_use_packages(${target} ${ROOM_PACKAGES})
+        foreach(package IN LISTS ROOM_LATE)
+            pkg_check_modules(${package} REQUIRED QUIET ${package})
+            target_include_directories(${target} SYSTEM PRIVATE ${${package}_INCLUDE_DIRS})
+        endforeach()
         set_property(GLOBAL APPEND PROPERTY TOVIX_OBJECTS_${kind} ${target})
     endforeach()
 endfunction()
@@ -52,7 +58,8 @@ function(tovix_link_rooms library)
         target_link_libraries(${library} PRIVATE $<BUILD_INTERFACE:${room}>)
     endforeach()
     target_link_libraries(${library} PUBLIC Boost::headers Threads::Threads PRIVATE TBB::tbb)
-    target_link_options(${library} PRIVATE LINKER:-Bsymbolic-functions LINKER:--no-undefined)
+    target_link_options(${library} PRIVATE LINKER:-Bsymbolic-functions LINKER:--no-undefined
+        LINKER:-z,pack-relative-relocs) # vtables alone have 55,000, which every start reads
     target_compile_features(${library} PUBLIC cxx_std_20)
     target_include_directories(${library} PUBLIC
         $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}> $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include>)

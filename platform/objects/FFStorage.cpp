@@ -1,19 +1,39 @@
 #include "platform/objects/FFStorage.h"
 
+#include "platform/base/LateLibrary.h"
 #include "platform/objects/File.h"
 #include "platform/objects/FileHead.h"
 #include "platform/objects/RawData.h"
 
+#define G_DISABLE_CAST_CHECKS
 #include <gsf/gsf.h>
 
 #include <algorithm>
 #include <map>
 #include <mutex>
 
+// All that is asked of libgsf
+namespace compound {
 namespace {
 
-constexpr BYTE   signature[] = {0xD0, 0xCF, 0x11, 0xE0, 0xA1, 0xB1, 0x1A, 0xE1};
-constexpr size_t longestName = 31;
+constexpr LateLibrary gsf("libgsf-1.so.114"); // finds GLib's functions too
+TOVIX_LATE(gsf, g_log_set_handler)
+TOVIX_LATE(gsf, g_object_ref)
+TOVIX_LATE(gsf, g_object_unref)
+TOVIX_LATE(gsf, gsf_infile_msole_new)
+TOVIX_LATE(gsf, gsf_infile_num_children)
+TOVIX_LATE(gsf, gsf_init)
+TOVIX_LATE(gsf, gsf_input_memory_new)
+TOVIX_LATE(gsf, gsf_input_read)
+TOVIX_LATE(gsf, gsf_input_size)
+TOVIX_LATE(gsf, gsf_outfile_msole_new)
+TOVIX_LATE(gsf, gsf_outfile_msole_set_class_id)
+TOVIX_LATE(gsf, gsf_outfile_new_child)
+TOVIX_LATE(gsf, gsf_output_close)
+TOVIX_LATE(gsf, gsf_output_memory_get_bytes)
+TOVIX_LATE(gsf, gsf_output_memory_new)
+TOVIX_LATE(gsf, gsf_output_size)
+TOVIX_LATE(gsf, gsf_output_write)
 
 struct Unref {
     void operator()(void* object) const { g_object_unref(object); }
@@ -42,14 +62,6 @@ GsfInput* OpenChild(GsfInfile* folder, const std::string& name) {
     return kind->child_by_name(folder, name.c_str(), nullptr);
 }
 
-bool IsValidName(const char* name) {
-    const CString text = FromUtf8(name ? name : "");
-    return !text.empty() && !text.starts_with(u'/') && !text.ends_with(u'/') &&
-           text.find(u"//") == text.npos &&
-           std::ranges::all_of(Tokenize(text, u"/"),
-                               [](const CString& part) { return part.size() <= longestName; });
-}
-
 // The streams whose names begin with the prefix. They stand side by side, since the map is sorted.
 bool WriteFolder(GsfOutfile* folder, const Contents& contents, const Classes& classes,
                  const std::string& prefix) {
@@ -75,27 +87,71 @@ bool WriteFolder(GsfOutfile* folder, const Contents& contents, const Classes& cl
     return true;
 }
 
+std::vector<BYTE> Write(const Contents& contents, const Classes& classes) {
+    const Held<GsfOutput>  memory(gsf_output_memory_new());
+    const Held<GsfOutfile> root(gsf_outfile_msole_new(memory.get()));
+    if (!root || !WriteFolder(root.get(), contents, classes, "") || !gsf_output_close(GSF_OUTPUT(root.get())))
+        return {};
+    const BYTE* const bytes = gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory.get()));
+    return {bytes, bytes + gsf_output_size(memory.get())};
+}
+
+// Reads from the bytes while it lives
+Held<GsfInfile> Open(std::span<const BYTE> bytes) {
+    const Held<GsfInput> input(gsf_input_memory_new(bytes.data(), gsf_off_t(bytes.size()), false));
+    return Held<GsfInfile>(input ? gsf_infile_msole_new(input.get(), nullptr) : nullptr);
+}
+
+std::optional<std::vector<BYTE>> ReadStream(GsfInfile* root, const char* name, size_t longest) {
+    Held<GsfInput> stream(GSF_INPUT(g_object_ref(root)));
+    for (const CString& part : Tokenize(FromUtf8(name), u"/"))
+        if (stream)
+            stream.reset(OpenChild(GSF_INFILE(stream.get()), ToUtf8(part)));
+    if (!stream || gsf_infile_num_children(GSF_INFILE(stream.get())) >= 0 ||
+        uint64_t(gsf_input_size(stream.get())) > longest)
+        return {};
+    std::vector<BYTE> bytes(gsf_input_size(stream.get()));
+    if (!bytes.empty() && !gsf_input_read(stream.get(), bytes.size(), bytes.data()))
+        return {};
+    return bytes;
+}
+
+} // namespace
+} // namespace compound
+
+namespace {
+
+constexpr BYTE   signature[] = {0xD0, 0xCF, 0x11, 0xE0, 0xA1, 0xB1, 0x1A, 0xE1};
+constexpr size_t longestName = 31;
+
+bool IsValidName(const char* name) {
+    const CString text = FromUtf8(name ? name : "");
+    return !text.empty() && !text.starts_with(u'/') && !text.ends_with(u'/') &&
+           text.find(u"//") == text.npos &&
+           std::ranges::all_of(Tokenize(text, u"/"),
+                               [](const CString& part) { return part.size() <= longestName; });
+}
+
 } // namespace
 
 struct TCFFStorage::Streams {
     Kernel::CPtr<Kernel::RefRawData> file; // outlives the root, which reads from it
-    Held<GsfInfile>                  root;
+    compound::Held<GsfInfile>        root;
 
-    CString  path;
-    Contents written;
-    Classes  classes;
+    CString            path;
+    compound::Contents written;
+    compound::Classes  classes;
 
     bool Read(Kernel::CPtr<Kernel::RefRawData> bytes) {
         file = std::move(bytes);
         if (!file || file->GetSize() < sizeof signature)
             return false;
-        const Held<GsfInput> input(gsf_input_memory_new(file->GetData(), gsf_off_t(file->GetSize()), false));
-        root.reset(input ? gsf_infile_msole_new(input.get(), nullptr) : nullptr);
+        root = compound::Open(file->GetBytes());
         return root != nullptr;
     }
 };
 
-TCFFStorage::TCFFStorage() { StartLibrary(); }
+TCFFStorage::TCFFStorage() { compound::StartLibrary(); }
 TCFFStorage::~TCFFStorage() = default;
 
 bool TCFFStorage::IsStorage(std::span<const BYTE> head) {
@@ -135,17 +191,7 @@ std::optional<std::vector<BYTE>> TCFFStorage::ReadStream(const char* name) {
         return found == streams->written.end() ? std::nullopt : std::optional(found->second);
     }
 
-    Held<GsfInput> stream(GSF_INPUT(g_object_ref(streams->root.get())));
-    for (const CString& part : Tokenize(FromUtf8(name), u"/"))
-        if (stream)
-            stream.reset(OpenChild(GSF_INFILE(stream.get()), ToUtf8(part)));
-    if (!stream || gsf_infile_num_children(GSF_INFILE(stream.get())) >= 0 ||
-        uint64_t(gsf_input_size(stream.get())) > streams->file->GetSize())
-        return {};
-    std::vector<BYTE> bytes(gsf_input_size(stream.get()));
-    if (!bytes.empty() && !gsf_input_read(stream.get(), bytes.size(), bytes.data()))
-        return {};
-    return bytes;
+    return compound::ReadStream(streams->root.get(), name, streams->file->GetSize());
 }
 
 bool TCFFStorage::WriteStream(const char* name, std::span<const BYTE> bytes) {
@@ -161,15 +207,8 @@ void TCFFStorage::SetClass(const std::string& storage, const GUID& id) {
 }
 
 std::vector<BYTE> TCFFStorage::ToBytes() const {
-    if (!streams || streams->root)
-        return {};
-    const Held<GsfOutput>  memory(gsf_output_memory_new());
-    const Held<GsfOutfile> root(gsf_outfile_msole_new(memory.get()));
-    if (!root || !WriteFolder(root.get(), streams->written, streams->classes, "") ||
-        !gsf_output_close(GSF_OUTPUT(root.get())))
-        return {};
-    const BYTE* const bytes = gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory.get()));
-    return {bytes, bytes + gsf_output_size(memory.get())};
+    return !streams || streams->root ? std::vector<BYTE>()
+                                     : compound::Write(streams->written, streams->classes);
 }
 
 bool TCFFStorage::Commit() {

@@ -2,6 +2,7 @@
 
 #include "platform/print/Spool.h"
 
+#include "platform/base/LateLibrary.h"
 #include "platform/objects/File.h"
 
 #include <cups/cups.h>
@@ -10,6 +11,27 @@
 
 namespace gdi {
 namespace {
+
+constexpr LateLibrary cups("libcups.so.2");
+TOVIX_LATE(cups, cupsAddOption)
+TOVIX_LATE(cups, cupsCancelDestJob)
+TOVIX_LATE(cups, cupsCloseDestJob)
+TOVIX_LATE(cups, cupsCopyDestInfo)
+TOVIX_LATE(cups, cupsCreateDestJob)
+TOVIX_LATE(cups, cupsFindDestDefault)
+TOVIX_LATE(cups, cupsFinishDestDocument)
+TOVIX_LATE(cups, cupsFreeDestInfo)
+TOVIX_LATE(cups, cupsFreeDests)
+TOVIX_LATE(cups, cupsFreeOptions)
+TOVIX_LATE(cups, cupsGetDestMediaByName)
+TOVIX_LATE(cups, cupsGetDestMediaDefault)
+TOVIX_LATE(cups, cupsGetNamedDest)
+TOVIX_LATE(cups, cupsGetOption)
+TOVIX_LATE(cups, cupsStartDestDocument)
+TOVIX_LATE(cups, cupsWriteRequestData)
+TOVIX_LATE(cups, ippGetResolution)
+TOVIX_LATE(cups, ippGetString)
+TOVIX_LATE(cups, pwgMediaForSize)
 
 // A queue, and what it can do
 struct Queue {
