@@ -1,0 +1,3 @@
+#include <cairo.h>
+
+int main() { return cairo_version() == 0; }
