@@ -379,20 +379,25 @@ void CPrinterRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<
 
 void CPrinterRC::ProcessTextOut(CPoint origin, const CString& text, const CWordArray* glyphs,
                                 const CDWordArray* advances, const CRect& rect, bool ansi) {
-    if (!IsValidBrush())
-        return;
+    if (IsValidBrush())
+        InFineUnits({origin, text, glyphs, advances, rect, ansi}, [&](const TextRun& run) { Print(run); });
+}
 
+void CPrinterRC::Print(const TextRun& run) {
     // The device rounds the font to its pixels, which must not add up along the line.
-    const CGDIFont&   font   = *CurrentFont();
-    const CDWordArray widths = advances && !advances->empty()
-                                   ? *advances
-                                   : fonts::NaturalWidths(fonts::FontSize(font), text, fonts::AllOf(glyphs));
+    const CGDIFont&   font = *CurrentFont();
+    const CDWordArray widths =
+        run.advances && !run.advances->empty()
+            ? *run.advances
+            : fonts::NaturalWidths(fonts::FontSize(font), run.text, fonts::AllOf(run.glyphs));
 
-    const CRect box    = GetInkBox({origin, text, glyphs, &widths, rect, ansi}, font);
+    const CRect box    = GetInkBox({run.origin, run.text, run.glyphs, &widths, run.rect, run.ansi}, font);
     const auto  repeat = [&](CRenderContext& other) {
-        other.TextOutW(origin, text, glyphs, widths, &rect, TextAlign::Baseline, ansi);
+        other.TextOutW(run.origin, run.text, run.glyphs, widths, &run.rect, TextAlign::Baseline, run.ansi);
     };
-    const auto print = [&] { GetPrinterDevice()->ProcessTextOut(origin, text, glyphs, &widths, box, ansi); };
+    const auto print = [&] {
+        GetPrinterDevice()->ProcessTextOut(run.origin, run.text, run.glyphs, &widths, box, run.ansi);
+    };
     ToMode({.kind = PrintedCall::Text, .rect = box, .repeat = repeat, .print = print});
 }
 

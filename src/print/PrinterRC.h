@@ -134,6 +134,7 @@ protected:
 
     void   ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                           const CRect&, bool ansi) override;
+    void   Print(const TextRun&);
     bool   WantsFlatText() const override { return true; }
     double GetWarpAccuracy() const override { return GetInverseTransform().ApplyTo(1.0 / 32); }
     double GetDpiOfPictureBoxes() const override { return GetDeviceDpi(); }

@@ -346,7 +346,7 @@ protected:
     virtual void DrawTextUnderlineAndStrikeout(CPoint, const CString&, const CDWordArray* advances,
                                                bool ansi);
 
-    // Draws text as outlines, with all attributes enlarged if the em has too few units for them
+    // Draws text with all attributes enlarged, if the em has too few units for its outlines and advances
     void InFineUnits(const TextRun&, const std::function<void(const TextRun&)>& draw);
 
     // All text comes here, and goes on to one of the first two.

@@ -166,11 +166,12 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
 }
 
 void CRenderContext::InFineUnits(const TextRun& run, const std::function<void(const TextRun&)>& draw) {
-    if (!EnlargedText::IsNeededFor(*CurrentFont()) || IsMeshApplied() || IsValidEdge())
+    if (!EnlargedText::IsNeededFor(*CurrentFont()))
         return draw(run);
     const EnlargedText      enlarged(run, *CurrentFont());
     const CPenSession       pen(this, *enlarged.Enlarge(*CurrentPen()));
     const CBrushSession     brush(this, *enlarged.Enlarge(*CurrentBrush()));
+    const CEdgeSession      edge(this, *enlarged.Enlarge(*CurrentEdge()));
     const CFontSession      font(this, enlarged.font);
     const CTransformSession back(this, enlarged.toPlace);
     draw(enlarged.GetRun());

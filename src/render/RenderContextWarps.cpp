@@ -203,16 +203,16 @@ void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) 
     if (!IsMeshApplied() || !TC_VERIFY(points))
         return;
     ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
-        points->Transform(toMesh);
-        if (points->empty() || !Touch(points->GetBBox(), mesh.GetSrcBBox())) {
+        T2DArrayPoint inMesh = *points;
+        inMesh.Transform(toMesh);
+        if (points->empty() || !Touch(inMesh.GetBBox(), mesh.GetSrcBBox())) {
             points->clear();
             if (counts)
                 *counts = {0};
             return false;
         }
         const double accuracy = GetWarpAccuracy(); // in our units, which may be finer than those of the mesh
-        mesh.ApplyTo(points, counts, std::min(accuracy, toMesh.ApplyTo(accuracy)));
-        points->Transform(toMesh.GetInverse());
+        mesh.ApplyTo(points, counts, std::min(accuracy, toMesh.ApplyTo(accuracy)), toMesh);
         return true;
     });
 }

@@ -275,10 +275,8 @@ void BitmapRenderTarget::DistortPolyPolygon(T2DPolyPolygon& polygons) const {
         if (!distortions[index].distortion)
             continue;
         const T2DLtGeneral toItsSpace = GetWorldToDistortion(index);
-        polygons.Transform(toItsSpace);
-        distortions[index].distortion->DistortPolyPolygon(polygons,
-                                                          std::min(accuracy, toItsSpace.ApplyTo(accuracy)));
-        polygons.Transform(toItsSpace.GetInverse());
+        distortions[index].distortion->DistortFrom(toItsSpace, polygons,
+                                                   std::min(accuracy, toItsSpace.ApplyTo(accuracy)));
     }
 }
 

@@ -78,13 +78,17 @@ bool BitmapRenderTarget::CheckNeedToOutputTextAsVector(const CGDIBrush* brush, c
 void BitmapRenderTarget::DrawTextShape(const TextRun& run, const CGDIBrush* brush, const CGDIPen* pen,
                                        const CGDIFont& font, bool asRun) {
     const auto winding = UseWinding(*this);
-    if (!EnlargedText::IsNeededFor(font) || HasDistortions() || (brush && brush->HasEdge()))
+    if (!EnlargedText::IsNeededFor(font))
         return OutputTextShape(run, brush, pen, font, asRun);
     const EnlargedText enlarged(run, font);
     const auto         largeBrush = brush ? enlarged.Enlarge(*brush) : nullptr;
     const auto         largePen   = pen ? enlarged.Enlarge(*pen) : nullptr;
+    PushWorldTransform({}); // the space of a distortion, if it is the first one in it
     PushWorldTransform(enlarged.toPlace);
-    const AtScopeEnd back([&] { PopWorldTransform(); });
+    const AtScopeEnd back([&] {
+        PopWorldTransform();
+        PopWorldTransform();
+    });
     OutputTextShape(enlarged.GetRun(), largeBrush.get(), largePen.get(), enlarged.font, asRun);
 }
 

@@ -15,6 +15,14 @@ public:
 
     virtual void DistortPolyPolygon(T2DPolyPolygon&, double accuracy) const = 0; // world units
 
+    // Polygons of another space, from which a transform leads into the distortion's own. Small letters come
+    // in units much finer than those, and lose their strokes if they are rounded in between.
+    virtual void DistortFrom(const T2DLtGeneral& toOwnSpace, T2DPolyPolygon& shape, double accuracy) const {
+        shape.Transform(toOwnSpace);
+        DistortPolyPolygon(shape, accuracy);
+        shape.Transform(toOwnSpace.GetInverse());
+    }
+
     // A picture that fills a world rectangle, bent, in device pixels; `device` becomes the rectangle that it
     // covers. `toOwnSpace` leads from the world into the distortion's space. What lies
     // outside the clip, if there is one, is not needed. Null: it cannot be done, or, if `device` has become

@@ -2,9 +2,10 @@
 
 namespace TovixGDI {
 
-void WarpMeshDistortion::DistortPolyPolygon(T2DPolyPolygon& polygons, double accuracy) const {
+void WarpMeshDistortion::DistortFrom(const T2DLtGeneral& toOwnSpace, T2DPolyPolygon& polygons,
+                                     double accuracy) const {
     if (mesh)
-        mesh->ApplyTo(&polygons.points, &polygons.counts, accuracy);
+        mesh->ApplyTo(&polygons.points, &polygons.counts, accuracy, toOwnSpace);
 }
 
 Kernel::CPtr<CBitmap> WarpMeshDistortion::DistortBitmap(Kernel::CPtr<const CBitmap> picture,

@@ -15,7 +15,10 @@ public:
     bool IsDistortFills() const override { return mesh && mesh->GetWarpFill(); }
     bool IsDistortLineStyles() const override { return mesh && mesh->GetWarpLine(); }
 
-    void DistortPolyPolygon(T2DPolyPolygon&, double accuracy) const override;
+    void DistortPolyPolygon(T2DPolyPolygon& shape, double accuracy) const override {
+        DistortFrom({}, shape, accuracy);
+    }
+    void DistortFrom(const T2DLtGeneral& toOwnSpace, T2DPolyPolygon&, double accuracy) const override;
 
     Kernel::CPtr<CBitmap> DistortBitmap(Kernel::CPtr<const CBitmap>, const CRect& world,
                                         const T2DLtGeneral& toOwnSpace, const T2DLtGeneral& worldToDevice,

@@ -14,7 +14,12 @@ struct EnlargedText {
 
     // Borrows from the run that this was made of
     TextRun GetRun() const {
-        return {{}, given.text, given.glyphs, advances.empty() ? nullptr : &advances, {}, given.ansi};
+        return {{},
+                given.text,
+                given.glyphs,
+                advances.empty() ? nullptr : &advances,
+                toPlace.GetInverse().ApplyTo(given.rect, false),
+                given.ansi};
     }
 
     // A pen or a brush that looks the same under the transform

@@ -1,4 +1,5 @@
 // Text in scripts that join their letters, or run from right to left, on the pages of both roads
+#include "platform/fonts/FontFace.h"
 #include "src/text/WordWrap.h"
 
 #include <TovixGDI/Devices.h>
@@ -7,6 +8,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <iterator>
+#include <vector>
 
 using namespace TovixGDI;
 
@@ -23,7 +26,20 @@ const struct Script {
     {"Hebrew", u"DejaVu Sans", 177, u"כל בני האדם נולדו בני חורין ושווים בערכם ובזכויותיהם"},
     {"Arabic", u"DejaVu Sans", 178, u"يولد جميع الناس أحرارا متساوين في الكرامة والحقوق"},
     {"Hindi", u"Lohit Devanagari", 0, u"सभी मनुष्यों को गौरव और अधिकारों के मामले में जन्मजात स्वतन्त्रता"},
+    {"Urdu", u"Nafees", 0, u"تمام انسان آزاد اور حقوق و عزت کے اعتبار سے برابر پیدا ہوئے ہیں"},
+    {"Urdu that leans", u"Noto Nastaliq Urdu", 0,
+     u"تمام انسان آزاد اور حقوق و عزت کے اعتبار سے برابر پیدا ہوئے ہیں"},
+    {"Japanese", u"MotoyaLCedar", 128,
+     u"すべての人間は、 生まれながらに して自由で、 尊厳と 権利とに ついて平等である。"},
 };
+
+// Nastaliq comes only with a hundred other faces, so it is tried where somebody has it.
+std::vector<Script> GetInstalledScripts() {
+    std::vector<Script> installed;
+    std::ranges::copy_if(scripts, std::back_inserter(installed),
+                         [](const Script& script) { return !fonts::FontFace::Family(script.face).empty(); });
+    return installed;
+}
 
 // A page of a context at `units` to the pixel
 template <class Draw>
@@ -57,7 +73,7 @@ double GetWrongInk(const pixels::View& got, const pixels::View& wanted) {
 }
 
 TEST(Scripts, LinesThatLeaveThePageKeepTheirPlace) {
-    for (const Script& script : scripts) {
+    for (const Script& script : GetInstalledScripts()) {
         CGDIFont   font(script.face, -30, script.charSet);
         const auto draw = [&](int width) {
             return DrawPage({width, 60}, 1, [&](CRenderContext& page) {
@@ -94,7 +110,7 @@ TEST(Scripts, LettersKeepWhatLiesBeyondTheirCells) {
 }
 
 TEST(Scripts, TranslucentLettersAndBarsAreEven) {
-    for (const Script& script : scripts) {
+    for (const Script& script : GetInstalledScripts()) {
         CGDIFont font(script.face, -30, script.charSet);
         font.lfUnderline = font.lfStrikeOut = 1;
         const CGDIBrush half(RGB(0, 0, 0), 128);
@@ -146,7 +162,7 @@ TEST(Scripts, SmallLettersInCoarseUnitsKeepTheirStrokes) {
 }
 
 TEST(Scripts, WrappedAndCutLinesFillTheirBox) {
-    for (const Script& script : scripts) {
+    for (const Script& script : GetInstalledScripts()) {
         const CGDIFont font(script.face, -12000, script.charSet);
         const int      lineHeight = font.GetNominalBBox({}).Height();
         for (int width = 120'000; width < 250'000; width += 7'000) {

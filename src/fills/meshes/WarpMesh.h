@@ -78,11 +78,14 @@ public:
     void ApplyTo(CPoint*, int count) const;
 
     // Polygons in place, with more points so that their lines can curve; a closing line that is not written
-    // out stays straight. Without counts the points are one polygon.
-    void ApplyTo(T2DArrayPoint*, std::vector<int>* counts, double scale) const;
+    // out stays straight. Without counts the points are one polygon. `toMesh` leads into the space of the
+    // source box from that of the polygons, which may be finer: only there they are rounded.
+    void ApplyTo(T2DArrayPoint*, std::vector<int>* counts, double scale,
+                 const T2DLtGeneral& toMesh = {}) const;
 
-    // A point for every 100 units times the scale, which counts from 1 on
-    void ExpandLinesApproximate(T2DArrayPoint*, std::vector<int>* counts, double scale) const;
+    // A point for every 100 units times the scale, which counts from 1 on, or from a unit of finer polygons
+    void ExpandLinesApproximate(T2DArrayPoint*, std::vector<int>* counts, double scale,
+                                const T2DLtGeneral& toMesh = {}) const;
 
     // Back again. Points that the bent mesh does not cover stay as they are in the first form, which answers
     // how many it has mapped, and are dropped in the others.

@@ -123,21 +123,29 @@ void CWarpMesh::ApplyTo(CPoint* points, int count) const {
         point = mapping.Bend(point).Round();
 }
 
-void CWarpMesh::ApplyTo(T2DArrayPoint* points, std::vector<int>* counts, double scale) const {
+void CWarpMesh::ApplyTo(T2DArrayPoint* points, std::vector<int>* counts, double scale,
+                        const T2DLtGeneral& toMesh) const {
     if (!TC_VERIFY(points))
         return;
-    ExpandLinesApproximate(points, counts, scale);
-    ApplyTo(points->data(), int(points->size()));
+    ExpandLinesApproximate(points, counts, scale, toMesh);
+    if (!points->empty() && CanMap()) {
+        const T2DLtGeneral back = toMesh.GetInverse();
+        WarpMapping        mapping(*this);
+        for (CPoint& point : *points)
+            point = back.ApplyTo(mapping.Bend(toMesh.ApplyTo(T2DDblPoint(point)))).Round();
+    }
     points->Clean(1, 0, counts);
     if (counts)
         std::erase(*counts, 0);
 }
 
-void CWarpMesh::ExpandLinesApproximate(T2DArrayPoint* points, std::vector<int>* counts, double scale) const {
+void CWarpMesh::ExpandLinesApproximate(T2DArrayPoint* points, std::vector<int>* counts, double scale,
+                                       const T2DLtGeneral& toMesh) const {
     if (!TC_VERIFY(points))
         return;
     constexpr double mostOfALine = 4096;
-    const double     spacing     = 100 * (scale > 1 ? scale : 1);
+    const double     unit        = toMesh.ApplyTo(1.0);
+    const double     spacing     = 100 * std::max(unit > 0 && unit < 1 ? unit : 1, scale);
 
     T2DArrayPoint expanded;
     expanded.reserve(points->size());
@@ -145,7 +153,8 @@ void CWarpMesh::ExpandLinesApproximate(T2DArrayPoint* points, std::vector<int>* 
         const size_t start = expanded.size();
         for (size_t i = first; i < first + count; ++i) {
             const CPoint from = (*points)[i], to = (*points)[i + 1 < first + count ? i + 1 : i];
-            const int    steps = int(std::min(T2DGeometry::IDist(from, to) / spacing, mostOfALine));
+            const double length = toMesh.ApplyTo(T2DDblPoint(from)).Distance(toMesh.ApplyTo(T2DDblPoint(to)));
+            const int    steps  = int(std::min(length / spacing, mostOfALine));
             expanded.push_back(from);
             for (int step = 1; step < steps; ++step)
                 expanded.emplace_back(int(from.x + (int64_t(to.x) - from.x) * step / steps),
@@ -203,12 +212,25 @@ CRect CWarpMesh::GetDestBBox(bool normalise) const {
     return bent;
 }
 
+// By the outline, in steps that suit the mesh, whose units may be as coarse as pixels
 CRect CWarpMesh::GetDestBBox(const CRect& rect, const T2DLtGeneral& transform) const {
-    T2DArrayPoint outline(rect, true);
-    outline.Transform(transform.GetInverse());
-    ApplyTo(&outline, nullptr, scaleForBounds);
-    outline.Transform(transform);
-    return outline.GetBBox();
+    if (!CanMap())
+        return rect;
+    constexpr double   longestStep = 1000, mostOfASide = 4096;
+    const double       step   = std::min(std::max(sourceBox.Width(), sourceBox.Height()) / 64.0, longestStep);
+    const T2DLtGeneral toMesh = transform.GetInverse();
+    const T2DDblQuad   corners(rect);
+
+    WarpMapping              mapping(*this);
+    std::vector<T2DDblPoint> outline;
+    for (int side = 0; side < 4; ++side) {
+        const T2DDblPoint from = toMesh.ApplyTo(corners[side]), to = toMesh.ApplyTo(corners[side + 1]);
+        const int         steps = 1 + int(std::min(from.Distance(to) / step, mostOfASide));
+        for (int i = 0; i < steps; ++i)
+            outline.push_back(transform.ApplyTo(
+                mapping.Bend({from.x + (to.x - from.x) * i / steps, from.y + (to.y - from.y) * i / steps})));
+    }
+    return GetBoxAround(outline).Round();
 }
 
 CRect CWarpMesh::GetTransformedArea(const CRect& rect, bool exact, double tolerance) const {

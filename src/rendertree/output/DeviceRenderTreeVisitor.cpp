@@ -159,9 +159,7 @@ void DeviceRenderTreeVisitor::DistortPolyPolygon(T2DPolyPolygon& shape, const Tr
         ++node;
     for (; node != distortions.rend(); ++node) {
         const T2DLtGeneral toOwnSpace = owner->GetTransform() + (*node)->GetTransform().GetInverse();
-        shape.Transform(toOwnSpace);
-        (*node)->GetDistortion()->DistortPolyPolygon(shape, GetWarpAccuracy(*node));
-        shape.Transform(toOwnSpace.GetInverse());
+        (*node)->GetDistortion()->DistortFrom(toOwnSpace, shape, GetWarpAccuracy(*node));
     }
 }
 

@@ -117,6 +117,7 @@ private:
     void VisitShape(GraphicOutputContext&);
     void OutputGraphic(GraphicOutputContext&, DevicePenBrushAction::Type);
     void OutputText(GraphicOutputContext&, DevicePenBrushAction::Type, bool supported);
+    void OutputTextAsCurves(const TreeNodeText&, const TreeNodeText& drawn, DevicePenBrushAction::Type);
     void OutputGraphicAsRaster(GraphicOutputContext&);
     void Flatten(GraphicOutputContext&) const;
     void DistortGeometry(GraphicOutputContext&) const;

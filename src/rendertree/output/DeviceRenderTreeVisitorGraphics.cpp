@@ -18,7 +18,8 @@ using namespace DevicePenBrushAction;
 
 // One shape of a node: its text, else its curve, else its polygons. A copy borrows what the original holds.
 struct DeviceRenderTreeVisitor::GraphicOutputContext {
-    const TreeNodeGraphic*     node;
+    const TreeNodeGraphic* node;
+    const TreeNodeGraphic* drawn = node; // whose transform and paint hold: that of small letters is enlarged
     RenderTargetFillMode::Type fillMode = node->GetState().fillMode;
 
     const TreeNodeText* text     = nullptr;
@@ -120,21 +121,33 @@ void DeviceRenderTreeVisitor::OutputText(GraphicOutputContext& shape, Type actio
                       : DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
         return;
     }
+    if (!EnlargedText::IsNeededFor(*shape.text->GetFont()))
+        return OutputTextAsCurves(*shape.text, *shape.text, action);
+
+    const EnlargedText enlarged(shape.text->GetRun(), *shape.text->GetFont());
+    const T2DLtGeneral toPage = enlarged.toPlace + shape.node->GetTransform();
+    TreeNodeText large({enlarged.Enlarge(*shape.node->GetBrush()), enlarged.Enlarge(*shape.node->GetPen())},
+                       shape.text->GetText(), shape.text->GetGlyphs(),
+                       Kernel::MakePtr<CGDIFont>(enlarged.font), {}, enlarged.advances, shape.text->IsAnsi());
+    large.SetTransform(&toPage);
+    device->SetWorldTransform(toPage);
+    OutputTextAsCurves(*shape.text, large, action);
+}
+
+void DeviceRenderTreeVisitor::OutputTextAsCurves(const TreeNodeText& node, const TreeNodeText& drawn,
+                                                 Type action) {
     const auto output = [&](const T2DPolyCurve& curve) {
-        GraphicOutputContext outline{
-            .node = shape.node, .fillMode = shape.fillMode, .curve = &curve, .closed = true};
-        if (!curve.IsEmpty() && !IsAborting() && rasterised != shape.node)
+        GraphicOutputContext outline{.node     = &node,
+                                     .drawn    = &drawn,
+                                     .fillMode = RenderTargetFillMode::Winding,
+                                     .curve    = &curve,
+                                     .closed   = true};
+        if (!curve.IsEmpty() && !IsAborting() && rasterised != &node)
             OutputGraphic(outline, action);
     };
-    if (shape.node->GetPen()->IsNone()) { // translucent letters would be darker where they meet
-        const CGDIFont& font = *shape.text->GetFont();
-        if (!EnlargedText::IsNeededFor(font) || !shape.node->GetBrush()->IsSolid() || HasDistortions())
-            return output(GetTextCurve(shape.text->GetRun(), font));
-        const EnlargedText enlarged(shape.text->GetRun(), font);
-        device->SetWorldTransform(enlarged.toPlace + shape.node->GetTransform());
-        return output(GetTextCurve(enlarged.GetRun(), enlarged.font));
-    }
-    const auto pieces = shape.text->GetCurves(nullptr);
+    if (drawn.GetPen()->IsNone()) // translucent letters would be darker where they meet
+        return output(GetTextCurve(drawn.GetRun(), *drawn.GetFont()));
+    const auto pieces = drawn.GetCurves(nullptr);
     for (const auto& piece : pieces->curves)
         output(*piece);
 }
@@ -150,7 +163,7 @@ void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type ac
     if (shape.area || shape.action & (Apart | EndsAsPolygons | LineAsPolygons | Bands))
         OutputPenAndFill(shape);
     else
-        DrawGeometry(shape, shape.node->GetBrush(), shape.node->GetPen());
+        DrawGeometry(shape, shape.drawn->GetBrush(), shape.drawn->GetPen());
 }
 
 // The device cuts the bitmap to a shape that is all of its node and that nothing reaches beyond.
@@ -180,7 +193,7 @@ void DeviceRenderTreeVisitor::Flatten(GraphicOutputContext& shape) const {
     if (!shape.curve)
         return;
     T2DPolyPolygon flat;
-    ExpandCurves(&flat, shape.curve, shape.node, shape.node->GetPen()->GetLineStyle()->GetWidth());
+    ExpandCurves(&flat, shape.curve, shape.drawn, shape.drawn->GetPen()->GetLineStyle()->GetWidth());
     shape.Take(std::move(flat));
 }
 
@@ -189,9 +202,9 @@ void DeviceRenderTreeVisitor::DistortGeometry(GraphicOutputContext& shape) const
         return;
     Flatten(shape);
     T2DPolyPolygon bent = shape.GetPolygons();
-    if (!shape.closed && !shape.node->GetBrush()->IsNone())
-        DistortPolyPolygon(shape.area.emplace(bent.points, bent.counts, true), shape.node, false);
-    DistortPolyPolygon(bent, shape.node, false);
+    if (!shape.closed && !shape.drawn->GetBrush()->IsNone())
+        DistortPolyPolygon(shape.area.emplace(bent.points, bent.counts, true), shape.drawn, false);
+    DistortPolyPolygon(bent, shape.drawn, false);
     shape.Take(std::move(bent));
 }
 
@@ -235,7 +248,7 @@ void DeviceRenderTreeVisitor::DrawFilledPolyPolygon(const T2DPolyPolygon& polygo
 // ---- Fill and line apart
 
 void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
-    const CGDIPen* const pen    = shape.node->GetPen();
+    const CGDIPen* const pen    = shape.drawn->GetPen();
     const auto           stroke = [&] {
         if (pen->IsNone() || rasterised == shape.node)
             return;
@@ -246,7 +259,7 @@ void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
     };
     if (pen->IsDrawnBeforeFill())
         stroke();
-    if (!shape.node->GetBrush()->IsNone())
+    if (!shape.drawn->GetBrush()->IsNone())
         OutputFill(shape);
     if (!pen->IsDrawnBeforeFill())
         stroke();
@@ -256,10 +269,10 @@ void DeviceRenderTreeVisitor::OutputPenAndFill(GraphicOutputContext& shape) {
 void DeviceRenderTreeVisitor::OutputFill(GraphicOutputContext shape) {
     DistortGeometry(shape);
     shape.TakeArea();
-    if (shape.action & Bands && !shape.node->GetBrush()->GetFill()->IsSolid())
+    if (shape.action & Bands && !shape.drawn->GetBrush()->GetFill()->IsSolid())
         OutputFillAsBands(shape);
     else
-        DrawGeometry(shape, shape.node->GetBrush(), CGDIPen::GetNull());
+        DrawGeometry(shape, shape.drawn->GetBrush(), CGDIPen::GetNull());
 }
 
 // One for each raster pixel of the way, but no more than there are levels between the stops
@@ -287,8 +300,10 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
     T2DOutline  bands;
     BandColours colours;
-    MakeBands(*node.GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
-              {.colourTransform = transform.get(), .drawMode = plate ? mode : nullptr}, node.GetTransform());
+    MakeBands(*shape.drawn->GetBrush()->GetFill(), &bands, colours,
+              {nullptr, bounds, GetFillBandCount(node), cmyk},
+              {.colourTransform = transform.get(), .drawMode = plate ? mode : nullptr},
+              shape.drawn->GetTransform());
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;
@@ -314,7 +329,7 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
 void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
     Flatten(shape);
-    const CGDIPen&      pen  = *shape.node->GetPen();
+    const CGDIPen&      pen  = *shape.drawn->GetPen();
     const bool          body = shape.action & LineAsPolygons;
     COutlineLineVisitor outlines(!body, !body, true);
     const CPoint*       first = shape.points;
@@ -339,7 +354,7 @@ void DeviceRenderTreeVisitor::DrawLineStylePolygon(const GraphicOutputContext& s
         return;
     }
     T2DPolyPolygon bent = polygons;
-    DistortPolyPolygon(bent, shape.node, true);
+    DistortPolyPolygon(bent, shape.drawn, true);
     DrawFilledPolyPolygon(bent, paint, fillMode);
 }
 
