@@ -3,9 +3,12 @@
 #include "platform/base/Host.h"
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/oldfilters/BridgeFilters.h"
 #include "src/oldfilters/LeadFileFilter.h"
 #include "src/oldfilters/LumvexFileFilter.h"
+#include "src/winmetafile/DiBitmap.h"
+#include "src/winmetafile/EnhMetafile.h"
 #include "src/winmetafile/Metafile.h"
 
 #include <algorithm>
@@ -48,6 +51,42 @@ constexpr std::pair<char16_t, std::unique_ptr<CFileFilter> (*)()> kinds[] = {
 int Unsupported() {
     TC_VERIFY(false);
     return NotStarted;
+}
+
+using Picture = std::unique_ptr<CGDIMetafile>;
+
+template <class Kind>
+Picture Redraw(const CGDIMetafile& picture) {
+    auto drawn = std::make_unique<Kind>();
+    auto dc    = drawn->CreateDCW(picture.GetBBox(), picture.GetUpi(), {}, {}, true);
+    if (!dc)
+        return nullptr;
+    picture.Draw(dc.get(), picture.GetBBox());
+    return drawn->CloseDC(std::move(dc)) ? std::move(drawn) : nullptr;
+}
+
+Picture RedrawAsDib(const CGDIMetafile& picture) {
+    constexpr int dpi    = 96;
+    const auto    bitmap = PlayMetaFileToBitmap(&picture, picture.GetBBox(dpi).Size());
+    auto          drawn  = std::make_unique<CDiBitmap>();
+    if (!bitmap || !drawn->FromMemory(pixels::ToDib(*bitmap), true))
+        return nullptr;
+    drawn->SetUpi(dpi);
+    return drawn;
+}
+
+// Each kind of picture writes only its own kind of file.
+bool SaveAs(int format, const CGDIMetafile& picture, const CString& path) {
+    const int own    = dynamic_cast<const CDiBitmap*>(&picture)      ? Dib
+                       : dynamic_cast<const CEnhMetafile*>(&picture) ? Enhanced
+                                                                     : PlainMetafile;
+    const int option = format == Placeable ? CMetafile::WithPlaceableHeader : 0;
+    if (!picture.HasContent() || format == LastWritten || std::max<int>(format, PlainMetafile) == own)
+        return picture.ToDisk(path, option);
+    const Picture drawn = format == Dib        ? RedrawAsDib(picture)
+                          : format == Enhanced ? Redraw<CEnhMetafile>(picture)
+                                               : Redraw<CMetafile>(picture);
+    return drawn && drawn->ToDisk(path, option);
 }
 
 } // namespace
@@ -112,8 +151,8 @@ int CFileFilterGdi::FileImport(const CString& path, Imported& picture, TCProgres
 
 int CFileFilterGdi::FileExport(const CString& path, const CGDIMetafile* picture, TCProgress*,
                                const CExportOptions*) {
-    const int option = GetFormatCode() == Placeable ? CMetafile::WithPlaceableHeader : 0;
-    return picture && GetFormatCode() <= LastWritten && picture->ToDisk(path, option) ? Done : Failed;
+    return picture && GetFormatCode() <= LastWritten && SaveAs(GetFormatCode(), *picture, path) ? Done
+                                                                                                : Failed;
 }
 
 } // namespace TovixGDI

@@ -2,6 +2,7 @@
 #include "platform/objects/File.h"
 #include "src/winmetafile/DiBitmap.h"
 #include "src/winmetafile/EnhMetafile.h"
+#include "src/winmetafile/Metafile.h"
 #include "tests/oldfilters/Tools.h"
 
 namespace TovixGDI {
@@ -67,6 +68,29 @@ TEST_F(OlderManager, PicturesOfDeviceContextsGoOutAndIn) {
     ASSERT_TRUE(drawing.CloseDC(std::move(context)));
     ASSERT_EQ(Manager().ExportFile(shop.Name("a.emf"), &drawing, 0, nullptr, nullptr), Done);
     EXPECT_EQ(Manager().ExportFile(shop.Name("a.xyz"), &drawing, 0, nullptr, nullptr), NotStarted);
+
+    // Whatever kind of picture it is, the file is what its name says.
+    CMetafile plain;
+    CDiBitmap packed;
+    ASSERT_TRUE(packed.FromMemory(pixels::ToDib(*photo), true));
+    packed.SetUpi(96);
+    ASSERT_EQ(Manager().ExportFile(shop.Name("b.wmf"), &drawing, 0, nullptr, nullptr), Done);
+    ASSERT_TRUE(plain.FromDisk(shop.Name("b.wmf")));
+    for (const CGDIMetafile* picture : std::initializer_list<const CGDIMetafile*>{&drawing, &plain, &packed})
+        for (const std::string name : {"b.emf", "b.wmf", "b.bmp"}) {
+            SCOPED_TRACE(picture->GetRuntimeClassName() + (" as " + name));
+            ASSERT_EQ(Manager().ExportFile(shop.Name(name), picture, 0, nullptr, nullptr), Done);
+            const auto read = name == "b.emf"   ? CGDIMetafile::ImportEnhMetafile(shop.Name(name))
+                              : name == "b.wmf" ? CGDIMetafile::ImportMetafile(shop.Name(name))
+                                                : CGDIMetafile::ImportDIBitmap(shop.Name(name));
+            ASSERT_TRUE(read);
+            const CSize size = picture->GetBBox(96).Size();
+            EXPECT_LT(MeanSquaredError(*PlayMetaFileToBitmap(read.get(), size),
+                                       *PlayMetaFileToBitmap(picture, size)),
+                      100);
+        }
+    const CLtBitmapFile nothingToDraw;
+    EXPECT_EQ(Manager().ExportFile(shop.Name("c.bmp"), &nothingToDraw, 0, nullptr, nullptr), Failed);
 
     shop.Run("cp a.emf a.Wmf; echo rubbish > a.bmp");
     CFileFilter::Imported picture;
