@@ -3,6 +3,7 @@
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
 #include "src/filters/FilterManager.h"
+#include "src/filters/Refusal.h"
 #include "src/metafile/TMetaFile.h"
 
 namespace TovixGDI {
@@ -78,8 +79,11 @@ tagImportInfo Subsampled(int halvings) {
 // By the filter of that format, else by any
 Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format, bool formatOnly,
                  tagImportInfo& wanted) {
-    const Bitmap bitmap = format ? manager.Load(file, format, &wanted) : nullptr;
-    return bitmap || formatOnly ? bitmap : manager.Load(file, &wanted);
+    const PictureRequest request;
+    Bitmap               bitmap = format ? manager.Load(file, format, &wanted) : nullptr;
+    if (!bitmap && !formatOnly)
+        bitmap = manager.Load(file, &wanted);
+    return bitmap ? bitmap : request.Refuse(file);
 }
 
 LtBitmap AtDepth(LtBitmap bitmap, int bitsPerPixel) {
@@ -173,8 +177,11 @@ LtBitmap FilterManager::Load(HINSTANCE module, int id, const char* type, int bit
 
 LtBitmap FilterManager::Load(const CString& path, int bitsPerPixel, const GUID& format, bool quiet,
                              int subsampling) {
-    return AtDepth(boost::dynamic_pointer_cast<CLtBitmap>(Load(path, format, quiet, subsampling)),
-                   bitsPerPixel);
+    const Bitmap   loaded = Load(path, format, quiet, subsampling);
+    const LtBitmap bitmap = boost::dynamic_pointer_cast<CLtBitmap>(loaded);
+    if (loaded && !bitmap)
+        return PictureRequest().Refuse(path, "it has inks or greys, where RGB was asked for");
+    return AtDepth(bitmap, bitsPerPixel);
 }
 
 LtBitmap FilterManager::Load(Bytes file, int bitsPerPixel, const GUID& format, bool formatOnly,
@@ -204,20 +211,22 @@ bool FilterManager::Load(Bytes file, CBitmap& into, const GUID& format, tagImpor
 }
 
 Bitmap FilterManager::Load(Bytes file, tagImportInfo* wanted) {
-    const auto load = [&](Filter& filter) { return LoadAs(&filter, file, wanted); };
-    return file.empty() ? nullptr : Announce(*this, FirstAnswer(*this, nullptr, false, load));
+    const PictureRequest request;
+    const auto           load = [&](Filter& filter) { return LoadAs(&filter, file, wanted); };
+    const Bitmap bitmap = file.empty() ? nullptr : Announce(*this, FirstAnswer(*this, nullptr, false, load));
+    return bitmap ? bitmap : request.Refuse(file);
 }
 
 Bitmap FilterManager::Load(Bytes file, const GUID& format, tagImportInfo* wanted) {
-    Filter* const filter = ImportFilterFromGuid(format);
-    if (!filter || file.empty())
-        return nullptr;
-    if (ImageInfo image;
-        GetImageSizeLimit() && filter->GetInfo(file, image, wanted, nullptr) && IsOverSizeLimit(image)) {
+    const PictureRequest request;
+    Filter* const        filter = ImportFilterFromGuid(format);
+    if (ImageInfo image; filter && !file.empty() && GetImageSizeLimit() &&
+                         filter->GetInfo(file, image, wanted, nullptr) && IsOverSizeLimit(image)) {
         ReportImageSizeLimit(image.name);
-        return nullptr;
+        return request.Refuse(image.name, PictureRequest::overLimit);
     }
-    return Announce(*this, LoadAs(filter, file, wanted));
+    const Bitmap bitmap = file.empty() ? nullptr : Announce(*this, LoadAs(filter, file, wanted));
+    return bitmap ? bitmap : request.Refuse(file);
 }
 
 Bitmap FilterManager::Load(Bytes file, const GUID& format, bool formatOnly, int subsampling) {
@@ -227,9 +236,10 @@ Bitmap FilterManager::Load(Bytes file, const GUID& format, bool formatOnly, int 
 
 // No filter is asked twice: it may have a question for the user.
 Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, tagImportInfo* wanted) {
-    const TCFileName name(path);
+    const PictureRequest request;
+    const TCFileName     name(path);
     if (!name.Exists())
-        return nullptr;
+        return request.Refuse(path);
     const auto load = [&](Filter* filter) {
         const QuietLoad scope(quiet);
         return LoadAs(filter, path, wanted);
@@ -242,9 +252,10 @@ Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, 
         bitmap = load(byExtension);
     if (bitmap)
         return Announce(*this, bitmap);
-    return FirstAnswer(*this, nullptr, false, [&](Filter& filter) {
+    bitmap = FirstAnswer(*this, nullptr, false, [&](Filter& filter) {
         return &filter == named || &filter == byExtension ? nullptr : load(&filter);
     });
+    return bitmap ? bitmap : request.Refuse(path);
 }
 
 Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, int subsampling) {

@@ -1,3 +1,4 @@
+#include "src/filters/Refusal.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/ExportCacheData.h"
 #include "src/resources/Formats.h"
@@ -38,6 +39,7 @@ Bitmap BitmapResource::Decode(const Source& source, tagImportInfo& info) const t
     if (!filters || (path && !TCFileName(*path).IsRegularFile()))
         return nullptr;
     MakeRoom(source, info.GetHalvings());
+    const PictureRequest request; // whoever draws it tells what is missing
 
     Bitmap picture = std::visit(
         [&](const auto& file) { return filters->Load(importFilter, file, &info, filterSettings.get()); },

@@ -1,13 +1,10 @@
 #include "platform/base/Host.h"
-#include "platform/base/Verify.h"
-#include "platform/codecs/Codec.h"
-#include "platform/common/Memory.h"
-#include "platform/objects/File.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/filters/FilterManager.h"
 #include "src/filters/ProfileMismatchDlg.h"
+#include "src/filters/Refusal.h"
 #include "src/filters/WicFilter.h"
 #include "src/resources/BitmapResource.h"
 
@@ -30,54 +27,12 @@ CString DescribeWorkingProfile(const IColourManager* colours, Kernel::ColourOrde
     return CColourProfile::GetDescription(inks ? transform->GetCMYKProfile() : transform->GetRGBProfile());
 }
 
-// Hosts get null for every cause, so the log tells which it was.
-Resource Refuse(const CString& name, const std::string& cause) {
-    TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name), cause));
-    return nullptr;
-}
-
-// Of a file in which no filter finds a picture
-const char* WhyUnreadable(Bytes head) {
-    return head.empty()                       ? "it is empty"
-           : TovixIMG::Codec::Recognise(head) ? "it is damaged"
-                                              : "its format is unknown, or it is damaged";
-}
-
-const char* WhyUnreadable(const CString& path) try {
-    const TCFileName name(path);
-    if (!name.Exists())
-        return "there is no such file";
-    if (!name.IsRegularFile())
-        return "it is no regular file";
-    const CString extension = name.GetExt();
-    if (CompareNoCase(extension, u"wmf") == 0 || CompareNoCase(extension, u"emf") == 0)
-        return "it is a Windows metafile, which a MetafileResource reads";
-
-    CFile             file;
-    std::vector<BYTE> head(4096);
-    if (!file.Open(path, CFile::modeRead))
-        return "it cannot be opened";
-    head.resize(file.Read(head.data(), head.size()));
-    return WhyUnreadable(Bytes(head));
-} catch (const CFileException&) {
-    return "it cannot be read";
-}
-
-// Of a picture whose head is sound
-std::string WhyUndecodable(const ImageInfo& image) {
-    if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
-        return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
-    return TovixIMG::Codec::Find(image.format)
-               ? "it is damaged"
-               : "it is damaged, or the program that reads it is not installed";
-}
-
 // The picture's filter, once its size and profile are settled. Null: it is not to be imported.
-Filter* Admit(FilterManager& filters, const ImageInfo& image, Options& options) {
+Filter* Admit(FilterManager& filters, const PictureRequest& request, const ImageInfo& image,
+              Options& options) {
     if (FilterManager::IsOverSizeLimit(image)) {
         filters.ReportImageSizeLimit(image.name);
-        Refuse(image.name, "it has more pixels than the host allows");
-        return nullptr;
+        return request.Refuse(image.name, PictureRequest::overLimit);
     }
     Filter* const filter = filters.ImportFilterFromGuid(image.format);
     if (filter)
@@ -87,8 +42,8 @@ Filter* Admit(FilterManager& filters, const ImageInfo& image, Options& options) 
 
 // create(resource, import info) fills it.
 template <class Creator>
-Resource Make(FilterManager& filters, CGDIResourceManager* manager, Filter* filter, const ImageInfo& image,
-              const Options& options, Creator create) {
+Resource Make(FilterManager& filters, const PictureRequest& request, CGDIResourceManager* manager,
+              Filter* filter, const ImageInfo& image, const Options& options, Creator create) {
     const Resource resource = filter ? filters.CreateDocResource(image) : nullptr;
     if (!resource)
         return nullptr;
@@ -102,7 +57,7 @@ Resource Make(FilterManager& filters, CGDIResourceManager* manager, Filter* filt
     info.SetIsInvertCmykJpegs(options.invertCmykJpegs);
     info.format = image.format;
     if (!create(*resource, &info))
-        return Refuse(image.name, WhyUndecodable(image));
+        return request.Refuse(image.name, PictureRequest::WhyUndecodable(image));
     if (manager)
         manager->AddResource(resource.get());
     return resource;
@@ -152,40 +107,43 @@ void FilterManager::CheckNormalizeProfile(const ImageInfo& image, Options& optio
 
 Resource FilterManager::Import(CGDIResourceManager* manager, const CString& path, bool embed,
                                const CString& displayName, const Options* given) {
-    Options   options(given);
-    ImageInfo image;
+    const PictureRequest request;
+    Options              options(given);
+    ImageInfo            image;
     image.name         = path;
     image.isLink       = !embed;
     image.wantsProfile = options.CheckProfile();
     if (!TCFileName(path).IsRegularFile() || !GetInfo(path, image))
-        return Refuse(path, WhyUnreadable(path));
+        return request.Refuse(path);
 
-    Filter* const filter = Admit(*this, image, options);
+    Filter* const filter = Admit(*this, request, image, options);
     if (filter && options.sink && filter->SupportsSink()) {
         filter->ProcessSink(path, options.sink);
         return nullptr;
     }
-    return Make(*this, manager, filter, image, options, [&](DocResource& resource, tagImportInfo* info) {
-        if (!resource.Create(TCFileName(path), embed, info))
-            return false;
-        if (manager && embed && !displayName.empty())
-            resource.SetFileName(displayName);
-        return true;
-    });
+    return Make(*this, request, manager, filter, image, options,
+                [&](DocResource& resource, tagImportInfo* info) {
+                    if (!resource.Create(TCFileName(path), embed, info))
+                        return false;
+                    if (manager && embed && !displayName.empty())
+                        resource.SetFileName(displayName);
+                    return true;
+                });
 }
 
 Resource FilterManager::Import(CGDIResourceManager* manager, Bytes file, const GUID& format,
                                const Options* given) {
-    Options   options(given);
-    ImageInfo image;
+    const PictureRequest request;
+    Options              options(given);
+    ImageInfo            image;
     image.format              = format;
     image.wantsProfile        = options.CheckProfile();
     const Filter* const named = ImportFilterFromGuid(format);
     if (file.empty() || !((named && named->IsVector()) || GetInfo(file, image, format)))
-        return Refuse({}, WhyUnreadable(file));
+        return request.Refuse(file);
     if (!image.format)
         image.format = format;
-    return Make(*this, manager, Admit(*this, image, options), image, options,
+    return Make(*this, request, manager, Admit(*this, request, image, options), image, options,
                 [&](DocResource& resource, tagImportInfo* info) { return resource.Create(file, info); });
 }
 

@@ -120,7 +120,7 @@ TEST_F(Facts, TheLogTellsWhyAnImportFails) {
     Run("head -c 20 a.png > cut.png; head -c 3000 a.png | sed 's/IDAT/IDAx/' > bad.png; echo text > text.png;"
         "touch empty.png; mkdir folder.png; touch sign.wmf");
     std::string   log;
-    const Setting listener(::Host().log, [&](std::string_view text) { log = text; });
+    const Setting listener(::Host().log, [&](std::string_view text) { log += text; });
     for (const auto& [name, cause] : {std::pair("missing.png", "no such file"),
                                       {"folder.png", "no regular file"},
                                       {"empty.png", "is empty"},
@@ -131,10 +131,15 @@ TEST_F(Facts, TheLogTellsWhyAnImportFails) {
         log.clear();
         EXPECT_FALSE(Import(name, true)) << name;
         EXPECT_THAT(log, testing::AllOf(testing::HasSubstr(name), testing::HasSubstr(cause)));
+        const std::string once = std::exchange(log, {});
+        EXPECT_FALSE(filters.Load(Name(name))) << name;
+        EXPECT_EQ(log, once);
     }
     log.clear();
-    EXPECT_TRUE(Import("a.png", true));
+    EXPECT_TRUE(Import("a.png", true) && filters.Load(Name("a.png")));
     EXPECT_EQ(log, "");
+    EXPECT_FALSE(filters.Load(Get("text.png"), nullptr));
+    EXPECT_THAT(log, testing::HasSubstr("unknown"));
 }
 
 TEST_F(Facts, ADisplayCopyFollowsThePictureAndLeavesItAlone) {

@@ -1,0 +1,57 @@
+#include "src/filters/Refusal.h"
+
+#include "platform/base/Verify.h"
+#include "platform/codecs/Codec.h"
+#include "platform/common/Memory.h"
+#include "platform/objects/File.h"
+#include "platform/objects/FileName.h"
+
+namespace TovixGDI {
+
+using TovixIMG::Codec;
+
+std::nullptr_t PictureRequest::Refuse(const CString& name, const std::string& cause) const {
+    if (depth == 1)
+        TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name), cause));
+    return nullptr;
+}
+
+std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
+    const Codec* const codec = Codec::Recognise(file);
+    if (const auto image = codec ? codec->Probe(file) : std::nullopt) {
+        ImageInfo info;
+        static_cast<TovixIMG::ImportLib::Info&>(info) = *image;
+        info.format                                   = codec->GetFormat().id;
+        return WhyUndecodable(info);
+    }
+    return file.empty() ? "it is empty" : codec ? "it is damaged" : "its format is unknown, or it is damaged";
+}
+
+std::string PictureRequest::WhyUnreadable(const CString& path) try {
+    const TCFileName name(path);
+    if (!name.Exists())
+        return "there is no such file";
+    if (!name.IsRegularFile())
+        return "it is no regular file";
+    const CString extension = name.GetExt();
+    if (CompareNoCase(extension, u"wmf") == 0 || CompareNoCase(extension, u"emf") == 0)
+        return "it is a Windows metafile, which a MetafileResource reads";
+
+    CFile             file;
+    std::vector<BYTE> head(4096);
+    if (!file.Open(path, CFile::modeRead))
+        return "it cannot be opened";
+    head.resize(file.Read(head.data(), head.size()));
+    return WhyUnreadable(Filter::Bytes(head));
+} catch (const CFileException&) {
+    return "it cannot be read";
+}
+
+std::string PictureRequest::WhyUndecodable(const ImageInfo& image) {
+    if (!MemoryManager::ManagedAllocate(size_t(4) * image.width * image.height))
+        return FormatA("there is no memory for its %d x %d pixels", image.width, image.height);
+    return Codec::Find(image.format) ? "it is damaged"
+                                     : "it is damaged, or the program that reads it is not installed";
+}
+
+} // namespace TovixGDI

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "src/filters/Filter.h"
+
+#include <cstddef>
+
+namespace TovixGDI {
+
+// Hosts get null for every cause, so the log tells which it was. What fails on behalf of another request,
+// like the load of an import, is told by that one alone: each names its own.
+class PictureRequest {
+public:
+    PictureRequest() { ++depth; }
+    PictureRequest(const PictureRequest&) = delete;
+    ~PictureRequest() { --depth; }
+
+    // Names may be empty.
+    std::nullptr_t Refuse(const CString& name, const std::string& cause) const;
+    std::nullptr_t Refuse(const CString& path) const { return Refuse(path, WhyUnreadable(path)); }
+    std::nullptr_t Refuse(Filter::Bytes file) const { return Refuse({}, WhyUnreadable(file)); }
+
+    static constexpr const char* overLimit = "it has more pixels than the host allows";
+    static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
+
+private:
+    static std::string WhyUnreadable(const CString& path);
+    static std::string WhyUnreadable(Filter::Bytes);
+
+    static inline thread_local int depth = 0;
+};
+
+} // namespace TovixGDI
