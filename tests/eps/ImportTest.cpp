@@ -51,6 +51,20 @@ std::array<int, 4> InksOf(const TMetafileRecord& record) {
 
 } // namespace
 
+// The box of the drawing has whole letter cells, so it is higher than this page.
+TEST(EpsImport, ThePageItselfCanFillAFrame) {
+    const auto document =
+        Imported(Program("/Helvetica findfont 30 scalefont setfont 5 5 moveto (xx) show showpage"));
+    ASSERT_TRUE(document);
+    const auto wanted = Played(*document, CRect(0, 0, 72, 36));
+    document->GetRecords().SetBounds(CRect(0, -36000, 72000, 0));
+    CBitmapRC page;
+    page.Create(wanted->Size(), CBitmapRC::Depth32);
+    page.Clear(0xFFFFFFFF);
+    document->Play(&page, CRect(CPoint(), wanted->Size()));
+    EXPECT_LT(GetMeanDifference(*page.DetachBitmap(), *wanted), 0.5);
+}
+
 TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {
     const auto [ours, theirs] = DrawBothWays(Fixture("eps/marks.eps"), "eps-marks");
     RecordProperty("mean", std::to_string(GetMeanDifference(*ours, *theirs)));
