@@ -4,6 +4,7 @@
 #include "platform/pixels/CMYKMapper.h"
 #include "platform/pixels/PixelServices.h"
 #include "platform/pixels/PixelStore.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/colour/ColOrder.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/pixelops/BlackInk.h"
@@ -135,6 +136,19 @@ bool ColourChain::Convert(const View& to, const View& from, const CRect* fromRec
     }
     return Translate(to, from, fromRect) &&
            (!darkenBlack || ScaleBitmapForBlackInk(ColoursIn(to, area), from, &source));
+}
+
+Kernel::CPtr<CLtBitmap> CopyInRGB(const CBitmap& inks, const HPROFILE& rgb) {
+    const bool transparent = inks.IsTransparent();
+    const auto copy        = Kernel::MakePtr<CLtBitmap>();
+    if (!copy->CreateNoFill(inks.Width(), inks.Height(), transparent ? 32 : 24, Kernel::ColourOrder::Bgr,
+                            Kernel::BitmapOrigin::Top) ||
+        !ColourChain(inks.GetProfile(), COLOR_CMYK, rgb, COLOR_RGB).Convert(*copy, inks.GetSourceView()))
+        return nullptr;
+    copy->SetTransparent(transparent);
+    copy->SetResolution(inks.GetXResolution(), inks.GetYResolution());
+    copy->SetProfile(rgb);
+    return copy;
 }
 
 } // namespace TovixGDI

@@ -2,11 +2,14 @@
 
 #include "platform/base/Rect.h"
 #include "platform/icm/Transform.h"
+#include "platform/objects/RefCount.h"
 #include "platform/pixels/View.h"
 
 namespace TovixGDI {
 
+class CBitmap;
 class CGDIColourTransform;
+class CLtBitmap;
 
 // The one way from a colour model to a device's, taken by single colours, spans and whole pictures alike:
 //   1. the transform, if there is one from this source to a device of that model;
@@ -45,5 +48,8 @@ private:
     COLORTYPE  destinationType;
     bool       darkenBlack = false;
 };
+
+// A picture in inks in the RGB of that profile, or a screen's, with its alpha. Null: no memory.
+Kernel::CPtr<CLtBitmap> CopyInRGB(const CBitmap& inks, const HPROFILE& rgb = nullptr);
 
 } // namespace TovixGDI

@@ -31,17 +31,6 @@ CPtr<CLtBitmap> RequireAlpha(const CBitmap& source) {
     return copy;
 }
 
-// Into the colours of the file's profile, where that is one for RGB
-CPtr<CBitmap> ToColours(const CBitmap& inks, const tagExportInfo& settings) {
-    const bool transparent = inks.IsTransparent();
-    const auto colours     = Kernel::MakePtr<CLtBitmap>(inks.Size(), transparent ? 32 : 24);
-    ColourChain(inks.GetProfile(), COLOR_CMYK, CColourProfile::OpenProfile(settings.profile), COLOR_RGB)
-        .Convert(*colours, inks.GetSourceView());
-    colours->SetTransparent(transparent);
-    colours->SetResolution(inks.GetXResolution(), inks.GetYResolution());
-    return colours;
-}
-
 // Its transparency is painted over; a palette and the inks of what was opaque stay.
 CPtr<CBitmap> OnMatte(const CBitmap& source, COLORREF matte) {
     const Layout layout = source.GetIteratorType();
@@ -145,7 +134,9 @@ CPtr<const CBitmap> FilterManager::CreateExportBitmap(const CBitmap* source, con
     const bool keeps = settings->transparent && (Kernel::HasAlpha(format) || Kernel::HasPalette(format));
     CPtr<const CBitmap> held;
     if (IsInk(source->GetIteratorType()) && !Kernel::IsCMYK(format))
-        source = (held = ToColours(*source, *settings)).get();
+        source = (held = CopyInRGB(*source, CColourProfile::OpenProfile(settings->profile))).get();
+    if (!source)
+        return nullptr;
     if (source->IsTransparent() && !keeps) {
         source = (held = OnMatte(*source, settings->matte)).get();
         format = Kernel::NearestNonAlphaFormat(format);

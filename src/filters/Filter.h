@@ -92,6 +92,7 @@ public:
     static int   NearestSubsampleIndex(CSize picture, CSize wanted);      // the most that leave it larger
     static void  ResizeForPreview(Previews&, CBitmap*, CSize box);        // may resize the bitmap itself
     static void  DescribeColourProfile(const ImageInfo&, tagImportInfo*); // sets its profile name
+    static bool  ApplyTransform(CBitmap*, const HTRANSFORM&);             // a palette's colours too
 
     // Exporting
 
@@ -135,7 +136,6 @@ protected:
     Kernel::CPtr<CBitmap> FinaliseImport(CBitmap*, const ImageInfo&, tagImportInfo*) const;
 
     void        NormalizeColours(CBitmap*, const ImageInfo&, const tagImportInfo*) const;
-    static bool ApplyTransform(CBitmap*, const HTRANSFORM&);
     static bool InitColSpaces(); // false: the system has no profile for inks
 
     // For constructors: no lock guards them.

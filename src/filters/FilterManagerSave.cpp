@@ -15,13 +15,33 @@ using Kernel::CPtr;
 
 namespace {
 
+// For a file that cannot tell its profile. Null: they are such already, or are no RGB.
+CPtr<CBitmap> ToScreenColours(const CBitmap& bitmap, const HPROFILE& own) {
+    if (icm::Space(own) != icm::Signature("RGB ") || bitmap.IsCMYK() ||
+        ImageInfo::GetColourSpace(CColourProfile::GetDescription(own)) == ImageInfo::Srgb)
+        return nullptr;
+    const CPtr<CBitmap> copy = bitmap.Clone();
+    return Filter::ApplyTransform(copy.get(), icm::Make(own, icm::Srgb(), nullptr, LCS_GM_IMAGES,
+                                                        NORMAL_MODE | USE_RELATIVE_COLORIMETRIC))
+               ? copy
+               : nullptr;
+}
+
 template <class Target>
 bool SaveWith(FilterManager& manager, Filter* filter, Target& target, const CBitmap* bitmap,
               const tagExportInfo* given) {
     if (!filter || !bitmap || !given)
         return false;
-    tagExportInfo settings = *given;
-    settings.transparent   = given->transparent && filter->GetExportCaps().transparentFormats;
+    const Filter::ExportCaps caps     = filter->GetExportCaps();
+    tagExportInfo            settings = *given;
+    settings.transparent              = given->transparent && caps.transparentFormats;
+
+    CPtr<const CBitmap> onScreen;
+    if (!caps.profile && settings.profile) {
+        onScreen         = ToScreenColours(*bitmap, CColourProfile::OpenProfile(settings.profile));
+        bitmap           = onScreen ? onScreen.get() : bitmap;
+        settings.profile = nullptr;
+    }
     if (settings.Suits(*bitmap)) // it may be one that nobody counts
         return manager.Save(filter, target, bitmap, &settings);
     const auto exported = FilterManager::CreateExportBitmap(bitmap, &settings, filter);

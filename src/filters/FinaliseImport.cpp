@@ -274,10 +274,8 @@ void Filter::ResizeForPreview(Previews& previews, CBitmap* bitmap, CSize box) {
         return;
     const CSize   size = GetThumbnailSize(bitmap->Size(), box);
     CPtr<CBitmap> colours;
-    if (size != bitmap->Size() && bitmap->IsCMYK()) {
-        colours = Kernel::MakePtr<CLtBitmap>(bitmap->Size(), 32);
-        ColourChain(bitmap->GetProfile(), COLOR_CMYK, nullptr, COLOR_RGB).Convert(*colours, *bitmap);
-    }
+    if (size != bitmap->Size() && bitmap->IsCMYK() && !(colours = CopyInRGB(*bitmap)))
+        return;
     if ((colours ? *colours : *bitmap).Resize(size.cx, size.cy, ResampleOption::Smooth))
         if (const CPtr<CBitmap> preview = colours ? colours : bitmap->Clone())
             previews.push_back(preview);

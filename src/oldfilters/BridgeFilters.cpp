@@ -32,6 +32,7 @@ int CFileFilterBridge::FileImport(const CString& path, Imported& picture, TCProg
                                   const int* subsampling) {
     FilterManager* const manager = FilterManager::GetInstance();
     tagImportInfo        wanted;
+    wanted.SetRgbOnly(true); // through the file's profile
     if (row.subsamples && subsampling)
         wanted.SetSubsamplingIndex(*subsampling);
     const CPtr<CLtBitmap> bitmap =

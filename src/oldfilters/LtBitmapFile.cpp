@@ -2,13 +2,16 @@
 
 #include "platform/base/Verify.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/colour/ColourChain.h"
 
 namespace TovixGDI {
 
 TOVIX_CLASS_IMPL(CLtBitmapFile, CGDIMetafile::GetThisClass(), 0)
 TOVIX_CLASS_IMPL(CAnimFrame, CLtBitmap::GetThisClass(), 0)
 
-Kernel::CPtr<CLtBitmap> CLtBitmapFile::GetLtBitmap() const { return AsLtBitmap(bitmap); }
+Kernel::CPtr<CLtBitmap> CLtBitmapFile::GetLtBitmap() const {
+    return bitmap && bitmap->IsCMYK() ? CopyInRGB(*bitmap) : AsLtBitmap(bitmap);
+}
 
 LeadBitmap* CLtBitmapFile::GetBitmapHandle() const {
     TC_VERIFY(false);

@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/colour/ColourChain.h"
 #include "src/resources/Formats.h"
 
 #include <algorithm>
@@ -110,8 +111,15 @@ CPtr<DocResource> BitmapResource::DeepClone() const {
 
 void BitmapResource::AttachToManager(CGDIResourceManager* newManager) {
     const Change change(*this);
+    const bool   isMoved = manager != newManager;
     DocResource::AttachToManager(newManager);
-    KeepOnlyCopy();
+
+    // What it has decoded is in the colours of another document, or in none's.
+    if (KeepOnlyCopy() && isMoved && CanReload() && (converted || (manager && manager->GetColourManager()))) {
+        microCache.Clear();
+        subsampledCache.Clear();
+        ReleasePixels(level);
+    }
     microCache.MoveTo(GetCloakroom(), cacheExtension);
     subsampledCache.MoveTo(GetCloakroom(), cacheExtension);
 }
@@ -320,13 +328,9 @@ CPtr<CLtBitmap> BitmapResource::GetDisplayBitmap() {
     const Bitmap picture = GetBitmap(true);
     const Change change(*this);
     if (picture && displayRequested && !displayBitmap) {
-        const int     depth = displayDepth ? displayDepth : picture->IsTransparent() ? 32 : 24;
-        tagExportInfo onScreen;
-        onScreen.SetFormat(picture->IsTransparent() ? Kernel::SupportedFormat::Bgr32
-                                                    : Kernel::SupportedFormat::Bgr24);
+        const int                 depth = displayDepth ? displayDepth : picture->IsTransparent() ? 32 : 24;
         const CPtr<const CBitmap> colours =
-            picture->IsCMYK() ? FilterManager::CreateExportBitmap(picture.get(), &onScreen, nullptr)
-                              : picture;
+            picture->IsCMYK() ? CPtr<const CBitmap>(CopyInRGB(*picture, GetWorkingRGB())) : picture;
         if (const auto copy = Kernel::MakePtr<CLtBitmap>();
             copy->CreateFromBaseBitmap(colours.get()) && copy->SetColourDepth(depth))
             displayBitmap = copy;

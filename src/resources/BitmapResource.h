@@ -210,7 +210,6 @@ protected:
     virtual bool LoadBitmapFromBuffer(Bytes, tagImportInfo*);
 
     RawData GetStreamedCopy() const override;
-    RawData GetArchivedBytes() const override;
     RawData GetICCProfileData() const { return profile ? profile->GetData() : nullptr; }
     void    CacheVitalInfo(const tagImportInfo*, const CBitmap*);
 
@@ -238,8 +237,19 @@ private:
     // The picture at level 0, and what a new file must know of its colours
     struct FullPicture {
         Bitmap  bitmap;
-        bool    converted = false; // to the working profile
-        RawData ownProfile;        // else that of the file it came from
+        bool    converted = false;     // to the working profile
+        RawData ownProfile;            // which is this; else that of the file it came from
+        bool    hasNewColours = false; // the file has others than the bitmap
+    };
+
+    // What archives say of a picture beside its bytes: the turn, and these
+    enum Remark : BYTE { TurnMask = 0x0F, IgnoresProfile = 0x10, IsReduced = 0x20 };
+
+    struct ArchivedFile {
+        RawData bytes;
+        GUID    format;
+        bool    isAsShown = false; // its colours are not to be converted
+        BYTE    remark    = 0;
     };
 
     static constexpr const char16_t* cacheExtension = u"wdp";
@@ -264,6 +274,7 @@ private:
     bool   KeepFile(const Source&, const tagImportInfo&);
     bool   Reload(const Source&, int level);
     bool   GoToLevel(int);
+    bool   CanReload() const;
     bool   IsDisposable() const;
     void   ReleaseFullBitmap();
     void   StoreCache(StoredBytes&, CSize, ResampleOption::Type, int compression);
@@ -278,13 +289,15 @@ private:
     FullPicture DecodeUnconverted(bool turned) const;
     bool        Stow(const FullPicture&, GUID format, TCCloakroom*);
     bool        TakeEncoded(const RawData&, const GUID& format, const FullPicture&, TCCloakroom*);
-    void        OnNewBytes(bool converted);
+    void        OnNewBytes(const FullPicture&);
+    HPROFILE    GetWorkingRGB() const;
+    RawData     Encode(FullPicture&, const GUID& format, int compression, int targetSize = 0) const;
+    RawData     Reencode(const GUID& format, FullPicture&) const;
 
-    bool    IsArchivedAsShown() const;
-    bool    HasPictureInArchive() const;
-    RawData GetArchivedPicture(GUID& format) const;
-    void    SerializeFile(CArchive&);
-    void    ReadBitmapObject(CArchive&, int version);
+    ArchivedFile GetArchivedFile() const;
+    void         ReadRemark(BYTE);
+    void         SerializeFile(CArchive&, ArchivedFile&);
+    void         ReadBitmapObject(CArchive&, int version);
 
     // Changed under both locks, so read under either. The second is only ever held to copy the pointer.
     // Beside a reduced one stands the full one for as long as output needs it, or the memory suffices.

@@ -1,5 +1,7 @@
 #include "platform/base/Verify.h"
+#include "platform/pixels/FormatKinds.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/colour/ColourManager.h"
 #include "src/colour/ColourProfile.h"
 #include "src/resources/BitmapResource.h"
 #include "src/resources/Formats.h"
@@ -18,7 +20,8 @@ BitmapResource::FullPicture BitmapResource::Describe(const Bitmap& picture, bool
     ImageInfo image;
     if (picture && !isConverted && !profile)
         Probe(image);
-    return {picture, isConverted, image.profile};
+    return {picture, isConverted,
+            picture && isConverted ? CColourProfile::GetProfile(picture->GetProfile()) : image.profile};
 }
 
 BitmapResource::FullPicture BitmapResource::GetFullPicture() const {
@@ -30,23 +33,42 @@ BitmapResource::FullPicture BitmapResource::GetFullPicture() const {
 
 BitmapResource::FullPicture BitmapResource::DecodeUnconverted(bool turned) const {
     tagImportInfo info = MakeImportInfo(nullptr);
-    info.SetIgnoreICCProfile(false); // else its colours would count as the document's
-    info.SetColourManager(nullptr);
+    if (!ignoreProfile) // else its colours are the document's as they are
+        info.SetColourManager(nullptr);
     info.SetIgnoreExifRotate(!turned);
     return Describe(Decode(info), false);
 }
 
 // What has been worked into the new bytes must not be applied to them again.
-void BitmapResource::OnNewBytes(bool isConverted) {
+void BitmapResource::OnNewBytes(const FullPicture& full) {
     rotation.reset();
     streamed        = false;
     invertCmykJpegs = true;
     filterSettings  = nullptr;
     profileName.clear();
-    if (isConverted) {
+    if (full.converted || full.hasNewColours) {
         profile       = nullptr;
-        ignoreProfile = true;
+        ignoreProfile = !full.ownProfile && !full.hasNewColours;
     }
+}
+
+HPROFILE BitmapResource::GetWorkingRGB() const {
+    const IColourManager* const colours = manager ? manager->GetColourManager() : nullptr;
+    return colours ? colours->GetWorkingRGBProfile() : nullptr;
+}
+
+// A format without inks gets the document's RGB, and one without profiles the colours of a screen.
+RawData BitmapResource::Encode(FullPicture& full, const GUID& target, int compression, int targetSize) const {
+    Filter::ExportCaps         caps;
+    const FilterManager* const filters = FilterManager::GetInstance();
+    if (!full.bitmap || !filters || !filters->GetExportCaps(target, caps))
+        return nullptr;
+    const HPROFILE& colours   = full.bitmap->GetProfile();
+    const bool      losesInks = full.bitmap->IsCMYK() && !Kernel::IsCMYK(caps.AllSupportedFormats());
+    full.hasNewColours        = losesInks || (colours && !caps.profile);
+    if (losesInks || !caps.profile)
+        full.ownProfile = CColourProfile::GetProfile(losesInks ? GetWorkingRGB() : colours);
+    return EncodePicture(*full.bitmap, target, compression, full.ownProfile, targetSize);
 }
 
 bool BitmapResource::TakeEncoded(const RawData& file, const GUID& itsFormat, const FullPicture& full,
@@ -54,7 +76,7 @@ bool BitmapResource::TakeEncoded(const RawData& file, const GUID& itsFormat, con
     if (!SetResourceData(file, GetFormatExtension(itsFormat), cloakroom))
         return false;
     SetFormat(itsFormat);
-    OnNewBytes(full.converted);
+    OnNewBytes(full);
     return true;
 }
 
@@ -117,10 +139,9 @@ bool BitmapResource::Convert(const GUID& target, int compression, int targetSize
     const Use use(*this);
     if (!HasOriginal() && (embedded || !GetLoaded()))
         return false;
-    const Change      change(*this);
-    const FullPicture full = GetFullPicture();
-    const RawData     file =
-        full.bitmap ? EncodePicture(*full.bitmap, target, compression, full.ownProfile, targetSize) : nullptr;
+    const Change  change(*this);
+    FullPicture   full = GetFullPicture();
+    const RawData file = Encode(full, target, compression, targetSize);
     if (!file || file->GetSize() > most || !TakeEncoded(file, target, full, nullptr))
         return false;
 
@@ -159,22 +180,26 @@ bool BitmapResource::EnsureSubSampleFormat(bool force) {
            Convert(FormatId::HdPhoto, hdPhotoCompression, 0, SIZE_MAX);
 }
 
-RawData BitmapResource::GetReencodeData(const GUID& target) const {
+RawData BitmapResource::Reencode(const GUID& target, FullPicture& full) const {
     const FilterManager* const filters = FilterManager::GetInstance();
-    const Filter* const        filter  = filters ? filters->ExportFilterFromGuid(target) : nullptr;
-    if (!filter || filter->IsVector())
+    if (!filters || !filters->IsRasterFormat(target))
         return nullptr;
-    const Change      change(*this);
-    const FullPicture full = DecodeUnconverted(true);
-    return full.bitmap ? EncodePicture(*full.bitmap, target, CompressionPreset::Default, full.ownProfile)
-                       : nullptr;
+    const Change change(*this);
+    full = DecodeUnconverted(true);
+    return Encode(full, target, CompressionPreset::Default);
+}
+
+RawData BitmapResource::GetReencodeData(const GUID& target) const {
+    FullPicture full;
+    return Reencode(target, full);
 }
 
 bool BitmapResource::ConvertFormat(const GUID& target) {
     const Change change(*this);
-    if (!DocResource::ConvertFormat(target))
+    FullPicture  full;
+    if (IsLinked() || !TakeEncoded(Reencode(target, full), target, full, nullptr))
         return false;
-    OnNewBytes(false);
+    fileName.SetExt(GetFormatExtension(target));
     ForgetFile();
     ReleasePixels(level);
     return true;

@@ -218,9 +218,13 @@ bool BitmapResource::SetMicroCache(IClassProperty* node) {
 
 // ---- The memory manager. The load lock is also had by the thread that is loading this very resource.
 
+// Else it might never come back.
+bool BitmapResource::CanReload() const {
+    return !delayLoad && bitmap && (original || (IsLinked() && fileName.IsRegularFile()));
+}
+
 bool BitmapResource::IsDisposable() const {
-    return !GetSubSampleFunctionLocked() && !SubSampleLevelLocked(0) && !delayLoad && bitmap &&
-           (original || (IsLinked() && fileName.IsRegularFile())); // else it might never come back
+    return !GetSubSampleFunctionLocked() && !SubSampleLevelLocked(0) && CanReload();
 }
 
 void BitmapResource::ReleaseFullBitmap() {

@@ -122,47 +122,55 @@ bool BitmapResource::SetAnimatedGIFProperties(IClassProperty* node) {
     return true;
 }
 
-// Archives have no place for turns and profiles, so a picture that its bytes alone would not show is written
-// as it is shown. Not so drawings, tubes and documents of layers, which are more than the picture.
-bool BitmapResource::IsArchivedAsShown() const {
+// The picture itself is written where its bytes alone would not show it, so that older readers see it as it
+// is. Not so drawings, tubes and documents of layers, which are more than the picture: they and linked files
+// have a remark. It has no place for a profile that the host gave to one of them.
+BitmapResource::ArchivedFile BitmapResource::GetArchivedFile() const {
+    const bool isOnlyCopy = IsOnlyCopy();
     const bool isPicture = GetRuntimeClass() == GetThisClass() && !(importFilter && importFilter->IsVector());
-    return IsOnlyCopy() || (isPicture && HasOriginal() && (rotation || profile || streamed));
-}
-
-// The bytes go to the picture's place when they are not to be converted: nothing there is.
-bool BitmapResource::HasPictureInArchive() const {
-    return embedded && (ignoreProfile || IsArchivedAsShown());
-}
-
-RawData BitmapResource::GetArchivedBytes() const {
-    return HasPictureInArchive() ? nullptr : DocResource::GetArchivedBytes();
-}
-
-RawData BitmapResource::GetArchivedPicture(GUID& itsFormat) const {
-    if (const Bitmap picture = IsArchivedAsShown() ? GetFullPicture().bitmap : nullptr) {
-        itsFormat = ChooseFormat(*picture, FormatId::Png);
-        return EncodeExactly(*picture, itsFormat);
+    const bool isChanged = embedded && isPicture && HasOriginal() && (rotation || profile || streamed);
+    const FullPicture full = isOnlyCopy  ? GetFullPicture()
+                             : isChanged ? DecodeUnconverted(true)
+                                         : FullPicture();
+    if (!full.bitmap) {
+        const BYTE turn = BYTE(rotation.value_or(Rotation::Unknown));
+        return {GetArchivedBytes(), format, embedded && ignoreProfile,
+                BYTE(turn | ignoreProfile * IgnoresProfile | streamed * IsReduced)};
     }
-    const RawData bytes = HasPictureInArchive() ? DocResource::GetArchivedBytes() : nullptr;
-    return bytes ? bytes : Kernel::MakePtr<RefRawData>(0);
+    ArchivedFile file{nullptr, ChooseFormat(*full.bitmap, FormatId::Png), isOnlyCopy || ignoreProfile};
+    file.bytes = EncodeExactly(*full.bitmap, file.format, profile ? profile->GetData() : full.ownProfile);
+    if (!file.bytes)
+        AfxThrowArchiveException(CArchiveException::genericException, fileName);
+    return file;
 }
 
-// From version 6 on an embedded picture has a format and a file here, which is empty when its own bytes went
-// before and show it. Until then it was a bitmap object: the picture, or in versions 4 and 5 the alpha for
-// those bytes.
+void BitmapResource::ReadRemark(BYTE remark) {
+    const int turn = remark & TurnMask;
+    rotation       = turn >= int(Rotation::Upright) && turn <= int(Rotation::TurnLeft)
+                         ? std::optional(Rotation(turn))
+                         : std::nullopt;
+    ignoreProfile  = remark & IgnoresProfile;
+    streamed       = remark & IsReduced;
+}
+
+// From version 6 on an embedded picture has a format and a file here. That is empty when the file went
+// before, and else not to be converted. Until then it was a bitmap object: the picture, or in versions 4 and
+// 5 the alpha for those bytes.
 void BitmapResource::Serialize(CArchive& archive) {
     const Change change(*this);
     const int    version = TCFF::SerializeSchema(archive, 0, 7);
-    DocResource::Serialize(archive);
+    ArchivedFile file    = archive.IsStoring() ? GetArchivedFile() : ArchivedFile();
+    DocResource::Serialize(archive, file.isAsShown ? nullptr : file.bytes, file.remark);
     if (archive.IsLoading()) {
         ReleasePixels(-1);
         ForgetFile();
+        ReadRemark(file.remark);
     }
     if (version >= 5)
         TCFF::Serialize(archive, invertCmykJpegs);
 
     if (version >= 6 && embedded)
-        SerializeFile(archive);
+        SerializeFile(archive, file);
     else if (version < 2 || (embedded && (version != 3 || !HasOriginal())))
         ReadBitmapObject(archive, version);
     if (WORD unused; version == 6)
@@ -171,20 +179,16 @@ void BitmapResource::Serialize(CArchive& archive) {
         DelayLoad();
 }
 
-void BitmapResource::SerializeFile(CArchive& archive) {
-    GUID          written = format;
-    const RawData file = archive.IsStoring() ? GetArchivedPicture(written) : Kernel::MakePtr<RefRawData>(0);
-    if (!file)
-        AfxThrowArchiveException(CArchiveException::genericException, fileName);
-    TCFF::Serialize(archive, written);
-    file->Serialize(archive);
+void BitmapResource::SerializeFile(CArchive& archive, ArchivedFile& file) {
+    const RawData written =
+        file.isAsShown && file.bytes ? file.bytes : Kernel::MakePtr<Kernel::RefRawData>(0);
+    TCFF::Serialize(archive, file.format);
+    written->Serialize(archive);
     if (archive.IsStoring())
         return;
-    SetFormat(written);
-    if (SetResourceData(file, GetFormatExtension(written))) { // the pixels as they were shown
-        rotation.reset();
+    SetFormat(file.format);
+    if (SetResourceData(written, GetFormatExtension(file.format)))
         ignoreProfile = true;
-    }
 }
 
 void BitmapResource::ReadBitmapObject(CArchive& archive, int version) {

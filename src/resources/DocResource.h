@@ -190,7 +190,11 @@ protected:
     virtual bool LoadEmbedded(tagImportInfo*); // from the stored bytes, which stay when it fails
 
     virtual RawData GetStreamedCopy() const { return nullptr; } // a quarter as wide and high; null: none
-    virtual RawData GetArchivedBytes() const; // null: none. Throws when its ticket has lost them.
+
+    // The common part of an archive, for a kind that chooses the bytes and adds a remark of 7 bits. Readers
+    // that do not know the remark pass over it.
+    void    Serialize(CArchive&, const RawData& bytes, BYTE& remark);
+    RawData GetArchivedBytes() const; // null: none. Throws when its ticket has lost them.
 
     void         FreeOriginal() { original.Clear(); }
     bool         ReadOriginal(IClassProperty*, const char* attribute); // whatever can be read of it

@@ -60,29 +60,37 @@ DocResource::RawData DocResource::GetArchivedBytes() const {
 
 void DocResource::Serialize(CArchive& archive) {
     const TCRecursiveLock lock(loadLock);
+    BYTE                  none = 0;
+    Serialize(archive, archive.IsStoring() ? GetArchivedBytes() : nullptr, none);
+}
+
+// Nobody needs to read whether the content was loaded, and every reader takes a byte other than 0 for true:
+// so the remark stands there.
+void DocResource::Serialize(CArchive& archive, const RawData& bytes, BYTE& remark) {
+    const TCRecursiveLock lock(loadLock);
     const bool            loading = archive.IsLoading();
     const int             version = TCFF::SerializeSchema(archive, 0, 8);
 
-    bool isEmbedded = embedded, isAllocated = allocated, unused = false;
+    bool isEmbedded = embedded, unused = false;
+    BYTE state = BYTE(allocated | remark << 1);
     TCFF::Serialize(archive, isEmbedded);
     SerializeName(archive, fileName);
     if (version > 0)
-        TCFF::Serialize(archive, isAllocated);
+        TCFF::Serialize(archive, state);
     if (version == 6)
         TCFF::Serialize(archive, unused);
     if (loading) {
         FreeOriginal();
         embedded        = isEmbedded;
-        allocated       = isAllocated && isEmbedded;
+        allocated       = state & 1 && isEmbedded;
+        remark          = state >> 1;
         delayLoad       = true;
         namedByDocument = true;
     }
 
     if (version > 1) {
         TCFF::Serialize(archive, lastModified);
-        RawData block = loading ? nullptr : GetArchivedBytes();
-        if (!block)
-            block = Kernel::MakePtr<RefRawData>(0);
+        RawData block = bytes ? bytes : Kernel::MakePtr<RefRawData>(0);
         if (version == 8)
             block->Serialize(archive);
         else if (const CPtr<ResourceData> older = archive.ReadShared<ResourceData>())

@@ -62,7 +62,10 @@ Filter::RawData EncodePicture(const CBitmap& bitmap, const GUID& format, int com
 
 // The filter for HD Photo writes 8 bits a channel, and all of them only at compression 0.
 Filter::RawData EncodeExactly(const CBitmap& bitmap, GUID& format, const Filter::RawData& profile) {
-    const bool changes = format == FormatId::Jpeg || !KeepsShades(bitmap, format) ||
+    Filter::ExportCaps         caps;
+    const FilterManager* const filters = FilterManager::GetInstance();
+    const bool losesProfile = profile && filters && filters->GetExportCaps(format, caps) && !caps.profile;
+    const bool changes      = format == FormatId::Jpeg || losesProfile || !KeepsShades(bitmap, format) ||
                          (format == FormatId::HdPhoto && pixels::IsWide(bitmap.GetIteratorType()));
     format = GetHoldingFormat(bitmap, changes ? FormatId::Png : format);
     return EncodePicture(bitmap, format, format == FormatId::HdPhoto ? 0 : CompressionPreset::Default,

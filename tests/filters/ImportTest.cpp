@@ -3,6 +3,7 @@
 #include "src/resources/BitmapResource.h"
 #include "tests/filters/Tools.h"
 #include "tests/support/Profiles.h"
+#include "tests/support/WideDocument.h"
 
 #include <regex>
 
@@ -117,22 +118,9 @@ TEST_F(Import, ProfilesLeadIntoTheWorkingSpace) {
     }
 }
 
-// As a host writes one that knows only its document's transforms
-struct Document : IColourManager {
-    bool IsCMYKDocument() const override { return false; }
-
-    CPtr<const CGDIColourTransform> GetWorkingTransform(bool inks, const CString&) const override {
-        const auto transform = MakePtr<CGDIColourTransform>();
-        transform->SetLogColSpaceRgb(u"WideGamutRGB.icc");
-        transform->SetLogColSpaceCmyk(u"default_cmyk.icc");
-        transform->SetDestinationProfile(inks ? u"default_cmyk.icc" : u"WideGamutRGB.icc", inks);
-        return transform;
-    }
-};
-
 TEST_F(Import, APalettesColoursAreConvertedToo) {
-    Document      document;
-    tagImportInfo wanted;
+    test::WideDocument document;
+    tagImportInfo      wanted;
     wanted.SetColourManager(&document);
     shop.Run("convert photo.png -profile " + screenProfile + " +dither -colors 200 PNG8:indexed.png");
     const auto indexed = Load("indexed.png", wanted);

@@ -7,6 +7,8 @@
 #include "TovixGDI/LineStyles.h"
 #include "TovixGDI/Metafiles.h"
 #include "TovixGDI/Pdf.h"
+#include "TovixGDI/PhotoEditor.h"
+#include "TovixGDI/PictureTubes.h"
 #include "TovixGDI/Resources.h"
 #include "TovixGDI/Strokes.h"
 #include "TovixGDI/WinMetafiles.h"
@@ -14,8 +16,10 @@
 #include "platform/pixels/PixelServices.h"
 #include "tests/stored/Varied.h"
 #include "tests/support/Archives.h"
-#include "tests/support/Filters.h"
-#include "tests/support/Pixels.h"
+#include "tests/support/Profiles.h"
+#include "tests/support/PspFile.h"
+#include "tests/support/Studio.h"
+#include "tests/support/WideDocument.h"
 
 #include <gmock/gmock.h>
 
@@ -206,9 +210,7 @@ std::vector<std::string> Compare(const Values& wanted, const Values& read,
     return differences;
 }
 
-struct EveryClass : testing::Test {
-    Filters filters;
-
+struct EveryClass : Studio {
     EveryClass() {
         Host().log = [](std::string_view) {};
     }
@@ -232,7 +234,8 @@ TEST_F(EveryClass, ComesBackAsItWasMade) {
                 Fill(object);
             const Values wanted   = ValuesOf(object);
             const Object archived = dynamic_cast<CDib*>(&object) ? nullptr : ThroughArchive(object);
-            for (const Object& read : {FromXml(ToXml(object, false)), ThroughContainer(object), archived}) {
+            for (const Object& read :
+                 {test::FromXml(ToXml(object, false)), ThroughContainer(object), archived}) {
                 ASSERT_TRUE(read || read == archived);
                 if (!read)
                     continue;
@@ -257,12 +260,77 @@ TEST_F(EveryClass, KeepsValuesThatNoNewObjectHas) {
                 missing.insert("linestyle");
             EXPECT_THAT(Compare(wanted, ValuesOf(*archived), missing), IsEmpty());
         }
-        for (const Object& read : {FromXml(ToXml(*varied, false)), ThroughContainer(*varied)}) {
+        for (const Object& read : {test::FromXml(ToXml(*varied, false)), ThroughContainer(*varied)}) {
             ASSERT_TRUE(read);
             EXPECT_THAT(Compare(wanted, ValuesOf(*read), changing), IsEmpty());
             ExpectToLookAlike(*read, *varied);
         }
     });
+}
+
+TEST_F(EveryClass, OfPicturesKeepsTurnsAndColours) {
+    PutPhoto("photo.png", 60, 40);
+    Run("convert photo.png -profile " + screenProfile + " -profile " + profileFolder +
+        "colord/AdobeRGB1998.icc photo.jpg; cp photo.png flattened.png; convert photo.png preview.jpg;"
+        "echo '<a/>' > document; zip -q layers.lvx document flattened.png preview.jpg");
+    Put("tube.psptube", PspFile{.size   = {60, 40},
+                                .layers = {{.picture = Photograph(60, 40), .hasAlpha = false}},
+                                .cells  = {2, 2}}
+                            .Write());
+    TovixMetaFileRC drawing;
+    {
+        const CBrushSession brush(&drawing, RGB(255, 0, 0));
+        drawing.Rectangle(CRect(0, 0, 72000, 48000));
+        drawing.Rectangle(CRect(9000, 9000, 20000, 20000));
+    }
+    ASSERT_TRUE(ExportMetafile(drawing.DetachMetaFile().get(), Name("drawing.tmf")));
+    WideDocument colours;
+    document.colours = &colours;
+
+    std::set<const CRuntimeClass*> kinds;
+    for (const CRuntimeClass* kind : CRuntimeClass::GetAll())
+        if (const Object made = Held(dynamic_cast<IPropHandler*>(kind->CreateObject()));
+            dynamic_cast<BitmapResource*>(made.get()))
+            kinds.insert(kind);
+
+    for (const auto& [kind, file] : {std::pair(&BitmapResource::classInfo, "photo.jpg"),
+                                     {&BitmapResource::classInfo, "drawing.tmf"},
+                                     {&PSPBitmapResource::classInfo, "photo.jpg"},
+                                     {&PSPBitmapResource::classInfo, "tube.psptube"},
+                                     {&LumvexResource::classInfo, "layers.lvx"}}) {
+        kinds.erase(kind);
+        for (const bool embedded : {true, false})
+            for (const bool ignoring : {false, true}) {
+                SCOPED_TRACE(FormatA("%s of %s, %s%s", kind->m_lpszClassName, file,
+                                     embedded ? "embedded" : "linked", ignoring ? ", as it is" : ""));
+                const Object object  = Held(dynamic_cast<IPropHandler*>(kind->CreateObject()));
+                auto&        picture = dynamic_cast<BitmapResource&>(*object);
+                picture.AttachToManager(&document);
+                ASSERT_TRUE(picture.Create(TCFileName(Name(file)), false, nullptr));
+                if (embedded) { // with the file's own bytes, whatever it is
+                    ASSERT_TRUE(picture.EmbedOriginal());
+                    picture.SetEmbedding(true);
+                }
+                picture.SetIgnoreICCProfile(ignoring);
+                picture.ExifRotateRight();
+                ASSERT_EQ(picture.GetSize().cy, picture.GetSize().cx * 3 / 2);
+                for (const auto& [form, read] : {std::pair("tree", test::FromXml(ToXml(*object, false))),
+                                                 {"container", ThroughContainer(*object)},
+                                                 {"archive", ThroughArchive(*object)}}) {
+                    SCOPED_TRACE(form);
+                    auto& opened = dynamic_cast<BitmapResource&>(*read);
+                    opened.AttachToManager(&document);
+                    EXPECT_EQ(opened.IsEmbedded(), embedded);
+                    EXPECT_EQ(opened.GetIgnoreICCProfile(), ignoring);
+                    EXPECT_EQ(opened.GetOriginalSize(), picture.GetOriginalSize());
+                    EXPECT_EQ(Distance(opened.GetBitmap(true), picture.GetBitmap(true)), 0);
+                    if (file != std::string("photo.jpg") || kind != &BitmapResource::classInfo) {
+                        EXPECT_EQ(BytesOf(opened), BytesOf(picture));
+                    }
+                }
+            }
+    }
+    EXPECT_THAT(kinds, IsEmpty());
 }
 
 } // namespace
