@@ -168,6 +168,7 @@ private:
     bool           PaintsInInks() const; // where the output takes both, what is inks already stays so
     bool           IsUntexturedStroke() const;
     bool           IsPenBetterAsBitmap() const;
+    bool           DoAllWarpsBendFills() const;
     ClipParameters ToDeviceSpace(const ClipParameters&) const;
 
     void SetDevicePaint(const CGDIBrush*, const CGDIPen*);

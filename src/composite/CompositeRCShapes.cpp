@@ -5,9 +5,12 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
+#include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 namespace {
@@ -253,13 +256,23 @@ bool CCompositeRC::PaintsInInks() const {
     return fill->IsNone() && line->IsNone() ? IsCMYK() : staysInInks(*fill) && staysInInks(*line);
 }
 
+bool CCompositeRC::DoAllWarpsBendFills() const {
+    return GetForceWarpFill() || std::ranges::all_of(GetMeshStack(), [](const MeshTransformPair& pair) {
+               const auto* const warp = dynamic_cast<const CWarpMesh*>(pair.mesh);
+               return !warp || warp->GetWarpFill();
+           });
+}
+
 void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
-    const CFill& fill = *CurrentBrush()->GetFill();
-    if (GetCompositeDevice()->IsSupportedExtendedFill(CurrentBrush())) {
-        if (BitmapDrawRequiresWarping()) // which a device cannot do to a gradient of its own
-            BitmapFill({points, counts});
-        else
-            SolidFillPolyPolygon(points, counts, CurrentBrush());
+    const CFill& fill  = *CurrentBrush()->GetFill();
+    const bool   bends = BitmapDrawRequiresWarping();
+    const bool   own   = GetCompositeDevice()->IsSupportedExtendedFill(CurrentBrush());
+    if (bends && (own || !DoAllWarpsBendFills())) { // neither a device nor bands can do that
+        BitmapFill({points, counts});
+        return;
+    }
+    if (own) {
+        SolidFillPolyPolygon(points, counts, CurrentBrush());
         return;
     }
 
@@ -268,7 +281,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     // Bands are bent with the shape only where the fill is to be.
     std::optional<UnwarpedSession> unwarped;
     T2DPolyPolygon                 area(points, counts, IsMeshApplied());
-    if (IsMeshApplied() && !BitmapDrawRequiresWarping()) {
+    if (IsMeshApplied() && !bends) {
         ApplyMeshStack(&area.points, &area.counts);
         unwarped.emplace(*this);
     }

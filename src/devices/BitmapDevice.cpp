@@ -149,7 +149,7 @@ bool CBitmapDevice::FillWithInkEdge(const T2DArrayPoint& points, const CArray<in
     const Plane covers(area);
     outline.Render(area, covers.view.bits, covers.view.pitch);
     edge.Apply(covers, state.currentTransform, true);
-    return BlendCovers(covers, state.currentTransform, box, false,
+    return BlendCovers(covers, state.currentTransform, box,
                        mask ? PlaceMask(*mask, state.currentTransform, points.GetBBox(), area) : Plane());
 }
 
@@ -208,7 +208,7 @@ bool CBitmapDevice::LineStylePolyPolygon(const T2DArrayPoint& points, const CArr
 bool CBitmapDevice::Polygon(const T2DArrayPoint& points) { return PolyPolygon(points, *SingleCount(points)); }
 
 bool CBitmapDevice::BlendCovers(Plane covers, const T2DLtGeneral& fillTransform, const CRect& logicalBox,
-                                bool squaredPaper, Plane mask) {
+                                Plane mask) {
     Preparation shape(*this, false);
     Content&    content = shape.content;
     if (!PrepareTarget(content))
@@ -217,9 +217,8 @@ bool CBitmapDevice::BlendCovers(Plane covers, const T2DLtGeneral& fillTransform,
     content.area = Intersection(content.area, covers.rect);
     if (content.area.IsRectEmpty())
         return true;
-    content.covers        = std::move(covers);
-    content.mask          = std::move(mask);
-    content.paper.squared = squaredPaper;
+    content.covers = std::move(covers);
+    content.mask   = std::move(mask);
 
     BlendRule rule;
     if (!PreparePaper(content) || !PrepareFill(content, fillTransform, logicalBox, rule) ||
@@ -237,7 +236,7 @@ bool CBitmapDevice::BlendBitmapAsPoly(const CBitmap* source, const CRect& rect, 
         return true;
     if (source->GetBitsPerPixel() == 8)
         return BlendCovers(CopyMask(*source, rect.TopLeft(), visible), state.currentTransform,
-                           state.currentTransform.GetInverse().ApplyToMaxRect(rect), true);
+                           state.currentTransform.GetInverse().ApplyToMaxRect(rect));
     if (source->GetBitsPerPixel() != 32 && source->GetIteratorType() != pixels::Layout::Cmyka40)
         return false;
 
@@ -260,8 +259,7 @@ bool CBitmapDevice::BlendPixels(const CRect& rect, std::unique_ptr<SpanSource> c
 
     GetGenerator().Rasterize(picture.entity.outline, content.area, T2DArrayPoint(content.area, false),
                              std::array{4}, {}, TagDrawQuality::Normal);
-    content.fill          = std::move(colours);
-    content.paper.squared = true;
+    content.fill = std::move(colours);
     if (!PreparePaper(content) || !PrepareBlender(content, {.solid = false, .fillAlpha = true}))
         return false;
     picture.Finish();

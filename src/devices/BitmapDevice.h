@@ -42,7 +42,7 @@ private:
     class Preparation;
 
     bool BlendCovers(Plane covers, const T2DLtGeneral& fillTransform, const CRect& logicalBox,
-                     bool squaredPaper, Plane mask = {});
+                     Plane mask = {});
 
     bool BlendPixels(const CRect&, std::unique_ptr<SpanSource>);
 

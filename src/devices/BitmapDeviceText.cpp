@@ -116,7 +116,7 @@ bool CBitmapDevice::DrawTextToBitmap(const TextRun& run, const CRect& area) {
     for (int y = 0; y < drawn.height; ++y)
         for (int x = 0; x < drawn.width; ++x)
             covers.view.Row(y)[x] = BYTE(255 - drawn.Row(y)[4 * x]);
-    return BlendCovers(std::move(covers), state.currentTransform, run.rect, false);
+    return BlendCovers(std::move(covers), state.currentTransform, run.rect);
 }
 
 } // namespace TovixGDI

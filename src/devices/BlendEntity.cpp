@@ -111,11 +111,8 @@ private:
 
         if (featheredClip)
             rows::Multiply(covers, featheredClip->At(x, y), run.length);
-        if (content.paper.source && !content.paper.opaque) {
-            if (content.paper.squared)
-                rows::Multiply(covers, runPaper, run.length);
+        if (content.paper.source && !content.paper.opaque)
             rows::MultiplyByPaper(covers, runPaper, content.paper.opacity, run.length);
-        }
         if (content.mask)
             ForCommonPart(content.mask, x, y, run.length, [&](int first, const BYTE* factors, int count) {
                 rows::Multiply(covers + first, factors, count);

@@ -22,7 +22,6 @@ struct BlendTarget {
 struct PaperTexture {
     std::shared_ptr<const SpanSource> source;
     bool                              opaque  = false; // else it lets the paint through only where it is high
-    bool                              squared = false; // a transparent paper is multiplied in twice
     BYTE                              opacity = 255;
 };
 

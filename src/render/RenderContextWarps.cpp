@@ -179,14 +179,19 @@ struct CRenderContext::PictureWarp {
 // The innermost first. Each is cut to what the one before brings, and to what the one after needs.
 std::vector<CRenderContext::PictureWarp> CRenderContext::PlanPictureWarps(CRect source, CRect target) const {
     std::vector<PictureWarp> warps;
+    const auto               bend = [](const CRect& area, const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
+        CRect     bent = mesh.GetDestBBox(area, toMesh.GetInverse());
+        const int slack = std::max(bent.Width(), bent.Height()) / 8; // those bounds go by few points
+        bent.InflateRect(slack, slack);
+        return bent;
+    };
     ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
-        if (!forceWarpFill && !mesh.GetWarpFill())
+        if (!forceWarpFill && !mesh.GetWarpFill()) { // the shape moves, and its fill stays
+            source.UnionRect(source, bend(source, mesh, toMesh));
             return true;
-        if (!warps.empty()) {
-            source          = warps.back().mesh->GetDestBBox(source, warps.back().toMesh.GetInverse());
-            const int slack = std::max(source.Width(), source.Height()) / 8; // those bounds go by few points
-            source.InflateRect(slack, slack);
         }
+        if (!warps.empty())
+            source = bend(source, *warps.back().mesh, warps.back().toMesh);
         warps.push_back({&mesh, toMesh, source, {}});
         return true;
     });

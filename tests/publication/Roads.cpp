@@ -456,7 +456,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     // Devices clip with a hard edge, unless it is feathered.
     const Names ragged = {"* clip ragged"};
     // Ghostscript paints every pixel that a shape touches, which thickens the thinnest.
-    const Names ripped = ragged + Names{"line width=hair", "line=feather"};
+    const Names ripped = ragged + Names{"line width=hair", "line=feather", "line in two"};
     // Erasing shows the paper where a page is flattened, and does nothing to a bitmap without a background.
     const Names erase = {"* blend=erase"};
     // A reader's dashes do not stretch to end on a vertex, and its lines have one width all round.

@@ -173,6 +173,18 @@ void DrawLineUnderTwoWarps(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// The inner one moves the shape, and the outer one bends its fill as well.
+void DrawGradientUnderUnlikeWarps(CRenderContext& page) {
+    const auto outer = MakeWarp(true), inner = MakeWarp(false);
+    inner->SetSrcBBox(Page::paper);
+    outer->SetSrcBBox(Page::paper);
+    CFillRadial fill;
+    fill.SetDefaultControls(middle);
+    const CMeshSession  first(&page, outer.get()), second(&page, inner.get());
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(CRect(40'000, 10'000, 160'000, 90'000));
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -198,7 +210,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"screen", DrawBentPictureWithoutHeight},
                          {"pdf", DrawKeyedPictureFill},
                          {"ps", DrawSkewedRadialFill},
-                         {"tree-ps", DrawLineUnderTwoWarps}};
+                         {"tree-ps", DrawLineUnderTwoWarps},
+                         {"pdf", DrawGradientUnderUnlikeWarps}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

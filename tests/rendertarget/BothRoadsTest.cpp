@@ -7,6 +7,7 @@
 #include "src/render/Sessions.h"
 #include "src/text/Font.h"
 #include "tests/rendertarget/Target.h"
+#include "tests/support/LineKinds.h"
 #include "tests/support/Pixels.h"
 
 #include <TovixGDI/Fills.h>
@@ -194,6 +195,24 @@ TEST(BothRoads, AReducedPictureThatFillsAShapeIsAveraged) {
             for (int x = 90; x < 110; ++x)
                 EXPECT_NEAR(page.Row(100)[4 * x], 127, 30) << x << tiled;
     }
+}
+
+TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {
+    const auto    half = MakePtr<CFillSolid>(RGB(128, 128, 128));
+    const CGDIPen pen(CFillSolid::GetStockBlack(), nullptr, MakeSwellingLine(3000).get());
+    Pages({[&](CRenderContext& page) {
+               page.PushPaperTexture(half.get(), 0);
+               page.PushPen(&pen);
+               page.Rectangle(box);
+               page.PopPen();
+               page.PopPaperTexture();
+           },
+           [&](IRenderTarget& page) {
+               page.PushBlendTexture({half});
+               page.DrawRectangle(box, nullptr, &pen);
+               page.PopBlendTexture();
+           }})
+        .ExpectAlike("paper", 3, 0.5);
 }
 
 TEST(BothRoads, ARoundClipCutsRound) {
