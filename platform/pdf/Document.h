@@ -31,6 +31,16 @@ struct ImageOptions {
     Bytes original; // a JPEG or PNG file of these pixels, taken as it is when it is no larger
 };
 
+// A picture that is too large to hold comes in bands of its width, from the top. The document takes nothing
+// else until the last has come, and stores the picture once for each time.
+class BandedImage {
+public:
+    virtual ~BandedImage() = default;
+
+    virtual void    Add(const TovixIMG::Picture&) = 0;
+    virtual Picture Finish()                      = 0;
+};
+
 // Where a link or bookmark leads. What is missing of the view stays as the reader has it.
 struct Destination {
     int                page = 1; // counted from 1; it must exist when the document is closed
@@ -80,6 +90,9 @@ public:
 
     // Equal pictures with equal options are stored once. None: no pixels
     std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&);
+
+    // Always as Zip, with a mask of one bit or a soft one where the options have any
+    std::unique_ptr<BandedImage> StartImage(CSize, const ImageOptions&);
 
     // Handles for the option lists of fields and media; -1 as above. A picture is centred in its box, or
     // fills it.

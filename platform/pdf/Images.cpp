@@ -198,14 +198,15 @@ void Predict(BYTE* __restrict to, const BYTE* row, const BYTE* above, size_t siz
 
 // In place, since fresh memory costs more than all the arithmetic: from the last row up, each moves back.
 // True: the picture is grainy. A longer search finds little more in that, and takes much longer.
-bool PredictRows(std::vector<BYTE>& bytes, size_t pitch, int rows, size_t step) {
-    constexpr int           sampledRows = 8;
-    const std::vector<BYTE> zeros(pitch);
-    std::vector<BYTE>       predicted(pitch + 1);
-    size_t                  exact = 0;
+bool PredictRows(std::vector<BYTE>& bytes, size_t pitch, int rows, size_t step,
+                 std::vector<BYTE> above = {}) {
+    constexpr int sampledRows = 8;
+    above.resize(pitch); // of the first row
+    std::vector<BYTE> predicted(pitch + 1);
+    size_t            exact = 0;
     bytes.resize(predicted.size() * rows);
     for (int y = rows - 1; y >= 0; --y) {
-        Predict(predicted.data(), &bytes[y * pitch], y > 0 ? &bytes[(y - 1) * pitch] : zeros.data(), pitch,
+        Predict(predicted.data(), &bytes[y * pitch], y > 0 ? &bytes[(y - 1) * pitch] : above.data(), pitch,
                 step);
         std::ranges::copy(predicted, &bytes[y * predicted.size()]);
         if (y % sampledRows == 0)
@@ -421,7 +422,103 @@ Stream PackPicture(Document::Parts& parts, const std::string& entries, Samples& 
     return {describe(*rival), std::move(rival->stream.bytes)};
 }
 
+class ImageInBands : public BandedImage {
+public:
+    ImageInBands(Document::Parts& parts, CSize size, const ImageOptions& options)
+        : parts(parts), size(size), options(options), colours(parts.file.level), alpha(parts.file.level) {}
+
+    ~ImageInBands() override {
+        if (picture && !isFinished) // abandoned, and shown nowhere
+            parts.file.EndStream();
+    }
+
+    void Add(const TovixIMG::Picture& band) override {
+        auto [samples, levels] = Read(band, options.mask != ImageOptions::NoMask, parts.file.TakeSpare());
+        if (!picture)
+            Begin(samples.channels);
+        parts.file.Continue(colours.Pack(samples));
+        parts.file.ReturnSpare(std::move(samples.bytes));
+        if (options.mask == ImageOptions::OneBit)
+            levels = Repack(levels, 1, {1});
+        if (options.mask != ImageOptions::NoMask)
+            Append(mask, alpha.Pack(levels));
+    }
+
+    Picture Finish() override {
+        parts.file.Continue(colours.Finish());
+        parts.file.EndStream();
+        isFinished = true;
+        if (options.mask != ImageOptions::NoMask) {
+            Append(mask, alpha.Finish());
+            const std::string entries =
+                options.mask == ImageOptions::OneBit
+                    ? "/ImageMask true/BitsPerComponent 1"
+                    : "/ColorSpace/DeviceGray/BitsPerComponent 8" + DescribePredictor(1, 8, size.cx);
+            parts.file.PutAsItIs({Describe() + entries + "/Filter/FlateDecode", std::move(mask)}, maskRef);
+        }
+        return {picture, double(size.cx), double(size.cy)};
+    }
+
+private:
+    // Each row is predicted from the one above it, which may lie in the band before.
+    class Packer {
+    public:
+        explicit Packer(int level) : packer(std::clamp(level, 1, 9)) {}
+
+        std::vector<BYTE> Pack(Samples& samples) {
+            if (samples.bits == 8) {
+                const BYTE* const last = samples.Row(samples.height - 1);
+                std::vector<BYTE> next(last, last + samples.Pitch());
+                PredictRows(samples.bytes, samples.Pitch(), samples.height, samples.channels,
+                            std::exchange(above, std::move(next)));
+            }
+            return packer.Pack(samples.bytes);
+        }
+        std::vector<BYTE> Finish() { return packer.Finish(); }
+
+    private:
+        PiecewiseDeflate  packer;
+        std::vector<BYTE> above;
+    };
+
+    static void Append(std::vector<BYTE>& to, const std::vector<BYTE>& more) {
+        to.insert(to.end(), more.begin(), more.end());
+    }
+
+    std::string Describe() const {
+        return FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", size.cx, size.cy);
+    }
+
+    void Begin(int channels) {
+        if (channels == 3)
+            parts.NeedRgb();
+        parts.hasRgbImages |= channels == 3;
+        parts.hasInkImages |= channels == 4;
+        Syntax entries = parts.New() << Describe() << DescribeColours(parts, {{}, channels}, options.spot)
+                                     << DescribePredictor(channels, 8, size.cx) << "/Filter/FlateDecode";
+        if (options.mask != ImageOptions::NoMask) {
+            if (options.mask != ImageOptions::OneBit)
+                parts.NeedTransparency();
+            maskRef = parts.file.Reserve();
+            entries << (options.mask == ImageOptions::OneBit ? "/Mask" : "/SMask") << maskRef;
+        }
+        picture = parts.file.BeginStream(entries.text);
+    }
+
+    Document::Parts&   parts;
+    const CSize        size;
+    const ImageOptions options;
+    Packer             colours, alpha;
+    std::vector<BYTE>  mask; // packed
+    Ref                picture, maskRef;
+    bool               isFinished = false;
+};
+
 } // namespace
+
+std::unique_ptr<BandedImage> Document::StartImage(CSize size, const ImageOptions& options) {
+    return std::make_unique<ImageInBands>(*parts, size, options);
+}
 
 std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
     const pixels::View& view = picture.view;

@@ -132,12 +132,13 @@ Ref ObjectFile::Reserve() {
 
 Ref ObjectFile::Put(const Syntax& body, Ref reserved) { return Queue({reserved, {body.text}}); }
 
-Ref ObjectFile::PutAsItIs(Stream stream) {
-    return Pack(std::move(stream), [](Stream& raw, int) { return std::move(raw); });
+Ref ObjectFile::PutAsItIs(Stream stream, Ref reserved) {
+    return Pack(
+        std::move(stream), [](Stream& raw, int) { return std::move(raw); }, reserved);
 }
 
-Ref ObjectFile::Pack(Stream stream, Packer pack) {
-    return Queue({{}, std::move(stream), true, level, std::move(pack)});
+Ref ObjectFile::Pack(Stream stream, Packer pack, Ref reserved) {
+    return Queue({reserved, std::move(stream), true, level, std::move(pack)});
 }
 
 Stream ObjectFile::Deflated(Stream& raw, int level) {
@@ -149,7 +150,8 @@ Ref ObjectFile::Queue(Waiting object) {
     const Ref ref = object.ref = object.ref ? object.ref : Reserve();
     queuedBytes += sizeof object + object.body.entries.size() + object.body.bytes.size();
     queue.push_back(std::move(object));
-    if (sink && (queuedBytes >= mostQueued || (queue.back().isStream && bands::GetMostThreads() == 1)))
+    if (sink && !openLength &&
+        (queuedBytes >= mostQueued || (queue.back().isStream && bands::GetMostThreads() == 1)))
         Flush();
     return ref;
 }
@@ -202,6 +204,27 @@ void ObjectFile::Flush() {
         }
         Write("\nendobj\n");
     }
+}
+
+Ref ObjectFile::BeginStream(const std::string& entries) {
+    Flush();
+    const Ref ref       = Reserve();
+    openLength          = Reserve();
+    offsets[ref.number] = position;
+    Write(FormatA("%d 0 obj\n<<%s/Length %d 0 R>>\nstream\n", ref.number, entries, openLength.number));
+    openStart = position;
+    return ref;
+}
+
+void ObjectFile::Continue(Bytes bytes) {
+    if (!bytes.empty())
+        Write({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+void ObjectFile::EndStream() {
+    const uint64_t length = position - openStart;
+    Write("\nendstream\nendobj\n");
+    Queue({std::exchange(openLength, {}), {std::to_string(length)}});
 }
 
 // Nothing: empties the buffer.

@@ -104,11 +104,16 @@ public:
 
     Ref Reserve();
     Ref Put(const Syntax&, Ref reserved = {});
-    Ref PutAsItIs(Stream);
-    Ref Pack(Stream, Packer = Deflated);
+    Ref PutAsItIs(Stream, Ref reserved = {});
+    Ref Pack(Stream, Packer = Deflated, Ref reserved = {});
     Ref Pack(const Syntax& entries, Bytes bytes) {
         return Pack({entries.text, {bytes.begin(), bytes.end()}});
     }
+
+    // A stream that is too large to hold: it is written as it comes, and all other objects wait for its end.
+    Ref  BeginStream(const std::string& entries);
+    void Continue(Bytes);
+    void EndStream();
 
     // The memory of streams that have been compressed, for the next pictures to use again: fresh memory takes
     // longer. It may be none.
@@ -136,6 +141,8 @@ private:
     std::vector<uint64_t>          offsets{0}; // by number; 0: not written
     std::vector<Waiting>           queue;
     size_t                         queuedBytes = 0;
+    Ref                            openLength; // of the stream that is being written
+    uint64_t                       openStart = 0;
     std::vector<std::vector<BYTE>> spares;
     size_t                         spareBytes = 0;
 };

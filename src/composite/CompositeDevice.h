@@ -12,6 +12,15 @@ class CClip;
 class CGDIBrush;
 class IPictureResource;
 
+// A picture that is too large to hold, as a device takes it: in bands of its width, from the top
+class BandedPicture {
+public:
+    virtual ~BandedPicture() = default;
+
+    virtual bool Add(const CBitmap& band) = 0;
+    virtual bool Place()                  = 0; // under the clips of now
+};
+
 // The device of a CCompositeRC: it writes shapes, text and pictures into a document or a movie, and says
 // which it can write. Shapes and text are logical, under GetCurrentTransform; clips are in device space.
 // Shapes and clips are filled by GetPolyFillMode, but for a clip that has parameters. False: the device has
@@ -97,8 +106,12 @@ public:
     virtual bool CanRecolourBitmap(const CBitmap*, const CColour*) const = 0;
     virtual bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour* recolour,
                             const IPictureResource*)                     = 0;
+
+    // Over a rectangle in device space. Null: the device takes only whole pictures.
+    virtual std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) { return nullptr; }
+
     virtual void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&,
-                                     const T2DLtGeneral&)                = 0;
+                                     const T2DLtGeneral&) = 0;
 
     static BT_Type GetTransparencyType(const CBitmap*);
 

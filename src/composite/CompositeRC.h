@@ -160,7 +160,13 @@ private:
     class Flattening;
     class Shape;
     struct Picture;
+    struct Raster { // the pixels over a rectangle, and which of them are made now
+        CSize whole;
+        CRect part;
+        CRect GetWhole() const { return {CPoint(-part.left, -part.top), whole}; } // from the part's corner
+    };
     using Drawing = std::function<void(CAlphaBitmapRC&)>;
+    using Making  = std::function<Kernel::CPtr<CBitmap>()>;
 
     const CGDIPen* GetPenToDraw() const;
     Transparency   GetDeviceTransparency() const;
@@ -190,6 +196,7 @@ private:
     void           DrawInside(const Shape&, const std::function<void()>&);
 
     CSize                 FitIntoMemory(CSize) const;
+    Raster                PlanRaster(CSize) const;
     bool                  CreateOver(CBitmapRC&, const CRect&, double dpi);
     bool                  Succeeded(const CBitmapRC&);
     void                  StartGo();
@@ -198,7 +205,10 @@ private:
     static void           LeaveHoles(CBitmap&, CBitmap* coverage);
     Kernel::CPtr<CBitmap> RenderToAlpha(const CRect&, double dpi, const Drawing&);
     bool                  MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
+    Kernel::CPtr<CBitmap> Flatten(const CRect&, double dpi, const Drawing& mask);
     void                  PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
+    void                  PlaceMade(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
+    bool PlaceInBands(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     Kernel::CPtr<CBitmap> ToBlackInk(Kernel::CPtr<CBitmap>) const;
 
     void DrawBitmapAsFill(const CBitmap&, const CRect&);
@@ -221,6 +231,7 @@ private:
     size_t                   pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
     bool                     pageBlends = false;           // a blend mode has been pushed since
     std::vector<SpotPaint>   spotPaints;                   // of this go
+    std::optional<Raster>    band;                         // of the picture that is being made in bands
 };
 
 } // namespace TovixGDI

@@ -147,7 +147,7 @@ void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* genera
     if (CRect pixels; TC_VERIFY(generator && GetDevice()) && generator->GetBounds(pixels)) {
         const CRect box = CutToShown(GetRasterTransform().GetInverse().ApplyToMaxRect(pixels));
         AddCoverage(box);
-        PlaceBitmap(GetWithFlattenedTransparency(box, -1, true), box);
+        PlaceMade(box, -1, [&] { return GetWithFlattenedTransparency(box, -1, true); });
     }
 }
 
@@ -170,10 +170,10 @@ void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect
 
     const Transparency ability = GetSettingsInForce().GetTransparency();
     if (ability == Transparency::Alpha && !IsBitmapBlending()) {
-        PlaceBitmap(RenderToAlpha(box, -1, draw), box);
-    } else if (const auto flat = GetWithFlattenedTransparency(box, -1, true)) {
-        if (ability == Transparency::None || !OverlapsCoverage(rect) || MaskByCoverage(*flat, box, -1, draw))
-            PlaceBitmap(flat, box);
+        PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
+    } else {
+        const bool masked = ability != Transparency::None && OverlapsCoverage(rect);
+        PlaceMade(box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); });
     }
 }
 
@@ -230,10 +230,10 @@ void CCompositeRC::DrawWithAlphaTransparency(const IPictureResource* resource, c
 }
 
 void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
-    if (HasConversions(picture.bitmap) || HasConversionToTransparency())
-        PlaceBitmap(RenderToAlpha(picture.rect, GetBitmapDpi(picture.bitmap, picture.rect), picture),
-                    picture.rect);
-    else
+    if (HasConversions(picture.bitmap) || HasConversionToTransparency()) {
+        const double dpi = GetBitmapDpi(picture.bitmap, picture.rect);
+        PlaceMade(picture.rect, dpi, [&] { return RenderToAlpha(picture.rect, dpi, picture); });
+    } else
         DrawDirectly(picture.bitmap, picture.rect, CurrentReColour(), picture.resource);
 }
 
@@ -241,23 +241,22 @@ void CCompositeRC::DrawWithFlattenedTransparency(const Picture& picture) {
     const CompositeSettings& settings = GetSettingsInForce();
     const CRect              rect     = CutToShown(picture.rect);
 
-    const double dpi  = std::max<double>(GetBitmapDpi(picture.bitmap, picture.rect), settings.GetRasterDpi());
-    const auto   flat = GetWithFlattenedTransparency(rect, dpi, true);
-    if (!flat || (settings.GetTransparency() != Transparency::None && OverlapsCoverage(rect) &&
-                  !MaskByCoverage(*flat, rect, dpi, picture)))
-        return;
+    const double dpi = std::max<double>(GetBitmapDpi(picture.bitmap, picture.rect), settings.GetRasterDpi());
+    const bool   masked = settings.GetTransparency() != Transparency::None && OverlapsCoverage(rect);
 
-    std::optional<ClipAreaSession> inside;
+    T2DArrayPoint corners;
     if (const Transparency ability = GetDeviceTransparency();
         ability != Transparency::Alpha && ability != Transparency::Mask) {
         const CRect whole = picture.bitmap->GetClipRect(), visible = FindAlphaClipRect(picture.bitmap);
         if (visible != whole || GetCurrentTransform().IsRotateOrShear()) {
-            T2DArrayPoint corners;
             T2DLtGeneral(picture.rect, whole).ApplyTo(&corners, visible);
-            inside.emplace(*this, corners);
         }
     }
-    PlaceBitmap(flat, rect);
+    const CArray<int> counts{int(corners.size())};
+    const Shape       inside(corners, counts);
+    PlaceMade(
+        rect, dpi, [&] { return Flatten(rect, dpi, masked ? picture : Drawing()); },
+        corners.empty() ? nullptr : &inside);
 }
 
 // Pixel for pixel, and in the picture's own colour model where the output allows that

@@ -313,10 +313,16 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
 void CCompositeRC::BitmapFill(const Shape& shape) {
     const CRect box = GetShownBox(shape);
     if (BitmapDrawRequiresWarping()) {
-        if (const auto bent = RenderToAlpha(box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); })) {
-            bent->SetTransparent(false);
-            DrawInside(shape, [&] { PlaceBitmap(bent, box); });
-        }
+        const auto draw = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+        const auto bend = [&] {
+            const auto bent = RenderToAlpha(box, -1, draw);
+            bent ? bent->SetTransparent(false) : void();
+            return bent;
+        };
+        PlaceMade(box, -1, bend, &shape);
+    } else if (PlaceInBands(
+                   box, -1, [&] { return MakeFillBitmap(box); }, &shape)) {
+        return;
     } else if (const auto bitmap = ToBlackInk(MakeFillBitmap(box))) {
         DrawInside(shape, [&] {
             if (!GetCompositeDevice()->DrawBitmap(bitmap.get(), GetCurrentTransform().ApplyTo(box, false), {},
@@ -330,7 +336,8 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
     const T2DLtGeneral toDevice = GetCurrentTransform();
 
     FillDrawing drawing;
-    drawing.transform = toDevice + T2DLtGeneral(bitmap.GetClipRect(), toDevice.ApplyTo(rect, false));
+    drawing.transform = toDevice + (band ? T2DLtGeneral(band->GetWhole(), toDevice.ApplyToMaxRect(rect))
+                                         : T2DLtGeneral(bitmap.GetClipRect(), toDevice.ApplyTo(rect, false)));
     drawing.smooth    = smooth;
     if (!fill.IsTransparency()) {
         drawing.colourTransform  = ForSurface(GetColourTransform(), bitmap.IsCMYK());
@@ -346,7 +353,7 @@ Kernel::CPtr<CBitmap> CCompositeRC::MakeFillBitmap(const CRect& rect) {
     pixels.NormalizeRect();
     if (pixels.Width() < leastFillSide || pixels.Height() < leastFillSide)
         return nullptr;
-    const CSize size = FitIntoMemory(pixels.Size());
+    const CSize size = PlanRaster(pixels.Size()).part.Size();
 
     const bool            inks   = PaintsInInks();
     Kernel::CPtr<CBitmap> bitmap = Kernel::MakePtr<CLtBitmap>();

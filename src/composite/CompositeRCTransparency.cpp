@@ -2,12 +2,12 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
-#include "platform/common/Memory.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/BitmapStripper.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
+#include "src/devices/RasterMemory.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeNode.h"
@@ -19,6 +19,7 @@ namespace TovixGDI {
 namespace {
 
 constexpr unsigned coarserText = 455, lostGroundText = 540;
+constexpr double   mostPixels = 1e11; // a hoarding at 600 dpi
 
 int PixelsBetween(double first, double second) {
     constexpr double noise = 1e-6;
@@ -53,12 +54,10 @@ CSize CCompositeRC::GetTransparentBitmapSize(const CRect& rect, double dpi) cons
     return {PixelsBetween(pixels.left, pixels.right), PixelsBetween(pixels.top, pixels.bottom)};
 }
 
-// A banner that is coarser than asked for is better than none.
+// For devices that take only whole pictures, a banner that is coarser than asked for is better than none.
 CSize CCompositeRC::FitIntoMemory(CSize size) const {
-    constexpr double bytesPerPixel = 12, mostPixels = 1e11; // with all copies; a hoarding at 600 dpi
-    const double     pixels = double(size.cx) * size.cy;
-    const double     share =
-        std::sqrt(double(MemoryManager::GetInstance().GetBudget()) / 2 / bytesPerPixel / pixels);
+    const double pixels = double(size.cx) * size.cy;
+    const double share  = std::sqrt(double(GetMostRasterPixels()) / pixels);
     if (!(share < 1) || pixels > mostPixels)
         return size;
     const int dpi = GetSettingsInForce().GetRasterDpi();
@@ -66,19 +65,26 @@ CSize CCompositeRC::FitIntoMemory(CSize size) const {
     return {std::max(int(size.cx * share), 1), std::max(int(size.cy * share), 1)};
 }
 
+auto CCompositeRC::PlanRaster(CSize size) const -> Raster {
+    if (band)
+        return *band;
+    size = FitIntoMemory(size);
+    return {size, {CPoint(), size}};
+}
+
 // False: the rectangle has no pixels, or an error.
 bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi) {
-    const CSize size     = FitIntoMemory(GetTransparentBitmapSize(rect, dpi));
-    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
-    if (size.cx <= 0 || size.cy <= 0 || onDevice.IsRectEmpty() || AbortDraw())
+    const Raster raster   = PlanRaster(GetTransparentBitmapSize(rect, dpi));
+    const CRect  onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    if (raster.part.IsRectEmpty() || onDevice.IsRectEmpty() || AbortDraw())
         return false;
-    if (!context.Create(size, CBitmapRC::Depth32)) {
+    if (!context.Create(raster.part.Size(), CBitmapRC::Depth32)) {
         OnError(RcError::DrawingFailed);
         return false;
     }
     context.SetModesFrom(*this);
     context.SetObjectCounts(GetObjectCounts());
-    context.SetViewTransform(GetViewTransform() + T2DLtGeneral(CRect(CPoint(), size), onDevice));
+    context.SetViewTransform(GetViewTransform() + T2DLtGeneral(raster.GetWhole(), onDevice));
     return true;
 }
 
@@ -222,6 +228,12 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     return bitmap;
 }
 
+// The page so far, with holes wherever the drawing leaves it alone; null as for MakeAlphaRC.
+Kernel::CPtr<CBitmap> CCompositeRC::Flatten(const CRect& rect, double dpi, const Drawing& mask) {
+    const auto flat = GetWithFlattenedTransparency(rect, dpi, true);
+    return flat && mask && !MaskByCoverage(*flat, rect, dpi, mask) ? nullptr : flat;
+}
+
 // ---- To the device
 
 // Blend modes and an RGB render context can leave other inks in what the draw mode has made grey.
@@ -248,6 +260,60 @@ void CCompositeRC::PlaceBitmap(Kernel::CPtr<CBitmap> bitmap, const CRect& rect) 
     const AtScopeEnd unclip([&] { clipped ? GetDevice()->PopClipArea() : void(); });
     if (!GetCompositeDevice()->DrawBitmap(ToBlackInk(bitmap).get(), onDevice, {}, nullptr, nullptr))
         OnError(RcError::DrawingFailed);
+}
+
+// Which CreateOver and MakeFillBitmap make over the rectangle. One that is too large to hold comes in bands.
+void CCompositeRC::PlaceMade(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
+    if (PlaceInBands(rect, dpi, make, inside))
+        return;
+    const auto bitmap = make();
+    if (bitmap && inside)
+        DrawInside(*inside, [&] { PlaceBitmap(bitmap, rect); });
+    else
+        PlaceBitmap(bitmap, rect);
+}
+
+// False: it may as well be made whole.
+bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
+    const CSize size = GetTransparentBitmapSize(rect, dpi);
+    if (size.cx <= 0 || size.cy <= 0 || double(size.cx) * size.cy > mostPixels)
+        return false;
+    const int rows = GetBandHeight(size);
+    if (rows == size.cy)
+        return false;
+    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    const auto  picture  = GetCompositeDevice()->StartPicture(size, onDevice);
+    if (!picture)
+        return false;
+
+    const AtScopeEnd   whole([&] { band = std::nullopt; });
+    const T2DLtGeneral toDevice(onDevice, CRect(CPoint(), size));
+    T2DPolyCurve       visible; // which the device would not know of
+    bool               clipped = false;
+    for (int top = 0; top < size.cy; top += rows) {
+        band              = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};
+        const auto bitmap = ToBlackInk(make());
+        if (!bitmap || AbortDraw())
+            return true;
+        if (bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None) {
+            for (const T2DCurve& strip : GetVisibleArea(bitmap, toDevice.ApplyTo(band->part, false)).curves)
+                visible.Add(strip);
+            clipped = true;
+        }
+        if (!picture->Add(*bitmap)) {
+            OnError(RcError::DrawingFailed);
+            return true;
+        }
+    }
+    const auto place = [&] {
+        const ClipParameters winding(nullptr, 0, WINDING);
+        clipped ? GetCompositeDevice()->PushClipCurveArea(visible, &winding) : void();
+        if (!picture->Place())
+            OnError(RcError::DrawingFailed);
+        clipped ? GetDevice()->PopClipArea() : void();
+    };
+    inside ? DrawInside(*inside, place) : place();
+    return true;
 }
 
 void CCompositeRC::DrawInside(const Shape& shape, const std::function<void()>& draw) {
@@ -327,8 +393,9 @@ void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& c
 }
 
 void CCompositeRC::DrawAsAlpha(const Shape& shape) {
-    const CRect box = GetShownBox(shape);
-    PlaceBitmap(RenderToAlpha(box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); }), box);
+    const CRect box  = GetShownBox(shape);
+    const auto  draw = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+    PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
 }
 
 // Polygons go by the device's settings, are never masked, and as alpha lose their blend mode.
@@ -344,18 +411,13 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
         return;
     }
 
-    const CRect box  = GetShownBox(shape);
-    const auto  flat = GetWithFlattenedTransparency(box, -1, true);
-    if (!flat)
-        return;
-    if (ability == Transparency::Mask && shape.curve) {
-        if (MaskByCoverage(*flat, box, -1, [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); }))
-            PlaceBitmap(flat, box);
-    } else if (IsValidPen() || HasEdge()) { // which reach beyond the path
-        PlaceBitmap(flat, box);
-    } else {
-        DrawInside(shape, [&] { PlaceBitmap(flat, box); });
-    }
+    const CRect box     = GetShownBox(shape);
+    const bool  masked  = ability == Transparency::Mask && shape.curve;
+    const bool  reaches = IsValidPen() || HasEdge(); // beyond the path
+    const auto  draw    = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+    PlaceMade(
+        box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); },
+        masked || reaches ? nullptr : &shape);
 }
 
 } // namespace TovixGDI

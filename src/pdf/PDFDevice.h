@@ -160,6 +160,7 @@ public:
                     const IPictureResource*) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*,
                     const IPictureResource*);
+    std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
     void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;
     CSize ResampleSize(const CBitmap*, const CRect&, const T2DLtGeneral&, const PDFImageSettings*) const;
 
@@ -256,6 +257,7 @@ private:
     using Handles = std::map<CString, int>;
 
     struct Image;
+    class PictureInBands;
 
     static int Find(const Handles&, const CString&);
 

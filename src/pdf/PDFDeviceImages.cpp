@@ -253,6 +253,47 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
     return PlaceImage(TovixIMG::PictureOf(bitmap), image);
 }
 
+class CPDFDevice::PictureInBands : public BandedPicture {
+public:
+    PictureInBands(CPDFDevice& device, CSize size, const CRect& rect)
+        : device(device), size(size), place(FromUnitSquare(rect)) {}
+
+    bool Add(const CBitmap& band) override {
+        const CompositeSettings& settings = device.GetSettingsInForce();
+        const bool grey = settings.colourSpace == CompositeSettings::ColourSpace::Grayscale && !band.IsMono();
+        const Kernel::CPtr<const CBitmap> greys = grey ? MakeGreyCopy(band) : nullptr;
+        if (grey && !greys)
+            return false;
+        if (!image)
+            image = device.GetDocument().StartImage(
+                size,
+                {.mask = !band.IsTransparent() || settings.GetTransparency() == Transparency::None
+                             ? pdf::ImageOptions::NoMask
+                         : settings.GetTransparency() == Transparency::Alpha ? pdf::ImageOptions::Soft
+                                                                             : pdf::ImageOptions::OneBit});
+        image->Add(TovixIMG::PictureOf(greys ? *greys : band));
+        return true;
+    }
+
+    bool Place() override {
+        device.GetContent().GetEffects() = {};
+        device.GetContent().Draw(image->Finish(), place + device.GetLtToPdf());
+        return true;
+    }
+
+private:
+    CPDFDevice&                       device;
+    const CSize                       size;
+    const T2DLtGeneral                place;
+    std::unique_ptr<pdf::BandedImage> image;
+};
+
+std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect& rect) {
+    if (GetSettingsInForce().GetTransparency() == Transparency::Strip) // which are pictures of their own
+        return nullptr;
+    return std::make_unique<PictureInBands>(*this, size, rect);
+}
+
 bool CPDFDevice::PlaceImage(const TovixIMG::Picture& picture, const Image& image) {
     const std::optional<pdf::Picture> written = GetDocument().AddImage(picture, image.options);
     if (written)

@@ -366,12 +366,38 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     }
 }
 
-TEST_F(Pages, ABannerIsCoarserWhereMemoryIsShort) {
+TEST_F(Pages, WhatIsTooLargeToHoldIsOnePictureMadeInBands) {
+    MemoryManager&   memory = MemoryManager::GetInstance();
+    const size_t     budget = memory.GetBudget();
+    const AtScopeEnd reset([&] { memory.SetBudget(budget); });
+    MixedPage        page   = MixedPage::Make();
+    const auto       direct = page.DrawInContext();
+    for (const auto& [version, transparency] : {std::pair{PDFSettings::Pdf17, Transparency::Alpha},
+                                                {PDFSettings::Pdf13, Transparency::Mask},
+                                                {PDFSettings::PdfX3, Transparency::None}}) {
+        settings.pdfVersion   = version;
+        settings.transparency = transparency;
+        memory.SetBudget(budget);
+        Publish(page);
+        const std::string whole = Ask("pdfimages -list %s | wc -l");
+        memory.SetBudget(1 << 20); // 40,000 pixels
+        Publish(page);
+        const auto seen = Look();
+        Show(*seen, FormatA("pdf-bands-%d", transparency));
+        EXPECT_LE(WrongPixels(*seen, *direct, 24), 0.05) << int(transparency);
+        EXPECT_EQ(Ask("pdfimages -list %s | wc -l"), whole) << int(transparency);
+        EXPECT_TRUE(warnings.empty()) << int(transparency);
+    }
+}
+
+TEST_F(Pages, ABannerOfStripsIsCoarserWhereMemoryIsShort) {
     MemoryManager&   memory = MemoryManager::GetInstance();
     const size_t     budget = memory.GetBudget();
     const AtScopeEnd reset([&] { memory.SetBudget(budget); });
     const CRect      banner = Points(0, 0, 20'000, 200);
     memory.SetBudget(24 << 20); // a million pixels
+    settings.pdfVersion   = PDFSettings::Pdf14;
+    settings.transparency = Transparency::Strip;
 
     Open();
     device->BeginPage(banner);

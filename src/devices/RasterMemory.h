@@ -1,0 +1,26 @@
+#pragma once
+
+#include "platform/common/Memory.h"
+
+#include <algorithm>
+
+namespace TovixGDI {
+
+// How many pixels of a page may be drawn at once for a device that cannot draw them itself, with all copies
+// that are made on the way
+inline int64_t GetMostRasterPixels() {
+    constexpr int bytesPerPixel = 12;
+    return std::max<int64_t>(MemoryManager::GetInstance().GetBudget() / 2 / bytesPerPixel, 1);
+}
+
+// How many rows to draw at once where a large picture may come in bands: all, unless it is large. Small bands
+// are also quicker, since fresh memory costs more than what is drawn in it.
+inline int GetBandHeight(CSize whole) {
+    constexpr int64_t mostWhole = 64 << 20, mostInBand = 8 << 20; // pixels
+    const int64_t     most = GetMostRasterPixels();
+    if (int64_t(whole.cx) * whole.cy <= std::min(most, mostWhole))
+        return whole.cy;
+    return int(std::max<int64_t>(std::min(most, mostInBand) / whole.cx, 1));
+}
+
+} // namespace TovixGDI
