@@ -222,10 +222,17 @@ void CCompositeRC::FillPolyPolygon(const T2DArrayPoint& points, const CArray<int
     if (!IsValidBrush() || points.empty() || AbortDraw() || !TC_VERIFY(GetDevice()))
         return;
     const Shape shape(points, counts);
-    if (!HasFeatheredClip() && !IsMeshApplied() &&
-        CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
-        DrawNatively(shape, CurrentBrush(), CGDIPen::GetNull());
-        return;
+    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
+        if (!IsMeshApplied())
+            return DrawNatively(shape, CurrentBrush(), CGDIPen::GetNull());
+        if (CurrentBrush()->IsSolid()) { // which has nothing else to bend
+            T2DPolyPolygon bent(points, counts, true);
+            ApplyMeshStack(&bent.points, &bent.counts);
+            const UnwarpedSession unwarped(*this);
+            if (!bent.IsEmpty())
+                DrawNatively({bent.points, bent.counts}, CurrentBrush(), CGDIPen::GetNull());
+            return;
+        }
     }
 
     const CPenSession noPen(this, *CGDIPen::GetNull());

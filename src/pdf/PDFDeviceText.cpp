@@ -7,6 +7,7 @@
 #include "platform/fonts/Embedding.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/text/EnlargedText.h"
 #include "src/text/Font.h"
 #include "src/text/TextLayout.h"
 
@@ -134,8 +135,9 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
                  !brush->IsNone(), !pen->IsNone());
 
     const TextRun run{origin, whole, glyphs, advances, {}, false};
-    for (const T2DArrayPoint& bar : GetTextBars(run, font)) {
-        OutputPath(bar, {}, true, GetCurrentTransform());
+    const EnlargedText fine(run, font);
+    for (const T2DArrayPoint& bar : GetTextBars(fine.GetRun(), fine.font)) {
+        OutputPath(bar, {}, true, fine.toPlace + GetCurrentTransform());
         content.Paint(!brush->IsNone(), !pen->IsNone());
     }
     if (grouped) {

@@ -212,7 +212,9 @@ void CRenderContext::DrawPictureBox(const CRect& rect, const CString& name, bool
         }
         if (GetDeviceDC() && !name.empty()) {
             const CSynchronousRenderSession finished(this);
-            DrawPictureName(*GetDeviceDC(), box, GetCurrentTransform(), name);
+            const double                    dpi =
+                HasRasterDpi() ? GetRasterDpi() : GetViewTransform().ApplyTo(TCUnit::GetAppUpi());
+            DrawPictureName(*GetDeviceDC(), box, GetCurrentTransform(), name, dpi);
         }
     });
 }

@@ -8,9 +8,9 @@ namespace TovixGDI {
 
 namespace {
 
-constexpr int factor = 64;
+int Enlarged(int length, int factor) { return Clamp<int>(int64_t(length) * factor); }
 
-int Enlarged(int length) { return Clamp<int>(int64_t(length) * factor); }
+int GetFactor(const CGDIFont& font) { return EnlargedText::IsNeededFor(font) ? 64 : 1; }
 
 } // namespace
 
@@ -20,12 +20,13 @@ bool EnlargedText::IsNeededFor(const CGDIFont& font) {
 }
 
 EnlargedText::EnlargedText(const TextRun& run, const CGDIFont& original)
-    : given(run), toPlace(T2DLtScale(1.0 / factor) + T2DLtTranslate(run.origin.x, run.origin.y)),
+    : given(run), toPlace(T2DLtScale(1.0 / GetFactor(original)) + T2DLtTranslate(run.origin.x, run.origin.y)),
       font(original) {
-    font.lfHeight = Enlarged(font.lfHeight);
-    font.lfWidth  = Enlarged(font.lfWidth);
+    const int factor = GetFactor(original);
+    font.lfHeight    = Enlarged(font.lfHeight, factor);
+    font.lfWidth     = Enlarged(font.lfWidth, factor);
     for (const DWORD advance : fonts::AllOf(run.advances))
-        advances.push_back(DWORD(Enlarged(int32_t(advance))));
+        advances.push_back(DWORD(Enlarged(int32_t(advance), factor)));
 }
 
 } // namespace TovixGDI

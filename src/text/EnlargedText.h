@@ -6,7 +6,8 @@
 namespace TovixGDI {
 
 // Outlines have whole coordinates, and letters lose their strokes where the em has only a few units. Such a
-// text is drawn much larger from the origin, under a transform that takes it back to its place.
+// text is drawn much larger from the origin, under a transform that takes it back to its place. Any other is
+// only moved.
 struct EnlargedText {
     static bool IsNeededFor(const CGDIFont&);
 

@@ -27,11 +27,17 @@ CString DescribeReducedPicture(const CString& name) {
     return Format(LoadLocalisedString(reducedText), GetShownPictureName(name));
 }
 
-void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name) {
-    const int height = dc.GetDeviceCaps(LOGPIXELSY) / 8;
-
+void DrawPictureName(CDC& dc, const CRect& box, const T2DLtGeneral& toDevice, const CString& name,
+                     double pageDpi) {
     CRect area = toDevice.ApplyTo(box, false);
     area.NormalizeRect();
+
+    // In a host's own units a page seems to be finer than any press, or coarser than a screen.
+    constexpr double finestPress = 2400;
+    const double     believed    = pageDpi <= finestPress ? pageDpi : 0;
+    const int        height =
+        std::max(dc.GetDeviceCaps(LOGPIXELSY) / 8,
+                 ToInt(std::min<double>({believed, 1. * area.Width(), 1. * area.Height()}) / 8));
     if (area.Width() <= height || area.Height() <= height)
         return;
     area.DeflateRect(height / 2, height / 2);

@@ -20,7 +20,9 @@ CString DescribeMissingPicture(const CString& name);
 CString DescribeReducedPicture(const CString& name);
 
 // Writes the name of a missing picture into the box that stands for it, if that is large enough on the
-// device. The device context is left as it was.
-void DrawPictureName(CDC&, const CRect& box, const T2DLtGeneral& toDevice, const CString& name);
+// device: an eighth of an inch high. The device context is left as it was; that of a bitmap does not know the
+// page's resolution, which is only believed if it may be one.
+void DrawPictureName(CDC&, const CRect& box, const T2DLtGeneral& toDevice, const CString& name,
+                     double pageDpi);
 
 } // namespace TovixGDI

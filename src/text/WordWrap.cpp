@@ -8,7 +8,8 @@
 
 namespace TovixGDI {
 
-// Letters join within words only, so the widths of words add up to that of their line.
+// Letters join within words only, but the ends of two words may move together over the blank between them, as
+// in Nastaliq.
 void WordWrapText(const CString& text, const CGDIFont* font, CStringArray& lines, std::vector<int>& widths,
                   const CRect& box) {
     const CStringArray words = Tokenize(text, u" ");
@@ -18,25 +19,25 @@ void WordWrapText(const CString& text, const CGDIFont* font, CStringArray& lines
         return;
 
     const fonts::FontSize size(*font);
-    const auto   measure = [&](const CString& part) { return fonts::WidthOf(fonts::ShapeText(size, part)); };
-    const double blank   = measure(u" ");
+    const auto measure = [&](const CString& part) { return fonts::WidthOf(fonts::ShapeText(size, part)); };
 
-    CString    line;
-    double     lineWidth  = 0;
+    CString    line, previous;
+    double     lineWidth = 0, previousWidth = 0;
     const auto finishLine = [&] {
         lines.push_back(TrimRight(std::exchange(line, {})));
         widths.push_back(RoundHalfUp(std::exchange(lineWidth, 0)));
     };
     for (const CString& word : words) {
-        const double wordWidth = measure(word);
-        if (RoundHalfUp(lineWidth + (line.empty() ? 0 : blank) + wordWidth) > box.Width())
+        const double width = measure(word);
+        double       added = line.empty() ? width : measure(previous + u' ' + word) - previousWidth;
+        if (RoundHalfUp(lineWidth + added) > box.Width()) {
             finishLine();
-        if (!line.empty()) {
-            line += u' ';
-            lineWidth += blank;
+            added = width;
         }
-        line += word;
-        lineWidth += wordWidth;
+        line += line.empty() ? word : u' ' + word;
+        lineWidth += added;
+        previous      = word;
+        previousWidth = width;
     }
     finishLine();
 }

@@ -122,6 +122,32 @@ TEST(BitmapRC, ItsBitmapHasTheResolutionOfThePage) {
     }
 }
 
+// A host's own units do not tell the resolution: the name is as high as on a screen then.
+TEST(BitmapRC, TheNameOfAMissingPictureCanBeReadAtEveryResolution) {
+    constexpr int onAScreen = 96;
+    const struct {
+        int dpi, unitsToTheInch, told, shownFor;
+    } cases[] = {{96, 72'000, 0, 96},      {150, 72'000, 0, 150},     {300, 72'000, 0, 300},
+                 {600, 72'000, 0, 600},    {300, 300, 0, onAScreen},  {300, 300, 300, 300},
+                 {96, 1440, 0, onAScreen}, {300, 2540, 0, onAScreen}, {300, 914'400, 0, onAScreen}};
+    for (const auto& [dpi, units, told, shownFor] : cases) {
+        CBitmapRC page;
+        if (told)
+            page.SetRasterDpi(told);
+        ASSERT_TRUE(page.Create(CSize(2 * dpi, dpi), CBitmapRC::Depth32, CRect(0, 0, 2 * units, units)));
+        page.Clear(0xFFFFFFFF);
+        page.DrawPictureBox(CRect(0, 0, 2 * units, units), u"bridge.png", false);
+        int first = dpi, last = 0;
+        for (int y = 0; y < dpi; ++y)
+            for (int x = 0; x < 2 * dpi; ++x)
+                if (ColourAt(page, x, y) != white) {
+                    first = std::min(first, y);
+                    last  = y;
+                }
+        EXPECT_NEAR(last - first + 1, 0.12 * shownFor, 0.02 * shownFor) << dpi << ' ' << units;
+    }
+}
+
 TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
     Canvas canvas;
     Paint(canvas, CRect(10, 10, 20, 20), red);

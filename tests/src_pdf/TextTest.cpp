@@ -1,4 +1,5 @@
 #include "platform/fonts/EmbeddedFont.h"
+#include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
@@ -139,6 +140,23 @@ TEST_F(PdfText, TranslucentTextIsEven) {
         target.DrawTextPos(CPoint(50'000, 100'000), text, {}, &half, nullptr, &barred, nullptr, 0, false);
     });
     expectEven();
+}
+
+TEST_F(PdfText, TranslucentTextStaysShapesUnderAWarp) {
+    settings.pdfVersion   = PDFSettings::Pdf15;
+    settings.transparency = PDFSettings::Transparency::Alpha;
+    const auto arch       = Kernel::MakePtr<CWarpMesh>();
+    arch->SetSrcBBox(MixedPage::paper);
+    arch->SetFromT2DEnvelopeStyle(3);
+    Drawing page([&](CRenderContext& context) {
+        const CMeshSession  bent(&context, arch.get());
+        const CBrushSession half(&context, CGDIBrush(RGB(0, 0, 0), 128));
+        const CFontSession  font(&context, CGDIFont(u"DejaVu Sans", -60'000));
+        context.TextOutW(CPoint(30'000, 100'000), u"Bent words");
+    });
+    Publish(page);
+    EXPECT_THAT(Source(), Not(HasSubstr("/Image")));
+    EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
 }
 
 TEST_F(PdfText, OutlinesInCoarseUnitsKeepTheirStrokes) {
