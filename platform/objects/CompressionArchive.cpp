@@ -1,6 +1,7 @@
 #include "platform/objects/CompressionArchive.h"
 
 #include "platform/base/Freeing.h"
+#include "platform/base/LargePages.h"
 
 #include <zip.h>
 
@@ -177,7 +178,9 @@ CPtr<RefRawData> TCCompressionArchive::Members::Get(const char* name, bool* dama
     std::vector<BYTE> bytes;
     uint64_t          done = 0;
     while (done <= status.size) {
-        bytes.resize(std::min(status.size + 1, std::max(2 * done, believed)));
+        const uint64_t room = std::min(status.size + 1, std::max(2 * done, believed));
+        ReserveToFill(bytes, room);
+        bytes.resize(room);
         const zip_int64_t count = zip_fread(member.get(), bytes.data() + done, bytes.size() - done);
         if (count == 0 && done == status.size) { // the end, where the checksum was compared
             bytes.resize(done);

@@ -1,5 +1,6 @@
 #include "platform/objects/RawData.h"
 
+#include "platform/base/LargePages.h"
 #include "platform/objects/Archive.h"
 
 #include <algorithm>
@@ -43,7 +44,10 @@ std::span<BYTE> MapCopy(std::span<const BYTE> bytes, const CString& folder) {
 
 } // namespace
 
-RefRawData::RefRawData(size_t size) : bytes(size) {}
+RefRawData::RefRawData(size_t size) {
+    ReserveToFill(bytes, size);
+    bytes.resize(size);
+}
 RefRawData::RefRawData(std::vector<BYTE>&& taken) : bytes(std::move(taken)) {}
 
 RefRawData::RefRawData(const void* data, size_t size)
