@@ -18,6 +18,7 @@ void CFillingLineVisitor::VisitText(const T2DOutline& letters) {
 }
 
 void CFillingLineVisitor::Flush() {
+    CutToLimit(polygons);
     if (polygons.points.empty())
         return;
     const int former = SetFillMode(int(T2DFill::Winding));

@@ -27,6 +27,8 @@ protected:
     bool                     closed = false;
 
 private:
+    T2DPolyPolygon GetOwnSide() const;
+
     T2DArrayPoint changedPath;
 };
 

@@ -317,6 +317,7 @@ void CLineStyleSolidHelper::RoundJoin(const Segment& before, const Segment& afte
     if (radius == 0) {
         Add(outside, corner);
         Add(inside, leaving);
+        Add(inside, corner);
         Add(inside, entering);
         return;
     }

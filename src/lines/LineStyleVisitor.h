@@ -33,6 +33,9 @@ public:
     virtual void SetLineCap(CLineStyle::LineCap) {}
     virtual void SetResolution(double) {}
 
+    // For all that follows: where it may show, as an even-odd area. Empty, as at first: everywhere.
+    virtual void LimitTo(T2DPolyPolygon) {}
+
     // About this many points will follow on each edge.
     virtual void ExpectPoints(size_t) {}
 

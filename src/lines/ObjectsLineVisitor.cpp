@@ -1,5 +1,6 @@
 #include "src/lines/ObjectsLineVisitor.h"
 
+#include "platform/geometry/Clip.h"
 #include "platform/geometry/LineBody.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/LineStyleSolidHelper.h"
@@ -104,6 +105,14 @@ void CObjectsLineVisitor::Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon) {
         to.points.swap(polygon);
     else
         to.points.insert(to.points.end(), polygon.begin(), polygon.end());
+}
+
+void CObjectsLineVisitor::CutToLimit(T2DPolyPolygon& line) const {
+    if (!IsLimited() || line.IsEmpty())
+        return;
+    T2DShapeMan::Intersect(line, T2DFill::Winding, limit, T2DFill::EvenOdd, &line);
+    std::ranges::reverse(line.points); // pieces have their rims the other way round
+    std::ranges::reverse(line.counts);
 }
 
 } // namespace TovixGDI

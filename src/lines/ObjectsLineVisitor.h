@@ -24,6 +24,7 @@ public:
     void SetJoin(CLineStyle::JoinStyle value, double) override { join = value; }
     void SetLineCap(CLineStyle::LineCap value) override { cap = value; }
     void SetResolution(double value) override { resolution = value; }
+    void LimitTo(T2DPolyPolygon area) override { limit = std::move(area); }
 
     // A closed polygon. The visitor may take the points away.
     virtual void VisitPolygon(T2DArrayPoint&&) = 0;
@@ -33,6 +34,9 @@ public:
 protected:
     // The first polygon, often the only one, is not copied.
     static void Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon);
+
+    bool IsLimited() const { return !limit.IsEmpty(); }
+    void CutToLimit(T2DPolyPolygon&) const; // what has come for one line, all at once
 
 private:
     void GenerateSingleLine();
@@ -46,6 +50,7 @@ private:
     CLineStyle::JoinStyle join           = CLineStyle::Join_Direct;
     CLineStyle::LineCap   cap            = CLineStyle::Flat;
     double                resolution     = 0;
+    T2DPolyPolygon        limit;
 };
 
 } // namespace TovixGDI

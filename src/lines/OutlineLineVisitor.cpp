@@ -14,7 +14,14 @@ void COutlineLineVisitor::AddOuterPoint(const CPoint& point) {
         CObjectsLineVisitor::AddOuterPoint(point);
 }
 
-void COutlineLineVisitor::VisitPolygon(T2DArrayPoint&& polygon) { Append(outline, std::move(polygon)); }
+void COutlineLineVisitor::VisitPolygon(T2DArrayPoint&& polygon) {
+    Append(IsLimited() ? limited : outline, std::move(polygon));
+}
+
+void COutlineLineVisitor::Flush() {
+    CutToLimit(limited);
+    outline += std::exchange(limited, {});
+}
 
 void COutlineLineVisitor::VisitOutline(const T2DOutline& given) {
     if (collectEnds)

@@ -18,10 +18,11 @@ public:
     void VisitPolygon(T2DArrayPoint&&) override;
     void VisitOutline(const T2DOutline&) override;
     void VisitObject(const T2DLtGeneral& placement, const CChain&, int index) override;
+    void Flush() override;
 
 private:
     bool           skipInner, skipOuter, collectEnds;
-    T2DPolyPolygon outline;
+    T2DPolyPolygon outline, limited; // of the line that is arriving, if it must be cut
     T2DOutline     ends;
 };
 

@@ -206,6 +206,7 @@ void CRenderContext::GenerateLine(const T2DArrayPoint& points, const CArray<int>
     CurrentPen()->GetLineStyle()->Generate(points, counts, closed, visitor.get(), GetDeviceCurveFlatness());
     visitor->Flush();
     visitor->RestrictOutput(0); // a dashed line leaves out pieces that are too short for it
+    visitor->LimitTo({});
     spareVisitor = std::move(visitor);
 }
 
