@@ -163,6 +163,7 @@ private:
 
     void                 DrawShape(const T2DArrayPoint&, const CArray<int>& counts, bool closed, bool filled);
     void                 Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    void                 StrokeInUnits(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     bool                 IsOutOfSight(const CRect& boxOfPath) const;
     std::optional<CRect> GetCurveClip() const;
     std::optional<double> GetPenReach() const;

@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
+#include "src/attributes/FineLine.h"
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapRC.h"
 #include "src/render/DrawingSessions.h"
@@ -129,6 +130,16 @@ void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts
 }
 
 void CBitmapRC::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
+    const auto fine =
+        IsMeshApplied() ? std::nullopt : MakeFineLine(*CurrentPen(), points, GetCurrentTransform());
+    if (!fine)
+        return StrokeInUnits(points, counts, closed);
+    const CPenSession       pen(this, *fine->pen);
+    const CTransformSession units(this, T2DLtScale(1. / FineLine::perUnit));
+    StrokeInUnits(fine->points, counts, closed);
+}
+
+void CBitmapRC::StrokeInUnits(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
     const CGDIPen&     pen = *CurrentPen();
     const PaintSession paint(*GetDevice(), pen.GetFill(), pen.GetTransparency());
     GenerateStroke(points, counts, closed);

@@ -322,6 +322,8 @@ private:
 
     Kernel::CPtr<const CBitmap> GetPicture(const IPictureResource&);
 
+    void StrokeInUnits(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIPen*);
+
     CRect GetCurveLimit(const CGDIBrush*, const CGDIPen*) const;
     bool  DrawsPen(const CGDIPen*) const;
     void  DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,

@@ -3,11 +3,13 @@
 #include "platform/geometry/Counts.h"
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
+#include "src/attributes/FineLine.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
 #include "src/rendertarget/Replaced.h"
@@ -186,6 +188,17 @@ void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const 
     if (!DrawsPen(pen) || points.empty() || effectiveClipRect.IsRectEmpty() ||
         !TC_VERIFY(CountsFit(points, counts)))
         return;
+    const auto fine = HasDistortions() ? std::nullopt : MakeFineLine(*pen, points, GetCurrentTransform());
+    if (!fine)
+        return StrokeInUnits(points, counts, closed, pen);
+    const RenderTargetTransformStack given = transforms;
+    const AtScopeEnd                 restore([&] { transforms = given; });
+    transforms.SetTransform(T2DLtScale(1. / FineLine::perUnit) + GetWorldTransform());
+    StrokeInUnits(fine->points, counts, closed, fine->pen.get());
+}
+
+void BitmapRenderTarget::StrokeInUnits(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                                       const CGDIPen* pen) {
     if (!texturer)
         texturer = std::make_unique<Texture::CTextureBase>();
     const auto renderer = Kernel::MakePtr<DrawingLineRendererRT>(this, pen);

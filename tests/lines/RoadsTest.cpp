@@ -180,6 +180,92 @@ TEST(Roads, AClosedShapeIsOutlinedWhetherItsFirstPointIsRepeatedOrNot) {
     }
 }
 
+// On the inner side a line wide enough fills the shape, on the outer one it leaves the shape free.
+TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
+    const CGDIBrush black(COLORREF(0));
+    const auto      onContext = [&](const T2DArrayPoint& shape, const CGDIPen& pen, const CGDIBrush& brush) {
+        CBitmapRC context;
+        Prepare(context);
+        const CPenSession   pens(&context, pen);
+        const CBrushSession brushes(&context, brush);
+        context.Polygon(shape);
+        return context.GetBitmap()->GetView();
+    };
+    const auto onTarget = [&](const T2DArrayPoint& shape, const CGDIPen& pen, const CGDIBrush& brush) {
+        Target target({side, side});
+        target.SetViewTransform(toPixels);
+        target.DrawPolygon(shape, &brush, &pen);
+        return target.View();
+    };
+    const Points shapes[] = {{{60'000, 90'000}, {140'000, 90'000}, {140'000, 100'000}, {60'000, 100'000}},
+                             {{30'000, 150'000}, {160'000, 120'000}, {170'000, 150'000}},
+                             {{40'000, 60'000},
+                              {90'000, 60'000},
+                              {100'000, 130'000},
+                              {110'000, 60'000},
+                              {160'000, 60'000},
+                              {160'000, 150'000},
+                              {40'000, 150'000}}};
+    for (const Points& corners : shapes)
+        for (const auto join : {CLineStyle::Join_Direct, CLineStyle::Join_Rounded, CLineStyle::Join_Beveled})
+            for (const bool reversed : {false, true}) {
+                T2DArrayPoint shape(corners.data(), int(corners.size()));
+                if (reversed)
+                    std::ranges::reverse(shape);
+                const auto line = [&](double width, bool within) {
+                    CLineStyleSolid style(width);
+                    style.SetJoinStyle(join);
+                    within != reversed ? style.SetAlignInner() : style.SetAlignOuter();
+                    return CGDIPen(CFillSolid::GetStockBlack(), &style);
+                };
+                const CGDIPen inside = line(200'000, true), outside = line(25'000, false);
+                const auto    check = [&](const auto& draw) {
+                    const pixels::View filled = draw(shape, *CGDIPen::GetNull(), black);
+                    EXPECT_LE(Distance(draw(shape, inside, *CGDIBrush::GetNull()), filled), 2);
+                    const pixels::View beside = draw(shape, outside, *CGDIBrush::GetNull());
+                    int                spilt = 0, drawn = 0;
+                    for (int y = 0; y < side; ++y)
+                        for (int x = 0; x < side; ++x) {
+                            const bool ink = beside.Row(y)[4 * x] < 250;
+                            (filled.Row(y)[4 * x] == 0 ? spilt : drawn) += ink;
+                        }
+                    EXPECT_EQ(spilt, 0);
+                    EXPECT_GT(drawn, 2000);
+                };
+                SCOPED_TRACE(FormatA("%d corners, join %d, reversed %d", int(shape.size()), join, reversed));
+                check(onContext);
+                check(onTarget);
+            }
+}
+
+// As wide as it should be, whichever way it runs and however small the line
+TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
+    const CPoint from(20, 30);
+    const auto   expectInk = [](const pixels::View& view, double wanted) {
+        double ink = 0;
+        for (int y = 0; y < side; ++y)
+            for (int x = 0; x < side; ++x)
+                ink += 1 - view.Row(y)[4 * x] / 255.;
+        EXPECT_NEAR(ink, wanted, 0.05 * wanted);
+    };
+    for (const double width : {0.5, 1., 2., 3.})
+        for (const CPoint to : {CPoint(150, 30), CPoint(150, 70), CPoint(120, 130), CPoint(30, 170)}) {
+            SCOPED_TRACE(FormatA("width %g to %d, %d", width, to.x, to.y));
+            const double  area = width * std::hypot(to.x - from.x, to.y - from.y);
+            const CGDIPen pen(RGB(0, 0, 0), width);
+            CBitmapRC     context;
+            context.Create(CSize(side, side), CBitmapRC::Depth32);
+            context.Clear(0xFFFFFFFF);
+            const CPenSession pens(&context, pen);
+            context.LineTo(from, to);
+            expectInk(context.GetBitmap()->GetView(), area);
+
+            Target target({side, side});
+            target.DrawLine(from, to, &pen);
+            expectInk(target.View(), area);
+        }
+}
+
 // Whatever it is made of, and however its parts overlap
 TEST(Roads, ATranslucentLineIsEven) {
     CFillSolid ink(RGB(0, 0, 0));
