@@ -288,6 +288,7 @@ private:
         Plane                                pixels;   // none: nothing of it is visible
         Plane                                backdrop; // what is seen under it, if it looks
         Plane                                mask;
+        Plane                                shape; // of all that it holds, if a knockout group is around it
         CRect                                prepared; // where pixels and backdrop have their first values
         CRect                                painted;  // until a group was opened within it
         int failedWithin = 0;                          // pushes that found no memory, and wait for their pops

@@ -4,6 +4,7 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/GDIColourTransform.h"
+#include "src/pixelops/Lanes.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 
 #include <algorithm>
@@ -39,6 +40,23 @@ void LayOver(const Plane& lower, const Plane& upper, Format::Type format, Bitmap
     renderer.AttachBitmap(lower, *GetBlendSpanTable(format, blend, EBackdropMode::Plain));
     renderer.Reset(Fill::Normal, {lower.rect}, inBands);
     renderer.BlendBitmap(upper, 255);
+}
+
+// From the opacity of pixels to that within their shape, which takes in what is drawn as marks
+void DivideByShape(const Plane& pixels, const Plane& shape, const CRect& part) {
+    for (int y = part.top; y < part.bottom; ++y)
+        for (int x = part.left; x < part.right; ++x) {
+            BYTE &alpha = pixels.At(x, y)[pixels.pixelSize - 1], &cover = *shape.At(x, y);
+            cover = std::max(cover, alpha);
+            if (cover != 0)
+                alpha = BYTE((255 * alpha + cover / 2) / cover);
+        }
+}
+
+void Multiply(const Plane& shape, const Plane& mask, const CRect& part) {
+    for (int y = part.top; y < part.bottom; ++y)
+        for (int x = part.left; x < part.right; ++x)
+            *shape.At(x, y) = BYTE(lanes::Div255(*shape.At(x, y) * *mask.At(x, y)));
 }
 
 // The chosen channels of CMYKA pixels as BGRA ones
@@ -108,6 +126,14 @@ void BitmapRenderTarget::OpenGroup(const CRect& rect, const RenderTargetTranspar
         group.backdrop = CreateCompatiblePlane(rect);
         if (!group.backdrop)
             group.pixels = {};
+    }
+    if (group.pixels && IsDrawingOnTransparencyGroup() &&
+        (groups.back().options.knockout || groups.back().shape)) {
+        try {
+            group.shape = Plane(rect);
+        } catch (const std::bad_alloc&) {
+            group.pixels = {};
+        }
     }
     if (!group.pixels && !rect.IsRectEmpty() && mainRenderer.GetPixels()) {
         incomplete = true;
@@ -201,7 +227,7 @@ void BitmapRenderTarget::AttachGroupRenderer() {
         const TransparencyGroupStackEntry& group = groups.back();
         const BlendSpanTable*              table =
             GetBlendSpanTable(pixelFormat, BitmapRenderBlendFormat::Alpha, group.options.GetBackdropMode());
-        groupRenderer.AttachBitmap(group.pixels, *table, group.backdrop,
+        groupRenderer.AttachBitmap(group.pixels, *table, group.backdrop, group.shape,
                                    [this](const CRect& part) { PrepareGroup(groups.size() - 1, part); });
         groupRenderer.NotePainted(group.painted);
     }
@@ -217,17 +243,29 @@ void BitmapRenderTarget::PopTransparencyGroup() {
     if (!IsDrawingOnTransparencyGroup())
         return;
     const TransparencyGroupStackEntry group   = std::move(groups.back());
-    const CRect                       painted = groupRenderer.GetPaintedBox();
+    CRect                             painted = groupRenderer.GetPaintedBox();
     groups.pop_back();
     AttachGroupRenderer();
+
+    // A knockout group loses what lies in the shape of this one, however faint that is.
+    Plane mask = group.mask;
+    if (group.shape && (mask || !group.options.mask)) {
+        const bool gives = groups.back().options.knockout;
+        if (gives)
+            DivideByShape(group.pixels, group.shape, painted);
+        if (mask)
+            Multiply(group.shape, mask, painted = Intersection(painted, mask.rect));
+        if (gives)
+            mask = group.shape;
+    }
 
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
     renderer.Reset(group.options.blendMode, {painted}, multithreaded);
     NotePixelsChange();
-    if (group.mask || group.options.mask)
-        renderer.BlendBitmapMasked(group.pixels, group.mask, group.options.opacity);
+    if (mask || group.options.mask)
+        renderer.BlendBitmapMasked(group.pixels, mask, group.options.opacity, group.shape);
     else
-        renderer.BlendBitmap(group.pixels, group.options.opacity);
+        renderer.BlendBitmap(group.pixels, group.options.opacity, group.shape);
     KeepSpare(group.pixels);
     KeepSpare(group.backdrop);
 }

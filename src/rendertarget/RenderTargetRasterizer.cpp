@@ -3,6 +3,7 @@
 #include "platform/common/Bands.h"
 #include "platform/raster/Coverage.h"
 #include "platform/raster/SpanPieces.h"
+#include "src/pixelops/Lanes.h"
 #include "src/rendertarget/PaintRows.h"
 
 namespace TovixGDI {
@@ -31,6 +32,12 @@ public:
             clipped.AssignIntersection(spans, *renderer.clip.area);
             spans = clipped.GetSpans();
         }
+        if (renderer.shape)
+            for (const CoverSpan& span : spans)
+                renderer.AddToShape(span.x, span.y, span.length, [&](int i) {
+                    const int cover = span.covers ? span.covers[i] : span.cover;
+                    return mask ? lanes::Div255(cover * *mask->At(span.x + i, span.y)) : cover;
+                });
         const Plane& target = renderer.target;
         if (solid && !mask && operations.BlendsSolidSpans())
             operations.BlendSolidSpans({target.view.bits, target.view.pitch, target.rect.left,
@@ -108,19 +115,20 @@ private:
 };
 
 void RenderTargetRasterizer::AttachBitmap(Plane pixels, const BlendSpanTable& blendTable, Plane under,
-                                          std::function<void(const CRect&)> toPrepare) {
+                                          Plane covered, std::function<void(const CRect&)> toPrepare) {
     DetachBitmaps();
     target   = std::move(pixels);
     backdrop = std::move(under);
+    shape    = std::move(covered);
     table    = &blendTable;
     prepare  = std::move(toPrepare);
 }
 
 void RenderTargetRasterizer::DetachBitmaps() {
-    target = backdrop = {};
-    table             = nullptr;
-    prepare           = {};
-    painted           = {};
+    target = backdrop = shape = {};
+    table                     = nullptr;
+    prepare                   = {};
+    painted                   = {};
     Reset(Fill::Normal, {}, false);
 }
 
@@ -179,23 +187,38 @@ void RenderTargetRasterizer::Render(const SpanPaint& paint, const CRect& bounds,
     });
 }
 
-void RenderTargetRasterizer::BlendBitmap(const Plane& source, BYTE opacity) {
-    Blend(source, nullptr, opacity);
+// Covers unite as independent ones do.
+template <class Levels>
+void RenderTargetRasterizer::AddToShape(int x, int y, int length, Levels levelAt) const {
+    BYTE* const covered = shape.At(x, y);
+    for (int i = 0; i < length; ++i)
+        covered[i] = BYTE(255 - lanes::Div255((255 - covered[i]) * (255 - levelAt(i))));
 }
 
-void RenderTargetRasterizer::BlendBitmapMasked(const Plane& source, const Plane& mask, BYTE opacity) {
+void RenderTargetRasterizer::BlendBitmap(const Plane& source, BYTE opacity, const Plane& itsShape) {
+    Blend(source, nullptr, opacity, itsShape);
+}
+
+void RenderTargetRasterizer::BlendBitmapMasked(const Plane& source, const Plane& mask, BYTE opacity,
+                                               const Plane& itsShape) {
     if (mask.pixelSize == 1)
-        Blend(source, &mask, opacity);
+        Blend(source, &mask, opacity, itsShape);
 }
 
-void RenderTargetRasterizer::Blend(const Plane& source, const Plane* mask, BYTE opacity) {
+void RenderTargetRasterizer::Blend(const Plane& source, const Plane* mask, BYTE opacity,
+                                   const Plane& itsShape) {
     if (source.pixelSize != target.pixelSize)
         return;
     ForEachPart(mask ? Intersection(source.rect, mask->rect) : source.rect, [&](const CRect& part) {
         const int x = part.left;
-        for (int y = part.top; y < part.bottom; ++y)
+        for (int y = part.top; y < part.bottom; ++y) {
+            if (shape)
+                AddToShape(x, y, part.Width(), [&](int i) -> int {
+                    return itsShape ? *itsShape.At(x + i, y) : source.At(x + i, y)[source.pixelSize - 1];
+                });
             operations->blend_color_hspan_alpha(BackdropAt(x, y), target.At(x, y), source.At(x, y),
                                                 mask ? mask->At(x, y) : nullptr, part.Width(), opacity);
+        }
     });
 }
 

@@ -21,9 +21,10 @@ struct RenderClip {
 // Reset, add the path, Render. All coordinates are device pixels. Unattached, it draws nothing.
 class RenderTargetRasterizer {
 public:
-    // The pixels are BGRA or CMYKA, as the table is. A backdrop lies on the same rectangle. `prepare` is
-    // called before each part is painted.
-    void AttachBitmap(Plane, const BlendSpanTable&, Plane backdrop = {},
+    // The pixels are BGRA or CMYKA, as the table is. A backdrop lies on the same rectangle, and so does a
+    // shape of 8 bits, which takes up what is covered, whatever its opacity. `prepare` is called before each
+    // part is painted.
+    void AttachBitmap(Plane, const BlendSpanTable&, Plane backdrop = {}, Plane shape = {},
                       std::function<void(const CRect&)> prepare = {});
     void DetachBitmaps();
 
@@ -42,9 +43,10 @@ public:
     // The covers are multiplied by a mask of 8 bits; beyond it they are 0.
     void RenderMasked(const SpanPaint&, const Plane& mask);
 
-    // Pixels of the target's own layout, within the clip's box and rectangles but whatever its area
-    void BlendBitmap(const Plane&, BYTE opacity);
-    void BlendBitmapMasked(const Plane&, const Plane& mask, BYTE opacity);
+    // Pixels of the target's own layout, within the clip's box and rectangles but whatever its area. Their
+    // alpha is their shape, unless they come with one.
+    void BlendBitmap(const Plane&, BYTE opacity, const Plane& itsShape = {});
+    void BlendBitmapMasked(const Plane&, const Plane& mask, BYTE opacity, const Plane& itsShape = {});
 
     // Around all that was drawn since it was attached
     const CRect& GetPaintedBox() const { return painted; }
@@ -57,11 +59,14 @@ private:
     void ForEachPart(CRect, Function);
 
     void Render(const SpanPaint&, const CRect& bounds, const Plane* mask);
-    void Blend(const Plane&, const Plane* mask, BYTE opacity);
+    void Blend(const Plane&, const Plane* mask, BYTE opacity, const Plane& itsShape);
+
+    template <class Levels>
+    void AddToShape(int x, int y, int length, Levels levelAt) const;
 
     const BYTE* BackdropAt(int x, int y) const { return backdrop ? backdrop.At(x, y) : nullptr; }
 
-    Plane                             target, backdrop;
+    Plane                             target, backdrop, shape;
     const BlendSpanTable*             table = nullptr;
     std::function<void(const CRect&)> prepare;
     CRect                             painted;

@@ -239,6 +239,30 @@ TEST(TargetGroups, LookTheSameHoweverLittleOfThemIsPainted) {
         }
 }
 
+// Whatever its opacity: the rim gives way to the rest of the group as far as it covers it.
+TEST(TargetGroups, AGroupInAKnockoutGroupHasNoLightRim) {
+    const CGDIBrush ink(COLORREF(0));
+    for (const bool nested : {false, true}) {
+        Target target;
+        target.PushTransparencyGroup({}, {.knockout = true});
+        target.PaintAll();
+        target.PushTransparencyGroup({}, {.opacity = 128});
+        if (nested)
+            target.PushTransparencyGroup({}, {});
+        target.DrawEllipse({3, 3, 37, 37}, &ink, nullptr, 0, 36000);
+        if (nested)
+            target.PopTransparencyGroup();
+        target.PopTransparencyGroup();
+        target.PopTransparencyGroup();
+        int lightest = 0;
+        for (int y = 0; y < 40; ++y)
+            for (int x = 0; x < 40; ++x)
+                lightest = std::max(lightest, target.At(x, y)[0]);
+        EXPECT_EQ(target.At(20, 20)[0], 127);
+        EXPECT_EQ(lightest, 127);
+    }
+}
+
 TEST(TargetGroups, AMaskStaysInPlaceHoweverTheGroupIsClipped) {
     const auto mask = Kernel::MakePtr<CMemoryBitmap>(20, 10, 8, Kernel::ColourOrder::Grey);
     for (int i = 0; i < 200; ++i)
