@@ -76,9 +76,11 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
         return CreateSolidSpanSource(
             GetSpanColour(*solid->GetColour(), request.format, request.colourTransform, request.drawMode),
             request.format);
+    // Of a paper texture the greys count, whatever the layout of its picture.
     if (const auto* picture = dynamic_cast<const CFillBitmap*>(fill);
         picture &&
-        (request.format == SpanFormat::Opacity || !(request.drawMode || IsAdjustedFurther(*picture))))
+        (request.format == SpanFormat::Opacity ? fill->IsTransparency()
+                                               : !(request.drawMode || IsAdjustedFurther(*picture))))
         return CreateBitmapFillSpanSource(*picture, request);
     const auto* gradient = dynamic_cast<const CFillGradient*>(fill);
     if (gradient && (gradient->HasAdjustments() || HandlesCoincide(*gradient)))

@@ -195,7 +195,7 @@ protected:
         }
         if (Has("paper", 4)) {
             const auto texture = MakePtr<CFillBitmap>();
-            texture->SetBitmapForFill(MakePicture("grey"));
+            texture->SetBitmapForFill(ChoosePicture("paper"));
             texture->SetDefaultControls(box);
             texture->SetShade(Has("paper as it comes", 50) ? 0 : 255);
             steps.push_back({[=](auto& on) { on.PushPaperTexture(texture.get(), 0); },

@@ -307,7 +307,7 @@ void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& name, 
 // ---- In device space
 
 void BitmapRenderTarget::DrawDeviceBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush) {
-    OutputDeviceBitmap(picture, rect, brush, true);
+    OutputDeviceBitmap(picture, rect, brush, true, true);
 }
 
 void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline,
@@ -317,11 +317,11 @@ void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGener
 
 void BitmapRenderTarget::OutputOutlineBitmap(const CBitmap* picture, COutlineGenerator*, const CRect& rect,
                                              const CGDIBrush* brush) {
-    OutputDeviceBitmap(picture, rect, brush, true);
+    OutputDeviceBitmap(picture, rect, brush, true, true);
 }
 
 void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& rect, const CGDIBrush* given,
-                                            bool reset) {
+                                            bool reset, bool isStroke) {
     const View picture = GetPixels(source, bitmap);
     if (picture.IsEmpty())
         return;
@@ -357,7 +357,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
     }
-    AddBlendTexture(paint, GetViewTransform(), area);
+    AddBlendTexture(paint, GetViewTransform(), area, isStroke);
 
     if (!isMask)
         renderer.Render(paint);
