@@ -175,7 +175,7 @@ private:
     void                   DrawBitmapAsFill(const CBitmap&, const CRect&);
     void                   SetUpPictureFill(CFillBitmap&, const CBitmap&, const CRect&) const;
     template <class Drawing>
-    void DrawWithPictureFill(const CFillBitmap&, const CRect&, Drawing);
+    void DrawWithPictureFill(const CFillBitmap&, const CRect&, const CRect& shown, Drawing);
 
     Kernel::CPtr<CBitmap> bitmap;
     bool                  needsDevice = true;

@@ -139,7 +139,8 @@ void CBitmapRC::SetUpPictureFill(CFillBitmap& fill, const CBitmap& picture, cons
 
 // When the brush recolours pictures, its colours take the light and shade of the picture.
 template <class Drawing>
-void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, Drawing draw) {
+void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, const CRect& shown,
+                                    Drawing draw) {
     CBitmapDevice&     device = *GetBitmapDevice();
     const CGDIBrush&   brush  = *CurrentBrush();
     const PaintSession paint(device, &fill, brush.GetTransparency(), CurrentEdge());
@@ -150,7 +151,7 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
 
     if (GetRCFlag(RC_Flags::RecolourBitmaps) && !brush.IsNone()) {
         const CDrawMode* const mode = device.GetDrawMode();
-        CRect                  area = GetCurrentTransform().ApplyToMaxRect(rect);
+        CRect                  area = GetCurrentTransform().ApplyToMaxRect(shown);
         area.InflateRect(0, 0, 1, 1);
         if (!device.ApplyClipping(area))
             return;
@@ -170,7 +171,12 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
 void CBitmapRC::DrawBitmapAsFill(const CBitmap& picture, const CRect& rect) {
     CFillBitmap fill;
     SetUpPictureFill(fill, picture, rect);
-    DrawWithPictureFill(fill, rect, [&] { ProcessPolygon(T2DArrayPoint(rect, true)); });
+
+    // A warp that leaves pictures as they are cuts them to the bent shape, which may be larger.
+    T2DArrayPoint shape(rect, true);
+    if (IsMeshApplied() && !BitmapDrawRequiresWarping())
+        ApplyMeshStack(&shape, nullptr);
+    DrawWithPictureFill(fill, rect, shape.GetBBox(), [&] { ProcessPolygon(T2DArrayPoint(rect, true)); });
 }
 
 void CBitmapRC::DoDrawBitmapInPath(const CBitmap& picture, const CRect& rect, const T2DArrayPoint& path,
@@ -184,7 +190,7 @@ void CBitmapRC::DoDrawBitmapInPath(const CBitmap& picture, const CRect& rect, co
     const CRect      clip = device->GetDeviceClipRect();
     const AtScopeEnd restoreClip([&] { device->SetDeviceClipRect(clip); });
     device->SetDeviceClipRect(Intersection(clip, GetCurrentTransform().ApplyToMaxRect(rect)));
-    DrawWithPictureFill(fill, rect, [&] {
+    DrawWithPictureFill(fill, rect, rect, [&] {
         if (!(counts ? device->PolyPolygon(path, *counts) : device->Polygon(path)))
             OnError(RcError::DrawingFailed);
     });

@@ -52,7 +52,7 @@ class TMRPopLayer : public RecordKind<TMRPopLayer> {
 // Without a colour it ends a recolouring. Render targets pass over it.
 class TMRReColour : public RecordKind<TMRReColour> {
     TOVIX_RECORD(TMRReColour)
-    explicit TMRReColour(const CColour* given) : colour(given ? given->Clone() : nullptr) {}
+    explicit TMRReColour(const CColour* given) : colour(given ? given->CloneGDI() : nullptr) {}
 
     CRect       GetBBox() const override { return {}; }
     StackChange GetStackChange() const override { return {StackChange::ReColours, colour ? 1 : -1}; }

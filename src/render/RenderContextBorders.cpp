@@ -86,7 +86,9 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
     const BorderShape  shape    = DescribeBorder(tube, rect, sides, size, border);
     const T2DLtGeneral toPixels = GetRasterTransform().GetScale() + GetRasterTransform().GetTranslation();
 
+    // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape.
     CRect area = toPixels.ApplyToMaxRect(shape.rect);
+    area.InflateRect(1, 1);
     if (const auto visible = DrawingLineRendererRC(this).GetVisibleArea())
         area = Intersection(area, toPixels.ApplyToMaxRect(*visible));
     else if (!IsVector() && GetDeviceClipRect().IsRectEmpty() && !RectVisible(rect)) // a recorder has no clip

@@ -1,6 +1,9 @@
 // Pages that once differed on a road, shrunk
+#include "examples/sheet/Brushes.h"
 #include "examples/sheet/Press.h"
+#include "tests/colour/Samples.h"
 #include "tests/publication/KnownFaults.h"
+#include "tests/publication/Materials.h"
 #include "tests/publication/Roads.h"
 #include "tests/support/LineKinds.h"
 
@@ -185,6 +188,37 @@ void DrawGradientUnderUnlikeWarps(CRenderContext& page) {
     page.Rectangle(CRect(40'000, 10'000, 160'000, 90'000));
 }
 
+void DrawBorderUnderAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(false);
+    const CMeshSession warped(&page, mesh.get());
+    page.DrawTiledBorder(GetMoulding(), middle, Moulding::sides, 14'400, nullptr, BorderFlags::AllSides);
+}
+
+void DrawRecolouredByASwatch(CRenderContext& page) {
+    const PaletteColour swatch(&GetSpotColour());
+    page.PushReColour(&swatch);
+    FillBox(page, middle, coral);
+    page.PopReColour();
+}
+
+// On the inner side of a shape that is narrower than they are, and on the outer one of its notch
+void DrawLinesOnOneSide(CRenderContext& page) {
+    T2DArrayPoint notched;
+    for (const CPoint corner :
+         {CPoint(30'000, 60'000), CPoint(85'000, 60'000), CPoint(100'000, 120'000), CPoint(115'000, 60'000),
+          CPoint(170'000, 60'000), CPoint(170'000, 140'000), CPoint(30'000, 140'000), CPoint(30'000, 60'000)})
+        notched.push_back(corner);
+    CLineStyleSolid line(25'000);
+    line.SetAlignOuter();
+    {
+        const CPenSession outside(&page, CFillSolid::GetStockBlack(), &line);
+        page.Polygon(notched);
+    }
+    line.SetAlignInner();
+    const CPenSession inside(&page, CFillSolid::GetStockBlack(), &line);
+    page.Rectangle(CRect(50'000, 150'000, 150'000, 165'000));
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -211,7 +245,11 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawKeyedPictureFill},
                          {"ps", DrawSkewedRadialFill},
                          {"tree-ps", DrawLineUnderTwoWarps},
-                         {"pdf", DrawGradientUnderUnlikeWarps}};
+                         {"pdf", DrawGradientUnderUnlikeWarps},
+                         {"target", DrawBorderUnderAWarp},
+                         {"own", DrawRecolouredByASwatch},
+                         {"pdf", DrawLinesOnOneSide},
+                         {"tree-pdf", DrawLinesOnOneSide}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

@@ -11,6 +11,7 @@
 #include "tests/support/Pixels.h"
 
 #include <TovixGDI/Fills.h>
+#include <TovixGDI/Meshes.h>
 
 #include <functional>
 
@@ -254,6 +255,49 @@ TEST(BothRoads, ASoftClipFadesEachObjectByItself) {
                        }});
     pages.ExpectAlike("soft clip", 12, 0.5);
     EXPECT_LT(pages.OfTarget().Row(100)[4 * 40 + 2], 230); // red: 255 without what is covered
+}
+
+// It is cut to the bent shape, which reaches beyond the picture, and tinted all over.
+TEST(BothRoads, ARecolouredPictureUnderAWarpThatLeavesItUnbent) {
+    const auto photo = MakePhoto(100, 100, 24);
+    const auto mesh  = MakePtr<CWarpMesh>();
+    mesh->SetSrcBBox(all);
+    mesh->SetFromT2DEnvelopeStyle(0);
+    mesh->SetWarpFill(false);
+    const CGDIBrush red(RGB(200, 0, 0));
+    Pages({[&](CRenderContext& on) {
+               const CMeshSession  warped(&on, mesh.get());
+               const CBrushSession brush(&on, red);
+               on.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+               on.DrawBitmap(photo.get(), box);
+           },
+           [&](IRenderTarget& on) {
+               on.PushDistortion(MakePtr<WarpMeshDistortion>(mesh.get()));
+               on.DrawBitmap(photo.get(), box, &red, nullptr, RenderTargetBitmapQuality::Nearest);
+               on.PopDistortion();
+           }})
+        .ExpectAlike("recoloured", 40, 1);
+}
+
+TEST(BothRoads, ASprayedLineOnPaper) {
+    const auto paper = MakePtr<CFillBitmap>();
+    paper->SetBitmapForFill(MakePhoto(100, 100, 24));
+    paper->SetDefaultControls(all);
+    paper->SetShade(255);
+    const CGDIPen pen(CFillSolid::GetStockBlack(), MakeInkStroke<CStroke_SprayBrush>(3000).get());
+    Pages({[&](CRenderContext& on) {
+               const CPenSession   line(&on, pen);
+               const CBrushSession hollow(&on, *CGDIBrush::GetNull());
+               on.PushPaperTexture(paper.get(), 0);
+               on.Rectangle(box);
+               on.PopPaperTexture();
+           },
+           [&](IRenderTarget& on) {
+               on.PushBlendTexture({paper, 0});
+               on.DrawRectangle(box, nullptr, &pen);
+               on.PopBlendTexture();
+           }})
+        .ExpectAlike("paper", 12, 1);
 }
 
 TEST(BothRoads, TextIsAligned) {
