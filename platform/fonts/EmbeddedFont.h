@@ -21,3 +21,9 @@ private:
 };
 
 constexpr BYTE CLIP_EMBEDDED = 0x80;
+
+namespace fonts {
+
+unsigned CountEmbeddings(); // another number than before: descriptions may have come to mean other faces
+
+} // namespace fonts

@@ -8,6 +8,7 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
@@ -101,8 +102,11 @@ public:
     void Embed(const FontFace::Ptr& face, bool present) {
         const std::lock_guard lock(mutex);
         matches.clear();
+        ++embeddings;
         present ? embedded.push_back(face) : void(std::erase(embedded, face));
     }
+
+    static inline std::atomic<unsigned> embeddings = 0; // and their ends
 
     std::string FindType1(const std::string& name) const {
         const auto found = type1Files.find(name);
@@ -244,6 +248,8 @@ bool FindType1Files(const CString& name, CString& metrics, CString& outlines) {
     metrics  = FindType1Metrics(outlines);
     return true;
 }
+
+unsigned CountEmbeddings() { return Catalogue::embeddings; }
 
 FontFace::Ptr LoadFontFile(std::span<const BYTE> file) {
     return LoadFace(CopyIntoBlob({reinterpret_cast<const char*>(file.data()), file.size()}), {}, 0,

@@ -8,6 +8,7 @@ namespace TovixGDI {
 
 class BrushEdge;
 class CBitmapDeviceBlenderThread;
+class CGDIFont;
 struct TextRun;
 
 // The device of a bitmap render context. Each shape, picture or text becomes an entity, which is blended at
@@ -34,6 +35,9 @@ public:
     // The point is the start of the baseline. With `ansi`, text of three pixels or less becomes light blocks.
     virtual bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                                 const CRect&, bool ansi);
+
+    // As filled outlines look. False: it is another kind of text, or the paint cannot be drawn.
+    virtual bool FillSmallText(const TextRun&, const CGDIFont&, double flatness);
 
     // Nothing but an opaque colour is involved, so the text can go straight onto the device context.
     virtual bool CanProcessTextOutDirect(const CRect&) const;

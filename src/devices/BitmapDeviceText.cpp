@@ -6,6 +6,7 @@
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapDeviceBlender.h"
 #include "src/render/DeviceSessions.h"
+#include "src/text/GlyphPolygons.h"
 #include "src/text/Text.h"
 #include "src/text/TextLayout.h"
 
@@ -86,6 +87,18 @@ void CBitmapDevice::DrawText(CDC& dc, const T2DLtGeneral& toDC, const TextRun& r
     text.SetFontAttributes(textFont, state.font, state.textQuality);
     text.SetTextAttributes(run.text, run.glyphs, run.advances);
     text.DrawWithOptionalClipping(clip ? ETO_CLIPPED : 0, clip);
+}
+
+bool CBitmapDevice::FillSmallText(const TextRun& run, const CGDIFont& font, double flatness) {
+    if (!GetBitmap() || HasTransparencyMask() || state.drawQuality == TagDrawQuality::Aliased ||
+        GetGenerator().GetGamma() != 1)
+        return false;
+    CRect clip(CPoint(), GetBitmap()->Size());
+    if (!ApplyClipping(clip))
+        return true;
+    const std::optional<TextCovers> text =
+        RecentGlyphPolygons::OfThread().Render(run, font, flatness, state.currentTransform, clip);
+    return text && BlendCovers(text->covers, state.currentTransform, text->box, false);
 }
 
 void CBitmapDevice::DrawTextDirect(const TextRun& run, const CRect& area, bool clipped) {

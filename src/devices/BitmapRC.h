@@ -140,6 +140,7 @@ protected:
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
     bool WantsFlatText() const override { return true; }
+    bool FillSmallText(const TextRun&) override;
 
     std::optional<CRect> GetAreaInSight() const override;
     double               GetWarpAccuracy() const override;

@@ -145,6 +145,14 @@ void CBitmapRC::StrokeInUnits(const T2DArrayPoint& points, const CArray<int>& co
     GenerateStroke(points, counts, closed);
 }
 
+bool CBitmapRC::FillSmallText(const TextRun& run) {
+    CBitmapDevice* const device = GetBitmapDevice();
+    if (!device || !IsValidBrush() || IsMeshApplied())
+        return false;
+    const PaintSession paint(*device, CurrentBrush()->GetFill(), CurrentBrush()->GetTransparency());
+    return device->FillSmallText(run, *CurrentFont(), GetDeviceCurveFlatness());
+}
+
 void CBitmapRC::ProcessTextOut(CPoint position, const CString& text, const CWordArray* glyphs,
                                const CDWordArray* advances, const CRect& rect, bool ansi) {
     CBitmapDevice* const device = GetBitmapDevice();

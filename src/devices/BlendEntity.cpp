@@ -2,6 +2,7 @@
 
 #include "platform/common/Bands.h"
 #include "platform/pixels/PixelServices.h"
+#include "platform/raster/CoverPlane.h"
 #include "platform/raster/SpanPieces.h"
 #include "src/devices/Blend.h"
 
@@ -245,11 +246,7 @@ void CBitmapDeviceBlendEntity::BlendInto(const BlendTarget& target, const CRect&
         outline.SweepBatches(part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });
         return;
     }
-    for (int y = part.top; y < part.bottom; ++y) {
-        const CoverSpan row{
-            .x = part.left, .length = part.Width(), .covers = content.covers.At(part.left, y), .y = y};
-        painter.Paint({&row, 1});
-    }
+    SweepCovers(content.covers, part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });
 }
 
 } // namespace TovixGDI

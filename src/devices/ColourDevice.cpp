@@ -115,7 +115,8 @@ bool CColourDevice::ProcessTextOut(CPoint origin, const CString& text, const CWo
     const TagPolyFillMode mode     = SetPolygonFillMode(TagPolyFillMode::Winding);
     const double          flatness = std::max(state.currentTransform.GetInverse().ApplyTo(0.25), 1.0);
     T2DPolyPolygon        shape;
-    RecentGlyphPolygons().Append({origin, text, glyphs, advances, rect, ansi}, *state.font, flatness, shape);
+    RecentGlyphPolygons::OfThread().Append({origin, text, glyphs, advances, rect, ansi}, *state.font,
+                                           flatness, shape);
     const bool done = PolyPolygon(shape.points, shape.counts);
     SetPolygonFillMode(mode);
     return done;

@@ -10,7 +10,6 @@
 #include "src/colour/ColourMapper.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/lines/DrawingLineVisitor.h"
-#include "src/text/GlyphPolygons.h"
 
 namespace TovixGDI {
 namespace {

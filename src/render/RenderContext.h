@@ -19,7 +19,6 @@ class CFrameParams;
 class CGDIMetafile;
 class CMemoryBitmap;
 class COutlineGenerator;
-class RecentGlyphPolygons;
 struct TextRun;
 
 // The host's drawing of a page
@@ -360,6 +359,9 @@ protected:
     // polygons that were flattened once for each glyph, and ProcessVectorTextOut may be given no rectangle.
     virtual bool WantsFlatText() const { return false; }
 
+    // In a quicker way than as an outline, where there is one. False: nothing was drawn.
+    virtual bool FillSmallText(const TextRun&) { return false; }
+
     bool IsTextPlain() const; // in one colour, without line, edge, texture, mesh or soft clip
 
     // For outputs that keep no marks, or none of a fit size: the units of device space to the inch. The box
@@ -499,7 +501,6 @@ private:
     std::vector<Kernel::CPtr<const Kernel::CRefCount>> recordedBrushes;
 
     std::unique_ptr<Texture::CTextureBase> textureBase;
-    std::unique_ptr<RecentGlyphPolygons>   recentFonts;
     std::unique_ptr<CDrawingLineVisitor>   spareVisitor; // with the buffers of the last line
 };
 

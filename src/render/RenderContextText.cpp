@@ -183,10 +183,10 @@ void CRenderContext::DrawTextShape(const TextRun& run) {
     if (IsValidPen() || IsValidEdge()) {
         DrawOutline(*GetTextCurves(run, font));
     } else if (WantsFlatText()) {
-        if (!recentFonts)
-            recentFonts = std::make_unique<RecentGlyphPolygons>();
+        if (FillSmallText(run))
+            return;
         Scratch<T2DPolyPolygon> shape;
-        recentFonts->Append(run, font, GetDeviceCurveFlatness(), *shape);
+        RecentGlyphPolygons::OfThread().Append(run, font, GetDeviceCurveFlatness(), *shape);
         if (!shape->IsEmpty())
             PolyPolygon(*shape);
     } else if (const T2DPolyCurve shape = GetTextCurve(run, font); !shape.IsEmpty()) {

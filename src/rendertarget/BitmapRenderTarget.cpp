@@ -9,7 +9,6 @@
 #include "src/colour/Colour.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/PaperTexture.h"
-#include "src/text/GlyphPolygons.h"
 
 #include <algorithm>
 #include <cstring>

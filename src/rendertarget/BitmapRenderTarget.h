@@ -28,7 +28,6 @@ namespace TovixGDI {
 class BrushEdge;
 class CLineStyle;
 class COutlineGenerator;
-class RecentGlyphPolygons;
 struct TextRun;
 
 class BitmapRenderTarget : public RenderTargetCommon,
@@ -345,6 +344,7 @@ private:
     // As a run: at a whole pixel
     void DrawTextShape(const TextRun&, const CGDIBrush*, const CGDIPen*, const CGDIFont&, bool asRun);
     void OutputTextShape(const TextRun&, const CGDIBrush*, const CGDIPen*, const CGDIFont&, bool asRun);
+    bool FillSmallText(const TextRun&, const CGDIBrush&, const CGDIFont&, const T2DLtGeneral& toDevice);
 
     // The brush keeps to the current transform.
     void FillPolygons(const T2DArrayPoint&, const CArray<int>&, const CGDIBrush*,
@@ -376,7 +376,6 @@ private:
     RenderTargetRasterizer mainRenderer, groupRenderer;
 
     std::unique_ptr<Texture::CTextureBase> texturer;
-    std::unique_ptr<RecentGlyphPolygons>   recentFonts;
 };
 
 } // namespace TovixGDI

@@ -99,18 +99,36 @@ void BitmapRenderTarget::OutputTextShape(const TextRun& run, const CGDIBrush* br
         return DrawPolyPolyCurve(GetTextCurves(run, font).get(), brush, pen);
     if (!brush)
         return;
-    if (!recentFonts)
-        recentFonts = std::make_unique<RecentGlyphPolygons>();
-    Scratch<T2DPolyPolygon> shape;
-    recentFonts->Append(run, font, GetDeviceCurveFlatness(nullptr), *shape);
-    if (shape->IsEmpty())
+    T2DLtGeneral toDevice = GetCurrentTransform();
+    if (asRun) {
+        const T2DDblPoint start = toDevice.ApplyTo(T2DDblPoint(run.origin));
+        toDevice += T2DLtTranslate(std::floor(start.x + 0.5) - start.x, std::floor(start.y + 0.5) - start.y);
+    }
+    if (FillSmallText(run, *brush, font, toDevice))
         return;
-    if (!asRun)
-        return DrawPolyPolygon(shape->points, shape->counts, true, brush, nullptr);
-    const T2DLtGeneral&  toDevice = GetCurrentTransform();
-    const T2DDblPoint    start    = toDevice.ApplyTo(T2DDblPoint(run.origin));
-    const T2DLtTranslate ontoPixel(std::floor(start.x + 0.5) - start.x, std::floor(start.y + 0.5) - start.y);
-    FillPolygons(shape->points, shape->counts, brush, toDevice + ontoPixel);
+    Scratch<T2DPolyPolygon> shape;
+    RecentGlyphPolygons::OfThread().Append(run, font, GetDeviceCurveFlatness(nullptr), *shape);
+    if (!shape->IsEmpty())
+        FillPolygons(shape->points, shape->counts, brush, toDevice);
+}
+
+// False: it is another kind of text, or to be drawn in another way.
+bool BitmapRenderTarget::FillSmallText(const TextRun& run, const CGDIBrush& brush, const CGDIFont& font,
+                                       const T2DLtGeneral& toDevice) {
+    if (HasSupressedBrush() || brush.IsNone() || brush.HasEdge() || HasDistortions() ||
+        GetIntensityGamma() != 1)
+        return false;
+    const std::optional<TextCovers> text = RecentGlyphPolygons::OfThread().Render(
+        run, font, GetDeviceCurveFlatness(nullptr), toDevice, effectiveClipRect);
+    if (!text)
+        return false;
+    RenderTargetRasterizer& renderer = ResetRenderer(brush.GetBlendMode());
+    if (const CRect area = Intersection(text->covers.rect, effectiveClipRect); !area.IsRectEmpty()) {
+        SpanPaint paint = MakePaint(brush, area);
+        AddBlendTexture(paint, GetViewTransform(), area);
+        renderer.RenderCovers(paint, text->covers);
+    }
+    return true;
 }
 
 bool BitmapRenderTarget::OutputTinyTextAsBlocks(CPoint origin, const CString& text, const CWordArray&,

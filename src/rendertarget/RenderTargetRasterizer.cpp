@@ -1,6 +1,7 @@
 #include "src/rendertarget/RenderTargetRasterizer.h"
 
 #include "platform/common/Bands.h"
+#include "platform/raster/CoverPlane.h"
 #include "platform/raster/Coverage.h"
 #include "platform/raster/SpanPieces.h"
 #include "src/pixelops/Lanes.h"
@@ -171,6 +172,15 @@ void RenderTargetRasterizer::ForEachPart(CRect whole, Function function) {
 }
 
 void RenderTargetRasterizer::Render(const SpanPaint& paint) { Render(paint, GetFillBBox(), nullptr); }
+
+void RenderTargetRasterizer::RenderCovers(const SpanPaint& paint, const Plane& covers) {
+    if (paint.IsEmpty())
+        return;
+    ForEachPart(covers.rect, [&](const CRect& part) {
+        Painter painter(*this, paint, nullptr);
+        SweepCovers(covers, part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });
+    });
+}
 
 void RenderTargetRasterizer::RenderMasked(const SpanPaint& paint, const Plane& mask) {
     if (mask.pixelSize == 1)

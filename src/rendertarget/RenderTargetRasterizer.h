@@ -40,6 +40,9 @@ public:
 
     void Render(const SpanPaint&);
 
+    // Covers of 8 bits instead of the path
+    void RenderCovers(const SpanPaint&, const Plane& covers);
+
     // The covers are multiplied by a mask of 8 bits; beyond it they are 0.
     void RenderMasked(const SpanPaint&, const Plane& mask);
 

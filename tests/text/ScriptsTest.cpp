@@ -156,8 +156,58 @@ TEST(Scripts, SmallLettersInCoarseUnitsKeepTheirStrokes) {
         target.DrawTextPos(CPoint(10, 30), scripts[0].text, {}, CGDIBrush::GetStockBlack(), nullptr, &font,
                            nullptr, 0, false);
         target.EndDraw();
-        EXPECT_LT(GetWrongInk(*draw(1), *wanted), 3);
+        EXPECT_LT(GetWrongInk(*draw(1), *wanted), 5); // small letters lie at eighths of a pixel
         EXPECT_LT(GetWrongInk(*target.Detach(nullptr), *wanted), 3);
+    }
+}
+
+// Small letters are kept as they look at eighths of a pixel. A gamma, if only of nearly 1, has them drawn as
+// outlines.
+TEST(Scripts, SmallTextLooksLikeItsOutlinesAndTheSameInEveryTile) {
+    constexpr int width = 600, height = 36, tileWidth = 37;
+    for (const Script& script : scripts) {
+        CGDIFont font(script.face, -12000, script.charSet);
+        font.lfStrikeOut = 1;
+        const CGDIBrush half(RGB(0, 0, 0), 128);
+        const CPoint    at(2345, 20000);
+
+        const auto onContext = [&](double gamma) {
+            return DrawPage({width, height}, 750, [&](CRenderContext& page) {
+                const CBrushSession ink(&page, half);
+                const CFontSession  lettering(&page, font);
+                page.SetIntensityGamma(gamma);
+                page.TextOutW(at, script.text);
+            });
+        };
+        const auto onTarget = [&](double gamma, int left, int right) {
+            BitmapRenderTarget target;
+            target.Create({right - left, height}, BitmapRenderPixelFormat::Rgba,
+                          BitmapRenderBlendFormat::Opaque);
+            target.Clear(CRGBColour(RGB(255, 255, 255)));
+            target.SetViewTransform(T2DLtScale(1.0 / 750) + T2DLtTranslate(-left, 0));
+            target.SetIntensityGamma(gamma);
+            target.DrawTextPos(at, script.text, {}, &half, nullptr, &font, nullptr, 0, false);
+            return target.Detach(nullptr);
+        };
+        constexpr double outlined = 1.00001;
+        const auto       target   = onTarget(1, 0, width);
+        for (const auto& [got, wanted] :
+             {std::pair(onContext(1), onContext(outlined)), {target, onTarget(outlined, 0, width)}}) {
+            int most = 0;
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x)
+                    most = std::max(most, std::abs(GreyAt(*got, x, y) - GreyAt(*wanted, x, y)));
+            EXPECT_GT(most, 0) << script.name;
+            EXPECT_LE(most, 18) << script.name; // at half opacity
+            EXPECT_NEAR(GetInk(*got) / GetInk(*wanted), 1, 0.002) << script.name;
+        }
+        for (int left = 0; left < width; left += tileWidth) {
+            const int  right = std::min(left + tileWidth, width);
+            const auto tile  = onTarget(1, left, right);
+            for (int y = 0; y < height; ++y)
+                for (int x = left; x < right; ++x)
+                    ASSERT_EQ(GreyAt(*tile, x - left, y), GreyAt(*target, x, y)) << script.name << ' ' << x;
+        }
     }
 }
 
