@@ -116,7 +116,7 @@ void SampleAnywhere(const Source<size, planar>& source, SampleWalk walk, int cou
 }
 
 template <int size, bool planar>
-void SampleSmooth(const Source<size, planar>& source, SampleWalk walk, int count, BYTE* out) {
+void SampleSmooth(const Source<size, planar>& source, SampleWalk& walk, int count, BYTE* out) {
     // From the centres to the left top one of four pixels, with the weights rounded to the nearest
     walk.u -= one / 2 - one / 512;
     walk.v -= one / 2 - one / 512;
@@ -136,21 +136,23 @@ void SampleSmooth(const Source<size, planar>& source, SampleWalk walk, int count
             } else {
                 KeepInside(walk.v, walk.dv, view.height - 1, first, end);
             }
-            SampleAnywhere(source, walk, first, out);
-            walk.Advance(first);
+            if (first > 0) {
+                SampleAnywhere(source, walk, first, out);
+                walk.Advance(first);
+            }
             const int done =
                 SampleInsideAvx2(view, size, source.weighted, walk, end - first, out + size_t(first) * size);
-            walk.Advance(done);
             out += size_t(first + done) * size;
             count -= first + done;
         }
     }
 #endif
-    SampleAnywhere(source, walk, count, out);
+    if (count > 0)
+        SampleAnywhere(source, walk, count, out);
 }
 
 template <int size, bool planar = false>
-void Sample(const View& view, SampleWalk walk, int count, bool smooth, BYTE* out) {
+void Sample(const View& view, SampleWalk& walk, int count, bool smooth, BYTE* out) {
     const bool                 hasAlpha = pixels::Describe(view.layout).alpha && (planar || !view.alpha);
     const Source<size, planar> source{view, hasAlpha && view.alphaCounts};
     smooth ? SampleSmooth(source, walk, count, out) : SampleNearest(source, walk, count, out);
@@ -184,10 +186,10 @@ void SampleRow(const View& source, int64_t u, int64_t v, int64_t du, int64_t dv,
                BYTE* out) {
     if (source.IsEmpty() || count <= 0)
         return;
-    const SampleWalk walk{uint64_t(u), uint64_t(v), uint64_t(du), uint64_t(dv)};
+    SampleWalk walk{uint64_t(u), uint64_t(v), uint64_t(du), uint64_t(dv)};
     if (source.layout == Layout::Cmyk32A8)
         return Sample<5, true>(source, walk, count, smooth, out);
-    constexpr decltype(&Sample<1>) bySize[] = {Sample<1>, Sample<2>, Sample<3>, Sample<4>, Sample<5>};
+    static constexpr decltype(&Sample<1>) bySize[] = {Sample<1>, Sample<2>, Sample<3>, Sample<4>, Sample<5>};
     if (const int size = GetSampleSize(source.layout))
         bySize[size - 1](source, walk, count, smooth, out);
 }

@@ -151,10 +151,11 @@ void SampleRun(const pixels::View& source, const SampleWalk& walk, int count, BY
 }
 
 template <int size, bool weighted>
-void SampleRuns(const pixels::View& source, SampleWalk walk, int count, BYTE* out) {
-    for (int done = 0; done < count; done += Run::most, walk.Advance(Run::most))
-        SampleRun<size, weighted>(source, walk, count - done < Run::most ? count - done : Run::most,
-                                  out + done * size);
+void SampleRuns(const pixels::View& source, SampleWalk& walk, int count, BYTE* out) {
+    for (int now; count > 0; count -= now, out += now * size, walk.Advance(now)) {
+        now = count < Run::most ? count : Run::most;
+        SampleRun<size, weighted>(source, walk, now, out);
+    }
 }
 
 // ---- Upright pictures: two rows are mixed once, and each sample mixes two neighbours of the result ----
@@ -220,9 +221,11 @@ bool SampleLevel(const pixels::View& source, const SampleWalk& walk, int count, 
 }
 
 template <int size, bool weighted>
-void SampleEights(const pixels::View& source, const SampleWalk& walk, int count, BYTE* out) {
+void SampleEights(const pixels::View& source, SampleWalk& walk, int count, BYTE* out) {
     const bool level = walk.dv == 0 && walk.du + longestLevelStep <= 2 * longestLevelStep;
-    if (!level || !SampleLevel<size, weighted>(source, walk, count, out))
+    if (level && SampleLevel<size, weighted>(source, walk, count, out))
+        walk.Advance(count);
+    else
         SampleRuns<size, weighted>(source, walk, count, out);
 }
 
@@ -242,7 +245,7 @@ int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk walk, int cou
     return count;
 }
 
-int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk walk, int count,
+int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk& walk, int count,
                      BYTE* out) {
     if (count < 8)
         return 0;
@@ -257,7 +260,6 @@ int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, Sample
         }
         const int now = count - done < mostAtOnce ? (count - done) & ~7 : mostAtOnce;
         sample(source, walk, now, out + size_t(done) * size);
-        walk.Advance(now);
         done += now;
     }
     return count;

@@ -41,10 +41,12 @@ void MixCorners(const BYTE (&corners)[4][size], int right, int down, bool weight
     }
 }
 
-// Bilinear samples of 3 or 4 bytes, eight at a time; answers how many were made. The positions name the left
-// top of four pixels. Those lie inside the source, and so do eight bytes from each left one on. No offset
-// from row 0 exceeds 31 bits. Weighted: the fourth byte is an alpha that counts.
-int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk, int count, BYTE* out);
+// Bilinear samples of 3 or 4 bytes, eight at a time; answers how many were made, and leaves the walk behind
+// them. (A copy of it would wait for the numbers that have just been written, which is long for the short
+// rows of a warped picture.) The positions name the left top of four pixels. Those lie inside the source, and
+// so do eight bytes from each left one on. No offset from row 0 exceeds 31 bits. Weighted: the fourth byte is
+// an alpha that counts.
+int SampleInsideAvx2(const pixels::View& source, int size, bool weighted, SampleWalk&, int count, BYTE* out);
 
 // Likewise the nearest pixels of 4 bytes, all of which lie inside the source
 int SampleNearestInsideAvx2(const pixels::View& source, SampleWalk, int count, BYTE* out);

@@ -9,6 +9,7 @@
 #include "platform/raster/Sampler.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
+#include "src/colour/ColOrder.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/MeshGrid.h"
 #include "src/fills/meshes/WarpMapping.h"
@@ -152,19 +153,20 @@ public:
             return sample(span.from, span.to - span.from, out);
 
         const int  size = GetSampleSize(samples.layout), wantedSize = GetSampleSize(wanted);
-        const int  red = size == 1 ? 0 : 2, green = size != 1;
         const bool swapped = Describe(samples.layout).model == pixels::Model::Rgb;
         for (int x = span.from; x < span.to; x += spanPiece) {
             const int count = std::min(spanPiece, span.to - x);
-            BYTE      row[4 * spanPiece];
+            BYTE      row[4 * spanPiece]; // so that all pixels can be read as words
             sample(x, count, row);
             for (const BYTE* pixel = row; pixel != row + count * size; pixel += size, out += wantedSize) {
-                out[0]              = pixel[swapped ? red : 0];
-                out[1]              = pixel[green];
-                out[2]              = pixel[swapped ? 0 : red];
-                out[wantedSize - 1] = 255;
-                if (size == 4)
-                    out[3] = pixel[3];
+                DWORD word;
+                std::memcpy(&word, pixel, sizeof word);
+                const DWORD colour = size == 1 ? *pixel * 0x010101u : swapped ? SwapRedAndBlue(word) : word;
+                const DWORD last   = size == 4 ? word : ~DWORD(0);
+                word               = (colour & 0xFFFFFF) | (last & 0xFF000000);
+                std::memcpy(out, &word, sizeof word);
+                if (wantedSize == 5)
+                    out[4] = 255;
             }
         }
     }
