@@ -38,6 +38,14 @@ TEST(Warp, AnArchBendsLinesAndHoldsWhatLiesOutside) {
     EXPECT_EQ(lines.GetBBox(), CRect(10000, 20000, 110000, 38000));
 }
 
+TEST(Warp, LinesBendInUnitsAsCoarseAsPixels) {
+    const CRect   page(0, 0, 200, 100);
+    T2DArrayPoint outline(page, true);
+    MakeWarp(page, 1)->ApplyTo(&outline, nullptr, 1. / 32);
+    for (size_t i = 1; i < outline.size(); ++i)
+        EXPECT_LT(T2DDblPoint(outline[i - 1]).Distance(outline[i]), 10);
+}
+
 TEST(Warp, LinesThatComeAndGoMoveNoPointAndTheInverseLeadsBack) {
     const auto mesh = MakeWarp(box, 5), before = MakePtr<CWarpMesh>(*mesh);
     const auto expectAsBefore = [&] {

@@ -184,6 +184,22 @@ TEST_F(PdfText, OutlinesInCoarseUnitsKeepTheirStrokes) {
         return Look();
     };
     EXPECT_LE(WrongPixels(*inTree(1), *inTree(1000)), 0.05);
+
+    const auto getUnderline = [&](int units) {
+        Publish([&](CRenderContext& context) {
+            const CTransformSession page(&context, T2DLtScale(1000.0 / units));
+            CGDIFont                font(u"DejaVu Sans", -14 * units);
+            font.lfUnderline = 1;
+            const CBrushSession brush(&context, *CGDIBrush::GetStockBlack());
+            const CFontSession  lettering(&context, font);
+            context.TextOutW(CPoint(20 * units, 100 * units), u"Underlined");
+        });
+        std::smatch       found;
+        const std::string source = Source();
+        EXPECT_TRUE(std::regex_search(source, found, std::regex(R"(([\d.]+) re\sf)")));
+        return std::stod(found[1]);
+    };
+    EXPECT_NEAR(getUnderline(1), getUnderline(1000), 0.02);
 }
 
 TEST_F(PdfText, FontsAreEmbeddedAsTheSettingsAsk) {

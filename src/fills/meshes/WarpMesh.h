@@ -83,7 +83,7 @@ public:
     void ApplyTo(T2DArrayPoint*, std::vector<int>* counts, double scale,
                  const T2DLtGeneral& toMesh = {}) const;
 
-    // A point for every 100 units times the scale, which counts from 1 on, or from a unit of finer polygons
+    // A point for every 100 units times the scale; if that is not above 1, as often as a small mesh needs it
     void ExpandLinesApproximate(T2DArrayPoint*, std::vector<int>* counts, double scale,
                                 const T2DLtGeneral& toMesh = {}) const;
 

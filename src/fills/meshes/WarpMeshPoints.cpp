@@ -10,6 +10,12 @@ namespace {
 
 constexpr double scaleForBounds = 10;
 
+// That bends well in any units: those of a mesh may be as coarse as pixels.
+double GetFineStep(const CWarpMesh& mesh) {
+    const CRect box = mesh.GetSrcBBox();
+    return std::max(box.Width(), box.Height()) / 64.0;
+}
+
 // function(first, count) answers the new count of each polygon; the counts are held to the points that exist.
 template <class Function>
 void RecountPolygons(size_t points, std::vector<int>* counts, Function function) {
@@ -145,7 +151,8 @@ void CWarpMesh::ExpandLinesApproximate(T2DArrayPoint* points, std::vector<int>* 
         return;
     constexpr double mostOfALine = 4096;
     const double     unit        = toMesh.ApplyTo(1.0);
-    const double     spacing     = 100 * std::max(unit > 0 && unit < 1 ? unit : 1, scale);
+    const double     wanted      = 100 * std::max(unit > 0 && unit < 1 ? unit : 1, scale);
+    const double     spacing     = scale > 1 ? wanted : std::min(wanted, std::max(GetFineStep(*this), 1.0));
 
     T2DArrayPoint expanded;
     expanded.reserve(points->size());
@@ -212,12 +219,12 @@ CRect CWarpMesh::GetDestBBox(bool normalise) const {
     return bent;
 }
 
-// By the outline, in steps that suit the mesh, whose units may be as coarse as pixels
+// By the outline
 CRect CWarpMesh::GetDestBBox(const CRect& rect, const T2DLtGeneral& transform) const {
     if (!CanMap())
         return rect;
     constexpr double   longestStep = 1000, mostOfASide = 4096;
-    const double       step   = std::min(std::max(sourceBox.Width(), sourceBox.Height()) / 64.0, longestStep);
+    const double       step   = std::min(GetFineStep(*this), longestStep);
     const T2DLtGeneral toMesh = transform.GetInverse();
     const T2DDblQuad   corners(rect);
 
