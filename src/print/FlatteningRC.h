@@ -28,8 +28,8 @@ public:
     }
 
     // In the printer's colours, or as a plate. Null: there is no memory.
-    Kernel::CPtr<CBitmap> Finish() {
-        const auto drawn = this->GetBitmap();
+    Kernel::CPtr<CBitmap> Finish() { return Finish(this->GetBitmap()); }
+    Kernel::CPtr<CBitmap> Finish(Kernel::CPtr<CBitmap> drawn) {
         return mode ? FinishBlended(*mode, drawn, this->GetColourTransform()) : drawn;
     }
 

@@ -7,6 +7,8 @@ namespace TovixGDI {
 
 class CBitmapRC;
 class CPrinterRCMode;
+struct AreaCut;
+struct FlatArea;
 struct PrintedCall;
 struct PrintedPage;
 
@@ -169,9 +171,21 @@ private:
     void PaintPaper();
     void WarnOfLostGround() const;
 
+    // The pixels over a part of the paper, and which of them are drawn at once
+    struct AreaRaster {
+        CRect onDevice;
+        CSize size;
+        CRect part;
+    };
+
     template <class Context>
-    bool RenderArea(Context&, CSize, const CRect& onDevice, DWORD moreFlags);
+    bool                  RenderArea(Context&, const AreaRaster&, DWORD moreFlags);
+    std::vector<FlatArea> RenderAreas(const AreaRaster&, const std::vector<AreaCut>&, bool withCoverage);
+    CSize                 GetRasterSize(const CRect& onDevice) const;
+    void                  FlattenTogether(int firstArea);
     void FlattenArea(const CRect&, int object, bool withoutOutline, const T2DArrayPoint*, const CArray<int>*);
+    bool IsCoveredByOwner(int object, const T2DArrayPoint* outline) const;
+    void SendFlat(const FlatArea&, int object, const T2DArrayPoint* outline, const CArray<int>* counts);
     void SendArea(const CBitmap& colours, CBitmap* coverage, const CRect& onDevice);
 
     ModeOption                      modeOption = ModeUnset;

@@ -25,6 +25,7 @@ double CountSquares(const CRect& rect) { return double(rect.Width() / 1000) * (r
 void PrintedPage::ListAreas(bool merge) {
     areas.clear();
     cells.clear();
+    heldPixels = 0;
     for (int number = 0; number < int(objects.size()); ++number) {
         Object& object = objects[number];
         object.area    = -1;
@@ -76,6 +77,13 @@ bool PrintedPage::OverlapsEarlier(int number) {
         return std::any_of(cell.begin(), std::ranges::lower_bound(cell, number),
                            [&](int earlier) { return Overlap(objects[earlier].rect, rect); });
     });
+}
+
+bool PrintedPage::MustFlatten(int number, bool sendsWholeAreas) {
+    const PrintNeed need = objects[number].need;
+    if (need == PrintNeed::Plain || (need == PrintNeed::Keyed && !sendsWholeAreas))
+        return false;
+    return need == PrintNeed::Area || OverlapsEarlier(number);
 }
 
 // ---- Rules that the printer's context shares with those of its areas
@@ -231,8 +239,11 @@ CRect CPrinterRCMode::ToArea(const CRect& logical) const {
         context.IsMapping() ? context.GetWorldTransform() : context.GetCurrentTransform() + fromDevice;
 
     CRect area = toArea.ApplyToMaxRect(logical);
-    if (const T2DPolyPolygon* clip = context.GetClipArea(); clip && !clip->IsEmpty())
-        area.IntersectRect(area, clip->GetBBox());
+    if (const SharedArea& clip = GetClip(); clip && !clip->IsEmpty()) {
+        if (std::exchange(boxedClip, clip) != clip)
+            clipBox = clip->GetBBox();
+        area.IntersectRect(area, clipBox);
+    }
     area.IntersectRect(area, fromDevice.ApplyToMaxRect(context.GetDeviceClipRect()));
     return area;
 }

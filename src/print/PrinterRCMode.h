@@ -1,7 +1,9 @@
 // The passes of a CPrinterRC. Inner to this folder.
 #pragma once
 
+#include "platform/gdi/Sink.h"
 #include "src/attributes/AttributeBundle.h"
+#include "src/bitmaps/Bitmap.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/print/PrinterRC.h"
 
@@ -15,6 +17,12 @@ enum class PrintNeed {
     OverPaper, // plain where nothing lies beneath it, and an area elsewhere
     Keyed,     // the same; but elsewhere strips will do too
     Area
+};
+
+// A part of the page as it is up to its owner, and where something has been drawn; null: that is not asked
+struct FlatArea {
+    Kernel::CPtr<CBitmap> colours, coverage;
+    CRect                 onDevice;
 };
 
 // What the bounding-box pass finds. Rectangles have the world transform applied.
@@ -34,13 +42,17 @@ struct PrintedPage {
         CRect rect; // empty once it is sent
         int   owner;
         bool  merged = false; // it stands for other objects too
+
+        std::optional<FlatArea> flat{}; // made beside an earlier one's
     };
 
     std::vector<Object> objects;
     std::vector<Area>   areas;
+    int64_t             heldPixels = 0; // of those that are made and not sent
 
     void ListAreas(bool merge);
     bool OverlapsEarlier(int object);
+    bool MustFlatten(int object, bool sendsWholeAreas);
 
 private:
     static constexpr int cellsASide = 32;
@@ -106,6 +118,9 @@ protected:
     int   GetObjectNumber() const { return std::max<int>(context.CRenderContext::GetObjectCount(), 1) - 1; }
     CRect ToArea(const CRect& logical) const; // as far as it is on the page and in the clip area
 
+    using SharedArea = std::shared_ptr<const T2DPolyPolygon>; // the same as long as the clip is
+    const SharedArea& GetClip() const { return context.GetStacks().clipAreas.Top().polygons; }
+
     // ---- What is not public of the context
 
     PrintedPage&    GetPage() const { return *context.page; }
@@ -125,6 +140,9 @@ private:
     friend class CPrinterRC;
 
     PrintNeed GetPictureNeed(const CBitmap&) const;
+
+    mutable SharedArea boxedClip;
+    mutable CRect      clipBox;
 };
 
 class CPrinterRCModeAlphaCoverage : public CPrinterRCMode {
@@ -181,7 +199,6 @@ private:
     class Clipped;
 
     bool OverlapsEarlier() const;
-    bool MustFlatten(PrintNeed) const;
     bool IsOnPlate(const PrintedCall&) const;
     void TakeAsArea(const PrintedCall&, const PrintedPage::Object&);
     void Print(const PrintedCall&);
@@ -202,7 +219,15 @@ private:
     CString GetEpsColours() const;
     CString GetEpsClip() const;
 
-    int depth = 0; // of calls inside calls: the objects of a chain
+    struct ClipOnDevice {
+        SharedArea   area;
+        CRect        frame;
+        T2DLtGeneral view;
+        gdi::Clip    clip;
+    };
+
+    ClipOnDevice lastClip;  // which may be of many points
+    int          depth = 0; // of calls inside calls: the objects of a chain
 };
 
 } // namespace TovixGDI

@@ -1,6 +1,7 @@
 // The pass that prints: which way a call goes, and fills and lines
 
 #include "platform/base/Verify.h"
+#include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Objects.h"
 #include "platform/geometry/Scratch.h"
 #include "src/colour/ColourProcessing.h"
@@ -40,26 +41,36 @@ DWORD GetPenStyle(const CLineStyle& style) {
 class CPrinterRCModeDraw::Clipped : Session {
 public:
     explicit Clipped(CPrinterRCModeDraw& mode, bool withArea = true) : mode(mode) {
-        mode.GetDevice().SetFrameClipRegion(mode.context.GetFrameClipRect());
-        if (const T2DPolyPolygon* area = mode.context.GetClipArea();
-            withArea && area && !area->counts.empty()) {
-            T2DPolyPolygon onDevice = *area;
-            onDevice.Transform(mode.context.GetViewTransform());
-            mode.GetDevice().SetClipArea(&onDevice, mode.GetClipRule());
-            narrowed = true;
+        CPrinterDevice&   device = mode.GetDevice();
+        const CRect       frame  = mode.context.GetFrameClipRect();
+        const SharedArea& area   = mode.GetClip();
+        device.SetFrameClipRegion(frame);
+        if (withArea && area && !area->counts.empty() && device.GetDeviceDC()) {
+            CDC&               dc   = *device.GetDeviceDC();
+            const T2DLtGeneral view = mode.context.GetViewTransform();
+            ClipOnDevice&      last = mode.lastClip;
+            saved                   = dc.SaveDC();
+            if (last.area != area || last.frame != frame || last.view != view) {
+                T2DPolyPolygon onDevice = *area;
+                onDevice.Transform(view);
+                device.SetClipArea(&onDevice, mode.GetClipRule());
+                last = {area, frame, view, dc.State().clip};
+                device.ReSetClipArea();
+            }
+            dc.State().clip = last.clip;
         }
         ++mode.depth;
     }
 
     ~Clipped() {
         --mode.depth;
-        if (narrowed)
-            mode.GetDevice().ReSetClipArea();
+        if (saved)
+            mode.GetDevice().GetDeviceDC()->RestoreDC(saved);
     }
 
 private:
     CPrinterRCModeDraw& mode;
-    bool                narrowed = false;
+    int                 saved = 0; // the state of the device context without the clip area
 };
 
 // ---- Which way
@@ -67,12 +78,6 @@ private:
 bool CPrinterRCModeDraw::OverlapsEarlier() const {
     return size_t(GetObjectNumber()) < GetPage().objects.size() &&
            GetPage().OverlapsEarlier(GetObjectNumber());
-}
-
-bool CPrinterRCModeDraw::MustFlatten(PrintNeed need) const {
-    if (need == PrintNeed::Plain || (need == PrintNeed::Keyed && !SendsWholeAreas()))
-        return false;
-    return need == PrintNeed::Area || OverlapsEarlier();
 }
 
 bool CPrinterRCModeDraw::IsOnPlate(const PrintedCall& call) const {
@@ -89,7 +94,7 @@ void CPrinterRCModeDraw::Take(const PrintedCall& call) {
     if (depth == 0 && number < objects.size()) {
         if (objects[number].rect.IsRectEmpty())
             return;
-        if (MustFlatten(objects[number].need)) {
+        if (GetPage().MustFlatten(int(number), SendsWholeAreas())) {
             TakeAsArea(call, objects[number]);
             return;
         }

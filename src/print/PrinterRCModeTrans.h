@@ -1,31 +1,50 @@
 // Inner to this folder.
 #pragma once
 
+#include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/print/FlatteningRC.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
 
-// The bitmap render context that the host draws its page on for one flattened area. It takes the objects up
-// to the area's owner that meet the area. Whatever a host may decide by, it answers for the whole page, so
-// that the objects keep their numbers.
+// One flattened area within the bitmap: the page up to its owner, which may leave its line to follow as
+// vectors
+struct AreaCut {
+    int   owner; // below 0: only the object of the opposite number
+    bool  withoutOutline;
+    CRect pixels;
+};
+
+// The bitmap render context that the host draws its page on for flattened areas, the earliest first. It takes
+// the objects up to the last owner that meet its own area. Whatever a host may decide by, it answers for the
+// whole page, so that the objects keep their numbers.
 template <class Bitmap>
 class CPrinterRCModeTrans : public FlatteningRC<Bitmap> {
     using Base = FlatteningRC<Bitmap>;
 
 public:
-    CPrinterRCModeTrans(const CPrinterRC& printer, const PrintedPage& page, const CRect& area, int owner,
-                        bool withoutOutline)
-        : Base(printer.CurrentDrawMode()), printer(printer), page(page), area(area), owner(owner),
-          withoutOutline(withoutOutline) {
+    CPrinterRCModeTrans(const CPrinterRC& printer, const PrintedPage& page, const CRect& area,
+                        const std::vector<AreaCut>& cuts)
+        : Base(printer.CurrentDrawMode()), printer(printer), page(page), area(area), cuts(cuts),
+          owner(cuts.back().owner) {
         wanted = IsWanted(0);
+    }
+
+    // When the page has been drawn. Null: it cannot be had.
+    Kernel::CPtr<CBitmap> GetPart(size_t number) {
+        CutUpTo(INT32_MAX);
+        const auto part = cuts.size() == 1 ? GetDrawn() : parts[number];
+        return part && !keepsCoverage ? this->Finish(part) : part;
     }
 
     bool DrawObject() const override {
         const DWORD number = this->GetObjectCount();
         Base::DrawObject();
         if (this->GetObjectCount() != number) { // a new object, not a part of one
+            CutUpTo(int(number));
             wanted = IsWanted(number);
             if (number > DWORD(std::abs(int64_t(owner))))
                 this->Abort();
@@ -107,25 +126,61 @@ private:
                (Overlap(object.rect, area) && (owner >= 0 || number == DWORD(-int64_t(owner))));
     }
 
+    static constexpr bool keepsCoverage = std::is_same_v<Bitmap, CAlphaBitmapRC>;
+
+    Kernel::CPtr<CBitmap> GetDrawn() const {
+        if constexpr (keepsCoverage)
+            return this->GetAlphaBitmap();
+        else
+            return this->GetBitmap();
+    }
+
+    // Copies what is complete before that object. A single area takes the bitmap as it is in the end.
+    void CutUpTo(int object) const {
+        while (cuts.size() > 1 && parts.size() < cuts.size() && cuts[parts.size()].owner < object) {
+            const CRect& pixels = cuts[parts.size()].pixels;
+            const auto   drawn  = this->GetBlendBackground() ? nullptr : GetDrawn(); // or it is not complete
+            Kernel::CPtr<CBitmap> part = Kernel::MakePtr<CLtBitmap>();
+            if (drawn && drawn->IsCMYK())
+                part = Kernel::MakePtr<CCMYKBitmap>();
+            const bool made = drawn &&
+                              part->CreateNoFill(pixels.Width(), pixels.Height(), drawn->GetBitsPerPixel(),
+                                                 drawn->GetColourOrder(), drawn->GetBitmapOrigin()) &&
+                              Kernel::CopyPixels(*part, *drawn, &pixels);
+            parts.push_back(made ? part : nullptr);
+        }
+    }
+
     // Without what overprints, and without a line that will follow as vectors
     template <class Drawing>
     void DrawOnPlate(Drawing draw) {
-        const bool apart = withoutOutline && this->GetObjectCount() == DWORD(owner) + 1;
-        this->PushPen(apart || !IsOnPlate(*this, *this->CurrentPen()) ? nullptr : this->CurrentPen());
-        this->PushBrush(IsOnPlate(*this, *this->CurrentBrush()) ? this->CurrentBrush() : nullptr);
-        const AtScopeEnd pop([&] {
-            this->PopBrush();
-            this->PopPen();
-        });
-        draw();
+        const int  number = int(this->GetObjectCount()) - 1;
+        const bool apart  = parts.size() < cuts.size() && cuts[parts.size()].withoutOutline &&
+                           cuts[parts.size()].owner == number;
+        const auto drawWith = [&](const CGDIBrush* brush, const CGDIPen* pen) {
+            this->PushPen(pen && IsOnPlate(*this, *pen) ? pen : nullptr);
+            this->PushBrush(brush && IsOnPlate(*this, *brush) ? brush : nullptr);
+            const AtScopeEnd pop([&] {
+                this->PopBrush();
+                this->PopPen();
+            });
+            draw();
+        };
+        drawWith(this->CurrentBrush(), apart ? nullptr : this->CurrentPen());
+        if (apart && number != owner) { // it lies under the later areas
+            CutUpTo(number + 1);
+            drawWith(nullptr, this->CurrentPen());
+        }
     }
 
-    const CPrinterRC&  printer;
-    const PrintedPage& page;
-    const CRect        area;
-    const int          owner;
-    const bool         withoutOutline;
-    mutable bool       wanted = false;
+    const CPrinterRC&          printer;
+    const PrintedPage&         page;
+    const CRect                area;
+    const std::vector<AreaCut> cuts;
+    const int                  owner; // of the last
+    mutable bool               wanted = false;
+
+    mutable std::vector<Kernel::CPtr<CBitmap>> parts;
 };
 
 } // namespace TovixGDI

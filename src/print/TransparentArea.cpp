@@ -4,7 +4,9 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
+#include "platform/raster/Plane.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/devices/RasterMemory.h"
 #include "src/print/BitmapOutputHelper.h"
 #include "src/print/PrinterRCModeTrans.h"
 
@@ -12,6 +14,8 @@ namespace TovixGDI {
 namespace {
 
 constexpr int64_t largestBand = 2 << 20; // bytes, at four a pixel
+
+int64_t CountPixels(CSize size) { return int64_t(size.cx) * size.cy; }
 
 } // namespace
 
@@ -31,22 +35,39 @@ void CPrinterRC::DrawTransparentArea(CRect area, int areaIndex, int object, cons
         return;
     if (size_t(areaIndex) >= page->areas.size())
         AfxThrowInvalidArgException();
-    const bool outlineApart = size_t(object) < page->objects.size() && page->objects[object].outlineApart;
-    FlattenArea(area, object, outlineApart, outline, counts);
+    PrintedPage::Area& own = page->areas[areaIndex];
+    if (area == own.rect && object == own.owner && !own.flat)
+        FlattenTogether(areaIndex);
+    if (const auto flat = std::exchange(own.flat, std::nullopt); flat && area == own.rect) {
+        page->heldPixels -= CountPixels(flat->colours->Size());
+        SendFlat(*flat, object, outline, counts);
+    } else if (!HadError()) {
+        const bool outlineApart = size_t(object) < page->objects.size() && page->objects[object].outlineApart;
+        FlattenArea(area, object, outlineApart, outline, counts);
+    }
     if (!HadError())
-        page->areas[areaIndex].rect.SetRectEmpty();
+        own.rect.SetRectEmpty();
+}
+
+// ---- Rendering
+
+CSize CPrinterRC::GetRasterSize(const CRect& onDevice) const {
+    const T2DLtScale scale = GetRasterScale();
+    return {Clamp<int>(std::ceil(onDevice.Width() * scale.GetX())),
+            Clamp<int>(std::ceil(onDevice.Height() * scale.GetY()))};
 }
 
 // False: an error.
 template <class Context>
-bool CPrinterRC::RenderArea(Context& target, CSize size, const CRect& onDevice, DWORD moreFlags) {
-    if (target.Create(size, CBitmapRC::Depth32)) {
+bool CPrinterRC::RenderArea(Context& target, const AreaRaster& raster, DWORD moreFlags) {
+    if (target.Create(raster.part.Size(), CBitmapRC::Depth32)) {
         const TagDrawQuality quality = target.GetDrawQuality();
+        const CRect          whole(CPoint(-raster.part.left, -raster.part.top), raster.size);
         target.SetModesFrom(*this);
         target.SetDrawQuality(quality);
         target.SetObjectCounts(GetObjectCounts());
         target.SetInvalidStack(GetInvalidStack());
-        target.SetViewTransform(GetViewTransform() + T2DLtGeneral(CRect(CPoint(), size), onDevice));
+        target.SetViewTransform(GetViewTransform() + T2DLtGeneral(whole, raster.onDevice));
         pageStart.ApplyTo(target);
         target.SetRCFlags((pageStart.flags & ~RC_Flags::PostScript) | moreFlags);
         target.SetTruncateDrawCount(GetTruncateDrawCount());
@@ -58,27 +79,16 @@ bool CPrinterRC::RenderArea(Context& target, CSize size, const CRect& onDevice, 
     return !HadError();
 }
 
-void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline, const T2DArrayPoint* outline,
-                             const CArray<int>* counts) {
-    CPrinterDevice* const device   = GetPrinterDevice();
-    const CRect           onDevice = GetViewTransform().ApplyToMaxRect(area);
-    if (area.IsRectEmpty() || onDevice.IsRectEmpty() || modeOption == ModeTrans ||
-        !TC_VERIFY(device && GetDeviceDC()))
-        return;
-    const T2DLtScale scale = GetRasterScale();
-    const CSize      size(Clamp<int>(std::ceil(onDevice.Width() * scale.GetX())),
-                          Clamp<int>(std::ceil(onDevice.Height() * scale.GetY())));
+// The parts of the page that are cut out of the raster; without colours: it cannot be had. None: an error.
+std::vector<FlatArea> CPrinterRC::RenderAreas(const AreaRaster& raster, const std::vector<AreaCut>& cuts,
+                                              bool withCoverage) {
+    const T2DLtGeneral toDevice(raster.onDevice, CRect(CPoint(), raster.size));
 
     // Under a turned view the bitmap covers more than the area.
-    const CRect reach = GetViewTransform().GetInverse().ApplyToMaxRect(onDevice);
+    const CRect reach = (toDevice + GetViewTransform().GetInverse()).ApplyToMaxRect(raster.part);
 
-    CPrinterRCModeTrans<CBitmapRC>      colours(*this, *page, reach, object, withoutOutline);
-    CPrinterRCModeTrans<CAlphaBitmapRC> coverage(*this, *page, reach, object, withoutOutline);
-
-    // Inside its outline the owner covers everything, so there is nothing to leave out.
-    const bool clipped = polygonClip && outline && counts && TC_VERIFY(CountsFit(*outline, *counts));
-    const bool whole   = (imageOption == ImageWhole && earlier.empty()) ||
-                       (clipped && size_t(object) < page->objects.size() && page->objects[object].shape);
+    CPrinterRCModeTrans<CBitmapRC>      colours(*this, *page, reach, cuts);
+    CPrinterRCModeTrans<CAlphaBitmapRC> coverage(*this, *page, reach, cuts);
     {
         const ModeOption previous = std::exchange(modeOption, ModeTrans);
         auto             paused   = std::exchange(mode, std::make_unique<CPrinterRCMode>(*this));
@@ -86,18 +96,112 @@ void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline,
             modeOption = previous;
             mode       = std::move(paused);
         });
-        if (!RenderArea(colours, size, onDevice, 0) ||
-            (!whole && !RenderArea(coverage, size, onDevice, RC_Flags::IgnoreBlendModes)))
-            return;
+        if (!RenderArea(colours, raster, 0) ||
+            (withCoverage && !RenderArea(coverage, raster, RC_Flags::IgnoreBlendModes)))
+            return {};
     }
 
-    T2DPolyPolygon shape = clipped ? T2DPolyPolygon(*outline, *counts) : T2DPolyPolygon();
+    std::vector<FlatArea> areas;
+    for (size_t i = 0; i < cuts.size(); ++i) {
+        CRect pixels = cuts[i].pixels;
+        pixels.OffsetRect(raster.part.left, raster.part.top);
+        areas.push_back({colours.GetPart(i), withCoverage ? coverage.GetPart(i) : nullptr,
+                         toDevice.ApplyTo(pixels, false)});
+        if (withCoverage && !areas.back().coverage)
+            areas.back().colours = nullptr;
+    }
+    return areas;
+}
+
+// Has the host draw its page once for this area and others near it that come later. Where many translucent
+// objects overlap, drawing it for each would take the square of their number.
+void CPrinterRC::FlattenTogether(int first) {
+    constexpr int     mostTried = 4096;
+    constexpr int64_t mostDrawn = 8 << 20, mostCut = 4 << 20, mostHeld = 64 << 20; // pixels
+    if (!renderer || modeOption != ModeDraw || !GetDeviceDC() || !GetViewTransform().HasInverse())
+        return;
+
+    std::vector<int> together;
+    AreaRaster       raster;
+    int64_t          cutPixels = 0;
+    for (int i = first; i < std::min(int(page->areas.size()), first + mostTried); ++i) {
+        const PrintedPage::Area& area     = page->areas[i];
+        const CRect              onDevice = GetViewTransform().ApplyToMaxRect(area.rect);
+        CRect                    all;
+        all.UnionRect(raster.onDevice, onDevice);
+        const int64_t own = CountPixels(GetRasterSize(onDevice));
+        if (area.rect.IsRectEmpty() || area.flat || CountPixels(GetRasterSize(all)) > mostDrawn ||
+            cutPixels + own > mostCut || page->heldPixels + cutPixels + own > mostHeld ||
+            !page->MustFlatten(area.owner, imageOption == ImageWhole))
+            continue;
+        together.push_back(i);
+        raster.onDevice = all;
+        cutPixels += own;
+    }
+    if (together.size() < 2 || together[0] != first)
+        return;
+
+    // All of them lie on the pixels of one raster, so they meet exactly.
+    const T2DLtScale scale = GetRasterScale();
+    raster.size            = GetRasterSize(raster.onDevice);
+    raster.part            = CRect(CPoint(), raster.size);
+    raster.onDevice =
+        CRect(raster.onDevice.TopLeft(), CSize(Clamp<int>(std::ceil(raster.size.cx / scale.GetX() - 1e-6)),
+                                               Clamp<int>(std::ceil(raster.size.cy / scale.GetY() - 1e-6))));
+    const T2DLtGeneral   toPixels(raster.part, raster.onDevice);
+    std::vector<AreaCut> cuts;
+    for (const int i : together) {
+        const PrintedPage::Area& area = page->areas[i];
+        const CRect pixels            = toPixels.ApplyToMaxRect(GetViewTransform().ApplyToMaxRect(area.rect));
+        cuts.push_back(
+            {area.owner, page->objects[area.owner].outlineApart, Intersection(pixels, raster.part)});
+    }
+    std::vector<FlatArea> made = RenderAreas(raster, cuts, imageOption != ImageWhole || !earlier.empty());
+    for (size_t i = 0; i < made.size(); ++i) {
+        if (!made[i].colours)
+            continue;
+        page->heldPixels += CountPixels(made[i].colours->Size());
+        page->areas[together[i]].flat = std::move(made[i]);
+    }
+}
+
+void CPrinterRC::FlattenArea(const CRect& area, int object, bool withoutOutline, const T2DArrayPoint* outline,
+                             const CArray<int>* counts) {
+    const CRect onDevice = GetViewTransform().ApplyToMaxRect(area);
+    if (area.IsRectEmpty() || onDevice.IsRectEmpty() || modeOption == ModeTrans ||
+        !TC_VERIFY(GetPrinterDevice() && GetDeviceDC()))
+        return;
+    const bool  covered = IsCoveredByOwner(object, outline);
+    const CSize size    = GetRasterSize(onDevice);
+    for (int top = 0, rows = GetBandHeight(size); top < size.cy; top += rows) {
+        const CRect part(0, top, size.cx, std::min(top + rows, size.cy));
+        const auto  made =
+            RenderAreas({onDevice, size, part}, {{object, withoutOutline, {CPoint(), part.Size()}}},
+                        (imageOption != ImageWhole || !earlier.empty()) && !covered);
+        if (made.empty() || !made[0].colours) {
+            OnError(RcError::DrawingFailed);
+            return;
+        }
+        SendFlat(made[0], object, outline, counts);
+    }
+}
+
+// ---- To the device
+
+// Inside its outline the owner covers everything, so there is nothing to leave out.
+bool CPrinterRC::IsCoveredByOwner(int object, const T2DArrayPoint* outline) const {
+    return polygonClip && outline && size_t(object) < page->objects.size() && page->objects[object].shape;
+}
+
+void CPrinterRC::SendFlat(const FlatArea& area, int object, const T2DArrayPoint* outline,
+                          const CArray<int>* counts) {
+    CPrinterDevice* const device = GetPrinterDevice();
+    const bool     clipped = polygonClip && outline && counts && TC_VERIFY(CountsFit(*outline, *counts));
+    T2DPolyPolygon shape   = clipped ? T2DPolyPolygon(*outline, *counts) : T2DPolyPolygon();
     device->SetClipArea(&shape, GetPolyFillMode() == WINDING ? T2DFill::Winding : T2DFill::EvenOdd);
     const AtScopeEnd unclip([&] { shape.counts.empty() ? void() : device->ReSetClipArea(); });
-    const auto       printed = colours.Finish();
-    if (printed)
-        SendArea(*printed, coverage.GetAlphaBitmap(), onDevice);
-    if (!printed || GetDeviceDC()->Failed())
+    SendArea(*area.colours, IsCoveredByOwner(object, outline) ? nullptr : area.coverage.get(), area.onDevice);
+    if (GetDeviceDC()->Failed())
         OnError(RcError::DrawingFailed);
 }
 

@@ -1,3 +1,4 @@
+#include "platform/common/Memory.h"
 #include "platform/gdi/Metafile.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
@@ -5,6 +6,7 @@
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/print/BitmapOutputHelper.h"
 #include "src/print/WindowsMetaFileRC.h"
@@ -59,18 +61,47 @@ TEST(PrinterRC, APageLooksAsOnABitmapUnderEveryOption) {
         const char*             name;
         CPrinterRC::ImageOption image;
         bool                    single = false, polygon = false, allAsBitmap = false;
-    } cases[] = {{"whole", CPrinterRC::ImageWhole},
-                 {"strips", CPrinterRC::ImageStrips},
-                 {"mask", CPrinterRC::ImageMask, true},
-                 {"polygon", CPrinterRC::ImageWhole, true, true},
-                 {"polygon-strips", CPrinterRC::ImageStrips, false, true},
-                 {"bitmap", CPrinterRC::ImageWhole, false, false, true}};
+        size_t                  budget = 0; // of memory; 0: the usual one
+    } cases[]               = {{"whole", CPrinterRC::ImageWhole},
+                               {"strips", CPrinterRC::ImageStrips},
+                               {"mask", CPrinterRC::ImageMask, true},
+                               {"polygon", CPrinterRC::ImageWhole, true, true},
+                               {"polygon-strips", CPrinterRC::ImageStrips, false, true},
+                               {"bitmap", CPrinterRC::ImageWhole, false, false, true},
+                               {"bitmap-bands", CPrinterRC::ImageWhole, false, false, true, 1 << 20},
+                               {"strips-bands", CPrinterRC::ImageStrips, false, false, false, 1 << 18}};
+    MemoryManager&   memory = MemoryManager::GetInstance();
+    const size_t     usual  = memory.GetBudget();
+    const AtScopeEnd reset([&] { memory.SetBudget(usual); });
     for (const auto& c : cases) {
+        memory.SetBudget(c.budget ? c.budget : usual);
         PrintJob job(SmallPrinter(), turned);
         job.context.SetTransparentOptions(288, c.single, c.polygon, c.image);
         job.context.SetAllAsBitmap(c.allAsBitmap);
         EXPECT_TRUE(job.Print(page));
         EXPECT_LE(WrongOnPaper(job, *direct, c.name), 0.05) << c.name;
+    }
+}
+
+TEST(PrinterRC, ManyTranslucentObjectsAreFlattenedTogether) {
+    MixedPage page;
+    page.AddBox({20, 20, 380, 200}, RGB(240, 220, 120));
+    const CFillSolid black;
+    for (int i = 0; i < 120; ++i) {
+        MixedPage::Item& oval = page.AddOval({5 + 3 * i, 20 + i % 20 * 10, 40 + 3 * i, 60 + i % 20 * 10},
+                                             RGB(2 * i, 90, 255 - 2 * i), i % 3 ? 120 : 255);
+        oval.pen = i % 2 ? nullptr : MakePtr<CGDIPen>(&black, MakePtr<CLineStyleSolid>(3000).get());
+    }
+    const auto direct = page.DrawInContext();
+    for (const auto image : {CPrinterRC::ImageWhole, CPrinterRC::ImageStrips, CPrinterRC::ImageMask}) {
+        int      drawn = 0;
+        Drawn    counted([&](CRenderContext& context) { ++drawn, page.Render(&context); });
+        PrintJob job;
+        job.context.SetTransparentOptions(288, false, false, image);
+        job.context.SetAutoRasterise(false);
+        EXPECT_TRUE(job.Print(counted));
+        EXPECT_LE(WrongOnPaper(job, *direct, FormatA("together-%d", image)), 0.1) << int(image);
+        EXPECT_LE(drawn, 6) << int(image); // to measure, to print, and for colours and coverage
     }
 }
 
@@ -170,7 +201,7 @@ TEST(PrinterRC, WhatWasPushedBeforeThePageHoldsWhereItIsFlattened) {
 }
 
 TEST(PrinterRC, AnOutlineStaysClosedUnderSomethingTranslucent) {
-    Drawn page([](CRenderContext& context) {
+    Drawn    page([](CRenderContext& context) {
         const CPenSession pen(&context, RGB(0, 0, 0), 9000.0);
         T2DArrayPoint     triangle;
         triangle.assign({{60'000, 200'000}, {200'000, 60'000}, {340'000, 200'000}});
@@ -179,7 +210,7 @@ TEST(PrinterRC, AnOutlineStaysClosedUnderSomethingTranslucent) {
         const CBrushSession veil(&context, RGB(255, 0, 0), BYTE(60));
         context.Rectangle({40'000, 40'000, 360'000, 240'000});
     });
-    PrintJob   job;
+    PrintJob job;
     job.context.SetTransparentOptions(288, false, false, CPrinterRC::ImageWhole);
     ASSERT_TRUE(job.Print(page));
     const auto direct = page.DrawInContext();
