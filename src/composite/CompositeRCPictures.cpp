@@ -71,8 +71,7 @@ bool CCompositeRC::HasConversions(const CBitmap* bitmap) const {
     const CDrawMode* const mode = CurrentDrawMode();
     return (mode && !(mode->IsKindOf(CDrawModeMono::GetThisClass()) && bitmap->IsMono())) ||
            !IsCompatibleColourSpace(bitmap) ||
-           NeedsProfile(*bitmap, settings.colourSpace, GetColourTransform()) ||
-           (settings.colourSpace == ColourSpace::Cmyk && !recolour && bitmap->IsGrayscalePalette());
+           NeedsProfile(*bitmap, settings.colourSpace, GetColourTransform());
 }
 
 bool CCompositeRC::IsCompatibleColourSpace(const CBitmap* bitmap) const {
@@ -82,7 +81,7 @@ bool CCompositeRC::IsCompatibleColourSpace(const CBitmap* bitmap) const {
 bool CCompositeRC::IsCompatible(const CBitmap* bitmap, const CompositeSettings* given) const {
     const CompositeSettings& settings = CompositeSettings::OrDefaults(given);
     return !settings.IsPDFX() || CurrentReColour() || bitmap->GetBitsPerPixel() >= 24 ||
-           (bitmap->IsMono() && settings.colourSpace == ColourSpace::Cmyk);
+           (settings.colourSpace == ColourSpace::Cmyk && (bitmap->IsMono() || bitmap->IsGrayscalePalette()));
 }
 
 double CCompositeRC::GetBitmapDpi(const CBitmap* bitmap, const CRect& rect) const {

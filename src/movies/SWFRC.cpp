@@ -94,6 +94,15 @@ CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
     return {std::max(size.cx, 2), std::max(size.cy, 2)};
 }
 
+// An object may move onto the stage later, and the camera back from it. But what runs far off in all
+// directions would cost a bitmap many times the stage.
+CRect CSWFRC::GetShownArea() const {
+    constexpr int stagesBeside = 3;
+    CRect         around       = page;
+    around.InflateRect(stagesBeside * page.Width(), stagesBeside * page.Height());
+    return GetViewTransform().ApplyToMaxRect(around);
+}
+
 void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                           const ClipParameters* parameters) {
     if (!GetDevice())

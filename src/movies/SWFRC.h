@@ -63,6 +63,8 @@ protected:
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
 
+    CRect GetShownArea() const override;
+
     const CGDIBrush* GetBrushForDevice(const CGDIBrush*) override;
 
 private:

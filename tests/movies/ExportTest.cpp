@@ -207,6 +207,26 @@ TEST(MovieExport, LinesKeepToTheirSideOfTheShape) {
                 ElementsAre(0xFFFFFFu, RGB(200, 0, 0), RGB(200, 0, 0), 0xFFFFFFu));
 }
 
+TEST(MovieExport, WhatRunsFarOffTheStageIsAPictureOfAFewStages) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        const auto        fading = CGDIBrush::CreateLinearFillBrush(InPixels(0, 0, 100, 100), 0, 0xFFFFFF);
+        const CFillSolid  ink(RGB(200, 0, 0));
+        CLineStyleSolid   wide(20 * MoviePixel);
+        const CGDIPen     pen(&ink, fading->GetFill(), &wide);
+        const CPenSession session(&on, pen);
+        on.LineTo(InPixels(-3000, -3000, 0, 0).TopLeft(), InPixels(0, 0, 3000, 3000).BottomRight());
+    });
+    movie.Show();
+    const swf::Movie read    = movie.Read();
+    int              largest = 0;
+    for (int id = 1; id < 20; ++id)
+        if (const auto* const picture = read.Find<swf::Bitmap>(id))
+            largest = std::max<int>(largest, picture->size.cx);
+    EXPECT_GT(largest, 100);
+    EXPECT_LE(largest, 750);
+}
+
 TEST(MovieExport, BentPicturesKeepTheirOutlineAndLinesTheirPressure) {
     MovieExport movie;
     movie.Box(0, {}, InPixels(0, 0, 100, 100));

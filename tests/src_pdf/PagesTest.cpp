@@ -542,7 +542,7 @@ TEST_F(Pages, APictureOfATreeKeepsItsBrushInAnotherColourSpace) {
                 testing::ContainsRegex("^ *0.00000 +0.00000 +0.00000 +0.0[1-9]"));
 }
 
-TEST_F(Pages, PicturesOfATreeKeepTheirPixelsForThePress) {
+TEST_F(Pages, PicturesKeepTheirPixelsForThePress) {
     const auto    lines = MixedPage::MakePicture(24), keyed = MixedPage::MakePicture(8);
     const RGBQUAD blackAndWhite[] = {pixels::ToQuad(0), pixels::ToQuad(0xFFFFFF)};
     ASSERT_TRUE(lines->SetColourDepth(1, blackAndWhite));
@@ -561,6 +561,7 @@ TEST_F(Pages, PicturesOfATreeKeepTheirPixelsForThePress) {
         settings.colourSpace = space;
         Publish(page);
         const std::string direct = Ask(inks);
+        EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr("image 160 120 gray 1 1 "));
         PublishTree([&](IRenderTarget& target) { page.Draw(target); });
         EXPECT_EQ(Ask(inks), direct);
         EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr("image 160 120 gray 1 1 "));
