@@ -7,24 +7,28 @@
 #include "src/metafile/MetafileFiles.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace TovixGDI {
 
 namespace {
 
-// The box in points as whole pixels, as its picture information tells
-CSize GetPageSize(const CRect& box, int dpi) {
+// Whole ones, as the picture information tells
+CSize InPixels(CSize points, int dpi) {
     constexpr double pointsPerInch = 72;
-    return {std::max(ToInt(box.Width() * dpi / pointsPerInch), 1),
-            std::max(ToInt(box.Height() * dpi / pointsPerInch), 1)};
+    return {std::max(ToInt(points.cx * dpi / pointsPerInch), 1),
+            std::max(ToInt(points.cy * dpi / pointsPerInch), 1)};
 }
 
-// A drawing ends with its marks, and by rules that cut a little of them. A picture shows the page.
-void ShowPage(TMetaFile& document, CSize points, CSize pixels) {
-    constexpr int unitsPerPixel = postscript::unitsPerPoint;
-    document.GetRecords().SetTransform(
-        T2DLtScale(double(pixels.cx) / points.cx, double(pixels.cy) / points.cy));
-    document.GetRecords().SetBounds({0, -pixels.cy * unitsPerPixel, pixels.cx * unitsPerPixel, 0});
+// A page has its lower left corner at the origin.
+CRect GetPageBox(CSize size) {
+    constexpr double unitsPerPoint = postscript::unitsPerPoint;
+    return {0, ToInt(-size.cy * unitsPerPoint), ToInt(size.cx * unitsPerPoint), 0};
+}
+
+std::optional<CSize> FindPageSize(std::span<const BYTE> file) {
+    const auto box = EpsStructure(file).FindBoundingBox(EpsStructure::Search::WholeFile);
+    return box && !box->IsRectEmpty() ? std::optional(box->Size()) : std::nullopt;
 }
 
 } // namespace
@@ -44,8 +48,11 @@ std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE> file, const tagImport
     std::vector<BYTE> storage;
     postscript::Interpret(EpsStructure(file).GetProgram(storage), config);
     std::unique_ptr<TMetaFile> document = driver.GetMetaFile();
-    if (document)
+    if (document) {
         document->SetDataSize(DWORD(file.size()));
+        if (const auto page = FindPageSize(file))
+            document->GetRecords().SetBounds(GetPageBox(*page));
+    }
     return document;
 }
 
@@ -63,13 +70,15 @@ Kernel::CPtr<CBitmap> ImportEPSAsBitmap(std::span<const BYTE> file, const tagImp
     if (!document)
         return nullptr;
     const int   dpi     = wanted.GetDpi().cx;
-    const auto  page    = EpsStructure(file).FindBoundingBox(EpsStructure::Search::WholeFile);
-    const bool  isPage  = page && !page->IsRectEmpty();
-    const CSize natural = isPage ? GetPageSize(*page, dpi) : document->GetBBox(dpi).Size();
+    const auto  page    = FindPageSize(file);
+    const CSize natural = page ? InPixels(*page, dpi) : document->GetBBox(dpi).Size();
     CSize       size(std::max(natural.cx, 1), std::max(natural.cy, 1));
     ScaleSizeToFit(size, largest, false);
-    if (isPage)
-        ShowPage(*document, page->Size(), size);
+    if (page) { // which is a whole number of pixels now
+        document->GetRecords().SetTransform(
+            T2DLtScale(double(size.cx) / page->cx, double(size.cy) / page->cy));
+        document->GetRecords().SetBounds(GetPageBox(size));
+    }
 
     const auto bitmap = PlayTMetaFileToBitmap(document.get(), size, wanted.GetColourOrder(), false, true);
     const int  longer = std::max({natural.cx, natural.cy, largest.cx});

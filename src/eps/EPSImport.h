@@ -6,13 +6,10 @@
 
 namespace TovixGDI {
 
-// The first page as a drawing. The import info gives the colour order (inks or RGB) and the resolution, which
-// is that of the thinnest lines. With a profile and a colour manager the colours are converted into the
-// working space. Null: nothing was drawn.
-//
-// Its box is that of its marks, with the whole cells of letters and without the ends of lines: documents have
-// frames that were made from it. So that the page itself fills a frame, give the drawing the page's size, in
-// the points of EPSData's box: GetRecords().SetBounds(CRect(0, -1000 * height, 1000 * width, 0)).
+// The first page as a drawing, whose box is the page that the file's box tells, else that of its marks. The
+// import info gives the colour order (inks or RGB) and the resolution, which is that of the thinnest lines.
+// With a profile and a colour manager the colours are converted into the working space. Null: nothing was
+// drawn.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
 std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::tagImportInfo*,

@@ -31,6 +31,7 @@ TMetaFileResource& TMetaFileResource::operator=(const TMetaFileResource& other) 
     container     = other.container;
     eps           = other.eps;
     ignoreProfile = other.ignoreProfile;
+    fitsPage      = other.fitsPage;
     profileDescription.clear();
     return *this;
 }
@@ -41,6 +42,7 @@ bool TMetaFileResource::IsEps() const { return container == FormatId::Eps; }
 
 bool TMetaFileResource::Create(const TCFileName& file, bool embed, tagImportInfo* info) {
     ignoreProfile = info && info->GetIgnoreICCProfile();
+    fitsPage      = true;
     return DocResource::Create(file, embed, info);
 }
 
@@ -58,6 +60,12 @@ bool TMetaFileResource::Take(Document given) {
     allocated = true;
     delayLoad = false;
     return true;
+}
+
+// Older documents have frames that were made from the marks of the file.
+void TMetaFileResource::FitMarks(TMetaFile* drawing) const {
+    if (drawing && IsEps() && !fitsPage)
+        drawing->GetRecords().CalculateBounds();
 }
 
 tagImportInfo TMetaFileResource::GetWishes(const tagImportInfo* given) const {
@@ -86,6 +94,7 @@ bool TMetaFileResource::Import(Bytes file, const tagImportInfo* given) {
     tagImportInfo        wishes  = GetWishes(given);
     if (!filters || !Take(filters->LoadTMF(file, container, &wishes)))
         return false;
+    FitMarks(document.get());
     ColourRemapper remap   = nullptr;
     void*          context = nullptr;
     if (manager)
@@ -150,8 +159,10 @@ void TMetaFileResource::ReloadForRC(int xDpi, int yDpi, bool cmyk) const {
     wishes.SetDpi({xDpi, yDpi});
     wishes.SetColourOrder(order);
     if (const RawData file = GetResourceData())
-        if (Document finer = ImportEPS(file->GetBytes(), &wishes, nullptr))
+        if (Document finer = ImportEPS(file->GetBytes(), &wishes, nullptr)) {
+            FitMarks(finer.get());
             document = std::move(finer);
+        }
 }
 
 void TMetaFileResource::RemapColours(ColourRemapper remap, void* context) {
@@ -230,9 +241,12 @@ Kernel::CPtr<CBitmap> TMetaFileResource::GetPreviewImage(int resolution) const {
 // ---- Documents
 
 void TMetaFileResource::Serialize(CArchive& archive) {
-    DocResource::Serialize(archive);
-    if (archive.IsLoading())
+    BYTE remark = fitsPage;
+    DocResource::Serialize(archive, archive.IsStoring() ? GetArchivedBytes() : nullptr, remark);
+    if (archive.IsLoading()) {
         document = nullptr;
+        fitsPage = remark;
+    }
     if (!embedded)
         return;
     if (const RawData bytes = archive.IsLoading() ? original.GetBlock() : nullptr)
@@ -251,6 +265,7 @@ bool TMetaFileResource::GetProperties(IClassProperty* node) const {
         return false;
     CP_SaveType(node, "Container", container);
     CP_SaveTypeDefault(node, "IgnoreICCProfile", ignoreProfile);
+    CP_SaveTypeDefault(node, "FitsPage", fitsPage);
     return true;
 }
 
@@ -259,6 +274,7 @@ bool TMetaFileResource::SetProperties(IClassProperty* node) {
         return false;
     bool olderEps = false;
     CP_LoadTypeDefault(node, "IgnoreICCProfile", ignoreProfile);
+    CP_LoadTypeDefault(node, "FitsPage", fitsPage);
     CP_LoadType(node, "EPS", olderEps);
     CP_LoadTypeDefault(node, "Container", container, olderEps ? FormatId::Eps : FormatId::Tmf);
     if (Document read; embedded && CP_LoadObject(node, "Metafile", read))

@@ -86,11 +86,13 @@ private:
     void          Identify(Bytes file);
     bool          Import(Bytes file, const tagImportInfo*);
     bool          Take(std::unique_ptr<TMetaFile>); // false for null, and the document stays
+    void          FitMarks(TMetaFile*) const;
 
     GUID                               container;
     EPSData                            eps;
     mutable std::unique_ptr<TMetaFile> document;
     bool                               ignoreProfile = false;
+    bool                               fitsPage      = true; // an EPS file's, into the frame; else its marks
     mutable CString                    profileDescription;
 };
 

@@ -222,6 +222,24 @@ TEST_F(Eps, DrawingsImportAsResources) {
         ExpectRedAboveBlue(Draw(*Import(name, true)).get());
 }
 
+// Its frame was made from the marks, so they must go on to fill it.
+TEST_F(Eps, ADrawingOfAnOlderDocumentKeepsItsBox) {
+    Put("dot.eps", Program("30 6 10 10 rectfill showpage"));
+    const CRect page(0, -36000, 72000, 0), marks(30000, -16000, 40000, -6000);
+    EXPECT_EQ(ImportDrawing("dot.eps", false)->GetBBox(), page);
+    for (const auto& [key, wanted] : {std::pair("FitsPage=\"1\"", page), {"", marks}}) {
+        const auto opened = Studio::FromXml<TMetaFileResource>(
+            FormatA("<a _class=\"TMetaFileResource\" FileName=\"%s\" Embedded=\"0\" EPS=\"1\" %s/>",
+                    ToUtf8(Name("dot.eps")), key));
+        ASSERT_TRUE(opened);
+        for (const auto& copy : GetStoredCopies(opened)) {
+            EXPECT_EQ(copy->GetBBox(), wanted);
+            copy->ReloadForRC(600, 600, true);
+            EXPECT_EQ(copy->GetBBox(), wanted);
+        }
+    }
+}
+
 TEST_F(Eps, ADrawingTellsWhatItIsAndGivesPreviews) {
     ASSERT_TRUE(ExportMetafile(Imported(halfRed).get(), Name("own.tmf")));
     for (const char* name : {"plain.eps", "own.tmf"}) {

@@ -51,18 +51,17 @@ std::array<int, 4> InksOf(const TMetafileRecord& record) {
 
 } // namespace
 
-// The box of the drawing has whole letter cells, so it is higher than this page.
-TEST(EpsImport, ThePageItselfCanFillAFrame) {
-    const auto document =
-        Imported(Program("/Helvetica findfont 30 scalefont setfont 5 5 moveto (xx) show showpage"));
-    ASSERT_TRUE(document);
-    const auto wanted = Played(*document, CRect(0, 0, 72, 36));
-    document->GetRecords().SetBounds(CRect(0, -36000, 72000, 0));
-    CBitmapRC page;
-    page.Create(wanted->Size(), CBitmapRC::Depth32);
-    page.Clear(0xFFFFFFFF);
-    document->Play(&page, CRect(CPoint(), wanted->Size()));
-    EXPECT_LT(GetMeanDifference(*page.DetachBitmap(), *wanted), 0.5);
+// Not its marks, nor the cells of its letters
+TEST(EpsImport, ThePageFillsAFrame) {
+    for (const std::string program :
+         {"/Helvetica findfont 30 scalefont setfont 5 5 moveto (xx) show showpage",
+          "60 6 6 6 rectfill showpage", "0 0 300 300 rectfill showpage"}) {
+        const auto document = Imported(Program(program));
+        ASSERT_TRUE(document);
+        EXPECT_EQ(document->GetBBox(), CRect(0, -36000, 72000, 0));
+    }
+    EXPECT_EQ(Imported(Program("60 6 6 6 rectfill showpage", {}))->GetBBox(),
+              CRect(60000, -12000, 66000, -6000));
 }
 
 TEST(EpsImport, EveryKindOfMarkLooksAsGhostscriptDrawsIt) {
@@ -266,6 +265,7 @@ TEST(EpsImport, CellsLeaveNoSeamsAndStayInsideThePicture) {
         "1 0 0 setrgbcolor 0 0 10 10 rectfill 0 setgray 1 1 8 2 rectfill } >> [1 0 0 1 .25 0] makepattern "
         "setpattern 0 0 65 36 rectfill"));
     ASSERT_TRUE(document);
+    document->GetRecords().CalculateBounds();
     EXPECT_EQ(document->GetBBox(), CRect(0, -36000, 65000, 0));
     const auto page = Played(*document, {0, 0, 72, 36});
     EXPECT_EQ(GetColour(*page, 30, 68), RGB(0, 0, 0));
