@@ -188,10 +188,14 @@ const fields::List<CFill>& CFill::Fields() {
         mode = Fill::ValidBlendMode(number);
         return true;
     };
-    static const fields::List<CFill> list{Field(&CFill::shade, "Shade"),
-                                          Field(&CFill::hslForBitmaps, "HSLForBitmaps"),
-                                          Field(&CFill::accumulated, accumulatedKey).NotCompared(),
-                                          Field(&CFill::blendMode, "BlendMode").Stored(saveMode, loadMode)};
+    static const fields::List<CFill> list{
+        Field(&CFill::shade, "Shade"),
+        Field(&CFill::hslForBitmaps, "HSLForBitmaps"),
+        Field(&CFill::accumulated, accumulatedKey).NotCompared(),
+        Field(&CFill::blendMode, "BlendMode").Stored(saveMode, loadMode),
+        Field(&CFill::recolour, "ReColour").NotCompared(),
+        Field(&CFill::colourAttributes, "ColourAttributes").NotCompared(),
+        Field(&CFill::transparencyAttributes, "TransparencyAttributes").NotCompared()};
     return list;
 }
 

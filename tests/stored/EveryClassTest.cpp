@@ -1,6 +1,7 @@
 // Every class that documents store, through its three forms. Nothing here knows what the classes hold: their
 // trees tell it.
 #include "TovixGDI/Bitmaps.h"
+#include "TovixGDI/Colours.h"
 #include "TovixGDI/Devices.h"
 #include "TovixGDI/Fills.h"
 #include "TovixGDI/Host.h"
@@ -160,7 +161,11 @@ const std::set<std::string> notInArchives{"alpha",
                                           "Smooth",
                                           "Filter",
                                           "TiledFrame",
-                                          "CFrameParams", // fills
+                                          "CFrameParams",
+                                          "repeat",
+                                          "ReColour",
+                                          "ColourAttributes",
+                                          "TransparencyAttributes", // fills
                                           "Offset",
                                           "Pressure",
                                           "multiStyle", // lines
@@ -249,6 +254,12 @@ TEST_F(EveryClass, ComesBackAsItWasMade) {
 TEST_F(EveryClass, KeepsValuesThatNoNewObjectHas) {
     ForEach([](IPropHandler& object) {
         Fill(object);
+        if (auto* const fill = dynamic_cast<CFill*>(&object)) {
+            const CRGBColour        green(RGB(0, 200, 0));
+            const CColourAttributes brighter(20, 10);
+            fill->SetReColour(&green);
+            fill->SetColourAttributes(&brighter);
+        }
         Values       unchanged;
         const Object varied = Vary(object, unchanged);
         const Values wanted = ValuesOf(*varied);

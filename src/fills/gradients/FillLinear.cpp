@@ -77,8 +77,7 @@ void CFillLinear::SerializeMetaFile(CGDIArchive* archive) {
 }
 
 bool CFillLinear::GetProperties(IClassProperty* node) const {
-    if (repeat) // older readers know no such key
-        CP_SaveType(node, repeatKey, repeat);
+    CP_SaveTypeDefault(node, repeatKey, repeat); // older readers know no such key
     return GradientKind::GetProperties(node);
 }
 
