@@ -92,6 +92,7 @@ BitmapResource& BitmapResource::operator=(const BitmapResource& other) {
     profileName      = other.profileName;
     microCache       = other.microCache;
     subsampledCache  = other.subsampledCache;
+    ownFile          = other.ownFile;
     displayRequested = other.displayRequested;
     displayMode      = other.displayMode;
     displayDepth     = other.displayDepth;
@@ -122,6 +123,7 @@ void BitmapResource::AttachToManager(CGDIResourceManager* newManager) {
     }
     microCache.MoveTo(GetCloakroom(), cacheExtension);
     subsampledCache.MoveTo(GetCloakroom(), cacheExtension);
+    ownFile.MoveTo(GetCloakroom(), fileName.GetExt());
 }
 
 // ---- Creating

@@ -322,6 +322,7 @@ private:
     mutable DWORD   bitmapChecksum = 0;
 
     StoredBytes microCache, subsampledCache;
+    StoredBytes ownFile; // of an embedded picture whose bytes are in another format, like a plan's
 
     Kernel::CPtr<CLtBitmap> displayBitmap;
     bool                    displayRequested = false;

@@ -46,6 +46,7 @@ void BitmapResource::OnNewBytes(const FullPicture& full) {
     invertCmykJpegs = true;
     filterSettings  = nullptr;
     profileName.clear();
+    ownFile.Clear();
     if (full.converted || full.hasNewColours) {
         profile       = nullptr;
         ignoreProfile = !full.ownProfile && !full.hasNewColours;
@@ -231,13 +232,17 @@ bool BitmapResource::ConvertResourceTo(const CString& path, const GUID& target, 
 bool BitmapResource::CopyResourceTo(const CString& destination, CFileException* sourceError,
                                     CFileException* destinationError) const {
     const Bitmap  held = embedded && !HasOriginal() ? GetHeld() : nullptr;
+    const RawData own  = embedded ? ownFile.GetBlock() : nullptr;
     const RawData file =
-        held ? EncodePicture(*held, GetBestFormat(*held), 0, CColourProfile::GetProfile(held->GetProfile()))
-             : GetBytesToCopy(sourceError);
+        own    ? own
+        : held ? EncodePicture(*held, GetBestFormat(*held), 0, CColourProfile::GetProfile(held->GetProfile()))
+               : GetBytesToCopy(sourceError);
     return WriteCopy(file, destination, destinationError);
 }
 
 CString BitmapResource::GetPreferredFileExtension() const {
+    if (embedded && ownFile)
+        return DocResource::GetPreferredFileExtension();
     if (importFilter)
         return importFilter->GetDefaultExtension();
     const Bitmap held      = GetHeld();

@@ -106,12 +106,14 @@ void BitmapResource::CacheVitalInfo(const tagImportInfo* info, const CBitmap* pi
                                                : RgbImage;
 }
 
-// Bytes are kept of every embedded picture: the file's, or in a format that must not be kept, our own.
+// Bytes are kept of every embedded picture: the file's, or where another program must read that, also our
+// own, which show everywhere.
 bool BitmapResource::KeepFile(const Source& source, const tagImportInfo& info) {
-    if (CanKeepFile(format)) {
-        const Bytes* const file = std::get_if<Bytes>(&source);
-        return file ? EmbedOriginal(*file) : SetResourceData(Kernel::RefRawData::Load(fileName));
-    }
+    const Bytes* const given = std::get_if<Bytes>(&source);
+    const RawData      file  = given ? Kernel::MakePtr<Kernel::RefRawData>(given->data(), given->size())
+                                     : Kernel::RefRawData::Load(fileName);
+    if (CanKeepFile(format))
+        return SetResourceData(file);
     FullPicture full{bitmap, converted};
     if (bitmap->IsSubSampled()) {
         tagImportInfo whole = info;
@@ -120,6 +122,7 @@ bool BitmapResource::KeepFile(const Source& source, const tagImportInfo& info) {
     }
     if (full.bitmap && Stow(full, FormatId::Png, nullptr)) {
         bitmap->SetContainerFormat(format);
+        ownFile.Store(file, fileName.GetExt(), GetCloakroom());
         return true;
     }
     return !bitmap->IsSubSampled(); // else not even the pixels are the picture
@@ -222,6 +225,7 @@ bool BitmapResource::DropPixels(bool resetLevel) {
 bool BitmapResource::FreeResource() {
     const Change change(*this);
     ReleasePixels(level);
+    ownFile.Clear();
     return DocResource::FreeResource();
 }
 

@@ -41,6 +41,8 @@ bool BitmapResource::GetProperties(IClassProperty* node) const {
     CP_SaveObject(node, "ICCProfile", colourless ? nullptr : profile);
     if (rotation && !fromPixels)
         CP_SaveType(node, "OverrideRotation", int(*rotation));
+    if (!node->GetSession()->streaming)
+        ownFile.Write(node, "OwnFile", ToUtf8(fileName.GetExt()).c_str());
     GetSubsampledCache(node);
     GetMicroCache(node);
     if (!bitmap)
@@ -65,6 +67,8 @@ bool BitmapResource::SetProperties(IClassProperty* node) {
         return false;
     ReleasePixels(-1);
     ForgetFile();
+    if (!ownFile.Read(node, "OwnFile"))
+        ownFile.Clear();
 
     int order = unknownOrder, turn = 0;
     CP_LoadTypeDefault(node, "isInvertCmykJpegs", invertCmykJpegs, true);

@@ -135,12 +135,19 @@ bool DocResource::MayPackLink() const {
 // Two folders' "photo.jpg" stay two files. Empty: there is no copy.
 CString DocResource::Distribute(const CString& folder) const {
     const RawData file = MayPackLink() ? RefRawData::Load(fileName) : nullptr;
+    if (file)
+        TCFileName(folder).CreateFolder();
     for (int attempt = 1; file; ++attempt) {
         TCFileName copy;
         copy.Set(folder, attempt == 1 ? fileName.GetName() : Format(u"%s (%d)", fileName.GetName(), attempt),
                  fileName.GetExt());
-        if (!copy.Exists())
-            return copy.Save(file->GetData(), file->GetSize()) ? copy : TCFileName();
+        if (!copy.Exists()) {
+            if (copy.Save(file->GetData(), file->GetSize()))
+                return copy;
+            TCTraceError(FormatA("The linked file \"%s\" cannot be copied into %s", ToUtf8(CString(fileName)),
+                                 ToUtf8(folder)));
+            return {};
+        }
         if (const RawData there = copy.GetFileLength() == file->GetSize() ? RefRawData::Load(copy) : nullptr;
             there && *there == *file)
             return copy;
@@ -154,7 +161,7 @@ bool DocResource::WriteData(IClassProperty* node) const {
     const bool hasTicket = original.GetTicket() != nullptr;
     CString    extension = fileName.GetExt();
     const bool unnamed   = extension.empty() || extension == u"bin";
-    if (unnamed)
+    if (unnamed || (importFilter && !importFilter->SupportsExtension(extension)))
         extension = GetFormatExtension(format);
 
     RawData    block   = unnamed && session.streaming && !streamed && !(hasTicket && session.cloakroom)

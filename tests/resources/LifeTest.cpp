@@ -1,5 +1,7 @@
 // An embedded picture's bytes are never lost.
 
+#include "TovixGDI/Metafiles.h"
+#include "TovixGDI/RenderContexts.h"
 #include "platform/codecs/Codec.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
@@ -144,6 +146,30 @@ TEST_F(Life, APastedPictureLosesNothing) {
         }
     }
     FilterManager::SetAllow16bps(allowed);
+}
+
+// Its picture shows on computers without the program that reads the plan.
+TEST_F(Life, AnEmbeddedPlanKeepsItsOwnFile) {
+    TovixMetaFileRC recorder;
+    {
+        const CBrushSession red(&recorder, RGB(255, 0, 0));
+        recorder.Rectangle(CRect(0, 0, 72000, 36000));
+    }
+    ASSERT_TRUE(ExportMetafile(recorder.DetachMetaFile().get(), Name("plan.tmf")));
+    filters.SetVectorImport(VectorImport::AsBitmap);
+    const Resource picture = Import("plan.tmf", true);
+    ASSERT_TRUE(picture);
+    const auto shown = picture->GetBitmap(true);
+    for (const Resource& kept : {picture, MakePtr<BitmapResource>(*picture), Reopened(picture)}) {
+        EXPECT_EQ(kept->GetFormat(), FormatId::Png);
+        EXPECT_EQ(kept->GetPreferredFileExtension(), u"tmf");
+        ASSERT_TRUE(kept->CopyResourceTo(Name("copy.tmf")));
+        EXPECT_EQ(Get("copy.tmf"), Get("plan.tmf"));
+        EXPECT_EQ(Distance(kept->GetBitmap(true), shown), 0);
+    }
+    EXPECT_EQ(Run("unzip -Z1 doc.zip 'data/*' | LC_ALL=C sort"), "data/1.png\ndata/2.tmf\n");
+    picture->SetAlpha(Photo(shown->Width(), shown->Height(), 8).get()); // no longer the plan
+    EXPECT_EQ(picture->GetPreferredFileExtension(), u"png");
 }
 
 TEST_F(Life, ArchivesShowAPictureAsItWas) {

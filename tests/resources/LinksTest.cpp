@@ -105,7 +105,7 @@ TEST_F(Links, ARewrittenFileIsReadAgainAndAMissingOneKeepsThePicture) {
 }
 
 TEST_F(Links, DistributingKeepsNamesakesApart) {
-    Run("mkdir x y out");
+    Run("mkdir x y");
     PutPhoto("x/a.png", 20, 20);
     PutPhoto("y/a.png", 30, 30);
     Save(
