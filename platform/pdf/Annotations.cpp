@@ -40,8 +40,20 @@ bool Overlap(const Box& a, const Box& b) {
 
 } // namespace
 
+void Document::Parts::Check(const Destination& place) {
+    if (place.page < 1)
+        document.Refuse(ValueError, FormatA("There is no page %d", place.page));
+}
+
+bool Document::Parts::IsMissing(const std::optional<Destination>& place) {
+    const bool missing = place && size_t(place->page) > pages.size();
+    if (missing)
+        document.LeaveOut(FormatA("page %d is not in the file", place->page));
+    return missing;
+}
+
 Syntax Document::Parts::MakeDestination(const Destination& place) {
-    Syntax array = New() << "[" << GetPageObject(place.page) << "/XYZ";
+    Syntax array = New() << "[" << pages.at(place.page - 1) << "/XYZ";
     for (const std::optional<int>& side : {place.left, place.top})
         side ? array << *side : array << "null";
     return array << "null]";
@@ -55,16 +67,16 @@ int Document::CreateAction(std::string_view kind, std::string_view list) {
             Refuse(ValueError, FormatA("An action of type '%s' needs the option '%s'", kind, key));
         return options.GetText(key);
     };
-    Syntax action = parts->New();
+    Syntax                     action = parts->New();
+    std::optional<Destination> target;
     if (type == u"goto") {
         required("destination");
         const Options place = options.GetList("destination", DestinationList);
         const auto    side  = [&](const char* key) {
             return place.Has(key) ? std::optional(ToInt(place.GetNumber(key, 0))) : std::nullopt;
         };
-        action << "<</S/GoTo/D"
-               << parts->MakeDestination({place.GetWhole("page").value_or(1), side("left"), side("top")})
-               << ">>";
+        parts->Check(target.emplace(place.GetWhole("page").value_or(1), side("left"), side("top")));
+        action << "<</S/GoTo/D";
     } else if (type == u"uri") {
         action << MakeWebAction(*parts, required("url"));
     } else if (type == u"submitform") {
@@ -79,7 +91,7 @@ int Document::CreateAction(std::string_view kind, std::string_view list) {
         Refuse(ValueError, FormatA("Unknown type of action '%s'", kind));
     }
     return parts->Keep(
-        Action{action.text, type == u"javascript" ? options.GetText("scriptname") : CString()});
+        Action{action.text, target, type == u"javascript" ? options.GetText("scriptname") : CString()});
 }
 
 Ref Document::Parts::GetAction(const Options& list, const char* trigger) {
@@ -88,34 +100,51 @@ Ref Document::Parts::GetAction(const Options& list, const char* trigger) {
         return {};
     Action& action = Find<Action>(*handle);
     if (!LeavesOut("actions") && !action.object)
-        action.object = file.Put(New() << action.dictionary);
+        action.object = file.Reserve();
     return action.object;
 }
 
-void Document::Parts::Annotate(const Box& box, const Syntax& entries, bool acts, Ref reserved) {
+void Document::Parts::Annotate(const Box& box, const Syntax& entries, bool acts, Ref reserved,
+                               const std::optional<Destination>& place) {
     Page& open = GetPage();
     open.annotations.push_back(
         {box.Normalized(),
-         (New() << "<</Type/Annot/Rect" << box.Normalized() << "/P" << open.object << entries << ">>").text,
+         (New() << "<</Type/Annot/Rect" << box.Normalized() << "/P" << open.object << entries).text, place,
          acts, reserved});
 }
 
 // Only now are the page's boxes known.
-Syntax Document::Parts::FinishAnnotations(Page& ended) {
-    const auto       bleed = ended.boxes.find(ended.boxes.contains("BleedBox") ? "BleedBox" : "TrimBox");
-    std::vector<Ref> objects;
-    for (const Annotation& annotation : ended.annotations)
-        if (IsX() && (annotation.acts || Overlap(annotation.box, bleed->second)))
-            LeavesOut(annotation.acts ? "actions" : "annotations inside the bleed box");
-        else
-            objects.push_back(file.Put(New() << annotation.entries, annotation.object));
-    return objects.empty() ? New() : New() << "/Annots" << objects;
+Syntax Document::Parts::KeepAnnotations(Page& ended) {
+    const auto bleed = ended.boxes.find(ended.boxes.contains("BleedBox") ? "BleedBox" : "TrimBox");
+    std::erase_if(ended.annotations, [&](const Annotation& annotation) {
+        return IsX() && (annotation.acts || Overlap(annotation.box, bleed->second)) &&
+               LeavesOut(annotation.acts ? "actions" : "annotations inside the bleed box");
+    });
+    if (ended.annotations.empty())
+        return New();
+    annotations.emplace_back(file.Reserve(), std::move(ended.annotations));
+    return New() << "/Annots" << annotations.back().first;
+}
+
+void Document::Parts::FinishAnnotations() {
+    for (const auto& [array, ofPage] : annotations) {
+        std::vector<Ref> objects;
+        for (const auto& [box, entries, place, acts, object] : ofPage) {
+            if (IsMissing(place))
+                continue;
+            Syntax all = New() << entries;
+            if (place)
+                all << "/Dest" << MakeDestination(*place);
+            objects.push_back(file.Put(all << ">>", object));
+        }
+        file.Put(New() << objects, array);
+    }
 }
 
 void Document::AddLink(const Box& box, const Destination& place) {
     parts->GetPage();
-    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]/Dest" << parts->MakeDestination(place),
-                    false);
+    parts->Check(place);
+    parts->Annotate(box, parts->New() << "/Subtype/Link/Border[0 0 0]", false, {}, place);
 }
 
 void Document::AddWebLink(const Box& box, const CString& address) {
@@ -198,25 +227,34 @@ int Document::AddBookmark(const CString& title, int parent, const Destination& p
     std::vector<Bookmark>& all = parts->bookmarks;
     if (size_t(parent) >= all.size())
         Refuse(ValueError, FormatA("There is no bookmark %d", parent));
-    all.push_back({(parts->New() << "/Title" << Text{title} << "/Dest" << parts->MakeDestination(place)).text,
-                   open, parent});
+    parts->Check(place);
+    all.push_back({(parts->New() << "/Title" << Text{title}).text, place, open, parent});
     all[parent].children.push_back(int(all.size()) - 1);
     return int(all.size()) - 1;
 }
 
-// A child comes after its parent, so counting backwards needs no recursion.
+// A child comes after its parent, so going backwards needs no recursion. What leads to a missing page stays
+// only for the sake of those below it.
 Syntax Document::Parts::FinishBookmarks() {
-    if (bookmarks.size() == 1)
-        return New();
-    std::vector<Ref> objects;
-    while (objects.size() < bookmarks.size())
-        objects.push_back(file.Reserve());
+    std::vector<Ref> objects(bookmarks.size());
     std::vector<int> shown(bookmarks.size()); // below each, when it is open
-    for (size_t i = bookmarks.size() - 1; i > 0; --i)
-        shown[bookmarks[i].parent] += 1 + (bookmarks[i].open ? shown[i] : 0);
+    for (size_t i = bookmarks.size() - 1; i > 0; --i) {
+        const int parent = bookmarks[i].parent;
+        if (!IsMissing(bookmarks[i].place))
+            bookmarks[i].entries += (New() << "/Dest" << MakeDestination(bookmarks[i].place)).text;
+        else if (!objects[i])
+            continue;
+        for (Ref* const object : {&objects[i], &objects[parent]})
+            if (!*object)
+                *object = file.Reserve();
+        shown[parent] += 1 + (bookmarks[i].open ? shown[i] : 0);
+    }
+    if (!objects[0])
+        return New();
 
     for (size_t i = 0; i < bookmarks.size(); ++i) {
-        const auto& [own, open, parent, children] = bookmarks[i];
+        auto& [own, place, open, parent, children] = bookmarks[i];
+        std::erase_if(children, [&](int child) { return !objects[child]; });
         for (size_t n = 0; n < children.size(); ++n) {
             Syntax ties = New() << "/Parent" << objects[i];
             if (n > 0)
@@ -229,7 +267,8 @@ Syntax Document::Parts::FinishBookmarks() {
         if (!children.empty())
             entries << "/First" << objects[children.front()] << "/Last" << objects[children.back()]
                     << "/Count" << (open ? shown[i] : -shown[i]);
-        file.Put(entries << ">>", objects[i]);
+        if (objects[i])
+            file.Put(entries << ">>", objects[i]);
     }
     return New() << "/Outlines" << objects[0];
 }

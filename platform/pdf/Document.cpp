@@ -92,6 +92,11 @@ void Document::Warn(const std::string& message) {
         handler(this, NonfatalError, message.c_str());
 }
 
+void Document::LeaveOut(const std::string& why) {
+    Warn("Something is left out of the file: " + why);
+    omissions.push_back(why);
+}
+
 void Document::Refuse(ErrorType type, const std::string& message) {
     if (handler)
         handler(this, type, message.c_str());
@@ -122,7 +127,7 @@ void Document::Parts::NeedTransparency() {
 
 bool Document::Parts::LeavesOut(const char* what) {
     if (IsX())
-        document.Warn(FormatA("%s allows no %s", pdfx, what));
+        document.LeaveOut(FormatA("%s allows no %s", pdfx, what));
     return IsX();
 }
 
@@ -282,8 +287,14 @@ Syntax Document::Parts::FinishHandles() {
             all.push_back(layer->object);
             if (!layer->visible)
                 hidden.push_back(layer->object);
-        } else if (const Action* action = std::get_if<Action>(&handle);
-                   action && !action->scriptName.empty() && !action->object && !LeavesOut("scripts")) {
+        } else if (const Action* action = std::get_if<Action>(&handle); action && action->object) {
+            Syntax dictionary = New() << action->dictionary;
+            if (IsMissing(action->place))
+                dictionary = New() << "null"; // as if nothing named it
+            else if (action->place)
+                dictionary << MakeDestination(*action->place) << ">>";
+            file.Put(dictionary, action->object);
+        } else if (action && !action->scriptName.empty() && !LeavesOut("scripts")) {
             scripts[action->scriptName] = file.Put(New() << action->dictionary); // nothing else would run it
         }
 
@@ -316,19 +327,16 @@ void Document::Close() {
                parts->failed ? "The document has failed, and no file was made" : "No document is open");
     if (parts->page)
         EndPage();
-    if (parts->pageCount == 0)
+    const std::vector<Ref>& pages = parts->pages;
+    if (pages.empty())
         Fail(ScopeError, "The document has no pages");
-    if (const int last = parts->pageObjects.rbegin()->first; last > parts->pageCount)
-        Fail(ValueError, FormatA("A link or bookmark leads to page %d, which does not exist", last));
     if (parts->IsX() && parts->outputIntent.empty())
         Fail(ValueError, parts->pdfx + " needs an output intent");
 
-    std::vector<Ref> pages;
-    for (const auto& [number, object] : parts->pageObjects)
-        pages.push_back(object);
-    parts->file.Put(parts->New() << "<</Type/Pages/Count" << parts->pageCount << "/Kids" << pages << ">>",
+    parts->file.Put(parts->New() << "<</Type/Pages/Count" << int(pages.size()) << "/Kids" << pages << ">>",
                     parts->pageTree);
     parts->FinishFonts();
+    parts->FinishAnnotations();
 
     Syntax catalogue = parts->New() << "<</Type/Catalog/Pages" << parts->pageTree << parts->outputIntent;
     catalogue << parts->FinishBookmarks() << parts->FinishFields() << parts->FinishHandles()
@@ -362,13 +370,6 @@ Page& Document::Parts::GetPage() {
     if (!page)
         document.Refuse(ScopeError, "No page is open");
     return *page;
-}
-
-Ref Document::Parts::GetPageObject(int number) {
-    if (number < 1)
-        document.Refuse(ValueError, FormatA("There is no page %d", number));
-    Ref& object = pageObjects[number];
-    return object ? object : object = file.Reserve();
 }
 
 void Document::Parts::ApplyPageOptions(Page& target, std::string_view list) {
@@ -413,7 +414,7 @@ void Document::BeginPage(double width, double height, std::string_view options) 
     Page page(*this);
     page.media = {0, 0, width, height};
     parts->ApplyPageOptions(page, options);
-    page.object = parts->GetPageObject(++parts->pageCount);
+    page.object = parts->pages.emplace_back(parts->file.Reserve());
     ++pageNumber;
     parts->page.emplace(std::move(page));
 }
@@ -451,7 +452,7 @@ void Document::EndPage(std::string_view options) {
     for (const auto& [key, value] : page.keyed)
         entries << key << value;
     entries << "/Contents" << parts->file.Pack(parts->New(), page.content.Finish());
-    entries << page.content.GetResources(spaces) << parts->FinishAnnotations(page) << ">>";
+    entries << page.content.GetResources(spaces) << parts->KeepAnnotations(page) << ">>";
     parts->file.Put(entries, page.object);
     parts->failed = false;
 }

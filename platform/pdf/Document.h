@@ -43,12 +43,13 @@ public:
 
 // Where a link or bookmark leads. What is missing of the view stays as the reader has it.
 struct Destination {
-    int                page = 1; // counted from 1; it must exist when the document is closed
+    int                page = 1; // counted from 1
     std::optional<int> left, top;
 };
 
-// A PDF file on its way to the disk: only the open page is held in memory. Lengths are points, y up. Narrow
-// texts are UTF-8, and HostCalls.h lists the parameters and option lists. One thread at a time.
+// A PDF file on its way to the disk: in memory are only the open page, and links, notes and fields. Lengths
+// are points, y up. Narrow texts are UTF-8, and HostCalls.h lists the parameters and option lists. One thread
+// at a time.
 //
 // What the chosen version or PDF/X level forbids is an error. An error in drawing or writing fails the
 // document: Close reports that again, and the file is never made. An error in an argument leaves the document
@@ -116,6 +117,11 @@ public:
     [[noreturn]] void Refuse(ErrorType, const std::string& message); // only this call
     void              Warn(const std::string& message);
 
+    // For what the file lacks though no call has failed: what PDF/X forbids, and links, bookmarks and actions
+    // that lead to pages which never came
+    void                     LeaveOut(const std::string& why);
+    std::vector<std::string> TakeOmissions() { return std::exchange(omissions, {}); }
+
     // Nothing to the document: what its writers share, each page having a device of its own
     Kernel::CPtr<const Kernel::CRefCount> shared;
 
@@ -127,6 +133,8 @@ private:
     ErrorHandler           handler;
     std::unique_ptr<Parts> parts;
     int                    pageNumber = 0;
+
+    std::vector<std::string> omissions;
 };
 
 } // namespace pdf

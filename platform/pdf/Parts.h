@@ -53,16 +53,18 @@ struct FormFont {
     fonts::FontFace::Ptr face;
 };
 struct Action {
-    std::string dictionary;
-    CString     scriptName;
-    Ref         object; // from its first use on
+    std::string                dictionary;
+    std::optional<Destination> place; // then it lacks its end
+    CString                    scriptName;
+    Ref                        object; // from its first use on
 };
 
 struct Annotation {
-    Box         box;
-    std::string entries;
-    bool        acts = false;
-    Ref         object;
+    Box                        box;
+    std::string                entries;
+    std::optional<Destination> place;
+    bool                       acts = false;
+    Ref                        object;
 };
 
 struct Page {
@@ -79,6 +81,7 @@ struct Page {
 
 struct Bookmark {
     std::string      entries;
+    Destination      place;
     bool             open   = true;
     int              parent = 0;
     std::vector<int> children;
@@ -128,17 +131,19 @@ struct Document::Parts {
     }
 
     Page&  GetPage();
-    Ref    GetPageObject(int number);
     Ref    GetState(const Effects&);
     Ref    PutProfile(Bytes, int channels);
     Syntax MakeRamp(std::span<const double> first, std::span<const double> last);
+    void   Check(const Destination&);
+    bool   IsMissing(const std::optional<Destination>&); // with a word to the host
     Syntax MakeDestination(const Destination&);
     Ref    PutTemplate(Content&, double width, double height);
     Ref    GetAction(const Options& list, const char* trigger); // none: not named, or left out
     Kernel::CPtr<Kernel::RefRawData>
                 Read(const CString& name); // null: there is no such virtual or regular file
     void        ApplyPageOptions(Page&, std::string_view);
-    void        Annotate(const Box&, const Syntax& entries, bool acts, Ref reserved = {});
+    void        Annotate(const Box&, const Syntax& entries, bool acts, Ref reserved = {},
+                         const std::optional<Destination>& = {});
     FieldGroup* GetFieldParent(const CString& name);
 
     // The colour space and the ramp between colours of different inks, each of which stays on its own plates
@@ -146,7 +151,8 @@ struct Document::Parts {
 
     // At the end; those that answer give entries of the catalogue or the page
     void   FinishFonts();
-    Syntax FinishAnnotations(Page&);
+    Syntax KeepAnnotations(Page&);
+    void   FinishAnnotations();
     Syntax FinishBookmarks();
     Syntax FinishFields();
     Syntax FinishHandles();
@@ -178,8 +184,10 @@ struct Document::Parts {
     Ref                     pageTree, openAction, closeAction, srgb, plainFont;
 
     std::optional<Page> page;
-    int                 pageCount = 0;
-    std::map<int, Ref>  pageObjects; // also of those that links have named before their time
+    std::vector<Ref>    pages;
+
+    // Of each page. They are written last, for a link may lead to a page that never comes.
+    std::vector<std::pair<Ref, std::vector<Annotation>>> annotations;
 
     std::deque<std::variant<Profile, Layer, FormFont, Action, Picture>> handles;
 

@@ -14,7 +14,7 @@ namespace {
 using ColourSpace = CompositeSettings::ColourSpace;
 
 constexpr size_t   longestMessage = 511;
-constexpr unsigned failureText = 562, longPageText = 456;
+constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467;
 
 // Printing conditions that go by name, and the profiles that stand for them
 constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
@@ -46,6 +46,15 @@ bool CPDFException::GetErrorMessage(char16_t* buffer, unsigned size, unsigned* h
     if (buffer && size > 0)
         buffer[Format(LoadLocalisedString(failureText), what()).copy(buffer, size - 1)] = 0;
     return true;
+}
+
+void CPDFDevice::WarnOfOmission(std::string_view why) const {
+    OutputWarning(Format(LoadLocalisedString(lacksPartsText), why));
+}
+
+void CPDFDevice::TellOmissions() const {
+    for (const std::string& why : document->TakeOmissions())
+        WarnOfOmission(why);
 }
 
 void PdfErrorHandler(PDF_s*, int type, const char* message) {
@@ -113,6 +122,7 @@ void CPDFDevice::Close() {
     wasClosed  = true;
     rgbProfile = cmykProfile = -1;
     GetDocument().Close();
+    TellOmissions();
 }
 
 void CPDFDevice::SetPDFParameter(const char* key, const char* value) {
@@ -221,6 +231,7 @@ bool CPDFDevice::OnBeginPage() {
 
 void CPDFDevice::EndPage(const char* options) {
     PDF_end_page_ext(&GetDocument(), options);
+    TellOmissions();
     while (!clips.empty())
         PopClipArea();
 }

@@ -187,19 +187,22 @@ public:
 
     static CString GetAttributesString(const TEXTMETRICW&); // "Bold, Italic"
 
-    // What is no drawing belongs to the device of the page's CPdfRC (GetPDFDevice), which knows where on the
-    // paper the page lies. The device that has opened the document does not, and puts fields and links
-    // beside the paper.
+    // What is no drawing belongs to the device of the page's CPdfRC (GetPDFDevice): it takes places as the
+    // context does, so a field lies where Rectangle() draws its box, on a page with bleed too. The device
+    // that has opened the document knows no transforms. There, fields and targets are measured on the lower
+    // edge of the trim box, and all else on the paper.
 
-    // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. A target is
-    // measured on its page's rectangle, or else on the trim box.
+    // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. What leads
+    // to a page that has not come when the document is closed is left out, with an output warning of the
+    // device that closes it; a bookmark with others below it keeps its title. `targetPage` is the rectangle
+    // of the target's page, if that is another one.
 
     void AddLocalLink(CRect, int pageNumber);
     void AddAnchorLink(CRect, CPoint target, int pageNumber, const CRect* targetPage);
     void AddWebLink(CRect, CString url);
     void AddLaunchLink(CRect, CString file);
-    void AddNote(CPoint, CSize points, const CString& contents, const CString& title, const CString& iconName,
-                 bool open);
+    void AddNote(CPoint, CSize inPoints, const CString& contents, const CString& title,
+                 const CString& iconName, bool open);
 
     int AddBookMark(CString text, int parent, int pageNumber, bool open);
     int AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open,
@@ -207,8 +210,8 @@ public:
     int AddPageBookMark(CString text, int parent, int pageNumber, bool open,
                         CRect pageRect); // becomes the page size
 
-    // ---- Fields and media, placed on the trim box. These do not throw: what fails is logged and left out,
-    // and its handle is -1.
+    // ---- Fields and media. These do not throw: what fails is left out with an output warning, and its
+    // handle is -1.
 
     void FormButton(CString name, CRect rect, CString options) {
         AddField(name, rect, "pushbutton", options);
@@ -316,13 +319,18 @@ private:
     pdf::Font*             GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
     bool                   NeedEmbeding(const CString& fontName) const;
 
-    pdf::Box MapBox(const CRect&, const CRect& onPage) const;
-    CPoint   MapPoint(CPoint point) const { return (scale + translation).ApplyTo(point); }
-    int      AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
-    void     AddField(const CString& name, const CRect&, const char* type, const CString& options);
-    void     AddMedia(const CRect&, const char* type, const CString& options);
-    int      Attempt(const std::function<int(pdf::Document&)>&);
-    int      Remember(Handles&, const CString& name, const std::function<int(pdf::Document&)>&);
+    void WarnOfOmission(std::string_view why) const;
+    void TellOmissions() const; // those that the document knows of
+
+    pdf::Box     MapBox(const CRect&, const CRect& onPage) const;
+    T2DLtGeneral GetMapping() const { return GetCurrentTransform() + scale + translation; }
+    CPoint       MapPoint(CPoint point) const { return GetMapping().ApplyTo(point); }
+    const CRect& GetTrimOrigin() const;
+    int          AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
+    void         AddField(const CString& name, const CRect&, const char* type, const CString& options);
+    void         AddMedia(const CRect&, const char* type, const CString& options);
+    int          Attempt(const std::function<int(pdf::Document&)>&);
+    int          Remember(Handles&, const CString& name, const std::function<int(pdf::Document&)>&);
 
     std::unique_ptr<pdf::Document> ownDocument;
     pdf::Document*                 document;

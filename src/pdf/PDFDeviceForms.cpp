@@ -2,7 +2,6 @@
 
 #include "src/pdf/PDFDevice.h"
 
-#include "platform/base/Verify.h"
 #include "platform/codecs/Libraries.h"
 #include "src/bitmaps/LtBitmap.h"
 
@@ -26,12 +25,16 @@ CString CPDFDevice::ParseOption(CString key, CString options) {
 }
 
 int CPDFDevice::Attempt(const std::function<int(pdf::Document&)>& call) {
-    try {
-        return document ? call(*document) : -1;
-    } catch (const CException&) {
-        TC_VERIFY(!"a field or annotation is left out of a PDF file");
+    if (!document)
         return -1;
+    int handle = -1;
+    try {
+        handle = call(*document);
+    } catch (const CException& failure) {
+        WarnOfOmission(failure.what());
     }
+    TellOmissions();
+    return handle;
 }
 
 int CPDFDevice::Remember(Handles& handles, const CString& name,
@@ -44,7 +47,7 @@ int CPDFDevice::Remember(Handles& handles, const CString& name,
 
 void CPDFDevice::AddField(const CString& name, const CRect& rect, const char* type, const CString& options) {
     Attempt([&](pdf::Document& file) {
-        return file.AddField(MapBox(rect, trimBox), name, type, ToUtf8(options)), 0;
+        return file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options)), 0;
     });
 }
 
@@ -53,8 +56,9 @@ void CPDFDevice::FormGroupBox(CString name, CRect, CString options) {
 }
 
 void CPDFDevice::AddMedia(const CRect& rect, const char* type, const CString& options) {
-    Attempt(
-        [&](pdf::Document& file) { return file.AddMedia(MapBox(rect, trimBox), type, ToUtf8(options)), 0; });
+    Attempt([&](pdf::Document& file) {
+        return file.AddMedia(MapBox(rect, GetTrimOrigin()), type, ToUtf8(options)), 0;
+    });
 }
 
 int CPDFDevice::FormLoadFont(CString fontName) {

@@ -5,9 +5,15 @@
 namespace TovixGDI {
 
 pdf::Box CPDFDevice::MapBox(const CRect& rect, const CRect& onPage) const {
-    const T2DDblPoint first  = ConvertToPdf(MapPoint(rect.TopLeft()), onPage),
-                      second = ConvertToPdf(MapPoint(rect.BottomRight()), onPage);
+    const CRect       placed = GetMapping().ApplyTo(rect, false);
+    const T2DDblPoint first  = ConvertToPdf(placed.TopLeft(), onPage),
+                      second = ConvertToPdf(placed.BottomRight(), onPage);
     return {first.x, second.y, second.x, first.y};
+}
+
+// A context's transform says where on the paper the page lies.
+const CRect& CPDFDevice::GetTrimOrigin() const {
+    return GetCurrentTransform() == T2DLtGeneral() ? trimBox : page;
 }
 
 void CPDFDevice::AddLocalLink(CRect rect, int pageNumber) {
@@ -17,7 +23,7 @@ void CPDFDevice::AddLocalLink(CRect rect, int pageNumber) {
 void CPDFDevice::AddAnchorLink(CRect rect, CPoint target, int pageNumber, const CRect* targetPage) {
     const CRect       onPage = targetPage && !targetPage->IsRectEmpty()
                                    ? (scale + translation).ApplyTo(*targetPage, false)
-                                   : trimBox;
+                                   : GetTrimOrigin();
     const T2DDblPoint place  = ConvertToPdf(MapPoint(target), onPage);
     GetDocument().AddLink(MapBox(rect, page), {pageNumber, ToInt(place.x), ToInt(place.y + 1)});
 }
@@ -32,9 +38,9 @@ void CPDFDevice::AddLaunchLink(CRect rect, CString file) {
     GetDocument().AddLaunchLink(MapBox(rect, page), file);
 }
 
-void CPDFDevice::AddNote(CPoint position, CSize points, const CString& contents, const CString& title,
+void CPDFDevice::AddNote(CPoint position, CSize inPoints, const CString& contents, const CString& title,
                          const CString& iconName, bool open) {
-    const T2DDblSize  size   = scale.ApplyTo(T2DDblSize(points));
+    const T2DDblSize  size   = scale.ApplyTo(T2DDblSize(inPoints));
     const T2DDblPoint corner = ConvertToPdf(MapPoint(position));
     GetDocument().AddNote({corner.x, corner.y - size.cy, corner.x + size.cx, corner.y}, contents, title,
                           iconName, open);
@@ -51,7 +57,7 @@ int CPDFDevice::AddBookMarkAt(const CString& text, int parent, int pageNumber, T
 
 int CPDFDevice::AddBookMark(CString text, int parent, int pageNumber, CPoint target, bool open,
                             const CRect* targetPage) {
-    const CRect& onPage = targetPage && !targetPage->IsRectEmpty() ? *targetPage : trimBox;
+    const CRect& onPage = targetPage && !targetPage->IsRectEmpty() ? *targetPage : GetTrimOrigin();
     return AddBookMarkAt(text, parent, pageNumber, ConvertToPdf(MapPoint(target), onPage), open);
 }
 

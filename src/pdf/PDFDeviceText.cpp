@@ -91,10 +91,12 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
                                 [&](const CString& name) { return CompareNoCase(name, fontName) == 0; });
 }
 
-// Glyph numbers mean nothing without their font, so what only they can show is embedded.
+// Glyph numbers mean nothing without their font, so what only they can show is embedded, and so is a font
+// that came with the document: no reader has it.
 pdf::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CString& text, bool byGlyph) const {
     const Encoding named = face->symbol ? Encoding::BuiltIn : Encoding::Western;
-    const bool     embed = byGlyph || NeedEmbeding(face->fullName) || !pdf::Document::CanShow(named, text);
+    const bool     embed =
+        byGlyph || face->file.empty() || NeedEmbeding(face->fullName) || !pdf::Document::CanShow(named, text);
     return GetDocument().FindFont(face, embed ? Encoding::Glyphs : named);
 }
 

@@ -9,7 +9,8 @@
 namespace TovixGDI {
 namespace {
 
-constexpr unsigned firstVersionText = 7171, openScriptText = 7166, closeScriptText = 7167;
+constexpr unsigned firstVersionText = 7171, openScriptText = 7166, closeScriptText = 7167,
+                   openToAllText = 468, permitsAllText = 470;
 
 } // namespace
 
@@ -160,6 +161,11 @@ void PDFSettings::OnPreOpen(CPDFDevice* device) const {
     if (!TC_VERIFY(device))
         return;
     SetVersion(device);
+    if (requirePassword ? IsPDFX() : !password.empty())
+        device->OutputWarning(LoadLocalisedString(openToAllText));
+    if (requireMasterPassword ? IsPDFX()
+                              : !masterPassword.empty() || noPrint || noModify || noCopy || noAnnotations)
+        device->OutputWarning(LoadLocalisedString(permitsAllText));
     if (IsPDFX())
         return;
     if ((requirePassword && password.empty()) || (requireMasterPassword && masterPassword.empty()))

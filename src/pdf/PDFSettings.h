@@ -29,7 +29,8 @@ struct PDFOptions {
     };
     enum class OutputType : int { Pdf, Jpeg, Png, RgbTiff, CmykTiff };
 
-    // Text by glyphs, text beyond the Western code page and all text of PDF/X is embedded whatever these say.
+    // Text by glyphs, text beyond the Western code page, text in a document's own fonts and all text of PDF/X
+    // is embedded whatever these say.
     bool embedFonts         = false;
     bool excludeCommonFonts = true; // those named in the settings section "PDF Settings\ExcludedFonts"
     bool subsetFonts        = true;
@@ -38,8 +39,10 @@ struct PDFOptions {
     bool overprintBlack = false, overprintBlackText = false;
 
     // Only PDF 1.7 protects well: readers of the older versions know only ciphers that are broken today.
-    // PDF/X has no passwords, and permissions need a master password. Fields can be filled in until both
-    // changes and notes are forbidden; PDF 1.3 knows no such difference, and there noAnnotations is enough.
+    // Each password counts only if it is required, permissions only with a master password, and none of them
+    // for PDF/X: what is set in vain gives an output warning of the device. Fields can be filled in until
+    // both changes and notes are forbidden; PDF 1.3 knows no such difference, and there noAnnotations is
+    // enough.
     bool requirePassword = false, requireMasterPassword = false;
     bool noPrint = false, noModify = false, noCopy = false, noAnnotations = false;
 

@@ -163,10 +163,7 @@ TEST_F(Writer, ThreadsGiveTheSameBytes) {
 TEST_F(Writer, AFailedDocumentLeavesTheOldFileAlone) {
     const std::vector<BYTE>             old{'o', 'l', 'd'};
     const std::function<void(Content&)> failures[] = {[](Content& page) { page.Concat(T2DLtScale(NAN)); },
-                                                      [](Content& page) { page.SetLine({INFINITY}); },
-                                                      [&](Content&) {
-                                                          file.AddLink({0, 0, 9, 9}, {2}), file.Close();
-                                                      }};
+                                                      [](Content& page) { page.SetLine({INFINITY}); }};
     WriteFile(path, old);
     for (const auto& fail : failures) {
         Content& page = Begin();

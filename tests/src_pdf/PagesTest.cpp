@@ -839,6 +839,60 @@ TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
                 AllOf(HasSubstr("Author: Ἀριάδνη"), HasSubstr("Creator: Host"), HasSubstr("Optimized: yes")));
 }
 
+// The sheet is larger than the page on every side, whether the page's device knows the trim box or not.
+TEST_F(Pages, FieldsAndLinksLieWhereTheirPageDrawsTheBox) {
+    const CRect sheet = Points(0, 0, 340, 240), trim = Points(20, 20, 320, 220), box = Points(10, 10, 60, 30);
+    Open();
+    for (const bool isTold : {false, true}) {
+        device->BeginPage(sheet);
+        device->SetTrimBox(trim);
+        CPdfRC context;
+        ASSERT_TRUE(context.Create(sheet, device->GetHandle()));
+        context.SetViewTransform(T2DLtTranslate(20'000, 20'000));
+        if (isTold)
+            context.GetPDFDevice()->SetTrimBox(trim);
+        context.FormTextField(isTold ? u"b" : u"a", box, {});
+        context.GetPDFDevice()->AddWebLink(box, u"http://example.org/");
+        context.GetPDFDevice()->AddAnchorLink(box, box.TopLeft(), 1, nullptr);
+        device->EndPage();
+    }
+    Close();
+    const std::string source = Source();
+    for (const auto& [wanted, count] : {std::pair{"/Rect [ 30 190 80 210 ]", 6}, {"/XYZ 30 211 null", 2}}) {
+        int found = 0;
+        for (size_t at = 0; (at = source.find(wanted, at)) != source.npos; ++at)
+            ++found;
+        EXPECT_EQ(found, count) << wanted;
+    }
+}
+
+TEST_F(Pages, WhatCannotBeMadeOrLeadsToPagesThatNeverCameIsLeftOutAndTold) {
+    Open();
+    const int leap = device->FormAction(u"GoTo", u"destination={page 9}");
+    device->BeginPage(MixedPage::paper);
+    for (const int target : {1, 2, 7})
+        device->AddLocalLink(Points(target, 2, 30, 40), target);
+    device->FormButton(u"leap", Points(0, 0, 9, 9), Format(u"action={activate %d}", leap));
+    device->FormTextField(u"leap", Points(0, 0, 9, 9), {});
+    const int chapter = device->AddBookMark(u"chapter", 0, 7, true);
+    device->AddBookMark(u"section", chapter, 2, true);
+    device->AddBookMark(u"gone", chapter, 8, true);
+    device->AddBookMark(u"gone too", 0, 8, true);
+    device->EndPage();
+    device->BeginPage(MixedPage::paper);
+    device->EndPage();
+    Close();
+    const std::string source = Source();
+    EXPECT_THAT(source,
+                AllOf(HasSubstr("/Rect [ 1 "), HasSubstr("/Rect [ 2 "), Not(HasSubstr("/Rect [ 7 "))));
+    EXPECT_THAT(source, AllOf(HasSubstr("(chapter)"), HasSubstr("(section)"), Not(HasSubstr("(gone"))));
+    std::string told;
+    for (const CString& warning : device->GetOutputWarnings())
+        told += ToUtf8(warning) + "\n";
+    EXPECT_THAT(told, AllOf(HasSubstr("'leap' is taken"), HasSubstr("page 7 "), HasSubstr("page 8 "),
+                            HasSubstr("page 9 "), Not(HasSubstr("page 2 "))));
+}
+
 TEST(PdfError, AMessageThatIsTooLongEndsWithAWholeLetter) {
     EXPECT_EQ(CPDFException(("x" + ToUtf8(CString(200, u'語'))).c_str()).what(),
               "x" + ToUtf8(CString(170, u'語')));

@@ -222,6 +222,24 @@ TEST_F(Settings, PasswordsReachTheFileButNotUnderPdfX) {
     Publish([](CRenderContext&) {});
 }
 
+TEST_F(Settings, ProtectionThatDoesNotCountIsTold) {
+    struct {
+        void (*change)(PDFSettings&);
+        size_t warnings;
+    } const cases[] = {{[](PDFSettings&) {}, 0},
+                       {[](PDFSettings& s) { s.password = u"sesame"; }, 1},
+                       {[](PDFSettings& s) { s.noPrint = true; }, 1},
+                       {[](PDFSettings& s) { AddSecrets(s); }, 0},
+                       {[](PDFSettings& s) { AddSecrets(s), s.pdfVersion = PDFSettings::PdfX1; }, 2}};
+    for (const auto& [change, warnings] : cases) {
+        PDFSettings given;
+        change(given);
+        CPDFDevice file(&given);
+        given.OnPreOpen(&file);
+        EXPECT_EQ(file.GetOutputWarnings().size(), warnings) << warnings;
+    }
+}
+
 TEST_F(Settings, WithoutAPasswordThatIsRequiredNothingIsPublished) {
     const CString profile = folder.Name("press.profile");
     AddSecrets(settings);

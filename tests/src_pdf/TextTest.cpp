@@ -295,6 +295,10 @@ TEST_F(PdfText, FontsThatADocumentBringsAreSetAndEmbedded) {
         EXPECT_THAT(Ask("pdffonts %s"),
                     AllOf(HasSubstr("+Fjord CID Type 0C Identity-H yes yes yes"), HasSubstr("+Runes CID")));
         EXPECT_THAT(Ask("pdftotext %s -"), HasSubstr("Grüße, Ærø – fjord"));
+        settings.embedFonts = false; // no reader could have them
+        Publish(page);
+        EXPECT_THAT(Ask("pdffonts %s"), AllOf(HasSubstr("+Fjord CID"), HasSubstr("+Runes CID")));
+        settings.embedFonts = true;
     }
     EXPECT_NE(fonts::FontFace::Match(CGDIFont(u"Fjord", 10))->family, u"Fjord");
 
