@@ -13,10 +13,17 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QSpinBox>
+
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <clocale>
+#include <csignal>
 
 namespace TovixGDI {
 
@@ -220,8 +227,14 @@ bool Ask(AviCompressorDialog& model) {
 
 bool Ask(ScannerChoice& model) {
     CStringArray names;
-    for (const TW_IDENTITY& source : model.sources)
-        names.push_back(FromUtf8(source.Manufacturer + ' ' + source.ProductFamily));
+    for (const TW_IDENTITY& source : model.sources) {
+        const auto isSameModel = [&](const TW_IDENTITY& other) {
+            return other.Manufacturer == source.Manufacturer && other.ProductFamily == source.ProductFamily;
+        };
+        const bool onlyOne = std::ranges::count_if(model.sources, isSameModel) == 1;
+        names.push_back(FromUtf8(source.Manufacturer + ' ' + source.ProductFamily +
+                                 (onlyOne ? "" : " (" + source.ProductName + ')')));
+    }
     Window           window(model.IDD);
     const QComboBox& source = Fill(window, First, names, model.selected);
     if (window.exec() != QDialog::Accepted)
@@ -284,12 +297,14 @@ int ShowMessage(const CString& text, int flags, unsigned) {
     struct Answer {
         QMessageBox::StandardButton button;
         int                         number;
+        unsigned                    caption;
     };
     using enum QMessageBox::StandardButton;
-    constexpr Answer ok{Ok, IDOK}, cancel{Cancel, IDCANCEL}, retry{Retry, 4}, yes{Yes, IDYES}, no{No, IDNO};
+    constexpr Answer ok{Ok, IDOK, 20267}, cancel{Cancel, IDCANCEL, 20268}, yes{Yes, IDYES, 20269},
+        no{No, IDNO, 20270}, stop{Abort, 3, 20283}, retry{Retry, 4, 20284}, ignore{Ignore, 5, 20285};
 
     static const std::vector<Answer> sets[] = {
-        {ok}, {ok, cancel}, {{Abort, 3}, retry, {Ignore, 5}}, {yes, no, cancel}, {yes, no}, {retry, cancel}};
+        {ok}, {ok, cancel}, {stop, retry, ignore}, {yes, no, cancel}, {yes, no}, {retry, cancel}};
     constexpr QMessageBox::Icon icons[] = {QMessageBox::NoIcon, QMessageBox::Critical, QMessageBox::Question,
                                            QMessageBox::Warning, QMessageBox::Information};
 
@@ -300,11 +315,44 @@ int ShowMessage(const CString& text, int flags, unsigned) {
     box.setText(ToQt(text));
     box.setIcon(icons[std::min<size_t>(flags >> 4 & 0xF, std::size(icons) - 1)]);
     for (const Answer& answer : answers)
-        box.addButton(answer.button);
+        box.addButton(answer.button)->setText(ToQt(LoadLocalisedString(answer.caption)));
     box.setDefaultButton(answers[std::min<size_t>(flags >> 8 & 0xF, answers.size() - 1)].button);
     const auto pressed = QMessageBox::StandardButton(box.exec());
     const auto answer  = std::ranges::find(answers, pressed, &Answer::button);
     return answer == answers.end() ? answers.back().number : answer->number; // the program ends
+}
+
+void MakeApplication() {
+    static int   count   = 1;
+    static char  name[]  = "TovixGDI";
+    static char* words[] = {name, nullptr};
+    new QApplication(count, words); // it outlives whatever the host destroys at its end
+}
+
+// Qt ends a program whose display cannot be reached, so a child goes first. What it writes into the pipe
+// counts: a host may take the status of its children itself.
+bool IsDisplayInReach() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        return false;
+    const pid_t child = fork();
+    if (child == 0) {
+        constexpr unsigned mostSeconds = 30;
+        constexpr rlimit   noCore{};
+        setrlimit(RLIMIT_CORE, &noCore);
+        for (const int ending : {SIGABRT, SIGALRM})
+            std::signal(ending, SIG_DFL);
+        alarm(mostSeconds);
+        MakeApplication();
+        _exit(write(ends[1], "", 1) != 1);
+    }
+    close(ends[1]);
+    char       answer;
+    const bool reached = child < 0 || read(ends[0], &answer, 1) == 1;
+    close(ends[0]);
+    if (child > 0)
+        waitpid(child, nullptr, 0);
+    return reached;
 }
 
 // Qt would take the user's locale for all of the program's numbers.
@@ -313,11 +361,10 @@ bool HaveApplication() {
         return qobject_cast<QApplication*>(QCoreApplication::instance());
     if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY") && !std::getenv("QT_QPA_PLATFORM"))
         return false;
-    static int        count   = 1;
-    static char       name[]  = "TovixGDI";
-    static char*      words[] = {name, nullptr};
-    const std::string locale  = std::setlocale(LC_ALL, nullptr);
-    new QApplication(count, words); // it outlives whatever the host destroys at its end
+    if (!IsDisplayInReach())
+        return false;
+    const std::string locale = std::setlocale(LC_ALL, nullptr);
+    MakeApplication();
     std::setlocale(LC_ALL, locale.c_str());
     return true;
 }

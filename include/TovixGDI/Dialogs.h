@@ -7,7 +7,8 @@
 namespace TovixGDI {
 
 // Fills Host().dialog and Host().ask, from the main thread. A host that is no Qt program gets a QApplication
-// here, for as long as it runs. False: there is no display, and nothing has changed.
+// here, for as long as it runs. False: there is no display, or none that can be reached, and nothing has
+// changed. Some of the texts name the program: set Host().productName too.
 bool UseQtDialogs();
 
 } // namespace TovixGDI

@@ -1,6 +1,7 @@
 #include "platform/base/Resources.h"
 
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 
 #include <dlfcn.h>
 
@@ -42,10 +43,16 @@ bool IsUtf8(const std::string& line) {
     return line.find('\0') == line.npos && ToUtf8(FromUtf8(line)) == line;
 }
 
-std::optional<Translations> ReadTranslations(const std::string& path) {
+std::optional<Translations> ReadTranslations(const std::string& path, bool isReported = false) {
     Translations  translations;
     std::ifstream file(path);
+    int           number   = 0;
+    const auto    passOver = [&](const std::string& why) {
+        if (isReported)
+            TCTraceError(FormatA("'%s', line %d is passed over: %s", path, number, why));
+    };
     for (std::string whole; std::getline(file, whole);) {
+        ++number;
         if (!IsUtf8(whole))
             return {};
         std::string_view line = whole;
@@ -54,12 +61,17 @@ std::optional<Translations> ReadTranslations(const std::string& path) {
 
         unsigned id             = 0;
         const auto [end, error] = std::from_chars(line.begin(), line.end(), id);
-        if (error != std::errc() || end == line.end() || *end != '=')
+        if (error != std::errc() || end == line.end() || *end != '=') {
+            if (end != line.begin())
+                passOver("'=' must follow the number at once");
             continue;
+        }
         CString           text   = Unescape({end + 1, line.end()});
         const std::string wanted = GetPlaceholders(GetBuiltInString(id));
         if (wanted.empty() || GetPlaceholders(text) == wanted) // a text without any is shown as it stands
             translations[id] = std::move(text);
+        else
+            passOver(FormatA("its placeholders are not those of \"%s\"", CString(GetBuiltInString(id))));
     }
     return file.eof() ? std::optional(std::move(translations)) : std::nullopt;
 }
@@ -107,7 +119,7 @@ CString LoadLocalisedString(unsigned id) {
 }
 
 bool SetLocalisedStrings(const CString& path) {
-    auto translations = path.empty() ? Translations() : ReadTranslations(TCSafeAnsiFilenameRead(path));
+    auto translations = path.empty() ? Translations() : ReadTranslations(TCSafeAnsiFilenameRead(path), true);
     if (!translations)
         return false;
     const std::lock_guard lock(Tables::Instance().mutex);

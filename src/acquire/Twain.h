@@ -36,8 +36,11 @@ public:
     bool                     GetCurrentDatasource(TW_IDENTITY&);
     void                     SetDatasource(TW_IDENTITY);
     bool                     SelectDefaultSource();
-    virtual bool             SelectSource(); // asks the user; without his choice the one before stays
     virtual bool             OpenSource(TW_IDENTITY* = nullptr);
+
+    // Asks the user, and answers whether any source is selected: when he cancels, GetRC is TWRC_CANCEL, and
+    // the one before stays, or else the usual one.
+    virtual bool SelectSource();
 
     std::vector<int> GetSupportedDPIValues(); // opens the source, and closes it
 

@@ -18,6 +18,7 @@ using namespace FilterText;
 namespace {
 
 constexpr int pngLevels[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+constexpr int tiffTypes[] = {0, 1000, -1}; // by value there are only none and the most
 
 void SetScale(tagExportInfo& settings, std::span<const int> list, int usual) {
     settings.compressionList    = list;
@@ -53,6 +54,8 @@ bool FilterPNG::AfterDecoding(CBitmap& bitmap, Bytes, const ImageInfo&, tagImpor
     COLORREF key;
     return bitmap.GetBitsPerPixel() != 24 || !bitmap.GetTransparencyColour(key) || bitmap.SetColourDepth(32);
 }
+
+FilterTIFF::FilterTIFF() { exportInfo.compressionList = tiffTypes; }
 
 CString FilterTIFF::GetCompressionDescription() const { return LoadLocalisedString(TiffCompression); }
 

@@ -43,6 +43,8 @@ private:
 // writes group 4.
 class FilterTIFF : public FormatFilter<TovixIMG::LibTiff> {
 public:
+    FilterTIFF();
+
     CString GetCompressionDescription() const override;
     void    GetCompressionTypes(CString&) const override;
 

@@ -1,9 +1,11 @@
 #include "platform/base/Text.h"
+#include "platform/base/Host.h"
 #include "platform/base/Resources.h"
 #include "tests/support/Files.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 namespace {
@@ -99,6 +101,16 @@ TEST(LocalisedStrings, ATranslationCountsOnlyWithTheSamePlaceholders) {
     EXPECT_EQ(LoadLocalisedString(2), u"Mono(%d)");
     EXPECT_EQ(LoadLocalisedString(604), u"10% Schwarz");
     EXPECT_EQ(LoadLocalisedString(605), u"%20 Siyah");
+
+    std::string log;
+    Host().log = [&](std::string_view line) { log.append(line).append("|"); };
+    test::WriteFile(folder.Path("es.txt"), AsBytes("# colours\n588=Negro\n589 = Blanco\n2=Gris"));
+    ASSERT_TRUE(SetLocalisedStrings(folder.Name("es.txt")));
+    Host().log = nullptr;
+    EXPECT_EQ(std::ranges::count(log, '|'), 2) << log;
+    for (const char* const line : {"line 3 ", "line 4 "})
+        EXPECT_NE(log.find(line), log.npos) << log;
+    ASSERT_TRUE(SetLocalisedStrings(folder.Name("de.txt")));
 
     test::WriteFile(folder.Path("latin.txt"), AsBytes("588=Gr\xFCn"));
     test::WriteFile(folder.Path("wide.txt"), AsBytes(std::string_view("5\0008\0008\0=\0x\0", 10)));

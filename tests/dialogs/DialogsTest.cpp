@@ -20,6 +20,10 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <fstream>
+
 namespace TovixGDI {
 namespace {
 
@@ -124,8 +128,12 @@ TEST_F(Dialogs, EachOfTheOthersFillsItsModel) {
     EXPECT_EQ(profile.DoModal(), IDCANCEL);
     EXPECT_TRUE(profile.applyToAll);
 
-    ScannerChoice scanner{{{0, "Acme", "Flat", "one"}, {0, "Acme", "Feeder", "two"}}};
+    ScannerChoice scanner{
+        {{0, "Acme", "Flat", "one"}, {0, "Acme", "Feeder", "two"}, {0, "Acme", "Flat", "three"}}};
     Next("scanner", [&](Window& window) {
+        const auto& list = window.Get<QComboBox>(First);
+        EXPECT_EQ(list.itemText(1), "Acme Feeder");
+        EXPECT_EQ(list.itemText(2), "Acme Flat (three)");
         pick(window, First, 1);
         Click(window, IDOK);
     });
@@ -168,8 +176,31 @@ TEST_F(Dialogs, MessagesHaveTheButtonsThatAreAskedFor) {
         });
         EXPECT_EQ(AfxMessageBox(u"Save <1> & go on?", flags), answer) << flags;
     }
+    const test::TempFolder folder;
+    std::ofstream(folder.Path("de.txt")) << "20269=Ja\n20270=Nein";
+    ASSERT_TRUE(SetLocalisedStrings(folder.Name("de.txt")));
+    Next<QMessageBox>("message-german", [](QMessageBox& box) {
+        EXPECT_EQ(box.button(QMessageBox::No)->text(), "Nein");
+        Click(*box.button(QMessageBox::Yes));
+    });
+    EXPECT_EQ(AfxMessageBox(u"Weiter?", 0x24), IDYES);
+    SetLocalisedStrings({});
     Next<QMessageBox>("message-escape", [](QMessageBox& box) { QTest::keyClick(&box, Qt::Key_Escape); });
     EXPECT_EQ(AfxMessageBox(u"Go on?", 0x24), IDNO);
+}
+
+// In a process of its own, which has no QApplication yet
+TEST(DialogsDeathTest, WithoutADisplayThatCanBeReachedThereAreNone) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const char* const display : {"DISPLAY", "WAYLAND_DISPLAY"})
+        EXPECT_EXIT(
+            {
+                for (const char* const name : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"})
+                    unsetenv(name);
+                setenv(display, ":77", true);
+                _exit(UseQtDialogs() || Host().dialog ? 1 : 0);
+            },
+            testing::ExitedWithCode(0), "");
 }
 
 } // namespace

@@ -37,6 +37,21 @@ TEST_F(Dialogs, SizeAndResolutionFollowEachOther) {
     EXPECT_EQ(settings.GetCompressionValue(), 100);
 }
 
+TEST_F(Dialogs, ACompressionByValueIsShownByItsName) {
+    const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(4, 4), 24);
+    for (const auto& [preset, name] :
+         {std::pair{CompressionPreset::Default, u"None"}, {CompressionPreset::Most, u"LZW"}}) {
+        tagExportInfo settings;
+        ASSERT_TRUE(
+            filters.DefaultExportSettings(settings, FormatId::Tiff, picture.get(), -1, preset, false));
+        const User<Dialog> user([&, name = name](Dialog& dialog) {
+            EXPECT_EQ(dialog.compressionText, name);
+            return true;
+        });
+        EXPECT_EQ(Dialog(filters.ExportFilterFromGuid(FormatId::Tiff), &settings, nullptr).DoModal(), IDOK);
+    }
+}
+
 TEST_F(Dialogs, TheChoicesAreThoseThatTheFilterHas) {
     struct Case {
         GUID                 format;
