@@ -34,6 +34,7 @@ enum class Action : uint8_t {
     CloneClip     = 0x24,
     RemoveClip    = 0x25,
     Trace         = 0x26,
+    StartDrag     = 0x27, // the clip, whether by its middle, whether within a box, and the box before them
     StopDrag      = 0x28,
     Throw         = 0x2A,
     Random        = 0x30,

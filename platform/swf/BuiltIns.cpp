@@ -2,7 +2,7 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
-#include "platform/swf/Interpreter.h"
+#include "platform/swf/Native.h"
 #include "platform/swf/Scanner.h"
 
 #include <algorithm>
@@ -15,43 +15,6 @@
 
 namespace swf {
 namespace {
-
-using Word   = std::u16string_view;
-using Call   = const Invocation&;
-using Native = std::function<Value(Call)>;
-
-struct NativeFunction : Callable {
-    explicit NativeFunction(Native function) : function(std::move(function)) {}
-    Value Invoke(Call call) override { return function(call); }
-
-    Native function;
-};
-
-Object* Define(Interpreter& machine, Object& owner, Word name, Native function) {
-    Object* const made =
-        machine.Adopt(std::make_unique<NativeFunction>(std::move(function)), machine.prototypes.function);
-    machine.Set(owner, name, made, true);
-    return made;
-}
-
-Object* DefineClass(Interpreter& machine, Word name, Object& prototype, Native constructor,
-                    Object* package = nullptr) {
-    Object* const made = Define(machine, package ? *package : *machine.global, name, std::move(constructor));
-    machine.Set(*made, u"prototype", &prototype, true);
-    machine.Set(prototype, u"constructor", made, true);
-    return made;
-}
-
-// Methods that do nothing for an object of another kind
-template <class Kind>
-auto MethodsOf(Interpreter& machine, Object& prototype) {
-    return [&](Word name, std::function<Value(Kind&, Call)> method) {
-        Define(machine, prototype, name, [method](Call call) {
-            Kind* const self = call.self.As<Kind>();
-            return self ? method(*self, call) : Value();
-        });
-    };
-}
 
 Value Unwrapped(const Value& value) {
     return value.As() && !value.As()->primitive.IsUndefined() ? value.As()->primitive : value;
@@ -69,13 +32,6 @@ size_t Position(Call call, size_t index, size_t size, size_t otherwise, bool fro
         return otherwise;
     const int64_t place = ToInt(call.Number(index));
     return std::clamp<int64_t>(place < 0 && fromEnd ? place + int64_t(size) : place, 0, int64_t(size));
-}
-
-// For work that goes through it letter by letter
-SharedText TextOf(Call call, const Value& value) {
-    SharedText text = call.machine.ToText(value);
-    call.machine.Spend(text->size() / 8);
-    return text;
 }
 
 void InstallObjects(Interpreter& machine) {
@@ -127,13 +83,17 @@ std::vector<Value> Splice(Array& array, Call call, size_t at, size_t count, std:
     return taken;
 }
 
-Value Sort(Array& array, Call call) {
+// By a rule of the script's own, or by the member of its items that it names
+Value Sort(Array& array, Call call, bool byMember) {
     enum { IgnoreCase = 1, Descending = 2, Numeric = 16 };
-    Interpreter& machine = call.machine;
-    const bool   ownRule = call[0].As<Callable>();
-    const int    options = machine.ToInt32(call[ownRule]);
-    const auto   after   = [&](const Value& a, const Value& b) {
+    Interpreter&     machine = call.machine;
+    const bool       ownRule = !byMember && call[0].As<Callable>();
+    const int        options = machine.ToInt32(call[ownRule || byMember]);
+    const SharedText member  = byMember ? TextOf(call, call[0]) : nullptr;
+    const auto       after   = [&](const Value& first, const Value& second) {
         machine.Spend();
+        const Value a = byMember ? machine.Get(first, *member) : first,
+                    b = byMember ? machine.Get(second, *member) : second;
         if (const Value both[] = {a, b}; ownRule)
             return machine.ToNumber(machine.Call(call[0], {}, both)) > 0;
         if (options & Numeric)
@@ -197,7 +157,8 @@ void InstallArrays(Interpreter& machine) {
     method(u"join",
            [](Array& a, Call c) { return JoinItems(a, c, c[0].IsUndefined() ? u"," : *TextOf(c, c[0])); });
     method(u"toString", [](Array& a, Call c) { return JoinItems(a, c, u","); });
-    method(u"sort", Sort);
+    method(u"sort", [](Array& a, Call c) { return Sort(a, c, false); });
+    method(u"sortOn", [](Array& a, Call c) { return Sort(a, c, true); });
 }
 
 Value Part(Call call, Word text, size_t from, size_t to) {
@@ -327,6 +288,21 @@ void InstallNumbers(Interpreter& machine) {
     });
     Define(machine, global, u"parseInt", [](Call c) { return Parse(c, true); });
     Define(machine, global, u"parseFloat", [](Call c) { return Parse(c, false); });
+    Define(machine, global, u"escape", [](Call c) {
+        CString escaped;
+        for (const BYTE byte : ToUtf8(*TextOf(c, c[0])))
+            escaped += std::isalnum(byte) ? CString(1, byte) : Format(u"%%%02X", byte);
+        return c.machine.MakeText(std::move(escaped));
+    });
+    Define(machine, global, u"unescape", [](Call c) {
+        std::string plain = ToUtf8(*TextOf(c, c[0]));
+        for (size_t at = 0; (at = plain.find('%', at)) != plain.npos; ++at)
+            if (BYTE byte; std::from_chars(plain.data() + at + 1,
+                                           plain.data() + std::min(at + 3, plain.size()), byte, 16)
+                               .ptr == plain.data() + at + 3)
+                plain.replace(at, 3, 1, char(byte));
+        return c.machine.MakeText(FromUtf8(plain));
+    });
     Define(machine, global, u"isNaN", [](Call c) { return std::isnan(c.Number(0)); });
     Define(machine, global, u"isFinite", [](Call c) { return std::isfinite(c.Number(0)); });
 
@@ -379,65 +355,7 @@ void InstallNumbers(Interpreter& machine) {
         });
 }
 
-Value WithMembers(Clip* clip, Call call, const Value& members) {
-    if (Object* const source = clip ? members.As() : nullptr)
-        for (const Value& name : call.machine.ListNames(*source))
-            call.machine.Set(*clip, *call.machine.ToText(name),
-                             call.machine.Get(members, *call.machine.ToText(name)));
-    return clip;
-}
-
-void InstallClips(Interpreter& machine) {
-    DefineClass(machine, u"MovieClip", *machine.prototypes.clip, [](Call) { return Value(); });
-    const auto method = MethodsOf<Clip>(machine, *machine.prototypes.clip);
-    for (const auto& [name, step, plays] : std::initializer_list<std::tuple<Word, int, bool>>{
-             {u"play", 0, true}, {u"stop", 0, false}, {u"nextFrame", 1, false}, {u"prevFrame", -1, false}})
-        method(name, [step = step, plays = plays](Clip& clip, Call) {
-            return clip.Goto(clip.GetFrame() + step, plays), Value();
-        });
-    for (const bool plays : {true, false})
-        method(plays ? u"gotoAndPlay" : u"gotoAndStop",
-               [plays](Clip& clip, Call c) { return c.machine.Goto(clip, c[0], plays), Value(); });
-
-    const auto depth = [](Call c, size_t index) {
-        return SaturatedSum(c.machine.ToInt32(c[index]), Clip::FirstDepth);
-    };
-    method(u"attachMovie", [=](Clip& clip, Call c) {
-        const SharedText exported = TextOf(c, c[0]);
-        return exported->empty()
-                   ? Value()
-                   : WithMembers(clip.Attach(*exported, *TextOf(c, c[1]), depth(c, 2)), c, c[3]);
-    });
-    method(u"createEmptyMovieClip",
-           [=](Clip& clip, Call c) { return clip.Attach({}, *TextOf(c, c[0]), depth(c, 1)); });
-    method(u"duplicateMovieClip", [=](Clip& clip, Call c) {
-        return WithMembers(clip.Duplicate(*TextOf(c, c[0]), depth(c, 1)), c, c[2]);
-    });
-    method(u"removeMovieClip", [](Clip& clip, Call) { return clip.Remove(), Value(); });
-    method(u"getDepth", [](Clip& clip, Call) { return double(clip.GetDepth() - Clip::FirstDepth); });
-    method(u"getNextHighestDepth",
-           [](Clip& clip, Call) { return double(clip.GetFreeDepth() - Clip::FirstDepth); });
-    method(u"swapDepths", [=](Clip& clip, Call c) {
-        const Clip* const other = c[0].As<Clip>();
-        if (!other || other->GetParent() == clip.GetParent())
-            clip.SwapDepth(other ? other->GetDepth() : depth(c, 0));
-        return Value();
-    });
-    method(u"setMask", [](Clip& clip, Call c) { // a mask that is not found changes nothing
-        Clip* const mask  = c[0].IsNothing() ? nullptr : c.machine.FindClip(c[0]);
-        const bool  known = mask || (c[0].IsNothing() && !c.arguments.empty());
-        if (known)
-            clip.SetMask(mask);
-        return known;
-    });
-}
-
 // ---- Drawing
-
-int ToTwips(double pixels) {
-    constexpr double reach = 1 << 24;
-    return std::isfinite(pixels) ? RoundHalfUp(std::clamp(pixels * TwipsPerPixel, -reach, reach)) : 0;
-}
 
 CPoint PointOf(Call call, size_t index) {
     const int x = ToTwips(call.Number(index));
@@ -642,9 +560,9 @@ void InstallBuiltIns(Interpreter& machine) {
     InstallArrays(machine);
     InstallTexts(machine);
     InstallNumbers(machine);
-    InstallClips(machine);
     InstallDrawing(machine);
     InstallMatrices(machine);
+    InstallStage(machine);
 }
 
 } // namespace swf

@@ -4,7 +4,10 @@ namespace swf {
 
 class Interpreter;
 
-// Object, Function, Array, String, Number, Boolean, Math, MovieClip and the global functions
+// Object, Function, Array, String, Number, Boolean, Math, Matrix, drawing, and the global functions
 void InstallBuiltIns(Interpreter&);
+
+// For the one above: MovieClip, Key, Mouse, Color, TextFormat, and names that are only told to be missing
+void InstallStage(Interpreter&);
 
 } // namespace swf

@@ -464,6 +464,19 @@ private:
                 clip->Duplicate(*name, depth);
             break;
         }
+        case Action::StartDrag: {
+            Clip* const        clip    = FindClip(Pop());
+            const bool         centred = machine.ToTruth(Pop());
+            std::vector<Value> box(machine.ToTruth(Pop()) ? 4 : 0);
+            for (auto side = box.rbegin(); side != box.rend(); ++side)
+                *side = Pop();
+            if (clip)
+                machine.StartDrag(*clip, centred, box);
+            break;
+        }
+        case Action::StopDrag:
+            machine.StopDrag();
+            break;
         case Action::RemoveClip:
             if (Clip* const clip = FindClip(Pop()))
                 clip->Remove();

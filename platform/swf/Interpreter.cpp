@@ -21,7 +21,8 @@ constexpr size_t LettersAnAction = 8;
 
 constexpr Word PropertyNames[] = {u"_x",           u"_y",      u"_xscale",       u"_yscale", u"_currentframe",
                                   u"_totalframes", u"_alpha",  u"_visible",      u"_width",  u"_height",
-                                  u"_rotation",    u"_target", u"_framesloaded", u"_name"};
+                                  u"_rotation",    u"_target", u"_framesloaded", u"_name",   u"_xmouse",
+                                  u"_ymouse"};
 
 // The members of a text field
 constexpr Word PlainText = u"text", MarkedText = u"htmlText";
@@ -36,8 +37,10 @@ CString Folded(Word name) {
 std::optional<Property> FindProperty(Word name) {
     if (name.starts_with(u'_'))
         if (const auto found = std::ranges::find(PropertyNames, Folded(name));
-            found != std::end(PropertyNames))
-            return Property(found - PropertyNames);
+            found != std::end(PropertyNames)) {
+            const int index = int(found - PropertyNames), beyond = index - int(Property::Name) - 1;
+            return Property(beyond < 0 ? index : int(Property::XMouse) + beyond);
+        }
     return std::nullopt;
 }
 
@@ -115,8 +118,11 @@ void Interpreter::Refresh(std::initializer_list<Object*> roots) {
 }
 
 void Interpreter::Collect(std::vector<Object*> open) {
-    open.insert(open.end(), {global, prototypes.object, prototypes.function, prototypes.array,
-                             prototypes.text, prototypes.number, prototypes.truth, prototypes.clip});
+    open.insert(open.end(),
+                {global, prototypes.object, prototypes.function, prototypes.array, prototypes.text,
+                 prototypes.number, prototypes.truth, prototypes.clip, drag.clip});
+    for (const Timer& timer : timers)
+        open.push_back(timer.call);
     objectBytes = 0;
     while (!open.empty()) {
         Object* const object = open.back();
@@ -300,6 +306,12 @@ std::optional<Value> Interpreter::FindOwn(Object& object, Word name) {
         if (const bool marked = IsSameName(name, MarkedText); marked || IsSameName(name, PlainText))
             if (SharedText text = clip->GetText(marked))
                 return text;
+        if (clip->GetField()) {
+            if (IsSameName(name, u"length"))
+                return double(clip->GetText(false)->size());
+            if (const bool wide = IsSameName(name, u"textWidth"); wide || IsSameName(name, u"textHeight"))
+                return std::round((wide ? clip->GetTextSize().cx : clip->GetTextSize().cy) / TwipsPerPixel);
+        }
         if (IsSameName(name, u"_root") || IsSameName(name, u"_level0"))
             return clip->GetRoot();
         if (IsSameName(name, u"_parent"))
@@ -385,6 +397,9 @@ std::vector<Value> Interpreter::ListNames(Object& first) {
         }
         for (const auto& entry : own)
             names.push_back(MakeText(CString(entry.second)));
+        if (const auto* const clip = dynamic_cast<const Clip*>(object))
+            for (CString& child : clip->ListChildren())
+                names.push_back(MakeText(std::move(child)));
         if (const auto* const array = dynamic_cast<const Array*>(object))
             for (size_t index = array->items.size(); index--; Spend())
                 names.push_back(MakeText(NumberText(double(index))));
@@ -459,6 +474,100 @@ bool Interpreter::HasHandler(Clip& clip, Word name) const {
             found != object->members.end())
             return found->second.value.As<Callable>();
     return false;
+}
+
+// ---- The user
+
+void Interpreter::StartDrag(Clip& clip, bool centred, std::span<const Value> box) {
+    constexpr double farthest = 1 << 30;
+    double           sides[]  = {-farthest, -farthest, farthest, farthest};
+    for (size_t i = 0; i < std::min(box.size(), std::size(sides)); ++i)
+        if (const double side = ToNumber(box[i]) * TwipsPerPixel; std::abs(side) < farthest)
+            sides[i] = side;
+    const auto [left, top, right, bottom] = sides;
+    drag                                  = {&clip,
+                                             {},
+                                             {std::min(left, right), std::max(left, right), std::min(top, bottom), std::max(top, bottom)}};
+    if (centred)
+        return MoveMouse(mouse);
+    const T2DLtGeneral toStage = clip.GetParent() ? clip.GetParent()->GetToStage() : T2DLtGeneral();
+    if (toStage.HasInverse()) {
+        const T2DDblPoint hand = toStage.GetInverse().ApplyTo(mouse);
+        drag.grip              = {ToNumber(clip.GetProperty(Property::X)) * TwipsPerPixel - hand.x,
+                                  ToNumber(clip.GetProperty(Property::Y)) * TwipsPerPixel - hand.y};
+    }
+}
+
+void Interpreter::MoveMouse(T2DDblPoint to) {
+    mouse = to;
+    const T2DLtGeneral toStage =
+        drag.clip && drag.clip->GetParent() ? drag.clip->GetParent()->GetToStage() : T2DLtGeneral();
+    if (!drag.clip || !toStage.HasInverse())
+        return;
+    const T2DDblPoint hand = toStage.GetInverse().ApplyTo(to);
+    drag.clip->SetProperty(
+        Property::X, std::clamp(hand.x + drag.grip.x, drag.limits.left, drag.limits.right) / TwipsPerPixel);
+    drag.clip->SetProperty(
+        Property::Y, std::clamp(hand.y + drag.grip.y, drag.limits.top, drag.limits.bottom) / TwipsPerPixel);
+}
+
+// Scripts are attached to the codes of letters and to a few numbers for other keys, but ask for the keys.
+void Interpreter::PressKey(bool down, int code) {
+    constexpr std::pair<int, int> others[] = {{1, 37},  {2, 39},  {3, 36},  {4, 35},  {5, 45}, {6, 46},
+                                              {14, 38}, {15, 40}, {16, 33}, {17, 34}, {18, 9}, {19, 27}};
+    int                           key      = code >= 'a' && code <= 'z' ? code - 32 : code;
+    for (const auto& [attached, asked] : others)
+        key = code == attached ? asked : key;
+    if (!down) {
+        keysDown.erase(key);
+        return;
+    }
+    constexpr size_t mostKeys = 256;
+    if (keysDown.size() < mostKeys)
+        keysDown.insert(key);
+    lastKey    = key;
+    lastLetter = code >= ' ' || code == 8 || code == 13 ? code : 0;
+}
+
+int Interpreter::StartTimer(std::vector<Value> call, double period, bool repeats) {
+    constexpr size_t mostTimers = 4096;
+    if (timers.size() >= mostTimers)
+        Exhaust();
+    period = period > 0 ? period : 0;
+    timers.push_back({++lastTimer, milliseconds + period, period, repeats, MakeArray(std::move(call))});
+    return lastTimer;
+}
+
+void Interpreter::StopTimer(int number) {
+    std::erase_if(timers, [&](const Timer& timer) { return timer.number == number; });
+}
+
+void Interpreter::RunTimers() {
+    std::vector<Timer> due; // a copy, for calls start and stop others
+    std::ranges::copy_if(timers, std::back_inserter(due),
+                         [&](const Timer& timer) { return timer.due <= milliseconds; });
+    for (const Timer& timer : due) {
+        const auto own = std::ranges::find(timers, timer.number, &Timer::number);
+        if (own == timers.end())
+            continue;
+        own->due = std::max(own->due + own->period, milliseconds);
+        if (!timer.repeats)
+            timers.erase(own);
+        Guard([&] {
+            const std::vector<Value>& call     = timer.call->items;
+            const bool                isMethod = !call[0].As<Callable>();
+            Call(isMethod ? Get(call[0], *ToText(call[1])) : call[0], isMethod ? call[0] : Value(),
+                 std::span(call).subspan(1 + isMethod));
+        });
+    }
+}
+
+void Interpreter::Tell(Word object, Word event) {
+    Guard([&] {
+        const Array* const list = Get(Get(global, object), u"_listeners").As<Array>();
+        for (const Value& listener : list ? list->items : std::vector<Value>()) // a copy: they may leave
+            Call(Get(listener, event), listener);
+    });
 }
 
 } // namespace swf

@@ -1,12 +1,13 @@
 // Runs the scripts of one movie. They reach its clips and nothing else: no file, no address, no host. Unknown
 // names are undefined, unknown actions are passed over. The sources are Interpreter.cpp (values and objects),
-// Execution.cpp (the actions) and BuiltIns.cpp.
+// Execution.cpp (the actions), BuiltIns.cpp (the language) and StageBuiltIns.cpp (clips and the user).
 #pragma once
 
 #include "platform/swf/ScriptValue.h"
 
 #include <functional>
 #include <random>
+#include <set>
 
 namespace swf {
 
@@ -28,6 +29,13 @@ public:
     void RunHandler(Clip&, std::u16string_view name);
     void SetVariable(Clip&, std::u16string_view name, CString text);
 
+    // The user. A key has the code that scripts were attached with.
+    void MoveMouse(T2DDblPoint twips); // with what is dragged
+    void PressKey(bool down, int code);
+    void Tell(std::u16string_view global, std::u16string_view event); // those who listen to Key or Mouse
+
+    void RunTimers(); // once for each frame
+
     // As a text; null while it is undefined. The path may lead through other clips.
     SharedText GetVariable(Clip&, std::u16string_view path);
 
@@ -48,6 +56,11 @@ public:
 
     std::function<void(const CString&)> onTrace;
     double                              milliseconds = 0; // what getTimer answers
+    T2DDblPoint                         mouse;            // on the stage, in twips
+
+    // In the codes that scripts ask for
+    std::set<int> keysDown;
+    int           lastKey = 0, lastLetter = 0;
 
     // For what runs within a script; all of these may end it by throwing.
 
@@ -90,6 +103,19 @@ public:
     Clip*  FindClip(const Value& clipOrPath); // paths start at the clip whose script runs
     double Random() { return double(random()) / 4294967296.; }
 
+    struct Drag {
+        Clip*       clip = nullptr;
+        T2DDblPoint grip;   // from the mouse to its place
+        T2DDblRect  limits; // of its place, in its parent's twips
+    };
+    void StartDrag(Clip&, bool centred, std::span<const Value> leftTopRightBottom);
+    void StopDrag() { drag = {}; }
+
+    // A function with its arguments, or an object, the name of its method, and those. Answers the timer's
+    // number.
+    int  StartTimer(std::vector<Value> call, double period, bool repeats);
+    void StopTimer(int number);
+
     struct Prototypes {
         Object *object, *function, *array, *text, *number, *truth, *clip;
     };
@@ -101,6 +127,12 @@ public:
 private:
     friend class Execution;
     struct Exhausted {};
+    struct Timer {
+        int    number;
+        double due, period;
+        bool   repeats;
+        Array* call;
+    };
 
     void    Guard(const std::function<void()>&);
     CString PathOf(Clip&);
@@ -116,6 +148,9 @@ private:
     int                                  calls       = 0;
     Execution*                           running     = nullptr; // the innermost
     bool                                 stopped     = false;
+    Drag                                 drag;
+    std::vector<Timer>                   timers;
+    int                                  lastTimer = 0;
     std::mt19937                         random{std::random_device()()};
 };
 

@@ -171,6 +171,10 @@ struct TextField {
     bool        markup = false; // the text has tags
     std::string variable;       // of a script, which it shows
     std::string text;
+
+    // In place of the font
+    std::string face;
+    bool        bold = false, italic = false, underlined = false;
 };
 
 // Timelines

@@ -97,15 +97,25 @@ enum class Property {
     Rotation,
     Target,
     FramesLoaded,
-    Name
+    Name,
+    XMouse = 20,
+    YMouse
 };
 
 // A sprite, a button, a text field or the movie itself, as scripts see it. The player serves it.
 struct Clip : Object {
-    virtual Clip* GetParent() const                    = 0;
-    virtual Clip* FindChild(std::u16string_view) const = 0;
-    virtual Value GetProperty(Property)                = 0; // undefined for a number that names none
-    virtual void  SetProperty(Property, const Value&)  = 0;
+    virtual Clip*                GetParent() const                    = 0;
+    virtual Clip*                FindChild(std::u16string_view) const = 0;
+    virtual std::vector<CString> ListChildren() const                 = 0; // their names
+    virtual Value                GetProperty(Property) = 0; // undefined for a number that names none
+    virtual void                 SetProperty(Property, const Value&) = 0;
+    virtual ColourTransform      GetColours() const                  = 0;
+    virtual void                 SetColours(const ColourTransform&)  = 0;
+
+    // Places in twips
+    virtual T2DLtGeneral              GetToStage() const                     = 0;
+    virtual std::optional<T2DDblRect> GetBounds(const T2DLtGeneral& fromOwn) = 0; // none: it is empty
+    virtual bool                      Covers(T2DDblPoint onStage)            = 0; // by its shapes
 
     // Frames count from 0; beyond the ends stand the first and the last.
     virtual int                GetFrame() const                = 0;
@@ -117,14 +127,18 @@ struct Clip : Object {
 
     virtual Clip* Attach(const CString& exported, const CString& name, int depth) = 0; // no export: empty
     virtual Clip* Duplicate(const CString& name, int depth)                       = 0;
+    virtual Clip* MakeField(TextField, const CString& name, int depth)            = 0;
     virtual void  Remove()                                                        = 0; // if a script made it
     virtual int   GetDepth() const                                                = 0;
     virtual int   GetFreeDepth() const                                            = 0; // above all within it
     virtual void  SwapDepth(int depth)                                            = 0;
 
     // Of a text field, which scripts know as `text` and `htmlText`. Null: it is none.
-    virtual SharedText GetText(bool markup)                    = 0;
-    virtual void       SetText(const SharedText&, bool markup) = 0;
+    virtual SharedText       GetText(bool markup)                    = 0;
+    virtual void             SetText(const SharedText&, bool markup) = 0;
+    virtual const TextField* GetField() const                        = 0; // likewise
+    virtual void             SetField(TextField)                     = 0;
+    virtual T2DDblSize       GetTextSize()                           = 0; // of its lines, in twips
 
     virtual void    SetMask(Clip*) = 0;
     virtual Sketch& Draw()         = 0; // to be changed; it lies under what the clip holds

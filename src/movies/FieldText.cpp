@@ -1,5 +1,6 @@
 #include "src/movies/FieldText.h"
 
+#include "platform/base/Numbers.h"
 #include "platform/base/Text.h"
 #include "platform/fonts/ShapeText.h"
 
@@ -38,7 +39,7 @@ std::optional<std::string> Attribute(const std::string& tag, std::string_view na
 
 struct FieldText::Style {
     std::string           name;
-    bool                  bold = false, italic = false;
+    bool                  bold = false, italic = false, underlined = false;
     int                   height = 0;
     swf::Colour           colour;
     swf::TextField::Align align = swf::TextField::Left;
@@ -110,7 +111,7 @@ private:
         const std::string name   = Lower(tag.substr(closes, tag.find_first_of(" /", closes) - closes));
         if (name == "br" || ((name == "p" || name == "li") && closes))
             Add(u'\n');
-        if (name != "p" && name != "font" && name != "b" && name != "i")
+        if (name != "p" && name != "font" && name != "b" && name != "i" && name != "u")
             return;
         if (closes) {
             if (open.size() > 1)
@@ -120,6 +121,7 @@ private:
         Style style = styles[open.back()];
         style.bold |= name == "b";
         style.italic |= name == "i";
+        style.underlined |= name == "u";
         if (const std::string align = Lower(Attribute(tag, "align").value_or(""));
             name == "p" && !align.empty())
             style.align = align == "right"     ? swf::TextField::Right
@@ -239,14 +241,22 @@ std::vector<FieldText::Run> FieldText::Measure(const std::vector<Style>& styles,
     return runs;
 }
 
-std::vector<Words> FieldText::LayOut(const swf::TextField& field, const swf::TextField::Look& look,
-                                     const CString& text, bool markup) {
-    Style first{.height = std::max(field.height, 1), .colour = look.colour, .align = field.align};
+FieldText::Layout FieldText::LayOut(const swf::TextField& field, const swf::TextField::Look& look,
+                                    const CString& text, bool markup) {
+    Style first{.name       = field.face,
+                .bold       = field.bold,
+                .italic     = field.italic,
+                .underlined = field.underlined,
+                .height     = std::clamp(field.height, 1, 65535),
+                .colour     = look.colour,
+                .align      = field.align};
     if (const auto* const font = movie.Find<swf::Font>(field.font)) {
         first.name   = font->name;
         first.bold   = font->bold;
         first.italic = font->italic;
         first.font   = font->advances.empty() ? nullptr : font;
+    } else if (!field.face.empty()) {
+        first.font = FindFont(first);
     }
     Markup source(*this, std::move(first));
     source.Read(text.substr(0, MostLetters), markup);
@@ -257,7 +267,9 @@ std::vector<Words> FieldText::LayOut(const swf::TextField& field, const swf::Tex
     const std::vector<Run> runs = Measure(source.styles, letters);
 
     std::vector<Words> lines;
-    double             top     = field.bounds.top + Gutter;
+    const double       highest = field.bounds.top + Gutter, leftmost = field.bounds.left + Gutter;
+    T2DDblRect         filled(leftmost, leftmost, highest, highest);
+    double             top     = highest;
     bool               isFirst = true; // in its paragraph
     for (size_t from = 0; from < letters.size() && (look.grows || top < field.bounds.bottom);) {
         const double left =
@@ -296,23 +308,41 @@ std::vector<Words> FieldText::LayOut(const swf::TextField& field, const swf::Tex
         const auto   align = runs[letters[from].style].style->align;
         const double spare = std::max(room - width, 0.);
         const double wider = align == swf::TextField::Justify && !isLast && spaces ? spare / spaces : 0;
-        double       x     = left + (align == swf::TextField::Right    ? spare
+        const double start = left + (align == swf::TextField::Right    ? spare
                                      : align == swf::TextField::Centre ? spare / 2
                                                                        : 0);
+        double       x     = start;
         for (size_t i = from; i < end && (look.grows || x < field.bounds.right); ++i) {
             const Run& run = runs[letters[i].style];
             if (i == from || letters[i].style != letters[i - 1].style)
-                lines.push_back(
-                    {run.font, run.face, run.style->height, run.style->colour, {}, {}, {x, top + ascent}});
+                lines.push_back({run.font,
+                                 run.face,
+                                 run.style->height,
+                                 run.style->colour,
+                                 {},
+                                 {},
+                                 {x, top + ascent},
+                                 run.style->underlined});
             lines.back().text += letters[i].unit;
             lines.back().advances.push_back(letters[i].advance + (letters[i].unit == u' ' ? wider : 0));
             x += lines.back().advances.back();
         }
+        if (from == 0)
+            filled.left = filled.right = start;
+        filled |= T2DDblRect(start, x, top, top + ascent + descent);
         top += std::max<double>(ascent + descent + field.leading, 1);
         from    = next;
         isFirst = isLast;
     }
-    return lines;
+    CRect box = field.bounds;
+    if (look.grows && !letters.empty()) {
+        box.bottom = ToInt(filled.bottom + Gutter);
+        if (!look.wraps) {
+            box.left  = ToInt(filled.left - Gutter);
+            box.right = ToInt(filled.right + Gutter);
+        }
+    }
+    return {std::move(lines), filled, box};
 }
 
 } // namespace TovixGDI::player

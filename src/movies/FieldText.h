@@ -17,6 +17,7 @@ struct Words {
     CString             text;
     std::vector<double> advances; // twips, and so are all lengths
     T2DDblPoint         start;    // of the baseline
+    bool                underlined = false;
 };
 
 class FieldText {
@@ -26,9 +27,14 @@ public:
 
     explicit FieldText(const swf::Movie&);
 
-    // `markup`: the text has tags. <p>, <br>, <font>, <b> and <i> count, others are passed over.
-    std::vector<Words> LayOut(const swf::TextField&, const swf::TextField::Look&, const CString& text,
-                              bool markup);
+    struct Layout {
+        std::vector<Words> words;
+        T2DDblRect         lines; // that they take
+        CRect              box;   // the field's, or one that grows with its text
+    };
+
+    // `markup`: the text has tags. <p>, <br>, <font>, <b>, <i> and <u> count, others are passed over.
+    Layout LayOut(const swf::TextField&, const swf::TextField::Look&, const CString& text, bool markup);
 
     static CString WithoutTags(const CString& markup);
 

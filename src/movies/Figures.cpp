@@ -6,6 +6,7 @@
 #include "src/movies/MovieFill.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace TovixGDI::player {
 namespace {
@@ -161,24 +162,35 @@ void Figures::AddText(const swf::Text& text, std::vector<Piece>& out) {
 }
 
 void Figures::AddField(const swf::TextField& field, const swf::TextField::Look& look, const CString& text,
-                       bool markup, std::vector<Piece>& out) {
-    static const swf::Line thinnest;
-    const auto             addBox = [&](swf::Colour colour) -> Piece& {
+                       bool markup, Worded& made) {
+    static const swf::Line  thinnest;
+    std::vector<Piece>&     out     = made.pieces;
+    const FieldText::Layout laidOut = fields.LayOut(field, look, text, markup);
+    made.lines                      = laidOut.lines;
+    made.box                        = laidOut.box;
+    const auto addBox               = [&](swf::Colour colour, const CRect& area) -> Piece& {
         T2DPolyCurve box;
-        box.AddRect({Fine(field.bounds.TopLeft()), Fine(field.bounds.BottomRight())});
+        box.AddRect({Fine(area.TopLeft()), Fine(area.BottomRight())});
         out.push_back(MakePiece(std::move(box.curves)));
         out.back().colour = colour;
         return out.back();
     };
     if (look.ground)
-        addBox(*look.ground);
+        addBox(*look.ground, made.box);
     if (look.border) {
-        Piece& border = addBox(*look.border);
+        Piece& border = addBox(*look.border, made.box);
         border.line   = &thinnest;
         border.toTwips += T2DLtTranslate(swf::TwipsPerPixel / 2., swf::TwipsPerPixel / 2.); // sharp
     }
-    for (const Words& words : fields.LayOut(field, look, text, markup)) {
+    for (const Words& words : laidOut.words) {
         work += 16 * std::ssize(words.text);
+        if (words.underlined) {
+            const int left = ToInt(words.start.x), top = ToInt(words.start.y + words.height * 0.1);
+            addBox(words.colour,
+                   CRect(left, top,
+                         ToInt(std::accumulate(words.advances.begin(), words.advances.end(), words.start.x)),
+                         top + std::max(words.height / 20, swf::TwipsPerPixel)));
+        }
         if (words.font) {
             double x = words.start.x;
             for (size_t i = 0; i < words.text.size(); x += words.advances[i++])
@@ -235,23 +247,25 @@ std::span<Figures::Piece> Figures::Get(int id, int ratio) {
         entry->second = MakePieces(*shape);
     else if (const auto* const text = isNew ? movie.Find<swf::Text>(id) : nullptr)
         AddText(*text, entry->second);
-    else if (const auto* const field = isNew ? movie.Find<swf::TextField>(id) : nullptr)
-        AddField(*field, field->look, FromUtf8(field->text), field->markup, entry->second);
+    else if (const auto* const field = isNew ? movie.Find<swf::TextField>(id) : nullptr) {
+        Worded& first = GetField(*field, {nullptr, field->markup, field->look});
+        entry->second = first.pieces;
+        first.letters = 0; // these stay
+    }
     return entry->second;
 }
 
-std::span<Figures::Piece> Figures::GetField(int id, const Wording& wording) {
-    Worded& now = worded[id];
+Figures::Worded& Figures::GetField(const swf::TextField& field, const Wording& wording) {
+    Worded& now = worded[&field];
     if (now.wording != wording) {
-        const auto& field = *movie.Find<swf::TextField>(id);
-        now.wording       = wording;
+        now.wording = wording;
         now.pieces.clear();
         const int64_t before = glyphsLeft = std::max<int64_t>(glyphsLeft, 0) + now.letters;
         AddField(field, wording.look, wording.text ? *wording.text : FromUtf8(field.text), wording.markup,
-                 now.pieces);
+                 now);
         now.letters = before - std::max<int64_t>(glyphsLeft, 0);
     }
-    return now.pieces;
+    return now;
 }
 
 const swf::Pixels* Figures::GetPixels(int id) {

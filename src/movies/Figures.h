@@ -46,8 +46,18 @@ public:
     // Nothing for a character of another kind. Of a shape tween only the last ratio is kept.
     std::span<Piece> Get(int id, int ratio);
 
-    // A text field as scripts have changed it. Of each field only the last one is kept.
-    std::span<Piece> GetField(int id, const Wording&);
+    // A text field as scripts have changed it. Of each field only the last one is kept, until it is
+    // forgotten.
+    struct Worded {
+        std::optional<Wording> wording;
+        int64_t                letters = 0;
+        std::vector<Piece>     pieces;
+        T2DDblRect             lines{0, 0, 0, 0}; // that the text takes
+        CRect                  box;               // of the field, which may follow its text
+    };
+
+    Worded& GetField(const swf::TextField&, const Wording&);
+    void    Forget(const swf::TextField* field) { worded.erase(field); }
 
     int64_t TakeWork() { return std::exchange(work, 0); } // nodes of tweens and fields made since
 
@@ -61,7 +71,7 @@ private:
     void AddGlyph(const swf::Font&, size_t index, const T2DLtGeneral&, swf::Colour, std::vector<Piece>&);
     void AddText(const swf::Text&, std::vector<Piece>&);
     void AddField(const swf::TextField&, const swf::TextField::Look&, const CString& text, bool markup,
-                  std::vector<Piece>&);
+                  Worded&);
 
     const swf::Pixels* GetPixels(int id);
 
@@ -71,21 +81,15 @@ private:
         std::vector<Piece> pieces;
     };
 
-    struct Worded {
-        std::optional<Wording> wording;
-        int64_t                letters = 0;
-        std::vector<Piece>     pieces;
-    };
-
-    const swf::Movie&                           movie;
-    FieldText                                   fields;
-    std::unordered_map<int, Tweened>            tweens;
-    std::unordered_map<int, Worded>             worded;
-    int64_t                                     work = 0;
-    std::unordered_map<int, std::vector<Piece>> pieces;
-    std::map<const void*, Piece>                glyphs;
-    std::map<int, std::optional<swf::Pixels>>   pictures;
-    int64_t                                     pixelsLeft = 64 << 20, glyphsLeft = 1 << 20;
+    const swf::Movie&                                 movie;
+    FieldText                                         fields;
+    std::unordered_map<int, Tweened>                  tweens;
+    std::unordered_map<const swf::TextField*, Worded> worded;
+    int64_t                                           work = 0;
+    std::unordered_map<int, std::vector<Piece>>       pieces;
+    std::map<const void*, Piece>                      glyphs;
+    std::map<int, std::optional<swf::Pixels>>         pictures;
+    int64_t                                           pixelsLeft = 64 << 20, glyphsLeft = 1 << 20;
 };
 
 } // namespace TovixGDI::player

@@ -1,7 +1,9 @@
 // Plays a movie into bitmaps: shapes and their tweens, bitmaps, texts and text fields, sprites, masks, blend
-// modes, buttons and scripts, which may make clips and draw. It has no sound, video, typing or filters, and
-// scripts have no BitmapData, Date or timers. The movie reaches no file and no address; one that asks for too
-// much time or memory stands still. One thread at a time.
+// modes, buttons and scripts, which may make clips and fields, drag and draw. It has no sound, video, typing
+// or filters, and the movie reaches no file and no address. So scripts lack Sound, SharedObject, XML,
+// LoadVars and their like, and BitmapData; the log tells once of each that a movie asks for. They style text
+// fields only as a whole, cannot change a Date, and their timers run once for each frame at most. A movie
+// that asks for too much time or memory stands still. One thread at a time.
 //
 //     TCShockwaveFlash player(CSize(320, 240));
 //     player.put_Movie(path);

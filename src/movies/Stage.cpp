@@ -5,45 +5,8 @@
 #include <algorithm>
 
 namespace TovixGDI::player {
-namespace {
 
-double DistanceToSide(T2DDblPoint point, T2DDblPoint from, T2DDblPoint to) {
-    const double dx = to.x - from.x, dy = to.y - from.y, square = dx * dx + dy * dy;
-    const double along =
-        square > 0 ? std::clamp(((point.x - from.x) * dx + (point.y - from.y) * dy) / square, 0., 1.) : 0;
-    return point.Distance(T2DDblPoint(from.x + along * dx, from.y + along * dy));
-}
-
-bool Contains(const Figures::Piece& piece, T2DDblPoint point, Performance& performance) {
-    const double reach =
-        piece.line ? std::max(piece.line->width, swf::TwipsPerPixel) * Figures::UnitsPerTwip / 2. : 0;
-    if (!(point.x >= piece.box.left - reach && point.x <= piece.box.right + reach &&
-          point.y >= piece.box.top - reach && point.y <= piece.box.bottom + reach) ||
-        !performance.Spend(4 * piece.nodes))
-        return false;
-    T2DPolyPolygon polygons;
-    piece.curves->ExpandAdaptive(
-        &polygons,
-        std::max<double>({Figures::UnitsPerTwip, piece.box.Width() / 4096., piece.box.Height() / 4096.}));
-    int  turns = 0;
-    bool near  = false;
-    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
-        for (size_t i = piece.line ? 1 : 0; i < ring.size(); ++i) {
-            const T2DDblPoint from(i ? ring[i - 1] : ring.back()), to(ring[i]);
-            if (piece.line)
-                near |= DistanceToSide(point, from, to) <= reach;
-            else if ((from.y <= point.y) != (to.y <= point.y) &&
-                     point.x < Between(from.x, to.x, (point.y - from.y) / (to.y - from.y)))
-                turns += to.y > from.y ? 1 : -1;
-        }
-    });
-    return near || (piece.winding ? turns : turns & 1);
-}
-
-} // namespace
-
-Stage::Stage(swf::Movie movie)
-    : performance(std::move(movie)), figures(performance.movie), root(Instance::CreateRoot(performance)) {}
+Stage::Stage(swf::Movie movie) : performance(std::move(movie)), root(Instance::CreateRoot(performance)) {}
 
 // ---- Frames
 
@@ -70,6 +33,7 @@ void Stage::Advance() {
     if (IsFrozen())
         return;
     root->Advance();
+    GetMachine().RunTimers();
     RunTasks();
     if (mouse && performance.changed && !IsFrozen()) {
         Hover();
@@ -79,54 +43,8 @@ void Stage::Advance() {
 
 // ---- The mouse and the keys
 
-// function(child) for those that are no masks and that no mask hides at the mouse, from the bottom up
-template <class Function>
-void Stage::ForUnmasked(const Instance::Children& children, const T2DLtGeneral& outward, Function function) {
-    int hiddenUpTo = INT_MIN;
-    for (const auto& [depth, child] : children) {
-        if (!performance.Spend(1))
-            return;
-        if (child->clipDepth && !Covers(*child, outward))
-            hiddenUpTo = std::max(hiddenUpTo, child->clipDepth);
-        else if (!child->clipDepth && depth > hiddenUpTo && child->visible)
-            function(*child);
-    }
-}
-
-bool Stage::Covers(Instance& instance, const T2DLtGeneral& outward) {
-    const T2DLtGeneral all = instance.matrix + outward;
-    if (!all.HasInverse())
-        return false;
-    const T2DDblPoint                     own    = all.GetInverse().ApplyTo(*mouse);
-    const std::span<const Figures::Piece> pieces = instance.GetPieces(figures);
-    performance.Spend(16 * figures.TakeWork());
-    for (const Figures::Piece& piece : pieces)
-        if (performance.Spend(1) && piece.toTwips.HasInverse() &&
-            Contains(piece, piece.toTwips.GetInverse().ApplyTo(own), performance))
-            return true;
-    bool covers = false;
-    ForUnmasked(instance.GetHitParts(), all, [&](Instance& child) { covers = covers || Covers(child, all); });
-    return covers;
-}
-
-// What does not take the mouse lets it through.
-Instance* Stage::Pick(Instance& instance, const T2DLtGeneral& outward) {
-    if (instance.TakesMouse())
-        return Covers(instance, outward) ? &instance : nullptr;
-    const T2DLtGeneral all     = instance.matrix + outward;
-    Instance*          topmost = nullptr;
-    ForUnmasked(instance.GetChildren(), all, [&](Instance& child) {
-        Instance* const mask = child.GetMask();
-        if (child.IsMask() || (mask && !Covers(*mask, mask->GetOutward())))
-            return;
-        if (Instance* const picked = Pick(child, all))
-            topmost = picked;
-    });
-    return topmost;
-}
-
 void Stage::Hover() {
-    Instance* const now = root->visible ? Pick(*root, {}) : nullptr;
+    Instance* const now = root->visible ? root->Pick(*mouse, {}) : nullptr;
     Instance* const old = std::exchange(hovered, now);
     if (now == old)
         return;
@@ -151,7 +69,9 @@ void Stage::MoveMouse(T2DDblPoint point) {
     if (IsFrozen())
         return;
     mouse = point;
+    GetMachine().MoveMouse(point);
     root->NotifyAll(swf::ClipMouseMove);
+    GetMachine().Tell(u"Mouse", u"onMouseMove");
     Hover();
     RunTasks();
 }
@@ -160,6 +80,7 @@ void Stage::PressMouse(bool down) {
     if (IsFrozen() || std::exchange(mouseIsDown, down) == down)
         return;
     root->NotifyAll(down ? swf::ClipMouseDown : swf::ClipMouseUp);
+    GetMachine().Tell(u"Mouse", down ? u"onMouseDown" : u"onMouseUp");
     Instance* const held = std::exchange(pressed, down ? hovered : nullptr);
     if (pressed) {
         pressed->Notify(swf::ClipPress);
@@ -178,7 +99,9 @@ void Stage::PressMouse(bool down) {
 void Stage::PressKey(bool down, int code) {
     if (IsFrozen())
         return;
+    GetMachine().PressKey(down, code);
     root->NotifyAll(down ? swf::ClipKeyDown : swf::ClipKeyUp);
+    GetMachine().Tell(u"Key", down ? u"onKeyDown" : u"onKeyUp");
     if (down && code)
         root->NotifyAll(swf::ClipKeyPress, code);
     RunTasks();
@@ -269,8 +192,8 @@ private:
     }
 
     void DrawContent(Instance& instance, const T2DLtGeneral& all, const swf::ColourTransform& colours) {
-        const std::span<Figures::Piece> pieces = instance.GetPieces(stage.figures);
-        workLeft -= 16 * stage.figures.TakeWork();
+        const std::span<Figures::Piece> pieces = instance.GetPieces();
+        workLeft -= 16 * stage.performance.figures.TakeWork();
         for (Figures::Piece& piece : pieces)
             if (workLeft >= 0)
                 Draw(piece, piece.toTwips + all, colours);
@@ -325,17 +248,19 @@ private:
         target.SetPolygonFillMode(piece.winding ? RenderTargetFillMode::Winding
                                                 : RenderTargetFillMode::Alternate);
         if (piece.line)
-            target.DrawPolyCurve(piece.curves.get(), nullptr, stage.figures.GetPen(piece, colours, width));
+            target.DrawPolyCurve(piece.curves.get(), nullptr,
+                                 stage.performance.figures.GetPen(piece, colours, width));
         else
-            target.DrawPolyCurve(piece.curves.get(), stage.figures.GetBrush(piece, colours), nullptr);
+            target.DrawPolyCurve(piece.curves.get(), stage.performance.figures.GetBrush(piece, colours),
+                                 nullptr);
     }
 
     // Only fills mask.
     void Gather(Instance& instance, const T2DLtGeneral& outward,
                 std::vector<std::pair<T2DPolyPolygon, bool>>& areas) {
         const T2DLtGeneral                    all    = instance.matrix + outward;
-        const std::span<const Figures::Piece> pieces = instance.GetPieces(stage.figures);
-        workLeft -= 16 * stage.figures.TakeWork();
+        const std::span<const Figures::Piece> pieces = instance.GetPieces();
+        workLeft -= 16 * stage.performance.figures.TakeWork();
         for (const Figures::Piece& piece : pieces) {
             const T2DLtGeneral toPixels = piece.toTwips + all;
             if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) ||

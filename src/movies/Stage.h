@@ -1,7 +1,6 @@
 // One movie being played: its frames, its mouse and keys, and its picture. Points are in twips.
 #pragma once
 
-#include "src/movies/Figures.h"
 #include "src/movies/Timeline.h"
 
 namespace TovixGDI {
@@ -30,16 +29,10 @@ public:
 private:
     class Painter;
 
-    void      RunTasks();
-    void      Hover();
-    bool      Covers(Instance&, const T2DLtGeneral& outward);
-    Instance* Pick(Instance&, const T2DLtGeneral& outward);
-
-    template <class Function>
-    void ForUnmasked(const Instance::Children&, const T2DLtGeneral&, Function);
+    void RunTasks();
+    void Hover();
 
     Performance performance;
-    Figures     figures;
     Instance*   root;
 
     std::optional<T2DDblPoint> mouse;

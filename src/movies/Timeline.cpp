@@ -96,6 +96,7 @@ Instance::Instance(Performance& performance, Instance* parent, int id)
 Instance::~Instance() {
     --performance.instances;
     performance.fields.erase(this);
+    performance.figures.Forget(ownField.get());
     performance.letters -= std::ssize(name);
 }
 
@@ -180,6 +181,14 @@ swf::Clip* Instance::FindChild(std::u16string_view wanted) const {
     return found != named.end() && found->first == key ? found->second : nullptr;
 }
 
+std::vector<CString> Instance::ListChildren() const {
+    std::vector<CString> names;
+    for (const auto& entry : named)
+        if (performance.Spend(1 + entry.second->name.size() / 64))
+            names.push_back(entry.second->name);
+    return names;
+}
+
 void Instance::Leave() {
     for (const auto& entry : children)
         entry.second->Leave();
@@ -241,6 +250,16 @@ swf::Clip* Instance::Duplicate(const CString& newName, int at) {
     return child;
 }
 
+swf::Clip* Instance::MakeField(swf::TextField record, const CString& newName, int at) {
+    Instance* const child = Make({.id = swf::NoCharacter}, newName, at, nullptr);
+    if (child) {
+        child->sprite = nullptr;
+        child->SetField(std::move(record));
+        child->wording = {nullptr, false, child->field->look};
+    }
+    return child;
+}
+
 void Instance::Remove() {
     if (parent && !removed && depth >= FirstDepth)
         parent->Remove(parent->children.find(depth));
@@ -283,11 +302,11 @@ swf::Sketch& Instance::Draw() {
     return drawing->sketch;
 }
 
-std::span<Figures::Piece> Instance::GetPieces(Figures& figures) {
-    if (field && (wording.text || wording.look != field->look))
-        return figures.GetField(id, wording);
+std::span<Figures::Piece> Instance::GetPieces() {
+    if (field && (ownField || wording.text || wording.look != field->look))
+        return performance.figures.GetField(*field, wording).pieces;
     if (!drawing || field)
-        return figures.Get(id, ratio);
+        return performance.figures.Get(id, ratio);
     if (std::exchange(drawing->sketch.changed, false)) {
         drawing->shape  = drawing->sketch.Finish();
         drawing->pieces = Figures::MakePieces(drawing->shape);
@@ -330,6 +349,37 @@ void Instance::SetText(const swf::SharedText& text, bool markup) {
     const auto* const   clip  = dynamic_cast<const Instance*>(owner);
     if (owner && !(clip && clip->field)) // which may be this one
         performance.machine.Set(*owner, path, text);
+}
+
+void Instance::SetField(swf::TextField changed) {
+    performance.machine.Spend(4 + changed.text.size() / 64, sizeof changed + changed.text.size());
+    performance.figures.Forget(ownField.get());
+    ownField = std::make_unique<swf::TextField>(std::move(changed));
+    field    = ownField.get();
+    performance.fields.insert(this);
+    performance.changed = true;
+}
+
+// As it will be shown: its members may have changed since the last frame.
+const Figures::Worded& Instance::LayOut() {
+    static const Figures::Worded nothing;
+    if (performance.IsFrozen())
+        return nothing;
+    Figures::Wording now        = wording;
+    now.look                    = ReadLook();
+    const Figures::Worded& laid = performance.figures.GetField(*field, now);
+    performance.Spend(16 + performance.figures.TakeWork());
+    return laid;
+}
+
+T2DDblSize Instance::GetTextSize() {
+    const T2DDblRect lines = field ? LayOut().lines : T2DDblRect(0, 0, 0, 0);
+    return {lines.right - lines.left, lines.bottom - lines.top};
+}
+
+size_t Instance::GetBytes() const {
+    return (drawing ? drawing->sketch.GetBytes() : 0) +
+           (ownField ? sizeof *ownField + ownField->text.size() : 0);
 }
 
 // Only plain values count: others would run scripts.
@@ -553,10 +603,9 @@ void Instance::NotifyAll(swf::ClipEvent event, int key) {
 
 // ---- Properties
 
-void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>& bounds) {
+void Instance::AddBounds(const T2DLtGeneral& all, std::optional<T2DDblRect>& bounds) {
     if (!performance.Spend(1))
         return;
-    const T2DLtGeneral   all = matrix + outward;
     std::optional<CRect> box;
     if (const auto* const shape = performance.movie.Find<swf::Shape>(id))
         box = shape->bounds;
@@ -564,8 +613,8 @@ void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>&
         box = tween->GetBounds(ratio);
     else if (const auto* const text = performance.movie.Find<swf::Text>(id))
         box = text->bounds;
-    else if (const auto* const field = performance.movie.Find<swf::TextField>(id))
-        box = field->bounds;
+    else if (field)
+        box = ReadLook().grows ? LayOut().box : field->bounds;
     else if (drawing && drawing->sketch.GetBytes())
         box = drawing->sketch.GetBounds();
     if (box) {
@@ -573,12 +622,17 @@ void Instance::AddBounds(const T2DLtGeneral& outward, std::optional<T2DDblRect>&
         bounds               = bounds.value_or(own) |= own;
     }
     for (const auto& entry : children)
-        entry.second->AddBounds(all, bounds);
+        entry.second->AddBounds(entry.second->matrix + all, bounds);
+}
+
+std::optional<T2DDblRect> Instance::GetBounds(const T2DLtGeneral& fromOwn) {
+    std::optional<T2DDblRect> bounds;
+    AddBounds(fromOwn, bounds);
+    return bounds;
 }
 
 double Instance::GetExtent(bool across) {
-    std::optional<T2DDblRect> bounds;
-    AddBounds({}, bounds);
+    const std::optional<T2DDblRect> bounds = GetBounds(matrix);
     return bounds ? std::round(across ? bounds->right - bounds->left : bounds->bottom - bounds->top) /
                         swf::TwipsPerPixel
                   : 0;
@@ -617,9 +671,22 @@ swf::Value Instance::GetProperty(Property property) {
         return GetExtent(false);
     case Property::Name:
         return performance.machine.MakeText(name);
+    case Property::XMouse:
+    case Property::YMouse: {
+        const T2DLtGeneral toStage = GetToStage();
+        const T2DDblPoint  own =
+            toStage.HasInverse() ? toStage.GetInverse().ApplyTo(performance.machine.mouse) : T2DDblPoint();
+        return (property == Property::XMouse ? own.x : own.y) / swf::TwipsPerPixel;
+    }
     default:
         return {};
     }
+}
+
+void Instance::SetColours(const swf::ColourTransform& changed) {
+    pose = GetPose();
+    performance.changed |= !(colours == changed);
+    colours = changed;
 }
 
 void Instance::SetProperty(Property property, const swf::Value& value) {

@@ -32,6 +32,7 @@ struct Performance {
     void Freeze() { workLeft = -1; }
 
     const swf::Movie movie;
+    Figures          figures{movie};
     int              instances = 0;
     int64_t          letters   = 0;
 
@@ -67,12 +68,21 @@ public:
     bool TakesMouse();
 
     const Children& GetChildren() const { return children; }
-    const Children& GetHitParts() const { return button ? hitParts : children; }
 
-    Clip*      GetParent() const override { return parent; }
-    Clip*      FindChild(std::u16string_view) const override;
-    swf::Value GetProperty(swf::Property) override;
-    void       SetProperty(swf::Property, const swf::Value&) override;
+    Clip*                GetParent() const override { return parent; }
+    Clip*                FindChild(std::u16string_view) const override;
+    std::vector<CString> ListChildren() const override;
+    swf::Value           GetProperty(swf::Property) override;
+    void                 SetProperty(swf::Property, const swf::Value&) override;
+    swf::ColourTransform GetColours() const override { return colours; }
+    void                 SetColours(const swf::ColourTransform&) override;
+
+    T2DLtGeneral              GetToStage() const override { return matrix + GetOutward(); }
+    std::optional<T2DDblRect> GetBounds(const T2DLtGeneral& fromOwn) override;
+    bool                      Covers(T2DDblPoint onStage) override { return Covers(onStage, GetOutward()); }
+
+    // What takes the mouse there, within it
+    Instance* Pick(T2DDblPoint onStage, const T2DLtGeneral& outward);
 
     int                GetFrame() const override { return std::max(frame, 0); }
     std::optional<int> FindLabel(const CString&) const override;
@@ -80,6 +90,7 @@ public:
 
     Clip*        Attach(const CString& exported, const CString& name, int depth) override;
     Clip*        Duplicate(const CString& name, int depth) override;
+    Clip*        MakeField(swf::TextField, const CString& name, int depth) override;
     void         Remove() override;
     int          GetDepth() const override { return depth; }
     int          GetFreeDepth() const override;
@@ -87,18 +98,21 @@ public:
     void         SetMask(Clip*) override;
     swf::Sketch& Draw() override;
 
-    std::span<Figures::Piece> GetPieces(Figures&); // of its own, without its children
+    std::span<Figures::Piece> GetPieces(); // of its own, without its children
 
     Instance*    GetMask() const { return mask && mask->IsOnStage() ? mask : nullptr; }
     bool         IsMask() const { return masked && masked->IsOnStage(); }
     T2DLtGeneral GetOutward() const; // from its parent to the stage
 
-    swf::SharedText GetText(bool markup) override;
-    void            SetText(const swf::SharedText&, bool markup) override;
-    void            UpdateField(); // from the members and the variable that scripts may have set
+    swf::SharedText       GetText(bool markup) override;
+    void                  SetText(const swf::SharedText&, bool markup) override;
+    const swf::TextField* GetField() const override { return field; }
+    void                  SetField(swf::TextField) override;
+    T2DDblSize            GetTextSize() override;
+    void                  UpdateField(); // from the members and the variable that scripts may have set
 
     void   ListHeld(std::vector<Object*>&) const override;
-    size_t GetBytes() const override { return drawing ? drawing->sketch.GetBytes() : 0; }
+    size_t GetBytes() const override;
 
     int                  id;
     T2DLtGeneral         matrix; // to the parent's twips
@@ -131,9 +145,14 @@ private:
     void      Leave();
     void      Rename(CString);
     void      Unlist(); // from its parent's names
-    void      AddBounds(const T2DLtGeneral&, std::optional<T2DDblRect>&);
+    void      AddBounds(const T2DLtGeneral& all, std::optional<T2DDblRect>&);
     double    GetExtent(bool across);
-    Pose      GetPose() const;
+    bool      Covers(T2DDblPoint onStage, const T2DLtGeneral& outward);
+
+    const Children& GetHitParts() const { return button ? hitParts : children; }
+    template <class Function>
+    void ForUnmasked(const Children&, T2DDblPoint onStage, const T2DLtGeneral& outward, Function);
+    Pose GetPose() const;
 
     swf::TextField::Look ReadLook() const;
     int                  CountFrames() const { return sprite ? int(sprite->frames.size()) : 1; }
@@ -144,8 +163,11 @@ private:
     const swf::Sprite* sprite = nullptr;
     const swf::Button* button = nullptr;
 
-    const swf::TextField* const field;
-    Figures::Wording            wording;
+    const swf::TextField*           field;
+    std::unique_ptr<swf::TextField> ownField; // once a script has made or styled it
+    Figures::Wording                wording;
+
+    const Figures::Worded& LayOut();
 
     const swf::Place* origin = nullptr; // that made it, and has its scripts
     CString           name;

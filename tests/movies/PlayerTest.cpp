@@ -1,3 +1,4 @@
+#include "platform/base/Host.h"
 #include "platform/swf/Reader.h"
 #include "platform/swf/Writer.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -8,6 +9,8 @@
 #include "tests/support/Files.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/PlayedMovie.h"
+
+#include <algorithm>
 
 using namespace TovixGDI;
 using namespace test;
@@ -282,7 +285,7 @@ TEST(Player, ScriptsChangeTheLookOfFields) {
     for (const DWORD ground : {0xFF00FF00u, 0u}) {
         const auto                        picture  = Picture(played);
         const std::tuple<int, int, DWORD> probes[] = {
-            {15, 15, 0xFF0000FF}, {38, 15, 0xFF0000FF}, {20, 27, ground}, {10, 20, 0xFFFF0000}};
+            {15, 15, 0xFF0000FF}, {38, 15, 0xFF0000FF}, {20, 23, ground}, {10, 20, 0xFFFF0000}};
         for (const auto& [x, y, expected] : probes)
             EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
         played.Advance();
@@ -420,6 +423,95 @@ TEST(Player, ScriptsNameClipsByPathsAndPlaceGradientsByMatrices) {
     EXPECT_EQ(PixelOf(*picture, 65, 10), 0xFFFF0000u);
     EXPECT_NEAR(int(PixelOf(*picture, 75, 85) & 255), 192, 4); // across
     EXPECT_NEAR(int(PixelOf(*picture, 75, 92) & 255), 159, 4); // down, from 80 to 100
+}
+
+TEST(Player, ScriptsMeasurePlacesAndFindWhatLiesThere) {
+    swf::Movie movie = ScriptedMovie(
+        "b = box.getBounds(_root); trace([b.xMin, b.xMax, b.yMin, b.yMax, box.getBounds().xMax]);"
+        "trace([box.hitTest(15, 25), box.hitTest(9, 25), box.hitTest(35, 25, true), box.hitTest(35, 25)]);"
+        "trace([box.hitTest(other), box.hitTest('far'), box.hitTest('no such')]);"
+        "p = {x: 1, y: 2}; box.localToGlobal(p); trace([p.x, p.y]); box.globalToLocal(p); trace([p.x, p.y]);"
+        "n = ''; for (k in this) if (this[k] instanceof MovieClip) n += k; trace(n)");
+    movie.characters[1] = Box(20, 10, {.colour = red});
+    movie.characters[2] = swf::Sprite{
+        {{.changes = {Place{.depth = 1, .id = 1}, Place{.depth = 2, .id = 1, .matrix = At(20, 10)}}}}};
+    movie.timeline.frames[0].changes = {
+        Place{.depth = 1, .id = 2, .matrix = At(10, 20), .name = "box"},
+        Place{.depth = 2, .id = 2, .matrix = At(40, 30), .name = "other"},
+        Place{.depth = 3, .id = 2, .matrix = T2DLtScale(2) + At(60, 60), .name = "far"}};
+    EXPECT_EQ(PlayedMovie(movie).traces, "10,50,20,40,40|true,false,false,true|true,false,false|11,22|1,2|"
+                                         "boxfarother|");
+}
+
+TEST(Player, ScriptsFollowTheMouseAndTheKeysAndDragClips) {
+    swf::Movie movie = ScriptedMovie(
+        "box.onPress = function () { this.startDrag(false, 0, 0, 50, 50) };"
+        "box.onReleaseOutside = function () { stopDrag() };"
+        "Mouse.addListener({onMouseUp: function () { trace([_xmouse, box._ymouse]) }});"
+        "Key.addListener(l = {onKeyDown: function () { trace([Key.getCode(), Key.isDown(Key.LEFT)]) },"
+        "                     onKeyUp: function () { trace(Key.isDown(Key.LEFT)); Key.removeListener(l) }});"
+        "onEnterFrame = function () { trace([box._x, box._y]) }");
+    movie.characters[1]              = Box(20, 20, {.colour = red});
+    movie.characters[2]              = Holding(1);
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 2, .matrix = At(10, 10), .name = "box"}};
+    PlayedMovie played(movie);
+    const auto  moveTo = [&](int x, int y) {
+        played.MoveMouse({x * 20., y * 20.});
+        played.Advance();
+    };
+    moveTo(15, 15);
+    played.PressMouse(true);
+    moveTo(25, 20);
+    moveTo(90, 45);
+    played.PressMouse(false);
+    moveTo(5, 5);
+    EXPECT_EQ(played.TakeTraces(), "10,10|20,15|50,40|90,5|50,40|");
+    for (const bool down : {true, false, true})
+        played.PressKey(down, 1);
+    EXPECT_EQ(played.TakeTraces(), "37,true|false|");
+}
+
+TEST(Player, ScriptsMakeAndStyleFieldsAndColourClips) {
+    swf::Movie movie =
+        ScriptedMovie("createTextField('t', 1, 10, 20, 80, 30); t.text = 'aaa'; t.autoSize = 'left';"
+                      "f = new TextFormat('Own', 10, 0xFF0000); f.underline = true; t.setTextFormat(f);"
+                      "trace([t.textWidth, t.length, t._width, t._x]); t.border = true;"
+                      "c = new Color(box); c.setRGB(0x00FF00); trace(c.getRGB())");
+    movie.characters[1]              = OwnFont();
+    movie.characters[2]              = Box(20, 10, {.colour = blue});
+    movie.characters[3]              = Holding(2);
+    movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 3, .name = "box"}};
+    PlayedMovie played(movie);
+    EXPECT_EQ(played.traces, "30,3,34,10|65280|");
+    const auto picture = Picture(played);
+    Show(picture->GetView(), "played-made-field");
+    const std::tuple<int, int, DWORD> probes[] = {
+        {5, 5, 0xFF00FF00}, {15, 27, 0xFFFF0000}, {37, 27, 0xFFFF0000}, {44, 24, 0xFF000000}, {60, 27, 0}};
+    for (const auto& [x, y, expected] : probes)
+        EXPECT_EQ(PixelOf(*picture, x, y), expected) << x << ", " << y;
+}
+
+TEST(Player, TimersFollowTheClockAndDatesCount) {
+    PlayedMovie played(ScriptedMovie(
+        "n = 0; a = setInterval(function (x) { trace(x); if (++n == 2) clearInterval(a) }, 100, 'tick');"
+        "o = {say: function () { trace(this == o) }}; setTimeout(o, 'say', 150);"
+        "d = new Date(2026, 1, 28, 23); trace([d.getMonth(), d.getDate(), d.getHours(), new Date(2026, 2, 1) "
+        "- d])"));
+    for (const double now : {50., 120., 160., 210., 400., 500.}) {
+        played.GetMachine().milliseconds = now;
+        played.Advance();
+        played.traces += FormatA("%.0f|", now);
+    }
+    EXPECT_EQ(played.traces, "1,28,23,3600000|50|tick|120|true|160|tick|210|400|500|");
+}
+
+TEST(Player, TellsOnceWhatItLacks) {
+    std::string log;
+    Host().log = [&](std::string_view line) { log.append(line).append("|"); };
+    const PlayedMovie played(ScriptedMovie("s = new Sound(); s.start(); new Sound(this); trace(1)"));
+    Host().log = nullptr;
+    EXPECT_EQ(played.traces, "1|");
+    EXPECT_EQ(std::ranges::count(log, '|'), 1) << log;
 }
 
 TEST(Player, FiresTheEventsOfClipsAndButtons) {
@@ -573,6 +665,20 @@ TEST(HostilePlayer, TextsThatGrowOrShowThemselvesEnd) {
             Picture(played);
             played.Advance();
         }
+        EXPECT_TRUE(played.IsFrozen()) << script;
+    }
+}
+
+TEST(HostilePlayer, FieldsMeasuresAndListenersWithoutEndEnd) {
+    for (const char* const script : {"createTextField('t' + n, n++, 0, 0, 9, 9).text = s; f = new "
+                                     "TextFormat(s); this['t' + (n - 1)].setTextFormat(f)",
+                                     "s += s; t.text = s; t.textWidth", "hitTest(1, 1, true); getBounds(t)",
+                                     "Mouse.addListener({a: n++})"}) {
+        PlayedMovie played(ScriptedMovie(std::string("s = 'some words'; createTextField('t', -1, 0, 0, 99, "
+                                                     "99); onEnterFrame = function () { for (;;) { ") +
+                                         script + " } }"));
+        for (int frame = 0; frame < 4 && !played.IsFrozen(); ++frame)
+            played.Advance();
         EXPECT_TRUE(played.IsFrozen()) << script;
     }
 }

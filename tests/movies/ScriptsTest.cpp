@@ -33,6 +33,10 @@ TEST(Scripts, KnowWhatOnlyMoviesHave) {
         "-2|0.333333333333333|0|_level0|undefined|1e+15|-3|");
     EXPECT_EQ(Traces("o = {a: 1, b: 2}; for (k in o) trace(k); o.c = 3; for (k in o) trace(k)"),
               "a|b|c|a|b|");
+    EXPECT_EQ(
+        Traces("trace(escape('a b/\\u00e9')); trace(unescape('%41%zz%C3%A9%4')); l = [{n: 'b'}, {n: 'a'}];"
+               "l.sortOn('n'); trace(l[0].n); l.sortOn('n', Array.DESCENDING); trace(l[0].n)"),
+        "a%20b%2F%C3%A9|A%zz\u00e9%4|a|b|");
     const std::string old =
         "var Name = 1; trace(NAME); trace('<' + nothing + '>'); trace(!'word'); trace(nothing + 1)";
     EXPECT_EQ(Traces(old, 6), "1|<>|true|1|");

@@ -1,0 +1,401 @@
+// What scripts do with clips, and ask of the user
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
+#include "platform/swf/BuiltIns.h"
+#include "platform/swf/Native.h"
+
+#include <chrono>
+#include <ctime>
+
+namespace swf {
+namespace {
+
+Value WithMembers(Clip* clip, Call call, const Value& members) {
+    if (Object* const source = clip ? members.As() : nullptr)
+        for (const Value& name : call.machine.ListNames(*source))
+            call.machine.Set(*clip, *call.machine.ToText(name),
+                             call.machine.Get(members, *call.machine.ToText(name)));
+    return clip;
+}
+
+void InstallClips(Interpreter& machine) {
+    DefineClass(machine, u"MovieClip", *machine.prototypes.clip, [](Call) { return Value(); });
+    const auto method = MethodsOf<Clip>(machine, *machine.prototypes.clip);
+    for (const auto& [name, step, plays] : std::initializer_list<std::tuple<Word, int, bool>>{
+             {u"play", 0, true}, {u"stop", 0, false}, {u"nextFrame", 1, false}, {u"prevFrame", -1, false}})
+        method(name, [step = step, plays = plays](Clip& clip, Call) {
+            return clip.Goto(clip.GetFrame() + step, plays), Value();
+        });
+    for (const bool plays : {true, false})
+        method(plays ? u"gotoAndPlay" : u"gotoAndStop",
+               [plays](Clip& clip, Call c) { return c.machine.Goto(clip, c[0], plays), Value(); });
+
+    const auto depth = [](Call c, size_t index) {
+        return SaturatedSum(c.machine.ToInt32(c[index]), Clip::FirstDepth);
+    };
+    method(u"attachMovie", [=](Clip& clip, Call c) {
+        const SharedText exported = TextOf(c, c[0]);
+        return exported->empty()
+                   ? Value()
+                   : WithMembers(clip.Attach(*exported, *TextOf(c, c[1]), depth(c, 2)), c, c[3]);
+    });
+    method(u"createEmptyMovieClip",
+           [=](Clip& clip, Call c) { return clip.Attach({}, *TextOf(c, c[0]), depth(c, 1)); });
+    method(u"duplicateMovieClip", [=](Clip& clip, Call c) {
+        return WithMembers(clip.Duplicate(*TextOf(c, c[0]), depth(c, 1)), c, c[2]);
+    });
+    method(u"removeMovieClip", [](Clip& clip, Call) { return clip.Remove(), Value(); });
+    method(u"getDepth", [](Clip& clip, Call) { return double(clip.GetDepth() - Clip::FirstDepth); });
+    method(u"getNextHighestDepth",
+           [](Clip& clip, Call) { return double(clip.GetFreeDepth() - Clip::FirstDepth); });
+    method(u"swapDepths", [=](Clip& clip, Call c) {
+        const Clip* const other = c[0].As<Clip>();
+        if (!other || other->GetParent() == clip.GetParent())
+            clip.SwapDepth(other ? other->GetDepth() : depth(c, 0));
+        return Value();
+    });
+    method(u"setMask", [](Clip& clip, Call c) { // a mask that is not found changes nothing
+        Clip* const mask  = c[0].IsNothing() ? nullptr : c.machine.FindClip(c[0]);
+        const bool  known = mask || (c[0].IsNothing() && !c.arguments.empty());
+        if (known)
+            clip.SetMask(mask);
+        return known;
+    });
+}
+
+// ---- Places
+
+T2DDblPoint TakePoint(Call call, const Value& from) {
+    const double x = call.machine.ToNumber(call.machine.Get(from, u"x"));
+    return {x * TwipsPerPixel, call.machine.ToNumber(call.machine.Get(from, u"y")) * TwipsPerPixel};
+}
+
+std::optional<T2DDblRect> BoundsOnStage(Clip* clip) {
+    return clip ? clip->GetBounds(clip->GetToStage()) : std::nullopt;
+}
+
+bool Hits(Clip& clip, Call call) {
+    if (call.arguments.size() < 2) {
+        const auto own    = BoundsOnStage(&clip);
+        const auto theirs = BoundsOnStage(call[0].IsNothing() ? nullptr : call.machine.FindClip(call[0]));
+        return own && theirs && own->left <= theirs->right && theirs->left <= own->right &&
+               own->top <= theirs->bottom && theirs->top <= own->bottom;
+    }
+    const double x = call.Number(0) * TwipsPerPixel, y = call.Number(1) * TwipsPerPixel;
+    if (!std::isfinite(x) || !std::isfinite(y))
+        return false;
+    if (call.machine.ToTruth(call[2]))
+        return clip.Covers({x, y});
+    const auto box = BoundsOnStage(&clip);
+    return box && box->left <= x && x <= box->right && box->top <= y && y <= box->bottom;
+}
+
+void InstallPlaces(Interpreter& machine) {
+    const auto method = MethodsOf<Clip>(machine, *machine.prototypes.clip);
+    method(u"hitTest", Hits);
+    method(u"getBounds", [](Clip& clip, Call c) -> Value {
+        const Clip* const  other = c[0].IsNothing() ? &clip : c.machine.FindClip(c[0]);
+        const T2DLtGeneral to    = other ? other->GetToStage() : T2DLtGeneral();
+        if (!other || !to.HasInverse())
+            return {};
+        constexpr double nowhere = (1 << 27) - 1; // where other players have what is empty
+        const T2DDblRect box =
+            clip.GetBounds(other == &clip ? T2DLtGeneral() : clip.GetToStage() + to.GetInverse())
+                .value_or(T2DDblRect(nowhere, nowhere, nowhere, nowhere));
+        Object* const answer = c.machine.MakeObject();
+        for (const auto& [name, side] :
+             {std::pair{u"xMin", box.left}, {u"xMax", box.right}, {u"yMin", box.top}, {u"yMax", box.bottom}})
+            c.machine.Set(*answer, name, side / TwipsPerPixel);
+        return answer;
+    });
+    for (const bool outward : {true, false})
+        method(outward ? u"localToGlobal" : u"globalToLocal", [outward](Clip& clip, Call c) {
+            const T2DLtGeneral toStage = clip.GetToStage();
+            if (c[0].As() && toStage.HasInverse()) {
+                const T2DDblPoint place =
+                    (outward ? toStage : toStage.GetInverse()).ApplyTo(TakePoint(c, c[0]));
+                c.machine.Set(*c[0].As(), u"x", place.x / TwipsPerPixel);
+                c.machine.Set(*c[0].As(), u"y", place.y / TwipsPerPixel);
+            }
+            return Value();
+        });
+    method(u"startDrag", [](Clip& clip, Call c) {
+        c.machine.StartDrag(clip, c.machine.ToTruth(c[0]), c.arguments.subspan(!c.arguments.empty()));
+        return Value();
+    });
+    method(u"stopDrag", [](Clip&, Call c) { return c.machine.StopDrag(), Value(); });
+}
+
+// ---- The user
+
+void InstallUser(Interpreter& machine) {
+    for (const Word name : {u"Key", u"Mouse"}) {
+        Object* const object = machine.MakeObject();
+        machine.Set(*machine.global, name, object, true);
+        machine.Set(*object, u"_listeners", machine.MakeArray(), true);
+        for (const bool adds : {true, false})
+            Define(machine, *object, adds ? u"addListener" : u"removeListener", [object, adds](Call c) {
+                Array* const list = c.machine.Get(object, u"_listeners").As<Array>();
+                if (!list || !c[0].As())
+                    return false;
+                c.machine.Spend(list->items.size() / 8);
+                const bool known = std::erase(list->items, c[0]) > 0;
+                if (adds) {
+                    c.machine.Resize(*list, list->items.size() + 1);
+                    list->items.back() = c[0];
+                }
+                return adds || known;
+            });
+    }
+    Object& keys = *machine.Get(machine.global, u"Key").As();
+    for (const auto& [name, code] : std::initializer_list<std::pair<Word, double>>{{u"BACKSPACE", 8},
+                                                                                   {u"TAB", 9},
+                                                                                   {u"ENTER", 13},
+                                                                                   {u"SHIFT", 16},
+                                                                                   {u"CONTROL", 17},
+                                                                                   {u"CAPSLOCK", 20},
+                                                                                   {u"ESCAPE", 27},
+                                                                                   {u"SPACE", 32},
+                                                                                   {u"PGUP", 33},
+                                                                                   {u"PGDN", 34},
+                                                                                   {u"END", 35},
+                                                                                   {u"HOME", 36},
+                                                                                   {u"LEFT", 37},
+                                                                                   {u"UP", 38},
+                                                                                   {u"RIGHT", 39},
+                                                                                   {u"DOWN", 40},
+                                                                                   {u"INSERT", 45},
+                                                                                   {u"DELETEKEY", 46}})
+        machine.Set(keys, name, code, true);
+    Define(machine, keys, u"isDown",
+           [](Call c) { return c.machine.keysDown.contains(c.machine.ToInt32(c[0])); });
+    Define(machine, keys, u"getCode", [](Call c) { return double(c.machine.lastKey); });
+    Define(machine, keys, u"getAscii", [](Call c) { return double(c.machine.lastLetter); });
+}
+
+// ---- Colours, as a channel x per cent + offset
+
+void InstallColours(Interpreter& machine) {
+    static constexpr std::pair<Word, Word> channels[] = {
+        {u"ra", u"rb"}, {u"ga", u"gb"}, {u"ba", u"bb"}, {u"aa", u"ab"}};
+    Object* const prototype = machine.MakeObject();
+    DefineClass(machine, u"Color", *prototype, [](Call c) {
+        if (Clip* const clip = c.constructs ? c.machine.FindClip(c[0]) : nullptr)
+            c.machine.Set(*c.self.As(), u"_clip", clip, true);
+        return Value();
+    });
+    const auto method = [&](Word name, Value (*act)(Clip&, ColourTransform, Call)) {
+        Define(machine, *prototype, name, [act](Call c) {
+            Clip* const clip = c.machine.Get(c.self, u"_clip").As<Clip>();
+            return clip ? act(*clip, clip->GetColours(), c) : Value();
+        });
+    };
+    method(u"setRGB", [](Clip& clip, ColourTransform colours, Call c) {
+        const int32_t rgb = c.machine.ToInt32(c[0]);
+        for (const int i : {0, 1, 2}) {
+            colours.multiply[i] = 0;
+            colours.add[i]      = BYTE(rgb >> (16 - 8 * i));
+        }
+        return clip.SetColours(colours), Value();
+    });
+    method(u"getRGB", [](Clip&, ColourTransform colours, Call) -> Value {
+        const auto& [r, g, b, a] = colours.add;
+        return double((r & 255) << 16 | (g & 255) << 8 | (b & 255));
+    });
+    method(u"setTransform", [](Clip& clip, ColourTransform colours, Call c) {
+        for (size_t i = 0; i < std::size(channels); ++i) {
+            if (const Value share = c.machine.Get(c[0], channels[i].first); !share.IsUndefined())
+                colours.multiply[i] = Clamp<int16_t>(c.machine.ToNumber(share) * 256 / 100);
+            if (const Value offset = c.machine.Get(c[0], channels[i].second); !offset.IsUndefined())
+                colours.add[i] = Clamp<int16_t>(c.machine.ToNumber(offset));
+        }
+        return clip.SetColours(colours), Value();
+    });
+    method(u"getTransform", [](Clip&, ColourTransform colours, Call c) -> Value {
+        Object* const answer = c.machine.MakeObject();
+        for (size_t i = 0; i < std::size(channels); ++i) {
+            c.machine.Set(*answer, channels[i].first, colours.multiply[i] * 100. / 256);
+            c.machine.Set(*answer, channels[i].second, double(colours.add[i]));
+        }
+        return answer;
+    });
+}
+
+// ---- Text fields
+
+// What the format does not say stays.
+TextField Styled(TextField field, Call call, const Value& format) {
+    const auto get = [&](Word name) {
+        const Value value = call.machine.Get(format, name);
+        return value.IsNothing() ? std::nullopt : std::optional(value);
+    };
+    const auto takeSwitch = [&](Word name, bool& own) {
+        if (const auto value = get(name))
+            own = call.machine.ToTruth(*value);
+    };
+    const auto takeLength = [&](Word name, int& own) {
+        if (const auto value = get(name))
+            own = std::clamp(ToTwips(call.machine.ToNumber(*value)), -65535, 65535);
+    };
+    const bool isNamed = get(u"font").has_value();
+    if (isNamed)
+        field.face = ToUtf8(*TextOf(call, *get(u"font")));
+    if (isNamed || get(u"bold") || get(u"italic"))
+        field.font = NoCharacter;
+    takeSwitch(u"bold", field.bold);
+    takeSwitch(u"italic", field.italic);
+    takeSwitch(u"underline", field.underlined);
+    takeLength(u"size", field.height);
+    takeLength(u"leftMargin", field.leftMargin);
+    takeLength(u"rightMargin", field.rightMargin);
+    takeLength(u"indent", field.indent);
+    takeLength(u"leading", field.leading);
+    if (const auto align = get(u"align")) {
+        const SharedText side = call.machine.ToText(*align);
+        field.align           = *side == u"right"     ? TextField::Right
+                                : *side == u"center"  ? TextField::Centre
+                                : *side == u"justify" ? TextField::Justify
+                                                      : TextField::Left;
+    }
+    return field;
+}
+
+void InstallFields(Interpreter& machine) {
+    static constexpr Word parts[] = {u"font",        u"size",   u"color",  u"bold",  u"italic",
+                                     u"underline",   u"url",    u"target", u"align", u"leftMargin",
+                                     u"rightMargin", u"indent", u"leading"};
+    DefineClass(machine, u"TextFormat", *machine.MakeObject(), [](Call c) {
+        for (size_t i = 0; c.constructs && i < std::min(c.arguments.size(), std::size(parts)); ++i)
+            c.machine.Set(*c.self.As(), parts[i], c[i]);
+        return Value();
+    });
+    const auto method = MethodsOf<Clip>(machine, *machine.prototypes.clip);
+    method(u"createTextField", [](Clip& clip, Call c) -> Value {
+        const SharedText name  = TextOf(c, c[0]);
+        const int        depth = SaturatedSum(c.machine.ToInt32(c[1]), Clip::FirstDepth);
+        const int        x = ToTwips(c.Number(2)), y = ToTwips(c.Number(3));
+        const CSize      size(std::max(ToTwips(c.Number(4)), 0), std::max(ToTwips(c.Number(5)), 0));
+        Clip* const      field =
+            clip.MakeField({.bounds = CRect(CPoint(), size), .face = "Times New Roman"}, *name, depth);
+        if (field) {
+            field->SetProperty(Property::X, double(x) / TwipsPerPixel);
+            field->SetProperty(Property::Y, double(y) / TwipsPerPixel);
+        }
+        return field;
+    });
+    for (const Word name :
+         {u"setTextFormat", u"setNewTextFormat"}) // of a part of the text: that is passed over
+        method(name, [](Clip& clip, Call c) {
+            if (clip.GetField() && c[0].As()) {
+                clip.SetField(Styled(*clip.GetField(), c, c[0]));
+                if (const Value colour = c.machine.Get(c[0], u"color"); !colour.IsNothing())
+                    c.machine.Set(clip, u"textColor", c.machine.ToNumber(colour));
+            }
+            return Value();
+        });
+    method(u"removeTextField", [](Clip& clip, Call) { return clip.Remove(), Value(); });
+}
+
+// ---- Time
+
+void InstallTime(Interpreter& machine) {
+    Object& global = *machine.global;
+    for (const bool repeats : {true, false})
+        Define(machine, global, repeats ? u"setInterval" : u"setTimeout", [repeats](Call c) -> Value {
+            const size_t at = c[0].As<Callable>() ? 1 : 2; // of the period
+            if (!c[0].As() || c.arguments.size() <= at)
+                return {};
+            std::vector<Value> call(c.arguments.begin(), c.arguments.end());
+            call.erase(call.begin() + at);
+            return double(c.machine.StartTimer(std::move(call), c.Number(at), repeats));
+        });
+    for (const Word name : {u"clearInterval", u"clearTimeout"})
+        Define(machine, global, name,
+               [](Call c) { return c.machine.StopTimer(c.machine.ToInt32(c[0])), Value(); });
+
+    // In the time of this place. A date holds the milliseconds since 1970.
+    Object* const dates = machine.MakeObject();
+    DefineClass(machine, u"Date", *dates, [](Call c) -> Value {
+        if (!c.constructs)
+            return {};
+        double parts[] = {1970, 0, 1, 0, 0, 0, 0}; // from the year on
+        for (size_t i = 0; i < std::min(c.arguments.size(), std::size(parts)); ++i)
+            parts[i] = c.Number(i);
+        double now = parts[0];
+        if (c.arguments.empty()) {
+            now = double(std::chrono::duration_cast<std::chrono::milliseconds>(
+                             std::chrono::system_clock::now().time_since_epoch())
+                             .count());
+        } else if (c.arguments.size() > 1) {
+            tm local{.tm_sec   = ToInt(parts[5]),
+                     .tm_min   = ToInt(parts[4]),
+                     .tm_hour  = ToInt(parts[3]),
+                     .tm_mday  = ToInt(parts[2]),
+                     .tm_mon   = ToInt(parts[1]),
+                     .tm_year  = SaturatedDifference(ToInt(parts[0]), parts[0] < 100 ? 0 : 1900),
+                     .tm_isdst = -1};
+            now = double(mktime(&local)) * 1000 + parts[6];
+        }
+        c.self.As()->primitive = now;
+        return {};
+    });
+    const auto method = [&](Word name, Value (*part)(const tm&, double, Call)) {
+        Define(machine, *dates, name, [part](Call c) -> Value {
+            const double now = c.self.As() ? c.machine.ToNumber(c.self.As()->primitive) : NAN;
+            if (!(std::abs(now) < 1e15))
+                return NAN;
+            const time_t seconds = time_t(std::floor(now / 1000));
+            tm           local{};
+            localtime_r(&seconds, &local);
+            return part(local, now, c);
+        });
+    };
+    method(u"toString", [](const tm& t, double, Call c) {
+        char text[64];
+        return c.machine.MakeText(
+            CString(text, text + strftime(text, sizeof text, "%a %b %d %H:%M:%S GMT%z %Y", &t)));
+    });
+    method(u"getTime", [](const tm&, double now, Call) -> Value { return now; });
+    method(u"getMilliseconds",
+           [](const tm&, double now, Call) -> Value { return now - std::floor(now / 1000) * 1000; });
+    method(u"getSeconds", [](const tm& t, double, Call) -> Value { return double(t.tm_sec); });
+    method(u"getMinutes", [](const tm& t, double, Call) -> Value { return double(t.tm_min); });
+    method(u"getHours", [](const tm& t, double, Call) -> Value { return double(t.tm_hour); });
+    method(u"getDay", [](const tm& t, double, Call) -> Value { return double(t.tm_wday); });
+    method(u"getDate", [](const tm& t, double, Call) -> Value { return double(t.tm_mday); });
+    method(u"getMonth", [](const tm& t, double, Call) -> Value { return double(t.tm_mon); });
+    method(u"getFullYear", [](const tm& t, double, Call) -> Value { return t.tm_year + 1900.; });
+    method(u"getTimezoneOffset", [](const tm& t, double, Call) -> Value { return -t.tm_gmtoff / 60.; });
+}
+
+// A movie goes on without these, and the log tells once that it asked.
+void InstallMissing(Interpreter& machine) {
+    const auto define = [&](Object& owner, Word name) {
+        Define(machine, owner, name, [name, told = false](Call) mutable {
+            if (!std::exchange(told, true))
+                TCTraceError(
+                    FormatA("A movie's script asks for '%s', which our player does not have", CString(name)));
+            return Value();
+        });
+    };
+    for (const Word name : {u"LoadVars", u"LocalConnection", u"MovieClipLoader", u"NetConnection",
+                            u"NetStream", u"SharedObject", u"Sound", u"XML", u"XMLSocket"})
+        define(*machine.global, name);
+    Object* const display = machine.MakeObject();
+    machine.Set(*machine.Get(machine.global, u"flash").As(), u"display", display, true);
+    define(*display, u"BitmapData");
+}
+
+} // namespace
+
+void InstallStage(Interpreter& machine) {
+    InstallClips(machine);
+    InstallPlaces(machine);
+    InstallUser(machine);
+    InstallColours(machine);
+    InstallFields(machine);
+    InstallTime(machine);
+    InstallMissing(machine);
+}
+
+} // namespace swf
