@@ -188,8 +188,12 @@ private:
             __builtin_prefetch(At(x) + rowsAhead * target.pitch, 1);
 
         const auto& [first, end, start, step] = row.linear;
-        const T2DDblSize size                 = level ? level->size : T2DDblSize();
-        const CPoint     shift                = level ? level->first : CPoint();
+        if (!level && start.opacity >= 1 && step.opacity == 0) {
+            std::memset(At(from), 255, to - from);
+            return;
+        }
+        const T2DDblSize size  = level ? level->size : T2DDblSize();
+        const CPoint     shift = level ? level->first : CPoint();
         loop(source,
              {At(from), from - first, to - from, limit - from, float(start.u * size.cx - 0.5 - shift.x),
               float((1 - start.v) * size.cy - 0.5 - shift.y), float(start.opacity), float(step.u * size.cx),
@@ -206,6 +210,9 @@ private:
     }
 
     void PaintRun(const Stretch& stretch, int x, int count) {
+        if (!level && loop)
+            return PaintOpacity(stretch, x, count);
+
         // The target's memory is on its way while the source is sampled.
         BYTE* const out = At(x);
         for (int line = 0; line < count * pixelSize; line += 64)
@@ -233,6 +240,17 @@ private:
                 fade(at, first);
 
         pixelSize == 1 ? PutIntoMask(out, count) : PutIntoColours(out, count);
+    }
+
+    // A pressure line has a soft pixel or two in each of its many rows.
+    void PaintOpacity(const Stretch& stretch, int x, int count) {
+        BYTE* const out = At(x);
+        for (int i = 0; i < count; ++i) {
+            const double opacity = stretch.start.opacity + stretch.step.opacity * (x + i - stretch.from);
+            const bool   whole   = x + i >= row.wholeFrom && x + i < row.wholeTo;
+            const double share   = whole ? opacity : std::min(opacity, 1.0) * piece.GetCoverage(x + i, y);
+            out[i]               = std::max(out[i], ToLevel(share));
+        }
     }
 
     // Into `colours`, in the target's order with alpha on top. Without a source they are white.

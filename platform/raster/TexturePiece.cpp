@@ -105,8 +105,8 @@ Ring ClipRing(const Ring& ring, Depth depth) {
 
 // The first pixel whose centre lies at or right of x
 int FirstPixelFrom(double x, int least, int most) {
-    const double held = std::min(std::max(double(least), x - 0.5), double(most));
-    return int(held) + (int(held) < held);
+    const double held = std::min(std::max(-double(farthest), x - 0.5), double(farthest));
+    return std::clamp(int(held) + (int(held) < held), least, most);
 }
 
 } // namespace

@@ -65,6 +65,17 @@ TEST(Texture, ARingOfQuadsCoversItsAreaAndEveryInnerPixelOnce) {
     }
 }
 
+TEST(Texture, OpacitiesAloneGiveWhatAWhitePictureGives) {
+    const Picture white(Layout::Grey8, 2, 2, 255);
+    for (const float opacity : {1.f, 0.5f}) {
+        const Picture  alone(Layout::Grey8, 200, 200), sampled(Layout::Grey8, 200, 200);
+        const COptions options{.sampler = Nearest, .mode = Mode::Greatest, .smoothEdges = true};
+        Draw(alone.view, nullptr, RingOfQuads(48, opacity, true), nullptr, options);
+        Draw(sampled.view, nullptr, RingOfQuads(48, opacity, true), &white.view, options);
+        EXPECT_TRUE(alone.bytes == sampled.bytes) << opacity;
+    }
+}
+
 TEST(Texture, AGridWithVerticesOnPixelCentresOwnsEachPixelOnce) {
     std::mt19937 dice(1);
     T2DDblPoint  nodes[9][9];
