@@ -160,10 +160,11 @@ bool SetAlpha(const View& view, BYTE alpha, const CRect* rect) {
     if ((view.layout == Layout::Bgr32 || view.layout == Layout::Rgb32) && !view.alpha) // the usual, quickly
         return ForRuns(view, CommonArea(view, view, rect, rect), [&](const View&, const Area& run) {
             BYTE* const first = view.Row(run.toY) + ptrdiff_t(4) * run.toX;
+            const DWORD level = DWORD(alpha) << 24; // which no byte written can change
             for (int x = 0, count = run.width; x < count; ++x) {
                 DWORD pixel;
                 std::memcpy(&pixel, first + 4 * x, 4);
-                pixel = (pixel & 0xFFFFFF) | DWORD(alpha) << 24;
+                pixel = (pixel & 0xFFFFFF) | level;
                 std::memcpy(first + 4 * x, &pixel, 4);
             }
         });
