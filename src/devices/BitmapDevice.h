@@ -37,10 +37,14 @@ public:
                                 const CRect&, bool ansi);
 
     // As filled outlines look. False: it is another kind of text, or the paint cannot be drawn.
-    virtual bool FillSmallText(const TextRun&, const CGDIFont&, double flatness);
+    bool FillSmallText(const TextRun&, const CGDIFont&, double flatness);
 
     // Nothing but an opaque colour is involved, so the text can go straight onto the device context.
     virtual bool CanProcessTextOutDirect(const CRect&) const;
+
+protected:
+    // With the current paint; the box is that of the shape, in logical units. False: as of polygons
+    virtual bool FillCovers(const Plane&, const CRect& logicalBox);
 
 private:
     class Preparation;

@@ -98,7 +98,11 @@ bool CBitmapDevice::FillSmallText(const TextRun& run, const CGDIFont& font, doub
         return true;
     const std::optional<TextCovers> text =
         RecentGlyphPolygons::OfThread().Render(run, font, flatness, state.currentTransform, clip);
-    return text && BlendCovers(text->covers, state.currentTransform, text->box, false);
+    return text && FillCovers(text->covers, text->box);
+}
+
+bool CBitmapDevice::FillCovers(const Plane& covers, const CRect& logicalBox) {
+    return BlendCovers(covers, state.currentTransform, logicalBox, false);
 }
 
 void CBitmapDevice::DrawTextDirect(const TextRun& run, const CRect& area, bool clipped) {

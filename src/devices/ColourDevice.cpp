@@ -37,8 +37,7 @@ std::unique_ptr<CColour> PickSolid(const CColour& colour, const DeviceState& sta
 
 bool CColourDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     TakeTransparencyMask();
-    Content content;
-    if (!PrepareTarget(content))
+    if (!GetBitmap())
         return false;
     CRect pixel = GetPixel();
     if (!ApplyClipping(pixel))
@@ -48,21 +47,27 @@ bool CColourDevice::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& 
     BYTE       cover = 0;
     GetGenerator().Rasterize(outline, pixel, points, counts, state.currentTransform, state.drawQuality);
     outline.Render(pixel, &cover, 1);
+    return PickColour(cover, points.GetBBox());
+}
+
+bool CColourDevice::FillCovers(const Plane& covers, const CRect& logicalBox) {
+    return !covers.rect.PtInRect(pickPoint) || PickColour(*covers.At(pickPoint.x, pickPoint.y), logicalBox);
+}
+
+bool CColourDevice::PickColour(BYTE cover, const CRect& logicalBox) {
     if (cover == 0)
         return true;
-
+    Content content;
+    if (!PrepareTarget(content))
+        return false;
     PrepareClipAreas(content);
     if (!content.area.PtInRect(pickPoint))
         return true;
     if (content.clip) {
-        const Plane through(pixel);
+        const Plane through(GetPixel());
         content.clip->Render(through);
         rows::Multiply(&cover, through.view.bits, 1);
     }
-    return PickColour(cover, points.GetBBox());
-}
-
-bool CColourDevice::PickColour(BYTE cover, const CRect& logicalBox) {
     if (!state.fill)
         return false;
     const CFill& fill = *state.fill;

@@ -15,7 +15,9 @@ public:
     bool PolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     bool ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,
                         const CRect&, bool ansi) override;
-    bool FillSmallText(const TextRun&, const CGDIFont&, double) override { return false; }
+
+protected:
+    bool FillCovers(const Plane&, const CRect& logicalBox) override;
 
 private:
     CRect GetPixel() const { return {pickPoint, CSize(1, 1)}; }
