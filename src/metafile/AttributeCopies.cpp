@@ -1,6 +1,8 @@
 #include "src/metafile/AttributeCopies.h"
 
+#include "platform/codecs/Libraries.h"
 #include "src/bitmaps/Copies.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/strokes/LineStyleStroke.h"
@@ -26,6 +28,17 @@ bool IsSame(const CAttributeBundle& a, const CAttributeBundle& b) {
            IsSame(*a.GetLineStyle(), *b.GetLineStyle());
 }
 
+bool IsSame(const CBitmap& a, const CBitmap& b) {
+    const auto describe = [](const CBitmap& bitmap) {
+        const TovixIMG::Picture picture = TovixIMG::PictureOf(bitmap);
+        const auto* const       own     = dynamic_cast<const CLtBitmap*>(&bitmap);
+        return std::tuple(bitmap.IsTransparent(), picture.keyColour, picture.view.transparentIndex,
+                          bitmap.GetXResolution(), bitmap.GetYResolution(), bitmap.GetProfile(),
+                          own ? own->GetStoredRotation() : 0);
+    };
+    return !a.GetView().alpha && !b.GetView().alpha && describe(a) == describe(b) && a == b;
+}
+
 BYTE GetHash(const CAttributeBundle& bundle) {
     constexpr DWORD golden = 0x9E3779B1;
     DWORD           hash   = 0;
@@ -46,6 +59,16 @@ Kernel::CPtr<const CBitmap> AttributeCopies::GetCopy(const CBitmap& bitmap) {
         document.AddBitmap(copy.get());
         return copy;
     });
+}
+
+Kernel::CPtr<const CBitmap> AttributeCopies::GetPicture(const CBitmap* given) {
+    if (!given || given->GetView().IsEmpty())
+        return given ? MakeFullCopy(*given) : nullptr;
+    const DWORD checksum    = given->GetChecksum();
+    const auto [first, end] = pictures.equal_range(checksum);
+    const auto known =
+        std::find_if(first, end, [&](const auto& entry) { return IsSame(*given, *entry.second); });
+    return known != end ? known->second : pictures.emplace(checksum, MakeFullCopy(*given))->second;
 }
 
 Kernel::CPtr<CFill> AttributeCopies::WithOwnPictures(const CFill* fill) {

@@ -5,6 +5,7 @@
 #include "src/metafile/TMetaFile.h"
 
 #include <array>
+#include <unordered_map>
 
 namespace TovixGDI {
 
@@ -20,6 +21,9 @@ public:
     Kernel::CPtr<const CGDIPen>                    Get(const CGDIPen&);
     Kernel::CPtr<const CGDIBrush>                  Get(const CGDIBrush&);
     std::shared_ptr<const CTransparencyAttributes> Get(const CTransparencyAttributes*);
+
+    // Of a picture that is drawn: the host may change it before it draws it again. Null for null.
+    Kernel::CPtr<const CBitmap> GetPicture(const CBitmap*);
 
 private:
     // Rows by hash, each with the most recently used first
@@ -39,6 +43,8 @@ private:
     std::shared_ptr<const CTransparencyAttributes> keys;
     Replacements<CBitmap>                          bitmaps;
     Replacements<CStroke_Brush>                    strokeBrushes;
+
+    std::unordered_multimap<DWORD, Kernel::CPtr<const CBitmap>> pictures; // by checksum
 };
 
 } // namespace TovixGDI

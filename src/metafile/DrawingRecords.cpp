@@ -8,6 +8,7 @@
 #include "src/fills/FillSolid.h"
 #include "src/metafile/RecordFields.h"
 #include "src/metafile/Replacements.h"
+#include "src/metafile/TmfSession.h"
 #include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
@@ -36,15 +37,41 @@ bool LoadCurve(IClassProperty* node, const char* key, Kernel::CPtr<const T2DPoly
 bool SaveBitmap(IClassProperty* node, const char* key, const Kernel::CPtr<const CBitmap>& bitmap) {
     if (!bitmap || bitmap->GetView().IsEmpty())
         return true;
+    // One that is drawn often is packed once.
+    auto* const     session = dynamic_cast<CTmfClassPropertySession*>(node->GetSession());
+    IClassProperty* saved   = session ? session->savedPictures[bitmap] : nullptr;
+    if (saved) {
+        IClassProperty* const again = node->AddProperty(key);
+        for (const char* const attribute : {"Format", "Image", "bitDepth", "Width", "Height", "Streamed"})
+            if (CVariant value; saved->GetAttribute(attribute, value))
+                again->AddAttribute(attribute, value);
+        return true;
+    }
     const auto saveAs = [&](const GUID& format) {
-        return format && AddImageProperty(node, key, *bitmap, format, CLtBitmap::DefaultCompression);
+        const bool done =
+            format && AddImageProperty(node, key, *bitmap, format, CLtBitmap::DefaultCompression);
+        if (done && session)
+            session->savedPictures[bitmap] = node->GetChild(key);
+        return done;
     };
     return saveAs(bitmap->GetContainerFormat()) ||
            saveAs(bitmap->IsCMYK() ? ContainerFormat::Tiff : ContainerFormat::Png);
 }
 
+// A picture that is drawn often is stored once, and read once.
 bool LoadBitmap(IClassProperty* node, const char* key, Kernel::CPtr<const CBitmap>& bitmap) {
-    bitmap = GetImageProperty(node, key);
+    auto* const             session = dynamic_cast<CTmfClassPropertySession*>(node->GetSession());
+    IClassProperty* const   image   = node->GetChild(key);
+    std::pair<CString, int> stored{{}, -1};
+    if (!session || !image || !CP_LoadType(image, "Image", stored.first)) {
+        bitmap = GetImageProperty(node, key);
+        return true;
+    }
+    CP_LoadType(image, "bitDepth", stored.second);
+    auto& known = session->pictures[stored];
+    if (!known)
+        known = GetImageProperty(node, key);
+    bitmap = known;
     return true;
 }
 
@@ -191,8 +218,8 @@ void TMRText::Play(IRenderTarget* target, Paint, Paint, Mapper, const CGDIBrush*
 TOVIX_RECORD_IMPL(TMRBitmap, Field(&TMRBitmap::bitmap, "Bitmap").Stored(SaveBitmap, LoadBitmap),
                   Field(&TMRBitmap::filename, "Filename"), Field(&TMRBitmap::rect, "Rect").Always())
 
-TMRBitmap::TMRBitmap(const CRect& place, const CBitmap* picture, const CString& name)
-    : bitmap(picture ? MakeFullCopy(*picture) : nullptr), filename(name), rect(place) {
+TMRBitmap::TMRBitmap(const CRect& place, Kernel::CPtr<const CBitmap> picture, const CString& name)
+    : bitmap(std::move(picture)), filename(name), rect(place) {
     TakeReference();
 }
 

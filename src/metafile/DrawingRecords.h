@@ -80,7 +80,7 @@ class TMRText : public RecordKind<TMRText> {
 // Without a bitmap it draws nothing.
 class TMRBitmap : public RecordKind<TMRBitmap> {
     TOVIX_RECORD(TMRBitmap)
-    TMRBitmap(const CRect&, const CBitmap*, const CString& filename); // keeps a copy
+    TMRBitmap(const CRect&, Kernel::CPtr<const CBitmap>, const CString& filename); // which must not change
 
     CRect GetBBox() const override { return rect; }
 

@@ -20,7 +20,7 @@ constexpr CSize thumbnailBox(240, 320);
 constexpr int   unitsPerInch = 72000;
 
 bool AddForks(const TMetaFile& document, TCCompressionArchive& archive) {
-    const auto session = TCClassPropertySession::Create();
+    const auto session = Kernel::MakePtr<CTmfClassPropertySession>();
     session->SetMarshall(&archive);
     const ImageMetaData::XmpMetaData* metadata = document.GetMetadata();
     return document.GetProperties(session->GetFork(documentFork, true)) &&

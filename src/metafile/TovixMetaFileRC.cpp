@@ -133,7 +133,7 @@ void TovixMetaFileRC::PolyPolygon(const T2DArrayPoint& points, const CArray<int>
 }
 
 void TovixMetaFileRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
-    Add<TMRBitmap>(rect, bitmap, name);
+    Add<TMRBitmap>(rect, metafile ? copies->GetPicture(bitmap) : nullptr, name);
 }
 
 void TovixMetaFileRC::PlayMetaFileFromHandle(const MetafileHandle& file, const CRect& rect,

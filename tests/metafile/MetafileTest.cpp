@@ -315,6 +315,39 @@ TEST(OwnMetafile, AnEdgeIsRoughOnBothRoads) {
     EXPECT_LT(test::WrongPixels(*target.GetBitmap(), *page.GetBitmap(), 64), 0.1);
 }
 
+TEST(OwnMetafile, APictureThatIsDrawnAgainIsHeldOnceUntilItChanges) {
+    const auto picture  = MakeBands(red);
+    const auto document = Recorded([&](CRenderContext& on) {
+        const auto draw = [&](int times) {
+            for (int i = 0; i < times; ++i)
+                on.DrawBitmap(picture.get(), sheet);
+        };
+        draw(2);
+        picture->SetTransparentColour(red);
+        draw(1);
+        picture->SetResolution(300, 300);
+        draw(1);
+        picture->Clear(blue);
+        draw(3);
+    });
+    const auto numbers  = [](const TMetaFile& file) { // in the order in which each is first drawn
+        std::vector<const CBitmap*> known;
+        std::vector<int>            drawn;
+        file.GetRecords().ForEachConstRecord([&](const TMetafileRecord& record) {
+            if (const auto* const drawing = dynamic_cast<const TMRBitmap*>(&record)) {
+                if (!std::ranges::count(known, drawing->bitmap.get()))
+                    known.push_back(drawing->bitmap.get());
+                drawn.push_back(int(std::ranges::find(known, drawing->bitmap.get()) - known.begin()));
+            }
+        });
+        return drawn;
+    };
+    EXPECT_THAT(numbers(*document), testing::ElementsAre(0, 0, 1, 2, 3, 3, 3));
+    CPtr<Kernel::RefRawData> file;
+    ASSERT_TRUE(ExportMetafile(document.get(), file));
+    EXPECT_THAT(numbers(*ImportMetafile(file->GetBytes())), testing::ElementsAre(0, 0, 1, 2, 3, 3, 3));
+}
+
 TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {
     const auto texture = MakeBands(red);
     const auto style   = MakePtr<CLineStyleStroke>(6000.);
