@@ -36,15 +36,15 @@ std::vector<BYTE> PiecewiseDeflate::Pack(std::span<const BYTE> bytes) {
         if (deflateInit2(&stream, level, Z_DEFLATED, -MAX_WBITS, MAX_MEM_LEVEL, Z_DEFAULT_STRATEGY) != Z_OK)
             throw std::bad_alloc();
         const std::span<const BYTE> block = from(i);
-        std::vector<BYTE>&          to    = blocks[i].packed;
-        to.resize(deflateBound(&stream, uLong(block.size())) +
-                  16); // and the mark that makes it end on a byte
+        const size_t                most =
+            deflateBound(&stream, uLong(block.size())) + 16; // with the mark that ends it on a byte
+        const auto to    = std::make_unique_for_overwrite<BYTE[]>(most);
         stream.next_in   = const_cast<BYTE*>(block.data());
         stream.avail_in  = uInt(block.size());
-        stream.next_out  = to.data();
-        stream.avail_out = uInt(to.size());
+        stream.next_out  = to.get();
+        stream.avail_out = uInt(most);
         deflate(&stream, Z_SYNC_FLUSH);
-        to.resize(stream.total_out);
+        blocks[i].packed.assign(to.get(), to.get() + stream.total_out);
         deflateEnd(&stream);
         blocks[i].checksum = adler32_z(1, block.data(), block.size());
     });

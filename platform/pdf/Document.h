@@ -130,6 +130,8 @@ public:
 private:
     friend class Content;
 
+    Picture AddLargeImage(const TovixIMG::Picture&, const ImageOptions&);
+
     ErrorHandler           handler;
     std::unique_ptr<Parts> parts;
     int                    pageNumber = 0;

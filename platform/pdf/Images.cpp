@@ -4,6 +4,7 @@
 #include "platform/codecs/Directory.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/common/Compress.h"
+#include "platform/common/Memory.h"
 #include "platform/pixels/PixelRows.h"
 
 #include <algorithm>
@@ -236,6 +237,22 @@ bool MayFit(const Samples& samples, size_t room) {
     return packed * shareOfEach / 2 <= room;
 }
 
+// A large picture is packed in pieces: a buffer that surely holds it would be as large again.
+std::vector<BYTE> DeflateWithin(Bytes bytes, int level, size_t room) {
+    constexpr size_t large = 64 << 20;
+    if (bytes.size() < large)
+        return Deflate(bytes, level, room);
+    PiecewiseDeflate  packer(std::min(level, 9));
+    std::vector<BYTE> packed;
+    for (size_t at = 0; at <= bytes.size() && packed.size() <= room; at += large) {
+        const bool last = bytes.size() - at < large;
+        for (const auto& piece : {packer.Pack(bytes.subspan(at, last ? bytes.size() - at : large)),
+                                  last ? packer.Finish() : std::vector<BYTE>()})
+            packed.insert(packed.end(), piece.begin(), piece.end());
+    }
+    return packed.size() <= room ? packed : std::vector<BYTE>();
+}
+
 // None: it does not get smaller than that.
 std::optional<Stream> Zip(std::string entries, Samples& samples, int level, size_t room = SIZE_MAX) {
     if (level == 0)
@@ -247,7 +264,7 @@ std::optional<Stream> Zip(std::string entries, Samples& samples, int level, size
             level = 1;
         entries += DescribePredictor(samples.channels, 8, samples.width);
     }
-    std::vector<BYTE> packed = Deflate(samples.bytes, level, room);
+    std::vector<BYTE> packed = DeflateWithin(samples.bytes, level, room);
     if (packed.empty())
         return {};
     return Stream{entries + "/Filter/FlateDecode", std::move(packed)};
@@ -422,6 +439,31 @@ Stream PackPicture(Document::Parts& parts, const std::string& entries, Samples& 
     return {describe(*rival), std::move(rival->stream.bytes)};
 }
 
+// Each row is predicted from the one above it, which may lie in the band before.
+class BandPacker {
+public:
+    explicit BandPacker(int level) : packer(std::clamp(level, 1, 9)) {}
+
+    std::vector<BYTE> Pack(Samples& samples) {
+        if (samples.bits == 8) {
+            const BYTE* const last = samples.Row(samples.height - 1);
+            std::vector<BYTE> next(last, last + samples.Pitch());
+            PredictRows(samples.bytes, samples.Pitch(), samples.height, samples.channels,
+                        std::exchange(above, std::move(next)));
+        }
+        return packer.Pack(samples.bytes);
+    }
+    std::vector<BYTE> Finish() { return packer.Finish(); }
+
+private:
+    PiecewiseDeflate  packer;
+    std::vector<BYTE> above;
+};
+
+void Append(std::vector<BYTE>& to, const std::vector<BYTE>& more) {
+    to.insert(to.end(), more.begin(), more.end());
+}
+
 class ImageInBands : public BandedImage {
 public:
     ImageInBands(Document::Parts& parts, CSize size, const ImageOptions& options)
@@ -460,31 +502,6 @@ public:
     }
 
 private:
-    // Each row is predicted from the one above it, which may lie in the band before.
-    class Packer {
-    public:
-        explicit Packer(int level) : packer(std::clamp(level, 1, 9)) {}
-
-        std::vector<BYTE> Pack(Samples& samples) {
-            if (samples.bits == 8) {
-                const BYTE* const last = samples.Row(samples.height - 1);
-                std::vector<BYTE> next(last, last + samples.Pitch());
-                PredictRows(samples.bytes, samples.Pitch(), samples.height, samples.channels,
-                            std::exchange(above, std::move(next)));
-            }
-            return packer.Pack(samples.bytes);
-        }
-        std::vector<BYTE> Finish() { return packer.Finish(); }
-
-    private:
-        PiecewiseDeflate  packer;
-        std::vector<BYTE> above;
-    };
-
-    static void Append(std::vector<BYTE>& to, const std::vector<BYTE>& more) {
-        to.insert(to.end(), more.begin(), more.end());
-    }
-
     std::string Describe() const {
         return FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", size.cx, size.cy);
     }
@@ -508,13 +525,109 @@ private:
     Document::Parts&   parts;
     const CSize        size;
     const ImageOptions options;
-    Packer             colours, alpha;
+    BandPacker         colours, alpha;
     std::vector<BYTE>  mask; // packed
     Ref                picture, maskRef;
     bool               isFinished = false;
 };
 
+// How many pixels of a picture are copied at once
+int64_t GetMostCopied() {
+    constexpr int bytesPerPixel = 24; // of the budget for all pictures
+    return std::clamp<int64_t>(MemoryManager::GetInstance().GetBudget() / bytesPerPixel, 8, 64 << 20);
+}
+
+template <class Take>
+bool ForEachBand(TovixIMG::Picture picture, Take take) {
+    const pixels::View whole = picture.view;
+    const int          rows  = int(std::max<int64_t>(GetMostCopied() / 8 / whole.width, 1));
+    for (int top = 0; top < whole.height; top += rows) {
+        picture.view.bits   = whole.Row(top);
+        picture.view.alpha  = whole.alpha ? whole.AlphaRow(top) : nullptr;
+        picture.view.height = std::min(rows, whole.height - top);
+        if (!take(picture))
+            return false;
+    }
+    return true;
+}
+
+// Without a mask. None: it takes more than that.
+std::optional<std::vector<BYTE>> PackWithin(const TovixIMG::Picture& picture, int level, size_t room) {
+    BandPacker        packer(level);
+    std::vector<BYTE> packed;
+    const bool        fits = ForEachBand(picture, [&](const TovixIMG::Picture& band) {
+        Samples samples = Read(band, false, {}).first;
+        Append(packed, packer.Pack(samples));
+        return packed.size() < room;
+    });
+    Append(packed, packer.Finish());
+    return fits && packed.size() < room ? std::optional(std::move(packed)) : std::nullopt;
+}
+
+bool IsTooLargeToCopy(const pixels::View& view) {
+    return int64_t(view.width) * view.height > GetMostCopied() && Describe(view.layout).bitsPerPixel >= 24;
+}
+
 } // namespace
+
+// Of photographs with hundreds of megapixels even one copy may be too much.
+Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
+    const pixels::View& view      = picture.view;
+    const int           numbers[] = {view.width,
+                                     view.height,
+                                     int(view.layout),
+                                     options.compression,
+                                     options.quality,
+                                     options.mask,
+                                     int(picture.keyColour.value_or(~0u)),
+                                     picture.HasTransparency()};
+    const auto          rows      = [&](const BYTE* first, ptrdiff_t pitch) {
+        return Bytes(pitch < 0 ? first + pitch * (view.height - 1) : first,
+                     size_t(std::abs(pitch)) * view.height);
+    };
+    const Fingerprint fingerprint({{reinterpret_cast<const BYTE*>(numbers), sizeof numbers},
+                                   rows(view.bits, view.pitch),
+                                   rows(view.alpha, view.alpha ? view.alphaPitch : 0)});
+    if (const auto known = parts->pictures.find(fingerprint); known != parts->pictures.end())
+        return known->second;
+
+    const bool             masked   = options.mask != ImageOptions::NoMask && picture.HasTransparency();
+    std::optional<Encoded> original = masked ? std::nullopt : PassOn(options.original, view);
+    const int              channels = IsInk(view.layout) ? 4 : 3;
+    if (original && original->channels != channels)
+        original.reset();
+    if (!masked && options.compression == ImageOptions::Jpeg)
+        if (const auto file = TovixIMG::LibJPEG::GetCodec().Encode(
+                picture, {.compression = std::clamp(options.quality, 1, 100), .transparent = false}))
+            if (auto made = PassJpeg({file->GetData(), file->GetSize()});
+                made && (!original || made->stream.bytes.size() < original->stream.bytes.size()))
+                original = std::move(made);
+
+    if (!original) {
+        ImageOptions zip = options;
+        zip.mask         = !masked ? ImageOptions::NoMask
+                           : options.mask == ImageOptions::OneBit || parts->GetVersion() < 14 ? ImageOptions::OneBit
+                                                                                              : ImageOptions::Soft;
+        ImageInBands bands(*parts, CSize(view.width, view.height), zip);
+        ForEachBand(picture, [&](const TovixIMG::Picture& band) { return bands.Add(band), true; });
+        return parts->pictures[fingerprint] = bands.Finish();
+    }
+    if (channels == 3) {
+        parts->NeedRgb();
+        parts->hasRgbImages = true;
+    }
+    parts->hasInkImages |= channels == 4;
+    if (auto packed = PackWithin(picture, parts->file.level, original->stream.bytes.size()))
+        original =
+            Encoded{{DescribePredictor(channels, 8, view.width) + "/Filter/FlateDecode", std::move(*packed)},
+                    channels};
+    const Syntax entries =
+        parts->New() << FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height)
+                     << DescribeColours(*parts, *original, {});
+    return parts->pictures[fingerprint] = {
+               parts->file.PutAsItIs({entries.text, std::move(original->stream.bytes)}), double(view.width),
+               double(view.height)};
+}
 
 std::unique_ptr<BandedImage> Document::StartImage(CSize size, const ImageOptions& options) {
     return std::make_unique<ImageInBands>(*parts, size, options);
@@ -524,6 +637,8 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     const pixels::View& view = picture.view;
     if (view.IsEmpty())
         return {};
+    if (IsTooLargeToCopy(view) && !options.spot)
+        return AddLargeImage(picture, options);
     auto [samples, alpha] = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
                                  parts->file.TakeSpare());
     // An original shows the same pixels, so it makes no other picture of them.
@@ -545,10 +660,13 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
         Refuse(ValueError, "Only a grey picture can be given an ink");
 
     std::optional<Encoded> original = PassOn(options.original, view);
+    bool                   isRgb    = samples.channels == 3;
     if (original && ((original->channels == 4) != (samples.channels == 4) ||
                      (!original->IsGrey() && grey && (options.spot || parts->IsX()))))
         original.reset();
-    if (samples.channels == 3 || (original && original->IsRgb())) {
+    else if (original)
+        isRgb |= original->IsRgb();
+    if (isRgb) {
         parts->NeedRgb();
         parts->hasRgbImages = true;
     }

@@ -380,7 +380,7 @@ TEST_F(Pages, WhatIsTooLargeToHoldIsOnePictureMadeInBands) {
         memory.SetBudget(budget);
         Publish(page);
         const std::string whole = Ask("pdfimages -list %s | wc -l");
-        memory.SetBudget(1 << 20); // 40,000 pixels
+        memory.SetBudget(1 << 18); // 10,000 pixels, or half a picture of the page's
         Publish(page);
         const auto seen = Look();
         Show(*seen, FormatA("pdf-bands-%d", transparency));
