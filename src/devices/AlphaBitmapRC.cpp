@@ -107,7 +107,7 @@ void CAlphaBitmapRC::Scroll(int dx, int dy) {
         alpha->ScrollBitmapBits(dx, dy);
 }
 
-// ---- The blend background. Inks have none, and their plane is left alone.
+// ---- The blend background
 
 void CAlphaBitmapRC::PushBlendBackground(const CRect& rect) {
     CBitmapRC::PushBlendBackground(rect);

@@ -361,7 +361,7 @@ void CBitmapRC::PushBlendBackground(const CRect& rect) {
 void CBitmapRC::SetBlendBackground(const CRect& rect) { TakeBlendBackground(rect); }
 
 void CBitmapRC::TakeBlendBackground(const CRect& rect) {
-    if (!bitmap || bitmap->IsCMYK())
+    if (!bitmap)
         return;
     FinishQueuedDrawing();
     backgroundRect = Intersection(rect, bitmap->GetClipRect());
@@ -370,9 +370,13 @@ void CBitmapRC::TakeBlendBackground(const CRect& rect) {
         background = nullptr;
     } else if (!background || background->Size() != backgroundRect.Size()) {
         // In 32 bits, as it is blended
+        const int  width = backgroundRect.Width(), height = backgroundRect.Height();
         const auto order = bitmap->GetIteratorType() == pixels::Layout::Rgb32 ? Kernel::ColourOrder::Rgb
                                                                               : Kernel::ColourOrder::Bgr;
-        background = Kernel::MakePtr<CLtBitmap>(backgroundRect.Width(), backgroundRect.Height(), 32, order);
+        if (bitmap->IsCMYK())
+            background = Kernel::MakePtr<CCMYKBitmap>(width, height, 32);
+        else
+            background = Kernel::MakePtr<CLtBitmap>(width, height, 32, order);
     }
     if (CBitmapDevice* const device = GetBitmapDevice())
         device->SetBlendBackground(background, backgroundRect.TopLeft());

@@ -81,7 +81,7 @@ RowBlender::RowBlender(const BlendRule& given) : rule(given) {
 
     const bool cmyk   = rule.model == pixels::Model::Cmyk;
     const bool erases = rule.mode == Fill::Erase;
-    if (rule.opacity == 0 || (erases && cmyk && !rule.destinationAlpha))
+    if (rule.opacity == 0)
         return;
 
     const DWORD mark = rule.marksOpaque && !cmyk && !erases && !rule.fillAlpha ? fourthByte : 0;

@@ -83,7 +83,7 @@ void ExpectPixel(const BlendRule& rule, const Rows& before, const Rows& after, i
         const int s = erases       ? before.background[4 * x + i]
                       : rule.solid ? BYTE(rule.colour >> 8 * i)
                                    : before.fill[4 * x + i];
-        if (erases && (cmyk || rule.destinationAlpha))
+        if (erases && rule.destinationAlpha)
             ASSERT_EQ(after.destination[4 * x + i], d);
         else
             ASSERT_EQ(after.destination[4 * x + i], rule.destinationAlpha
