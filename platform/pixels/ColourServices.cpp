@@ -137,7 +137,7 @@ void Recolour(int red, int green, int blue, int& r, int& g, int& b) {
 }
 
 void Recolour(int cyan, int magenta, int yellow, int black, int& c, int& m, int& y, int& k) {
-    const int level = InkLevel(cyan, magenta, yellow, black);
+    const int level = StrengthOf(cyan, magenta, yellow, black);
     for (int* ink : {&c, &m, &y, &k})
         *ink = (*ink * level + 127) / 255;
 }

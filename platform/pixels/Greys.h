@@ -13,6 +13,11 @@ constexpr unsigned GreyOf(Colour colour) {
     return Kernel::GreyLevel(Channel(colour, 0), Channel(colour, 1), Channel(colour, 2));
 }
 
+// How much of another colour takes the place of four inks, 0 to 255: all of it for black
+constexpr unsigned StrengthOf(unsigned cyan, unsigned magenta, unsigned yellow, unsigned black) {
+    return std::min((41 * cyan + 52 * magenta + 6 * yellow + 100 * black) / 100, 255u);
+}
+
 template <class Colour>
 void MakeGrey(Colour* colours, int count) { // alpha stays
     for (int i = 0; i < count; ++i)

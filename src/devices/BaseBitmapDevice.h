@@ -78,8 +78,10 @@ public:
     void SetFillBitmap(Kernel::CPtr<CBitmap>, std::optional<CPoint> origin = std::nullopt);
     void SetSkipFillCreate(bool skip = true) { maps.skipFill = skip; }
 
-    // Any fill over an area of the target, as blue, green, red and alpha. Null: it cannot be drawn.
-    Kernel::CPtr<CBitmap> CreateFillMap(const CFill&, const CRect& area, const CRect& logicalBox) const;
+    // Any fill over an area of the target, as blue, green, red and alpha, or in the target's inks and alpha.
+    // Null: it cannot be drawn.
+    Kernel::CPtr<CBitmap> CreateFillMap(const CFill&, const CRect& area, const CRect& logicalBox,
+                                        bool inInks = false) const;
 
     TagPolyFillMode SetPolygonFillMode(TagPolyFillMode mode) override {
         return own.generator.SetPolygonFillMode(mode);

@@ -1,4 +1,5 @@
 // The paint of a bitmap device as bitmaps
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/devices/BaseBitmapDevice.h"
 #include "src/fills/Fill.h"
@@ -85,14 +86,17 @@ bool CBaseBitmapDevice::CreateClipBitmap(const T2DLtGeneral& toMap) {
 }
 
 Kernel::CPtr<CBitmap> CBaseBitmapDevice::CreateFillMap(const CFill& fill, const CRect& area,
-                                                       const CRect& logicalBox) const {
+                                                       const CRect& logicalBox, bool inInks) const {
     FillDrawing drawing =
         DescribeFill(state.currentTransform + T2DLtTranslate(-area.left, -area.top), logicalBox);
-    if (IsCMYK())
+    if (IsCMYK() && !inInks)
         drawing.colourTransform = nullptr; // it applies when the map becomes inks
 
-    const auto map = Kernel::MakePtr<CMemoryBitmap>();
-    if (!map->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr))
+    Kernel::CPtr<CBitmap> map = Kernel::MakePtr<CMemoryBitmap>();
+    if (inInks)
+        map = Kernel::MakePtr<CCMYKBitmap>(area.Width(), area.Height(), 40);
+    else if (!map->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr,
+                          Kernel::BitmapOrigin::Top))
         throw std::bad_alloc();
     return fill.Draw_LPF(map.get(), drawing) ? map : nullptr;
 }

@@ -155,12 +155,14 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
         area.InflateRect(0, 0, 1, 1);
         if (!device.ApplyClipping(area))
             return;
-        const auto colours = device.CreateFillMap(*brush.GetFill(), area, rect);
+        const bool byLightness = brush.GetFill()->GetHSLForBitmaps(),
+                   inInks      = device.IsCMYK() && !byLightness;
+        const auto colours     = device.CreateFillMap(*brush.GetFill(), area, rect, inInks);
         device.SetDrawMode(nullptr); // which may leave nothing of a picture that no spot colour takes up
         const auto light = device.CreateFillMap(fill, area, rect);
         device.SetDrawMode(mode);
         if (colours && light) {
-            Blend32Fill32Bitmap(*colours, *light, brush.GetFill()->GetHSLForBitmaps());
+            inInks ? TintInks(*colours, *light) : Blend32Fill32Bitmap(*colours, *light, byLightness);
             device.SetFillBitmap(colours, area.TopLeft());
             device.SetSkipFillCreate();
         }

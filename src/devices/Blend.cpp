@@ -73,11 +73,11 @@ void BlendThroughMask(const RowBlender& blender, BlendRun run, const BYTE* mask,
     blender.Blend(run);
 }
 
-void PutBehind(BYTE* pixel, BYTE& alpha, const BYTE* behind, int behindAlpha) {
+void PutBehind(BYTE* pixel, BYTE& alpha, const BYTE* behind, int behindAlpha, int channels) {
     if (behindAlpha == 0 || alpha == 255)
         return;
     const int united = behindAlpha + Floor255((255 - behindAlpha) * alpha);
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < channels; ++i) {
         const int sum = Floor255(Floor255(behind[i] * behindAlpha) * (255 - alpha) + pixel[i] * alpha);
         pixel[i]      = alpha == 0 ? behind[i] : BYTE(std::min(255, sum * 255 / united));
     }
@@ -202,15 +202,14 @@ void BlendToColourMasked(CBitmap& bitmap, const CBitmap& alpha, const CBitmap& m
 
 void Blend_FillAlpha_DstTransInv(CBitmap& destination, CBitmap& destinationAlpha, CRect destinationRect,
                                  const CBitmap& source, const CBitmap& sourceAlpha, const CRect& sourceRect) {
-    if (destination.IsCMYK())
-        return;
+    const int channels = destination.IsCMYK() ? 4 : 3;
     ForEachCommonRow({{destination, destinationRect, 4},
                       {destinationAlpha, destinationRect, 1},
                       {source, sourceRect, 4},
                       {sourceAlpha, sourceRect, 1}},
-                     [](auto at, int count) {
+                     [=](auto at, int count) {
                          for (int x = 0; x < count; ++x)
-                             PutBehind(at[0] + 4 * x, at[1][x], at[2] + 4 * x, at[3][x]);
+                             PutBehind(at[0] + 4 * x, at[1][x], at[2] + 4 * x, at[3][x], channels);
                      });
 }
 
@@ -230,6 +229,20 @@ void BlendMaskToGrey(CBitmap& destination, const CBitmap& grey, const CBitmap& m
         for (int x = 0; x < count; ++x)
             if (at[2][x] != 0)
                 std::fill_n(at[0] + 4 * x, 3, BYTE(255 - Floor255(at[2][x] * (255 - at[1][4 * x]))));
+    });
+}
+
+void TintInks(CBitmap& inks, const CBitmap& light) {
+    const CRect all(CPoint(), inks.Size());
+    ForEachCommonRow({{inks, all, 5}, {light, all, 4}}, [](auto at, int count) {
+        for (int x = 0; x < count; ++x) {
+            BYTE* const       pixel  = at[0] + 5 * x;
+            const BYTE* const colour = at[1] + 4 * x;
+            const int         dark   = 255 - RGBToGrey(colour[2], colour[1], colour[0]);
+            for (int i = 0; i < 4; ++i)
+                pixel[i] = BYTE(Floor255(pixel[i] * dark));
+            pixel[4] = BYTE(Floor255(pixel[4] * colour[3]));
+        }
     });
 }
 

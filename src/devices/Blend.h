@@ -43,6 +43,7 @@ void BlendMaskToGrey(CBitmap& destination, const CBitmap& grey, const CBitmap& m
 
 // The target keeps its colours and takes the fill's light and shade: its lightness, or else a screen by its
 // grey level. Their alphas are multiplied.
+void TintInks(CBitmap& inks, const CBitmap& light); // of 40 bits; white leaves none, and both alphas count
 void Blend32Fill32Bitmap(CBitmap& target, const CBitmap& fill, bool byLightness);
 
 int RGBToGrey(BYTE red, BYTE green, BYTE blue);

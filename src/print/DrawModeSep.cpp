@@ -4,7 +4,7 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/objects/PropertyHelpers.h"
-#include "platform/pixels/PixelServices.h"
+#include "platform/pixels/Greys.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/Dib.h"
 #include "src/colour/CMYKColour.h"
@@ -68,8 +68,7 @@ int StrengthOfLight(DWORD rgb, const CColour& recolour, const CColour* colour, i
 int StrengthOfInks(DWORD kymc, const CColour* colour, int shade, const CGDIColourTransform* transform) {
     if (colour && shade == 0)
         kymc = InksOf(*colour, transform);
-    return std::min(
-        (41 * CyanOf(kymc) + 6 * MagentaOf(kymc) + 52 * YellowOf(kymc) + 85 * BlackOf(kymc)) / 100, 255);
+    return int(pixels::StrengthOf(CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)));
 }
 
 void SetInks(DWORD kymc, BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black) {
@@ -216,8 +215,8 @@ bool CDrawModeSepCMYK::IsExcluded(const CColour* recolour, const CColour* colour
     return std::ranges::any_of(excludedColours, [&](const auto& excluded) {
         if (!excluded)
             return false;
-        if (recolour || colour)
-            return (recolour && excluded->EqualColour(recolour)) || (colour && excluded->EqualColour(colour));
+        if (recolour || colour) // what is recoloured prints as that colour alone
+            return excluded->EqualColour(recolour ? recolour : colour);
         if constexpr (sizeof...(channels) > 0)
             return excluded->HasAShadeOf(channels...);
         return false;

@@ -506,6 +506,28 @@ TEST(BitmapRC, ErasingRevealsTheBackgroundAsFarAsItReaches) {
     EXPECT_EQ(canvas.At(20, 19), isBlue);
 }
 
+TEST(BitmapRC, ErasingRevealsInksToo) {
+    const CFillSolid  eraser = InMode(black, Fill::Erase);
+    const CCMYKColour cyan(MakeKymc(200, 0, 0, 0)), grey(MakeKymc(0, 0, 0, 150));
+    CBitmapRC         onPaper(RC_ColourOrder::Cmyk);
+    onPaper.Create(everything.Size(), CBitmapRC::Depth32);
+    onPaper.Clear(0);
+    CAlphaBitmapRC onNothing(everything.Size(), everything, RC_ColourOrder::Cmyk);
+    for (CBitmapRC* const page : {&onPaper, static_cast<CBitmapRC*>(&onNothing)}) {
+        Paint(*page, CRect(0, 0, 15, 40), &cyan);
+        page->PushBlendBackground({});
+        Paint(*page, everything, &grey);
+        Paint(*page, CRect(10, 10, 20, 20), &eraser, opaque);
+        page->PopBlendBackground(false);
+    }
+    onNothing.BlendToWhite();
+    for (CBitmapRC* const page : {&onPaper, static_cast<CBitmapRC*>(&onNothing)})
+        for (const auto& [x, inks] : {std::pair(9, 150u), {14, 200u << 24}, {15, 0u}, {20, 150u}})
+            EXPECT_EQ(ReverseInks(reinterpret_cast<const DWORD*>(page->GetBitmap()->GetView().Row(15))[x]),
+                      inks)
+                << x;
+}
+
 // ---- Pictures
 
 TEST(BitmapRC, BothRoadsPlaceAPictureAlike) {
@@ -583,15 +605,18 @@ TEST(BitmapRC, APictureInAPath) {
 
 TEST(BitmapRC, ABrushRecoloursPictures) {
     const auto picture = Kernel::MakePtr<CLtBitmap>(CSize(4, 4), 32);
-    picture->Clear(0xFF404040);
+    picture->Clear(0xFF333333);
+    const CRGBColour  light(red);
+    const CCMYKColour inks(MakeKymc(50, 200, 10, 40)); // which print as they are
     for (const auto order : {RC_ColourOrder::Bgr, RC_ColourOrder::Cmyk}) {
         CBitmapRC context(order);
         context.Create(CSize(40, 40), CBitmapRC::Depth32);
         context.SetRCFlag(RC_Flags::RecolourBitmaps, true);
-        const CBrushSession brush(&context, red);
+        const bool          cmyk = context.IsCMYK();
+        const CBrushSession brush(&context, cmyk ? static_cast<const CColour*>(&inks) : &light);
         context.DrawBitmap(picture.get(), CRect(5, 5, 25, 25));
-        const DWORD pixel = test::PixelAt(*context.GetBitmap(), 10, 10);
-        EXPECT_EQ(pixel, context.IsCMYK() ? CColour::BGRtoCMYK(0xFF4040) : 0xFFFF4040);
+        EXPECT_EQ(test::PixelAt(*context.GetBitmap(), 10, 10),
+                  cmyk ? ReverseInks(MakeKymc(40, 160, 8, 32)) : 0xFFFF3333);
     }
 }
 
@@ -833,14 +858,6 @@ TEST(AlphaBitmapRC, MarksTakeTheCurrentPenAndBrushOrTheHostsObjects) {
     const CAlphaDeviceSession session(&context, nullptr, &colour, nullptr, &level);
     context.DevicePatBlt(30, 30, 5, 5, PATCOPY);
     EXPECT_EQ(std::pair(ColourAt(context, 32, 32), AlphaAt(context, 32, 32)), std::pair(isBlue, 0x21));
-}
-
-TEST(AlphaBitmapRC, InksHaveNoBackgroundAndKeepTheirPlane) {
-    CAlphaBitmapRC context(CSize(40, 40), everything, RC_ColourOrder::Cmyk);
-    Paint(context, everything, red);
-    context.PushBlendBackground({});
-    context.PopBlendBackground(false);
-    EXPECT_EQ(AlphaAt(context, 5, 5), 255);
 }
 
 TEST(AlphaBitmapRC, MarksWriteTheirOpacityIntoThePlane) {

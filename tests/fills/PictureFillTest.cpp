@@ -289,7 +289,7 @@ TEST(Recolouring, InksAndPalettes) {
     std::ranges::copy(pixels, inks->GetBits());
     const CCMYKColour cyan(MakeKymc(255, 0, 0, 0));
     CReColourBitmapHelper(inks.get(), nullptr, &cyan).ReColourBitmap();
-    EXPECT_EQ(BytesOf(*inks), (std::vector<BYTE>{0, 0, 0, 0, 7, 217, 0, 0, 0, 9}));
+    EXPECT_EQ(BytesOf(*inks), (std::vector<BYTE>{0, 0, 0, 0, 7, 255, 0, 0, 0, 9}));
 
     // The transparent entry is the reddest, but no visible pixel may become it.
     const auto indexed = MakeIndexed(4, {{0, 0, 0}, {0, 0, 255}, {0, 0, 200}, {255, 255, 255}});

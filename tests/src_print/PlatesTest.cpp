@@ -7,6 +7,7 @@
 #include "src/colour/DrawModes.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeBitmaps.h"
 #include "tests/src_print/Plates.h"
 #include "tests/support/Pictures.h"
@@ -161,6 +162,44 @@ TEST(Plates, ASpotColourIsOnItsOwnPlateAlone) {
                         << object.object << " on plate " << ink << ", " << printed.road << ", at " << quarter;
                 }
         }
+    }
+}
+
+TEST(Plates, WhatIsRecolouredPrintsAsThatColourAlone) {
+    CCMYKColour dark(0x000000FF, u"Dark");
+    dark.SetIsSpotColour(true);
+    const CCMYKColour cyan(0xFF000000);
+    Drawn             page([&](CRenderContext& context) {
+        context.PushReColour(&cyan);
+        const CBrushSession brush(&context, &dark);
+        context.Rectangle({20'000, 20'000, 100'000, 60'000});
+        context.PopReColour();
+    });
+    CDrawModeSepCMYK  process;
+    process.AddExcludedColour(&dark);
+    EXPECT_EQ(At(*PrintPlate(page, process), 60, 40), 0u);
+    EXPECT_EQ(At(*PrintPlate(page, CDrawModeSepSpot(dark)), 60, 40), 0xFFFFFFu);
+}
+
+TEST(Plates, ErasingReachesDownToTheBlendBackground) {
+    const CCMYKColour cyan(0xFF000000), magenta(0x00FF0000);
+    const auto        eraser = MakePtr<CFillSolid>(RGB(0, 0, 0));
+    eraser->SetBlendMode(Fill::Erase);
+    Drawn page([&](CRenderContext& context) {
+        const auto fill = [&](const CGDIBrush& brush, const CRect& rect) {
+            const CBrushSession session(&context, brush);
+            context.Rectangle(rect);
+        };
+        fill(CGDIBrush(&cyan), {20'000, 20'000, 100'000, 60'000});
+        context.PushBlendBackground({});
+        fill(CGDIBrush(&magenta), {20'000, 20'000, 100'000, 60'000});
+        fill(CGDIBrush(eraser.get(), nullptr), {60'000, 20'000, 100'000, 60'000});
+        context.PopBlendBackground(false);
+    });
+    for (const int ink : {0, 1}) {
+        const auto plate = PrintPlate(page, CDrawModeSepCMYK{CDrawModeSepCMYK::SepColour(ink)});
+        EXPECT_EQ(At(*plate, 80, 40), ink == 0 ? 0u : 0xFFFFFFu) << ink;
+        EXPECT_EQ(At(*plate, 40, 40), ink == 0 ? 0xFFFFFFu : 0u) << ink;
     }
 }
 

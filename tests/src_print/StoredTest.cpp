@@ -124,8 +124,8 @@ TEST(DrawModes, APlateTakesItsShareOfARecolouredPicture) {
     EXPECT_EQ(inLight(magenta, 0xFFFFFF, tone), 0);
     EXPECT_NEAR(inLight(spot, half, tone), 128, 2);
     EXPECT_EQ(inLight(spot, 0x404040, marks), 191);
-    EXPECT_EQ(inInks(magenta, 200, tone), 67); // 85 per cent of the black
-    EXPECT_EQ(inInks(spot, 200, marks), 170);
+    EXPECT_EQ(inInks(magenta, 200, tone), 78);
+    EXPECT_EQ(inInks(spot, 200, marks), 200);
 }
 
 TEST(DrawModes, APixelThatLooksLikeASpotColourIsOnSomePlate) {

@@ -1,5 +1,6 @@
 #include "src/fills/pictures/ReColourBitmapHelper.h"
 
+#include "platform/pixels/Greys.h"
 #include "platform/pixels/PixelRows.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/CMYKColour.h"
@@ -48,7 +49,8 @@ bool RecolourInks(const View& view, const std::vector<DWORD>& table) {
         for (int y = top; y < bottom; ++y) {
             BYTE* inks = view.Row(y);
             for (int x = 0; x < view.width; ++x, inks += bytes)
-                std::memcpy(inks, &table[CMYKToGrey(inks[0], inks[1], inks[2], inks[3])], sizeof(DWORD));
+                std::memcpy(inks, &table[255 - StrengthOf(inks[0], inks[1], inks[2], inks[3])],
+                            sizeof(DWORD));
         }
     });
     return true;

@@ -1,6 +1,6 @@
 #include "src/rendertarget/pictures/BitmapFillSpanGenerator.h"
 
-#include "platform/pixels/ColourRows.h"
+#include "platform/pixels/Greys.h"
 #include "src/colour/ColOrder.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/ColourIntPairs.h"
@@ -15,6 +15,7 @@ namespace {
 using lanes::Div255;
 using lanes::Floor255;
 using pixels::Channel;
+using pixels::StrengthOf;
 
 // function(index) gives each of the three or four colour channels.
 template <bool inks, class Function>
@@ -33,11 +34,6 @@ const auto& GetGreyLevels() {
     return levels;
 }
 
-DWORD LightOf(DWORD inks) {
-    return PackChannels<false>(
-        [&](int i) { return 255 - std::min(255u, Channel(inks, i) + Channel(inks, 3)); });
-}
-
 template <bool inks>
 DWORD Tinted(DWORD tint, unsigned grey) {
     return PackChannels<inks>([&](int i) {
@@ -50,7 +46,8 @@ DWORD Tinted(DWORD tint, unsigned grey) {
 
 BitmapFillSpanGenerator::BitmapFillSpanGenerator(std::unique_ptr<SpanSource> source,
                                                  std::unique_ptr<SpanSource> colours, SpanFormat spanFormat)
-    : picture(std::move(source)), tint(std::move(colours)), format(spanFormat) {}
+    : picture(std::move(source)), tint(std::move(colours)), format(spanFormat),
+      light(spanFormat != SpanFormat::Cmyk) {}
 
 void BitmapFillSpanGenerator::SetShade(int shade) {
     shadeTable.reset();
@@ -84,14 +81,18 @@ template <bool inks>
 void BitmapFillSpanGenerator::Apply(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
     DWORD tints[spanPiece];
     BYTE  tintAlpha[spanPiece];
-    picture->Generate(colours, alpha, x, y, count);
+    picture->Generate(colours, light ? nullptr : alpha, x, y, count);
     tint->Generate(tints, inks ? tintAlpha : nullptr, x, y, count);
 
     const auto& greyLevels = GetGreyLevels();
-    const auto  greyOf = [&](DWORD colour) { return greyLevels[WeighRgb(inks ? LightOf(colour) : colour)]; };
+    const auto  greyOf     = [&](DWORD colour) -> unsigned {
+        return light ? greyLevels[WeighRgb(colour)]
+                          : 255 - StrengthOf(Channel(colour, 0), Channel(colour, 1), Channel(colour, 2),
+                                             Channel(colour, 3));
+    };
     for (int i = 0; i < count; ++i) {
-        DWORD    colour  = inks ? colours[i] : colours[i] & 0xFFFFFF;
-        unsigned opacity = inks ? alpha[i] : Channel(colours[i], 3);
+        DWORD    colour  = light ? colours[i] & 0xFFFFFF : colours[i];
+        unsigned opacity = light ? Channel(colours[i], 3) : alpha[i];
         if (ramp && !alphaOnly) {
             const SpanColour& entry = (*ramp)[greyOf(colour)];
             colour                  = entry.colour;

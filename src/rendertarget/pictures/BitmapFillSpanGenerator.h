@@ -13,6 +13,8 @@ public:
     BitmapFillSpanGenerator(std::unique_ptr<SpanSource> picture, std::unique_ptr<SpanSource> colours,
                             SpanFormat);
 
+    void SetPictureInLight() { light = true; } // it gives Rgba, whose shades inks take on
+
     void SetAlphaOnly() { alphaOnly = true; } // the picture keeps its colours
     void SetShade(int);                       // from -100, black, to 100, white
 
@@ -27,6 +29,7 @@ private:
 
     std::unique_ptr<SpanSource> picture, tint;
     SpanFormat                  format;
+    bool                        light;
 
     bool                                 alphaOnly = false;
     std::optional<ColourRamp>            ramp;

@@ -205,18 +205,17 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         return true;
     }
 
-    // A picture in RGB is tinted there, and becomes inks afterwards. A grey one takes the brush's own inks.
-    const CFill* const tinting    = brush ? brush->GetFill() : nullptr;
-    const bool         throughRgb = tinting && !tinting->IsNone() && request.format == SpanFormat::Cmyk &&
-                            !IsInk(picture.layout) && !IsGreyPicture(picture);
+    auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
+    if (tint && tint->IsBlank())
+        tint = nullptr;
+    const bool givesLight = tint && !IsInk(picture.layout); // its shades, to whatever the brush has
 
     View            shown     = picture;
     T2DLtGeneral    toPicture = toDevice.GetInverse();
     FillSpanRequest sampling  = request;
-    if (throughRgb)
+    if (givesLight)
         sampling.format = SpanFormat::Rgba;
-    const FillSpanRequest ofTint = sampling;
-    sampling.fromGrey            = IsGreyPicture(picture);
+    sampling.fromGrey = IsGreyPicture(picture);
     if (quality != RenderTargetBitmapQuality::Nearest)
         ReduceWhatShows(shown, toPicture, request.area);
     else if (sampling.format == SpanFormat::Cmyk)
@@ -233,13 +232,15 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         NoteIncomplete();
         return false;
     }
-    if (auto tint = CreateFillSpanConverter(tinting, ofTint); tint && !tint->IsBlank())
-        colours =
-            std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), ofTint.format);
-    else
-        colours = OnPlate(std::move(colours), ofTint);
-    if (throughRgb)
-        colours = MakeInkSource(std::move(colours), request.colourTransform);
+    if (tint) {
+        auto tinted =
+            std::make_unique<BitmapFillSpanGenerator>(std::move(colours), std::move(tint), request.format);
+        if (givesLight)
+            tinted->SetPictureInLight();
+        colours = std::move(tinted);
+    } else {
+        colours = OnPlate(std::move(colours), request);
+    }
 
     SpanPaint paint(std::move(colours));
     AddTransparency(paint, brush ? brush->GetTransparency() : nullptr, request.area);
