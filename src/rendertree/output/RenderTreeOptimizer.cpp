@@ -8,6 +8,8 @@
 namespace TovixGDI {
 namespace {
 
+constexpr size_t mostSkipped = 500;
+
 double AreaOf(const CRect& rect) { return double(rect.Width()) * rect.Height(); }
 
 } // namespace
@@ -64,12 +66,15 @@ bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds
     return larger > 0 && AreaOf(both) <= combineFactor * larger;
 }
 
-// The seed and the nodes that join it, which leave the cache. None is moved past one that it overlaps.
+// The seed and the nodes that join it, which leave the cache. None is moved past one that it overlaps, nor past
+// so many that a page of thousands would be searched for each.
 RenderTreeOptimizer::Run RenderTreeOptimizer::TakeRun(std::span<NodeCache> entries) const {
     Run                run{entries.front().node};
     std::vector<CRect> skipped;
     CRect              bounds = entries.front().box;
     for (NodeCache& entry : entries.subspan(1)) {
+        if (skipped.size() == mostSkipped)
+            break;
         if (!entry.node)
             continue;
         const auto overlaps = [&](const CRect& box) { return BoxesOverlap(box, entry.box); };
