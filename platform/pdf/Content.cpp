@@ -73,17 +73,24 @@ void Content::SetColour(const Colour& colour, bool stroke) {
     Colour& now = stroke ? state.stroke : state.fill;
     if (colour == now)
         return;
-    if (colour.space == Colour::Rgb) {
-        document.parts->NeedRgb();
-        usesRgb = true;
-    }
-    usesInks = usesInks || colour.space == Colour::Cmyk || colour.space == Colour::Spot;
+    Note(colour);
     if (colour.space == Colour::Spot && colour.spot != now.spot)
         Use(Spaces, colour.spot) << (stroke ? "CS" : "cs");
     for (const double level : colour.Levels())
         out << level;
     out << operators[colour.space][stroke];
     now = colour;
+}
+
+void Content::Note(const Colour& colour) {
+    const Colour::Space space =
+        colour.space == Colour::Spot ? document.parts->spotInks.at(colour.spot).shown : colour.space;
+    if (space == Colour::Rgb) {
+        document.parts->NeedRgb();
+        usesRgb = true;
+    }
+    usesInks  = usesInks || space == Colour::Cmyk;
+    mixesInks = mixesInks || (colour.space == Colour::Spot && colour.inks > 1);
 }
 
 void Content::SetLine(const Line& line) {
@@ -175,24 +182,14 @@ void Content::Clip(bool evenOdd) {
 }
 
 void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
-    const auto isOfInks = [](const Colour& colour) {
-        return colour.space == Colour::Cmyk || colour.space == Colour::Spot;
-    };
-    const bool mixed = first.spot != last.spot;
-    if (mixed ? !isOfInks(first) || !isOfInks(last) : first.space != last.space)
-        document.Fail(ValueError, "A shading needs two colours of one space, or of inks");
-    if (first.space == Colour::Rgb) {
-        document.parts->NeedRgb();
-        usesRgb = true;
-    }
-    usesInks                 = usesInks || isOfInks(first);
-    const auto [space, ramp] = mixed ? document.parts->MixInks(first, last)
-                                     : std::pair(first.spot ? Syntax(document) << first.spot
-                                                            : Syntax(document) << GetSpaceName(first.space),
-                                                 document.parts->MakeRamp(first.Levels(), last.Levels()));
+    if (first.space != last.space || first.spot != last.spot)
+        document.Fail(ValueError, "A shading needs two colours of one space");
+    Note(first);
     Syntax shading(document);
-    shading << "<</ShadingType 2/ColorSpace" << space << "/Coords" << std::vector{from.x, from.y, to.x, to.y}
-            << "/Extend[true true]/Function" << ramp << ">>";
+    shading << "<</ShadingType 2/ColorSpace";
+    first.spot ? shading << first.spot : shading << GetSpaceName(first.space);
+    shading << "/Coords" << std::vector{from.x, from.y, to.x, to.y} << "/Extend[true true]/Function"
+            << document.parts->MakeRamp(first.Levels(), last.Levels()) << ">>";
     EndText();
     ApplyEffects();
     Use(Shadings, document.parts->file.Put(shading)) << "sh\n";

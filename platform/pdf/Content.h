@@ -13,11 +13,12 @@ struct Font;
 struct Colour {
     enum Space { Grey, Rgb, Cmyk, Spot } space = Grey;
 
-    std::array<double, 4> levels = {}; // 0 to 1; of a spot colour, the tint
-    Ref                   spot;        // from Document::MakeSpotColour
+    std::array<double, 8> levels = {}; // 0 to 1; of a spot colour, the tint
+    Ref                   spot;        // from Document::MakeSpotColour or MixInks
+    unsigned              inks = 1;    // of that
 
     std::span<const double> Levels() const {
-        return {levels.data(), space == Rgb ? 3u : space == Cmyk ? 4u : 1u};
+        return {levels.data(), space == Rgb ? 3u : space == Cmyk ? 4u : space == Spot ? inks : 1u};
     }
     bool operator==(const Colour&) const = default;
 };
@@ -83,7 +84,7 @@ public:
     void Paint(bool fill, bool stroke, bool evenOdd = false);
     void Clip(bool evenOdd = false); // without a path, nothing stays visible
 
-    // Fills the clip; beyond both ends their colours go on. Those are of one space, or tints of one ink.
+    // Fills the clip; beyond both ends their colours go on. Those are of one space.
     void Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last);
 
     void Draw(const Picture&, const T2DLtGeneral& unitSquareToPage); // the top row lies at y = 1
@@ -109,6 +110,7 @@ public:
     Syntax GetResources(const Syntax& moreColourSpaces) const;
     bool   UsesRgb() const { return usesRgb; }
     bool   UsesInks() const { return usesInks; }
+    bool   MixesInks() const { return mixesInks; } // spot colours with others
 
 private:
     enum Kind : char {
@@ -139,6 +141,7 @@ private:
     Syntax& Use(Kind, Ref); // writes its name
     void    Put(Point);
     void    SetColour(const Colour&, bool stroke);
+    void    Note(const Colour&); // what the page uses
     void    ApplyEffects();
     void    BeginPath();
     void    MoveText(const T2DLtGeneral&);
@@ -151,7 +154,7 @@ private:
     std::optional<Group> group;
     Resources            resources;
     int                  layers = 0;
-    bool                 inPath = false, inText = false, usesRgb = false, usesInks = false;
+    bool                 inPath = false, inText = false, usesRgb = false, usesInks = false, mixesInks = false;
 
     std::optional<T2DLtGeneral> lineMatrix; // of the last run in this text object, as a reader has it
     T2DDblPoint                 linePlace;  // where that run was meant to be

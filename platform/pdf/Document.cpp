@@ -436,6 +436,11 @@ void Document::EndPage(std::string_view options) {
         page.defaultRgb = parts->srgb =
             parts->srgb ? parts->srgb : parts->PutProfile(icm::Bytes(icm::SrgbOfVersion2()), 3);
 
+    // A page that is blended in light shows mixed inks, and some readers then no longer take them apart.
+    if (const auto group = page.keyed.find("/Group"); page.content.MixesInks() && group != page.keyed.end() &&
+                                                      group->second.find("DeviceRGB") != std::string::npos)
+        page.keyed.erase(group);
+
     // Else transparent inks would be mixed in RGB by some readers.
     if (parts->GetVersion() >= 14 && page.content.UsesInks() && !page.content.UsesRgb())
         page.keyed.try_emplace("/Group", "<</S/Transparency/CS/DeviceCMYK>>");
@@ -477,57 +482,86 @@ Syntax Document::Parts::MakeRamp(std::span<const double> first, std::span<const 
                  << ">>";
 }
 
-std::pair<Syntax, Syntax> Document::Parts::MixInks(const Colour& first, const Colour& last) {
-    std::vector<Name>                  names;
-    std::vector<double>                from, to;
-    std::vector<std::array<double, 4>> mixtures; // of the spot colours
-    Syntax                             colorants = New();
-    for (const Colour& colour : {first, last})
-        if (colour.spot) {
-            const SpotInk& ink = spotInks.at(colour.spot);
-            names.push_back({ink.name});
-            colorants << Name{ink.name} << colour.spot;
-            mixtures.push_back(ink.inks);
-            from.push_back(colour == first ? colour.levels[0] : 0);
-            to.push_back(colour == last ? colour.levels[0] : 0);
-        }
-    for (const char* const process : {"Cyan", "Magenta", "Yellow", "Black"})
-        names.push_back({process});
-    for (const auto& [colour, levels] : {std::pair{&first, &from}, {&last, &to}})
-        for (const double level : colour->levels)
-            levels->push_back(colour->spot ? 0 : level);
-
-    // Where there are no such inks: on the stack lie the spot colours, and above them the four inks, to each
-    // of which its share of them is added.
-    Syntax sum = New() << "{";
-    for (int ink = 4; ink-- > 0; sum << "4 1 roll")
-        for (size_t i = 0; i < mixtures.size(); ++i)
-            sum << int(mixtures.size() + 3 - i) << "index" << mixtures[i][ink] << "mul add";
-    for (size_t i = 0; i < mixtures.size(); ++i)
-        sum << "5 -1 roll pop";
-    sum << "}";
-    std::vector<int> domain;
-    for (size_t i = 0; i < names.size(); ++i)
-        domain.insert(domain.end(), {0, 1});
-    const Ref function =
-        file.Pack(New() << "/FunctionType 4/Domain" << domain << "/Range[0 1 0 1 0 1 0 1]", sum.GetBytes());
-    return {New() << "[/DeviceN" << names << "/DeviceCMYK" << function << "<</Colorants<<" << colorants
-                  << ">>>>]",
-            MakeRamp(from, to)};
-}
-
-Ref Document::MakeSpotColour(const CString& name, const Colour& alternateInks) {
-    const Colour inks{Colour::Cmyk, alternateInks.levels};
-    const auto [cyan, magenta, yellow, black] = inks.levels;
-    const std::string ink   = !name.empty() ? ToUtf8(name) // those without one must not share a plate
-                                            : FormatA("C%.0f M%.0f Y%.0f K%.0f", cyan * 100, magenta * 100,
-                                                      yellow * 100, black * 100);
-    const Syntax      space = parts->New() << "[/Separation" << Name{ink} << "/DeviceCMYK"
-                                      << parts->MakeRamp(Colour{Colour::Cmyk}.Levels(), inks.Levels()) << "]";
+Ref Document::MakeSpotColour(const CString& name, const Colour& shown) {
+    std::string ink = ToUtf8(name);
+    if (ink.empty()) // those without one must not share a plate
+        for (const double level : shown.Levels())
+            ink += FormatA("%.0f ", level * 100);
+    Colour none{shown.space};
+    if (shown.space != Colour::Cmyk)
+        none.levels.fill(1);
+    const Syntax space = parts->New() << "[/Separation" << Name{ink} << GetSpaceName(shown.space)
+                                      << parts->MakeRamp(none.Levels(), shown.Levels()) << "]";
     Ref& object = parts->spots[space.text];
     if (!object)
-        parts->spotInks[object = parts->file.Put(space)] = {ink, inks.levels};
+        parts->spotInks[object = parts->file.Put(space)] = {ink, shown.space};
     return object;
+}
+
+std::pair<Colour, Colour> Document::MixInks(const std::vector<Ref>& spots, const Mixture& first,
+                                            const Mixture& last) {
+    std::vector<size_t> used;
+    for (size_t i = 0; i < first.levels.size(); ++i)
+        if (first.levels[i] > 0 || last.levels[i] > 0)
+            used.push_back(i);
+    if (used.empty() || used[0] >= spots.size())
+        return {first.shown, last.shown};
+    Colour from{Colour::Spot, {}, spots[used[0]], unsigned(used.size())}, to = from;
+    if (used.size() > from.levels.size())
+        Fail(ValueError, "Too many inks are mixed");
+    for (size_t i = 0; i < used.size(); ++i) {
+        from.levels[i] = first.levels[used[i]];
+        to.levels[i]   = last.levels[used[i]];
+    }
+    if (used.size() == 1)
+        return {from, to};
+
+    std::vector<Name> names;
+    Syntax            colorants = parts->New();
+    for (const size_t ink : used)
+        if (ink < spots.size()) {
+            names.push_back({parts->spotInks.at(spots[ink]).name});
+            colorants << names.back() << spots[ink];
+        } else {
+            names.push_back({std::array{"Cyan", "Magenta", "Yellow", "Black"}[ink - spots.size()]});
+        }
+
+    // Where there are no such inks: the one that changes most tells how far the way from the first to the
+    // last is gone, and each channel follows it in a straight line.
+    size_t guide = 0;
+    for (size_t i = 0; i < used.size(); ++i)
+        if (std::abs(to.levels[i] - from.levels[i]) > std::abs(to.levels[guide] - from.levels[guide]))
+            guide = i;
+    const double way      = to.levels[guide] - from.levels[guide];
+    const auto   channels = int(first.shown.Levels().size());
+    Syntax       look     = parts->New() << "{" << int(used.size() - 1 - guide) << "index";
+    for (int i = 0; i < channels; ++i) {
+        const double start = first.shown.levels[i],
+                     slope = way == 0 ? 0 : (last.shown.levels[i] - start) / way;
+        look << "dup" << slope << "mul" << start - slope * from.levels[guide] << "add exch";
+    }
+    look << "pop";
+    for (size_t i = 0; i < used.size(); ++i)
+        look << channels + 1 << "-1 roll pop";
+    look << "}";
+
+    Syntax space = parts->New() << "[/DeviceN" << names << GetSpaceName(first.shown.space);
+    Ref&   known = parts->spots[space.text + look.text];
+    if (!known) {
+        const auto limits = [](size_t count) {
+            std::vector<int> pairs(2 * count);
+            for (size_t i = 1; i < pairs.size(); i += 2)
+                pairs[i] = 1;
+            return pairs;
+        };
+        const Ref function = parts->file.Pack(parts->New() << "/FunctionType 4/Domain" << limits(used.size())
+                                                           << "/Range" << limits(channels),
+                                              look.GetBytes());
+        known              = parts->file.Put(space << function << "<</Colorants<<" << colorants << ">>>>]");
+        parts->spotInks[known] = {{}, first.shown.space};
+    }
+    from.spot = to.spot = known;
+    return {from, to};
 }
 
 Ref Document::Parts::PutProfile(Bytes bytes, int channels) {

@@ -41,6 +41,12 @@ public:
     virtual Picture Finish()                      = 0;
 };
 
+// The levels of some spot colours, and then of cyan, magenta, yellow and black
+struct Mixture {
+    std::vector<double> levels;
+    Colour              shown; // what it looks like, in a device's space
+};
+
 // Where a link or bookmark leads. What is missing of the view stays as the reader has it.
 struct Destination {
     int                page = 1; // counted from 1
@@ -81,7 +87,14 @@ public:
     // Handles; -1: it cannot be had, or is not allowed here. Layers of one name and visibility are one.
     int LoadIccProfile(const CString& name, std::string_view options = {});
     int DefineLayer(const CString& name, bool visible);
-    Ref MakeSpotColour(const CString& name, const Colour& alternateInks);
+
+    // An ink with a plate of its own. Where there is none, it looks as the given colour of a device's space.
+    Ref MakeSpotColour(const CString& name, const Colour& shown);
+
+    // Two mixtures, of one device's space, as colours of one space: all between them stays on the plates of
+    // its inks, and looks like what lies between the two where there are no such inks. No more than eight
+    // inks may be in them.
+    std::pair<Colour, Colour> MixInks(const std::vector<Ref>& spots, const Mixture&, const Mixture&);
 
     // Glyphs takes any text, and is always embedded. The other two name an installed font, and take what
     // CanShow allows; under PDF/X they are Glyphs too. Null: the face cannot be embedded.

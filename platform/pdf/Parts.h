@@ -101,8 +101,8 @@ T2DLtGeneral Fit(const Picture&, const Box&,
                  bool keepProportions); // its unit square into the middle of the box
 
 struct SpotInk {
-    std::string           name;
-    std::array<double, 4> inks; // that stand for it
+    std::string   name;
+    Colour::Space shown; // that it has where there is no such ink
 };
 
 struct Document::Parts {
@@ -145,9 +145,6 @@ struct Document::Parts {
     void        Annotate(const Box&, const Syntax& entries, bool acts, Ref reserved = {},
                          const std::optional<Destination>& = {});
     FieldGroup* GetFieldParent(const CString& name);
-
-    // The colour space and the ramp between colours of different inks, each of which stays on its own plates
-    std::pair<Syntax, Syntax> MixInks(const Colour& first, const Colour& last);
 
     // At the end; those that answer give entries of the catalogue or the page
     void   FinishFonts();

@@ -46,9 +46,14 @@ bool CCompositeDevice::CanMaskOrAlphaTransparency() const {
     return CanAlphaTransparency() || (pdfSettings && pdfSettings->GetTransparency() == Transparency::Mask);
 }
 
+bool CCompositeDevice::IsShownInInks(const CColour& colour) const {
+    return GetSettingsInForce().colourSpace == CompositeSettings::ColourSpace::Native
+               ? colour.IsCMYKPreferred()
+               : IsCMYK();
+}
+
 std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* colour) const {
-    const bool native = GetSettingsInForce().colourSpace == CompositeSettings::ColourSpace::Native;
-    return ProcessDeviceColour(colour, native && colour ? colour->IsCMYKPreferred() : IsCMYK());
+    return colour ? ProcessDeviceColour(colour, IsShownInInks(*colour)) : nullptr;
 }
 
 std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {

@@ -121,6 +121,8 @@ public:
 protected:
     const CompositeSettings& GetSettingsInForce() const { return CompositeSettings::OrDefaults(pdfSettings); }
 
+    bool IsShownInInks(const CColour&) const; // with the colour space Native by its own model
+
     // By the number of colours: up to 2 mono, up to 256 grey
     const PDFImageSettings* GetPDFImageSettings(const CBitmap*, bool = false) const;
     int                     GetMinimumBitmapDepth(const CBitmap*, bool atMost8) const;

@@ -17,17 +17,6 @@ namespace {
 
 constexpr int leastFillSide = 2; // pixels
 
-// A band for every 500 units of the diagonal, or of the way round
-int CountBands(const CFill& fill, CRect onDevice) {
-    onDevice.NormalizeRect();
-    if (onDevice.IsRectEmpty())
-        return 2;
-    double length = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
-    if (fill.GetFillType() == Fill::Conical)
-        length = std::trunc(length * 3.14);
-    return std::max(int(std::min(length / 500, 256.0)) & ~1, 2);
-}
-
 // A picture gets holes from the context's key, and its opacity from the context's recolouring.
 bool HasAlphaOn(const CRenderContext& context, const CFill& fill) {
     return fill.GetFillType() == Fill::Bitmap
@@ -78,12 +67,7 @@ bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGD
 // Notes spot colours, for what is flattened above them later takes them off their plates.
 void CCompositeRC::SetDevicePaint(const CGDIBrush* brush, const CGDIPen* pen) {
     GetCompositeDevice()->SetBrushAndPen(brush, pen);
-    const auto mayHoldSpot = [](const CFill& fill) {
-        const CColour* const colour = fill.GetLastColour();
-        return fill.GetType() == Fill::Gradient || (colour && colour->IsSpotColour());
-    };
-    if (GetSettingsInForce().retainSpotColour && !GetCoverage().empty() &&
-        (mayHoldSpot(*brush->GetFill()) || mayHoldSpot(*pen->GetFill()))) {
+    if (GetSettingsInForce().retainSpotColour && !GetCoverage().empty() && MayHoldSpot(*brush, *pen)) {
         CRect onDevice = GetCoverage().back();
         onDevice.InflateRect(1, 1); // a level line has no height
         spotPaints.push_back({onDevice, brush->Clone(), pen->Clone()});
@@ -274,16 +258,15 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     const CFill& fill  = *CurrentBrush()->GetFill();
     const bool   bends = BitmapDrawRequiresWarping();
     const bool   own   = GetCompositeDevice()->IsSupportedExtendedFill(CurrentBrush());
+    if (own && !bends) {
+        SolidFillPolyPolygon(points, counts, CurrentBrush());
+        return;
+    }
+    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), nullptr);
     if (bends && (own || !DoAllWarpsBendFills())) { // neither a device nor bands can do that
         BitmapFill({points, counts});
         return;
     }
-    if (own) {
-        SolidFillPolyPolygon(points, counts, CurrentBrush());
-        return;
-    }
-
-    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), nullptr);
 
     // Bands are bent with the shape only where the fill is to be.
     std::optional<UnwarpedSession> unwarped;

@@ -186,9 +186,12 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
 
 void CCompositeRC::WarnOfLostSpots(const CRect& rect) {
     const CRect area = ToDevice(rect);
-    for (const SpotPaint& earlier : spotPaints)
-        if (BoxesOverlap(earlier.onDevice, area))
+    std::erase_if(spotPaints, [&](const SpotPaint& earlier) { // once is enough
+        const bool lost = BoxesOverlap(earlier.onDevice, area);
+        if (lost)
             GetCompositeDevice()->CheckPaintWarnings(earlier.brush.get(), earlier.pen.get());
+        return lost;
+    });
 }
 
 Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& rect, double dpi,

@@ -2,6 +2,7 @@
 
 #include "platform/objects/FileName.h"
 #include "platform/pdf/HostCalls.h"
+#include "src/colour/DrawModes.h"
 #include "src/composite/CompositeDevice.h"
 #include "src/pdf/PDFSettings.h"
 #include "src/rendertree/output/RenderTreeDevice.h"
@@ -14,7 +15,7 @@ namespace TovixGDI {
 
 class CAttributeBundle;
 class CLtBitmap;
-class ColourIntPairs;
+class CFillGradient;
 
 // Thrown by value, out of any call of a PDF device or of what draws on it
 class CPDFException : public CException {
@@ -261,6 +262,8 @@ private:
 
     struct Image;
     class PictureInBands;
+    struct Separated;
+    using Ends = std::function<std::pair<pdf::Colour, pdf::Colour>(int from, int to)>; // of two stops
 
     static int Find(const Handles&, const CString&);
 
@@ -287,14 +290,15 @@ private:
     bool IsStretched() const;
     bool WantFill(bool closed) const;
 
-    pdf::Colour ToProcessColour(const CColour&, bool cmyk) const;
+    pdf::Colour ToProcessColour(DWORD value, bool cmyk) const;
     pdf::Ref    MakeSpotColour(const CColour*);
     pdf::Colour ToTint(const CColour& spot);
 
-    bool           StaysOnItsPlate(const CColour&) const;
-    const CColour* FindSpotOf(const ColourIntPairs&) const;
-    bool           MixesSpots(const ColourIntPairs&) const;
-    void           WarnOfSpot(const CColour*) const;
+    bool       StaysOnItsPlate(const CColour&) const;
+    void       WarnOfSpot(const CColour*) const;
+    ColourList GetSpots(const CFillGradient&) const;
+    bool       KeepsSpots(const CFill&) const;
+    Separated  Separate(const CFillGradient&);
 
     bool ApplyPathState(bool closed, bool text = false);
     void ApplyPaint(const CAttributeBundle&, bool stroke);
@@ -303,8 +307,10 @@ private:
     void OutputPolygons(const CPoint*, const int* counts, int polygons, bool closed, const T2DLtGeneral&);
     void OutputCurves(const T2DPolyCurve&, const T2DLtGeneral&);
     void OutputPath(std::span<const CPoint>, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral&);
-    void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath);
-    void ExtendedFill();
+    void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath,
+                         const std::function<CRect()>& getBox);
+    void ExtendedFill(const CRect& box);
+    void FillWithBands(const CFillGradient&, const CRect& box, const Ends&);
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
     bool IsSoft(const ClipParameters*) const;

@@ -7,10 +7,9 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Clip.h"
 #include "src/attributes/Pen.h"
-#include "src/colour/Colour.h"
-#include "src/colour/GDIColourTransform.h"
-#include "src/colour/RGBColour.h"
-#include "src/fills/gradients/FillLinear.h"
+#include "src/colour/ColourProcessing.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/fills/gradients/FillGradient.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 
@@ -26,16 +25,12 @@ constexpr std::string_view blendModes[CPDFDevice::c_blendModeCount] = {
     "Normal",    "Darken",    "Multiply",   "ColorBurn", "Lighten", "Screen",     "ColorDodge", "Overlay",
     "SoftLight", "HardLight", "Difference", "Exclusion", "Hue",     "Saturation", "Color",      "Luminosity"};
 
-constexpr std::u16string_view processInks[] = {u"Cyan", u"Magenta", u"Yellow", u"Black"};
+// In PDF these are the process inks, and every plate and no plate.
+constexpr std::u16string_view reservedNames[] = {u"Cyan", u"Magenta", u"Yellow", u"Black", u"All", u"None"};
 
 constexpr size_t   mostDashes     = 8;
 constexpr unsigned manyDashesText = 453, lostSpotText = 454;
 constexpr double   clipFlatness = 10;
-
-pdf::Colour ToInks(DWORD kymc) {
-    return {pdf::Colour::Cmyk,
-            {CyanOf(kymc) / 255.0, MagentaOf(kymc) / 255.0, YellowOf(kymc) / 255.0, BlackOf(kymc) / 255.0}};
-}
 
 // Does a level or upright line lead straight on through the middle point?
 bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
@@ -104,8 +99,10 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
 Type CPDFDevice::GetFillAction(const CFill& fill, bool text, bool asBrush) const {
     const bool gradient = fill.GetType() == Fill::Gradient;
     if (fill.GetType() == Fill::Other || !IsSupportedBlendMode(fill.GetBlendMode()) ||
-        (gradient && !asBrush) || (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
+        (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
         return Raster;
+    if (gradient && !asBrush)
+        return KeepsSpots(fill) ? LineAsPolygons : Raster;
     if (gradient && (text || !IsSupportedExtendedFill(fill)))
         return GetSettingsInForce().renderAsBitmap ? Raster : Native | Bands;
     return Native;
@@ -135,18 +132,6 @@ bool CPDFDevice::IsSupportedBlendMode(int mode) const {
 
 bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
     return inside && IsSupportedExtendedFill(*inside->GetFill());
-}
-
-bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
-    const auto* const linear =
-        fill.GetType() == Fill::Gradient ? dynamic_cast<const CFillLinear*>(&fill) : nullptr;
-    if (!linear || linear->GetRepeat() || linear->HasAdjustments())
-        return false;
-    const ColourIntPairs& stops = linear->GetColourIntPairs();
-    return stops.size() == 2 && stops[0].IsStraight() &&
-           (GetViewerVersion() >= 5 || FindSpotOf(stops) || MixesSpots(stops)) &&
-           stops[0].GetColourOrBlack().GetAlpha() == CColour::opaque &&
-           stops[1].GetColourOrBlack().GetAlpha() == CColour::opaque;
 }
 
 // Only what it paints itself can stay on the plate of a spot colour.
@@ -191,58 +176,34 @@ bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
            BlackOf(onDevice->GetUntintedKYMC()) == 255;
 }
 
-pdf::Colour CPDFDevice::ToProcessColour(const CColour& colour, bool cmyk) const {
+pdf::Colour CPDFDevice::ToProcessColour(DWORD value, bool cmyk) const {
     if (cmyk)
-        return ToInks(colour.GetKYMC());
-    const DWORD rgb = colour.GetRGB();
-    if (GetSettingsInForce().colourSpace == CompositeSettings::ColourSpace::Grayscale && colour.IsGray())
-        return {pdf::Colour::Grey, {RedOf(rgb) / 255.0}};
-    return {pdf::Colour::Rgb, {RedOf(rgb) / 255.0, GreenOf(rgb) / 255.0, BlueOf(rgb) / 255.0}};
+        return {pdf::Colour::Cmyk,
+                {CyanOf(value) / 255.0, MagentaOf(value) / 255.0, YellowOf(value) / 255.0,
+                 BlackOf(value) / 255.0}};
+    const double red = RedOf(value) / 255.0, green = GreenOf(value) / 255.0, blue = BlueOf(value) / 255.0;
+    if (GetSettingsInForce().colourSpace == CompositeSettings::ColourSpace::Grayscale && red == green &&
+        green == blue)
+        return {pdf::Colour::Grey, {red}};
+    return {pdf::Colour::Rgb, {red, green, blue}};
 }
 
-pdf::Ref CPDFDevice::MakeSpotColour(const CColour* colour) {
-    if (!colour || colour->IsRegistration())
-        return GetDocument().MakeSpotColour(u"All", ToInks(~DWORD(0)));
-    // Where there is no such ink, it must look as the same colour does beside it.
-    const DWORD inks =
-        colour->IsCMYKPreferred()
-            ? colour->GetUntintedKYMC()
-            : CRGBColour(colour->GetUntintedRGB()).GetKYMC(ForSurface(GetColourTransform(), true));
-    const CString name     = colour->GetName();
-    const bool    reserved = name == u"All" || name == u"None"; // for every plate and for no plate
-    return GetDocument().MakeSpotColour(reserved ? name + u" (spot)" : name, ToInks(inks));
+// Where there is no such ink, it looks as the page shows the same colour beside it.
+pdf::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
+    const CRegistrationColour everywhere;
+    const auto                colour = (given ? *given : everywhere).Clone();
+    colour->SetTint(0);
+    const bool  cmyk = IsShownInInks(*colour);
+    const DWORD value =
+        GetProcessedColourValue(nullptr, GetColourTransform(cmyk), cmyk, *colour, nullptr, GetDrawMode(), 0);
+    CString name = colour->IsRegistration() ? u"All" : colour->GetName();
+    if (!colour->IsRegistration() && std::ranges::count(reservedNames, name) > 0)
+        name += u" (spot)";
+    return GetDocument().MakeSpotColour(name, ToProcessColour(value, cmyk));
 }
 
 pdf::Colour CPDFDevice::ToTint(const CColour& spot) {
     return {pdf::Colour::Spot, {std::clamp(100 - spot.GetTint(), 0, 100) / 100.0}, MakeSpotColour(&spot)};
-}
-
-bool CPDFDevice::StaysOnItsPlate(const CColour& colour) const {
-    return IsRetainSpotColours() && colour.IsSpotColour() && !colour.IsRegistration();
-}
-
-// The spot colour that both are tints of, or the one that fades to white; else null
-const CColour* CPDFDevice::FindSpotOf(const ColourIntPairs& stops) const {
-    const CColour &first = stops.front().GetColourOrBlack(), &last = stops.back().GetColourOrBlack();
-    const auto     isPaper = [](const CColour& colour) {
-        return colour.IsCMYKPreferred() ? colour.GetKYMC() == 0 : (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF;
-    };
-    const bool firstStays = StaysOnItsPlate(first), lastStays = StaysOnItsPlate(last);
-    if (firstStays && lastStays)
-        return first.GetColourName() == last.GetColourName() && first.EqualColour(&last) ? &first : nullptr;
-    return firstStays && isPaper(last) ? &first : lastStays && isPaper(first) ? &last : nullptr;
-}
-
-// Does a spot colour fade into other inks? One that has a process ink's name is no ink beside it.
-bool CPDFDevice::MixesSpots(const ColourIntPairs& stops) const {
-    const CColour &first = stops.front().GetColourOrBlack(), &last = stops.back().GetColourOrBlack();
-    const bool     firstStays = StaysOnItsPlate(first), lastStays = StaysOnItsPlate(last);
-    const auto     isProcess = [](const CColour& colour) {
-        return colour.IsSpotColour() && std::ranges::count(processInks, colour.GetColourName()) > 0;
-    };
-    return IsCMYK() && !FindSpotOf(stops) && !isProcess(first) && !isProcess(last) &&
-           (firstStays && lastStays ? first.GetColourName() != last.GetColourName()
-                                    : firstStays || lastStays);
 }
 
 void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool text) {
@@ -254,7 +215,8 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
         onDevice && IsRetainSpotColours() && onDevice->IsSpotColour())
         paint = ToTint(*onDevice);
     else if (onDevice)
-        paint = ToProcessColour(*onDevice, onDevice->IsCMYKPreferred());
+        paint = onDevice->IsCMYKPreferred() ? ToProcessColour(onDevice->GetKYMC(), true)
+                                            : ToProcessColour(onDevice->GetRGB(), false);
     which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
 }
 
@@ -375,7 +337,8 @@ void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map)
         OutputPath(curve.points, curve.kinds, curve.IsClosed(), map);
 }
 
-void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath) {
+void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath,
+                                 const std::function<CRect()>& getBox) {
     pdf::Content&       content = GetContent();
     const T2DLtGeneral& map     = GetCurrentTransform();
     const bool          evenOdd = GetPolyFillMode() == ALTERNATE,
@@ -385,7 +348,7 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void(const T2D
         content.GetEffects().overprint = false;
         outputPath(map);
         content.Clip(evenOdd);
-        ExtendedFill();
+        ExtendedFill(getBox());
         content.Restore();
     }
     // Painted in one step, a line knocks the fill out beneath it, which shows unless it is opaque; and some
@@ -413,47 +376,17 @@ bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
     if (counts && polygons > 0 && std::accumulate(counts, counts + polygons, int64_t(0)) > 0 &&
         ApplyPathState(closed))
         FillAndOrStroke(
-            closed, [&](const T2DLtGeneral& map) { OutputPolygons(points, counts, polygons, closed, map); });
+            closed, [&](const T2DLtGeneral& map) { OutputPolygons(points, counts, polygons, closed, map); },
+            [&] { return T2DArrayPoint(points, std::accumulate(counts, counts + polygons, 0)).GetBBox(); });
     return true;
 }
 
 bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
     if (!path.IsEmpty() && ApplyPathState(path.IsClosed()))
-        FillAndOrStroke(path.IsClosed(), [&](const T2DLtGeneral& map) { OutputCurves(path, map); });
+        FillAndOrStroke(
+            path.IsClosed(), [&](const T2DLtGeneral& map) { OutputCurves(path, map); },
+            [&] { return path.GetBBox(); });
     return true;
-}
-
-// The first colour chooses the model.
-void CPDFDevice::ExtendedFill() {
-    const auto&           fill  = static_cast<const CFillLinear&>(*brush->GetFill());
-    const ColourIntPairs& stops = fill.GetColourIntPairs();
-    const auto            first = ProcessDeviceColour(&stops[0].GetColourOrBlack()),
-               last             = ProcessDeviceColour(&stops[1].GetColourOrBlack());
-    pdf::Colour from            = ToProcessColour(*first, first->IsCMYKPreferred()),
-                to              = ToProcessColour(*last, first->IsCMYKPreferred());
-    if (const CColour* const spot = FindSpotOf(stops)) {
-        from = to = ToTint(spot == &stops[0].GetColourOrBlack() ? *first : *last);
-        for (const auto& [colour, end] : {std::pair{first.get(), &from}, {last.get(), &to}})
-            end->levels[0] = colour->IsSpotColour() ? ToTint(*colour).levels[0] : 0;
-    } else if (MixesSpots(stops)) {
-        for (const auto& [colour, end] : {std::pair{first.get(), &from}, {last.get(), &to}})
-            *end = StaysOnItsPlate(*colour) ? ToTint(*colour) : ToProcessColour(*colour, true);
-    } else if (from.space != to.space) { // a spot colour among greys
-        for (pdf::Colour* colour : {&from, &to})
-            if (const double grey = colour->levels[0]; colour->space == pdf::Colour::Grey)
-                *colour = {pdf::Colour::Rgb, {grey, grey, grey}};
-    }
-
-    const T2DLtGeneral toPage = GetCurrentTransform() + GetLtToPdf();
-    const T2DDblPoint  start = toPage.ApplyTo(fill.GetStart()), end = toPage.ApplyTo(fill.GetEnd());
-    constexpr double   shortest = 0.01; // points; an axis without length paints nothing
-    const double       length   = start.Distance(end);
-    if (length < shortest)
-        return GetContent().Shade(start, {start.x + shortest, start.y}, from, to);
-    const double near = double(stops[0].GetValue()) / GradientEnd,
-                 far  = double(stops[1].GetValue()) / GradientEnd;
-    GetContent().Shade(PointBetween(start, end, near),
-                       PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
 }
 
 // ---- Clips

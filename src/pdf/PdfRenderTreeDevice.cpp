@@ -23,6 +23,8 @@ void PdfRenderTreeDevice::CheckFontWarnings(const CGDIFont* font) const {
         pdf->CheckFontWarnings(font);
 }
 
+bool PdfRenderTreeDevice::KeepsSpotColours() const { return pdf->IsRetainSpotColours(); }
+
 void PdfRenderTreeDevice::CheckPaintWarnings(const CGDIBrush* brush, const CGDIPen* pen) {
     pdf->CheckPaintWarnings(brush, pen);
 }

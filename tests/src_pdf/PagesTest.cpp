@@ -7,9 +7,14 @@
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/FillSolid.h"
+#include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillConical.h"
+#include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/gradients/FillSquare.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
+#include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 #include "src/resources/BitmapResource.h"
 #include "src/winmetafile/SummaryInformation.h"
@@ -311,6 +316,80 @@ TEST_F(Pages, AGradientBetweenInksKeepsEachOnItsPlate) {
                             inks.GetBitmap()->GetView().Row(at.y)[4 * at.x + ink], 3)
                     << version << " " << at.x << " " << at.y << " " << ink;
     }
+}
+
+// The plates that the draw modes make of the same page in inks are what is wanted.
+TEST_F(Pages, GradientsOfEveryShapeKeepEachInkOnItsPlate) {
+    CCMYKColour pink(MakeKymc(0, 200, 100, 0), u"Hot pink"), deep(MakeKymc(150, 100, 0, 0), u"Black");
+    pink.SetIsSpotColour(true);
+    deep.SetIsSpotColour(true);
+    const PaletteColour swatch(&pink);
+    const CFillLinear   linear;
+    const CFillRadial   radial;
+    const CFillEllipse  ellipse;
+    const CFillSquare   square;
+    const CFillConical  conical;
+    MixedPage           page;
+    for (int i = 0; const CFillGradient* const kind : std::initializer_list<const CFillGradient*>{
+                        &linear, &radial, &ellipse, &square, &conical}) {
+        const CRect box(i % 3 * 130 + 10, i / 3 * 140 + 10, i % 3 * 130 + 120, i / 3 * 140 + 130);
+        const auto  fill = boost::static_pointer_cast<CFillGradient>(kind->Clone());
+        fill->Clear();
+        fill->Add(swatch, 0);
+        fill->Add(CRGBColour(RGB(200, 220, 240)), GradientEnd / 2);
+        fill->Add(deep, GradientEnd);
+        fill->SetDefaultControls(Points(box.left, box.top, box.right, box.bottom));
+        page.AddBox(box, 0).brush =
+            MakePtr<CGDIBrush>(fill.get(), i++ == 1 ? MakePtr<CTransparencyFlat>(BYTE(128)).get() : nullptr);
+    }
+    const auto drawThrough = [&](const CDrawMode& mode) {
+        CBitmapRC inks(RC_ColourOrder::Cmyk);
+        inks.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+        inks.PushDrawMode(&mode);
+        inks.Render(&page);
+        inks.PopDrawMode();
+        return inks.DetachBitmap();
+    };
+    CDrawModeSepCMYK process;
+    process.AddExcludedColour(&pink);
+    process.AddExcludedColour(&deep);
+    const std::pair<const char*, Kernel::CPtr<CBitmap>> plates[] = {
+        {"Hot*", drawThrough(CDrawModeSepSpot(pink))},
+        {"Black*spot*", drawThrough(CDrawModeSepSpot(deep))},
+        {"Cyan?", drawThrough(*process.GetBlendingMode())}};
+    const auto screen = page.DrawInContext();
+
+    settings.retainSpotColour = true;
+    for (const auto& [version, space] : {std::pair(PDFSettings::Pdf17, ColourSpace::Cmyk),
+                                         {PDFSettings::PdfX1a, ColourSpace::Cmyk},
+                                         {PDFSettings::Pdf17, ColourSpace::Rgb}})
+        for (const bool recorded : {false, true}) {
+            settings.pdfVersion  = version;
+            settings.colourSpace = space;
+            const bool flattened = version == PDFSettings::PdfX1a; // what is translucent
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            EXPECT_EQ(warnings.size(), flattened ? 2u : 0u) << recorded;
+            Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s");
+            for (const auto& [name, wanted] : plates) {
+                if (space == ColourSpace::Rgb && &name == &plates[2].first)
+                    continue; // the reader's own inks
+                test::Run(FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name,
+                                  folder.Path("plate.png")));
+                const auto plate = LoadPng(folder.Path("plate.png"));
+                for (int i = 0; i < 5; ++i)
+                    for (const CPoint at : {CPoint(15, 20), {48, 40}, {60, 90}, {100, 30}}) {
+                        const CPoint place(i % 3 * 130 + 10 + at.x, i / 3 * 140 + 10 + at.y);
+                        if (flattened && i == 1)
+                            continue;
+                        EXPECT_NEAR(255 - BYTE(ColourAt(*plate, place.x, place.y)),
+                                    wanted->GetView().Row(place.y)[4 * place.x], 12)
+                            << name << version << recorded << " shape " << i << " at " << at.x;
+                    }
+            }
+            if (space == ColourSpace::Rgb) {
+                EXPECT_LE(WrongPixels(*Look(), *screen), 0.05) << recorded;
+            }
+        }
 }
 
 TEST_F(Pages, WhatIsRenderedNextLeavesThePageAsItWas) {
@@ -726,31 +805,45 @@ TEST_F(Pages, ASpotColourLooksAsTheSameColourBesideIt) {
     const Colours colours;
     manager                   = &colours;
     settings.retainSpotColour = true;
-    Open();
-    device->BeginPage(MixedPage::paper);
-    CPdfRC page;
-    page.SetPDFSettings(&settings);
-    page.Create(MixedPage::paper, device->GetHandle());
-    CRGBColour red(RGB(200, 30, 40)), spot(RGB(200, 30, 40), u"House Red");
+    CRGBColour  red(RGB(200, 30, 40)), spot(RGB(200, 30, 40), u"House Red");
+    CCMYKColour signal(MakeKymc(0, 200, 180, 0)), ink(MakeKymc(0, 200, 180, 0), u"Signal");
     spot.SetIsSpotColour(true);
-    for (const auto& [colour, left] : {std::pair(&red, 0), std::pair(&spot, 100)}) {
-        const CBrushSession brush(&page, colour);
-        page.Rectangle(Points(left, 0, left + 80, 60));
+    ink.SetIsSpotColour(true);
+    for (const bool embedded : {false, true}) {
+        settings.includeColourProfiles = embedded;
+        Publish([&](CRenderContext& page) {
+            page.SetColourTransform(colours.GetWorkingTransform(false, {}).get());
+            const CColour* const pairs[] = {&red, &spot, &signal, &ink};
+            for (int i = 0; i < 4; ++i) {
+                CFillRadial round;
+                round.Clear();
+                round.Add(*pairs[i], 0);
+                round.Add(*pairs[i], GradientEnd);
+                const CBrushSession plain(&page, pairs[i]);
+                page.Rectangle(Points(i * 100, 0, i * 100 + 80, 60));
+                const CBrushSession shaded(&page, CGDIBrush(&round, nullptr));
+                page.Rectangle(Points(i * 100, 100, i * 100 + 80, 160));
+            }
+        });
+        const std::string png = folder.Path("seen.png");
+        for (const std::string reader :
+             {"pdftoppm -r 72 -png %s > ", "mutool draw -q -r 72 -F png -o - %s > "}) {
+            Ask(reader + png);
+            const auto seen = LoadPng(png);
+            for (int i = 0; i < 4; ++i)
+                for (const int y : {30, 130})
+                    for (const int shift : {0, 8, 16})
+                        EXPECT_NEAR(BYTE(ColourAt(*seen, i * 100 + 40, y) >> shift),
+                                    BYTE(ColourAt(*seen, i / 2 * 200 + 40, 30) >> shift), 1)
+                            << reader << i << " " << y << embedded;
+        }
     }
-    device->EndPage();
-    Close();
-    EXPECT_THAT(
-        Ask("gs -q -dSAFER -sDEVICE=ppmraw -r72 -o - %s | pnmcut -left 40 -top 30 -width 1 -height 1 -plain"),
-        HasSubstr("200 30 40"));
-    const auto shown = Ask("gs -q -dSAFER -sDEVICE=ppmraw -r72 -o - %s | convert - -crop 1x1+140+30 txt:-");
-    EXPECT_THAT(shown, testing::ContainsRegex("\\((19[0-9]|20[0-9]),(2[0-9]|3[0-9]),(3[0-9]|4[0-9])\\)"))
-        << shown;
 }
 
 TEST_F(Pages, ASpotColourHasAPlateWhateverItsName) {
     settings.retainSpotColour = true;
     settings.colourSpace      = ColourSpace::Cmyk;
-    for (const CString name : {u"All", u"None"}) {
+    for (const CString name : {u"All", u"None", u"Cyan"}) {
         CCMYKColour colour(MakeKymc(0, 200, 180, 0), name);
         colour.SetIsSpotColour(true);
         Publish([&](CRenderContext& context) {
@@ -758,7 +851,7 @@ TEST_F(Pages, ASpotColourHasAPlateWhateverItsName) {
             context.Rectangle(MixedPage::paper);
         });
         Ask("gs -q -dSAFER -sDEVICE=tiffsep -r9 -o " + folder.Path("plate.tif") + " %s");
-        for (const auto& [plate, ink] : {std::pair(ToUtf8(name) + "*", "1"), {"Cyan?", "0"}})
+        for (const auto& [plate, ink] : {std::pair(ToUtf8(name) + "*spot*", "1"), {"Cyan?", "0"}})
             EXPECT_EQ(test::Run(FormatA("convert %s?%s.tif -format '%%[fx:round(1-mean)]' info:",
                                         folder.Path("plate"), plate))
                           .output,

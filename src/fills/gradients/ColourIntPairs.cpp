@@ -145,6 +145,20 @@ Kernel::CPtr<CGradientFill> ColourIntPairs::GetAlphaGradientFill() const {
     return MakeGradient([&](int i) { return GetAlpha(i); });
 }
 
+auto ColourIntPairs::FindPlace(double place) const -> Place {
+    const auto positionOf = [&](int i) { return i == Last() ? GradientEnd : (*this)[i].GetValue(); };
+    Place      found;
+    for (int i = 1; i <= Last() && found.to == found.from; ++i)
+        if (positionOf(i) > positionOf(found.from)) { // of two at one place the first counts
+            found.to = i;
+            if (positionOf(i) * 0.0001 <= place)
+                found.from = i;
+        }
+    if (found.to != found.from && place * GradientEnd > positionOf(found.from))
+        found.share = (*this)[found.from].GetColourGradient(0)->GetRangePos(place, positionOf(found.to));
+    return found;
+}
+
 // A copy of a stop's colour at that stop and beyond the ends; elsewhere between(previous stop, next stop)
 template <class Between>
 std::unique_ptr<CColour> ColourIntPairs::ColourAt(int value, Between between) const {

@@ -71,6 +71,13 @@ public:
     Kernel::CPtr<CGradientFill> GetKYMCGradientFill() const;
     Kernel::CPtr<CGradientFill> GetAlphaGradientFill() const;
 
+    // Between which two stops a place from 0 to 1 lies, and how much of the second one's colour is there
+    struct Place {
+        int    from = 0, to = 0;
+        double share = 0;
+    };
+    Place FindPlace(double) const;
+
     std::unique_ptr<CColour> MakeColourForValue(int value) const; // null for an empty list
     int                      GetGreyLevels() const;
 

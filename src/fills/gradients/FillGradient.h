@@ -38,6 +38,9 @@ public:
 
     bool HasAdjustments() const; // of its own, that change its colours
 
+    // The stops with what the fill and the drawing change about their colours
+    ColourIntPairs GetProcessedStops(const FillDrawing&) const;
+
     using CFill::HasAlphaChannel;
     bool HasAlphaChannel(const FillDrawing&) const override;
     void SetAlpha(BYTE) override; // of every stop
@@ -67,8 +70,7 @@ protected:
     virtual void InitGradient(); // adds the kind's first stops to an empty list
     void         AddGreyStop(BYTE level, int value);
 
-    ColourIntPairs GetProcessedStops(const FillDrawing&) const;
-    bool           IsSmooth(const FillDrawing& drawing) const { return drawing.smooth.value_or(smooth); }
+    bool IsSmooth(const FillDrawing& drawing) const { return drawing.smooth.value_or(smooth); }
 
     ColourIntPairs stops;
 

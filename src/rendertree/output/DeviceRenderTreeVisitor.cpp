@@ -71,6 +71,7 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
         device->OutputWarning(warning);
     rasterised = nullptr;
     distortions.clear();
+    spotNodes.clear();
     device->BeginDraw();
     if (!PumpUI())
         guarded(

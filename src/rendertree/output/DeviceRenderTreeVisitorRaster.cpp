@@ -37,15 +37,12 @@ CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
     return all;
 }
 
-// Of all that a bitmap of the area takes in
-void CheckPaintWarnings(RenderTreeDevice& device, const TreeNode& node, const CRect& area) {
-    if (!BoxesOverlap(node.GetDeviceBBox(), area))
-        return;
+void CheckPaintWarnings(RenderTreeDevice& device, const TreeNode& node) {
     if (const TreeNodeGraphic* const shape = node.AsGraphic())
         device.CheckPaintWarnings(shape->GetBrush(), shape->GetPen());
     if (const TreeNodeGroup* const group = node.AsGroup())
         for (const TreeNode* child = group->GetFirstChild(); child; child = child->GetNext())
-            CheckPaintWarnings(device, *child, area);
+            CheckPaintWarnings(device, *child);
 }
 
 // Of the source's size, with room for its alpha; null: there is no memory.
@@ -136,6 +133,18 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, bool clipped)
     InClip(pushed, [&] { OutputAsRaster(node, extent, pushed); });
 }
 
+// A raster holds process inks alone. Each colour that loses its plate is told of once.
+void DeviceRenderTreeVisitor::WarnOfLostSpots(const TreeNode& node, bool withBackground) {
+    CheckPaintWarnings(*device, node);
+    if (withBackground)
+        std::erase_if(spotNodes, [&](const TreeNodeGraphic* earlier) {
+            const bool lost = BoxesOverlap(earlier->GetDeviceBBox(), node.GetDeviceBBox());
+            if (lost)
+                device->CheckPaintWarnings(earlier->GetBrush(), earlier->GetPen());
+            return lost;
+        });
+}
+
 void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& area, bool clipped) {
     const int nodes = node->GetTotalChildCount() + 1;
     if (area.IsRectEmpty()) {
@@ -149,11 +158,8 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     const bool               background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
     const std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    CheckPaintWarnings(*device, *node, node->GetDeviceBBox());
-    for (const TreeNode* level = node; background && level->GetParent(); level = level->GetParent())
-        for (const TreeNode* before = level->GetParent()->GetFirstChild(); before != level;
-             before                 = before->GetNext())
-            CheckPaintWarnings(*device, *before, node->GetDeviceBBox());
+    if (device->KeepsSpotColours())
+        WarnOfLostSpots(*node, background);
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))
@@ -289,7 +295,10 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
     // Greys and palettes have no room for another hue.
     if (recolour && bitmap) {
         const bool keepsInks = inks || (space == ColourSpace::Native && bitmap->IsCMYK());
-        bitmap = keepsInks ? ConvertColourSpaceCMYK(bitmap.get()) : ConvertColourSpaceBGR(bitmap.get());
+        if (!keepsInks)
+            bitmap = ConvertColourSpaceBGR(bitmap.get());
+        else if (!bitmap->IsCMYK()) // it gives the colour its shades, which inks of its own would change
+            bitmap = MakeBlackInkCopy(*bitmap);
         const auto colours = GetDocTransform(keepsInks);
         if (bitmap)
             CReColourBitmapHelper(bitmap.get(), colours.get(), recolour).ReColourBitmap();

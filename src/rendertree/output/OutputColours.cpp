@@ -12,6 +12,9 @@
 #include "src/colour/RGBColour.h"
 #include "src/fills/gradients/FillEllipse.h"
 
+#include <algorithm>
+#include <array>
+
 namespace TovixGDI {
 namespace {
 
@@ -111,6 +114,13 @@ bool ShowsNothing(const CGDIBrush& brush, const CGDIPen& pen) {
            (pen.IsNone() || isClear(*pen.GetTransparency()));
 }
 
+bool MayHoldSpot(const CGDIBrush& brush, const CGDIPen& pen) {
+    return std::ranges::any_of(std::array{brush.GetFill(), pen.GetFill()}, [](const CFill* fill) {
+        const CColour* const colour = fill->GetLastColour();
+        return fill->GetType() == Fill::Gradient || (colour && colour->IsSpotColour());
+    });
+}
+
 COLORREF GetPrintedColour(const CColour& colour, const FillDrawing& rules) {
     const CDrawMode* const mode  = rules.drawMode;
     const bool             plate = mode && mode->CanSeparate();
@@ -133,6 +143,16 @@ Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode& mode, Kernel::CPtr<CBitmap>
     if (picture && !mode.GetBlendingMode())
         mode.ProcessBlended(picture.get(), transform);
     return picture;
+}
+
+int CountBands(const CFill& fill, CRect onDevice) {
+    onDevice.NormalizeRect();
+    if (onDevice.IsRectEmpty())
+        return 2;
+    double length = std::trunc(std::hypot(onDevice.Width(), onDevice.Height()));
+    if (fill.GetFillType() == Fill::Conical)
+        length = std::trunc(length * 3.14);
+    return std::max(int(std::min(length / 500, 256.0)) & ~1, 2);
 }
 
 bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {

@@ -24,6 +24,9 @@ bool ShowsNothing(const CGDIBrush&, const CGDIPen&);
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
 Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap&, bool alwaysWithAlpha = false);
 
+// Can one of them paint in a spot colour?
+bool MayHoldSpot(const CGDIBrush&, const CGDIPen&);
+
 // ---- Draw modes, for devices that are given light and no inks. A plate shows its ink as greys.
 
 // Of shapes, lines and text. The transform leads to inks for a plate, as for what is flattened.
@@ -37,6 +40,9 @@ COLORREF GetPaperColour(const CDrawMode*);
 Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode&, Kernel::CPtr<CBitmap>, const CGDIColourTransform*);
 
 // ---- Gradients
+
+// For composite devices: one for every 500 units of the diagonal, or of the way round
+int CountBands(const CFill&, CRect onDevice);
 
 // Bands are cut to an area even-odd; this makes one of another fill mode fit for that. False: it is empty.
 bool PrepareForBands(T2DPolyPolygon&, int fillMode);

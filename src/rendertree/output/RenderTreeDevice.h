@@ -48,6 +48,7 @@ public:
     virtual bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                               const T2DLtGeneral&) const = 0;
     virtual void CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
+    virtual bool KeepsSpotColours() const { return false; }  // on plates of their own
     virtual void CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
     } // for what it gets as bands or raster
     virtual DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
