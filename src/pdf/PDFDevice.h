@@ -16,6 +16,7 @@ namespace TovixGDI {
 class CAttributeBundle;
 class CLtBitmap;
 class CFillGradient;
+class CFillLinear;
 
 // Thrown by value, out of any call of a PDF device or of what draws on it
 class CPDFException : public CException {
@@ -263,7 +264,6 @@ private:
     struct Image;
     class PictureInBands;
     struct Separated;
-    using Ends = std::function<std::pair<pdf::Colour, pdf::Colour>(int from, int to)>; // of two stops
 
     static int Find(const Handles&, const CString&);
 
@@ -296,7 +296,7 @@ private:
 
     bool       StaysOnItsPlate(const CColour&) const;
     void       WarnOfSpot(const CColour*) const;
-    ColourList GetSpots(const CFillGradient&) const;
+    ColourList GetSpots(const CFill&) const;
     bool       KeepsSpots(const CFill&) const;
     Separated  Separate(const CFillGradient&);
 
@@ -310,7 +310,9 @@ private:
     void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath,
                          const std::function<CRect()>& getBox);
     void ExtendedFill(const CRect& box);
-    void FillWithBands(const CFillGradient&, const CRect& box, const Ends&);
+    void FillWithPicture(const CFill&, CRect box);
+    void FillWithBands(const CFillGradient&, const CRect& box);
+    void Shade(const CFillLinear&);
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
     bool IsSoft(const ClipParameters*) const;

@@ -1,6 +1,8 @@
-// The PDF device: gradients, as shadings where PDF has them, and else as bands
+// The PDF device: gradients as shadings, and fills that hold spot colours, each on its own plate
 
+#include "platform/raster/Plane.h"
 #include "src/attributes/Brush.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/pdf/PDFDevice.h"
@@ -13,6 +15,16 @@ namespace TovixGDI {
 namespace {
 
 constexpr size_t mostSpots = 4; // beside the four process inks, as many as PDF 1.3 can mix
+
+// Given that there is one spot colour in it: is there nothing else but paper?
+bool IsOfOneInk(const CFill& fill) {
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    return fill.GetReColour() ||
+           (gradient && std::ranges::all_of(gradient->GetColourIntPairs(), [](const CColourIntPair& stop) {
+                const CColour& colour = stop.GetColourOrBlack();
+                return colour.IsSpotColour() || (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF;
+            }));
+}
 
 // Does one shading in the direction of its axis paint it?
 bool IsPlainAxis(const CFill& fill) {
@@ -36,25 +48,25 @@ struct CPDFDevice::Separated {
 };
 
 bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
-    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
-    return gradient && !gradient->GetColourIntPairs().empty() && !gradient->HasAlphaChannel() &&
-           (KeepsSpots(fill) ||
-            (GetViewerVersion() >= 5 && IsPlainAxis(fill) && !gradient->HasAdjustments()));
+    return KeepsSpots(fill) || (GetViewerVersion() >= 5 && IsPlainAxis(fill) && !fill.HasAlphaChannel() &&
+                                !static_cast<const CFillGradient&>(fill).HasAdjustments());
 }
 
-// A gradient whose spot colours would leave their plates if anybody else made its bands
+// A fill whose spot colours would leave their plates if anybody else made its bands or a picture of it. What
+// has no bands must be of one ink.
 bool CPDFDevice::KeepsSpots(const CFill& fill) const {
-    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
-    const size_t      spots    = gradient && HasBands(fill) ? GetSpots(*gradient).size() : 0;
-    return spots > 0 && spots <= mostSpots;
+    if (fill.GetType() < Fill::Gradient || !IsRetainSpotColours() || fill.HasAlphaChannel())
+        return false;
+    const size_t spots = GetSpots(fill).size();
+    return HasBands(fill) ? spots > 0 && spots <= mostSpots : spots == 1 && IsOfOneInk(fill);
 }
 
 bool CPDFDevice::StaysOnItsPlate(const CColour& colour) const {
     return IsRetainSpotColours() && colour.IsSpotColour() && !colour.IsRegistration();
 }
 
-// Those that the gradient is painted with, one for each plate
-ColourList CPDFDevice::GetSpots(const CFillGradient& fill) const {
+// Those that the fill is painted with, one for each plate
+ColourList CPDFDevice::GetSpots(const CFill& fill) const {
     ColourList spots;
     const auto add = [&](const CColour& colour) {
         if (!StaysOnItsPlate(colour))
@@ -67,8 +79,8 @@ ColourList CPDFDevice::GetSpots(const CFillGradient& fill) const {
     };
     if (fill.GetReColour())
         add(*fill.GetReColour());
-    else
-        for (const CColourIntPair& stop : fill.GetColourIntPairs())
+    else if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill))
+        for (const CColourIntPair& stop : gradient->GetColourIntPairs())
             add(stop.GetColourOrBlack());
     return spots;
 }
@@ -116,21 +128,33 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
 
 // Fills the clip, of which the box in logical units is all that shows.
 void CPDFDevice::ExtendedFill(const CRect& box) {
-    const auto&     fill = static_cast<const CFillGradient&>(*brush->GetFill());
-    const Separated inks = Separate(fill);
-    const auto      mix  = [&](int from, int to) {
-        return GetDocument().MixInks(inks.spots, inks.stops[from], inks.stops[to]);
-    };
-    if (!IsPlainAxis(fill))
-        return FillWithBands(fill, box, mix);
+    const CFill& fill = *brush->GetFill();
+    if (IsPlainAxis(fill))
+        return Shade(static_cast<const CFillLinear&>(fill));
 
-    const auto&           linear = static_cast<const CFillLinear&>(fill);
+    pdf::Content&       content = GetContent();
+    const pdf::Effects& effects = content.GetEffects();
+    const bool grouped = effects.fillOpacity != 255 || effects.blendMode != "Normal"; // bands overlap
+    if (grouped)
+        content.BeginGroup();
+    if (HasBands(fill))
+        FillWithBands(static_cast<const CFillGradient&>(fill), box);
+    else
+        FillWithPicture(fill, box);
+    if (grouped) {
+        const T2DDblRect shown = (GetCurrentTransform() + GetLtToPdf()).ApplyToDRect(T2DDblRect(box));
+        content.EndGroup({shown.left, shown.top, shown.right, shown.bottom});
+    }
+}
+
+void CPDFDevice::Shade(const CFillLinear& fill) {
+    const Separated inks         = Separate(fill);
+    const auto [from, to]        = GetDocument().MixInks(inks.spots, inks.stops[0], inks.stops[1]);
     const ColourIntPairs& stops  = fill.GetColourIntPairs();
-    const auto [from, to]        = mix(0, 1);
-    const T2DLtGeneral toPage    = GetCurrentTransform() + GetLtToPdf();
-    const T2DDblPoint  start = toPage.ApplyTo(linear.GetStart()), end = toPage.ApplyTo(linear.GetEnd());
-    constexpr double   shortest = 0.01; // points; an axis without length paints nothing
-    const double       length   = start.Distance(end);
+    const T2DLtGeneral    toPage = GetCurrentTransform() + GetLtToPdf();
+    const T2DDblPoint     start = toPage.ApplyTo(fill.GetStart()), end = toPage.ApplyTo(fill.GetEnd());
+    constexpr double      shortest = 0.01; // points; an axis without length paints nothing
+    const double          length   = start.Distance(end);
     if (length < shortest)
         return GetContent().Shade(start, {start.x + shortest, start.y}, from, to);
     const double near = double(stops[0].GetValue()) / GradientEnd,
@@ -139,8 +163,27 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
                        PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
 }
 
+// As the plate of its spot colour shows it
+void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
+    constexpr double    mostPixels = 1e8;
+    const T2DLtGeneral& map        = GetCurrentTransform();
+    if (map.HasInverse())
+        box = Intersection(box, map.GetInverse().ApplyToMaxRect(page));
+    const double across = std::abs(box.Width() * map.GetScale().GetX()),
+                 down   = std::abs(box.Height() * map.GetScale().GetY()),
+                 finest = GetSettingsInForce().GetRasterDpi() / 72000.0;
+    if (across < 1 || down < 1)
+        return;
+    const double     pixels = std::min(finest, std::sqrt(mostPixels / across / down)); // to a unit
+    CLtBitmap        plate(CSize(std::max(int(across * pixels), 1), std::max(int(down * pixels), 1)), 32);
+    const ColourList spots = GetSpots(fill);
+    const CDrawModeSepSpot mode(*spots.front());
+    if (fill.Draw_LPF(&plate, {.transform = T2DLtGeneral(plate.GetClipRect(), box), .drawMode = &mode}))
+        DrawBitmap(&plate, box, map, spots.front().get(), nullptr);
+}
+
 // The bands come from a gradient whose ink tells the place along it.
-void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box, const Ends& mix) {
+void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
     const auto places = boost::static_pointer_cast<CFillGradient>(fill.Clone());
     places->SetShade(0);
     places->Clear();
@@ -149,36 +192,29 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box, cons
 
     const T2DLtGeneral& map = GetCurrentTransform();
     T2DOutline          bands;
-    BandColours         inks;
-    MakeBands(*places, &bands, inks, {nullptr, box, CountBands(fill, map.ApplyTo(box, false)), true}, {},
+    BandColours         colours;
+    MakeBands(*places, &bands, colours, {nullptr, box, CountBands(fill, map.ApplyTo(box, false)), true}, {},
               map);
 
-    pdf::Content&       content = GetContent();
-    const pdf::Effects& effects = content.GetEffects();
-    const bool          grouped = effects.fillOpacity != 255 || effects.blendMode != "Normal"; // they overlap
-    if (grouped)
-        content.BeginGroup();
+    const Separated                     inks = Separate(fill);
     ColourIntPairs::Place               last{-1};
     std::pair<pdf::Colour, pdf::Colour> ends;
     const auto                          paint = [&](double place, const T2DPolyPolygon& band) {
         const ColourIntPairs::Place at = fill.GetColourIntPairs().FindPlace(place);
-        if (std::exchange(last, at).from != at.from || last.to != at.to)
-            ends = mix(at.from, at.to);
+        if (at.from != last.from || at.to != last.to)
+            ends = GetDocument().MixInks(inks.spots, inks.stops[at.from], inks.stops[at.to]);
+        last               = at;
         pdf::Colour colour = ends.first;
         for (size_t i = 0; i < colour.levels.size(); ++i)
             colour.levels[i] += at.share * (ends.second.levels[i] - colour.levels[i]);
-        content.SetFill(colour);
+        GetContent().SetFill(colour);
         OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, map);
-        content.Paint(true, false, true);
+        GetContent().Paint(true, false, true);
     };
-    if (inks.empty()) // repeated so finely that only its middle is seen
+    if (colours.empty()) // repeated so finely that only its middle is seen
         paint(0.5, T2DPolyPolygon(box));
-    for (size_t i = inks.size(); i-- > 0;)
-        paint(BlackOf(inks[i]->GetKYMC()) / 255.0, bands.items[i].polygons);
-    if (grouped) {
-        const T2DDblRect shown = (map + GetLtToPdf()).ApplyToDRect(T2DDblRect(box));
-        content.EndGroup({shown.left, shown.top, shown.right, shown.bottom});
-    }
+    for (size_t i = colours.size(); i-- > 0;)
+        paint(BlackOf(colours[i]->GetKYMC()) / 255.0, bands.items[i].polygons);
 }
 
 } // namespace TovixGDI

@@ -98,11 +98,11 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
 
 Type CPDFDevice::GetFillAction(const CFill& fill, bool text, bool asBrush) const {
     const bool gradient = fill.GetType() == Fill::Gradient;
+    if (IsSupportedBlendMode(fill.GetBlendMode()) && KeepsSpots(fill))
+        return text || !asBrush ? LineAsPolygons : Native; // it fills outlines, and the polygons of lines
     if (fill.GetType() == Fill::Other || !IsSupportedBlendMode(fill.GetBlendMode()) ||
-        (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
+        (gradient && !asBrush) || (fill.HasAlphaChannel() && (gradient || !CanAlphaTransparency())))
         return Raster;
-    if (gradient && !asBrush)
-        return KeepsSpots(fill) ? LineAsPolygons : Raster;
     if (gradient && (text || !IsSupportedExtendedFill(fill)))
         return GetSettingsInForce().renderAsBitmap ? Raster : Native | Bands;
     return Native;

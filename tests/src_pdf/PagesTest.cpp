@@ -12,6 +12,7 @@
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/gradients/FillSquare.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/print/DrawModeSep.h"
@@ -319,7 +320,7 @@ TEST_F(Pages, AGradientBetweenInksKeepsEachOnItsPlate) {
 }
 
 // The plates that the draw modes make of the same page in inks are what is wanted.
-TEST_F(Pages, GradientsOfEveryShapeKeepEachInkOnItsPlate) {
+TEST_F(Pages, FillsOfEveryKindKeepEachInkOnItsPlate) {
     CCMYKColour pink(MakeKymc(0, 200, 100, 0), u"Hot pink"), deep(MakeKymc(150, 100, 0, 0), u"Black");
     pink.SetIsSpotColour(true);
     deep.SetIsSpotColour(true);
@@ -342,6 +343,14 @@ TEST_F(Pages, GradientsOfEveryShapeKeepEachInkOnItsPlate) {
         page.AddBox(box, 0).brush =
             MakePtr<CGDIBrush>(fill.get(), i++ == 1 ? MakePtr<CTransparencyFlat>(BYTE(128)).get() : nullptr);
     }
+    const auto tinted = MakePtr<CFillBitmap>();
+    const auto grey   = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    grey->Clear(0x606060);
+    tinted->SetBitmapForFill(grey);
+    tinted->SetControlsForNonTiling(Points(270, 150, 380, 270));
+    tinted->SetReColour(&swatch);
+    page.AddBox({270, 150, 380, 270}, 0).brush = MakePtr<CGDIBrush>(tinted.get(), nullptr);
+
     const auto drawThrough = [&](const CDrawMode& mode) {
         CBitmapRC inks(RC_ColourOrder::Cmyk);
         inks.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
@@ -376,7 +385,7 @@ TEST_F(Pages, GradientsOfEveryShapeKeepEachInkOnItsPlate) {
                 test::Run(FormatA("convert %s?%s.tif png24:%s", folder.Path("plate"), name,
                                   folder.Path("plate.png")));
                 const auto plate = LoadPng(folder.Path("plate.png"));
-                for (int i = 0; i < 5; ++i)
+                for (int i = 0; i < 6; ++i)
                     for (const CPoint at : {CPoint(15, 20), {48, 40}, {60, 90}, {100, 30}}) {
                         const CPoint place(i % 3 * 130 + 10 + at.x, i / 3 * 140 + 10 + at.y);
                         if (flattened && i == 1)

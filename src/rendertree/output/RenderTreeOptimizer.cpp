@@ -66,8 +66,8 @@ bool RenderTreeOptimizer::CanCombine(const NodeCache& entry, const CRect& bounds
     return larger > 0 && AreaOf(both) <= combineFactor * larger;
 }
 
-// The seed and the nodes that join it, which leave the cache. None is moved past one that it overlaps, nor past
-// so many that a page of thousands would be searched for each.
+// The seed and the nodes that join it, which leave the cache. None is moved past one that it overlaps, nor
+// past so many that a page of thousands would be searched for each.
 RenderTreeOptimizer::Run RenderTreeOptimizer::TakeRun(std::span<NodeCache> entries) const {
     Run                run{entries.front().node};
     std::vector<CRect> skipped;
