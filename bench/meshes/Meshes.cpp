@@ -27,9 +27,8 @@ void Curve(T2DMesh_Net& net) {
 
 template <class Work>
 void Report(const std::string& what, Work work, const std::string& peer, double theirs) {
-    const double alone = bench::Time(work);
-    bench::Report(what, alone, peer, theirs);
-    bench::Report(what + ", 8 threads", bench::Time(work, 8), "one thread", alone);
+    bench::Report(what, bench::Time<bench::ProcessorClock>(work), peer, theirs);
+    bench::Report(what + ", 8 threads", bench::Time(work, 8), "one thread", bench::Time(work));
 }
 
 double TimeCairo(const CFillBitmapMesh& mesh, CBitmap& map) {
@@ -54,7 +53,7 @@ double TimeCairo(const CFillBitmapMesh& mesh, CBitmap& map) {
     cairo_t* const context = cairo_create(surface);
     cairo_set_operator(context, CAIRO_OPERATOR_SOURCE);
     cairo_set_source(context, pattern);
-    const double taken = bench::Time([&] { cairo_paint(context); });
+    const double taken = bench::Time<bench::ProcessorClock>([&] { cairo_paint(context); });
     cairo_destroy(context);
     cairo_surface_destroy(surface);
     cairo_pattern_destroy(pattern);
@@ -112,8 +111,9 @@ void ComparePictures() {
 
         const cv::Mat from(pictureSide, pictureSide, CV_8UC(bytes), picture->GetBits());
         cv::Mat       to;
-        const double  remap = bench::Time([&] { cv::remap(from, to, map, {}, cv::INTER_LINEAR); });
-        CRect         covered;
+        const double  remap =
+            bench::Time<bench::ProcessorClock>([&] { cv::remap(from, to, map, {}, cv::INTER_LINEAR); });
+        CRect covered;
         Report(
             "warped picture of " + std::to_string(8 * bytes) + " bits",
             [&] { mesh.ApplyToBmp(picture, placed, {}, {}, covered, &whole); }, "OpenCV remap", remap);
