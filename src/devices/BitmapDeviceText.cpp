@@ -102,7 +102,7 @@ bool CBitmapDevice::FillSmallText(const TextRun& run, const CGDIFont& font, doub
 }
 
 bool CBitmapDevice::FillCovers(const Plane& covers, const CRect& logicalBox) {
-    return BlendCovers(covers, state.currentTransform, logicalBox, false);
+    return BlendCovers(covers, state.currentTransform, logicalBox);
 }
 
 void CBitmapDevice::DrawTextDirect(const TextRun& run, const CRect& area, bool clipped) {
