@@ -119,7 +119,9 @@ void Content::ApplyEffects() {
     if (state.wanted == state.written)
         return;
     Use(States, document.parts->GetState(state.wanted)) << "gs\n";
-    state.written = state.wanted;
+    state.written               = state.wanted;
+    const std::string_view mode = state.wanted.blendMode;
+    seesPaper                   = seesPaper || (mode != "Normal" && mode != "Multiply" && mode != "Darken");
 }
 
 void Content::Put(Point point) { out.Fixed(point.x, 3).Fixed(point.y, 3); }

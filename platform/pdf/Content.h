@@ -111,6 +111,7 @@ public:
     bool   UsesRgb() const { return usesRgb; }
     bool   UsesInks() const { return usesInks; }
     bool   MixesInks() const { return mixesInks; } // spot colours with others
+    bool   SeesPaper() const { return seesPaper; } // it blends so that white differs from nothing
 
 private:
     enum Kind : char {
@@ -154,7 +155,8 @@ private:
     std::optional<Group> group;
     Resources            resources;
     int                  layers = 0;
-    bool                 inPath = false, inText = false, usesRgb = false, usesInks = false, mixesInks = false;
+    bool                 inPath = false, inText = false, usesRgb = false, usesInks = false, mixesInks = false,
+         seesPaper = false;
 
     std::optional<T2DLtGeneral> lineMatrix; // of the last run in this text object, as a reader has it
     T2DDblPoint                 linePlace;  // where that run was meant to be

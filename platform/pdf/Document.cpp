@@ -456,7 +456,15 @@ void Document::EndPage(std::string_view options) {
         entries << Name{name} << box;
     for (const auto& [key, value] : page.keyed)
         entries << key << value;
-    entries << "/Contents" << parts->file.Pack(parts->New(), page.content.Finish());
+    // For readers a page lies on nothing, but paper is white.
+    Syntax paper = parts->New();
+    if (page.content.SeesPaper())
+        paper << "q 1 g" << page.media.left << page.media.bottom << page.media.Width() << page.media.Height()
+              << "re f Q\n";
+    Stream      drawing{{}, {paper.GetBytes().begin(), paper.GetBytes().end()}};
+    const Bytes drawn = page.content.Finish();
+    drawing.bytes.insert(drawing.bytes.end(), drawn.begin(), drawn.end());
+    entries << "/Contents" << parts->file.Pack(std::move(drawing));
     entries << page.content.GetResources(spaces) << parts->KeepAnnotations(page) << ">>";
     parts->file.Put(entries, page.object);
     parts->failed = false;

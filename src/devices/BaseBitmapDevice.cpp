@@ -225,6 +225,7 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
     rule.transparency     = own.transparencyKind;
     rule.opacity          = own.flatOpacity;
     rule.destinationAlpha = target.alpha || target.ownAlpha || target.colour.view.layout == Layout::Cmyka40;
+    rule.onPaper          = !target.ownAlpha;
     content.blender       = RowBlender(rule);
 
     if (rule.destinationAlpha && rule.mode != Fill::Normal) {

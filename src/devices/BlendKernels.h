@@ -40,11 +40,12 @@ TOVIX_INLINE Channels<count> Blend(const Channels<count>& backdrop, const Channe
                          redFirst);
 }
 
-// A translucent destination is seen over paper.
+// A translucent destination is seen over paper, unless there is none.
 template <int channelCount>
-TOVIX_INLINE Channels<channelCount> LoadBackdrop(const BlendRun& run, ptrdiff_t first, int count) {
+TOVIX_INLINE Channels<channelCount> LoadBackdrop(const BlendRun& run, bool onPaper, ptrdiff_t first,
+                                                 int count) {
     const auto stored = Unpack<channelCount>(LoadPixels(run.destination + 4 * first, count));
-    if (!run.destinationAlpha)
+    if (!run.destinationAlpha || !onPaper)
         return stored;
     Ints alpha = LoadBytes(run.destinationAlpha + first, count);
     if (run.alphaBackground)
@@ -64,8 +65,15 @@ void RunKernel(const Constants& constants, const BlendRun& run, BYTE* blended) {
     for (int first = 0; first < run.length; first += laneCount) {
         const int  count    = run.length - first;
         const Ints paint    = LoadPaint(constants, run, first, count);
-        const auto backdrop = LoadBackdrop<channelCount>(run, first, count);
-        const auto colour   = Blend<mode>(backdrop, Unpack<channelCount>(paint), constants.redFirst);
+        const auto backdrop = LoadBackdrop<channelCount>(run, constants.onPaper, first, count);
+        const auto source   = Unpack<channelCount>(paint);
+        auto       colour   = Blend<mode>(backdrop, source, constants.redFirst);
+        if (!constants.onPaper) { // as far as there is anything to blend with
+            const Ints alpha = LoadBytes(run.destinationAlpha + first, count);
+            colour           = EachChannel<channelCount>([&](int i) TOVIX_INLINE_LAMBDA {
+                return Div255(Times(colour[i], alpha) + Times(source[i], 255 - alpha));
+            });
+        }
         StorePixels(blended + 4 * first, Pack(colour, paint), count);
     }
 }

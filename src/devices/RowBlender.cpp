@@ -90,7 +90,8 @@ RowBlender::RowBlender(const BlendRule& given) : rule(given) {
                         .setWhenFull  = mark,
                         .setWhenMixed = mark,
                         .opacity      = rule.opacity,
-                        .redFirst     = rule.model == pixels::Model::Rgb};
+                        .redFirst     = rule.model == pixels::Model::Rgb,
+                        .onPaper      = rule.onPaper};
 
     const rows::LoopTable& loops = Loops();
     weigher                      = rule.fillAlpha ? loops.weighByFillAlpha : nullptr;

@@ -21,6 +21,7 @@ struct BlendRule {
 
     bool fillAlpha        = false; // the fill's own alpha scales the cover
     bool destinationAlpha = false; // the destination has an alpha plane
+    bool onPaper          = true;  // which is what blend modes see through it; else nothing
     bool marksOpaque      = true;  // opaque paint sets the fourth byte of RGB pixels to 255
 };
 
@@ -50,7 +51,7 @@ struct Constants {
     DWORD channels    = 0; // the bytes that are mixed
     DWORD setWhenFull = 0, setWhenMixed = 0;
     BYTE  opacity  = 255;
-    bool  redFirst = false;
+    bool  redFirst = false, onPaper = true;
 };
 
 using Loop     = void (*)(const Constants&, const BlendRun&);

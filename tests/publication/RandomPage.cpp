@@ -404,7 +404,7 @@ RandomPage::RandomPage(int seed, Names without) : leftOut(std::move(without)) {
         }
     }
     hasGroups = HasTrait("group");
-    if (HasTrait("blend")) { // its ground must cover the page
+    if (HasTrait("blend")) { // a second part would lie on paper of its own
         around.reset();
         firstOfSecondPart = 0;
     }
@@ -436,13 +436,6 @@ void RandomPage::Write(ProgramPage& program) const { DrawWhole(program); }
 
 template <class On>
 void RandomPage::DrawBetween(size_t first, size_t end, On& on) const {
-    // Outputs disagree on whether bare paper is white or nothing, which only blend modes can tell.
-    if (first == 0 && HasTrait("blend")) {
-        static const CGDIBrush ground(RGB(230, 200, 150));
-        on.PushBrush(&ground);
-        on.Rectangle(paper);
-        on.PopBrush();
-    }
     const std::function<void(size_t)> drawFrom = [&](size_t i) {
         for (; i < end && !on.AbortDraw(); ++i) {
             objects[i]->Draw(on, [&] { drawFrom(i + 1); });

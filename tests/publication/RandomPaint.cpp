@@ -138,6 +138,8 @@ CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
         fill->SetBlendMode(blend == "erase"   ? Fill::Erase
                            : blend == "whole" ? Fill::BlendMode(Between(Fill::Hue, Fill::Luminosity))
                                               : Fill::BlendMode(Between(Fill::Darken, Fill::Exclusion)));
+    if (fill->GetBlendMode() == Fill::ColorBurn) // some roads burn white paper, others cannot
+        fill->SetBlendMode(Fill::Darken);
     return fill;
 }
 

@@ -219,6 +219,17 @@ void DrawLinesOnOneSide(CRenderContext& page) {
     page.Rectangle(CRect(50'000, 150'000, 150'000, 165'000));
 }
 
+// All but three show that bare paper is white.
+void DrawEveryBlendModeOnPaper(CRenderContext& page) {
+    for (int mode = 0; mode < Fill::BlendModeCount; ++mode) {
+        CFillSolid fill(RGB(60, 120, 200));
+        fill.SetBlendMode(Fill::BlendMode(mode));
+        const CBrushSession brush(&page, &fill, nullptr);
+        page.Rectangle(
+            CRect(CPoint(5000 + 40'000 * (mode % 5), 5000 + 40'000 * (mode / 5)), CSize(30'000, 30'000)));
+    }
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -249,7 +260,10 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawBorderUnderAWarp},
                          {"own", DrawRecolouredByASwatch},
                          {"pdf", DrawLinesOnOneSide},
-                         {"tree-pdf", DrawLinesOnOneSide}};
+                         {"tree-pdf", DrawLinesOnOneSide},
+                         {"pdf", DrawEveryBlendModeOnPaper},
+                         {"tree-pdf", DrawEveryBlendModeOnPaper},
+                         {"tree-ps", DrawEveryBlendModeOnPaper}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

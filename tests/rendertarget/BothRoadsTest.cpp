@@ -300,6 +300,32 @@ TEST(BothRoads, ASprayedLineOnPaper) {
         .ExpectAlike("paper", 12, 1);
 }
 
+// Where something lies, blend modes see that; elsewhere an object is painted as it is.
+TEST(BothRoads, ATransparentPictureHasNoPaper) {
+    CBitmapRC context;
+    context.Create(CSize(40, 17), CBitmapRC::Depth32);
+    context.Clear(0);
+    BitmapRenderTarget target;
+    target.Create(CSize(40, 17), Rgba, BitmapRenderBlendFormat::Alpha);
+    const auto paint = [&](const CRect& rect, const CGDIBrush& brush) {
+        const CBrushSession session(&context, brush);
+        context.Rectangle(rect);
+        target.DrawRectangle(rect, &brush, nullptr);
+    };
+    paint({10, 0, 20, 17}, CGDIBrush(RGB(200, 120, 40)));
+    paint({20, 0, 30, 17}, CGDIBrush(RGB(200, 120, 40), 128));
+    for (int mode = 0; mode < Fill::Erase; ++mode)
+        paint({0, mode, 40, mode + 1}, Blending(RGB(60, 120, 200), Fill::BlendMode(mode)));
+
+    const View ours = context.GetBitmap()->GetView(), theirs = target.GetBitmap()->GetView();
+    for (int y = 0; y < Fill::Erase; ++y) {
+        EXPECT_EQ(PixelOf(ours, 5, y), (Pixel{200, 120, 60, 255}));
+        for (int x = 0; x < 40; ++x)
+            for (int channel = 0; channel < 4; ++channel)
+                EXPECT_NEAR(ours.Row(y)[4 * x + channel], theirs.Row(y)[4 * x + channel], 3) << x << ' ' << y;
+    }
+}
+
 TEST(BothRoads, TextIsAligned) {
     const CGDIFont  font(u"DejaVu Sans", -2500);
     const CGDIBrush ink(COLORREF(0));

@@ -45,6 +45,9 @@ void CheckPaintWarnings(RenderTreeDevice& device, const TreeNode& node) {
             CheckPaintWarnings(device, *child);
 }
 
+// Then the bitmap needs its alpha, to have paper there again.
+bool MayErasePaper(const TreeNode* node) { return node->GetTree()->GetRoot()->UsesBlendErase(); }
+
 // Of the source's size, with room for its alpha; null: there is no memory.
 template <class Bitmap>
 Kernel::CPtr<CBitmap> ConvertInto(const CBitmap& source, int depth, CBitmap::Order order,
@@ -92,9 +95,10 @@ bool DeviceRenderTreeVisitor::IsCMYK(const TreeNode* node) const {
     return space == ColourSpace::Native && node->IsCMYKPreferred();
 }
 
+// What blends sees the paper at least.
 bool DeviceRenderTreeVisitor::NeedsIncludeBackground(const TreeNode* node) const {
-    return (settings->GetTransparency() != Transparency::Alpha || node->UsesBlendModes()) &&
-           !node->IsDrawnFirst();
+    return node->UsesBlendModes() ||
+           (settings->GetTransparency() != Transparency::Alpha && !node->IsDrawnFirst());
 }
 
 CRect DeviceRenderTreeVisitor::GetDeviceBBox(const TreeNode* node, const CRect& window) const {
@@ -181,9 +185,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, const CRect& rect,
                                                         bool withBackground, bool cmyk, bool clipped) {
     const Transparency ability = settings->GetTransparency();
-    // Without blend modes, drawing on the paper comes to the same as laying the raster on it.
-    const bool onPaper = withBackground && !node->GetTree()->GetRoot()->UsesBlendModes();
-    const auto bitmap  = MakeBitmap(node, rect, withBackground, cmyk, onPaper);
+    const auto         bitmap  = MakeBitmap(node, rect, withBackground, cmyk, withBackground);
     if (!bitmap || (ability == Transparency::Alpha && !withBackground))
         return bitmap;
 
@@ -191,7 +193,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, co
     if (!clipped && (ability == Transparency::Strip || ability == Transparency::Mask) &&
         !node->UsesBlendErase())
         coverage = withBackground ? MakeBitmap(node, rect, false, cmyk) : bitmap->Clone();
-    if (!onPaper)
+    if (!withBackground || MayErasePaper(node))
         Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);
     if (coverage)
         SetAlphaFromCoverage(*bitmap, *coverage);
@@ -204,7 +206,8 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
                                                           bool withBackground, bool cmyk, bool onPaper) {
     BitmapRenderTarget target;
     if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                      onPaper ? BitmapRenderBlendFormat::Opaque : BitmapRenderBlendFormat::Alpha) != 0)
+                      onPaper && !MayErasePaper(node) ? BitmapRenderBlendFormat::Opaque
+                                                      : BitmapRenderBlendFormat::Alpha) != 0)
         return OnCreateFailed(OutputError::NoTarget);
     target.SetColourTransform(GetDocTransform(cmyk).get());
     if (const CDrawMode* const mode = device->GetDrawMode())
