@@ -170,18 +170,26 @@ void CConicalClipHelper::Generate() {
                                  T2DLtRotate(TCAngle::FromRadians(AngleOf(centre, radius)));
     WorkIn(upright);
     const CPoint apex = upright.ApplyTo(centre);
+    AddSectors(apex, 1);
+
+    // Towards the middle sectors are finer than pixels, and what lies behind them shows: not the paper.
+    constexpr int coarse = 16;
+    if (steps > coarse)
+        AddSectors(apex, coarse);
+}
+
+void CConicalClipHelper::AddSectors(CPoint apex, int entries) {
     const double rim  = 2.0 * GetReach(apex);
     const double step = 2 * pi / steps;
-
-    for (int entry = steps - 1; entry >= 0; --entry) {
-        const double to = (entry + 1.5) * step;
+    for (int last = steps - 1, entry; last >= 0; last = entry - 1) {
+        entry = last - last % entries;
         while (entry > 0 && table[entry] == table[entry - 1])
             --entry;
-        const double from = entry > 0 ? entry * step : -step / 2;
+        const double from = entry > 0 ? entry * step : -step / 2, to = (last + 1.5) * step;
 
         // A sector that passes a full turn cuts a hole into itself; one with chords of half a turn is a line.
         AddBandIfInBounds(MakeSector(apex, rim, from, std::min(to, from + 2 * pi), std::min(step, pi / 2)),
-                          entry);
+                          (entry + last) / 2);
     }
 }
 

@@ -64,6 +64,7 @@ public:
 private:
     void Generate() override;
     void BuildColourTable() override;
+    void AddSectors(CPoint apex, int entries); // of so many entries each
 
     CPoint centre, radius;
 };
