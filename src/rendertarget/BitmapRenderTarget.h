@@ -232,7 +232,7 @@ protected:
 
     SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
     void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area) const;
-    // Comes last. The ink of brush strokes takes a texture twice, as on render contexts.
+    // Comes last. The even ink of brush strokes takes a texture twice, as on render contexts.
     void AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area,
                          bool ofStroke = false) const;
     bool HasBlendTexture() const { return InBlendTexture(); }

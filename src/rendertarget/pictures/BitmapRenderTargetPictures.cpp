@@ -358,7 +358,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
     }
-    AddBlendTexture(paint, GetViewTransform(), area, isStroke);
+    AddBlendTexture(paint, GetViewTransform(), area, isStroke && isMask);
 
     if (!isMask)
         renderer.Render(paint);
