@@ -6,6 +6,7 @@
 
 #include <array>
 #include <span>
+#include <string>
 
 namespace postscript {
 
@@ -24,8 +25,21 @@ constexpr int unitsPerPoint = 1000;
 
 } // namespace postscript
 
-using PSDVCOLOUR = std::array<WORD, 4>;  // 0 to 255: red, green, blue; or cyan, magenta, yellow, black
 using PSDVMATRIX = std::array<float, 6>; // x' = m[0] x + m[2] y + m[4], y' = m[1] x + m[3] y + m[5]
+using PSDVPARTS  = std::array<WORD, 4>;  // 0 to 255: red, green, blue; or cyan, magenta, yellow, black
+
+// A spot colour
+struct PSDVINK {
+    std::string name; // as the program has it
+    PSDVPARTS   full{};
+};
+
+struct PSDVCOLOUR : PSDVPARTS {       // as it looks
+    const PSDVINK* ink     = nullptr; // what it is a tint of; for one page
+    int            percent = 100;     // of that ink
+
+    bool operator==(const PSDVCOLOUR&) const = default;
+};
 
 struct stPS_CONFIG {
     int (*callback)(int command, void* parameter, stPS_CONFIG*) = nullptr;

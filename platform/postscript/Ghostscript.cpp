@@ -18,8 +18,8 @@ using Arguments = std::vector<std::string>;
 std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
-// round it only loses that. Palette pictures need a higher level for a moment, or they become a rectangle for
-// each pixel.
+// round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
+// rectangle for each pixel, and those in a spot colour, or Ghostscript crashes.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -43,7 +43,7 @@ end
   << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
      /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
-/image { dup type /dicttype eq { dup /ImageType get 1 eq currentcolorspace 0 get /Indexed eq and } { false } ifelse
+/image { dup type /dicttype eq { dup /ImageType get 1 eq currentcolorspace 0 get dup /Indexed eq exch /Separation eq or and } { false } ifelse
   { << /CompatibilityLevel 1.3 >> setdistillerparams //image << /CompatibilityLevel 1.2 >> setdistillerparams } { //image } ifelse } bind def
 )";
 
@@ -92,20 +92,20 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
     return ended ? folder.Get("page") : nullptr;
 }
 
-// At this level every font becomes outlines, every colour a process colour, and masks and most shadings
-// become clipped pictures.
-Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks) {
+// At this level every font becomes outlines, every colour a process colour or a tint of a spot colour, and
+// masks and most shadings become clipped pictures.
+Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool keepsSpots) {
     const std::string prologue =
         std::string(startup) + std::string(inks ? "" : startupOfShadings) + std::string(endOfStartup);
-    return RunGhostscript(program, prologue,
-                          {"-dEPSCrop", "-sDEVICE=pdfwrite", "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
-                           "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",
-                           inks ? "-sProcessColorModel=DeviceCMYK" : "-sProcessColorModel=DeviceRGB",
-                           "-dPreserveSeparation=false", "-dPreserveDeviceN=false",
-                           "-dTransferFunctionInfo=/Apply", "-dCompressPages=false",
-                           "-dCompressStreams=false", "-dMaxInlineImageSize=0", "-dEncodeColorImages=false",
-                           "-dEncodeGrayImages=false", "-dEncodeMonoImages=false",
-                           "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"});
+    return RunGhostscript(
+        program, prologue,
+        {"-dEPSCrop", "-sDEVICE=pdfwrite", "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
+         "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",
+         inks ? "-sProcessColorModel=DeviceCMYK" : "-sProcessColorModel=DeviceRGB",
+         keepsSpots ? "-dPreserveSeparation=true" : "-dPreserveSeparation=false", "-dPreserveDeviceN=false",
+         "-dTransferFunctionInfo=/Apply", "-dCompressPages=false", "-dCompressStreams=false",
+         "-dMaxInlineImageSize=0", "-dEncodeColorImages=false", "-dEncodeGrayImages=false",
+         "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"});
 }
 
 // A page in the forms that Ghostscript writes: "P6", or "P7" with four inks
@@ -167,6 +167,26 @@ void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& devi
     device.Send(ImageEnd);
 }
 
+// False: it has spot colours of which drawings cannot be made, so it must be sent without them.
+bool SendPage(Bytes program, DeviceLink& device, bool keepsSpots) {
+    const auto pdf = MakePlainPdf(program, device.IsInks(), keepsSpots);
+    if (!pdf)
+        return !keepsSpots;
+    const std::string chart = keepsSpots ? MakeTintChart(pdf->GetBytes()) : "";
+    SpotColours       spots;
+    if (!chart.empty())
+        if (const auto plain = MakePlainPdf({reinterpret_cast<const BYTE*>(chart.data()), chart.size()},
+                                            device.IsInks(), false))
+            spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), device.IsInks());
+    T2DDblRect page;
+    if (ReadPage(pdf->GetBytes(), device, page, spots) || page.IsEmpty())
+        return true;
+    device.StartPage();
+    if (chart.empty())
+        SendAsPicture(program, page, device);
+    return chart.empty();
+}
+
 } // namespace
 
 int SetTimeLimit(int seconds) { return timeLimit.exchange(seconds); }
@@ -183,11 +203,10 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     const Bytes program = FindProgram(given);
     DeviceLink  device(config);
     device.StartPage();
-    if (const auto pdf = program.empty() ? nullptr : MakePlainPdf(program, device.IsInks()))
-        if (T2DDblRect page; !ReadPage(pdf->GetBytes(), device, page) && !page.IsEmpty()) {
-            device.StartPage();
-            SendAsPicture(program, page, device);
-        }
+    const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
+    const bool             hasSpots = text.find("Separation") != text.npos;
+    if (!program.empty() && !(hasSpots && SendPage(program, device, true)))
+        SendPage(program, device, false);
     device.Send(Close);
 }
 

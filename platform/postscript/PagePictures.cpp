@@ -2,6 +2,8 @@
 #include "platform/codecs/Codec.h"
 #include "platform/postscript/Painter.h"
 
+#include <utility>
+
 namespace postscript {
 namespace {
 
@@ -9,7 +11,7 @@ constexpr size_t streamSlack = 1024;
 
 // The samples of a picture, and what they stand for
 struct Samples {
-    explicit Samples(Object image)
+    Samples(Object image, const Painter& painter)
         : size(ToInt(ToNumber(GetMember(image, "/Width"))), ToInt(ToNumber(GetMember(image, "/Height")))) {
         Object mask = GetMember(image, "/ImageMask");
         isStencil   = mask.isBool() && mask.getBoolValue();
@@ -17,7 +19,7 @@ struct Samples {
                 GetMember(image, "/SMask").isNull());
         if (!isStencil) {
             depth = ToInt(ToNumber(GetMember(image, "/BitsPerComponent")));
-            ReadSpace(GetMember(image, "/ColorSpace"));
+            ReadSpace(GetMember(image, "/ColorSpace"), painter);
         }
         Require(depth == 1 || depth == 2 || depth == 4 || depth == 8);
         rowBytes = (size_t(size.cx) * perPixel * depth + 7) / 8;
@@ -26,11 +28,12 @@ struct Samples {
         const int                 most  = (1 << depth) - 1;
         const std::vector<double> ranges =
             given.isNull() ? std::vector<double>() : ToNumbers(given, 2 * perPixel);
-        const double unit = palette.empty() ? 255 : 1;
+        const bool   isLevel = palette.empty() || isTint;
+        const double unit    = isLevel ? 255 : 1;
         for (int part = 0; part < perPixel; ++part)
             for (int sample = 0; sample <= most; ++sample)
                 levels[part][sample] =
-                    ranges.empty() ? BYTE(palette.empty() ? sample * 255 / most : sample)
+                    ranges.empty() ? BYTE(isLevel ? sample * 255 / most : sample)
                                    : Clamp<BYTE>(unit * Between(ranges[2 * part], ranges[2 * part + 1],
                                                                 double(sample) / most) +
                                                  0.5);
@@ -45,15 +48,26 @@ struct Samples {
                                                       : 0;
     }
 
-    void ReadSpace(Object space) {
-        const bool indexed = space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed");
-        components         = CountComponents(indexed ? space.getArrayItem(1) : space);
+    void ReadSpace(Object space, const Painter& painter) {
+        const bool             indexed = space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed");
+        const Object           base    = indexed ? space.getArrayItem(1) : space;
+        const SpotTints* const spot    = painter.FindSpot(base);
+        components                     = spot ? 1 : CountComponents(base);
         Require(components == 1 || components == 3 || components == 4);
         perPixel = indexed ? 1 : components;
         if (indexed) {
             Object table = space.getArrayItem(3);
             palette = table.isString() ? table.getStringValue() : ReadStream(table, 256 * 4 + streamSlack);
             palette.resize(256 * components);
+        }
+        if (spot) { // what its tints look like
+            isTint                  = !indexed;
+            components              = painter.device.IsInks() ? 4 : 3;
+            const std::string tints = std::exchange(palette, {});
+            for (int i = 0; i < 256; ++i) {
+                const PSDVCOLOUR& colour = spot->colours[indexed ? BYTE(tints[i]) : i];
+                palette.append(colour.begin(), colour.begin() + components);
+            }
         }
     }
 
@@ -72,7 +86,7 @@ struct Samples {
     }
 
     CSize       size;
-    bool        isStencil = false;
+    bool        isStencil = false, isTint = false; // of a spot colour: the palette has all of them
     int         depth = 1, components = 1, perPixel = 1;
     size_t      rowBytes = 0;
     std::string palette;
@@ -83,7 +97,7 @@ struct Samples {
 
 void Painter::DrawImage(const GraphicsState& state, Object image) {
     Require(GetMember(image, "/Subtype").isNameAndEquals("/Image"));
-    const Samples samples(image);
+    const Samples samples(image, *this);
     const CSize   size = samples.size;
     if (IsMarked(Mark::SentText) || !Prepare(state, state.toDevice.ApplyToDRect({0, 1, 0, 1}).RoundOut()))
         return;
@@ -139,8 +153,8 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
 void Painter::DrawStencil(const GraphicsState& state, CSize size, std::vector<BYTE> inked) {
     const T2DLtGeneral& toDevice = state.toDevice;
     const auto          rowAt    = [&](int y) { return inked.begin() + size_t(y) * size.cx; };
-    if (!device.IsInks() && !state.fill.pattern && toDevice.m12 == 0 && toDevice.m21 == 0 &&
-        toDevice.m11 > 0) {
+    if (!device.IsInks() && !state.fill.pattern && !state.fill.colour.ink && toDevice.m12 == 0 &&
+        toDevice.m21 == 0 && toDevice.m11 > 0) {
         for (int y = 0; toDevice.m22 > 0 && y < size.cy / 2; ++y)
             std::swap_ranges(rowAt(y), rowAt(y + 1), rowAt(size.cy - 1 - y));
         const CRect       box    = toDevice.ApplyToDRect({0, 1, 0, 1}).Round();

@@ -99,7 +99,9 @@ private:
         Require(numbers.size() <= 4 && numbers.size() != 2 && (!numbers.empty() || !name.empty()));
         if (keepsColours)
             return;
-        if (!numbers.empty())
+        if (numbers.size() == 1 && paint.spot)
+            paint.colour = paint.spot->colours[Clamp<BYTE>(numbers[0] * 255 + 0.5)];
+        else if (!numbers.empty())
             paint.colour = painter.device.Convert(numbers);
         paint.pattern = name.empty() ? nullptr : std::make_shared<const Object>(Find("/Pattern"));
     }
@@ -157,16 +159,21 @@ private:
         case Code("g"):
         case Code("rg"):
         case Code("k"):
+            state.fill.spot = nullptr;
+            [[fallthrough]];
         case Code("scn"):
             return SetColour(state.fill);
         case Code("G"):
         case Code("RG"):
         case Code("K"):
+            state.stroke.spot = nullptr;
+            [[fallthrough]];
         case Code("SCN"):
             return SetColour(state.stroke);
         case Code("cs"):
+            return SetSpace(state.fill);
         case Code("CS"):
-            return Require(name == "/Pattern" || IsPatternSpace(Find("/ColorSpace")));
+            return SetSpace(state.stroke);
 
         case Code("BMC"):
             return painter.BeginMark({}, {});
@@ -179,8 +186,14 @@ private:
         }
     }
 
-    static bool IsPatternSpace(Object space) {
-        return (space.isArray() ? space.getArrayItem(0) : space).isNameAndEquals("/Pattern");
+    // A spot colour, or patterns, which may be painted with one
+    void SetSpace(Paint& paint) const {
+        Object     space     = name == "/Pattern" ? Object::newName("/Pattern") : Find("/ColorSpace");
+        const bool ofPattern = (space.isArray() ? space.getArrayItem(0) : space).isNameAndEquals("/Pattern");
+        if (ofPattern)
+            space = space.isArray() && space.getArrayNItems() > 1 ? space.getArrayItem(1) : Object::newNull();
+        paint.spot = painter.FindSpot(space);
+        Require(ofPattern || paint.spot);
     }
 
     void SetState(std::string_view word) {
@@ -282,6 +295,12 @@ std::string ReadStream(Object stream, size_t mostBytes) {
     return bytes;
 }
 
+void Read(QPDF& document, std::span<const BYTE> pdf) {
+    document.setSuppressWarnings(true);
+    document.setAttemptRecovery(false);
+    document.processMemoryFile("page", reinterpret_cast<const char*>(pdf.data()), pdf.size());
+}
+
 void Painter::Run(std::string_view content, Object resources, GraphicsState state, bool keepsColours) {
     Require(patternSpaces.size() <= deepestPattern);
     Spend(bytesLeft, double(content.size()));
@@ -292,11 +311,15 @@ void Painter::Run(std::string_view content, Object resources, GraphicsState stat
     patternSpaces.pop_back();
 }
 
-bool ReadPage(std::span<const BYTE> pdf, const DeviceLink& device, T2DDblRect& pageBox) try {
+const SpotTints* Painter::FindSpot(Object colourSpace) const {
+    const auto found = spotColours.find(colourSpace.getObjectID());
+    return found == spotColours.end() ? nullptr : &found->second;
+}
+
+bool ReadPage(std::span<const BYTE> pdf, const DeviceLink& device, T2DDblRect& pageBox,
+              const SpotColours& spots) try {
     QPDF document;
-    document.setSuppressWarnings(true);
-    document.setAttemptRecovery(false);
-    document.processMemoryFile("page", reinterpret_cast<const char*>(pdf.data()), pdf.size());
+    Read(document, pdf);
     std::vector<QPDFPageObjectHelper> pages = QPDFPageDocumentHelper(document).getAllPages();
     if (pages.empty())
         return true;
@@ -313,7 +336,7 @@ bool ReadPage(std::span<const BYTE> pdf, const DeviceLink& device, T2DDblRect& p
         page.externalizeInlineImages(0);
         content = ReadContent(page);
     }
-    Painter(device, pageBox.Round()).Run(content, page.getAttribute("/Resources", false), start);
+    Painter(device, pageBox.Round(), spots).Run(content, page.getAttribute("/Resources", false), start);
     return true;
 } catch (const std::bad_alloc&) {
     throw;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/geometry/Transform.h"
-#include "platform/postscript/DeviceLink.h"
+#include "platform/postscript/PageReader.h"
 
 #include <qpdf/QPDFObjectHandle.hh>
 
@@ -21,6 +21,7 @@ inline void Require(bool condition) {
         throw Refused();
 }
 
+void   Read(QPDF&, std::span<const BYTE> pdf);
 Object GetMember(Object dictionary, const std::string& key); // null for anything but a dictionary
 double ToNumber(Object);
 std::vector<double> ToNumbers(Object array, size_t count); // 0: any number of them
@@ -53,7 +54,8 @@ struct ClipPath {
 
 struct Paint {
     PSDVCOLOUR                    colour{};
-    std::shared_ptr<const Object> pattern; // the colour is for a pattern that has none of its own
+    std::shared_ptr<const Object> pattern;        // the colour is for a pattern that has none of its own
+    const SpotTints*              spot = nullptr; // whose tints the stream's numbers are
 };
 
 struct GraphicsState {
@@ -68,7 +70,8 @@ struct GraphicsState {
 // Turns what a page paints into those commands that a driver draws rightly.
 class Painter {
 public:
-    Painter(const DeviceLink& link, const CRect& pageBox) : device(link), page(pageBox) {}
+    Painter(const DeviceLink& link, const CRect& pageBox, const SpotColours& spots)
+        : device(link), spotColours(spots), page(pageBox) {}
 
     // A page's or a pattern cell's stream. A cell without colours of its own keeps those of the state.
     void Run(std::string_view content, Object resources, GraphicsState, bool keepsColours = false);
@@ -80,6 +83,8 @@ public:
 
     void BeginMark(std::string_view tag, Object description);
     void EndMark();
+
+    const SpotTints* FindSpot(Object colourSpace) const; // null: it is none
 
     const DeviceLink& device;
 
@@ -110,8 +115,9 @@ private:
     bool SendShade(Object description, const Path&, bool evenOdd);
     void DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
 
-    const CRect page;
-    bool        clipsToPage = false; // from the first paint that sticks out
+    const SpotColours& spotColours;
+    const CRect        page;
+    bool               clipsToPage = false; // from the first paint that sticks out
 
     std::shared_ptr<const ClipPath> sentClip;
     std::vector<T2DLtGeneral>       patternSpaces; // of the streams that are running

@@ -196,15 +196,22 @@ void EPSDriver::CreateTransform(const float* m, float xDivisor, float yDivisor, 
 }
 
 std::unique_ptr<CColour> EPSDriver::GetColour(const PSDVCOLOUR& slots, bool inks) const {
-    const BYTE               parts[] = {BYTE(slots[0]), BYTE(slots[1]), BYTE(slots[2]), BYTE(slots[3])};
+    const PSDVPARTS&         from    = slots.ink ? slots.ink->full : slots;
+    const BYTE               parts[] = {BYTE(from[0]), BYTE(from[1]), BYTE(from[2]), BYTE(from[3])};
     std::unique_ptr<CColour> colour;
     if (inks)
         colour =
             std::make_unique<CCMYKColour>(DWORD(parts[0]) << 24 | parts[1] << 16 | parts[2] << 8 | parts[3]);
     else
         colour = std::make_unique<CRGBColour>(RGB(parts[0], parts[1], parts[2]));
-    return colourTransform ? CColourSpaceTransform::TransformColour(colourTransform, *colour)
-                           : std::move(colour);
+    if (colourTransform)
+        colour = CColourSpaceTransform::TransformColour(colourTransform, *colour);
+    if (slots.ink) {
+        colour->SetName(FromUtf8(slots.ink->name));
+        colour->SetTint(short(100 - slots.percent));
+        colour->SetIsSpotColour(true);
+    }
+    return colour;
 }
 
 const CGDIBrush* EPSDriver::GetBrush(const PSDVCOLOUR& slots) {

@@ -99,6 +99,8 @@ bool FilterEPS::AskForSettings(EPSImportInfo& settings) {
     dialog.SetResolution(resolution);
     dialog.SetColourOrder(colourOrder);
     const int answer = dialog.DoModal();
+    if (answer == -1) // there is nobody to ask
+        return true;
     if (answer == IDOK) {
         resolution  = dialog.GetResolution();
         colourOrder = dialog.GetColourOrder();

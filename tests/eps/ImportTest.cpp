@@ -49,6 +49,11 @@ std::array<int, 4> InksOf(const TMetafileRecord& record) {
     return {int(value & 255), int(value >> 8 & 255), int(value >> 16 & 255), int(value >> 24)};
 }
 
+// It is yellow where there is no such ink.
+const std::string goldSpace =
+    "[/Separation (PANTONE Gold) /DeviceCMYK {0 exch dup 0.3 mul exch dup 0.9 mul exch 0.1 mul}] ";
+const std::string gold = goldSpace + "setcolorspace ";
+
 } // namespace
 
 // Not its marks, nor the cells of its letters
@@ -89,7 +94,16 @@ TEST(EpsImport, RedefinedOperatorsUnevenLinesAndUnusualShadingsLookAsGhostscript
         axis + "/ColorSpace /DeviceRGB /Domain [.5 1] /Function " + toBlue + ">> shfill",
         axis + "/ColorSpace /DeviceRGB /Function << /FunctionType 3 /Domain [0 1] /Bounds [] " +
             "/Encode [0 .5] /Functions [" + toBlue + "] >> >> shfill",
-        axis + "/ColorSpace /DeviceCMYK /Function " + ramp + "/C0 [1 0 0 0] /C1 [0 1 0 0] >> >> shfill"};
+        axis + "/ColorSpace /DeviceCMYK /Function " + ramp + "/C0 [1 0 0 0] /C1 [0 1 0 0] >> >> shfill",
+        gold + "0.4 setcolor " + triangle +
+            "fill gsave 20 0 translate 30 20 scale << /ImageType 1 /Width 4 /Height 1 " +
+            "/BitsPerComponent 2 /Decode [0 1] /ImageMatrix [4 0 0 1 0 0] /DataSource <1B> >> image grestore",
+        "[/Indexed " + goldSpace + "3 <FF804000>] setcolorspace 72 36 scale << " +
+            "/ImageType 1 /Width 4 /Height 1 /BitsPerComponent 2 /Decode [0 3] /ImageMatrix [4 0 0 1 0 0] " +
+            "/DataSource <1B> >> image",
+        "[/Separation (Ink) [/CIEBasedABC << /WhitePoint [0.9505 1 1.089] >>] {1 exch sub dup dup}] "
+        "setcolorspace 0.7 setcolor " +
+            triangle + "fill"};
     const TempFolder folder;
     for (const std::string& body : bodies) {
         WriteFile(folder.Path("in.eps"), Program(body + " showpage"));
@@ -148,6 +162,27 @@ TEST(EpsImport, InksArriveAsInks) {
     const pixels::View plates = bitmap->GetView();
     EXPECT_THAT(std::span(plates.Row(18) + 4 * 12, 4), ElementsAre(0, near(128), 255, near(26)));
     EXPECT_THAT(std::span(plates.Row(18) + 4 * 60, 4), ElementsAre(200, 0, 50, 80));
+}
+
+TEST(EpsImport, ASpotColourStaysOne) {
+    const std::string program =
+        gold + "0.8 setcolor 0 0 24 36 rectfill 1 setcolor 6 setlinewidth 30 0 moveto 30 36 "
+               "lineto stroke 0 0 0 1 setcmykcolor 40 0 10 36 rectfill "
+               "[/Separation /All /DeviceCMYK {dup dup dup}] setcolorspace 60 0 9 9 rectfill";
+    for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
+        const auto document = Imported(Program(program), order);
+        ASSERT_TRUE(document);
+        std::vector<std::tuple<CString, int, bool>> colours;
+        for (const TMRPolyCurve* const record : RecordsOf<TMRPolyCurve>(*document)) {
+            const CFill* const fill =
+                record->brush->IsNone() ? record->pen->GetFill() : record->brush->GetFill();
+            const CColour& colour = *dynamic_cast<const CFillSolid&>(*fill).GetColour();
+            colours.emplace_back(colour.GetRealName(), colour.GetTint(), colour.IsSpotColour());
+        }
+        EXPECT_THAT(colours,
+                    ElementsAre(std::tuple(u"PANTONE Gold", 20, true), std::tuple(u"PANTONE Gold", 0, true),
+                                std::tuple(u"", 0, false), std::tuple(u"", 0, false)));
+    }
 }
 
 TEST(EpsImport, AProfileInTheCommentsLeadsIntoTheWorkingSpace) {
@@ -300,4 +335,14 @@ TEST(EpsImport, HostilePagesOfTheChild) {
     const File good = ReadFile(Fixture("eps/plain.pdf"));
     ASSERT_TRUE(read(good));
     ForEachDamaged(good, 600, read);
+
+    const TempFolder folder;
+    WriteFile(folder.Path("a.eps"), Program(gold + "1 setcolor 0 0 9 9 rectfill"));
+    test::Run("gs -q -dSAFER -dEPSCrop -sDEVICE=pdfwrite -dCompressPages=false -o " + folder.Path("a.pdf") +
+              " " + folder.Path("a.eps"));
+    const File spot = ReadFile(folder.Path("a.pdf"));
+    ASSERT_FALSE(postscript::MakeTintChart(spot).empty());
+    ForEachDamaged(spot, 300, [](const File& pdf) {
+        postscript::ReadTintChart(pdf, AsFile(postscript::MakeTintChart(pdf)), false);
+    });
 }
