@@ -1,6 +1,7 @@
 #include "platform/lead/Converters.h"
 
 #include "platform/base/ByteReader.h"
+#include "platform/base/Text.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Streams.h"
 #include "platform/common/ChildFolder.h"
@@ -22,7 +23,8 @@ namespace {
 using Command = std::vector<std::string>;
 using Drawing = std::optional<Picture>;
 
-constexpr int dotsPerInch = 96;
+// What a program draws without being asked, and what print needs of a drawing of up to 16 inches
+constexpr int dotsPerInch = 96, finestDpi = 300, longestSide = 16 * finestDpi;
 
 constexpr char drawDwg[] =
 #include "DrawDwg.cjs.inc"
@@ -140,7 +142,7 @@ Drawing Draw(ChildFolder& folder, std::initializer_list<Command> commands, bool 
     Drawing       picture =
         made ? LibPNG::GetCodec().Decode(made->GetBytes(), {.allow16Bits = false}) : std::nullopt;
     if (picture && trim)
-        picture = {TrimWhite(picture->view)};
+        picture->view = TrimWhite(picture->view);
     if (!picture || picture->view.IsEmpty())
         return {};
     if (!picture->xResolution || !picture->yResolution)
@@ -156,9 +158,23 @@ Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
                 true);
 }
 
+// As fine as print needs. Only a first drawing tells its size: draw(dpi).
+template <class Draws>
+Drawing DrawFine(Draws draw) {
+    Drawing   coarse = draw(dotsPerInch);
+    const int longer = coarse ? std::max(coarse->view.width, coarse->view.height) : longestSide;
+    const int dpi    = std::min(int(int64_t(dotsPerInch) * longestSide / longer), finestDpi);
+    Drawing   fine   = dpi > dotsPerInch ? draw(dpi) : std::nullopt;
+    if (fine)
+        fine->xResolution = fine->yResolution = dpi;
+    return fine ? fine : coarse;
+}
+
 Drawing DrawHpgl(ChildFolder& folder) {
-    return Draw(folder, {{"hp2xx", "-q", "-m", "png", "-d", std::to_string(dotsPerInch), "-c", "1234567",
-                          "-f", "in.png", "in"}});
+    return DrawFine([&](int dpi) {
+        return Draw(folder, {{"hp2xx", "-q", "-m", "png", "-d", std::to_string(dpi), "-c", "1234567", "-f",
+                              "in.png", "in"}});
+    });
 }
 
 bool IsBlack(const Picture& picture) {
@@ -182,7 +198,12 @@ Drawing DrawPict(ChildFolder& folder) {
 }
 
 Drawing DrawSvg(ChildFolder& folder, bool trim = false) {
-    return Draw(folder, {{"rsvg-convert", "--unlimited", "-b", "white", "-o", "in.png", "in.svg"}}, trim);
+    return DrawFine([&](int dpi) {
+        return Draw(folder,
+                    {{"rsvg-convert", "--unlimited", "-z", FormatA("%f", double(dpi) / dotsPerInch), "-b",
+                      "white", "-o", "in.png", "in.svg"}},
+                    trim);
+    });
 }
 
 Drawing DrawWpg(ChildFolder& folder) {
@@ -201,14 +222,11 @@ Drawing DrawDwg(ChildFolder& folder) {
                : std::nullopt;
 }
 
-// An office suite draws no paragraphs of text, and goes by the size that the file claims to have.
+// An office suite draws no paragraphs of text, and goes by the size that the file claims to have. So it is
+// asked only where the other program is missing or gives up.
 Drawing DrawDxf(ChildFolder& folder) {
-    constexpr int            packageIsMissing = 3;
-    const std::optional<int> status           = folder.Run(Command{"/usr/bin/python3", "-c", drawDxf}, {});
-    return status.value_or(packageIsMissing) == packageIsMissing
-               ? DrawWithOffice(folder, "DXF - AutoCAD Interchange")
-           : status == 0 ? Draw(folder, {}, true)
-                         : std::nullopt;
+    const Drawing exact = Draw(folder, {{"/usr/bin/python3", "-c", drawDxf}}, true);
+    return exact ? exact : DrawWithOffice(folder, "DXF - AutoCAD Interchange");
 }
 
 // Scribus asks for each font that is missing, and waits for ever: it is not told of fonts. A record is its

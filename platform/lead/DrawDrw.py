@@ -1,4 +1,4 @@
-# Scribus runs it: the Micrografx drawing "in.drw" as "in.png", at 96 dpi.
+# Scribus runs it: the Micrografx drawing "in.drw" as "in.png", at up to 300 dpi.
 import scribus
 
 margin = 2  # points
@@ -15,5 +15,5 @@ scribus.moveObjectAbs(margin, margin, drawing)
 
 image = scribus.ImageExport()
 image.type = "PNG"
-image.dpi = 96
+image.dpi = int(min(300, 72 * 4800 / max(scribus.getPageSize())))
 image.saveAs("in.png")

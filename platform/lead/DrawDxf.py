@@ -1,16 +1,31 @@
-# Draws the DXF drawing "in" as "in.png", at 96 dpi on white: its model, else its first page. Status 3: a package is missing.
+# Draws the DXF drawing "in" as "in.png", at 300 dpi on white: its model, else its first page.
+import io
+import re
 import subprocess
-import sys
 
-try:
-    import matplotlib
-    from ezdxf import recover
-    from ezdxf.addons.drawing.matplotlib import qsave
-    from matplotlib.font_manager import FontProperties
-except ImportError:
-    sys.exit(3)
+import matplotlib
+from ezdxf import recover
+from ezdxf.addons.drawing import text as drawn_text
+from ezdxf.addons.drawing.matplotlib import qsave
+from ezdxf.tools.text import text_wrap
+from matplotlib.font_manager import FontProperties
 
-document, _ = recover.readfile("in")
+with open("in", "rb") as drawing:
+    content = drawing.read()
+# Of letters by their codes the package reads only large digits, and none that continue in the next piece of a text.
+content = re.sub(rb"(\\U(?:\+[0-9A-Fa-f]{0,3})?)(\r?\n *[13]\r?\n)", rb"\2\1", content)
+content = re.sub(rb"\\U\+[0-9A-Fa-f]{4}", lambda letter: letter[0].upper(), content)
+content = re.sub(rb"(?<!\\)\\~", rb"\\U+00A0", content)  # a blank that breaks no line
+document, _ = recover.read(io.BytesIO(content))
+
+
+def wrap(text, width, measure):
+    """Lines, which the package would also break at such blanks"""
+    lines = text_wrap(text.replace("\u00a0", "\ue000"), width, lambda part: measure(part.replace("\ue000", "\u00a0")))
+    return [line.replace("\ue000", "\u00a0") for line in lines]
+
+
+drawn_text.text_wrap = wrap
 
 for definition in document.objects.query("IMAGEDEF"):
     definition.dxf.filename = ""  # newer versions would open whatever file it names
@@ -44,4 +59,4 @@ FontProperties.get_family = lambda face: [*ownFamilies(face), *families]
 layouts = [document.modelspace(), *document.layouts]
 layout = next((layout for layout in layouts if len(layout)), layouts[0])
 matplotlib.rcParams["figure.figsize"] = 16, 16
-qsave(layout, "in.png", bg="#FFFFFF", fg="#000000", dpi=96)
+qsave(layout, "in.png", bg="#FFFFFF", fg="#000000", dpi=300)

@@ -68,7 +68,8 @@ TEST_F(RareFormats, ConvertersDrawThem) {
     const double ink = InkShare(*Load("a.hgl", FormatId::Hpgl));
     EXPECT_TRUE(ink > 0.005 && ink < 0.2) << ink;
     const auto box = Load("a.wpg", FormatId::Wpg);
-    EXPECT_EQ(box->Size(), CSize(192, 192));
+    EXPECT_EQ(box->Size(), CSize(600, 600));
+    EXPECT_EQ(box->GetXResolution(), 300);
     EXPECT_NEAR(InkShare(*box), 0.25, 0.02);
 
     Filter::Previews previews;

@@ -77,10 +77,11 @@ TEST_F(OlderFilters, AMicrografxDrawingKeepsShapesAndColours) {
     ASSERT_TRUE(drawing);
     Show(drawing->GetSourceView(), "rare-drw");
     EXPECT_EQ(drawing->GetContainerFormat(), FormatId::Drw);
-    EXPECT_NEAR(drawing->Width(), 192, 3);
-    EXPECT_NEAR(drawing->Height(), 96, 3);
-    EXPECT_EQ(Seen(*drawing, 40, 50), 0xFFC80000u);
-    EXPECT_EQ(Seen(*drawing, 144, 48), 0xFF0000C8u);
+    EXPECT_EQ(drawing->GetXResolution(), 300);
+    EXPECT_NEAR(drawing->Width(), 600, 9);
+    EXPECT_NEAR(drawing->Height(), 300, 9);
+    EXPECT_EQ(Seen(*drawing, 125, 156), 0xFFC80000u);
+    EXPECT_EQ(Seen(*drawing, 450, 150), 0xFF0000C8u);
     EXPECT_FALSE(Manager().Load(std::span(file).first(20), nullptr));
 }
 
@@ -91,7 +92,7 @@ TEST_F(OlderFilters, DrawingsOfCadProgramsAreWholeAndDamagedOnesAreNone) {
 drawing = ezdxf.new("R2010")
 model = drawing.modelspace()
 model.add_lwpolyline([(0, 0), (100, 0), (100, 90)], close=True)
-model.add_mtext("FOO", {"insert": (10, 80), "char_height": 10})
+model.add_mtext("F\\U+004fO", {"insert": (10, 80), "char_height": 10})
 drawing.saveas("a.dxf")
 drawing = ezdxf.new("R2010")
 drawing.layout("Layout1").add_circle((0, 0), 5)
