@@ -4,9 +4,13 @@
 #include "platform/codecs/ImportLib.h"
 #include "platform/codecs/Picture.h"
 
+#include <functional>
+
 namespace TovixIMG {
 
 using Bytes = std::span<const BYTE>;
+
+using ReadAt = std::function<std::vector<BYTE>(uint64_t offset, size_t count)>; // fewer at the file's end
 
 class Reader;
 
@@ -38,6 +42,8 @@ public:
     std::optional<ImportLib::Info> Probe(Bytes file) const;
     std::optional<ImportLib::Info>
     ProbeFile(const CString& path) const; // reads only its head, if that will do
+
+    virtual int CountFrames(const ReadAt&) const { return 1; } // steps or pages; only the first is decoded
 
     // Colours come blue first, and as deep as the file has them.
     std::optional<Picture> Decode(Bytes file, const ImportLib::ImportOptions& = {},

@@ -1,5 +1,6 @@
 #include "platform/base/Numbers.h"
 #include "platform/codecs/Conversion.h"
+#include "platform/codecs/FrameCounts.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/Reader.h"
 #include "platform/codecs/Streams.h"
@@ -319,6 +320,8 @@ std::vector<BYTE> WriteFrames(std::span<const Frame> frames, std::optional<int> 
 class GifCodec : public Codec {
 public:
     GifCodec() : Codec({ContainerFormat::Gif, u"gif", LibGif::s_ExportCaps, layouts}) {}
+
+    int CountFrames(const ReadAt& read) const override { return CountGifFrames(read); }
 
     std::vector<Frame> DecodeFrames(Bytes file, const ImportOptions& options) const override try {
         GifReader reader(file);

@@ -1,6 +1,7 @@
 #include "platform/base/Numbers.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Directory.h"
+#include "platform/codecs/FrameCounts.h"
 #include "platform/codecs/Libraries.h"
 #include "platform/codecs/TiffFile.h"
 #include "platform/pixels/PixelRows.h"
@@ -118,6 +119,8 @@ bool WriteStrips(TIFF* tiff, const View& view, int64_t bytesEach) {
 class TiffCodec : public Codec {
 public:
     TiffCodec() : Codec({ContainerFormat::Tiff, u"tif,tiff", LibTiff::s_ExportCaps, layouts}) {}
+
+    int CountFrames(const ReadAt& read) const override { return CountTiffPages(read); }
 
 private:
     // Either byte order, with offsets of 32 or 64 bits

@@ -1,7 +1,7 @@
 #include "src/filters/CodecFilter.h"
 
 #include "platform/codecs/Libraries.h"
-#include "platform/objects/FileName.h"
+#include "platform/objects/File.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/filters/Registration.h"
 
@@ -18,6 +18,20 @@ bool TakeInfo(ImageInfo& image, const std::optional<TovixIMG::ImportLib::Info>& 
     if (!image.wantsProfile)
         image.profile = nullptr;
     return found.has_value();
+}
+
+int CountFrames(const TovixIMG::Codec& codec, const CString& path) try {
+    CFile file;
+    if (!file.Open(path, CFile::modeRead | CFile::shareDenyNone))
+        return 1;
+    return codec.CountFrames([&](uint64_t offset, size_t count) {
+        std::vector<BYTE> bytes(count);
+        file.Seek(int64_t(offset), SEEK_SET);
+        bytes.resize(file.Read(bytes.data(), count));
+        return bytes;
+    });
+} catch (const CException&) {
+    return 1;
 }
 
 CodecFilter::Traits TraitsOf(const TovixIMG::Codec& codec) {
@@ -38,12 +52,20 @@ CodecFilter::CodecFilter(const TovixIMG::Codec& served, const Traits& row) : cod
 bool CodecFilter::GetInfo(Bytes file, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
     if (image.wantsFileSize)
         image.fileSize = file.size();
+    if (image.fullInfo)
+        image.frameCount = codec.CountFrames([&](uint64_t offset, size_t count) {
+            const Bytes rest = file.subspan(std::min<uint64_t>(offset, file.size()));
+            const Bytes part = rest.first(std::min(count, rest.size()));
+            return std::vector(part.begin(), part.end());
+        });
     return TakeInfo(image, codec.Probe(file));
 }
 
 bool CodecFilter::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*, DefaultImportInfo*) {
     if (image.wantsFileSize)
         image.fileSize = TCFileName(path).GetFileLength();
+    if (image.fullInfo)
+        image.frameCount = CountFrames(codec, path);
     return TakeInfo(image, codec.ProbeFile(path));
 }
 

@@ -22,8 +22,8 @@ struct ImageInfo : TovixIMG::ImportLib::Info {
 
     bool fullInfo = true, wantsProfile = true, wantsFileSize = true;
 
-    uint64_t fileSize   = 0;
-    int      frameCount = 1;
+    uint64_t fileSize = 0;
+    int frameCount    = 1; // of an animation or a fax, of which imports take the first; counted with fullInfo
 };
 
 // What the caller wants of an import, and what the import tells him. Hosts know it as Filter::tagImportInfo.
@@ -64,7 +64,8 @@ public:
     bool GetOverrideExifRotate(Rotation&) const; // false: none was set
     void SetOverrideExifRotate(Rotation rotation) { own.rotation = rotation; }
 
-    // For drawings that become bitmaps
+    // For EPS files that become bitmaps. Where the user can be asked, he has the last word. Own metafiles
+    // come at the resolution of their document, drawings of other programs as fine as print needs.
     CSize                     GetDpi() const { return own.dpi; }
     void                      SetDpi(CSize dpi) { own.dpi = dpi; }
     Kernel::ColourOrder::Type GetColourOrder() const { return own.colourOrder; }

@@ -102,7 +102,8 @@ public:
     Order         GetColourOrder() const;
     DWORD         GetBitmapChecksum() const;
 
-    // Facts that at most read the head of the file. Sizes are those of the turned picture.
+    // Facts that at most read the head of the file. Sizes are those of the turned picture. DescribeColour and
+    // DescribeSize are empty while it is not loaded; GetOriginalSize and GetImageInfo answer always.
 
     const TCFileName& GetFileName() const override { return fileName; }
     bool              GetImageInfo(ImageInfo&) const;

@@ -52,6 +52,18 @@ TEST_F(Import, AnyFileIsFoundByItsBytes) {
     EXPECT_FALSE(filters.Load(shop.Get("photo.png"), Gif, true, 0));
 }
 
+// But not of smaller copies
+TEST_F(Import, FramesAndPagesAreCounted) {
+    shop.Run("convert photo.png photo.png photo.png a.gif; convert photo.png photo.png b.tif;"
+             "convert photo.png photo.png TIFF64:c.tif; convert photo.png ptif:d.tif");
+    for (const auto& [name, count] :
+         {std::pair("a.gif", 3), {"b.tif", 2}, {"c.tif", 2}, {"d.tif", 1}, {"photo.png", 1}}) {
+        ImageInfo named, held;
+        EXPECT_TRUE(filters.GetInfo(shop.Name(name), named) && filters.GetInfo(shop.Get(name), held));
+        EXPECT_EQ(std::pair(named.frameCount, held.frameCount), std::pair(count, count)) << name;
+    }
+}
+
 TEST_F(Import, AllOrientationsStandUpright) {
     for (const std::string name : {"TopLeft", "TopRight", "BottomRight", "BottomLeft", "LeftTop", "RightTop",
                                    "RightBottom", "LeftBottom"}) {
