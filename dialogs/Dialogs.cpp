@@ -343,6 +343,10 @@ bool IsDisplayInReach() {
         for (const int ending : {SIGABRT, SIGALRM})
             std::signal(ending, SIG_DFL);
         alarm(mostSeconds);
+        qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& place, const QString& text) {
+            if (type != QtFatalMsg) // which says that the program could not start
+                std::fprintf(stderr, "%s\n", qPrintable(qFormatLogMessage(type, place, text)));
+        });
         MakeApplication();
         _exit(write(ends[1], "", 1) != 1);
     }

@@ -172,9 +172,10 @@ struct TextField {
     std::string variable;       // of a script, which it shows
     std::string text;
 
-    // In place of the font
-    std::string face;
-    bool        bold = false, italic = false, underlined = false;
+    // In place of what the font says
+    std::string         face;
+    std::optional<bool> bold, italic;
+    bool                underlined = false;
 };
 
 // Timelines

@@ -223,41 +223,51 @@ void InstallColours(Interpreter& machine) {
 
 // ---- Text fields
 
+constexpr Word alignments[] = {u"left", u"right", u"center", u"justify"}; // in the order of the records
+
+constexpr std::pair<Word, int TextField::*> lengths[] = {{u"size", &TextField::height},
+                                                         {u"leftMargin", &TextField::leftMargin},
+                                                         {u"rightMargin", &TextField::rightMargin},
+                                                         {u"indent", &TextField::indent},
+                                                         {u"leading", &TextField::leading}};
+
 // What the format does not say stays.
 TextField Styled(TextField field, Call call, const Value& format) {
-    const auto get = [&](Word name) {
-        const Value value = call.machine.Get(format, name);
-        return value.IsNothing() ? std::nullopt : std::optional(value);
+    const auto take = [&](Word name, auto set) {
+        if (const Value value = call.machine.Get(format, name); !value.IsNothing())
+            set(value);
     };
-    const auto takeSwitch = [&](Word name, bool& own) {
-        if (const auto value = get(name))
-            own = call.machine.ToTruth(*value);
-    };
-    const auto takeLength = [&](Word name, int& own) {
-        if (const auto value = get(name))
-            own = std::clamp(ToTwips(call.machine.ToNumber(*value)), -65535, 65535);
-    };
-    const bool isNamed = get(u"font").has_value();
-    if (isNamed)
-        field.face = ToUtf8(*TextOf(call, *get(u"font")));
-    if (isNamed || get(u"bold") || get(u"italic"))
-        field.font = NoCharacter;
-    takeSwitch(u"bold", field.bold);
-    takeSwitch(u"italic", field.italic);
-    takeSwitch(u"underline", field.underlined);
-    takeLength(u"size", field.height);
-    takeLength(u"leftMargin", field.leftMargin);
-    takeLength(u"rightMargin", field.rightMargin);
-    takeLength(u"indent", field.indent);
-    takeLength(u"leading", field.leading);
-    if (const auto align = get(u"align")) {
-        const SharedText side = call.machine.ToText(*align);
-        field.align           = *side == u"right"     ? TextField::Right
-                                : *side == u"center"  ? TextField::Centre
-                                : *side == u"justify" ? TextField::Justify
-                                                      : TextField::Left;
-    }
+    take(u"font", [&](const Value& value) { field.face = ToUtf8(*TextOf(call, value)); });
+    take(u"bold", [&](const Value& value) { field.bold = call.machine.ToTruth(value); });
+    take(u"italic", [&](const Value& value) { field.italic = call.machine.ToTruth(value); });
+    take(u"underline", [&](const Value& value) { field.underlined = call.machine.ToTruth(value); });
+    take(u"align", [&](const Value& value) {
+        const auto found = std::ranges::find(alignments, Word(*call.machine.ToText(value)));
+        if (found != std::end(alignments))
+            field.align = TextField::Align(found - alignments);
+    });
+    for (const auto& [name, length] : lengths)
+        take(name, [&, length = length](const Value& value) {
+            field.*length = std::clamp(ToTwips(call.machine.ToNumber(value)), -65535, 65535);
+        });
     return field;
+}
+
+// Without what only the movie's font knows
+Value FormatOf(const TextField& field, Call call) {
+    Object* const answer = call.machine.MakeObject();
+    const auto    set    = [&](Word name, Value value) { call.machine.Set(*answer, name, std::move(value)); };
+    if (!field.face.empty())
+        set(u"font", call.machine.MakeText(FromUtf8(field.face)));
+    if (field.bold)
+        set(u"bold", *field.bold);
+    if (field.italic)
+        set(u"italic", *field.italic);
+    set(u"underline", field.underlined);
+    set(u"align", call.machine.MakeText(CString(alignments[field.align])));
+    for (const auto& [name, length] : lengths)
+        set(name, double(field.*length) / TwipsPerPixel);
+    return answer;
 }
 
 void InstallFields(Interpreter& machine) {
@@ -293,6 +303,9 @@ void InstallFields(Interpreter& machine) {
             }
             return Value();
         });
+    for (const Word name : {u"getTextFormat", u"getNewTextFormat"})
+        method(name,
+               [](Clip& clip, Call c) { return clip.GetField() ? FormatOf(*clip.GetField(), c) : Value(); });
     method(u"removeTextField", [](Clip& clip, Call) { return clip.Remove(), Value(); });
 }
 

@@ -243,10 +243,7 @@ std::vector<FieldText::Run> FieldText::Measure(const std::vector<Style>& styles,
 
 FieldText::Layout FieldText::LayOut(const swf::TextField& field, const swf::TextField::Look& look,
                                     const CString& text, bool markup) {
-    Style first{.name       = field.face,
-                .bold       = field.bold,
-                .italic     = field.italic,
-                .underlined = field.underlined,
+    Style first{.underlined = field.underlined,
                 .height     = std::clamp(field.height, 1, 65535),
                 .colour     = look.colour,
                 .align      = field.align};
@@ -255,9 +252,13 @@ FieldText::Layout FieldText::LayOut(const swf::TextField& field, const swf::Text
         first.bold   = font->bold;
         first.italic = font->italic;
         first.font   = font->advances.empty() ? nullptr : font;
-    } else if (!field.face.empty()) {
-        first.font = FindFont(first);
     }
+    if (!field.face.empty())
+        first.name = field.face;
+    first.bold   = field.bold.value_or(first.bold);
+    first.italic = field.italic.value_or(first.italic);
+    if (!first.name.empty())
+        first.font = FindFont(first);
     Markup source(*this, std::move(first));
     source.Read(text.substr(0, MostLetters), markup);
     std::vector<Letter>& letters = source.letters;

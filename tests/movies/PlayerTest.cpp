@@ -475,6 +475,7 @@ TEST(Player, ScriptsMakeAndStyleFieldsAndColourClips) {
     swf::Movie movie =
         ScriptedMovie("createTextField('t', 1, 10, 20, 80, 30); t.text = 'aaa'; t.autoSize = 'left';"
                       "f = new TextFormat('Own', 10, 0xFF0000); f.underline = true; t.setTextFormat(f);"
+                      "f = t.getTextFormat(); trace([f.size, f.align, f.font]);"
                       "trace([t.textWidth, t.length, t._width, t._x]); t.border = true;"
                       "c = new Color(box); c.setRGB(0x00FF00); trace(c.getRGB())");
     movie.characters[1]              = OwnFont();
@@ -482,7 +483,7 @@ TEST(Player, ScriptsMakeAndStyleFieldsAndColourClips) {
     movie.characters[3]              = Holding(2);
     movie.timeline.frames[0].changes = {Place{.depth = 1, .id = 3, .name = "box"}};
     PlayedMovie played(movie);
-    EXPECT_EQ(played.traces, "30,3,34,10|65280|");
+    EXPECT_EQ(played.traces, "10,left,Own|30,3,34,10|65280|");
     const auto picture = Picture(played);
     Show(picture->GetView(), "played-made-field");
     const std::tuple<int, int, DWORD> probes[] = {
