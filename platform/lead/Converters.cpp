@@ -150,14 +150,6 @@ Drawing Draw(ChildFolder& folder, std::initializer_list<Command> commands, bool 
     return picture;
 }
 
-// The filter and the coder are always named, so that no program goes by what else the file may look like.
-Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
-    return Draw(folder,
-                {{"soffice", "--headless", "-env:UserInstallation=file://" + folder.GetPath() + "/office",
-                  "--infilter=" + filter, "--convert-to", "png", "in"}},
-                true);
-}
-
 // As fine as print needs. Only a first drawing tells its size: draw(dpi).
 template <class Draws>
 Drawing DrawFine(Draws draw) {
@@ -168,6 +160,30 @@ Drawing DrawFine(Draws draw) {
     if (fine)
         fine->xResolution = fine->yResolution = dpi;
     return fine ? fine : coarse;
+}
+
+// The filter and the coder are always named, so that no program goes by what else the file may look like. By
+// itself the suite draws for screens.
+Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
+    const auto convertTo = [&](const char* format) {
+        return Command{"soffice",
+                       "--headless",
+                       "-env:UserInstallation=file://" + folder.GetPath() + "/office",
+                       "--infilter=" + filter,
+                       "--convert-to",
+                       format,
+                       "in"};
+    };
+    if (folder.Run(convertTo("pdf"), {.seconds = 120}) != 0)
+        return {};
+    const Drawing fine = DrawFine([&](int dpi) {
+        return Draw(
+            folder,
+            {{"gs", "-q", "-dSAFER", "-P-", "-dBATCH", "-dNOPAUSE", "-dLastPage=1", "-sDEVICE=png16m",
+              "-dTextAlphaBits=4", "-dGraphicsAlphaBits=4", FormatA("-r%d", dpi), "-o", "in.png", "in.pdf"}},
+            true);
+    });
+    return fine ? fine : Draw(folder, {convertTo("png")}, true);
 }
 
 Drawing DrawHpgl(ChildFolder& folder) {

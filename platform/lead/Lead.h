@@ -58,8 +58,8 @@ struct FileInfo : TovixIMG::ImportLib::Info {
 constexpr size_t headSize = 4096;
 FormatNumber     Identify(Bytes head);
 
-// Drawings are converted by outside programs, on white: at 300 dpi, or 4800 pixels wide or high, but those by
-// an office suite at 96 dpi. Without its program a format is not recognised.
+// Drawings are converted by outside programs, on white, at 300 dpi or up to 4800 pixels wide or high. Without
+// its program a format is not recognised.
 Result GetInfo(Bytes file, FileInfo&);
 Result Load(Bytes file, LeadBitmap&);         // as deep as the file has it, but for 16 bits a channel
 Result LoadList(Bytes file, LeadBitmapList&); // what an animation shows, step by step
