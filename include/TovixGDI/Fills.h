@@ -18,6 +18,7 @@
 #include "src/fills/pictures/FillBitmapHelper.h"
 #include "src/fills/pictures/FillFractal.h"
 #include "src/fills/pictures/FilterParams.h"
+#include "src/fills/pictures/FrameParams.h"
 #include "src/fills/pictures/Plasma.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
 #include "src/pixelops/TransparencyAttributes.h"

@@ -13,13 +13,13 @@ namespace TovixGDI {
 class CFrameParams : public TCObject {
     TOVIX_CLASS(CFrameParams)
 public:
-    CRect              portal;
+    CRect              portal; // in the picture's pixels: the piece that fills the middle
     CRect              realBBox;
     T2DDblRect         stretch;
-    std::array<int, 4> sides         = {1, 1, 1, 1};
+    std::array<int, 4> sides         = {1, 1, 1, 1}; // left, right, top, bottom; 0: left out
     bool               cutoutCentre  = false;
     bool               useTargetClip = false;
-    T2DLtScale         logicalUnits;
+    T2DLtScale         logicalUnits; // to a pixel of the picture
 
     void SerializeToFile(CFile&, bool storing);
     void Serialize(CArchive&) override;
