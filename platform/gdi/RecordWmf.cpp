@@ -66,6 +66,10 @@ private:
     // clip goes back to must hold nothing that is ever deleted.
     enum Kind { PenKind, BrushKind, FontKind, kindCount };
 
+    static bool Fits(int from, int to) {
+        return from == int16_t(from) && to == int16_t(to) && to - from == int16_t(to - from);
+    }
+
     static ByteWriter& PutReversed(ByteWriter& out, int x, int y) {
         return out.U16(Clamp<int16_t>(y)).U16(Clamp<int16_t>(x));
     }
@@ -98,11 +102,8 @@ private:
             return *units;
         const bool own = state.mapMode == MM_ANISOTROPIC && state.placement.IsIdentity() &&
                          CRect(state.viewportOrg, state.viewportExt) == box;
-        CRect      window = own ? CRect(state.windowOrg, state.windowExt) : box;
-        const auto fit    = [](int from, int to) {
-            return from == int16_t(from) && to == int16_t(to) && to - from == int16_t(to - from);
-        };
-        while (!fit(window.left, window.right) || !fit(window.top, window.bottom))
+        CRect window = own ? CRect(state.windowOrg, state.windowExt) : box;
+        while (!Fits(window.left, window.right) || !Fits(window.top, window.bottom))
             window = {window.left / 2, window.top / 2, window.right / 2, window.bottom / 2};
         window.right += window.Width() == 0;
         window.bottom += window.Height() == 0;
@@ -259,13 +260,55 @@ private:
             std::ranges::copy(GetSeams(shown, parts), std::back_inserter(parts));
         for (const CRect& part : parts) {
             const CRect to = toFile.ApplyTo(part, false);
-            if (!to.Width() || !to.Height())
+            if (Fits(to.left, to.right) && Fits(to.top, to.bottom)) {
+                WritePart(*bitmap, part, to, rop);
                 continue;
-            ByteWriter fields;
-            PutReversed(fields.U32(rop).U16(0), part.Width(), part.Height()).U32(0);
-            PutReversed(PutReversed(fields, to.Width(), to.Height()), to.left, to.top);
-            Write(wmf::StretchDib, fields.Bytes(ToOpaqueDib(*bitmap, part)));
+            }
+            const CRect window = file.fromDevice.ApplyToMaxRect(box);
+            for (const Strip& row :
+                 CutToWindow(part.top, part.bottom, to.top, to.bottom, window.top, window.bottom))
+                for (const Strip& column :
+                     CutToWindow(part.left, part.right, to.left, to.right, window.left, window.right))
+                    WritePart(*bitmap, {column.first, row.first, column.end, row.end},
+                              {column.from, row.from, column.to, row.to}, rop);
         }
+    }
+
+    void WritePart(const pixels::View& bitmap, const CRect& part, const CRect& to, DWORD rop) {
+        if (!to.Width() || !to.Height())
+            return;
+        ByteWriter fields;
+        PutReversed(fields.U32(rop).U16(0), part.Width(), part.Height()).U32(0);
+        PutReversed(PutReversed(fields, to.Width(), to.Height()), to.left, to.top);
+        Write(wmf::StretchDib, fields.Bytes(ToOpaqueDib(bitmap, part)));
+    }
+
+    // Pixels of a picture in one direction, and where they lie in the file
+    struct Strip {
+        int first, end, from, to;
+    };
+
+    // Of a picture that needs more than 16 bits, only what the window shows is written. A pixel across its
+    // edge is shortened, and so a strip of its own.
+    static std::vector<Strip> CutToWindow(int first, int end, int from, int to, int low, int high) {
+        const auto place = [&](int pixel) {
+            return RoundHalfUp(from + (double(to) - from) * (pixel - first) / (end - first));
+        };
+        std::vector<Strip> strips;
+        bool               goesOn = false;
+        for (int pixel = first; pixel < end; ++pixel) {
+            const int start = place(pixel), stop = place(pixel + 1);
+            const int shownStart = std::clamp(start, low, high), shownStop = std::clamp(stop, low, high);
+            if (shownStart == shownStop)
+                continue;
+            const bool whole = shownStart == start && shownStop == stop;
+            if (whole && goesOn)
+                strips.back().end = pixel + 1, strips.back().to = stop;
+            else
+                strips.push_back({pixel, pixel + 1, shownStart, shownStop});
+            goesOn = whole;
+        }
+        return strips;
     }
 
     // Two rows each, of what runs on from one strip into the next

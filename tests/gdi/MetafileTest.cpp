@@ -153,13 +153,21 @@ TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
     EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishEmf(*newer), sceneBox.Size(), evenOdd)), 0.1);
 }
 
-TEST(Metafile, WhatReachesFarBeyondThePageKeepsItsSlope) {
-    const CPoint  beam[]    = {{20, 20}, {400'000, 200'000}, {400'000, 210'000}, {20, 40}};
+TEST(Metafile, WhatReachesFarBeyondThePageKeepsItsForm) {
+    const auto board = pixels::PixelStore::Make(500, 500, pixels::Layout::Bgr24); // of squares 200 across
+    for (int y = 0; y < 500; ++y)
+        for (int x = y % 2; x < 500; x += 2)
+            board->GetView().Row(y)[3 * x] = 255;
+    const CPoint beam[] = {{20, 20}, {400'000, 200'000}, {400'000, 210'000}, {20, 40}};
+    const auto   draw   = [&](CDC& dc) {
+        dc.Stretch({-49'850, -49'940, 50'150, 50'060}, board, {0, 0, 500, 500});
+        dc.Polygon(beam, std::size(beam));
+    };
     const auto    recording = gdi::RecordWmf(sceneBox);
     const HBITMAP direct    = MakePage();
     CDC           dc(direct);
-    dc.Polygon(beam, std::size(beam));
-    recording->Polygon(beam, std::size(beam));
+    draw(dc);
+    draw(*recording);
     EXPECT_LT(GetMeanDifference(direct, Play(gdi::FinishWmf(*recording))), 0.1);
 }
 
