@@ -7,6 +7,7 @@
 #include "src/composite/CompositeShape.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
+#include "src/render/StateCopy.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
 
@@ -16,14 +17,6 @@ namespace TovixGDI {
 namespace {
 
 constexpr int leastFillSide = 2; // pixels
-
-// A picture gets holes from the context's key, and its opacity from the context's recolouring.
-bool HasAlphaOn(const CRenderContext& context, const CFill& fill) {
-    return fill.GetFillType() == Fill::Bitmap
-               ? fill.HasAlphaChannel({.recolour               = context.CurrentReColour(),
-                                       .transparencyAttributes = context.CurrentTransparencyAttributes()})
-               : fill.HasAlphaChannel();
-}
 
 } // namespace
 

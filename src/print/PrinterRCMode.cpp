@@ -2,6 +2,7 @@
 
 #include "src/print/PrinterRCMode.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/Colour.h"
 #include "src/colour/DrawMode.h"
 #include "src/render/DrawingSessions.h"
 
@@ -122,28 +123,33 @@ bool CPrinterRCMode::IsClipTooHard() const {
 
 bool CPrinterRCMode::IsBrushTransparent() const {
     const CGDIBrush& brush = *context.CurrentBrush();
-    return brush.IsTransparent() || brush.GetFill()->HasAlphaChannel() || HasPaperTexture() ||
+    return brush.IsTransparent() || HasAlphaOn(context, *brush.GetFill()) || HasPaperTexture() ||
            brush.GetBlendMode() != Fill::Normal;
 }
 
 bool CPrinterRCMode::IsPenTransparent() const {
     const CGDIPen& pen = *context.CurrentPen();
-    return !pen.IsNone() && (pen.IsTransparent() || pen.GetFill()->HasAlphaChannel() || HasPaperTexture() ||
-                             pen.GetBlendMode() != Fill::Normal);
+    return !pen.IsNone() && (pen.IsTransparent() || HasAlphaOn(context, *pen.GetFill()) ||
+                             HasPaperTexture() || pen.GetBlendMode() != Fill::Normal);
+}
+
+bool CPrinterRCMode::IsTranslucent(const CBitmap& bitmap) const {
+    const CColour* const recolour = context.CurrentReColour();
+    return (bitmap.IsTransparent() && !bitmap.IsTransparentIndexed()) ||
+           (recolour && recolour->GetAlpha() != CColour::opaque);
 }
 
 bool CPrinterRCMode::IsTranslucent(const PrintedCall& call) const {
     return (call.kind != PrintedCall::Line && IsBrushTransparent()) ||
            (call.kind <= PrintedCall::Text && IsPenTransparent()) ||
-           (call.kind == PrintedCall::Picture && call.bitmap->IsTransparent() &&
-            !call.bitmap->IsTransparentIndexed());
+           (call.kind == PrintedCall::Picture && IsTranslucent(*call.bitmap));
 }
 
 PrintNeed CPrinterRCMode::GetBrushNeed() const {
     const CGDIBrush& brush = *context.CurrentBrush();
     const CFill&     fill  = *brush.GetFill();
     const bool       even  = !brush.IsTransparent() || brush.GetTransparency()->IsSolid();
-    if (!even || fill.GetType() == Fill::Other || fill.HasAlphaChannel() ||
+    if (!even || fill.GetType() == Fill::Other || HasAlphaOn(context, fill) ||
         fill.GetBlendMode() != Fill::Normal || HasPaperTexture() || IsClipTooHard() ||
         context.IsValidEdge() || (context.IsMeshApplied() && !fill.IsSolid()))
         return PrintNeed::Area;
@@ -173,10 +179,10 @@ PrintNeed CPrinterRCMode::GetPictureNeed(const CBitmap& bitmap) const {
 
     const CGDIBrush& brush = *context.CurrentBrush();
     if (HasPaperTexture() || IsClipTooHard() || context.IsValidEdge() || context.IsMeshApplied() ||
-        brush.GetBlendMode() != Fill::Normal || brush.GetFill()->HasAlphaChannel() ||
+        brush.GetBlendMode() != Fill::Normal || HasAlphaOn(context, *brush.GetFill()) ||
         (brush.IsTransparent() && !brush.GetTransparency()->IsSolid()))
         return PrintNeed::Area;
-    if (brush.IsTransparent() || (bitmap.IsTransparent() && !bitmap.IsTransparentIndexed()))
+    if (brush.IsTransparent() || IsTranslucent(bitmap))
         return PrintNeed::OverPaper;
     return bitmap.IsTransparent() || IsKeyed() ? PrintNeed::Keyed : PrintNeed::Plain;
 }
@@ -260,7 +266,8 @@ bool CPrinterRCModeAlphaCoverage::IsTransparent(const PrintedCall& call) const {
     if (call.kind != PrintedCall::Line && IsBrushTransparent())
         return true;
     if (call.kind == PrintedCall::Picture)
-        return IsKeyed() || context.GetCurrentTransform().IsRotateOrShear() || call.bitmap->IsTransparent();
+        return IsKeyed() || context.GetCurrentTransform().IsRotateOrShear() || call.bitmap->IsTransparent() ||
+               IsTranslucent(*call.bitmap);
     return call.kind <= PrintedCall::Text && IsPenTransparent();
 }
 

@@ -111,6 +111,7 @@ protected:
     bool IsBrushTransparent() const;
     bool IsPenTransparent() const;
     bool IsTranslucent(const PrintedCall&) const;
+    bool IsTranslucent(const CBitmap&) const; // as it is recoloured
     bool HasPaperTexture() const { return context.GetStacks().paperTextures.Top().fill != nullptr; }
     bool IsClipTooHard() const; // for the device
     bool IsKeyed() const { return context.CurrentTransparencyAttributes()->IsTransparent(); }

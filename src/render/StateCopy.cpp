@@ -1,6 +1,7 @@
 #include "src/render/StateCopy.h"
 
 #include "src/attributes/Clip.h"
+#include "src/fills/Fill.h"
 
 #include <algorithm>
 
@@ -67,6 +68,13 @@ void PopColourState(CRenderContext& context) {
     context.PopReColour();
     context.PopShade();
     context.PopBrush();
+}
+
+bool HasAlphaOn(const CRenderContext& context, const CFill& fill) {
+    return fill.GetFillType() == Fill::Bitmap
+               ? fill.HasAlphaChannel({.recolour               = context.CurrentReColour(),
+                                       .transparencyAttributes = context.CurrentTransparencyAttributes()})
+               : fill.HasAlphaChannel();
 }
 
 } // namespace TovixGDI

@@ -34,6 +34,10 @@ private:
 void PushColourState(const CRenderContext& from, CRenderContext& to);
 void PopColourState(CRenderContext&);
 
+// Does what lies beneath show through the fill? A picture gets holes from the context's key, and its opacity
+// from the context's recolouring.
+bool HasAlphaOn(const CRenderContext&, const CFill&);
+
 // A mesh bends in the coordinates of the time when it was pushed, so they go in the order in which they came.
 // The other's view is taken to start with ours.
 template <class WorldStack>
