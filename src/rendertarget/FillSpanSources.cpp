@@ -31,6 +31,8 @@ std::unique_ptr<SpanSource> CreateOwnSpanSource(const CFill& fill, const FillSpa
 
 // Recolouring and shade are what the target's own pictures can take.
 bool IsAdjustedFurther(const CFillBitmap& picture) {
+    if (picture.GetImageAdjustments())
+        return true;
     if (!picture.HasAdjustments())
         return false;
     const auto rest = boost::static_pointer_cast<CFillBitmap>(picture.CloneWithAdjustments());
