@@ -94,6 +94,34 @@ CPtr<CBitmap> MakeOpaquePicture(const std::string& layout, const pixels::View& c
     return picture;
 }
 
+// Bars and wedges in turn, as a host strings its own objects along a line
+class Garland : public CChain {
+    TOVIX_CLASS(Garland)
+public:
+    Garland() : CChain(14'000) {}
+
+    int                     GetSize() const override { return 2; }
+    std::unique_ptr<CChain> BaseClone() const override { return std::make_unique<Garland>(*this); }
+    CRect                   GetVisibleBox(const T2DLtGeneral& placement, int index) const override {
+        return Place(placement, index).GetBBox();
+    }
+    void DrawObject(CPtr<IDrawingLineRenderer>& renderer, const T2DLtGeneral& placement,
+                    int index) const override {
+        const T2DArrayPoint object = Place(placement, index);
+        renderer->LineStylePolyPolygon(object, {int(object.size())});
+    }
+
+private:
+    static T2DArrayPoint Place(const T2DLtGeneral& placement, int index) {
+        T2DArrayPoint object = index == 0
+                                   ? T2DArrayPoint(CRect(-5000, -2000, 5000, 2000), true)
+                                   : Points({{-5000, -5000}, {5000, 0}, {-5000, 5000}, {-5000, -5000}});
+        object.Transform(placement);
+        return object;
+    }
+};
+TOVIX_CLASS_IMPL(Garland, CChain::GetThisClass(), 1)
+
 CPtr<CLineStyle> MakeStroke(const CPtr<CStroke_Brush>& kind, double width) {
     const auto stroke = MakePtr<CLineStyleStroke>(width);
     stroke->GetStroke().SetBrush(kind.get());
@@ -122,6 +150,10 @@ CPtr<CLineStyle> MakePlainLine(const std::string& kind, double width) {
         return MakeStroke(feather, width);
     if (kind == "vector")
         return MakeStroke(MakePtr<CStroke_Brush>(), width);
+    if (kind == "chain") {
+        const Garland objects;
+        return MakePtr<CLineStyleChain>(width, &objects);
+    }
     if (!kind.ends_with("CAD"))
         return MakePtr<CLineStyleSolid>(width);
     const auto pattern = MakePtr<CLineStyleCAD>();
@@ -130,6 +162,10 @@ CPtr<CLineStyle> MakePlainLine(const std::string& kind, double width) {
     if (kind == "dotted CAD") {
         pattern->AddDot();
         pattern->AddSpace(1);
+    }
+    if (kind == "lettered CAD") {
+        pattern->AddText(u"Gas", 0, 0, 0, 1);
+        pattern->AddSpace(3);
     }
     pattern->SetWidth(width);
     return pattern;

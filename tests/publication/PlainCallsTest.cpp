@@ -1,6 +1,7 @@
 // Every drawing call and attribute in its barest form, as somebody writes it who has read only the header,
 // beside the same picture by cairo. The page has 120 x 90 pixels, of 1000 units each.
 #include "platform/pixels/ColourRows.h"
+#include "platform/pixels/PixelServices.h"
 #include "tests/publication/KnownFaults.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
@@ -70,6 +71,42 @@ CPtr<CLtBitmap> MakeStripes(int finer, int bits) {
     }
     return picture;
 }
+
+// Three by three tiles of 10 pixels: red corners, green above and below, blue at the sides, a white centre
+constexpr COLORREF frameColours[] = {red, green, red, blue, white, blue, red, green, red};
+
+CPtr<CLtBitmap> MakeFramePicture() {
+    const auto picture = MakePtr<CLtBitmap>(CSize(30, 30), 24);
+    for (int i = 0; i < 9; ++i) {
+        const CRect tile(CPoint(i % 3 * 10, i / 3 * 10), CSize(10, 10));
+        picture->Clear(frameColours[i], &tile);
+    }
+    return picture;
+}
+
+struct FrameTube : IPictureTube {
+    FrameTube() {
+        for (const COLORREF colour : frameColours) {
+            tiles.push_back(MakePtr<CLtBitmap>(CSize(10, 10), 24));
+            tiles.back()->Clear(colour);
+        }
+    }
+    unsigned       GetNumberOfTiles() const override { return 9; }
+    const CBitmap* GetBitmapTileAtIndex(unsigned index) const override { return tiles.at(index).get(); }
+    CSize          GetOriginalSize() const override { return {30, 30}; }
+
+    std::vector<CPtr<CLtBitmap>> tiles;
+};
+
+// An adjustment as a host writes it
+struct Negative : CFilterParams {
+    struct Filter : CImageFilter {
+        bool CanRunInBands() const override { return true; }
+        void SetClipRect(const CRect&) override {}
+        void Apply(CBitmap* picture) override { Kernel::InvertPixels(*picture); }
+    };
+    std::unique_ptr<CImageFilter> CreateFilter() const override { return std::make_unique<Filter>(); }
+};
 
 // A brush with an even, opaque texture
 CPtr<CLineStyleStroke> MakeFullStroke(double width) {
@@ -149,6 +186,20 @@ void FourBoxes(cairo_t* c, double left = 20, double top = 20, double right = 100
     FillBox(c, green, x, top, right, y);
     FillBox(c, blue, left, y, x, bottom);
     FillBox(c, white, x, y, right, bottom);
+}
+
+// Each with its counterpart
+void FourNegativeBoxes(cairo_t* c) {
+    FourBoxes(c);
+    cairo_set_operator(c, CAIRO_OPERATOR_DIFFERENCE);
+    FillBox(c, white);
+}
+
+void Frame(cairo_t* c, COLORREF centre) {
+    FillBox(c, red);
+    FillBox(c, green, 30, 20, 90, 70);
+    FillBox(c, blue, 20, 30, 100, 60);
+    FillBox(c, centre, 30, 30, 90, 60);
 }
 
 // With the darkness of a picture for opacity
@@ -435,8 +486,7 @@ const PlainCall shapes[] = {
          Colour(c, black);
          Word(c, -2 * 26.68, 0, "AA");
          cairo_fill(c);
-     },
-     "turned text ignores its alignment"},
+     }},
     {"italic letters in pixels",
      [](Context& page) {
          CGDIFont font(u"Liberation Serif", -48);
@@ -451,8 +501,7 @@ const PlainCall shapes[] = {
          Colour(c, black);
          Word(c, 30, 60, "jf", "Liberation Serif", 48, CAIRO_FONT_SLANT_ITALIC);
          cairo_fill(c);
-     },
-     "letters in pixels are cut at both ends of a text"},
+     }},
     {"translucent letters that overlap",
      [](Context& page) {
          const CGDIFont      font(u"Liberation Sans", -60000);
@@ -471,8 +520,7 @@ const PlainCall shapes[] = {
          Word(c, 45, 65, "O", "Liberation Sans", 60);
          Colour(c, red, 128 / 255.);
          cairo_fill(c);
-     },
-     "letters are painted one after the other"},
+     }},
 };
 
 const PlainCall pictures[] = {
@@ -487,8 +535,8 @@ const PlainCall pictures[] = {
          page.DrawBitmap(MakeFourPixels().get(), box);
      },
      nullptr, [](cairo_t* c) { FourBoxes(c); }},
-    {"recorded picture under a brush of any colour", nullptr,
-     [](Target& page) {
+    {"recorded picture under a brush of any colour",
+     [](Context& page) {
          TovixMetaFileRC recorder;
          {
              const CBrushSession brush(&recorder, white);
@@ -496,7 +544,7 @@ const PlainCall pictures[] = {
          }
          recorder.DetachMetaFile()->Play(&page, box);
      },
-     [](cairo_t* c) { FourBoxes(c); }, "own metafiles smooth enlarged pictures on targets"},
+     nullptr, [](cairo_t* c) { FourBoxes(c); }},
     {"picture in a path",
      [](Context& page) {
          page.DrawBitmap(*MakeFourPixels(), box, Points({{20, 20}, {100, 20}, {60, 70}}), nullptr);
@@ -576,8 +624,7 @@ const PlainCall pictures[] = {
      [](cairo_t* c) {
          for (int x = 20; x < 100; x += 2)
              FillBox(c, black, x, 20, x + 1, 70);
-     },
-     "smoothing blurs what is not resized"},
+     }},
     {"multiplied picture",
      [](Context& page) {
          const CBrushSession yellow(&page, RGB(255, 255, 0));
@@ -592,8 +639,7 @@ const PlainCall pictures[] = {
          FillBox(c, RGB(255, 255, 0), 0, 0, width, height);
          cairo_set_operator(c, CAIRO_OPERATOR_MULTIPLY);
          FourBoxes(c);
-     },
-     "a local fill of none loses its blend mode"},
+     }},
     {"thin lines of a Windows metafile",
      [](Context& page) {
          CMetafile picture;
@@ -611,16 +657,107 @@ const PlainCall pictures[] = {
      [](cairo_t* c) {
          for (int x = 30; x < 100; x += 10)
              FillBox(c, black, x, 20, x + 1, 70);
+     }},
+    {"tiled frame",
+     [](Context& page) {
+         CFrameParams frame;
+         frame.portal       = CRect(10, 10, 20, 20);
+         frame.logicalUnits = T2DLtScale(1000); // a pixel of the picture
+         page.DrawTiledFrame(MakeFramePicture().get(), box, {}, frame);
      },
-     "the thinnest lines of metafiles are almost invisible"},
+     [](Target& page) {
+         CFrameParams frame;
+         frame.portal       = CRect(10, 10, 20, 20);
+         frame.logicalUnits = T2DLtScale(1000);
+         page.DrawTiledFrame(MakeFramePicture().get(), box, {}, frame, nullptr,
+                             RenderTargetBitmapQuality::Nearest);
+     },
+     [](cairo_t* c) { Frame(c, white); }},
+    {"tiled frame with a hole",
+     [](Context& page) {
+         const CBrushSession brush(&page, black);
+         page.Rectangle(all);
+         CFrameParams frame;
+         frame.portal       = CRect(10, 10, 20, 20);
+         frame.logicalUnits = T2DLtScale(1000);
+         frame.cutoutCentre = true;
+         page.DrawTiledFrame(MakeFramePicture().get(), box, {}, frame);
+     },
+     [](Target& page) {
+         const CGDIBrush brush(black);
+         page.DrawRectangle(all, &brush, nullptr);
+         CFrameParams frame;
+         frame.portal       = CRect(10, 10, 20, 20);
+         frame.logicalUnits = T2DLtScale(1000);
+         frame.cutoutCentre = true;
+         page.DrawTiledFrame(MakeFramePicture().get(), box, {}, frame, nullptr,
+                             RenderTargetBitmapQuality::Nearest);
+     },
+     [](cairo_t* c) {
+         FillBox(c, black, 0, 0, width, height);
+         Frame(c, black);
+     }},
+    {"tiled border",
+     [](Context& page) {
+         const float sides[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
+         page.DrawTiledBorder(FrameTube(), box, sides, 10000, nullptr, BorderFlags::AllSides);
+     },
+     nullptr, [](cairo_t* c) { Frame(c, white); }},
+    {"two sides of a border with its centre",
+     [](Context& page) {
+         const CBrushSession brush(&page, black);
+         page.Rectangle(all);
+         const float sides[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
+         page.DrawTiledBorder(FrameTube(), box, sides, 10000, nullptr,
+                              BorderFlags::Left | BorderFlags::Right | BorderFlags::Centre);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         FillBox(c, black, 0, 0, width, height);
+         FillBox(c, blue);
+         FillBox(c, white, 30, 20, 90, 70);
+     }},
+    {"adjusted picture",
+     [](Context& page) {
+         const Negative negative;
+         page.PushImageAdjustments(&negative);
+         page.DrawBitmap(MakeFourPixels().get(), box);
+         page.PopImageAdjustments();
+     },
+     nullptr, FourNegativeBoxes},
+    {"metafile in other colours",
+     [](Context& page) {
+         CMetafile picture;
+         auto      dc = picture.CreateDCW({0, 0, 800, 500}, 1440, {}, {}, true);
+         CPen      none(PS_NULL, 0, black);
+         CBrush    first(red), second(green);
+         dc->SelectObject(&none);
+         dc->SelectObject(&first);
+         dc->Draw(gdi::MakeBox(CRect(0, 0, 400, 500)), true, true);
+         dc->SelectObject(&second);
+         dc->Draw(gdi::MakeBox(CRect(400, 0, 800, 500)), true, true);
+         picture.CloseDC(std::move(dc));
+
+         CColourMapper    colours;
+         const CRGBColour gold(RGB(255, 200, 0));
+         colours.PushBack(red, &gold);
+         page.PushColourMapper(&colours);
+         page.PlayMetaFile(&picture, box);
+         page.PopColourMapper();
+     },
+     nullptr,
+     [](cairo_t* c) {
+         FillBox(c, RGB(255, 200, 0), 20, 20, 60, 70);
+         FillBox(c, green, 60, 20, 100, 70);
+     }},
     {"picture box", [](Context& page) { page.DrawPictureBox(box, u"photo", true); },
      [](Target& page) { page.DrawPictureBox(box, u"photo", true); }, nullptr,
-     "picture boxes have no name on targets"},
+     "picture boxes are marks of whole pixels on contexts, and soft lines on targets"},
     {"missing picture", [](Context& page) { page.DrawBitmap(nullptr, box, {}); },
      [](Target& page) {
          page.DrawBitmap(nullptr, box, nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
      },
-     nullptr, "the box of a missing picture lies within its rim on targets"},
+     nullptr, "picture boxes are marks of whole pixels on contexts, and soft lines on targets"},
 };
 
 const PlainCall brushes[] = {
@@ -665,8 +802,7 @@ const PlainCall brushes[] = {
          const CGDIBrush brush(&fill, nullptr);
          page.DrawRectangle(box, &brush, nullptr);
      },
-     [](cairo_t* c) { Gradient(c, cairo_pattern_create_linear(20, 0, 100, 0), RGB(255, 0, 0), white); },
-     "a local fill loses its recolouring"},
+     [](cairo_t* c) { Gradient(c, cairo_pattern_create_linear(20, 0, 100, 0), RGB(255, 0, 0), white); }},
     {"lighter gradient",
      [](Context& page) {
          CFillLinear fill;
@@ -713,6 +849,26 @@ const PlainCall brushes[] = {
          page.DrawRectangle(box, &brush, nullptr);
      },
      [](cairo_t* c) { FourBoxes(c); }},
+    {"adjusted picture fill",
+     [](Context& page) {
+         const Negative negative;
+         CFillBitmap    fill;
+         fill.SetBitmapForFill(MakeFourPixels());
+         fill.SetDefaultControls(box);
+         fill.SetImageAdjustments(&negative);
+         const CBrushSession brush(&page, &fill, nullptr);
+         page.Rectangle(box);
+     },
+     [](Target& page) {
+         static const Negative negative;
+         CFillBitmap           fill;
+         fill.SetBitmapForFill(MakeFourPixels());
+         fill.SetDefaultControls(box);
+         fill.SetImageAdjustments(&negative);
+         const CGDIBrush brush(&fill, nullptr);
+         page.DrawRectangle(box, &brush, nullptr);
+     },
+     FourNegativeBoxes},
     {"multiplied",
      [](Context& page) {
          const CBrushSession first(&page, RGB(255, 200, 0));
@@ -1030,8 +1186,7 @@ const PlainCall places[] = {
      [](cairo_t* c) {
          for (const int left : {10, 30, 50})
              FillBox(c, red, left, 10, left + 10, 20);
-     },
-     "recorded transforms add up"},
+     }},
     {"round clip",
      [](Context& page) {
          T2DCurve circle;
@@ -1111,6 +1266,57 @@ const PlainCall places[] = {
 };
 
 const PlainCall modes[] = {
+    {"marks",
+     [](Context& page) {
+         const CRGBColour           gold(RGB(255, 200, 0));
+         const CSurfacePenSession   pen(&page, CSurfacePen::Solid, 1, blue);
+         const CSurfaceBrushSession brush(&page, &gold);
+         page.SurfaceRectangle(box);
+         page.SurfaceLine(10000, 80000, 110000, 80000);
+         page.SurfaceLine(10000, 10000, 10000, 80000);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         FillBox(c, blue, 20, 20, 101, 71);
+         FillBox(c, RGB(255, 200, 0), 21, 21, 100, 70);
+         FillBox(c, blue, 10, 80, 110, 81);
+         FillBox(c, blue, 10, 10, 11, 80);
+     }},
+    {"marks on the device context",
+     [](Context& page) {
+         const CRGBColour           gold(RGB(255, 200, 0));
+         const CSurfacePenSession   pen(&page, CSurfacePen::Solid, 1, blue);
+         const CSurfaceBrushSession brush(&page, &gold);
+         page.AttachDeviceDC(page.GetBitmapDC());
+         page.SurfaceRectangle(box);
+         page.SurfaceLine(10000, 80000, 110000, 80000);
+         page.SurfaceLine(10000, 10000, 10000, 80000);
+         page.SurfaceSetPixel(5000, 5000, black);
+         page.DetachDeviceDC(nullptr);
+     },
+     nullptr,
+     [](cairo_t* c) {
+         FillBox(c, blue, 20, 20, 101, 71);
+         FillBox(c, RGB(255, 200, 0), 21, 21, 100, 70);
+         FillBox(c, blue, 10, 80, 110, 81);
+         FillBox(c, blue, 10, 10, 11, 80);
+         FillBox(c, black, 5, 5, 6, 6);
+     }},
+    {"unbent warp",
+     [](Context& page) {
+         CWarpMesh mesh;
+         mesh.Create(1, 1, box, true);
+         const CMeshSession  bent(&page, &mesh);
+         const CBrushSession brush(&page, red);
+         const CPenSession   pen(&page, black, 4000.);
+         page.Rectangle(CRect(30000, 30000, 90000, 60000));
+     },
+     nullptr,
+     [](cairo_t* c) {
+         FillBox(c, red, 30, 30, 90, 60);
+         cairo_rectangle(c, 30, 30, 60, 30);
+         Stroke(c, black, 4);
+     }},
     {"winding",
      [](Context& page) {
          const CBrushSession brush(&page, red);
@@ -1218,8 +1424,7 @@ const PlainCall modes[] = {
          page.DrawRectangle(box, &brush, nullptr);
          page.PopBlendTexture();
      },
-     [](cairo_t* c) { Gradient(c, cairo_pattern_create_linear(20, 0, 100, 0), white, black); },
-     "a paper texture of shade 0 hides the page on contexts"},
+     [](cairo_t* c) { Gradient(c, cairo_pattern_create_linear(20, 0, 100, 0), white, black); }},
     {"without pens",
      [](Context& page) {
          const CBrushSession brush(&page, red);
@@ -1259,8 +1464,7 @@ const PlainCall modes[] = {
          page.PopTransparencyGroup();
          page.PopTransparencyGroup();
      },
-     [](cairo_t* c) { FillBox(c, red, 20, 20, 100, 70, 128 / 255.); },
-     "a group shines through what replaces it"},
+     [](cairo_t* c) { FillBox(c, red, 20, 20, 100, 70, 128 / 255.); }},
     {"page after one with an error",
      [](Context& page) {
          struct Broken : CRenderer {
@@ -1275,7 +1479,7 @@ const PlainCall modes[] = {
          page.Render(&broken);
          page.Render(&sound);
      },
-     nullptr, [](cairo_t* c) { FillBox(c, red); }, "after one error a context draws nothing more"},
+     nullptr, [](cairo_t* c) { FillBox(c, red); }},
 };
 
 // ---- The trial

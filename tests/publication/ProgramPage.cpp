@@ -123,6 +123,13 @@ std::string ProgramPage::Write(const CFill* fill) {
         return Name("auto", "fading",
                     "MakePtr<CTransparencyFlat>(BYTE(" + Write(int(flat->GetLevel())) + "))") +
                ".get()";
+    if (const auto* const blend = dynamic_cast<const CFillTween*>(fill)) {
+        const std::string first = Write(blend->GetFirst()), last = Write(blend->GetSecond());
+        return Name("auto", "blend",
+                    "MakePtr<CFillTween>(MakePtr<TCInterpolater>(0, 0.5, 1).get(), " + first + ", " + last +
+                        ")") +
+               ".get()";
+    }
     std::string made = recipe.empty() ? "MakePtr<" + kind + ">()" : recipe;
     if (const auto* const solid = dynamic_cast<const CFillSolid*>(fill))
         made = "MakePtr<CFillSolid>(*" + Write(solid->GetColour()) + ")";
@@ -219,7 +226,16 @@ std::string ProgramPage::Write(const ClipParameters* how) {
 }
 
 std::string ProgramPage::Write(const RenderContextLayer& layer) {
-    return FormatA("RenderContextLayer{.opacity = %d}", layer.opacity);
+    return FormatA("RenderContextLayer{.opacity = %d, .knockout = %s, .isolatedBlending = %s}", layer.opacity,
+                   Write(layer.knockout), Write(layer.isolatedBlending));
+}
+
+std::string ProgramPage::Write(const CFrameParams& frame) {
+    const std::string name = Name("CFrameParams", "frame");
+    Line(name + ".portal = " + Write(frame.portal) + ";");
+    Line(name + ".logicalUnits = T2DLtScale(" + Write(frame.logicalUnits.GetX()) + ");");
+    Line(name + ".cutoutCentre = " + Write(frame.cutoutCentre) + ";");
+    return name;
 }
 
 std::string ProgramPage::Write(const CColourAttributes* change) {

@@ -31,6 +31,7 @@ public:
     TEST_CALL(DrawBitmap)
     TEST_CALL(PlayMetaFile)
     TEST_CALL(DrawTiledBorder)
+    TEST_CALL(DrawTiledFrame)
 
     TEST_CALL(PushBrush)
     TEST_CALL(PopBrush)
@@ -134,6 +135,7 @@ private:
     std::string Write(double);
     std::string Write(const TCAngle& angle) { return Write(angle.Get()); }
     std::string Write(const char16_t* words);
+    std::string Write(const CString& words) { return Write(words.c_str()); }
     std::string Write(const CPoint&);
     std::string Write(const CRect&);
     std::string Write(const T2DLtGeneral&);
@@ -162,6 +164,7 @@ private:
     std::string Write(const CClip*);
     std::string Write(const ClipParameters*);
     std::string Write(const RenderContextLayer&);
+    std::string Write(const CFrameParams&);
     std::string Write(const CColourAttributes*);
     std::string Write(const CTransparencyAttributes*);
 

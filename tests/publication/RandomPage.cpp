@@ -163,7 +163,10 @@ protected:
         AddPixelClip(outermost ? "pixel clip" : "nested pixel clip");
         AddTransform("outer transform", 40, outermost);
         if (Has("group", 8)) {
-            const RenderContextLayer group{.opacity = 150};
+            const std::string        kind = Choose("group kind", 40, {"knockout", "isolated", "both"});
+            const RenderContextLayer group{.opacity          = 150,
+                                           .knockout         = kind == "knockout" || kind == "both",
+                                           .isolatedBlending = kind == "isolated" || kind == "both"};
             steps.push_back({[=](auto& on) { on.PushLayer(group); }, [](auto& on) { on.PopLayer(); }});
         }
         AddClip(warped ? "warped clip" : "outer clip", 15);
@@ -283,7 +286,8 @@ private:
             "call", 92, {"ellipse", "pie",     "star",          "ring",    "wave",    "lines",   "line",
                          "outline", "text",    "text",          "picture", "picture", "picture", "polygon",
                          "corners", "corners", "empty polygon", "wmf",     "own",     "border"});
-        CRect rect = box;
+        const bool isFramed = Has("tiled frame", 6); // in place of that call
+        CRect      rect     = box;
         if (kind == "picture" || kind == "wmf" || kind == "ellipse" || kind.empty()) {
             const std::string odd = Choose("box", 20, {"mirrored", "upside down", "flat", "vast"});
             if (odd == "mirrored")
@@ -295,7 +299,15 @@ private:
             else if (odd == "vast")
                 rect.right += 400 * point;
         }
-        if (kind == "ellipse" || kind == "pie") {
+        if (isFramed) {
+            CFrameParams frame;
+            frame.portal       = CRect(30, 25, 66, 55);
+            frame.logicalUnits = T2DLtScale(point / 2);
+            frame.cutoutCentre = Has("hollow frame", 50);
+            call               = [=, picture = ChoosePicture("framed")](auto& on) {
+                on.DrawTiledFrame(picture.get(), rect, CString(), frame);
+            };
+        } else if (kind == "ellipse" || kind == "pie") {
             call = [=](auto& on) { on.Ellipse(rect, 3000, kind == "pie" ? 27000 : 36000); };
         } else if (kind == "star") {
             call = [star = MakeStar()](auto& on) { on.PolyPolygon(star); };
@@ -342,9 +354,11 @@ private:
             CGDIFont font     = MakeFont(u"Liberation Sans", box.Height() * 3 / 5, true);
             font.lfUnderline  = Has("underline", 40);
             font.lfEscapement = font.lfOrientation = Has("escapement", 30) ? 250 : 0;
-            call                                   = [=, at = At(0, 0.7)](auto& on) {
+            const std::string script = Choose("script", 25, {"Hebrew", "mixed"}); // from right to left
+            const CString words = script == "Hebrew" ? u"שלום" : script == "mixed" ? u"A של" : u"Ago";
+            call                = [=, at = At(0, 0.7)](auto& on) {
                 on.PushFont(&font);
-                on.TextOutW(at, u"Ago");
+                on.TextOutW(at, words);
                 on.PopFont();
             };
         } else if (kind == "picture") {

@@ -92,6 +92,13 @@ TEST_P(RandomPages, LookTheSame) {
         ExpectSame(GetParam(), seed);
 }
 
+// Pages that differed once
+TEST(FoundPages, StillLookTheSame) {
+    constexpr std::pair<const char*, int> found[] = {{"emf", 366}, {"wmf", 663}};
+    for (const auto& [road, seed] : found)
+        ExpectSame(MakeWays(road).at(0), seed);
+}
+
 INSTANTIATE_TEST_SUITE_P(OnRoad, RandomPages, testing::ValuesIn(MakeWays(".*")), [](const auto& road) {
     return std::regex_replace(road.param.name, std::regex("-"), "_");
 });

@@ -115,9 +115,9 @@ CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
         Choose(of + " fill", percent,
                {"none", "linear", "linear", "stripes", "radial", "ellipse", "conical", "square", "three",
                 "four", "plasma", "mesh", "picture", "inset picture", "tiles"});
-    const CPtr<CFill> fill = kind.empty()     ? CPtr<CFill>(MakePtr<CFillSolid>(*colour))
-                             : kind == "none" ? CPtr<CFill>(MakePtr<CFillNone>())
-                                              : MakeShapedFill(kind, of, colour.get());
+    CPtr<CFill> fill = kind.empty()     ? CPtr<CFill>(MakePtr<CFillSolid>(*colour))
+                       : kind == "none" ? CPtr<CFill>(MakePtr<CFillNone>())
+                                        : MakeShapedFill(kind, of, colour.get());
     if (fill->GetType() > Fill::Solid) {
         const std::string change =
             Choose(of + " change", 35, {"shade", "recolour", "brightness", "alpha", "repeat"});
@@ -132,6 +132,15 @@ CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
             fill->SetColourAttributes(&brighter);
         } else if (const auto linear = dynamic_cast<CFillLinear*>(fill.get()); linear && change == "repeat")
             linear->SetRepeat(true);
+    }
+    if (Has(of + " blended", percent / 8)) { // as between the first and the last object of a blend
+        const std::string  last    = of + " last";
+        const auto         other   = MakeColour(last);
+        static const auto& halfWay = *new const CPtr<TCInterpolater>(MakePtr<TCInterpolater>(0, 0.5, 1));
+        const std::string  shape   = Choose(last + " fill", 70, {"linear", "radial", "picture", "three"});
+        const CPtr<CFill>  towards = shape.empty() ? CPtr<CFill>(MakePtr<CFillSolid>(*other))
+                                                   : MakeShapedFill(shape, last, other.get());
+        fill                       = fill->MakeTween(towards.get(), halfWay.get());
     }
     if (const auto blend = Choose(of + " blend", percent / 4, {"channels", "channels", "whole", "erase"});
         !blend.empty())
@@ -163,7 +172,8 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
     const std::string      kind  = Choose("line", 60,
                                           {"dashed", "nib", "pressure", "ink", "spray", "rope", "leaves", "feather",
                                            "vector", "CAD", "dotted CAD"});
-    const CPtr<CLineStyle> style = MakeLine(kind, width);
+    const std::string      rare  = Choose("rarer line", 10, {"chain", "lettered CAD"});
+    const CPtr<CLineStyle> style = MakeLine(rare.empty() ? kind : rare, width);
     if (Has("line in two", 12))
         style->SetMultiStyle(
             CLineStyle::MultiStyle(Between(CLineStyle::Multi_ThickInner, CLineStyle::Multi_ThinInnerOuter)));

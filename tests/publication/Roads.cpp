@@ -31,7 +31,8 @@ using Transparency = PDFSettings::Transparency;
 // Everything is drawn three times as fine, and compared at a pixel to the point.
 constexpr int      finer = 3, dpi = 72 * finer, side = finer * Page::points;
 constexpr CRect    paper = Page::paper, onDevice(0, 0, side, side);
-const T2DLtGeneral toDevice(onDevice, paper), sideways(0, 1, 0, -1, 0, paper.bottom);
+const T2DLtGeneral toDevice(onDevice, paper), sideways(0, 1, 0, -1, 0, paper.bottom),
+    mirrored(-1, 0, paper.right, 0, 1, 0);
 
 // While it is on, the document is in a wide working space. What misses its profile, or takes it twice, then
 // shows.
@@ -119,15 +120,24 @@ Picture Sideways(Page& page) { return Draw(page, false, 1, sideways); }
 Picture InInks(Page& page) { return ToFilms(*Draw(page, true)); }
 
 // The channels of the page in inks, without the spot colour, and that one by itself
-Picture InPlates(Page& page) {
+Picture InPlatesSeenBy(Page& page, const T2DLtGeneral& view) {
     const auto    process = MakePlate(0), spot = MakePlate(4);
-    const Picture inks = Draw(page, true, 1, {}, process->GetBlendingMode());
-    const Picture own  = Draw(page, true, 1, {}, spot.get()); // on all four channels
+    const Picture inks = Draw(page, true, 1, view, process->GetBlendingMode());
+    const Picture own  = Draw(page, true, 1, view, spot.get()); // on all four channels
     return ToFilms(
         [&](int plate, int x, int y) {
             return BYTE(255 - (plate < 4 ? inks : own)->GetView().Row(y)[4 * x + plate % 4]);
         },
         plateCount);
+}
+
+Picture InPlates(Page& page) { return InPlatesSeenBy(page, {}); }
+Picture InMirroredPlates(Page& page) { return InPlatesSeenBy(page, mirrored); } // as films are made
+
+Picture AsNegative(Page& page) {
+    const Picture picture = InColours(page);
+    Kernel::InvertPixels(*picture);
+    return picture;
 }
 
 // ---- Render targets and trees
@@ -335,7 +345,7 @@ TCPrinter MakePrinter(int across = printed, int down = printed) {
 
 struct PrintOptions {
     CPrinterRC::ImageOption image;
-    bool                    clipped = false, plates = false, wholePage = false;
+    bool                    clipped = false, plates = false, wholePage = false, negative = false;
     T2DLtGeneral            view = {};
     int                     down = printed; // the resolution, to that across
 };
@@ -355,8 +365,10 @@ Output Printer(const PrintOptions& how) {
         context.SetAllAsBitmap(how.wholePage);
         dc->StartDocW(&job);
         for (int ink = 0; ink < (how.plates ? plateCount : 1); ++ink) {
-            const auto plate = how.plates ? MakePlate(ink) : nullptr;
-            context.PushDrawMode(plate.get());
+            const auto mode = how.plates     ? MakePlate(ink)
+                              : how.negative ? std::make_unique<CDrawModeInvert>()
+                                             : std::unique_ptr<CDrawMode>();
+            context.PushDrawMode(mode.get());
             context.StartPage();
             Render(context, page, how.plates ? Destination::Press : Destination::Screen);
             context.EndPage();
@@ -474,7 +486,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     const Names blends = {"* blend"};
     // The own metafile records only some of the state. A fill is stored without its recolouring, and a
     // picture of 16 bits with 24, so that its key colour misses.
-    const Names own = ragged + Names{"shade",
+    const Names own = ragged + Names{"tiled frame",
+                                     "shade",
                                      "brightness",
                                      "paper",
                                      "pixel clip",
@@ -516,7 +529,11 @@ std::vector<Way> MakeWays(const std::string& pattern) {
          Sideways, ripped},
         {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ripped},
         {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ripped},
+        {"ps-negative", Printer({.image = CPrinterRC::ImageWhole, .negative = true}), AsNegative, ripped},
         {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, ragged},
+        {"plates-mirrored", Printer({.image = CPrinterRC::ImageMask, .plates = true, .view = mirrored}),
+         InMirroredPlates, ragged},
+        {"own-plates", OwnMetafile(Printer({.image = CPrinterRC::ImageMask, .plates = true})), InPlates, own},
         {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree + ripped},
         {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree + ripped},
         {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + ripped + Names{"group"}},

@@ -73,6 +73,10 @@ public:
         target.DrawBitmap(picture, box, recolours ? brushes.back() : &colourless, nullptr,
                           RenderTargetBitmapQuality::Nearest);
     }
+    void DrawTiledFrame(const CBitmap* picture, const CRect& box, const CString& name,
+                        const CFrameParams& frame) {
+        target.DrawTiledFrame(picture, box, name, frame, brushes.back(), RenderTargetBitmapQuality::Nearest);
+    }
     void PlayMetaFile(const CGDIMetafile* picture, const CRect& box) {
         Record([&](auto& on) { on.PlayMetaFile(picture, box); });
     }
