@@ -263,7 +263,7 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
         return;
     const CGDIBrush fading(CFill::GetNull(), (brush ? brush : CGDIBrush::GetNull())->GetTransparency());
     if (const auto composed = ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()))
-        DrawBitmap(composed.get(), upright, &fading, nullptr, quality);
+        DrawBitmap(composed.get(), rect, &fading, nullptr, quality);
 }
 
 // ---- Pictures of documents
