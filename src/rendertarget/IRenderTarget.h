@@ -88,9 +88,12 @@ public:
     virtual bool HasSupressedPen() const    = 0;
     virtual void SetDrawTextAsVector(bool)  = 0;
     virtual bool IsDrawTextAsVector() const = 0;
-    virtual void PushPixelAligned()         = 0;
-    virtual void PopPixelAligned()          = 0;
-    virtual bool IsPixelAligned() const     = 0;
+
+    // Only recorded pages heed it: as they are replayed, polygons and their lines come to lie on whole
+    // pixels.
+    virtual void PushPixelAligned()     = 0;
+    virtual void PopPixelAligned()      = 0;
+    virtual bool IsPixelAligned() const = 0;
 
     virtual void                       SetColourTransform(const CGDIColourTransform*) = 0;
     virtual const CGDIColourTransform* GetColourTransform() const                     = 0;
