@@ -21,7 +21,9 @@ void CProfileMismatchDlg::OnInitDialog() {
     for (size_t at; (at = text.find(product)) != text.npos;)
         text.replace(at, product.size(), u"%4");
 
-    message           = FormatMessage(text, {imageName, imageProfile, workingProfile, Host().productName});
+    const CString& name = Host().productName;
+    message =
+        FormatMessage(text, {imageName, imageProfile, workingProfile, name.empty() ? u"TovixGDI" : name});
     title             = LoadLocalisedString(FilterText::ProfileTitle);
     applyToAllCaption = LoadLocalisedString(FilterText::ProfileApplyToAll);
 }

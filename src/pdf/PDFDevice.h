@@ -190,9 +190,9 @@ public:
     static CString GetAttributesString(const TEXTMETRICW&); // "Bold, Italic"
 
     // What is no drawing belongs to the device of the page's CPdfRC (GetPDFDevice): it takes places as the
-    // context does, so a field lies where Rectangle() draws its box, on a page with bleed too. The device
-    // that has opened the document knows no transforms. There, fields and targets are measured on the lower
-    // edge of the trim box, and all else on the paper.
+    // context does, so a field lies where Rectangle() draws its box, on a page with bleed too. Without any
+    // transform, as on the device that has opened the document, fields and targets are measured from the
+    // lower edge of the trim box, and all else on the paper.
 
     // ---- Links, notes and bookmarks. Pages count from 1, and the parent of a top bookmark is 0. What leads
     // to a page that has not come when the document is closed is left out, with an output warning of the

@@ -122,6 +122,7 @@ TEST_F(Dialogs, EachOfTheOthersFillsItsModel) {
     CProfileMismatchDlg profile(u"<b>&dog.jpg", u"Wide", u"sRGB", true);
     Next("profile", [](Window& window) {
         EXPECT_TRUE(window.Get<QLabel>(2003).text().contains("\"<b>&dog.jpg\""));
+        EXPECT_TRUE(window.Get<QLabel>(2003).text().contains("TovixGDI will")); // the host has no name
         Click(window, 2002);
         Click(window, IDCANCEL);
     });
