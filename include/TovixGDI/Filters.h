@@ -9,7 +9,8 @@
 //     if (const auto photo = filters.Load(u"photo.psd"))
 //         filters.Save(photo.get(), u"photo.jp2");
 //
-// WMF and EMF are drawings, which MetafileResource reads. Load and Import tell the log why they fail.
+// WMF and EMF are drawings, which MetafileResource and EnhMetafileResource read. Load and Import tell the log
+// why they fail.
 //
 // When saving with settings: of TIFF's compressions by index, 0 is none, 1 LZW and 2 PackBits. Ordered
 // dithering works in steps of 4 levels. A target file size is kept by HD Photo alone. The resolution that is

@@ -1,4 +1,6 @@
 // Pictures and stencils. Both lie in the unit square, with their first row at its top.
+#include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/postscript/Painter.h"
 
@@ -61,6 +63,7 @@ struct Samples {
             palette.resize(256 * components);
         }
         if (spot) { // what its tints look like
+            ink                     = spot->colours[0].ink;
             isTint                  = !indexed;
             components              = painter.device.IsInks() ? 4 : 3;
             const std::string tints = std::exchange(palette, {});
@@ -85,12 +88,13 @@ struct Samples {
             }
     }
 
-    CSize       size;
-    bool        isStencil = false, isTint = false; // of a spot colour: the palette has all of them
-    int         depth = 1, components = 1, perPixel = 1;
-    size_t      rowBytes = 0;
-    std::string palette;
-    BYTE        levels[4][256] = {};
+    CSize          size;
+    bool           isStencil = false, isTint = false; // of a spot colour: the palette has all of them
+    int            depth = 1, components = 1, perPixel = 1;
+    size_t         rowBytes = 0;
+    std::string    palette;
+    const PSDVINK* ink            = nullptr; // a spot colour that it is in
+    BYTE           levels[4][256] = {};
 };
 
 } // namespace
@@ -99,6 +103,8 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
     Require(GetMember(image, "/Subtype").isNameAndEquals("/Image"));
     const Samples samples(image, *this);
     const CSize   size = samples.size;
+    if (samples.ink && toldInks.insert(samples.ink).second)
+        TCTraceError(FormatA("Pictures and gradients in %s print in process inks", samples.ink->name));
     if (IsMarked(Mark::SentText) || !Prepare(state, state.toDevice.ApplyToDRect({0, 1, 0, 1}).RoundOut()))
         return;
     if (IsMarked(Mark::Text)) // part of it is drawn by now

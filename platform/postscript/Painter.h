@@ -8,6 +8,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 
 namespace postscript {
 
@@ -124,6 +125,7 @@ private:
     Tiling*                         tiling = nullptr;
     std::vector<Mark>               marks;
     std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
+    std::set<const PSDVINK*>        toldInks;
 
     int64_t marksLeft = 1'000'000; // each is some hundred bytes in a recording
     int64_t cellsLeft = 100'000, pointsLeft = 20'000'000, bytesLeft = int64_t(1) << 30, pixelsSent = 0;

@@ -34,8 +34,10 @@ std::string PictureRequest::WhyUnreadable(const CString& path) try {
     if (!name.IsRegularFile())
         return "it is no regular file";
     const CString extension = name.GetExt();
-    if (CompareNoCase(extension, u"wmf") == 0 || CompareNoCase(extension, u"emf") == 0)
+    if (CompareNoCase(extension, u"wmf") == 0)
         return "it is a Windows metafile, which a MetafileResource reads";
+    if (CompareNoCase(extension, u"emf") == 0)
+        return "it is an enhanced metafile, which an EnhMetafileResource reads";
 
     CFile             file;
     std::vector<BYTE> head(4096);
