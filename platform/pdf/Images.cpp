@@ -605,9 +605,10 @@ Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOpt
 
     if (!original) {
         ImageOptions zip = options;
-        zip.mask         = !masked ? ImageOptions::NoMask
-                           : options.mask == ImageOptions::OneBit || parts->GetVersion() < 14 ? ImageOptions::OneBit
-                                                                                              : ImageOptions::Soft;
+        if (!masked)
+            zip.mask = ImageOptions::NoMask;
+        else if (options.mask == ImageOptions::Fitting)
+            zip.mask = parts->GetVersion() < 14 ? ImageOptions::OneBit : ImageOptions::Soft;
         ImageInBands bands(*parts, CSize(view.width, view.height), zip);
         ForEachBand(picture, [&](const TovixIMG::Picture& band) { return bands.Add(band), true; });
         return parts->pictures[fingerprint] = bands.Finish();

@@ -8,6 +8,7 @@
 #include "tests/support/LineKinds.h"
 
 #include <TovixGDI/Fills.h>
+#include <TovixGDI/LineStyles.h>
 #include <TovixGDI/Meshes.h>
 
 #include <gtest/gtest.h>
@@ -176,6 +177,18 @@ void DrawLineUnderTwoWarps(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+void DrawTranslucentDots(CRenderContext& page) {
+    const auto line = MakePtr<CLineStyleCAD>();
+    line->AddDash(2);
+    line->AddSpace(1);
+    line->AddDot();
+    line->AddSpace(1);
+    line->SetWidth(40'000);
+    const CFillSolid  ink(blue, {}, 120);
+    const CPenSession pen(&page, &ink, line.get());
+    page.Rectangle(middle);
+}
+
 // The inner one moves the shape, and the outer one bends its fill as well.
 void DrawGradientUnderUnlikeWarps(CRenderContext& page) {
     const auto outer = MakeWarp(true), inner = MakeWarp(false);
@@ -263,7 +276,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawLinesOnOneSide},
                          {"pdf", DrawEveryBlendModeOnPaper},
                          {"tree-pdf", DrawEveryBlendModeOnPaper},
-                         {"tree-ps", DrawEveryBlendModeOnPaper}};
+                         {"tree-ps", DrawEveryBlendModeOnPaper},
+                         {"tree-pdf", DrawTranslucentDots}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

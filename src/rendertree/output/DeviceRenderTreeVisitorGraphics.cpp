@@ -16,6 +16,22 @@ namespace TovixGDI {
 
 using namespace DevicePenBrushAction;
 
+namespace {
+
+// Which way most of the area is enclosed
+bool RunsClockwise(const T2DPolyPolygon& polygons) {
+    double area = 0;
+    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const T2DDblPoint a(ring[i]), b(ring[(i + 1) % ring.size()]);
+            area += a.x * b.y - b.x * a.y;
+        }
+    });
+    return area >= 0;
+}
+
+} // namespace
+
 // One shape of a node: its text, else its curve, else its polygons. A copy borrows what the original holds.
 struct DeviceRenderTreeVisitor::GraphicOutputContext {
     const TreeNodeGraphic* node;
@@ -331,8 +347,9 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 
 void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
     Flatten(shape);
-    const CGDIPen&      pen  = *shape.drawn->GetPen();
-    const bool          body = shape.action & LineAsPolygons;
+    const CGDIPen&      pen         = *shape.drawn->GetPen();
+    const bool          translucent = pen.IsTransparent() || pen.GetFill()->HasAlphaChannel();
+    const bool          body        = shape.action & LineAsPolygons || translucent;
     COutlineLineVisitor outlines(!body, !body, true);
     const CPoint*       first = shape.points;
     for (const int count : std::span(shape.counts, shape.polygons))
@@ -340,6 +357,17 @@ void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
+    if (translucent) { // its parts would show where they overlap
+        T2DPolyPolygon all       = outlines.GetOutline();
+        const int      clockwise = RunsClockwise(all);
+        for (const T2DOutline::Item& end : outlines.GetEnds().items) {
+            T2DPolyPolygon part = end.polygons;
+            part.Orient(clockwise);
+            all += part;
+        }
+        DrawLineStylePolygon(shape, all, &paint, RenderTargetFillMode::Winding);
+        return;
+    }
     if (body)
         DrawLineStylePolygon(shape, outlines.GetOutline(), &paint, RenderTargetFillMode::Winding);
     else
