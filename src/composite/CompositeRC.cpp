@@ -71,6 +71,8 @@ void CCompositeRC::StartGo() {
     const int number = GetDevice() ? GetCompositeDevice()->GetPageNumber() : 0;
     goCovers         = GetCoverage().size();
     spotPaints.clear();
+    flatParts.clear();
+    flattened = 0;
     if (std::exchange(pageNumber, number) != number || number == 0)
         pageCovers = goCovers;
 }

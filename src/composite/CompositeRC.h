@@ -8,6 +8,7 @@
 #include "src/render/StateCopy.h"
 
 #include <functional>
+#include <unordered_map>
 
 namespace TovixGDI {
 
@@ -158,11 +159,17 @@ protected:
 private:
     template <class Base>
     class Flattening;
+    class FlatteningAhead;
+    struct FlatPart { // of the page as it is after an object
+        Kernel::CPtr<CBitmap> bitmap;
+        CRect                 onDevice;
+    };
     class Shape;
     struct Picture;
     struct Raster { // the pixels over a rectangle, and which of them are made now
         CSize whole;
         CRect part;
+        CRect onDevice{}; // empty: the rectangle's own
         CRect GetWhole() const { return {CPoint(-part.left, -part.top), whole}; } // from the part's corner
     };
     using Drawing = std::function<void(CAlphaBitmapRC&)>;
@@ -195,19 +202,22 @@ private:
     void           DrawAsTransparent(const Shape&);
     void           DrawInside(const Shape&, const std::function<void()>&);
 
-    CSize                 FitIntoMemory(CSize) const;
-    Raster                PlanRaster(CSize) const;
-    bool                  CreateOver(CBitmapRC&, const CRect&, double dpi);
-    bool                  Succeeded(const CBitmapRC&);
-    void                  StartGo();
-    void                  WarnOfLostGround(const CRect&) const;
-    void                  WarnOfLostSpots(const CRect&);
-    static void           LeaveHoles(CBitmap&, CBitmap* coverage);
-    Kernel::CPtr<CBitmap> RenderToAlpha(const CRect&, double dpi, const Drawing&);
-    bool                  MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
-    Kernel::CPtr<CBitmap> Flatten(const CRect&, double dpi, const Drawing& mask);
-    void                  PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
-    void                  PlaceMade(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
+    CSize                   FitIntoMemory(CSize) const;
+    Raster                  PlanRaster(CSize) const;
+    bool                    CreateOver(CBitmapRC&, const CRect&, double dpi);
+    bool                    Succeeded(const CBitmapRC&);
+    void                    StartGo();
+    void                    WarnOfLostGround(const CRect&) const;
+    void                    WarnOfLostSpots(const CRect&);
+    static void             LeaveHoles(CBitmap&, CBitmap* coverage);
+    Kernel::CPtr<CBitmap>   RenderToAlpha(const CRect&, double dpi, const Drawing&);
+    bool                    MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
+    Kernel::CPtr<CBitmap>   Flatten(const CRect&, double dpi, const Drawing& mask);
+    void                    FlattenAhead(const CRect& onDevice);
+    std::optional<FlatPart> TakeFlattened(const CRect&);
+    void                    PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
+    void                    PlaceOnDevice(Kernel::CPtr<CBitmap>, const CRect&);
+    void                    PlaceMade(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     bool PlaceInBands(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     Kernel::CPtr<CBitmap> ToBlackInk(Kernel::CPtr<CBitmap>) const;
 
@@ -232,6 +242,8 @@ private:
     bool                     pageBlends = false;           // a blend mode has been pushed since
     std::vector<SpotPaint>   spotPaints;                   // of this go
     std::optional<Raster>    band;                         // of the picture that is being made in bands
+    std::unordered_map<DWORD, FlatPart> flatParts;         // made ahead, by the number of objects drawn
+    int                                 flattened = 0;     // shapes of this go
 };
 
 } // namespace TovixGDI

@@ -4,7 +4,9 @@
 #include "platform/base/Verify.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
+#include "platform/raster/Plane.h"
 #include "src/bitmaps/BitmapStripper.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
 #include "src/devices/RasterMemory.h"
@@ -69,13 +71,14 @@ auto CCompositeRC::PlanRaster(CSize size) const -> Raster {
     if (band)
         return *band;
     size = FitIntoMemory(size);
-    return {size, {CPoint(), size}};
+    return {size, {CPoint(), size}, {}};
 }
 
 // False: the rectangle has no pixels, or an error.
 bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi) {
-    const Raster raster   = PlanRaster(GetTransparentBitmapSize(rect, dpi));
-    const CRect  onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    const Raster raster = PlanRaster(GetTransparentBitmapSize(rect, dpi));
+    const CRect  onDevice =
+        raster.onDevice.IsRectEmpty() ? GetCurrentTransform().ApplyToMaxRect(rect) : raster.onDevice;
     if (raster.part.IsRectEmpty() || onDevice.IsRectEmpty() || AbortDraw())
         return false;
     if (!context.Create(raster.part.Size(), CBitmapRC::Depth32)) {
@@ -176,6 +179,136 @@ private:
     int                 hiddenDepth = 0;
 };
 
+// Goes on where the page would end for one object, and keeps what later ones will ask for: that they are
+// translucent tells which. Where many are, drawing the page for each would take the square of their number.
+class CCompositeRC::FlatteningAhead : public Flattening<CBitmapRC> {
+public:
+    FlatteningAhead(const CCompositeRC& output, const CRect& window)
+        : Flattening(output), first(output.GetObjectCount()), window(window) {}
+
+    bool DrawObject() const override {
+        const DWORD drawn = GetObjectCount();
+        const bool  draws = Flattening::DrawObject();
+        if (GetObjectCount() != drawn)
+            KeepPart(drawn);
+        return draws && !AbortDraw();
+    }
+
+    void KeepPart(DWORD drawn) const {
+        constexpr int64_t mostKept = 4 << 20;
+        CRect             pixels   = std::exchange(touched, {});
+        if (drawn < first || pixels.IsRectEmpty() || !pixels.IntersectRect(pixels, GetDeviceClipRect()))
+            return;
+        const auto            whole = GetBitmap();
+        Kernel::CPtr<CBitmap> part  = Kernel::MakePtr<CLtBitmap>();
+        if (whole->IsCMYK())
+            part = Kernel::MakePtr<CCMYKBitmap>();
+        if (part->CreateNoFill(pixels.Width(), pixels.Height(), whole->GetBitsPerPixel(),
+                               whole->GetColourOrder(), whole->GetBitmapOrigin()) &&
+            Kernel::CopyPixels(*part, *whole, &pixels))
+            parts[drawn] = {part, T2DLtGeneral(window, GetDeviceClipRect()).ApplyTo(pixels, false)};
+        kept += int64_t(pixels.Width()) * pixels.Height();
+        if (kept > mostKept)
+            Abort();
+    }
+
+    mutable std::unordered_map<DWORD, FlatPart> parts;
+
+protected:
+    void DoCurve(const T2DCurve& curve) override {
+        Touch(curve.GetBBox());
+        Flattening::DoCurve(curve);
+    }
+    void DoPolyCurve(const T2DPolyCurve& curves) override {
+        Touch(curves.GetBBox());
+        Flattening::DoPolyCurve(curves);
+    }
+    void DoPolygon(const T2DArrayPoint& points) override {
+        Touch(points.GetBBox());
+        Flattening::DoPolygon(points);
+    }
+    void DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) override {
+        Touch(points.GetBBox());
+        Flattening::DoPolyPolygon(points, counts);
+    }
+
+private:
+    void Touch(CRect box) {
+        const auto isTranslucent = [](const auto& paint) {
+            return paint.IsTransparent() || paint.GetFill()->HasAlphaChannel();
+        };
+        if (!isTranslucent(*CurrentBrush()) && !isTranslucent(*CurrentPen()))
+            return;
+        const int reach = IsValidPen() ? ToInt(std::ceil(LineStyle()->GetReach())) : 0;
+        box.InflateRect(reach, reach);
+        CRect pixels = GetCurrentTransform().ApplyToMaxRect(box);
+        pixels.InflateRect(3, 3); // as the rim of what is cut to the page
+        touched.UnionRect(touched, pixels);
+    }
+
+    const DWORD     first;
+    const CRect     window; // of the bitmap, in the output's device space
+    mutable CRect   touched;
+    mutable int64_t kept = 0;
+};
+
+// On the pixels of one raster for all that lies near
+void CCompositeRC::FlattenAhead(const CRect& onDevice) {
+    constexpr int64_t mostPixels = 16 << 20;
+    constexpr int     around     = 1500; // pixels
+    flatParts.clear();
+    const double unitsPerPixel = GetDeviceDpi() / GetSettingsInForce().GetRasterDpi();
+    const auto   inPixels      = [&](int length) { return ToInt(std::ceil(length / unitsPerPixel)); };
+    CRect        window        = GetShownArea();
+    if (window.IsRectEmpty() || int64_t(inPixels(window.Width())) * inPixels(window.Height()) > mostPixels) {
+        window           = onDevice;
+        const int margin = ToInt(around * unitsPerPixel);
+        window.InflateRect(margin, margin);
+    }
+    const CSize size(inPixels(window.Width()), inPixels(window.Height()));
+    window = CRect(window.TopLeft(), CSize(ToInt(size.cx * unitsPerPixel), ToInt(size.cy * unitsPerPixel)));
+
+    FlatteningAhead context(*this, window);
+    {
+        const AtScopeEnd whole([&] { band = std::nullopt; });
+        band = Raster{size, {CPoint(), size}, window};
+        if (int64_t(size.cx) * size.cy > mostPixels || !CreateOver(context, window, -1))
+            return;
+    }
+    pageStart.ApplyTo(context);
+    context.SetRCFlag(RC_Flags::Flattening, true);
+    RenderContents(&context);
+    context.KeepPart(context.GetObjectCount());
+    if (!context.HadError())
+        flatParts = std::move(context.parts);
+}
+
+// None: it is to be flattened by itself.
+auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
+    constexpr int fewShapes = 8;
+    if (!renderer || pageBlends || goCovers > pageCovers || ++flattened <= fewShapes)
+        return std::nullopt;
+    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
+    const auto  covers   = [&](const auto& found) {
+        return found != flatParts.end() && Intersection(found->second.onDevice, onDevice) == onDevice;
+    };
+    if (onDevice.IsRectEmpty())
+        return std::nullopt;
+    if (!covers(flatParts.find(GetObjectCount())))
+        FlattenAhead(onDevice);
+    const auto found = flatParts.find(GetObjectCount());
+    if (!covers(found))
+        return std::nullopt;
+    WarnOfLostSpots(rect);
+    FlatPart part = found->second;
+    part.bitmap   = part.bitmap->Clone(); // the object's line may come apart from its fill
+    if (!part.bitmap)
+        return std::nullopt;
+    if (!IsCMYK())
+        SetAlphaOpaque(*part.bitmap);
+    return part;
+}
+
 void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
     const CRect area = ToDevice(rect);
     const auto  page = GetCoverage().begin();
@@ -252,10 +385,13 @@ Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) con
 
 // One that was made over this rectangle by CreateOver; null places nothing.
 void CCompositeRC::PlaceBitmap(Kernel::CPtr<CBitmap> bitmap, const CRect& rect) {
+    PlaceOnDevice(std::move(bitmap), GetCurrentTransform().ApplyToMaxRect(rect));
+}
+
+void CCompositeRC::PlaceOnDevice(Kernel::CPtr<CBitmap> bitmap, const CRect& onDevice) {
     if (!bitmap || AbortDraw())
         return;
-    const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
-    const bool  clipped  = bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None;
+    const bool clipped = bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None;
     if (clipped) { // the device would show the holes as well
         const ClipParameters winding(nullptr, 0, WINDING);
         GetCompositeDevice()->PushClipCurveArea(GetVisibleArea(bitmap, onDevice), &winding);
@@ -418,6 +554,14 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     const bool  masked  = ability == Transparency::Mask && shape.curve;
     const bool  reaches = IsValidPen() || HasEdge(); // beyond the path
     const auto  draw    = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+    if (const auto part = TakeFlattened(box)) {
+        const AtScopeEnd whole([&] { band = std::nullopt; });
+        band             = Raster{part->bitmap->Size(), {CPoint(), part->bitmap->Size()}, part->onDevice};
+        const auto place = [&] { PlaceOnDevice(part->bitmap, part->onDevice); };
+        if (!masked || MaskByCoverage(*part->bitmap, box, -1, draw))
+            masked || reaches ? place() : DrawInside(shape, place);
+        return;
+    }
     PlaceMade(
         box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); },
         masked || reaches ? nullptr : &shape);

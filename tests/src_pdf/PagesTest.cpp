@@ -454,6 +454,33 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     }
 }
 
+TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {
+    MixedPage page;
+    page.AddBox({20, 20, 380, 200}, RGB(240, 220, 120));
+    const CFillSolid black;
+    for (int i = 0; i < 120; ++i) {
+        const CRect      box(5 + 3 * i, 20 + i % 20 * 10, 40 + 3 * i, 60 + i % 20 * 10);
+        const COLORREF   colour  = RGB(2 * i, 90, 255 - 2 * i);
+        const BYTE       opacity = i % 3 ? 120 : 255;
+        MixedPage::Item& item =
+            i % 4 ? page.AddOval(box, colour, opacity) : page.AddBox(box, colour, opacity);
+        item.pen = i % 2 ? nullptr : MakePtr<CGDIPen>(&black, MakePtr<CLineStyleSolid>(3000.).get());
+    }
+    const auto direct = page.DrawInContext();
+    for (const auto& [version, transparency] : {std::pair{PDFSettings::Pdf13, Transparency::Mask},
+                                                {PDFSettings::Pdf14, Transparency::Strip},
+                                                {PDFSettings::PdfX3, Transparency::None}}) {
+        settings.pdfVersion   = version;
+        settings.transparency = transparency;
+        int drawn             = 0;
+        Publish([&](CRenderContext& context) { ++drawn, page.Render(&context); });
+        const auto seen = Look();
+        Show(*seen, FormatA("pdf-together-%d", transparency));
+        EXPECT_LE(WrongPixels(*seen, *direct, 24), 0.1) << int(transparency);
+        EXPECT_LE(drawn, 15) << int(transparency);
+    }
+}
+
 TEST_F(Pages, WhatIsTooLargeToHoldIsOnePictureMadeInBands) {
     MemoryManager&   memory = MemoryManager::GetInstance();
     const size_t     budget = memory.GetBudget();
