@@ -285,7 +285,7 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
 
 // None: it is to be flattened by itself.
 auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
-    constexpr int fewShapes = 8;
+    constexpr int fewShapes = 8, untilNextTrial = 256;
     if (!renderer || pageBlends || goCovers > pageCovers || ++flattened <= fewShapes)
         return std::nullopt;
     const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
@@ -297,8 +297,10 @@ auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
     if (!covers(flatParts.find(GetObjectCount())))
         FlattenAhead(onDevice);
     const auto found = flatParts.find(GetObjectCount());
-    if (!covers(found))
+    if (!covers(found)) { // it is flattened for another reason, as the next ones may be
+        flattened = fewShapes - untilNextTrial;
         return std::nullopt;
+    }
     WarnOfLostSpots(rect);
     FlatPart part = found->second;
     part.bitmap   = part.bitmap->Clone(); // the object's line may come apart from its fill
