@@ -55,15 +55,16 @@ int CountGifFrames(const ReadAt& read) {
 
 // A chain of directories. Some are of smaller copies, or of masks.
 int CountTiffPages(const ReadAt& read) {
-    constexpr int      subfileType = 254, reducedOrMask = 1 | 4, mostEntries = 4096;
+    constexpr int      subfileType = 254, reducedOrMask = 1 | 4, mostEntries = 4096, mostDirectories = 65535;
     const auto         head = read(0, 16);
     Numbers            numbers(read, !head.empty() && head[0] == 'M');
     const bool         wide    = numbers.In(head, 2, 2) == 43; // offsets of 64 bits
     const size_t       counted = wide ? 8 : 2, entry = wide ? 20 : 12, offset = wide ? 8 : 4;
     int                pages = 0;
     std::set<uint64_t> seen;
-    for (uint64_t at = numbers.In(head, wide ? 8 : 4, offset); at && seen.insert(at).second;) {
-        const uint64_t entries = numbers.At(at, counted);
+    for (uint64_t at = numbers.In(head, wide ? 8 : 4, offset);
+         at && seen.size() < mostDirectories && seen.insert(at).second;) {
+        const uint64_t entries = numbers.In(read(at, counted), 0, counted);
         if (entries == 0 || entries > mostEntries)
             break;
         const auto block  = read(at + counted, entries * entry + offset);
