@@ -59,8 +59,16 @@ struct Processing {
         return RGB(red, green, blue);
     }
 
+    // Of a colour in light that is recoloured only the shade counts: four inks would make too much of it.
+    DWORD GetOwnInks() const {
+        if (!recolour || own.IsCMYKPreferred())
+            return own.GetKYMC(transform);
+        const DWORD rgb = own.GetRGB();
+        return 255 - Kernel::GreyLevel(RedOf(rgb), GreenOf(rgb), BlueOf(rgb));
+    }
+
     DWORD Kymc() const {
-        const DWORD kymc = own.GetKYMC(transform);
+        const DWORD kymc = GetOwnInks();
         BYTE cyan = CyanOf(kymc), magenta = MagentaOf(kymc), yellow = YellowOf(kymc), black = BlackOf(kymc);
         if (attributes && attributes->IsSet())
             for (BYTE* ink : {&cyan, &magenta, &yellow, &black})

@@ -73,13 +73,15 @@ ColourList CPDFDevice::GetSpots(const CFill& fill) const {
             return;
         auto linked = colour.GetLinkedSpot();
         auto spot   = linked ? std::move(linked) : colour.Clone();
+        spot->SetTint(0);
         if (std::ranges::none_of(spots,
                                  [&](const auto& known) { return known->GetName() == spot->GetName(); }))
             spots.push_back(std::move(spot));
     };
     if (fill.GetReColour())
         add(*fill.GetReColour());
-    else if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill))
+    else if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+             gradient && fill.GetFillType() != Fill::Bitmap) // which has stops for recolouring
         for (const CColourIntPair& stop : gradient->GetColourIntPairs())
             add(stop.GetColourOrBlack());
     return spots;

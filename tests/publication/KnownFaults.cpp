@@ -16,11 +16,6 @@ constexpr const char flattens[] = "pdf-(mask|strips|press|plates)|ps.*|plates|wm
 
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
-        // Inks
-        {"(target|tree)-inks|tree-plates",
-         {"recoloured by the brush"},
-         "pictures are recoloured in inks on one road, and in RGB on the other"},
-
         // PDF, print and plates
         {"tree-ps.*|tree-plates|wmf|emf",
          {"in one piece"},
@@ -28,8 +23,8 @@ const std::vector<Fault>& GetFaults() {
         {flattens, {"in two goes"}, "what is translucent in a second Render hides the first"},
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
         {"pdf-(inks|plates)",
-         {"* colour=swatch", "* colour=swatch tint"},
-         "spot colours leave their plate in PDF, in gradients other than plain linear ones"},
+         {"* fill=three", "* fill=four", "* fill=plasma"},
+         "a spot colour that such a gradient mixes with others leaves its plate in PDF"},
     };
     return faults;
 }

@@ -348,7 +348,8 @@ TEST_F(Pages, FillsOfEveryKindKeepEachInkOnItsPlate) {
     grey->Clear(0x606060);
     tinted->SetBitmapForFill(grey);
     tinted->SetControlsForNonTiling(Points(270, 150, 380, 270));
-    tinted->SetReColour(&swatch);
+    const PaletteColour half(&pink, 50);
+    tinted->SetReColour(&half);
     page.AddBox({270, 150, 380, 270}, 0).brush = MakePtr<CGDIBrush>(tinted.get(), nullptr);
 
     const auto drawThrough = [&](const CDrawMode& mode) {

@@ -29,9 +29,10 @@ std::array<T2DDblPoint, 3> OneTileOver(const CRect& rect) {
     return {centre, CPoint(rect.right, centre.y), CPoint(centre.x, rect.top)};
 }
 
-// The map in the colours of the format: itself, or a new one when light must become ink or ink light
+// The map in the colours of the format: itself, or a new one when light must become ink or ink light. Of
+// light that is going to be recoloured inks only take the shades: four inks would make too much of them.
 Kernel::CPtr<CBitmap> Convert(Kernel::CPtr<CBitmap> map, SpanFormat format,
-                              const CGDIColourTransform* transform, bool withPlane) {
+                              const CGDIColourTransform* transform, bool withPlane, bool recoloured) {
     if (GetSpanFormat(*map) == format) {
         if (transform)
             map->Convert(transform, map.get());
@@ -39,7 +40,12 @@ Kernel::CPtr<CBitmap> Convert(Kernel::CPtr<CBitmap> map, SpanFormat format,
     }
     const auto converted = CreateSpanMap(format, map->Size(), withPlane);
     if (converted) {
-        converted->Convert(transform, map.get());
+        if (recoloured && format == SpanFormat::Cmyk) {
+            Kernel::MakeGreyscale(*converted, *map);
+            Kernel::CopyAlpha(*converted, map->GetView());
+        } else {
+            converted->Convert(transform, map.get());
+        }
         if (!map->GetView().HasTransparency())
             Kernel::SetAlpha(*converted, 255);
     }
@@ -238,7 +244,7 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     ApplyImageAdjustments(map.get(), adjustLater);
 
     map = Convert(map, format == SpanFormat::Cmyk || fromInks ? SpanFormat::Cmyk : SpanFormat::Bgra,
-                  rules.colourTransform, HasAlphaChannel(drawing));
+                  rules.colourTransform, HasAlphaChannel(drawing), recoloured);
     if (!map)
         return nullptr;
     ProcessColourInformation(map.get(), rules);

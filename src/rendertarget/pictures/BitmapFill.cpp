@@ -60,9 +60,15 @@ const CColour* GetRecolour(const CFillBitmap& fill) {
 
 std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap&     fill,
                                                        const FillSpanRequest& request) {
-    auto                 sampler  = CreateSampler(fill, request);
     const CColour* const recolour = GetRecolour(fill);
-    const bool           asItIs   = !recolour && fill.GetAlpha() == 255 && fill.GetShade() == 0;
+    const auto           picture  = fill.GetBitmapForFill();
+    const bool           givesLight =
+        recolour && request.format == SpanFormat::Cmyk && picture && !IsInk(picture->GetSourceView().layout);
+    FillSpanRequest sampling = request;
+    if (givesLight)
+        sampling.format = SpanFormat::Rgba;
+    auto       sampler = CreateSampler(fill, sampling);
+    const bool asItIs  = !recolour && fill.GetAlpha() == 255 && fill.GetShade() == 0;
     if (!sampler || asItIs || request.format == SpanFormat::Opacity)
         return sampler;
 
@@ -71,6 +77,8 @@ std::unique_ptr<SpanSource> CreateBitmapFillSpanSource(const CFillBitmap&     fi
                                       : SpanColour{0, fill.GetAlpha()};
     auto             stage = std::make_unique<BitmapFillSpanGenerator>(
         std::move(sampler), CreateSolidSpanSource(tint, request.format), request.format);
+    if (givesLight)
+        stage->SetPictureInLight();
     if (!recolour)
         stage->SetAlphaOnly();
     if (fill.GetGradientRecolour())
