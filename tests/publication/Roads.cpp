@@ -510,7 +510,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"target", TargetInColours, InColours, target + Names{"group"}},
         {"target-inks", TargetInInks, InInks, target + Names{"group"}},
         {"screen", TreeOnAScreen, WithGroups, tree},
-        {"tree-inks", TreeInInks, WithGroupsInInks, tree},
+        {"tree-inks", TreeInInks, WithGroupsInInks, tree + blends}, // a tree's bitmap has no paper
         {"own", OwnMetafile(InColours), InColours, own},
         {"own-inks", OwnMetafile(InInks), InInks, own},
         {"own-target", OwnMetafile(TargetInColours), WithGroups, own + target},

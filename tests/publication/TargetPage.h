@@ -175,7 +175,8 @@ private:
     // What only a context draws goes through an own metafile.
     template <class Draw>
     void Record(Draw draw) {
-        TovixMetaFileRC     recorder;
+        TovixMetaFileRC recorder;
+        recorder.SetDPI(RoundHalfUp(72000 * target.GetViewTransform().GetScale().GetX()));
         const CBrushSession brush(&recorder, *brushes.back());
         const CPenSession   pen(&recorder, *pens.back());
         const CEdgeSession  edge(&recorder, nullptr, brushes.back()->GetEdge());
