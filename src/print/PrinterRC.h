@@ -24,7 +24,7 @@ struct PrintedPage;
 //     const bool printed = context.EndDoc() > 0;
 //
 // Render has the page drawn several times: to measure it, to print it, and, from inside a drawing call, into
-// a bitmap render context for each area that is flattened. That context answers as this one would, but for
+// a bitmap render context for the areas that are flattened. That context answers as this one would, but for
 // its transforms and the flag PostScript. So a renderer must draw on the context that it is given, make the
 // same calls each time, leave the view transform alone, and should stop once AbortDraw answers true.
 //
