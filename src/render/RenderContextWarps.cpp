@@ -81,9 +81,11 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
     const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
 
     // Colours that the transform would convert once more when the picture is drawn cannot be made by it here.
+    // Pictures keep theirs until then, since the brush may take their shades.
     const CGDIColourTransform* const managed = device.GetColourTransform();
     const auto                       model   = cmyk ? COLOR_CMYK : COLOR_RGB;
-    const bool                       again   = ColourChain(managed, model, model).IsManaged();
+    const bool                       again =
+        dynamic_cast<const CFillBitmap*>(device.GetFill()) || ColourChain(managed, model, model).IsManaged();
     const bool inks = again && device.GetFill() ? device.GetFill()->IsCMYKPreferred() : cmyk;
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
