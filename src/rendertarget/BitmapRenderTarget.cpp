@@ -226,15 +226,14 @@ void BitmapRenderTarget::PopTransformStack() {
 
 // ---- Blend textures
 
-void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& transform, const CRect& area,
-                                         bool ofStroke) const {
+void BitmapRenderTarget::AddBlendTexture(SpanPaint& paint, const T2DLtGeneral& transform,
+                                         const CRect& area) const {
     if (!InBlendTexture() || paint.IsEmpty())
         return;
     const RenderTargetBlendTextureOptions& texture = GetCurrentBlendTexture();
     const CFill* const                     fill    = texture.fill.get();
-    for (int i = 0; i < (ofStroke && texture.matteToWhite != 1 ? 2 : 1); ++i)
-        if (fill && !fill->IsNone())
-            paint.AddOpacity(CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area}));
+    if (fill && !fill->IsNone())
+        paint.AddOpacity(CreateFillSpanConverter(fill, {SpanFormat::Opacity, transform, area}));
     if (fill && fill->GetFillType() == Fill::Bitmap)
         paint.AddOpacity(GetTextureOpacity(*fill));
     if (texture.matteToWhite == 1)

@@ -232,9 +232,7 @@ protected:
 
     SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
     void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area) const;
-    // Comes last. The even ink of brush strokes takes a texture twice, as on render contexts.
-    void AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area,
-                         bool ofStroke = false) const;
+    void      AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area) const; // comes last
     bool HasBlendTexture() const { return InBlendTexture(); }
 
     void OutputDevicePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
@@ -275,8 +273,7 @@ protected:
     bool RasterizeBitmap(const CBitmap*, CPoint pixel, const CGDIBrush*);
 
     // Without reset the renderer keeps the blend mode and the clips that its caller gave it.
-    void OutputDeviceBitmap(const CBitmap*, const CRect&, const CGDIBrush*, bool reset,
-                            bool isStroke = false);
+    void OutputDeviceBitmap(const CBitmap*, const CRect&, const CGDIBrush*, bool reset);
     void OutputOutlineBitmap(const CBitmap*, COutlineGenerator*, const CRect&, const CGDIBrush*);
 
     // The picture as those distortions bend it that bend fills; it belongs into the device rectangle. Null:

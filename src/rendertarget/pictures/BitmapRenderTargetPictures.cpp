@@ -308,7 +308,7 @@ void BitmapRenderTarget::DrawPictureBox(const CRect& rect, const CString& name, 
 // ---- In device space
 
 void BitmapRenderTarget::DrawDeviceBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush) {
-    OutputDeviceBitmap(picture, rect, brush, true, true);
+    OutputDeviceBitmap(picture, rect, brush, true);
 }
 
 void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGenerator* outline,
@@ -318,11 +318,11 @@ void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGener
 
 void BitmapRenderTarget::OutputOutlineBitmap(const CBitmap* picture, COutlineGenerator*, const CRect& rect,
                                              const CGDIBrush* brush) {
-    OutputDeviceBitmap(picture, rect, brush, true, true);
+    OutputDeviceBitmap(picture, rect, brush, true);
 }
 
 void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& rect, const CGDIBrush* given,
-                                            bool reset, bool isStroke) {
+                                            bool reset) {
     const View picture = GetPixels(source, bitmap);
     if (picture.IsEmpty())
         return;
@@ -358,7 +358,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
     }
-    AddBlendTexture(paint, GetViewTransform(), area, isStroke && isMask);
+    AddBlendTexture(paint, GetViewTransform(), area);
 
     if (!isMask)
         renderer.Render(paint);
