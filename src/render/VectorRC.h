@@ -25,7 +25,8 @@ private:
 
 // Turns a drawing into curves that can be edited: bent, clipped, and in device space. Text becomes outlines,
 // a picture a rectangle with a picture fill. What had to be flattened on the way is fitted with cubics again.
-// A clip area that is not closed does not clip, and a shape that is cut has its pen along the cut as well.
+// A clip area that is not closed does not clip, and a shape that is cut has its pen along the cut as well. A
+// soft edge becomes a hard one: a shadow that is made with it is a plain slab.
 // Curves have whole coordinates: a page in pixels needs a view transform to finer units, or its letters lose
 // their strokes.
 class CVectorRC : public CRenderContext {
