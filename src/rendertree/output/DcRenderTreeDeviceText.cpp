@@ -24,9 +24,11 @@ int ToTenths(const T2DLtRotate& turn) {
 
 // ---- Text
 
-bool DcRenderTreeDevice::SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
+bool DcRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text, const CWordArray& glyphs,
                                       const T2DLtGeneral& transform) const {
     if (GetSettings()->convertTextToOutlines)
+        return false;
+    if (compatible && font && font->ThroughCodePage(text) != text) // its text is bytes
         return false;
     if (!TransformsItself())
         return true;
