@@ -5,8 +5,8 @@
 #include "platform/base/Verify.h"
 #include "platform/fonts/TextOutline.h"
 #include "platform/geometry/Scratch.h"
-#include "src/colour/DrawModes.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/output/OutputColours.h"
 #include "src/text/TextLayout.h"
 #include "src/text/TextRun.h"
 
@@ -16,13 +16,12 @@ namespace {
 // Draws a page, in greys where the settings allow no colours
 template <class Page>
 void DrawInColourSpace(CRenderContext& context, const CompositeSettings& settings, Page page) {
-    using enum CompositeSettings::ColourSpace;
-    if (settings.colourSpace != Grayscale && settings.colourSpace != Spot) {
+    const CDrawMode* const greys = GetModeForColourSpace(settings.colourSpace);
+    if (!greys) {
         page();
         return;
     }
-    const CDrawModeMono mono;
-    context.PushDrawMode(&mono);
+    context.PushDrawMode(greys);
     const AtScopeEnd pop([&] { context.PopDrawMode(); });
     page();
 }

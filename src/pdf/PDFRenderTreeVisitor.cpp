@@ -1,9 +1,9 @@
 #include "src/pdf/PDFRenderTreeVisitor.h"
 
 #include "platform/base/Resources.h"
-#include "src/colour/DrawModes.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/rendertree/RenderTree.h"
+#include "src/rendertree/output/OutputColours.h"
 
 namespace TovixGDI {
 
@@ -11,10 +11,7 @@ using ColourSpace = RenderTreeDeviceSettings::ColourSpace;
 
 PDFRenderTreeVisitor::PDFRenderTreeVisitor(CPDFDevice* device) : pdf(device), treeDevice(device) {
     SetDevice(&treeDevice);
-    if (GetSettings()->colourSpace == ColourSpace::Grayscale ||
-        GetSettings()->colourSpace == ColourSpace::Spot)
-        drawMode = std::make_unique<CDrawModeMono>();
-    treeDevice.SetDrawMode(drawMode.get());
+    treeDevice.SetDrawMode(GetModeForColourSpace(GetSettings()->colourSpace));
 }
 
 PDFRenderTreeVisitor::~PDFRenderTreeVisitor() {

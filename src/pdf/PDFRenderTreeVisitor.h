@@ -28,9 +28,8 @@ protected:
     bool ShowsHiddenLayers() const override { return false; }
 
 private:
-    CPDFDevice*                pdf;
-    PdfRenderTreeDevice        treeDevice;
-    std::unique_ptr<CDrawMode> drawMode; // for greys and for black ink alone
+    CPDFDevice*         pdf;
+    PdfRenderTreeDevice treeDevice;
 };
 
 } // namespace TovixGDI

@@ -1,6 +1,7 @@
 #include "platform/common/Progress.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Metafile.h"
+#include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/devices/BitmapRC.h"
 #include "src/fills/Transparency.h"
@@ -332,21 +333,26 @@ TEST(TreeOutputHostile, TooLargeARasterIsAnError) {
 
 // ---- Device contexts
 
+Kernel::CPtr<CBitmap> DrawOnContext(const MixedPage& page, bool compatible,
+                                    const RenderTreeDeviceSettings* settings, const T2DLtGeneral& view = {}) {
+    CBitmapRC large;
+    large.SetNeedsDevice(true);
+    large.Create({1600, 1200}, CBitmapRC::Depth32);
+    DcRenderTreeDevice device(large.GetBitmapDC(), compatible, settings, MixedPage::paper,
+                              {0, 0, 1600, 1200});
+    EXPECT_TRUE(Send(page, device, view));
+    EXPECT_EQ(device.GetDrawMode(), nullptr); // as before
+    return ScaledDown(*large.GetBitmap(), 4);
+}
+
 TEST(DcRenderTreeDevice, DrawsThePageInBothModes) {
     const MixedPage page   = MixedPage::Make();
     const auto      direct = page.DrawInTarget(turnedView);
     for (const bool compatible : {false, true})
         for (const auto transparency : {Alpha, Strip, Mask}) {
-            CBitmapRC large;
-            large.SetNeedsDevice(true);
-            large.Create({1600, 1200}, CBitmapRC::Depth32);
             RenderTreeDeviceSettings settings;
             settings.transparency = transparency;
-            DcRenderTreeDevice device(large.GetBitmapDC(), compatible, &settings, MixedPage::paper,
-                                      {0, 0, 1600, 1200});
-            EXPECT_TRUE(Send(page, device, turnedView));
-
-            const auto drawn = ScaledDown(*large.GetBitmap(), 4);
+            const auto drawn      = DrawOnContext(page, compatible, &settings, turnedView);
             const auto which = "tree-dc-" + std::to_string(compatible) + std::to_string(int(transparency));
             Show(*drawn, which);
             EXPECT_LE(WrongPixels(*drawn, *direct), 0.5) << which;
@@ -375,15 +381,50 @@ TEST(DcRenderTreeDevice, KeepsCornersFaintPicturesOffsetsAndStretchedText) {
     text.transform        = T2DLtScale(2, 1);
 
     for (const bool compatible : {false, true}) {
-        CBitmapRC large;
-        large.Create({1600, 1200}, CBitmapRC::Depth32);
-        DcRenderTreeDevice device(large.GetBitmapDC(), compatible, nullptr, MixedPage::paper,
-                                  {0, 0, 1600, 1200});
-        EXPECT_TRUE(Send(page, device));
-        const auto drawn = ScaledDown(*large.GetBitmap(), 4);
+        const auto drawn = DrawOnContext(page, compatible, nullptr);
         Show(*drawn, "tree-dc-kept");
         EXPECT_LE(WrongPixels(*drawn, *page.DrawInTarget()), 0.03) << compatible;
     }
+}
+
+TEST(DcRenderTreeDevice, GreysAndBlackInkLeaveNoColour) {
+    const MixedPage page  = MixedPage::Make();
+    const auto      greys = page.DrawInTarget(turnedView);
+    Kernel::MakeGreyscale(*greys, *greys);
+    for (const auto space : {ColourSpace::Grayscale, ColourSpace::Spot})
+        for (const bool compatible : {false, true}) {
+            RenderTreeDeviceSettings settings;
+            settings.colourSpace = space;
+            const auto drawn     = DrawOnContext(page, compatible, &settings, turnedView);
+            const auto which     = "tree-dc-grey-" + std::to_string(compatible) + std::to_string(int(space));
+            Show(*drawn, which);
+            EXPECT_LE(WrongPixels(*drawn, *greys), 0.5) << which;
+        }
+}
+
+std::vector<BYTE> RecordWmf(const MixedPage& page) {
+    CRect window;
+    int   upi = 0;
+    DcRenderTreeDevice::CalculateDeviceRect(window, &upi, MixedPage::paper, 72000, true);
+    EXPECT_EQ(window, CRect(0, 0, 16000, 12000));
+    const auto dc = gdi::RecordWmf(window);
+    {
+        DcRenderTreeDevice device(dc.get(), true, nullptr, MixedPage::paper);
+        EXPECT_TRUE(Send(page, device));
+    }
+    return gdi::Bits(gdi::FinishWmf(*dc), true, &window, upi);
+}
+
+void ExpectAnotherProgramShows(std::span<const BYTE> wmf, const MixedPage& page, const std::string& which) {
+    const TempFolder folder;
+    WriteFile(folder.Path("page.wmf"), wmf);
+    ASSERT_EQ(test::Run("wmf2gd --maxwidth=400 --maxheight=300 --maxsize -o " + folder.Path("page.png") +
+                        " " + folder.Path("page.wmf"))
+                  .status,
+              0);
+    const auto drawn = LoadPng(folder.Path("page.png"));
+    Show(*drawn, which);
+    EXPECT_LE(WrongPixels(*drawn, *page.DrawInTarget()), 0.5) << which;
 }
 
 TEST(DcRenderTreeDevice, AnotherProgramReadsItsWindowsMetafile) {
@@ -394,25 +435,28 @@ TEST(DcRenderTreeDevice, AnotherProgramReadsItsWindowsMetafile) {
     });
     page.AddBox({0, 0, 400, 2}, 0); // the reader shows only what is drawn on
     page.AddBox({0, 298, 400, 300}, 0);
-    CRect window;
-    int   upi = 0;
-    DcRenderTreeDevice::CalculateDeviceRect(window, &upi, MixedPage::paper, 72000, true);
-    EXPECT_EQ(window, CRect(0, 0, 16000, 12000));
+    ExpectAnotherProgramShows(RecordWmf(page), page, "tree-wmf");
+}
 
-    const auto dc = gdi::RecordWmf(window);
-    {
-        DcRenderTreeDevice device(dc.get(), true, nullptr, MixedPage::paper);
-        EXPECT_TRUE(Send(page, device));
-    }
-    const TempFolder folder;
-    WriteFile(folder.Path("page.wmf"), gdi::Bits(gdi::FinishWmf(*dc), true, &window, upi));
-    ASSERT_EQ(test::Run("wmf2gd --maxwidth=400 --maxheight=300 --maxsize -o " + folder.Path("page.png") +
-                        " " + folder.Path("page.wmf"))
-                  .status,
-              0);
-    const auto drawn = LoadPng(folder.Path("page.png"));
-    Show(*drawn, "tree-wmf");
-    EXPECT_LE(WrongPixels(*drawn, *page.DrawInTarget()), 0.5);
+TEST(DcRenderTreeDevice, LettersThatAWindowsMetafileCannotHoldAreShapes) {
+    MixedPage page;
+    page.AddBox({0, 0, 400, 2}, 0);
+    page.AddBox({0, 298, 400, 300}, 0);
+    const auto addText = [&](int top, const CString& text) {
+        MixedPage::Item& item = page.items.emplace_back();
+        item.text             = text;
+        item.box              = {20'000, top * 1000, 380'000, (top + 50) * 1000};
+        item.brush            = CGDIBrush::GetStockBlack();
+    };
+    addText(10, u"\u041B\u043E\u0434\u043A\u0430 \u2013 boat"); // Russian
+    addText(80, u"\u039B\u03AD\u03BC\u03B2\u03BF\u03C2");       // Greek
+    addText(150, u"\u0642\u0627\u0631\u0628");                  // Arabic
+    ExpectAnotherProgramShows(RecordWmf(page), page, "tree-wmf-letters");
+
+    page.items.clear();
+    addText(10, u"boat \u2013 caf\u00E9");
+    const auto wmf = RecordWmf(page); // as text
+    EXPECT_NE(std::string(wmf.begin(), wmf.end()).find("boat \x96 caf\xE9"), std::string::npos);
 }
 
 } // namespace

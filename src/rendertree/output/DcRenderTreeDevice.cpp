@@ -75,12 +75,17 @@ void DcRenderTreeDevice::CalculateDeviceRect(CRect& window, int* windowUpi, cons
 
 const RenderTreeDeviceSettings* DcRenderTreeDevice::GetSettings() const {
     using enum RenderTreeDeviceSettings::Transparency;
-    if (settings && settings->GetTransparency() != Alpha)
+    using enum RenderTreeDeviceSettings::ColourSpace;
+    const auto transparency = settings ? settings->GetTransparency() : Alpha;
+    const bool blackInk     = settings && settings->colourSpace == Spot;
+    if (transparency != Alpha && !blackInk)
         return settings;
     if (settings)
-        withoutAlpha = *settings;
-    withoutAlpha.transparency = None;
-    return &withoutAlpha;
+        inForce = *settings;
+    inForce.transparency = transparency == Alpha ? None : transparency;
+    if (blackInk)
+        inForce.colourSpace = Grayscale;
+    return &inForce;
 }
 
 // ---- State

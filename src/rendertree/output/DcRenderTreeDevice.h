@@ -20,8 +20,8 @@ class CLineStyle;
 //
 // In compatible mode, which is for Windows metafiles, the context gets no world transform, no curves, no
 // clips but rectangles, only round pens, and coordinates of at most 16000. The settings' noPolygonClipping
-// brings the first and the third of these. A device context has no alpha: Alpha in the settings counts as
-// None.
+// brings the first and the third of these. A device context has neither alpha nor inks: in the settings Alpha
+// counts as None, and Spot as Grayscale.
 class DcRenderTreeDevice : public RenderTreeDevice {
 public:
     // Context and settings are borrowed; null settings are the defaults.
@@ -96,7 +96,7 @@ private:
 
     CDC*                             dc       = nullptr;
     const RenderTreeDeviceSettings*  settings = nullptr;
-    mutable RenderTreeDeviceSettings withoutAlpha;
+    mutable RenderTreeDeviceSettings inForce; // where those given ask for what no context has
     bool                             compatible = false;
     CRect                            bleedBox, deviceRect, viewport;
 

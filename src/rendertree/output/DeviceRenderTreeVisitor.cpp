@@ -6,7 +6,9 @@
 #include "platform/base/Verify.h"
 #include "platform/common/Progress.h"
 #include "platform/raster/Plane.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertree/RenderTree.h"
+#include "src/rendertree/output/OutputColours.h"
 #include "src/rendertree/output/RenderTreeOptimizer.h"
 #include "src/text/PictureName.h"
 
@@ -54,6 +56,12 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
                            false);
         progress->Begin();
     }
+    const CDrawMode* const greys = // but a host's own mode stays
+        device->GetDrawMode() ? nullptr : GetModeForColourSpace(settings->colourSpace);
+    if (greys)
+        device->SetDrawMode(greys);
+    const AtScopeEnd restore([&] { greys ? device->SetDrawMode(nullptr) : void(); });
+
     const auto guarded = [&](auto step) {
         try {
             step();

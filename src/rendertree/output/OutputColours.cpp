@@ -7,7 +7,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/ColourProcessing.h"
-#include "src/colour/DrawMode.h"
+#include "src/colour/DrawModes.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/gradients/FillEllipse.h"
@@ -119,6 +119,12 @@ bool MayHoldSpot(const CGDIBrush& brush, const CGDIPen& pen) {
         const CColour* const colour = fill->GetLastColour();
         return fill->GetType() == Fill::Gradient || (colour && colour->IsSpotColour());
     });
+}
+
+const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace space) {
+    using enum RenderTreeDeviceSettings::ColourSpace;
+    static const CDrawModeMono greys;
+    return space == Grayscale || space == Spot ? &greys : nullptr;
 }
 
 COLORREF GetPrintedColour(const CColour& colour, const FillDrawing& rules) {

@@ -27,6 +27,9 @@ Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap&, bool alwaysWithAlpha = fa
 // Can one of them paint in a spot colour?
 bool MayHoldSpot(const CGDIBrush&, const CGDIPen&);
 
+// What all colours pass on their way to an output of greys, or of black ink alone. Null: it has colours.
+const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace);
+
 // ---- Draw modes, for devices that are given light and no inks. A plate shows its ink as greys.
 
 // Of shapes, lines and text. The transform leads to inks for a plate, as for what is flattened.
