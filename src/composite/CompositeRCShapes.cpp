@@ -202,7 +202,7 @@ void CCompositeRC::FillPolyPolygon(const T2DArrayPoint& points, const CArray<int
     if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), CGDIPen::GetNull())) {
         if (!IsMeshApplied())
             return DrawNatively(shape, CurrentBrush(), CGDIPen::GetNull());
-        if (CurrentBrush()->IsSolid()) { // which has nothing else to bend
+        if (CurrentBrush()->IsSolid() || !BitmapDrawRequiresWarping()) { // there is nothing else to bend
             T2DPolyPolygon bent(points, counts, true);
             ApplyMeshStack(&bent.points, &bent.counts);
             const UnwarpedSession unwarped(*this);
