@@ -146,12 +146,15 @@ void CLineStyleChain::SetChainPrivate(const CChain* given) {
     chain = given ? given->BaseClone() : std::make_unique<CChain>();
 }
 
+// That of its objects alone: line ends have a height of their own.
 void CLineStyleChain::SetChainWidth() {
     int height = 0;
     if (chain->GetSize() != 0) {
-        chainWidth            = -1; // objects are then placed at their own size
+        CLineStyleChain bare;
+        bare.SetChainPrivate(chain.get());
+        bare.chainWidth       = -1; // objects are then placed at their own size
         const CPoint sample[] = {{0, 0}, {chain->GetSampleLength(), 0}};
-        height                = GetBBox(sample, 2, false).Height();
+        height                = bare.GetBBox(sample, 2, false).Height();
     }
     chainWidth = std::max(height, 1);
 }

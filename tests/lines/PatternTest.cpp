@@ -187,6 +187,7 @@ TEST(Chains, AreScaledToTheLinesWidth) {
     style.Transform(T2DLtScale(2));
     EXPECT_EQ(style.GetChain()->GetSpacing(), 15000);
     style.SetScalable(true);
+    style.SetFinishLineEnd(LineEnd::TriangularArrowFilled); // is no part of the chain
     style.Transform(T2DLtScale(2));
     EXPECT_THAT((std::vector{style.GetWidth(), style.GetChainWidth(), style.GetChain()->GetSpacing()}),
                 ElementsAre(10000, 20000, 30000));
