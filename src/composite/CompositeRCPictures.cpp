@@ -154,8 +154,10 @@ void CCompositeRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, c
                                     const CFrameParams& frame) {
     if (!picture || picture->GetView().IsEmpty())
         OnError(RcError::DrawingFailed);
-    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform()))
+    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform())) {
+        const CEdgeSession smooth(this); // frames keep their rim, whatever edge is pushed
         DoDrawBitmap(composed.get(), rect, name);
+    }
 }
 
 void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,

@@ -224,11 +224,11 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
     ProcessPolygon(T2DArrayPoint(rect, true));
 }
 
-// A device context knows neither opacities nor plates, and its clips are sharp and never bent.
+// A device context knows no opacities, edges and plates, and its clips are sharp and never bent.
 bool CBitmapRC::CanPlayWhole() {
     const CDevice* const device = GetDevice();
     if (!GetBitmapDC() || device->AlphaDestination() || CurrentDrawMode() ||
-        CurrentBrush()->IsTransparent() || IsMeshApplied() || device->HasFeatheredClipArea())
+        CurrentBrush()->IsTransparent() || IsValidEdge() || IsMeshApplied() || device->HasFeatheredClipArea())
         return false;
     for (const ClipArea* area = device->GetState().clipAreas.get(); area; area = area->below.get())
         if (area->parameters.edge->IsStroke())

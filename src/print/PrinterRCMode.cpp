@@ -100,9 +100,10 @@ MetafileWay GetMetafileWay(const CRenderContext& context) {
         context.CurrentTransparencyAttributes()->IsTransparencyColourBased())
         return MetafileWay::Area;
 
-    // Played whole, it is seen by no draw mode, bent by no warp and faded by no clip.
+    // Played whole, it is seen by no draw mode, roughened by no edge, bent by no warp and faded by no clip.
     const bool whole = context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() &&
-                       !context.IsMeshApplied() && !context.GetDevice()->HasFeatheredClipArea();
+                       !context.IsValidEdge() && !context.IsMeshApplied() &&
+                       !context.GetDevice()->HasFeatheredClipArea();
     return whole ? MetafileWay::Whole : MetafileWay::Records;
 }
 
