@@ -24,8 +24,12 @@ void COutlineLineVisitor::Flush() {
 }
 
 void COutlineLineVisitor::VisitOutline(const T2DOutline& given) {
-    if (collectEnds)
-        ends.items.insert(ends.items.end(), given.items.begin(), given.items.end());
+    if (!collectEnds)
+        return;
+    for (T2DOutline::Item piece : given.items) {
+        CutToLimit(piece.polygons);
+        ends.items.push_back(std::move(piece));
+    }
 }
 
 void COutlineLineVisitor::VisitObject(const T2DLtGeneral&, const CChain&, int) {

@@ -30,7 +30,8 @@ protected:
         const std::string text = FormatA("%d %d %s", seed, number, trait);
         std::seed_seq     start(text.begin(), text.end());
         random.seed(start);
-        if (seed > 1000 && percent < 25) // for searching: what is rare meets more often
+        // For searching, what is rare meets more often. Clips and transforms are not: too many hide the page.
+        if (seed > 1000 && percent < 13)
             percent *= 3;
         const bool               has  = Between(1, 100) <= percent;
         const std::string        kind = kinds[random() % kinds.size()], own = FormatA("%d %s", number, trait);

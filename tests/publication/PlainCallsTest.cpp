@@ -673,6 +673,15 @@ const PlainCall pictures[] = {
                              RenderTargetBitmapQuality::Nearest);
      },
      [](cairo_t* c) { Frame(c, white); }},
+    {"mirrored frame of one piece",
+     [](Context& page) {
+         page.DrawTiledFrame(MakeFourPixels().get(), CRect(100000, 20000, 20000, 70000), {}, {});
+     },
+     [](Target& page) {
+         page.DrawTiledFrame(MakeFourPixels().get(), CRect(100000, 20000, 20000, 70000), {}, {}, nullptr,
+                             RenderTargetBitmapQuality::Nearest);
+     },
+     [](cairo_t* c) { FourBoxes(c, 100, 20, 20, 70); }},
     {"tiled frame with a hole",
      [](Context& page) {
          const CBrushSession brush(&page, black);

@@ -94,7 +94,7 @@ TEST_P(RandomPages, LookTheSame) {
 
 // Pages that differed once
 TEST(FoundPages, StillLookTheSame) {
-    constexpr std::pair<const char*, int> found[] = {{"emf", 366}, {"wmf", 663}, {"target", 5000}};
+    constexpr std::pair<const char*, int> found[] = {{"emf", 366}, {"wmf", 663}};
     for (const auto& [road, seed] : found)
         ExpectSame(MakeWays(road).at(0), seed);
 }

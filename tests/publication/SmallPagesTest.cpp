@@ -232,6 +232,25 @@ void DrawLinesOnOneSide(CRenderContext& page) {
     page.Rectangle(CRect(50'000, 150'000, 150'000, 165'000));
 }
 
+// Its dots are cut to the outer side.
+void DrawDotsOnOneSideUnderAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(false);
+    const CMeshSession warped(&page, mesh.get());
+    const auto         dots = MakeLine("dotted CAD", 30'000);
+    dots->SetAlignOuter();
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), dots.get());
+    page.Rectangle(CRect(70'000, 70'000, 130'000, 130'000));
+}
+
+void DrawPictureInATranslucentColour(CRenderContext& page) {
+    FillBox(page, Page::paper, blue);
+    CRGBColour veil(coral);
+    veil.SetAlpha(128);
+    page.PushReColour(&veil);
+    page.DrawBitmap(MakePicture("grey").get(), middle);
+    page.PopReColour();
+}
+
 // All but three show that bare paper is white.
 void DrawEveryBlendModeOnPaper(CRenderContext& page) {
     for (int mode = 0; mode < Fill::BlendModeCount; ++mode) {
@@ -274,6 +293,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"own", DrawRecolouredByASwatch},
                          {"pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawLinesOnOneSide},
+                         {"tree-pdf", DrawDotsOnOneSideUnderAWarp},
+                         {"emf", DrawPictureInATranslucentColour},
                          {"pdf", DrawEveryBlendModeOnPaper},
                          {"tree-pdf", DrawEveryBlendModeOnPaper},
                          {"tree-ps", DrawEveryBlendModeOnPaper},
