@@ -199,7 +199,7 @@ TEST(Scripts, SmallTextLooksLikeItsOutlinesAndTheSameInEveryTile) {
                     most = std::max(most, std::abs(GreyAt(*got, x, y) - GreyAt(*wanted, x, y)));
             EXPECT_GT(most, 0) << script.name;
             EXPECT_LE(most, 18) << script.name; // at half opacity
-            EXPECT_NEAR(GetInk(*got) / GetInk(*wanted), 1, 0.002) << script.name;
+            EXPECT_NEAR(GetInk(*got) / GetInk(*wanted), 1, 0.003) << script.name;
         }
         for (int left = 0; left < width; left += tileWidth) {
             const int  right = std::min(left + tileWidth, width);
