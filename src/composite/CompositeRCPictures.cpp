@@ -154,10 +154,8 @@ void CCompositeRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, c
                                     const CFrameParams& frame) {
     if (!picture || picture->GetView().IsEmpty())
         OnError(RcError::DrawingFailed);
-    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform())) {
-        const CEdgeSession smooth(this); // frames keep their rim, whatever edge is pushed
+    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform()))
         DoDrawBitmap(composed.get(), rect, name);
-    }
 }
 
 void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,

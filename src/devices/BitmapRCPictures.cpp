@@ -224,10 +224,13 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
     ProcessPolygon(T2DArrayPoint(rect, true));
 }
 
-// A device context knows no opacities, edges and plates, and its clips are sharp and never bent.
+// A device context knows no textures, opacities, edges and plates, and its clips are sharp and never bent.
 bool CBitmapRC::CanPlayWhole() {
     const CDevice* const device = GetDevice();
-    if (!GetBitmapDC() || device->AlphaDestination() || CurrentDrawMode() ||
+    const CFill*         paper  = nullptr;
+    int                  flag   = 0;
+    CurrentPaperTexture(&paper, flag);
+    if (!GetBitmapDC() || paper || device->AlphaDestination() || CurrentDrawMode() ||
         CurrentBrush()->IsTransparent() || IsValidEdge() || IsMeshApplied() || device->HasFeatheredClipArea())
         return false;
     for (const ClipArea* area = device->GetState().clipAreas.get(); area; area = area->below.get())

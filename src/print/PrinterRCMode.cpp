@@ -100,8 +100,12 @@ MetafileWay GetMetafileWay(const CRenderContext& context) {
         context.CurrentTransparencyAttributes()->IsTransparencyColourBased())
         return MetafileWay::Area;
 
-    // Played whole, it is seen by no draw mode, roughened by no edge, bent by no warp and faded by no clip.
-    const bool whole = context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() &&
+    // Played whole, it is seen by no draw mode, roughened by no edge or paper, bent by no warp and faded by
+    // no clip.
+    const CFill* paper = nullptr;
+    int          flag  = 0;
+    context.CurrentPaperTexture(&paper, flag);
+    const bool whole = context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() && !paper &&
                        !context.IsValidEdge() && !context.IsMeshApplied() &&
                        !context.GetDevice()->HasFeatheredClipArea();
     return whole ? MetafileWay::Whole : MetafileWay::Records;

@@ -87,7 +87,10 @@ void CRenderContext::DrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect
 
 void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString& name,
                                     const CFrameParams& frame) {
-    DrawAsObject([&] { DoDrawTiledFrame(bitmap, rect, name, frame); });
+    DrawAsObject([&] {
+        const CEdgeSession smooth(this); // frames keep their rim, whatever edge is pushed
+        DoDrawTiledFrame(bitmap, rect, name, frame);
+    });
 }
 
 void CRenderContext::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator*) {
@@ -151,7 +154,8 @@ void CRenderContext::DrawBitmapResourceWithMask(const IPictureResource* resource
 void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, const CRect& rect,
                                             const CFrameParams& frame) {
     DrawAsObject([&] {
-        const auto bitmap = GetPicture(resource); // first: loading may find it under another name
+        const auto         bitmap = GetPicture(resource); // first: loading may find it under another name
+        const CEdgeSession smooth(this);
         DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame);
     });
 }
