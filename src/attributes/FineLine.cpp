@@ -26,17 +26,25 @@ bool IsLevel(const T2DArrayPoint& points) {
 
 bool IsHalf(double value) { return value - std::floor(value) == 0.5; }
 
+bool FitsFineUnits(const CRect& box) {
+    constexpr int farthest = INT32_MAX / 2 / FineLine::perUnit;
+    return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
+}
+
+bool Bends(const T2DCurve& curve) {
+    return std::ranges::any_of(curve.kinds,
+                               [](BYTE kind) { return (kind & T2DNodeKind::mask) == T2DNodeKind::control; });
+}
+
 } // namespace
 
 std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& points,
-                                     const T2DLtGeneral& toDevice) {
-    constexpr int     perUnit = FineLine::perUnit, farthest = INT32_MAX / 2 / perUnit;
-    const CLineStyle& style = *pen.GetLineStyle();
-    if (GetMeanScale(toDevice) < leastVisibleUnit || !IsMeasuredByWidth(style) ||
-        (style.GetWidth() >= 1 && IsLevel(points)))
-        return std::nullopt;
-    const CRect box = points.GetBBox();
-    if (std::min(box.left, box.top) < -farthest || std::max(box.right, box.bottom) > farthest)
+                                     const T2DLtGeneral& toDevice, int pointsPerUnit) {
+    constexpr int     perUnit = FineLine::perUnit;
+    const CLineStyle& style   = *pen.GetLineStyle();
+    if (pointsPerUnit != perUnit &&
+        (GetMeanScale(toDevice) < leastVisibleUnit || !IsMeasuredByWidth(style) ||
+         (style.GetWidth() >= 1 && IsLevel(points)) || !FitsFineUnits(points.GetBBox())))
         return std::nullopt;
 
     const Kernel::CPtr<CLineStyle> fine = style.Clone();
@@ -52,10 +60,32 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     // A level line whose edges would lie between the units has them a half further on, and so has this one.
     const bool shifted = IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
                          IsHalf(style.GetWidth() * style.GetOuterWidthScalar());
-    FineLine line{scaled, points};
+    const int shift = shifted * perUnit / 2, scale = perUnit / pointsPerUnit;
+    FineLine  line{scaled, points};
     for (CPoint& point : line.points)
-        point = CPoint(perUnit * point.x + shifted * perUnit / 2, perUnit * point.y + shifted * perUnit / 2);
+        point = CPoint(scale * point.x + shift, scale * point.y + shift);
     return line;
+}
+
+std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, const CGDIPen* pen,
+                                            const T2DLtGeneral& toDevice) {
+    constexpr double flatness = 0.25; // pixels
+    const bool       stroked  = pen && !pen->IsNone();
+    const double     scale    = GetMeanScale(toDevice);
+    if (scale < leastVisibleUnit || std::ranges::none_of(curves, Bends) ||
+        (stroked && !IsMeasuredByWidth(*pen->GetLineStyle())) ||
+        !std::ranges::all_of(curves,
+                             [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); }))
+        return std::nullopt;
+
+    constexpr int perUnit = FineLine::perUnit;
+    T2DPolyCurve  fine;
+    fine.curves.assign(curves.begin(), curves.end());
+    fine.Transform(T2DLtScale(perUnit));
+    T2DPolyPolygon flat;
+    fine.ExpandToDevice(&flat, perUnit * flatness / scale,
+                        stroked ? perUnit * pen->GetLineStyle()->GetWidth() : 0, nullptr);
+    return flat;
 }
 
 } // namespace TovixGDI

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "platform/geometry/Curve.h"
 #include "src/attributes/Pen.h"
 
 #include <optional>
+#include <span>
 
 namespace TovixGDI {
 
@@ -15,7 +17,13 @@ struct FineLine {
     T2DArrayPoint               points;
 };
 
-// Nothing: the line is right as it is.
-std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice);
+// Nothing: the line is right as it is, which it never is along points that are in fine units already.
+std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice,
+                                     int pointsPerUnit = 1);
+
+// Flattened to points in the same fine units, for on whole ones a circle would be a polygon. Nothing: none of
+// them bends, the units cannot be seen, or the pen has no fine line.
+std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve>, const CGDIPen*,
+                                            const T2DLtGeneral& toDevice);
 
 } // namespace TovixGDI

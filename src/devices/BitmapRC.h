@@ -4,6 +4,8 @@
 #include "src/pixelops/FilterType.h"
 #include "src/render/RenderContext.h"
 
+#include <span>
+
 namespace TovixGDI {
 
 class CBitmapDevice;
@@ -162,11 +164,16 @@ private:
     std::array<CDC*, 2> GetClippedDCs();
     void                TakeBlendBackground(const CRect&);
 
-    void                 DrawShape(const T2DArrayPoint&, const CArray<int>& counts, bool closed, bool filled);
-    void                 Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
-    void                 StrokeInUnits(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
-    bool                 IsOutOfSight(const CRect& boxOfPath) const;
-    std::optional<CRect> GetCurveClip() const;
+    // The points are in units, or in those of a fine line.
+    void DrawShape(const T2DArrayPoint&, const CArray<int>& counts, bool closed, bool filled,
+                   int pointsPerUnit = 1);
+    void Fill(const T2DArrayPoint&, const CArray<int>& counts, int pointsPerUnit);
+    void Stroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed, int pointsPerUnit);
+    bool DrawFineCurves(std::span<const T2DCurve>, bool closed); // false: they need no finer units
+
+    void                  StrokeInUnits(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    bool                  IsOutOfSight(const CRect& boxOfPath) const;
+    std::optional<CRect>  GetCurveClip() const;
     std::optional<double> GetPenReach() const;
 
     bool                   ShowsPictureBoxes() const;

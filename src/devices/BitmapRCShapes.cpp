@@ -69,8 +69,17 @@ std::optional<CRect> CBitmapRC::GetCurveClip() const {
     return clip.IsRectEmpty() ? std::nullopt : std::optional(clip);
 }
 
+bool CBitmapRC::DrawFineCurves(std::span<const T2DCurve> curves, bool closed) {
+    if (IsMeshApplied() || IsValidEdge())
+        return false;
+    const auto fine = FlattenFinely(curves, CurrentPen(), GetCurrentTransform());
+    if (fine)
+        DrawShape(fine->points, fine->counts, closed, closed || IsFillUnclosedCurves(), FineLine::perUnit);
+    return fine.has_value();
+}
+
 void CBitmapRC::DoCurve(const T2DCurve& curve) {
-    if (IsOutOfSight(curve.GetApproxBBox()))
+    if (IsOutOfSight(curve.GetApproxBBox()) || DrawFineCurves({&curve, 1}, curve.IsClosed()))
         return;
     const auto             clip = GetCurveClip();
     Scratch<T2DArrayPoint> points;
@@ -79,7 +88,7 @@ void CBitmapRC::DoCurve(const T2DCurve& curve) {
 }
 
 void CBitmapRC::DoPolyCurve(const T2DPolyCurve& curves) {
-    if (IsOutOfSight(curves.GetApproxBBox()))
+    if (IsOutOfSight(curves.GetApproxBBox()) || DrawFineCurves(curves.curves, curves.IsClosed()))
         return;
     const CGDIPen* const edge    = CurrentEdge();
     const bool           hasEdge = edge && !edge->IsNone();
@@ -113,25 +122,37 @@ void CBitmapRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<i
     ProcessPolyPolygon(points, counts);
 }
 
-void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts, bool closed, bool filled) {
-    if (points.empty() || !TC_VERIFY(GetDevice()) || IsOutOfSight(points.GetBBox()))
+void CBitmapRC::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts, bool closed, bool filled,
+                          int pointsPerUnit) {
+    if (points.empty() || !TC_VERIFY(GetDevice()) || (pointsPerUnit == 1 && IsOutOfSight(points.GetBBox())))
         return;
     const bool stroked  = IsValidPen();
     const bool penFirst = stroked && IsDrawFirstPen();
     if (penFirst)
-        Stroke(points, counts, closed);
-    if (filled && IsValidBrush()) {
-        const CGDIBrush&   brush = *CurrentBrush();
-        const PaintSession paint(*GetDevice(), brush.GetFill(), brush.GetTransparency(), CurrentEdge());
-        ProcessPolyPolygon(points, counts);
-    }
+        Stroke(points, counts, closed, pointsPerUnit);
+    if (filled && IsValidBrush())
+        Fill(points, counts, pointsPerUnit);
     if (stroked && !penFirst)
-        Stroke(points, counts, closed);
+        Stroke(points, counts, closed, pointsPerUnit);
 }
 
-void CBitmapRC::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) {
-    const auto fine =
-        IsMeshApplied() ? std::nullopt : MakeFineLine(*CurrentPen(), points, GetCurrentTransform());
+void CBitmapRC::Fill(const T2DArrayPoint& points, const CArray<int>& counts, int pointsPerUnit) {
+    if (pointsPerUnit != 1) {
+        const auto              fine = CurrentBrush()->GetTransformed(T2DLtScale(pointsPerUnit), true);
+        const CBrushSession     brush(this, *fine);
+        const CTransformSession units(this, T2DLtScale(1. / pointsPerUnit));
+        return Fill(points, counts, 1);
+    }
+    const CGDIBrush&   brush = *CurrentBrush();
+    const PaintSession paint(*GetDevice(), brush.GetFill(), brush.GetTransparency(), CurrentEdge());
+    ProcessPolyPolygon(points, counts);
+}
+
+void CBitmapRC::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                       int pointsPerUnit) {
+    const auto fine = IsMeshApplied()
+                          ? std::nullopt
+                          : MakeFineLine(*CurrentPen(), points, GetCurrentTransform(), pointsPerUnit);
     if (!fine)
         return StrokeInUnits(points, counts, closed);
     const CPenSession       pen(this, *fine->pen);

@@ -326,8 +326,15 @@ private:
 
     CRect GetCurveLimit(const CGDIBrush*, const CGDIPen*) const;
     bool  DrawsPen(const CGDIPen*) const;
-    void  DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
-                             const CGDIPen*);
+
+    // The points are in units, or in those of a fine line.
+    void DrawShape(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*, const CGDIPen*,
+                   int pointsPerUnit);
+    void Stroke(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIPen*, int pointsPerUnit);
+    void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
+                            const CGDIPen*, int pointsPerUnit);
+    bool DrawFineCurves(std::span<const T2DCurve>, bool closed, const CGDIBrush*,
+                        const CGDIPen*); // false: they need no finer units
 
     bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,

@@ -1,7 +1,9 @@
 // Clips
 #include "platform/base/Verify.h"
 #include "src/attributes/Feather.h"
+#include "src/attributes/FineLine.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 
 #include <algorithm>
@@ -33,6 +35,17 @@ void BitmapRenderTarget::PushClipArea(const T2DPolyCurve*                curves,
                                       const RenderTargetClipAreaOptions& options) {
     // All of it, also what lies out of sight: every tile of a page must get the same polygon.
     T2DPolyPolygon polygons;
+    const auto     fine = curves && !HasDistortions()
+                              ? FlattenFinely(curves->curves, nullptr, GetCurrentTransform())
+                              : std::nullopt;
+    if (fine) {
+        RenderTargetClipAreaOptions      inFineUnits = options;
+        const RenderTargetTransformStack given       = transforms;
+        const AtScopeEnd                 restore([&] { transforms = given; });
+        inFineUnits.featherWidth = Clamp<int>(int64_t(FineLine::perUnit) * options.featherWidth);
+        transforms.SetTransform(T2DLtScale(1. / FineLine::perUnit) + GetWorldTransform());
+        return PushClipArea(*fine, inFineUnits);
+    }
     if (curves)
         curves->ExpandToDevice(&polygons, GetDeviceCurveFlatness(nullptr), 0, nullptr);
     PushClipArea(polygons, options);

@@ -165,12 +165,17 @@ bool BitmapRenderTarget::DrawsPen(const CGDIPen* pen) const {
 
 void BitmapRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
                                          const CGDIBrush* brush, const CGDIPen* pen) {
+    DrawShape(points, counts, closed, brush, pen, 1);
+}
+
+void BitmapRenderTarget::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                                   const CGDIBrush* brush, const CGDIPen* pen, int pointsPerUnit) {
     const bool penFirst = IsDrawFirstPen(pen);
     if (penFirst)
-        DrawPolyPolygonLine(points, counts, closed, pen);
-    OutputDevicePolyPolygon(points, counts, brush);
+        Stroke(points, counts, closed, pen, pointsPerUnit);
+    FillPolygons(points, counts, brush, T2DLtScale(1. / pointsPerUnit) + GetCurrentTransform());
     if (pen && !penFirst)
-        DrawPolyPolygonLine(points, counts, closed, pen);
+        Stroke(points, counts, closed, pen, pointsPerUnit);
 }
 
 void BitmapRenderTarget::DrawPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts,
@@ -185,10 +190,16 @@ void BitmapRenderTarget::DrawLine(CPoint from, CPoint to, const CGDIPen* pen) {
 
 void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const CArray<int>& counts,
                                              bool closed, const CGDIPen* pen) {
+    Stroke(points, counts, closed, pen, 1);
+}
+
+void BitmapRenderTarget::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
+                                const CGDIPen* pen, int pointsPerUnit) {
     if (!DrawsPen(pen) || points.empty() || effectiveClipRect.IsRectEmpty() ||
         !TC_VERIFY(CountsFit(points, counts)))
         return;
-    const auto fine = HasDistortions() ? std::nullopt : MakeFineLine(*pen, points, GetCurrentTransform());
+    const auto fine =
+        HasDistortions() ? std::nullopt : MakeFineLine(*pen, points, GetCurrentTransform(), pointsPerUnit);
     if (!fine)
         return StrokeInUnits(points, counts, closed, pen);
     const RenderTargetTransformStack given = transforms;
@@ -274,31 +285,44 @@ void BitmapRenderTarget::ExpandCurves(const T2DPolyCurve& curves, T2DPolyPolygon
 }
 
 void BitmapRenderTarget::DrawExpandedCurves(const T2DArrayPoint& points, const CArray<int>& counts,
-                                            bool closed, const CGDIBrush* brush, const CGDIPen* pen) {
+                                            bool closed, const CGDIBrush* brush, const CGDIPen* pen,
+                                            int pointsPerUnit) {
     if (closed || IsFillUnclosedCurves())
-        DrawPolyPolygon(points, counts, closed, brush, pen);
+        DrawShape(points, counts, closed, brush, pen, pointsPerUnit);
     else
-        DrawPolyPolyline(points, counts, pen);
+        Stroke(points, counts, false, pen, pointsPerUnit);
+}
+
+bool BitmapRenderTarget::DrawFineCurves(std::span<const T2DCurve> curves, bool closed, const CGDIBrush* brush,
+                                        const CGDIPen* pen) {
+    if (HasDistortions() || (brush && brush->HasEdge()))
+        return false;
+    const auto fine = FlattenFinely(curves, pen, GetCurrentTransform());
+    if (fine)
+        DrawExpandedCurves(fine->points, fine->counts, closed, brush, pen, FineLine::perUnit);
+    return fine.has_value();
 }
 
 int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrush* brush,
                                       const CGDIPen* pen) {
-    if (curves) {
+    if (curves && !DrawFineCurves(curves->curves, curves->IsClosed(), brush, pen)) {
         Scratch<T2DPolyPolygon> polygons;
         const CRect             limit = GetCurveLimit(brush, pen);
         ExpandCurves(*curves, *polygons, pen, WidthOf(pen), &limit);
         if (brush && brush->HasEdge())
             polygons->Orient(1); // for the edge, which follows holes the other way round
-        DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen);
+        DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen, 1);
     }
     return Success;
 }
 
 void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
+    if (DrawFineCurves({&curve, 1}, curve.IsClosed(), brush, pen))
+        return;
     Scratch<T2DArrayPoint> points;
     const CRect            limit = GetCurveLimit(brush, pen);
     ExpandCurve(curve, *points, pen, WidthOf(pen), &limit);
-    DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen);
+    DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen, 1);
 }
 
 } // namespace TovixGDI
