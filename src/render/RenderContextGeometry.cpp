@@ -1,6 +1,7 @@
 // Shapes, from the host's calls to the device
 #include "platform/base/Verify.h"
 #include "platform/geometry/Scratch.h"
+#include "src/attributes/PartedCurves.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/lines/DrawingLineVisitor.h"
 #include "src/render/DrawingLineRendererRC.h"
@@ -30,7 +31,18 @@ void CRenderContext::Curve(const T2DCurve& curve) {
 }
 
 void CRenderContext::PolyCurve(const T2DPolyCurve& curves) {
-    DrawAsObject([&] { DoPolyCurve(curves); });
+    DrawAsObject([&] {
+        const auto fill = [&](const T2DPolyCurve& filled) {
+            const CPenSession noPen(this, *CGDIPen::GetNull());
+            DoPolyCurve(filled);
+        };
+        const auto line = [&](const T2DPolyCurve& lines) {
+            const CBrushSession noBrush(this, *CGDIBrush::GetNull());
+            DoPolyCurve(lines);
+        };
+        if (IsVector() || !DrawInParts(curves, IsFillUnclosedCurves(), IsDrawFirstPen(), fill, line))
+            DoPolyCurve(curves);
+    });
 }
 
 void CRenderContext::Polygon(const T2DArrayPoint& points) {

@@ -305,7 +305,8 @@ bool BitmapRenderTarget::DrawFineCurves(std::span<const T2DCurve> curves, bool c
 
 int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrush* brush,
                                       const CGDIPen* pen) {
-    if (curves && !DrawFineCurves(curves->curves, curves->IsClosed(), brush, pen)) {
+    if (curves && !DrawPartedCurves(*curves, brush, pen) &&
+        !DrawFineCurves(curves->curves, curves->IsClosed(), brush, pen)) {
         Scratch<T2DPolyPolygon> polygons;
         const CRect             limit = GetCurveLimit(brush, pen);
         ExpandCurves(*curves, *polygons, pen, WidthOf(pen), &limit);

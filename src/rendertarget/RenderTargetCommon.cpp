@@ -5,6 +5,7 @@
 #include "platform/geometry/Scratch.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Modes.h"
+#include "src/attributes/PartedCurves.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/text/Font.h"
@@ -82,6 +83,14 @@ void AppendEllipseOrPie(T2DCurve& curve, const CRect& rect, TCAngle start, TCAng
     curve.AppendEllipse(radii, start, sweep, centre, false);
     if (pie)
         curve.AddClose();
+}
+
+bool RenderTargetCommon::DrawPartedCurves(const T2DPolyCurve& curves, const CGDIBrush* brush,
+                                          const CGDIPen* pen) {
+    return DrawInParts(
+        curves, IsFillUnclosedCurves(), pen && pen->IsDrawnBeforeFill(),
+        [&](const T2DPolyCurve& filled) { DrawPolyCurve(&filled, brush, nullptr); },
+        [&](const T2DPolyCurve& lines) { DrawPolyCurve(&lines, nullptr, pen); });
 }
 
 void RenderTargetCommon::DrawEllipse(CRect rect, const CGDIBrush* brush, const CGDIPen* pen, TCAngle start,

@@ -74,6 +74,9 @@ protected:
     // Lines of a pixel, and the name on white
     void DrawPictureBoxAsShapes(const CRect&, const CString& name, bool cross);
 
+    // False: the curves are all closed, or all open.
+    bool DrawPartedCurves(const T2DPolyCurve&, const CGDIBrush*, const CGDIPen*);
+
     RenderTargetTransformStack                   transforms;
     std::vector<RenderTargetBlendTextureOptions> blendTextures;
 

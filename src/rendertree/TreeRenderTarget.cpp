@@ -350,7 +350,7 @@ void TreeRenderTarget::DrawPolyPolyCurve(const T2DPolyPolyCurve* shapes, const C
 }
 
 int TreeRenderTarget::DrawPolyCurve(const T2DPolyCurve* shape, const CGDIBrush* brush, const CGDIPen* pen) {
-    if (shape && !shape->IsEmpty())
+    if (shape && !shape->IsEmpty() && !DrawPartedCurves(*shape, brush, pen))
         AddGraphicNode<TreeNodePolyCurve>(Fills(*shape, *this) ? brush : nullptr, pen, Hold(*shape));
     return 0;
 }
