@@ -5,6 +5,7 @@
 
 #include <numbers>
 #include <optional>
+#include <ranges>
 
 namespace {
 
@@ -55,7 +56,9 @@ int GetStepsForWidth(const T2DDblPoint (&control)[4], double width, double toler
     return int(std::fmin(std::ceil(turn * std::sqrt(std::abs(width) / (16 * tolerance))), mostSteps));
 }
 
-// Appends.
+// Appends. An open line that is wide ends across its first and last pieces. A whole chord leads another way
+// than the curve does there, so both are short, and those beside them no more than twice as long: at the
+// inner edge of a bend a longer one would reach past a short one.
 template <class Curve, class Points>
 void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGeneral* transform,
              const std::optional<T2DDblRect>& visible, double width = 0) {
@@ -63,7 +66,14 @@ void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGener
     const size_t first = out.size();
     tolerance          = std::max(1e-12, std::abs(tolerance));
 
-    const auto addPoint = [&](T2DDblPoint point) { out.push_back(FromDouble<Point>(point)); };
+    constexpr double   towardsEnd[] = {0.5, 0.25, 0.125, 0.0625}; // of a chord
+    const bool         hasEnds      = width != 0 && !curve.closed;
+    std::vector<Point> beforeEnd;
+
+    const auto addPoint = [&](T2DDblPoint point) {
+        out.push_back(FromDouble<Point>(point));
+        beforeEnd.clear();
+    };
     const auto addCubic = [&](const T2DDblPoint(&control)[4]) {
         const T2DCubic cubic(control);
         const bool     hidden = visible && T2DCubic::IsBeyondOneSide(control, *visible);
@@ -71,6 +81,13 @@ void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGener
                                        : std::max(cubic.GetSteps(tolerance, mostSteps),
                                                   GetStepsForWidth(control, width, tolerance));
         const double   step   = 1.0 / steps;
+        if (hasEnds && out.size() == first + 1)
+            for (const double share : towardsEnd | std::views::reverse)
+                out.push_back(FromDouble<Point>(cubic.At(share * step)));
+        beforeEnd.clear();
+        if (hasEnds)
+            for (const double share : towardsEnd)
+                beforeEnd.push_back(FromDouble<Point>(cubic.At(1 - share * step)));
         out.resize(out.size() + steps);
         Point* const added = out.data() + out.size() - steps;
         for (int i = 0; i < steps - 1; ++i)
@@ -80,6 +97,10 @@ void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGener
             out.resize(std::unique(added - 1, added + steps) - out.data());
     };
     Walk(curve, transform, addPoint, addCubic);
+    if (!beforeEnd.empty()) {
+        out.insert(out.end() - 1, beforeEnd.begin(), beforeEnd.end());
+        out.erase(std::unique(out.begin() + first, out.end()), out.end()); // pieces shorter than a unit
+    }
     if (curve.closed && out.size() > first && out[first] != out.back())
         out.push_back(out[first]);
 }

@@ -14,6 +14,7 @@
 #include <TovixGDI/Meshes.h>
 
 #include <functional>
+#include <numbers>
 
 using namespace test;
 using Kernel::CPtr, Kernel::MakePtr;
@@ -214,6 +215,98 @@ TEST(BothRoads, PaperShowsOnceInALineThatIsPainted) {
                page.PopBlendTexture();
            }})
         .ExpectAlike("paper", 3, 0.5);
+}
+
+// Without a view transform a unit is a pixel.
+struct PixelPages {
+    CBitmapRC context;
+    Target    target{CSize(100, 100), Rgba, BitmapRenderBlendFormat::Opaque};
+
+    PixelPages() {
+        context.Create(CSize(100, 100), CBitmapRC::Depth32);
+        context.Clear(0xFFFFFFFF);
+    }
+
+    std::array<pixels::View, 2> GetViews() const { return {context.GetBitmap()->GetView(), target.View()}; }
+};
+
+// In pixels that are wholly black
+double CountBlack(const pixels::View& view, const CRect& area) {
+    double sum = 0;
+    for (int y = area.top; y < area.bottom; ++y)
+        for (int x = area.left; x < area.right; ++x)
+            sum += (255 - view.Row(y)[4 * x]) / 255.;
+    return sum;
+}
+
+TEST(BothRoads, CirclesAreRoundOnAPageInPixels) {
+    const CRect     page(0, 0, 100, 100);
+    const CGDIBrush black(COLORREF(0));
+    const CGDIPen   line(COLORREF(0), 6.);
+    for (const int radius : {10, 25, 40}) {
+        const CRect  box(50 - radius, 50 - radius, 50 + radius, 50 + radius);
+        const double circle = 2 * std::numbers::pi * radius;
+        PixelPages   discs, rings;
+        {
+            const CBrushSession brush(&discs.context, black);
+            discs.context.Ellipse(box);
+            const CPenSession pen(&rings.context, line);
+            rings.context.Ellipse(box);
+        }
+        discs.target.DrawEllipse(box, &black, nullptr, 0, 36000);
+        rings.target.DrawEllipse(box, nullptr, &line, 0, 36000);
+        for (const pixels::View& view : discs.GetViews())
+            EXPECT_NEAR(CountBlack(view, page) / (circle * radius / 2), 1, 0.03) << radius;
+        for (const pixels::View& view : rings.GetViews())
+            EXPECT_NEAR(CountBlack(view, page) / (circle * 6), 1, 0.03) << radius;
+    }
+}
+
+TEST(BothRoads, AnOpenCurveTakesNothingFromAClosedOne) {
+    T2DPolyCurve shape;
+    shape.AddRect(CRect(10, 10, 50, 50));
+    T2DCurve hook;
+    hook.StartCurve({60, 60});
+    hook.AddLine({90, 60});
+    hook.AddLine({90, 90});
+    shape.Add(hook);
+    const CGDIBrush yellow(RGB(255, 200, 0));
+    const CGDIPen   blue(RGB(0, 0, 255), 6.);
+    for (const bool fillOpen : {false, true}) {
+        PixelPages pages;
+        pages.context.SetFillUnclosedCurves(fillOpen);
+        pages.target.SetFillUnclosedCurves(fillOpen);
+        const CBrushSession brush(&pages.context, yellow);
+        const CPenSession   pen(&pages.context, blue);
+        pages.context.PolyCurve(shape);
+        pages.target.DrawPolyCurve(&shape, &yellow, &blue);
+        for (const pixels::View& view : pages.GetViews()) {
+            const auto redAt = [&](int x, int y) { return int(view.Row(y)[4 * x + 2]); };
+            EXPECT_EQ(view.Row(30)[4 * 30], 0) << "filled";
+            EXPECT_EQ(redAt(8, 8), 0) << "the corner where it starts and ends";
+            EXPECT_EQ(redAt(75, 60), 0) << "the open line";
+            EXPECT_EQ(view.Row(70)[4 * 80], fillOpen ? 0 : 255);
+        }
+    }
+}
+
+// The curve starts and ends level, so its ends are upright.
+TEST(BothRoads, AWideLineEndsAcrossItsCurve) {
+    T2DCurve curve;
+    curve.StartCurve({20, 70});
+    curve.AddCubic({45, 70}, {55, 30}, {80, 30});
+    const CGDIPen line(COLORREF(0), 20.);
+    PixelPages    pages;
+    {
+        const CPenSession pen(&pages.context, line);
+        pages.context.Curve(curve);
+    }
+    pages.target.DrawCurve(curve, nullptr, &line);
+    for (const pixels::View& view : pages.GetViews())
+        for (const int y : {62, 77}) {
+            EXPECT_NEAR(CountBlack(view, CRect(10, y, 25, y + 1)), 5, 0.2);
+            EXPECT_NEAR(CountBlack(view, CRect(75, 100 - y, 90, 101 - y)), 5, 0.2);
+        }
 }
 
 TEST(BothRoads, ARoundClipCutsRound) {
