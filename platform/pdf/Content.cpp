@@ -184,13 +184,21 @@ void Content::Clip(bool evenOdd) {
 }
 
 void Content::Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last) {
+    Shade(2, {from.x, from.y, to.x, to.y}, first, last);
+}
+
+void Content::ShadeRound(double inner, double outer, const Colour& first, const Colour& last) {
+    Shade(3, {0, 0, inner, 0, 0, outer}, first, last);
+}
+
+void Content::Shade(int type, const std::vector<double>& places, const Colour& first, const Colour& last) {
     if (first.space != last.space || first.spot != last.spot)
         document.Fail(ValueError, "A shading needs two colours of one space");
     Note(first);
     Syntax shading(document);
-    shading << "<</ShadingType 2/ColorSpace";
+    shading << "<</ShadingType" << type << "/ColorSpace";
     first.spot ? shading << first.spot : shading << GetSpaceName(first.space);
-    shading << "/Coords" << std::vector{from.x, from.y, to.x, to.y} << "/Extend[true true]/Function"
+    shading << "/Coords" << places << "/Extend[true true]/Function"
             << document.parts->MakeRamp(first.Levels(), last.Levels()) << ">>";
     EndText();
     ApplyEffects();

@@ -86,6 +86,7 @@ public:
 
     // Fills the clip; beyond both ends their colours go on. Those are of one space.
     void Shade(T2DDblPoint from, T2DDblPoint to, const Colour& first, const Colour& last);
+    void ShadeRound(double inner, double outer, const Colour& first, const Colour& last); // around the origin
 
     void Draw(const Picture&, const T2DLtGeneral& unitSquareToPage); // the top row lies at y = 1
 
@@ -143,6 +144,7 @@ private:
     void    Put(Point);
     void    SetColour(const Colour&, bool stroke);
     void    Note(const Colour&); // what the page uses
+    void    Shade(int type, const std::vector<double>& places, const Colour& first, const Colour& last);
     void    ApplyEffects();
     void    BeginPath();
     void    MoveText(const T2DLtGeneral&);

@@ -4,6 +4,7 @@
 #include "src/attributes/Brush.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/pdf/PDFDevice.h"
 #include "src/print/DrawModeSep.h"
@@ -26,11 +27,24 @@ bool IsOfOneInk(const CFill& fill) {
             }));
 }
 
-// Does one shading in the direction of its axis paint it?
-bool IsPlainAxis(const CFill& fill) {
+// Leads from the circle around the origin whose radius is 1
+T2DLtGeneral FromCircle(const CFillEllipse& fill) {
+    const T2DDblPoint centre = fill.GetCentre(), first = fill.GetRadius1(), second = fill.GetRadius2();
+    return {first.x - centre.x, second.x - centre.x, centre.x,
+            first.y - centre.y, second.y - centre.y, centre.y};
+}
+
+// Does one shading paint it, along its axis or from its centre?
+bool IsPlainShading(const CFill& fill) {
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    if (!gradient || gradient->GetColourIntPairs().size() != 2 ||
+        !gradient->GetColourIntPairs()[0].IsStraight())
+        return false;
+    if (const auto* const round = dynamic_cast<const CFillEllipse*>(&fill)) // bands end at the rim
+        return gradient->GetColourIntPairs()[1].GetValue() == GradientEnd &&
+               std::abs(FromCircle(*round).GetDeterminant()) >= 1;
     const auto* const linear = dynamic_cast<const CFillLinear*>(&fill);
-    return linear && !linear->GetRepeat() && linear->GetColourIntPairs().size() == 2 &&
-           linear->GetColourIntPairs()[0].IsStraight();
+    return linear && !linear->GetRepeat();
 }
 
 bool HasBands(const CFill& fill) {
@@ -48,7 +62,7 @@ struct CPDFDevice::Separated {
 };
 
 bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
-    return KeepsSpots(fill) || (GetViewerVersion() >= 5 && IsPlainAxis(fill) && !fill.HasAlphaChannel() &&
+    return KeepsSpots(fill) || (GetViewerVersion() >= 5 && IsPlainShading(fill) && !fill.HasAlphaChannel() &&
                                 !static_cast<const CFillGradient&>(fill).HasAdjustments());
 }
 
@@ -131,8 +145,8 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
 // Fills the clip, of which the box in logical units is all that shows.
 void CPDFDevice::ExtendedFill(const CRect& box) {
     const CFill& fill = *brush->GetFill();
-    if (IsPlainAxis(fill))
-        return Shade(static_cast<const CFillLinear&>(fill));
+    if (IsPlainShading(fill))
+        return Shade(static_cast<const CFillGradient&>(fill));
 
     pdf::Content&       content = GetContent();
     const pdf::Effects& effects = content.GetEffects();
@@ -149,18 +163,24 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
     }
 }
 
-void CPDFDevice::Shade(const CFillLinear& fill) {
+void CPDFDevice::Shade(const CFillGradient& fill) {
     const Separated inks         = Separate(fill);
     const auto [from, to]        = GetDocument().MixInks(inks.spots, inks.stops[0], inks.stops[1]);
     const ColourIntPairs& stops  = fill.GetColourIntPairs();
     const T2DLtGeneral    toPage = GetCurrentTransform() + GetLtToPdf();
-    const T2DDblPoint     start = toPage.ApplyTo(fill.GetStart()), end = toPage.ApplyTo(fill.GetEnd());
-    constexpr double      shortest = 0.01; // points; an axis without length paints nothing
-    const double          length   = start.Distance(end);
+    const double          near   = double(stops[0].GetValue()) / GradientEnd,
+                 far             = double(stops[1].GetValue()) / GradientEnd;
+    if (const auto* const round = dynamic_cast<const CFillEllipse*>(&fill)) {
+        constexpr double thinnest = 1e-4; // a ring without width paints nothing
+        GetContent().Concat(FromCircle(*round) + toPage);
+        return GetContent().ShadeRound(near, std::max(far, near + thinnest), from, to);
+    }
+    const auto&       linear = static_cast<const CFillLinear&>(fill);
+    const T2DDblPoint start = toPage.ApplyTo(linear.GetStart()), end = toPage.ApplyTo(linear.GetEnd());
+    constexpr double  shortest = 0.01; // points; an axis without length paints nothing
+    const double      length   = start.Distance(end);
     if (length < shortest)
         return GetContent().Shade(start, {start.x + shortest, start.y}, from, to);
-    const double near = double(stops[0].GetValue()) / GradientEnd,
-                 far  = double(stops[1].GetValue()) / GradientEnd;
     GetContent().Shade(PointBetween(start, end, near),
                        PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
 }

@@ -131,6 +131,60 @@ TEST_F(Paints, GradientsRepeatStepAndBrightenAndLinesStretch) {
     ExpectAs(*shapes.DrawInTarget(), path, "gradients-tree", dashesDrift);
 }
 
+// One that is red throughout looks as plain red does.
+TEST_F(Paints, ARoundGradientHasTheEdgeOfItsShape) {
+    const CRGBColour red(RGB(220, 0, 0));
+    CFillRadial      round;
+    round.Clear();
+    round.Add(red, 0);
+    round.Add(red, GradientEnd);
+    round.SetDefaultControls(Points(110, 10, 190, 70));
+    const CGDIBrush plain(&red), shaded(&round, nullptr);
+    const CRect     left = Points(10, 10, 90, 70), right = Points(110, 10, 190, 70);
+
+    const auto expectAlike = [&](const char* way) {
+        const std::string png = folder.Path("seen.png");
+        Ask("pdftoppm -r 72 -png %s > " + png);
+        const auto seen  = LoadPng(png);
+        int        worst = 0;
+        for (int y = 0; y < 80; ++y)
+            for (int x = 0; x < 100; ++x)
+                worst = std::max(worst,
+                                 std::abs(BYTE(ColourAt(*seen, x, y)) - BYTE(ColourAt(*seen, x + 100, y))));
+        EXPECT_LE(worst, 40) << way; // 255 where the edge is hard
+    };
+    Publish([&](CRenderContext& page) {
+        const CBrushSession first(&page, plain);
+        page.Ellipse(left);
+        const CBrushSession second(&page, shaded);
+        page.Ellipse(right);
+    });
+    expectAlike("context");
+    PublishTree([&](IRenderTarget& page) {
+        page.DrawEllipse(left, &plain, nullptr, 0, 36000);
+        page.DrawEllipse(right, &shaded, nullptr, 0, 36000);
+    });
+    expectAlike("tree");
+}
+
+TEST_F(Paints, GradientsOfTwoStopsStartWhereTheFirstOneLies) {
+    const CRect                       box     = Points(10, 10, 90, 90);
+    const Kernel::CPtr<CFillGradient> kinds[] = {MakePtr<CFillLinear>(), MakePtr<CFillRadial>(),
+                                                 MakePtr<CFillEllipse>()};
+    MixedPage                         shapes;
+    for (int i = 0; i < 3; ++i) {
+        kinds[i]->Clear();
+        kinds[i]->Add(CRGBColour(RGB(255, 220, 0)), GradientEnd / 4);
+        kinds[i]->Add(CRGBColour(RGB(0, 0, 160)), GradientEnd);
+        kinds[i]->SetDefaultControls(box);
+        MixedPage::Item& oval = shapes.AddOval({10, 10, 90, 70}, 0);
+        oval.brush            = MakePtr<CGDIBrush>(kinds[i].get(), nullptr);
+        oval.transform        = T2DLtTranslate(i * 100'000, 0);
+    }
+    Publish(shapes);
+    ExpectAs(*shapes.DrawInContext(), path, "first-stops");
+}
+
 TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {
     const CCMYKColour full(MakeKymc(0, 0, 0, 255)), half(MakeKymc(0, 0, 0, 128));
     CFillRadial       round;
