@@ -186,6 +186,15 @@ TEST(EveryKind, CopiesAreEqualAndKindsAreNot) {
     }
 }
 
+TEST(EveryKind, ACircleNeedsOnlyItsCentreAndOneOfItsPoints) {
+    const CPoint controls[] = {{10, 20}, {40, 60}};
+    CFillRadial  listed, called;
+    listed.SetControls(T2DArrayPoint(controls, 2));
+    called.SetControls(T2DDblPoint(controls[0]), T2DDblPoint(controls[1]));
+    EXPECT_TRUE(listed == called);
+    EXPECT_EQ(listed.GetRadius1(), T2DDblPoint(40, 60));
+}
+
 TEST(EveryKind, ControlsComeBackAndTooFewChangeNothing) {
     for (const auto& fill : MakeEveryKind()) {
         T2DArrayPoint controls, back;

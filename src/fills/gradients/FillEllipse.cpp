@@ -57,6 +57,13 @@ void CFillRadial::SetControls(const T2DDblPoint& centre, const T2DDblPoint& onCi
     SetControls(centre, onCircle, {centre.x + (onCircle.y - centre.y), centre.y - (onCircle.x - centre.x)});
 }
 
+void CFillRadial::SetControls(const T2DArrayPoint& controls) {
+    if (controls.size() == 2)
+        SetControls(T2DDblPoint(controls[0]), T2DDblPoint(controls[1]));
+    else
+        CFillEllipse::SetControls(controls);
+}
+
 void CFillRadial::SetControls(const CFill* other) {
     if (const auto* radial = dynamic_cast<const CFillRadial*>(other))
         SetControls(radial->GetCentre(), radial->GetRadius1());

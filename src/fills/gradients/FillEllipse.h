@@ -35,6 +35,7 @@ class CFillRadial : public CopiedAs<CFillRadial, CFillEllipse> {
 public:
     using CFillEllipse::SetControls;
     void SetControls(const T2DDblPoint& centre, const T2DDblPoint& onCircle);
+    void SetControls(const T2DArrayPoint&) override; // two points are enough
     void SetControls(const CFill*) override;
     void SetDefaultControls(const CRect&) override;
 
