@@ -7,6 +7,7 @@
 #include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
+#include "src/fills/pictures/PictureInks.h"
 #include "src/pixelops/Lanes.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/RenderContext.h"
@@ -81,11 +82,13 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
     const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
 
     // Colours that the transform would convert once more when the picture is drawn cannot be made by it here.
-    // Pictures keep theirs until then, since the brush may take their shades.
-    const CGDIColourTransform* const managed = device.GetColourTransform();
-    const auto                       model   = cmyk ? COLOR_CMYK : COLOR_RGB;
-    const bool                       again =
-        dynamic_cast<const CFillBitmap*>(device.GetFill()) || ColourChain(managed, model, model).IsManaged();
+    // Pictures keep theirs until then, since the brush may take their shades; but grey ones are black ink.
+    const CGDIColourTransform* const managed     = device.GetColourTransform();
+    const auto                       model       = cmyk ? COLOR_CMYK : COLOR_RGB;
+    const auto* const                pictureFill = dynamic_cast<const CFillBitmap*>(device.GetFill());
+    const auto                       picture     = pictureFill ? pictureFill->GetBitmapForFill() : nullptr;
+    const bool                       again       = (picture && !IsGreyPicture(picture->GetSourceView())) ||
+                       ColourChain(managed, model, model).IsManaged();
     const bool inks = again && device.GetFill() ? device.GetFill()->IsCMYKPreferred() : cmyk;
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
