@@ -230,7 +230,9 @@ void CCompositeRC::DrawWithAlphaTransparency(const IPictureResource* resource, c
 
 void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
     if (HasConversions(picture.bitmap) || HasConversionToTransparency()) {
-        const double dpi = GetBitmapDpi(picture.bitmap, picture.rect);
+        double dpi = GetBitmapDpi(picture.bitmap, picture.rect);
+        if (GetCurrentTransform().IsRotateOrShear()) // its edges would be ragged at its own resolution
+            dpi = std::max<double>(dpi, GetSettingsInForce().GetRasterDpi());
         PlaceMade(picture.rect, dpi, [&] { return RenderToAlpha(picture.rect, dpi, picture); });
     } else
         DrawDirectly(picture.bitmap, picture.rect, CurrentReColour(), picture.resource);
