@@ -89,10 +89,16 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
     // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape.
     CRect area = toPixels.ApplyToMaxRect(shape.rect);
     area.InflateRect(1, 1);
-    if (const auto visible = DrawingLineRendererRC(this).GetVisibleArea())
-        area = Intersection(area, toPixels.ApplyToMaxRect(*visible));
-    else if (!IsVector() && GetDeviceClipRect().IsRectEmpty() && !RectVisible(rect)) // a recorder has no clip
-        return;
+    if (const auto visible = DrawingLineRendererRC(this).GetVisibleArea()) {
+        CRect shown = toPixels.ApplyToMaxRect(*visible);
+        if (IsValidEdge()) { // it must not show where the border is cut
+            const int reach = ToInt(toPixels.ApplyTo(CurrentEdge()->GetLineStyle()->GetWidth()));
+            shown.InflateRect(reach, reach);
+        }
+        area = Intersection(area, shown);
+    } else if (!IsVector() && GetDeviceClipRect().IsRectEmpty() && !RectVisible(rect)) {
+        return; // a recorder has no clip, and takes all
+    }
     const auto bitmap = Kernel::MakePtr<CMemoryBitmap>();
     if (area.IsRectEmpty() || !bitmap->Create(area.Width(), area.Height(), 32, Kernel::ColourOrder::Bgr) ||
         !PaintBorder(tube, shape, toPixels, *bitmap, area.TopLeft()))

@@ -43,7 +43,8 @@ constexpr float thirds[] = {1 / 3.f, 1 / 3.f, 1 / 3.f, 1 / 3.f};
 
 // From (20, 20) to (220, 160) in bands of 20 pixels, at so many units to the pixel
 pixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPixels = {},
-                        const CRect& clip = CRect(CPoint(), paper)) {
+                        const CRect&      clip = CRect(CPoint(), paper),
+                        const CLineStyle* edge = CLineStyle::GetNull()) {
     CBitmapRC context;
     context.Create(paper, CBitmapRC::Depth32);
     context.Clear(0xFFFFFFFF);
@@ -51,6 +52,7 @@ pixels::View DrawBorder(const Tube& tube, double units, const T2DLtGeneral& inPi
     context.SetDeviceSmoothDraw(true);
     const CTransformSession world(&context, T2DLtScale(1 / units) + inPixels);
     const CBrushSession     plain(&context, CBrushNone());
+    const CEdgeSession      rough(&context, CFill::GetNull(), edge);
     context.DrawTiledBorder(tube, T2DLtScale(units).ApplyTo(CRect(220, 160, 20, 20), false), thirds,
                             RoundHalfUp(20 * units), nullptr, AllSides);
     EXPECT_EQ(context.GetObjectCount(), 1u);
@@ -136,6 +138,17 @@ TEST(Border, IsTheSameInPartsAndMirrored) {
         for (int x = 0; x <= 100; ++x)
             EXPECT_NEAR(bitmap->GetBits({x, 10})[3], x % 100 ? 255 : 128, 1) << x;
     }
+}
+
+TEST(Border, HasNoEdgeWhereOnlyThePageEnds) {
+    const Tube         tube;
+    const CRect        part(37, 11, 140, 93);
+    const auto         edge  = MakeStroke(MakeBrush(MakeInk({128, 32}, true)), 8, true, false);
+    const pixels::View plain = DrawBorder(tube, 500, {}, part);
+    const pixels::View rough = DrawBorder(tube, 500, {}, part, edge.get());
+    EXPECT_GT(Compare(plain, rough).unlike, 100) << "its own rim has one";
+    for (int x = part.left; x < part.right; ++x)
+        EXPECT_EQ(InkAt(rough, x, 35), InkAt(plain, x, 35)) << x;
 }
 
 TEST(Border, HostileMeasuresEndQuietly) {
