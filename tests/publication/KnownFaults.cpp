@@ -17,9 +17,6 @@ constexpr const char flattens[] = "pdf-(mask|strips|press|plates)|ps.*|plates|wm
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
         // PDF, print and plates
-        {"tree-ps.*|tree-plates|wmf|emf",
-         {"in one piece"},
-         "a metafile that is printed whole ignores warps, clips and plates"},
         {flattens, {"in two goes"}, "what is translucent in a second Render hides the first"},
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
         {"pdf-(inks|plates)",
