@@ -215,7 +215,11 @@ void CBitmap::GetInverseGrayscalePalette(RGBQUAD* table, int count) {
 
 bool CBitmap::HasAlphaChannel() const { return Describe(GetIteratorType()).alpha || GetPlane(); }
 
-void CBitmap::SetAlphaToValue(BYTE alpha) { Kernel::SetAlpha(*this, alpha); }
+void CBitmap::SetAlphaToValue(BYTE alpha) {
+    Kernel::SetAlpha(*this, alpha);
+    if (alpha != 255 && CBitmap::HasAlphaChannel())
+        SetTransparent(true); // even if it has been found opaque
+}
 
 BYTE CBitmap::GetAlphaAtPixel(int x, int y) const {
     if (!IsTransparent())

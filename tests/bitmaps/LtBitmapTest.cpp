@@ -121,6 +121,14 @@ TEST(LtBitmap, TransparencyIsLookedForOnceAndNotBeforeItIsAskedFor) {
     EXPECT_EQ(bitmap->GetAlphaAtPixel(-1, 0), 255);
 }
 
+TEST(LtBitmap, FadingEndsTheAnswerThatItIsOpaque) {
+    const auto bitmap = MakeLt(1, 1, 32, {0xFF000000});
+    EXPECT_FALSE(bitmap->IsTransparent());
+    bitmap->SetAlphaToValue(100);
+    EXPECT_TRUE(bitmap->IsTransparent());
+    EXPECT_EQ(bitmap->GetAlphaAtPixel(0, 0), 100);
+}
+
 TEST(LtBitmap, KeysBecomeMasksAndAlpha) {
     const std::vector<COLORREF> palette = {Red, Green, Red};
     const struct {
