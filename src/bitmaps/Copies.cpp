@@ -82,6 +82,14 @@ CPtr<CLtBitmap> CopyWithAlpha(const CBitmap& bitmap) {
     return copy;
 }
 
+pixels::View GetDrawnPixels(const CBitmap& bitmap) {
+    const pixels::View view = bitmap.GetSourceView();
+    if (!bitmap.IsTransparentIndexed() || IsPalette(view.layout) || view.HasTransparency())
+        return view;
+    const CPtr<CLtBitmap> marked = CopyWithAlpha(bitmap);
+    return marked ? marked->GetSourceView() : view;
+}
+
 CPtr<CBitmap> CopyWithMask(const CBitmap& picture, const CBitmap& mask) {
     const CSize   size(std::max(picture.Width(), mask.Width()), std::max(picture.Height(), mask.Height()));
     CPtr<CBitmap> copy;

@@ -1,6 +1,6 @@
 #include "src/composite/CompositeDevice.h"
 
-#include "src/bitmaps/Bitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/colour/Colour.h"
 #include "src/composite/BitmapCensus.h"
 #include "src/pixelops/Picking.h"
@@ -78,7 +78,7 @@ auto CCompositeDevice::GetTransparencyType(const CBitmap* bitmap) -> BT_Type {
     // Palettes have only holes, unless they come with a plane.
     if (bitmap->GetBitsPerPixel() <= 8 && !bitmap->GetView().alpha)
         return BT_TwoLevel;
-    switch (TovixGDI::GetTransparencyType(bitmap->GetSourceView())) {
+    switch (TovixGDI::GetTransparencyType(GetDrawnPixels(*bitmap))) {
     case TransparencyType::Graded:
         return BT_Graded;
     case TransparencyType::AllOrNothing:
@@ -91,7 +91,7 @@ auto CCompositeDevice::GetTransparencyType(const CBitmap* bitmap) -> BT_Type {
 int CCompositeDevice::GetFlatOpacity(const CBitmap* bitmap) {
     if (!bitmap || !bitmap->IsTransparent() || bitmap->GetBitsPerPixel() <= 8)
         return -1;
-    const pixels::View view    = bitmap->GetSourceView();
+    const pixels::View view    = GetDrawnPixels(*bitmap);
     const int          opacity = TovixGDI::GetFlatOpacity(view);
     return opacity > 0 && pixels::IsWide(view.layout) ? opacity >> 8 : opacity;
 }

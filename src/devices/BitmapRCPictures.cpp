@@ -57,7 +57,8 @@ bool CBitmapRC::CanPerformFastBitmapBlend(const CBitmap* picture) const {
     if (!GetAllowFastBitmapBlend() || !picture || !bitmap || !CurrentBrush() ||
         GetDevice()->AlphaDestination())
         return false;
-    const bool plainPixels = !IsCMYK() && !picture->IsCMYK() && bitmap->GetBitsPerPixel() == 32 &&
+    const bool plainPixels = !IsCMYK() && !picture->IsCMYK() && !picture->IsTransparentIndexed() &&
+                             bitmap->GetBitsPerPixel() == 32 &&
                              (picture->GetBitsPerPixel() == 24 || picture->GetBitsPerPixel() == 32) &&
                              std::max(picture->Width(), picture->Height()) <= largestFastPicture;
     const bool plainPass = (GetDrawMode() == RC_DrawMode::Normal || GetDrawMode() == RC_DrawMode::Screen) &&

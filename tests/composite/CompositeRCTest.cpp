@@ -443,6 +443,12 @@ TEST(CompositeDevice, ABitmapWithoutAlphaIsNotClear) {
     bitmap->SetTransparent(true);
     EXPECT_EQ(CCompositeDevice::GetFlatOpacity(bitmap.get()), 255);
 
+    const CRect corner(0, 0, 1, 1);
+    bitmap->Clear(0, &corner);
+    bitmap->SetTransparentColour(0);
+    EXPECT_EQ(CCompositeDevice::GetFlatOpacity(bitmap.get()), -1);
+    EXPECT_EQ(CCompositeDevice::GetTransparencyType(bitmap.get()), CCompositeDevice::BT_TwoLevel);
+
     CLtBitmap wide(CSize(3, 3), 64);
     wide.SetTransparent(true);
     Kernel::SetAlpha(wide, 200);

@@ -466,6 +466,28 @@ TEST(BothRoads, TextInABoxIsCutAndPlacedAlike) {
     });
 }
 
+TEST(BothRoads, ATransparentColourIsLeftOut) {
+    const CRect right(1, 0, 2, 1);
+    const auto  picture = MakePtr<CLtBitmap>(2, 1, 24, Kernel::ColourOrder::Bgr);
+    picture->Clear(RGB(255, 0, 255));
+    picture->Clear(RGB(0, 0, 0), &right);
+    picture->SetTransparentColour(RGB(255, 0, 255));
+    const auto fill = MakePtr<CFillBitmap>();
+    fill->SetBitmapForFill(picture);
+    fill->SetControlsForNonTiling(box);
+
+    const CGDIBrush filled(fill.get(), nullptr);
+    const Way       drawn{[&](CRenderContext& on) { on.DrawBitmap(picture.get(), box); },
+                    [&](IRenderTarget& on) { on.DrawBitmap(picture.get(), box, nullptr, nullptr, {}); }};
+    for (const Way& way : {drawn, Filled(filled)}) {
+        const Pages pages(way);
+        for (const View& page : {pages.OfContext(), pages.OfTarget()}) {
+            EXPECT_EQ(page.Row(100)[4 * 50 + 1], 255); // green, which magenta has not
+            EXPECT_EQ(page.Row(100)[4 * 150 + 1], 0);
+        }
+    }
+}
+
 TEST(BothRoads, AMissingPictureLeavesItsBox) {
     const T2DLtRotate turn(2000);
     for (const auto format : bothFormats) {

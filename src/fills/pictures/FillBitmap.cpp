@@ -6,7 +6,7 @@
 #include "platform/objects/Fields.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
-#include "src/bitmaps/Bitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
@@ -203,7 +203,7 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
         picture = adjusted;
     }
 
-    const pixels::View view   = picture->GetSourceView();
+    const pixels::View view   = GetDrawnPixels(*picture);
     const auto         sample = [&](SpanFormat as) {
         return tiling ? helper.PrepareTiled(view, as, area) : helper.PrepareStretched(view, as);
     };
@@ -311,7 +311,9 @@ bool CFillBitmap::HasAlphaChannel(const FillDrawing& drawing) const {
     const CFillAttributes rules = CollectFillAttributes(drawing);
     const bool keyed = rules.transparencyAttributes && rules.transparencyAttributes->IsTransparent();
     return (framed && frame.cutoutCentre) || (rules.recolour && rules.recolour->GetAlpha() != 255) ||
-           (bitmap && (keyed || bitmap->GetSourceView().HasTransparency())) || GetAlpha() != 255;
+           (bitmap &&
+            (keyed || bitmap->IsTransparentIndexed() || bitmap->GetSourceView().HasTransparency())) ||
+           GetAlpha() != 255;
 }
 
 bool CFillBitmap::IsCMYKPreferred() const {

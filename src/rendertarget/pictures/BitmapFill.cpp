@@ -1,6 +1,6 @@
 // Bitmap fills and bitmap transparencies on a render target
 
-#include "src/bitmaps/Bitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/ReducedTile.h"
@@ -29,7 +29,7 @@ std::unique_ptr<SpanSource> CreateSampler(const CFillBitmap& fill, const FillSpa
     if (!bitmap || (fill.IsFramedBitmap() && !transparency))
         return nullptr;
 
-    pixels::View       picture  = bitmap->GetSourceView();
+    pixels::View       picture  = GetDrawnPixels(*bitmap);
     const T2DLtGeneral toPixels = GetPlacement(fill, picture.width, picture.height) + request.transform;
     if (!toPixels.HasInverse())
         return nullptr;

@@ -32,7 +32,7 @@ using pixels::View;
 View GetPixels(const CBitmap* bitmap, const Kernel::CPtr<CBitmap>& target) {
     if (!bitmap)
         return {};
-    const View view = bitmap->GetSourceView();
+    const View view = GetDrawnPixels(*bitmap);
     return bitmap == target.get()
                ? CopyForSampling(view, CRect(0, 0, view.width, view.height), SampleExtend::Clamp)
                : view;
