@@ -21,6 +21,15 @@ CString GetName(const IPictureResource* resource) {
     return resource ? resource->GetFileName() : TCFileName();
 }
 
+// A picture without pixels is as good as none, and the host hears of either.
+const CBitmap* GetIfThere(const CBitmap* bitmap, const CString& name, const CDevice* device) {
+    if (bitmap && bitmap->Width() > 0)
+        return bitmap;
+    if (device)
+        device->OutputWarning(DescribeMissingPicture(name));
+    return nullptr;
+}
+
 // As marks show it: a hairline, and the name an eighth of an inch high in a corner
 void DrawBoxAsShapes(CRenderContext& context, CRect box, const CString& name, bool cross, double dpi) {
     const double inch = dpi / std::sqrt(std::abs(context.GetCurrentTransform().GetDeterminant()));
@@ -61,11 +70,7 @@ MetafilePlayer SetMetafilePlayer(MetafilePlayer player) { return metafilePlayer.
 // ---- Bitmaps
 
 void CRenderContext::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
-    DrawAsObject([&] {
-        if (const CDevice* const device = bitmap ? nullptr : GetDevice())
-            device->OutputWarning(DescribeMissingPicture(name));
-        DoDrawBitmap(bitmap, rect, name);
-    });
+    DrawAsObject([&] { DoDrawBitmap(GetIfThere(bitmap, name, GetDevice()), rect, name); });
 }
 
 void CRenderContext::DrawBitmap(const CBitmap& bitmap, const CRect& rect, const T2DArrayPoint& path,
@@ -82,14 +87,15 @@ void CRenderContext::DrawBitmap(const CBitmap* bitmap, COutlineGenerator* genera
 
 void CRenderContext::DrawBitmapWithMask(const CBitmap* bitmap, const CRect& rect,
                                         const Kernel::CPtr<CMemoryBitmap>& mask, const CString& name) {
-    DrawAsObject([&] { DoDrawBitmapWithMask(bitmap, rect, mask, name); });
+    DrawAsObject([&] { DoDrawBitmapWithMask(GetIfThere(bitmap, name, GetDevice()), rect, mask, name); });
 }
 
 void CRenderContext::DrawTiledFrame(const CBitmap* bitmap, const CRect& rect, const CString& name,
                                     const CFrameParams& frame) {
     DrawAsObject([&] {
         const CEdgeSession smooth(this); // frames keep their rim, whatever edge is pushed
-        DoDrawTiledFrame(bitmap, rect, name, frame);
+        if (const CBitmap* const picture = GetIfThere(bitmap, name, GetDevice()))
+            DoDrawTiledFrame(picture, rect, name, frame);
     });
 }
 
@@ -116,9 +122,9 @@ Kernel::CPtr<const CBitmap> CRenderContext::GetPicture(const IPictureResource* r
     const bool lasts      = !AllowSubsampled() && !ShouldUseMicroPreview();
     const auto picture    = lasts ? resource->GetFullBitmap() : resource->GetBitmap(!ShouldUseMicroPreview());
     const CDevice* device = GetDevice();
-    if (device && !picture)
-        device->OutputWarning(DescribeMissingPicture(resource->GetFileName()));
-    else if (device && lasts && picture->IsSubSampled())
+    if (!GetIfThere(picture.get(), resource->GetFileName(), device))
+        return nullptr;
+    if (device && lasts && picture->IsSubSampled())
         device->OutputWarning(DescribeReducedPicture(resource->GetFileName()));
     return picture;
 }
@@ -156,7 +162,8 @@ void CRenderContext::DrawTiledFrameResource(const IPictureResource* resource, co
     DrawAsObject([&] {
         const auto         bitmap = GetPicture(resource); // first: loading may find it under another name
         const CEdgeSession smooth(this);
-        DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame);
+        if (bitmap)
+            DoDrawTiledFrame(bitmap.get(), rect, GetName(resource), frame);
     });
 }
 

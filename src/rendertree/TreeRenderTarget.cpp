@@ -412,11 +412,13 @@ void TreeRenderTarget::AddPicture(const CBitmap* bitmap, const IPictureResource*
                                   RenderTargetBitmapQuality::Type quality) {
     if (!group || rect.Width() == 0 || rect.Height() == 0)
         return;
-    const auto loaded = resource ? resource->GetBitmap(true) : nullptr;
-    if (!loaded && resource)
-        tree->OutputWarning(DescribeMissingPicture(resource->GetFileName()));
-    if (!bitmap && !loaded)
-        return DrawPictureBox(rect, resource && !frame ? resource->GetFileName() : TCFileName(), true);
+    const auto           loaded = resource ? resource->GetBitmap(true) : nullptr;
+    const CBitmap* const shown  = loaded ? loaded.get() : bitmap;
+    if (!shown || shown->Width() <= 0) {
+        const TCFileName name = resource ? resource->GetFileName() : TCFileName();
+        tree->OutputWarning(DescribeMissingPicture(name));
+        return DrawPictureBox(rect, frame ? TCFileName() : name, true);
+    }
 
     const auto            held = loaded ? loaded : ShareOrCopy(*bitmap);
     TreeNodeBitmap* const node =

@@ -173,8 +173,8 @@ TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
     struct Document : CRenderer {
         bool bad = false;
         void Render(CRenderContext* page) override {
-            if (const CLtBitmap withoutPixels; bad)
-                page->DrawBitmap(&withoutPixels, everything);
+            if (bad)
+                page->OnError(RcError::DrawingFailed);
             Paint(*page, everything, red);
         }
     } document;

@@ -1477,7 +1477,7 @@ const PlainCall modes[] = {
     {"page after one with an error",
      [](Context& page) {
          struct Broken : CRenderer {
-             void Render(CRenderContext* on) override { on->DrawBitmap(MakePtr<CLtBitmap>().get(), box); }
+             void Render(CRenderContext* on) override { on->OnError(RcError::DrawingFailed); }
          } broken;
          struct Sound : CRenderer {
              void Render(CRenderContext* on) override {

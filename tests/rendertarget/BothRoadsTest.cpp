@@ -488,6 +488,52 @@ TEST(BothRoads, ATransparentColourIsLeftOut) {
     }
 }
 
+TEST(BothRoads, APictureThatIsNotThereLeavesAWarningAndTheRestOfThePage) {
+    const auto           empty = MakePtr<CLtBitmap>();
+    const CFrameParams   frame;
+    const CGDIBrush      black(RGB(0, 0, 0));
+    const CRect          after(18000, 18000, 20000, 20000);
+    const CBitmap* const kinds[] = {nullptr, empty.get()};
+    for (const CBitmap* const picture : kinds)
+        for (const bool framed : {false, true}) {
+            CBitmapRC context;
+            context.Create(CSize(side, side), CBitmapRC::Depth32);
+            context.Clear(0xFFFFFF);
+            context.SetViewTransform(T2DLtScale(1. / unitsPerPixel));
+            framed ? context.DrawTiledFrame(picture, box, {}, frame) : context.DrawBitmap(picture, box);
+            {
+                const CBrushSession brush(&context, black);
+                context.Rectangle(after);
+            }
+            EXPECT_FALSE(context.HadError());
+            EXPECT_EQ(context.GetDevice()->GetOutputWarnings().size(), 1u);
+
+            Target target(CSize(side, side), Rgba, BitmapRenderBlendFormat::Opaque);
+            target.SetViewTransform(T2DLtScale(1. / unitsPerPixel));
+            target.BeginDraw();
+            if (framed)
+                target.DrawTiledFrame(picture, box, {}, frame, nullptr, {});
+            else
+                target.DrawBitmap(picture, box, nullptr, nullptr, {});
+            target.DrawRectangle(after, &black, nullptr);
+            CStringArray warnings;
+            target.EndDraw(warnings);
+            EXPECT_EQ(warnings.size(), 1u);
+
+            const auto isMarked = [](const View& page, CPoint place) {
+                int darkest = 255;
+                for (int i = 0; i < 9; ++i)
+                    darkest = std::min<int>(darkest, page.Row(place.y / unitsPerPixel + i / 3 -
+                                                              1)[4 * (place.x / unitsPerPixel + i % 3 - 1)]);
+                return darkest < 200;
+            };
+            const View onContext = context.GetBitmap()->GetView(), onTarget = target.View();
+            EXPECT_EQ(isMarked(onContext, box.CenterPoint()), !framed) << "contexts have no box for frames";
+            EXPECT_TRUE(isMarked(onTarget, box.CenterPoint()));
+            EXPECT_TRUE(isMarked(onContext, after.CenterPoint()) && isMarked(onTarget, after.CenterPoint()));
+        }
+}
+
 TEST(BothRoads, AMissingPictureLeavesItsBox) {
     const T2DLtRotate turn(2000);
     for (const auto format : bothFormats) {

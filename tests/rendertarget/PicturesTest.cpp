@@ -514,10 +514,8 @@ TEST(TargetPicturesHostile, WhatCannotBeDrawnLeavesNoTrace) {
     DrawScene(unattached);
 
     Sheet sheet(2, 1);
-    EXPECT_EQ(sheet.DrawBitmap(empty.get(), rect, nullptr, nullptr, Quality::Bicubic), 1);
     for (const CBitmap* nothing : {static_cast<CMemoryBitmap*>(nullptr), empty.get()})
         sheet.DrawDeviceBitmap(nothing, rect, nullptr);
-    sheet.DrawTiledFrame(empty.get(), rect, {}, {}, CGDIBrush::GetStockBlack(), Quality::Nearest);
     EXPECT_EQ(sheet.DrawBitmap(picture.get(), rect, nullptr, nullptr, Quality::Type(17)), 1);
     sheet.DrawBitmap(picture.get(), {1, 0, 1, 1}, nullptr, nullptr, Quality::Bicubic);
     sheet.DrawTiledFrameResource(nullptr, rect, {}, nullptr, Quality::Nearest);

@@ -313,8 +313,8 @@ TEST(ScreenRC, AnErrorStaysForItsUpdateAndTheOtherAreasAreDrawn) {
     struct Page : CRenderer {
         int  calls = 0;
         void Render(CRenderContext* context) override {
-            if (const CLtBitmap withoutPixels; calls++ == 0)
-                context->DrawBitmap(&withoutPixels, window);
+            if (calls++ == 0)
+                context->OnError(RcError::DrawingFailed);
             const CBrushSession red(context, RGB(255, 0, 0));
             context->Rectangle(window);
         }

@@ -77,7 +77,8 @@ T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
 
 int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush,
                                    const CGDIPen*, RenderTargetBitmapQuality::Type quality) {
-    if (!picture) {
+    if (!picture || picture->Width() <= 0) {
+        OutputWarning(DescribeMissingPicture({}));
         DrawPictureBox(rect, {}, true);
         return NoBitmap;
     }
@@ -252,13 +253,15 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     return true;
 }
 
-void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString&,
+void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
                                         const CFrameParams& params, const CGDIBrush* brush,
                                         RenderTargetBitmapQuality::Type quality) {
     CRect upright = rect;
     upright.NormalizeRect();
-    if (!picture)
+    if (!picture || picture->Width() <= 0) {
+        OutputWarning(DescribeMissingPicture(name));
         return DrawPictureBox(upright, {}, true);
+    }
     if (!IsRectInClip(upright))
         return;
     const CGDIBrush fading(CFill::GetNull(), (brush ? brush : CGDIBrush::GetNull())->GetTransparency());
