@@ -108,7 +108,7 @@ public:
     static int BuildQuantizedPalette(int bitsPerPixel, RGBQUAD* out, const CBitmap* source,
                                      COLORREF reservedColour = 0, bool reserve = false);
 
-    // Transparency. IsTransparent looks at the pixels once and keeps its answer.
+    // Transparency. IsTransparent looks at the pixels once and keeps its answer until a call sets the alpha.
 
     bool IsTransparent() const override;
     void SetTransparent(bool) override;
@@ -116,7 +116,7 @@ public:
     void SetTransparencyChecked(bool value) { transparencyKnown = value; }
     bool HasAlphaChannel() const override { return GetBitsPerPixel() == 32; }
 
-    void SetTransparentColour(const COLORREF&) override; // or a PALETTEINDEX
+    void SetTransparentColour(const COLORREF&) override; // or a PALETTEINDEX; alpha goes before it
     bool IsTransparentIndexed() const override { return hasTransparentColour; }
     bool GetTransparencyColour(COLORREF&) const override;
     bool GetTransparencyIndex(int&) const override;

@@ -6,7 +6,7 @@
 
 namespace TovixGDI {
 
-// Colours to be drawn in place of certain RGB values. Only the low 24 bits of a key count.
+// Colours for metafiles to be drawn in, in place of certain RGB values. Only the low 24 bits of a key count.
 class CColourMapper : public TCObject {
     TOVIX_CLASS(CColourMapper)
 public:

@@ -21,7 +21,7 @@ enum BlendMode : int {
     Saturation = 13,
     Color      = 14,
     Luminosity = 15,
-    Erase      = 16
+    Erase      = 16 // leaves paper, and what lies on it: push a blend background first
 };
 
 constexpr int BlendModeCount = 17;

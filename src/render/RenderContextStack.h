@@ -61,7 +61,7 @@ public:
     virtual int ForceSynchronousRender() { return 0; }
     virtual int ReleaseSynchronousRender() { return 0; }
 
-    // Paint
+    // Paint. A new context has neither brush nor pen: nothing shows before one is pushed.
     virtual void             PushPen(const CGDIPen*);
     virtual const CGDIPen*   PopPen();
     virtual const CGDIPen*   CurrentPen() const { return stacks.pens.Top(); }
@@ -84,7 +84,7 @@ public:
     virtual bool              IsNoFill() const;  // of the current brush
     virtual const CLineStyle* LineStyle() const; // of the current pen
 
-    // Colour
+    // Colour. The mapper changes the colours of metafiles that are played, not those of brushes and pens.
     virtual void                 PushColourMapper(const CColourMapper*);
     virtual const CColourMapper* PopColourMapper();
     virtual const CColourMapper* CurrentColourMapper() const { return stacks.colourMappers.Top(); }
@@ -112,7 +112,7 @@ public:
     virtual void                       SetColourTransform(const CGDIColourTransform*);
     virtual const CGDIColourTransform* GetColourTransform() const; // null without a device
 
-    // Groups
+    // Groups. Layers are recorded by a TovixMetaFileRC; other contexts draw as if there were none.
     virtual void                 PushLayerEffects(const CLayerEffects*);
     virtual const CLayerEffects* PopLayerEffects();
     virtual void                 PushLayer(const RenderContextLayer&);
@@ -132,8 +132,8 @@ public:
     void                 AddDeviceClipRegion(const CRect&);
     void                 RemoveDeviceClipRegions();
 
-    // Clip areas, in logical coordinates. Without points nothing is pushed; without counts there is one
-    // polygon.
+    // Clip areas, in logical coordinates. Without points all is hidden until the pop; without counts there is
+    // one polygon.
     virtual void PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
                               const ClipParameters* = nullptr);
     virtual void PushClipCurveArea(const T2DPolyCurve&, const ClipParameters* = nullptr) = 0;

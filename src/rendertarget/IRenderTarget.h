@@ -53,11 +53,11 @@ public:
     virtual void PushBlendBackground(const CRect&) = 0; // a group that Erase cannot reach under
     virtual void PopBlendBackground(bool)          = 0;
 
-    // These only tell the page's structure.
-    virtual void PushSimpleGroup()                          = 0;
-    virtual void PopSimpleGroup()                           = 0;
-    virtual void PushLayer(const CString& name, bool, bool) = 0;
-    virtual void PopLayer()                                 = 0;
+    // These tell the page's structure. Only in PDF is a layer hidden that is not visible: others draw it.
+    virtual void PushSimpleGroup()                                  = 0;
+    virtual void PopSimpleGroup()                                   = 0;
+    virtual void PushLayer(const CString& name, bool visible, bool) = 0;
+    virtual void PopLayer()                                         = 0;
 
     // Paper textures. The current one is the last pushed; with none pushed, it has no fill.
     virtual void PushBlendTexture(const RenderTargetBlendTextureOptions&) = 0;

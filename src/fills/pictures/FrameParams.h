@@ -13,13 +13,13 @@ namespace TovixGDI {
 class CFrameParams : public TCObject {
     TOVIX_CLASS(CFrameParams)
 public:
-    CRect              portal; // in the picture's pixels: the piece that fills the middle
-    CRect              realBBox;
+    CRect              portal;   // in the picture's pixels: the piece that fills the middle
+    CRect              realBBox; // for hosts, as is stretch
     T2DDblRect         stretch;
     std::array<int, 4> sides         = {1, 1, 1, 1}; // left, right, top, bottom; 0: left out
     bool               cutoutCentre  = false;
     bool               useTargetClip = false;
-    T2DLtScale         logicalUnits; // to a pixel of the picture
+    T2DLtScale         logicalUnits; // page units to a pixel of the picture: 750 make 96 dpi
 
     void SerializeToFile(CFile&, bool storing);
     void Serialize(CArchive&) override;
