@@ -263,9 +263,9 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
         return codes.empty() ? out : out << Literal{std::exchange(codes, {})};
     };
     const std::vector<std::u16string_view> texts = GetTexts(run);
-    double pen = 0, rise = 0; // as a reader has them; the pen in thousandths of an em
-    size_t clusterEnd = 0;
-    bool   inSpan     = false;
+    double pen = 0, rise = 0;         // as a reader has them; the pen in thousandths of an em
+    size_t clusterEnd = 0, marks = 0; // where those of the cluster begin
+    bool   inSpan = false;
     MoveText(matrix);
     out << "[";
     for (size_t i = 0; i < run.glyphs.size(); ++i) {
@@ -275,11 +275,18 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
                 ++clusterEnd;
             if (std::exchange(inSpan, false))
                 endString() << "]TJ EMC[";
-            if (!font.Tells(run.glyphs.subspan(i, clusterEnd - i), texts[i], run.byGlyph)) {
+            for (marks = i; marks < clusterEnd && run.glyphs[marks].y == glyph.y;)
+                ++marks;
+            const bool told = font.Tells(run.glyphs.subspan(i, clusterEnd - i), texts[i], run.byGlyph);
+            if (!told || marks < clusterEnd) {
                 endString() << "]TJ/Span<</ActualText" << Text{texts[i]} << ">>BDC[";
                 inSpan = true;
             }
         }
+        // Readers take a mark that is moved up or down for a line of its own. So its letter tells the text of
+        // both, and the mark none: the next letter stands beside this one.
+        if (inSpan && i == marks)
+            endString() << "]TJ EMC/Span<</ActualText()>>BDC[";
         if (std::exchange(rise, glyph.y) != glyph.y)
             endString() << "]TJ" << -rise / emY << "Ts[";
         if (const int step = RoundHalfUp(glyph.x / emX * 1000 - pen); step != 0) {

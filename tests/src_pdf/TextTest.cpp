@@ -108,6 +108,12 @@ TEST_F(PdfText, MixedDirectionsAndJoinedLettersCopyOutWhole) {
     const std::string text = pack(Ask("pdftotext -layout %s -"));
     for (const char* line : lines)
         EXPECT_THAT(text, HasSubstr(pack(line)));
+
+    Publish([&](CRenderContext& context) { // whose vowel signs hang below their letters
+        Write(context, CGDIFont(u"Lohit Devanagari", -20'000), 30, u"नमस्ते दुनिया कृपया");
+    });
+    for (const char* const how : {"pdftotext %s -", "pdftotext -raw %s -"})
+        EXPECT_THAT(Ask(how), HasSubstr("नमस्ते दुनिया कृपया"));
 }
 
 // In readers, too, the letters of Arabic overlap, and bars cross them.
