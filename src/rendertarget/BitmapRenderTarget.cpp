@@ -146,6 +146,10 @@ Kernel::CPtr<CBitmap> BitmapRenderTarget::Detach(const CGDIColourTransform* tran
         if (result != bitmap || transform->HasTransform(layout, layout))
             result->Convert(transform, bitmap.get());
     }
+    // A picture of which nothing shows would be taken for one whose alpha nobody has set.
+    if (result && blendFormat == BitmapRenderBlendFormat::Alpha && result->GetBitsPerPixel() == 32 &&
+        !result->IsTransparent() && result->GetView().Row(0)[3] == 0)
+        result->SetTransparent(true);
     DetachRenderers();
     bitmap = nullptr;
     return result;

@@ -157,6 +157,16 @@ TEST(RenderTarget, AColourIsManagedAlikeWhateverItsTransparency) {
     EXPECT_EQ(target.At(2, 2), target.At(7, 2));
 }
 
+TEST(RenderTarget, APictureOfWhichNothingShowsCoversNothing) {
+    Target layer({3, 2}, Rgba), page({3, 2}, Rgba);
+    layer.Clear(Translucent(0x336699, 0));
+    page.Clear(CRGBColour(RGB(200, 0, 0)));
+    const Pixel expected = page.At(1, 1);
+    page.DrawBitmap(layer.Detach(nullptr).get(), CRect(0, 0, 3, 2), nullptr, nullptr,
+                    RenderTargetBitmapQuality::Nearest);
+    EXPECT_EQ(page.At(1, 1), expected);
+}
+
 TEST(RenderTarget, TheAlphaChannelGoesOutAndIn) {
     for (const auto format : bothFormats) {
         Target target({3, 2}, format);
