@@ -26,6 +26,18 @@ bool IsLevel(const T2DArrayPoint& points) {
 
 bool IsHalf(double value) { return value - std::floor(value) == 0.5; }
 
+// Its edges would lie between the units.
+bool IsOdd(const CLineStyle& style) {
+    return IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
+           IsHalf(style.GetWidth() * style.GetOuterWidthScalar());
+}
+
+// Level lines keep their width on whole units, but round a corner odd ones lose a unit of it.
+bool FitsUnits(const CLineStyle& style, const T2DArrayPoint& points) {
+    return style.GetWidth() >= 1 && IsLevel(points) &&
+           (style.GetWidth() == 1 || points.size() <= 2 || !IsOdd(style));
+}
+
 bool FitsFineUnits(const CRect& box) {
     constexpr int farthest = INT32_MAX / 2 / FineLine::perUnit;
     return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
@@ -42,9 +54,8 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
                                      const T2DLtGeneral& toDevice, int pointsPerUnit) {
     constexpr int     perUnit = FineLine::perUnit;
     const CLineStyle& style   = *pen.GetLineStyle();
-    if (pointsPerUnit != perUnit &&
-        (GetMeanScale(toDevice) < leastVisibleUnit || !IsMeasuredByWidth(style) ||
-         (style.GetWidth() >= 1 && IsLevel(points)) || !FitsFineUnits(points.GetBBox())))
+    if (pointsPerUnit != perUnit && (GetMeanScale(toDevice) < leastVisibleUnit || !IsMeasuredByWidth(style) ||
+                                     FitsUnits(style, points) || !FitsFineUnits(points.GetBBox())))
         return std::nullopt;
 
     const Kernel::CPtr<CLineStyle> fine = style.Clone();
@@ -57,10 +68,8 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     const auto scaled = pen.GetTransformed(T2DLtScale(perUnit), false);
     scaled->SetLineStyle(fine.get());
 
-    // A level line whose edges would lie between the units has them a half further on, and so has this one.
-    const bool shifted = IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
-                         IsHalf(style.GetWidth() * style.GetOuterWidthScalar());
-    const int shift = shifted * perUnit / 2, scale = perUnit / pointsPerUnit;
+    // An odd level line has its edges a half further on, and so has this one.
+    const int shift = IsOdd(style) * perUnit / 2, scale = perUnit / pointsPerUnit;
     FineLine  line{scaled, points};
     for (CPoint& point : line.points)
         point = CPoint(scale * point.x + shift, scale * point.y + shift);

@@ -264,6 +264,23 @@ TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
             target.DrawLine(from, to, &pen);
             expectInk(target.View(), area);
         }
+
+    for (const double width : {1., 2., 3., 5., 6.}) { // round corners too
+        SCOPED_TRACE(FormatA("frame of %g", width));
+        const CRect   box(30, 40, 130, 140);
+        const double  area = 4 * 100 * width;
+        const CGDIPen pen(RGB(0, 0, 0), width);
+        CBitmapRC     context;
+        context.Create(CSize(side, side), CBitmapRC::Depth32);
+        context.Clear(0xFFFFFFFF);
+        const CPenSession pens(&context, pen);
+        context.Rectangle(box);
+        expectInk(context.GetBitmap()->GetView(), area);
+
+        Target target({side, side});
+        target.DrawRectangle(box, nullptr, &pen);
+        expectInk(target.View(), area);
+    }
 }
 
 // Whatever it is made of, and however its parts overlap
