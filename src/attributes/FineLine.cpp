@@ -76,15 +76,17 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     return line;
 }
 
+bool NeedFineUnits(std::span<const T2DCurve> curves, const T2DLtGeneral& toDevice) {
+    return GetMeanScale(toDevice) >= leastVisibleUnit && std::ranges::any_of(curves, Bends) &&
+           std::ranges::all_of(curves,
+                               [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); });
+}
+
 std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, const CGDIPen* pen,
                                             const T2DLtGeneral& toDevice) {
     constexpr double flatness = 0.25; // pixels
     const bool       stroked  = pen && !pen->IsNone();
-    const double     scale    = GetMeanScale(toDevice);
-    if (scale < leastVisibleUnit || std::ranges::none_of(curves, Bends) ||
-        (stroked && !IsMeasuredByWidth(*pen->GetLineStyle())) ||
-        !std::ranges::all_of(curves,
-                             [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); }))
+    if (!NeedFineUnits(curves, toDevice) || (stroked && !IsMeasuredByWidth(*pen->GetLineStyle())))
         return std::nullopt;
 
     constexpr int perUnit = FineLine::perUnit;
@@ -92,7 +94,7 @@ std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, co
     fine.curves.assign(curves.begin(), curves.end());
     fine.Transform(T2DLtScale(perUnit));
     T2DPolyPolygon flat;
-    fine.ExpandToDevice(&flat, perUnit * flatness / scale,
+    fine.ExpandToDevice(&flat, perUnit * flatness / GetMeanScale(toDevice),
                         stroked ? perUnit * pen->GetLineStyle()->GetWidth() : 0, nullptr);
     return flat;
 }

@@ -120,7 +120,7 @@ public:
 
     virtual int  GetDeviceDpi() const;
     T2DLtGeneral GetRasterTransform() const override;
-    double       GetDeviceCurveFlatness() const override { return 10; }
+    double       GetDeviceCurveFlatness() const override;
     bool         AllowSubsampled() const override { return false; }
     virtual bool NeedAnsiText() const { return true; }
     virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
@@ -129,6 +129,8 @@ public:
     using CRenderContext::ApplyMeshStack;
 
 protected:
+    void DoCurve(const T2DCurve&) override;
+    void DoPolyCurve(const T2DPolyCurve&) override;
     void DoPolygon(const T2DArrayPoint&) override;
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
@@ -161,6 +163,8 @@ private:
     // From device pixels to square ones: of the same width, and those of flattened areas
     T2DLtScale GetSquareScale() const;
     T2DLtScale GetRasterScale() const;
+
+    T2DLtGeneral GetVisibleTransform() const; // to the finest pixels that can be told apart
 
     template <class Send>
     void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);

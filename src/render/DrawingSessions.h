@@ -69,6 +69,22 @@ private:
     CRenderContextStack& context;
 };
 
+// Other units to draw in, with a pen, a brush and an edge that look the same there
+class UnitsSession : Session {
+public:
+    UnitsSession(CRenderContext* context, const T2DLtGeneral& toPlace)
+        : pen(context, *context->CurrentPen()->GetTransformed(toPlace.GetInverse(), true)),
+          brush(context, *context->CurrentBrush()->GetTransformed(toPlace.GetInverse(), true)),
+          edge(context, *context->CurrentEdge()->GetTransformed(toPlace.GetInverse(), true)),
+          units(context, toPlace) {}
+
+private:
+    CPenSession       pen;
+    CBrushSession     brush;
+    CEdgeSession      edge;
+    CTransformSession units;
+};
+
 template <class Undo>
 class AtScopeEnd : Session {
 public:

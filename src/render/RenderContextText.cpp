@@ -168,12 +168,9 @@ void CRenderContext::ProcessVectorTextOut(CPoint origin, const CString& text, co
 void CRenderContext::InFineUnits(const TextRun& run, const std::function<void(const TextRun&)>& draw) {
     if (!EnlargedText::IsNeededFor(*CurrentFont()))
         return draw(run);
-    const EnlargedText      enlarged(run, *CurrentFont());
-    const CPenSession       pen(this, *enlarged.Enlarge(*CurrentPen()));
-    const CBrushSession     brush(this, *enlarged.Enlarge(*CurrentBrush()));
-    const CEdgeSession      edge(this, *enlarged.Enlarge(*CurrentEdge()));
-    const CFontSession      font(this, enlarged.font);
-    const CTransformSession back(this, enlarged.toPlace);
+    const EnlargedText enlarged(run, *CurrentFont());
+    const CFontSession font(this, enlarged.font);
+    const UnitsSession units(this, enlarged.toPlace);
     draw(enlarged.GetRun());
 }
 

@@ -1,8 +1,11 @@
-// Text on pages whose units are as coarse as pixels, in every paint
+// Pages whose units are as coarse as pixels look as those of fine units do, in every paint
 #include "tests/publication/Roads.h"
 #include "tests/support/LineKinds.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
+
+#include "src/lines/LineStyleDashed.h"
+#include "src/render/DrawingSessions.h"
 
 #include <gtest/gtest.h>
 
@@ -63,14 +66,61 @@ private:
     int units;
 };
 
-TEST(CoarseUnits, TextKeepsItsStrokesOnEveryRoad) {
-    for (const Way& way : MakeWays("target|screen|own|pdf|tree-pdf|tree-pdf-mask|ps|tree-ps|wmf|emf")) {
-        Lettering  fine(1000), coarse(1);
+class Rounds : public Page {
+public:
+    explicit Rounds(int unitsToThePoint) : units(unitsToThePoint) {}
+
+    void RenderOn(CRenderContext& context) override {
+        RenderPart(context, [&](auto& on) { Draw(on); });
+    }
+
+private:
+    void Draw(CRenderContext& on) {
+        const CTransformSession coarse(&on, T2DLtScale(1. * point / units));
+        const auto              box = [&](int column, int row) {
+            const int left = 5 + 48 * column, top = 5 + 48 * row;
+            return CRect(left * units, top * units, (left + 40) * units, (top + 40) * units);
+        };
+        const CGDIBrush red(RGB(200, 0, 0)), veiled(RGB(0, 0, 0), 100);
+        const auto gradient = CGDIBrush::CreateLinearFillBrush(box(2, 0), RGB(220, 220, 0), RGB(0, 0, 220));
+        const CGDIPen    line(RGB(0, 0, 200), 3. * units), hairline(RGB(0, 0, 0), 0.5 * units);
+        CLineStyleDashed dashes(2. * units, 300, 200);
+        const CGDIPen    dashed(CFillSolid::GetStockBlack(), &dashes);
+        const CGDIBrush* brushes[] = {&red, &veiled, gradient.get(), CGDIBrush::GetNull()};
+        const CGDIPen*   pens[]    = {CGDIPen::GetNull(), &line, &hairline, &dashed};
+        for (int row = 0; row < 4; ++row)
+            for (int column = 0; column < 4; ++column) {
+                const CBrushSession brush(&on, *brushes[column]);
+                const CPenSession   pen(&on, *pens[row]);
+                if (row % 2)
+                    on.Ellipse(box(column, row), 3000, 25000);
+                else
+                    on.Ellipse(box(column, row));
+            }
+    }
+
+    int units;
+};
+
+// On each road, a unit of a point gives what a unit of its thousandth does.
+template <class Drawing>
+void ExpectNoUnitsToShow(const std::string& roads, const std::string& name) {
+    for (const Way& way : MakeWays(roads)) {
+        Drawing    fine(1000), coarse(1);
         const auto wanted = ScaledDown(*way.got(fine), 3), got = ScaledDown(*way.got(coarse), 3);
         EXPECT_LE(WrongPixels(*got, *wanted), 0.1) << way.name;
-        Show(*got, "coarse-" + way.name);
-        Show(*wanted, "fine-" + way.name);
+        Show(*got, "coarse-" + name + way.name);
+        Show(*wanted, "fine-" + name + way.name);
     }
+}
+
+TEST(CoarseUnits, CirclesAreRoundOnEveryRoad) {
+    ExpectNoUnitsToShow<Rounds>("screen|own|pdf|ps|wmf|emf", "rounds-");
+}
+
+TEST(CoarseUnits, TextKeepsItsStrokesOnEveryRoad) {
+    ExpectNoUnitsToShow<Lettering>("target|screen|own|pdf|tree-pdf|tree-pdf-mask|ps|tree-ps|wmf|emf",
+                                   "text-");
 }
 
 } // namespace
