@@ -38,17 +38,17 @@ bool FitsUnits(const CLineStyle& style, const T2DArrayPoint& points) {
            (style.GetWidth() == 1 || points.size() <= 2 || !IsOdd(style));
 }
 
-bool FitsFineUnits(const CRect& box) {
-    constexpr int farthest = INT32_MAX / 2 / FineLine::perUnit;
-    return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
-}
-
 bool Bends(const T2DCurve& curve) {
     return std::ranges::any_of(curve.kinds,
                                [](BYTE kind) { return (kind & T2DNodeKind::mask) == T2DNodeKind::control; });
 }
 
 } // namespace
+
+bool FitsFineUnits(const CRect& box) {
+    constexpr int farthest = INT32_MAX / 2 / FineLine::perUnit;
+    return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
+}
 
 std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& points,
                                      const T2DLtGeneral& toDevice, int pointsPerUnit) {

@@ -21,6 +21,8 @@ struct FineLine {
 std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice,
                                      int pointsPerUnit = 1);
 
+bool FitsFineUnits(const CRect&); // or are its coordinates too large for them?
+
 // Whether points on whole units would be seen to make polygons of them. Nowhere, if finer ones have no room.
 bool NeedFineUnits(std::span<const T2DCurve>, const T2DLtGeneral& toDevice);
 

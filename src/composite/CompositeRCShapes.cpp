@@ -279,14 +279,16 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     if (CurrentColourAttributes())
         plain->SetColourAttributes(nullptr);
 
-    T2DOutline  bands;
-    BandColours colours;
-    MakeBands(*plain, &bands, colours,
-              {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), PaintsInInks()},
-              {.colourTransform = ForSurface(GetColourTransform(), PaintsInInks())}, GetCurrentTransform());
+    T2DOutline         bands;
+    BandColours        colours;
+    const T2DLtGeneral toPlace = MakeBands(
+        *plain, &bands, colours,
+        {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), PaintsInInks()},
+        {.colourTransform = ForSurface(GetColourTransform(), PaintsInInks())}, GetCurrentTransform());
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
         BitmapFill({area.points, area.counts});
+    const CTransformSession units(this, toPlace);
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         SolidFillPolyPolygon(band.points, band.counts, &brush);
         return !AbortDraw();

@@ -215,8 +215,8 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
     const T2DLtGeneral& map = GetCurrentTransform();
     T2DOutline          bands;
     BandColours         colours;
-    MakeBands(*places, &bands, colours, {nullptr, box, CountBands(fill, map.ApplyTo(box, false)), true}, {},
-              map);
+    const T2DLtGeneral  toPlace = MakeBands(
+         *places, &bands, colours, {nullptr, box, CountBands(fill, map.ApplyTo(box, false)), true}, {}, map);
 
     const Separated                     inks = Separate(fill);
     ColourIntPairs::Place               last{-1};
@@ -230,11 +230,11 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
         for (size_t i = 0; i < colour.levels.size(); ++i)
             colour.levels[i] += at.share * (ends.second.levels[i] - colour.levels[i]);
         GetContent().SetFill(colour);
-        OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, map);
+        OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, toPlace + map);
         GetContent().Paint(true, false, true);
     };
     if (colours.empty()) // repeated so finely that only its middle is seen
-        paint(0.5, T2DPolyPolygon(box));
+        paint(0.5, T2DPolyPolygon(toPlace.GetInverse().ApplyTo(box, false)));
     for (size_t i = colours.size(); i-- > 0;)
         paint(BlackOf(colours[i]->GetKYMC()) / 255.0, bands.items[i].polygons);
 }

@@ -218,11 +218,12 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
     const double wanted =
         std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
 
-    T2DOutline  bands;
-    BandColours colours;
-    MakeBands(*paint.GetFill(), &bands, colours,
-              {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)}, DescribeColours({}),
-              context.GetCurrentTransform() + GetSquareScale());
+    T2DOutline              bands;
+    BandColours             colours;
+    const CTransformSession units(
+        &context, MakeBands(*paint.GetFill(), &bands, colours,
+                            {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)},
+                            DescribeColours({}), context.GetCurrentTransform() + GetSquareScale()));
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         GetDevice().SetColour(OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint), false);
         DrawSolidPolygons(band.points, band.counts, ALTERNATE);

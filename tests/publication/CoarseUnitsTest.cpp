@@ -66,18 +66,31 @@ private:
     int units;
 };
 
-class Rounds : public Page {
+class Shapes : public Page {
 public:
-    explicit Rounds(int unitsToThePoint) : units(unitsToThePoint) {}
+    explicit Shapes(int unitsToThePoint) : units(unitsToThePoint) {}
 
     void RenderOn(CRenderContext& context) override {
-        RenderPart(context, [&](auto& on) { Draw(on); });
+        RenderPart(context, [&](auto& on) {
+            const CTransformSession toPage(&on, T2DLtScale(1. * point / units));
+            DrawShapes(on);
+        });
     }
 
+protected:
+    int units;
+
 private:
-    void Draw(CRenderContext& on) {
-        const CTransformSession coarse(&on, T2DLtScale(1. * point / units));
-        const auto              box = [&](int column, int row) {
+    virtual void DrawShapes(CRenderContext&) = 0;
+};
+
+class Rounds : public Shapes {
+public:
+    using Shapes::Shapes;
+
+private:
+    void DrawShapes(CRenderContext& on) override {
+        const auto box = [&](int column, int row) {
             const int left = 5 + 48 * column, top = 5 + 48 * row;
             return CRect(left * units, top * units, (left + 40) * units, (top + 40) * units);
         };
@@ -98,8 +111,29 @@ private:
                     on.Ellipse(box(column, row));
             }
     }
+};
 
-    int units;
+class Gradients : public Shapes {
+public:
+    using Shapes::Shapes;
+
+private:
+    void DrawShapes(CRenderContext& on) override {
+        const CPtr<CFill> kinds[] = {MakePtr<CFillLinear>(), MakePtr<CFillEllipse>(), MakePtr<CFillConical>(),
+                                     MakePtr<CFillSquare>()};
+        int               top     = 5;
+        for (const auto& fill : kinds) {
+            int left = 5;
+            for (const int width : {90, 60, 20}) {
+                const CRect box(left * units, top * units, (left + width) * units, (top + 40) * units);
+                fill->SetDefaultControls(box);
+                const CBrushSession brush(&on, fill.get(), nullptr);
+                on.Rectangle(box);
+                left += width + 5;
+            }
+            top += 48;
+        }
+    }
 };
 
 // On each road, a unit of a point gives what a unit of its thousandth does.
@@ -116,6 +150,11 @@ void ExpectNoUnitsToShow(const std::string& roads, const std::string& name) {
 
 TEST(CoarseUnits, CirclesAreRoundOnEveryRoad) {
     ExpectNoUnitsToShow<Rounds>("screen|own|pdf|ps|wmf|emf", "rounds-");
+}
+
+TEST(CoarseUnits, GradientsKeepTheirColoursOnEveryRoad) {
+    ExpectNoUnitsToShow<Gradients>("screen|own|pdf|pdf-press|tree-pdf|tree-pdf-press|ps|tree-ps|wmf|emf",
+                                   "gradients-");
 }
 
 TEST(CoarseUnits, TextKeepsItsStrokesOnEveryRoad) {

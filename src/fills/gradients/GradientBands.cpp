@@ -142,7 +142,7 @@ void CLinearClipHelper::AddStrips(int64_t first, int64_t last) {
     for (int entry = 0, runEnd; entry < steps && right <= bounds.right; entry = runEnd + 1) {
         runEnd             = LastOfRun(entry);
         const int64_t left = right;
-        right += (last - left) * (runEnd - entry + 1) / (steps - entry);
+        right              = first + (last - first) * (runEnd + 1) / steps;
         if (right != left && right >= bounds.left)
             AddStrip(left - overlap, right, runEnd);
     }

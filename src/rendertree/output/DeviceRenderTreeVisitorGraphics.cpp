@@ -316,12 +316,12 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
     const CDrawMode* const mode  = device->GetDrawMode(); // others change the colours of the bands
     const bool             plate = mode && (mode->CanSeparate() || mode->IsSpot());
 
-    T2DOutline  bands;
-    BandColours colours;
-    MakeBands(*shape.drawn->GetBrush()->GetFill(), &bands, colours,
-              {nullptr, bounds, GetFillBandCount(node), cmyk},
-              {.colourTransform = transform.get(), .drawMode = plate ? mode : nullptr},
-              shape.drawn->GetTransform());
+    T2DOutline         bands;
+    BandColours        colours;
+    const T2DLtGeneral toPage  = shape.drawn->GetTransform();
+    const T2DLtGeneral toPlace = MakeBands(
+        *shape.drawn->GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
+        {.colourTransform = transform.get(), .drawMode = plate ? mode : nullptr}, toPage);
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;
@@ -331,17 +331,20 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
     const bool pushed = PushGeometryClip(shape);
     if (!pushed) {
         Flatten(shape);
-        const T2DPolyPolygon outline = shape.GetPolygons();
+        T2DPolyPolygon outline = shape.GetPolygons();
+        outline.Transform(toPlace.GetInverse());
         for (T2DOutline::Item& band : bands.items)
             if (!T2DShapeMan::Intersect(band.polygons, T2DFill::EvenOdd, outline, GetFillRule(shape.fillMode),
                                         &band.polygons))
                 band.polygons.RemoveAll();
     }
     InClip(pushed, [&] {
+        device->SetWorldTransform(toPlace + toPage);
         ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
             DrawFilledPolyPolygon(band, &brush, RenderTargetFillMode::Alternate);
             return !IsAborting();
         });
+        device->SetWorldTransform(toPage);
     });
 }
 

@@ -3,6 +3,7 @@
 #include "platform/gdi/Constants.h"
 #include "platform/geometry/Clip.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/attributes/FineLine.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/MonoBitmap.h"
@@ -52,29 +53,46 @@ Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
     return greys;
 }
 
-void MakeMappedBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill::BandRequest request,
-                     const FillDrawing& drawing, const T2DLtGeneral& toDevice) {
-    // At the same size, so that the points keep their precision. It keeps angles when its squares add up
-    // to 2.
+// By which the control points are mapped: at the same size, so that they keep their precision. Nothing where
+// that keeps angles.
+T2DLtGeneral GetForm(const T2DLtGeneral& toDevice) {
     const double       size = std::sqrt(std::abs(toDevice.GetDeterminant()));
     const T2DLtGeneral form(toDevice.m11 / size, toDevice.m12 / size, 0, toDevice.m21 / size,
                             toDevice.m22 / size, 0);
-    const double       squares =
+    const double       squares = // of one that keeps angles they add up to 2
         form.m11 * form.m11 + form.m12 * form.m12 + form.m21 * form.m21 + form.m22 * form.m22;
-    if (!(squares > 2.0001 && squares < 1e4))
-        return fill.GetPolyPolygons(bands, colours, request, drawing);
+    return squares > 2.0001 && squares < 1e4 ? form : T2DLtGeneral();
+}
+
+// On whole units, narrow bands would lose their shape, and the narrowest their colour.
+bool AreNarrow(int bands, const CRect& area) {
+    constexpr double leastUnits = 64; // for a band
+    return std::hypot(area.Width(), area.Height()) < leastUnits * bands;
+}
+
+T2DLtGeneral MakeMappedBands(const CFill& fill, T2DOutline* bands, BandColours& colours,
+                             CFill::BandRequest request, const FillDrawing& drawing,
+                             const T2DLtGeneral& toDevice) {
+    T2DPolyPolygon     area  = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
+    const CRect        box   = area.GetBBox();
+    const int          finer = AreNarrow(request.steps, box) && FitsFineUnits(box) ? FineLine::perUnit : 1;
+    const T2DLtGeneral form = GetForm(toDevice), toBands = form + T2DLtScale(finer);
+    if (toBands.IsIdentity()) {
+        fill.GetPolyPolygons(bands, colours, request, drawing);
+        return {};
+    }
 
     const auto mapped = fill.CloneWithAdjustments();
     if (auto* const radial = dynamic_cast<CFillRadial*>(mapped.get())) // which would stay a circle
-        radial->CFillEllipse::Transform(form);
+        radial->CFillEllipse::Transform(toBands);
     else
-        mapped->Transform(form);
-    T2DPolyPolygon area = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
-    area.Transform(form);
+        mapped->Transform(toBands);
+    area.Transform(toBands);
     request.clipPolygon = &area;
     mapped->GetPolyPolygons(bands, colours, request, drawing);
     for (T2DOutline::Item& band : bands->items)
         band.polygons.Transform(form.GetInverse());
+    return T2DLtScale(1. / finer);
 }
 
 } // namespace
@@ -167,18 +185,19 @@ bool PrepareForBands(T2DPolyPolygon& area, int fillMode) {
                                                                                 T2DFill::EvenOdd, &area));
 }
 
-void MakeBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill::BandRequest request,
-               const FillDrawing& given, const T2DLtGeneral& toDevice) {
+T2DLtGeneral MakeBands(const CFill& fill, T2DOutline* bands, BandColours& colours, CFill::BandRequest request,
+                       const FillDrawing& given, const T2DLtGeneral& toDevice) {
     const CDrawMode* const mode = given.drawMode;
     if (!mode || !mode->CanSeparate())
         return MakeMappedBands(fill, bands, colours, request, given, toDevice);
 
-    FillDrawing inInks = given;
-    inInks.drawMode    = mode->GetBlendingMode();
-    request.cmyk       = true;
-    MakeMappedBands(fill, bands, colours, request, inInks, toDevice);
+    FillDrawing inInks         = given;
+    inInks.drawMode            = mode->GetBlendingMode();
+    request.cmyk               = true;
+    const T2DLtGeneral toPlace = MakeMappedBands(fill, bands, colours, request, inInks, toDevice);
     for (auto& colour : colours)
         colour = std::make_unique<CRGBColour>(GreyOfInk(mode->GetInk(colour->GetKYMC())));
+    return toPlace;
 }
 
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap& source) {

@@ -52,9 +52,10 @@ bool PrepareForBands(T2DPolyPolygon&, int fillMode);
 
 // As CFill::GetPolyPolygons, for a gradient that will be drawn under that transform. Bitmaps map its control
 // points first, so where angles change its bands are not merely the mapped ones. The bands of a plate are
-// greys.
-void MakeBands(const CFill&, T2DOutline*, BandColours&, CFill::BandRequest, const FillDrawing&,
-               const T2DLtGeneral& toDevice);
+// greys. Answers the transform from the units of the bands to the gradient's, which may be too coarse for
+// them.
+[[nodiscard]] T2DLtGeneral MakeBands(const CFill&, T2DOutline*, BandColours&, CFill::BandRequest,
+                                     const FillDrawing&, const T2DLtGeneral& toDevice);
 
 // draw(polygons, brush) for the bands of a gradient in the order of painting, while it answers true. The
 // polygons are to be filled even-odd.
