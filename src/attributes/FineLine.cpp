@@ -9,8 +9,6 @@
 namespace TovixGDI {
 namespace {
 
-constexpr double leastVisibleUnit = 0.25; // pixels
-
 // The others measure more than their width in units.
 bool IsMeasuredByWidth(const CLineStyle& style) {
     return (style.IsSolid() && !style.HasValidPressureProfile()) ||
@@ -45,6 +43,11 @@ bool Bends(const T2DCurve& curve) {
 
 } // namespace
 
+bool AreUnitsVisible(const T2DLtGeneral& toDevice) {
+    constexpr double least = 0.25; // pixels
+    return GetMeanScale(toDevice) >= least;
+}
+
 bool FitsFineUnits(const CRect& box) {
     constexpr int farthest = INT32_MAX / 2 / FineLine::perUnit;
     return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
@@ -54,7 +57,7 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
                                      const T2DLtGeneral& toDevice, int pointsPerUnit) {
     constexpr int     perUnit = FineLine::perUnit;
     const CLineStyle& style   = *pen.GetLineStyle();
-    if (pointsPerUnit != perUnit && (GetMeanScale(toDevice) < leastVisibleUnit || !IsMeasuredByWidth(style) ||
+    if (pointsPerUnit != perUnit && (!AreUnitsVisible(toDevice) || !IsMeasuredByWidth(style) ||
                                      FitsUnits(style, points) || !FitsFineUnits(points.GetBBox())))
         return std::nullopt;
 
@@ -76,17 +79,14 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     return line;
 }
 
-bool NeedFineUnits(std::span<const T2DCurve> curves, const T2DLtGeneral& toDevice) {
-    return GetMeanScale(toDevice) >= leastVisibleUnit && std::ranges::any_of(curves, Bends) &&
-           std::ranges::all_of(curves,
-                               [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); });
-}
-
 std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, const CGDIPen* pen,
                                             const T2DLtGeneral& toDevice) {
     constexpr double flatness = 0.25; // pixels
     const bool       stroked  = pen && !pen->IsNone();
-    if (!NeedFineUnits(curves, toDevice) || (stroked && !IsMeasuredByWidth(*pen->GetLineStyle())))
+    if (!AreUnitsVisible(toDevice) || std::ranges::none_of(curves, Bends) ||
+        (stroked && !IsMeasuredByWidth(*pen->GetLineStyle())) ||
+        !std::ranges::all_of(curves,
+                             [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); }))
         return std::nullopt;
 
     constexpr int perUnit = FineLine::perUnit;

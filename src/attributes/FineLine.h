@@ -21,10 +21,8 @@ struct FineLine {
 std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice,
                                      int pointsPerUnit = 1);
 
+bool AreUnitsVisible(const T2DLtGeneral& toDevice);
 bool FitsFineUnits(const CRect&); // or are its coordinates too large for them?
-
-// Whether points on whole units would be seen to make polygons of them. Nowhere, if finer ones have no room.
-bool NeedFineUnits(std::span<const T2DCurve>, const T2DLtGeneral& toDevice);
 
 // Flattened to points in the same fine units, for on whole ones a circle would be a polygon. Nothing: none of
 // them bends, the units cannot be seen, or the pen has no fine line.

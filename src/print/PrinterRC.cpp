@@ -163,6 +163,10 @@ T2DLtGeneral CPrinterRC::GetVisibleTransform() const {
     return GetCurrentTransform() + T2DLtScale(std::min(finestDpi / std::max(GetDeviceDpi(), 1), 1.0));
 }
 
+bool CPrinterRC::NeedsFineUnits(const CRect& box) const {
+    return AreUnitsVisible(GetVisibleTransform()) && FitsFineUnits(box);
+}
+
 double CPrinterRC::GetDeviceCurveFlatness() const {
     constexpr double least = 1, most = 10, inPixels = 0.25;
     const double     scale = GetMeanScale(GetVisibleTransform());
@@ -373,7 +377,7 @@ void CPrinterRC::DoCurve(const T2DCurve& curve) {
 }
 
 void CPrinterRC::DoPolyCurve(const T2DPolyCurve& curves) {
-    if (!NeedFineUnits(curves.curves, GetVisibleTransform())) {
+    if (!NeedsFineUnits(curves.GetApproxBBox())) {
         CRenderContext::DoPolyCurve(curves);
         return;
     }

@@ -165,6 +165,7 @@ private:
     T2DLtScale GetRasterScale() const;
 
     T2DLtGeneral GetVisibleTransform() const; // to the finest pixels that can be told apart
+    bool         NeedsFineUnits(const CRect&) const;
 
     template <class Send>
     void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);

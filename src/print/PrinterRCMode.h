@@ -130,6 +130,7 @@ protected:
     bool            IsRendering() const { return context.renderer != nullptr; }
     bool            SendsWholeAreas() const { return context.imageOption == CPrinterRC::ImageWhole; }
     T2DLtScale      GetSquareScale() const { return context.GetSquareScale(); }
+    bool            NeedsFineUnits(const CRect& box) const { return context.NeedsFineUnits(box); }
     void            CopyTransforms(CRenderContext& to) const;
     void GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) const {
         context.GenerateStroke(points, counts, closed);
@@ -210,6 +211,7 @@ private:
     void        DrawSolidPolygons(const T2DArrayPoint&, const CArray<int>& counts, int fillMode);
     void        DrawFillBands(const CAttributeBundle&, const T2DArrayPoint&, const CArray<int>& counts);
     void        Stroke(const PrintedCall&);
+    void        StrokeAsPolygons(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     bool        CanDrawWithDevicePen(const CGDIPen&) const;
 
     void DrawBitmap(const CBitmap&, const CRect&, const CString& name);

@@ -4,6 +4,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Objects.h"
 #include "platform/geometry/Scratch.h"
+#include "src/attributes/FineLine.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/Transparency.h"
@@ -252,7 +253,7 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     const int          down     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
     const bool         direct   = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
     if (!direct && std::max(across, down) > 1) {
-        GenerateStroke(*call.points, *call.counts, closed);
+        StrokeAsPolygons(*call.points, *call.counts, closed);
         return;
     }
     if (!PrepareColour(pen, false))
@@ -274,6 +275,19 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     else
         device.PolyPolyLine(&devicePen, path.points, path.counts);
     device.SetMiterLimit(miter);
+}
+
+// On whole units that can be seen, a slanted line of one would have no width.
+void CPrinterRCModeDraw::StrokeAsPolygons(const T2DArrayPoint& points, const CArray<int>& counts,
+                                          bool closed) {
+    if (!NeedsFineUnits(points.GetBBox())) {
+        GenerateStroke(points, counts, closed);
+        return;
+    }
+    T2DArrayPoint fine = points;
+    fine.Transform(T2DLtScale(FineLine::perUnit));
+    const UnitsSession units(&context, T2DLtScale(1. / FineLine::perUnit));
+    GenerateStroke(fine, counts, closed);
 }
 
 void CPrinterRCModeDraw::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {

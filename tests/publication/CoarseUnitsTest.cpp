@@ -113,6 +113,24 @@ private:
     }
 };
 
+class Lines : public Shapes {
+public:
+    using Shapes::Shapes;
+
+private:
+    void DrawShapes(CRenderContext& on) override {
+        int top = 40;
+        for (const int width : {1, 2, 3, 7}) {
+            CLineStyleSolid style(width * units);
+            style.SetLineCap(CLineStyle::Round);
+            const CPenSession pen(&on, CGDIPen(CFillSolid::GetStockBlack(), &style));
+            on.LineTo(CPoint(10 * units, top * units), CPoint(90 * units, (top - 25) * units));
+            on.Polygon(T2DArrayPoint(CRect(110 * units, (top - 25) * units, 190 * units, top * units), true));
+            top += 45;
+        }
+    }
+};
+
 class Gradients : public Shapes {
 public:
     using Shapes::Shapes;
@@ -150,6 +168,10 @@ void ExpectNoUnitsToShow(const std::string& roads, const std::string& name) {
 
 TEST(CoarseUnits, CirclesAreRoundOnEveryRoad) {
     ExpectNoUnitsToShow<Rounds>("screen|own|pdf|ps|wmf|emf", "rounds-");
+}
+
+TEST(CoarseUnits, LinesKeepTheirWidthOnEveryRoad) {
+    ExpectNoUnitsToShow<Lines>("pdf|tree-pdf|ps|tree-ps|wmf|emf", "lines-");
 }
 
 TEST(CoarseUnits, GradientsKeepTheirColoursOnEveryRoad) {
