@@ -154,20 +154,21 @@ private:
     }
 };
 
-// On each road, a unit of a point gives what a unit of its thousandth does.
+// On each road, a unit of a point gives what a unit of its thousandth does. The limit is in per cent.
 template <class Drawing>
-void ExpectNoUnitsToShow(const std::string& roads, const std::string& name) {
+void ExpectNoUnitsToShow(const std::string& roads, const std::string& name, double limit = 0.1) {
     for (const Way& way : MakeWays(roads)) {
         Drawing    fine(1000), coarse(1);
-        const auto wanted = ScaledDown(*way.got(fine), 3), got = ScaledDown(*way.got(coarse), 3);
-        EXPECT_LE(WrongPixels(*got, *wanted), 0.1) << way.name;
+        const auto wanted = way.got(fine), got = way.got(coarse);
+        EXPECT_LE(WrongPixels(*got, *wanted), limit) << way.name;
         Show(*got, "coarse-" + name + way.name);
         Show(*wanted, "fine-" + name + way.name);
     }
 }
 
 TEST(CoarseUnits, CirclesAreRoundOnEveryRoad) {
-    ExpectNoUnitsToShow<Rounds>("screen|own|pdf|ps|wmf|emf", "rounds-");
+    constexpr double halves = 1; // by half a unit bitmaps place lines elsewhere
+    ExpectNoUnitsToShow<Rounds>("screen|own|pdf|tree-pdf|ps|tree-ps|wmf|emf", "rounds-", halves);
 }
 
 TEST(CoarseUnits, LinesKeepTheirWidthOnEveryRoad) {

@@ -129,6 +129,7 @@ private:
     void OutputFillAsBands(GraphicOutputContext&);
     int  GetFillBandCount(const TreeNodeGraphic&) const;
     void OutputStroke(GraphicOutputContext);
+    void OutputStrokeInUnits(GraphicOutputContext);
     void DrawFilledPolyPolygon(const T2DPolyPolygon&, const CGDIBrush*, RenderTargetFillMode::Type);
     void DrawLineStylePolygon(const GraphicOutputContext&, const T2DPolyPolygon&, const CGDIBrush*,
                               RenderTargetFillMode::Type);

@@ -1,5 +1,6 @@
 // Shapes and text, in as few pieces as the device allows
 
+#include "src/attributes/FineLine.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/gradients/FillGradient.h"
 #include "src/lines/OutlineLineVisitor.h"
@@ -348,7 +349,35 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
     });
 }
 
+// On whole units that can be seen, the polygons of a line would lose some of its width.
 void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
+    const T2DLtGeneral given = shape.drawn->GetTransform();
+    if (HasDistortions() || !AreUnitsVisible(given + rasterScale) ||
+        !FitsFineUnits(shape.curve ? shape.curve->GetApproxBBox() : shape.GetPolygons().GetBBox()))
+        return OutputStrokeInUnits(shape);
+
+    const T2DLtScale   toFine(FineLine::perUnit);
+    const T2DLtGeneral toPage = toFine.GetInverse() + given;
+    T2DPolyCurve       curve;
+    if (shape.curve) {
+        curve = *shape.curve;
+        curve.Transform(toFine);
+        shape.curve = &curve;
+    } else {
+        T2DPolyPolygon polygons = shape.GetPolygons();
+        polygons.Transform(toFine);
+        shape.Take(std::move(polygons));
+    }
+    TreeNodePolyPolygon fine({.pen = shape.drawn->GetPen()->GetTransformed(toFine, true)}, {}, {},
+                             shape.closed);
+    fine.SetTransform(&toPage);
+    shape.drawn = &fine;
+    device->SetWorldTransform(toPage);
+    OutputStrokeInUnits(shape);
+    device->SetWorldTransform(given);
+}
+
+void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     Flatten(shape);
     const CGDIPen&      pen         = *shape.drawn->GetPen();
     const bool          translucent = pen.IsTransparent() || pen.GetFill()->HasAlphaChannel();
