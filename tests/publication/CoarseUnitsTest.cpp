@@ -120,13 +120,13 @@ public:
 private:
     void DrawShapes(CRenderContext& on) override {
         int top = 40;
-        for (const int width : {1, 2, 3, 7}) {
+        for (const double width : {0.5, 1., 2., 3., 7.}) {
             CLineStyleSolid style(width * units);
             style.SetLineCap(CLineStyle::Round);
             const CPenSession pen(&on, CGDIPen(CFillSolid::GetStockBlack(), &style));
             on.LineTo(CPoint(10 * units, top * units), CPoint(90 * units, (top - 25) * units));
             on.Polygon(T2DArrayPoint(CRect(110 * units, (top - 25) * units, 190 * units, top * units), true));
-            top += 45;
+            top += 36;
         }
     }
 };

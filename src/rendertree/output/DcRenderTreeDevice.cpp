@@ -196,8 +196,7 @@ bool DcRenderTreeDevice::ApplyPen() {
         return false;
 
     const CLineStyle& style = *pen->GetLineStyle();
-    gdi::Pen          wanted{PS_GEOMETRIC | PS_SOLID,
-                    double(RoundHalfEven(deviceTransform.ApplyTo(std::abs(style.GetWidth())))), *colour};
+    gdi::Pen wanted{PS_GEOMETRIC | PS_SOLID, deviceTransform.ApplyTo(std::abs(style.GetWidth())), *colour};
     if (CanUseExtLogPen(style)) {
         wanted.style |= GetCapAndJoin(style);
         if (const auto* dashed = dynamic_cast<const CLineStyleDashed*>(&style))
