@@ -175,6 +175,19 @@ TEST(CoarseUnits, LinesKeepTheirWidthOnEveryRoad) {
     ExpectNoUnitsToShow<Lines>("pdf|tree-pdf|ps|tree-ps|wmf|emf", "lines-");
 }
 
+// Which is more or less ink, though no pixel is far from where it should be.
+TEST(CoarseUnits, HairlinesKeepTheirWidthInPostScript) {
+    constexpr int tile = 20;
+    for (const Way& way : MakeWays("ps|tree-ps")) {
+        Lines      fine(1000), coarse(1);
+        const auto wanted = ScaledDown(*way.got(fine), tile), got = ScaledDown(*way.got(coarse), tile);
+        for (int y = 0; y < wanted->Height(); ++y)
+            for (int x = 0; x < wanted->Width(); ++x)
+                ASSERT_NEAR(GreenOf(got->GetColAtPixel(x, y)), GreenOf(wanted->GetColAtPixel(x, y)), 3)
+                    << way.name << ": " << x << ", " << y;
+    }
+}
+
 TEST(CoarseUnits, GradientsKeepTheirColoursOnEveryRoad) {
     ExpectNoUnitsToShow<Gradients>("screen|own|pdf|pdf-press|tree-pdf|tree-pdf-press|ps|tree-ps|wmf|emf",
                                    "gradients-");
