@@ -202,7 +202,7 @@ private:
     void           DrawAsTransparent(const Shape&);
     void           DrawInside(const Shape&, const std::function<void()>&);
 
-    CSize                   FitIntoMemory(CSize) const;
+    void                    WarnOfCoarseness(double share) const;
     Raster                  PlanRaster(CSize) const;
     bool                    CreateOver(CBitmapRC&, const CRect&, double dpi);
     bool                    Succeeded(const CBitmapRC&);

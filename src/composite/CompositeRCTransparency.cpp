@@ -29,6 +29,17 @@ int PixelsBetween(double first, double second) {
     return low < high ? Clamp<int>(std::ceil(high - noise) - std::floor(low + noise)) : 0;
 }
 
+// What is left of the resolution: a banner that is coarser than asked for is better than none.
+double FitRaster(CSize& size, double mostAtOnce) {
+    constexpr double longestSide = 65'000; // beyond 65,536 some readers show nothing
+    const double     pixels      = double(size.cx) * size.cy;
+    const double share = std::min(std::sqrt(mostAtOnce / pixels), longestSide / std::max(size.cx, size.cy));
+    if (!(share < 1) || pixels > mostPixels)
+        return 1;
+    size = {std::max(int(size.cx * share), 1), std::max(int(size.cy * share), 1)};
+    return share;
+}
+
 // Strips, which may overlap, of a bitmap with alpha that covers the rectangle
 T2DPolyCurve GetVisibleArea(const Kernel::CPtr<const CBitmap>& bitmap, const CRect& rect) {
     constexpr int   finest = 4; // pixels
@@ -56,21 +67,16 @@ CSize CCompositeRC::GetTransparentBitmapSize(const CRect& rect, double dpi) cons
     return {PixelsBetween(pixels.left, pixels.right), PixelsBetween(pixels.top, pixels.bottom)};
 }
 
-// For devices that take only whole pictures, a banner that is coarser than asked for is better than none.
-CSize CCompositeRC::FitIntoMemory(CSize size) const {
-    const double pixels = double(size.cx) * size.cy;
-    const double share  = std::sqrt(double(GetMostRasterPixels()) / pixels);
-    if (!(share < 1) || pixels > mostPixels)
-        return size;
+void CCompositeRC::WarnOfCoarseness(double share) const {
     const int dpi = GetSettingsInForce().GetRasterDpi();
-    OutputWarning(Format(LoadLocalisedString(coarserText), int(dpi * share), dpi));
-    return {std::max(int(size.cx * share), 1), std::max(int(size.cy * share), 1)};
+    if (share < 1)
+        OutputWarning(Format(LoadLocalisedString(coarserText), int(dpi * share), dpi));
 }
 
 auto CCompositeRC::PlanRaster(CSize size) const -> Raster {
     if (band)
         return *band;
-    size = FitIntoMemory(size);
+    WarnOfCoarseness(FitRaster(size, double(GetMostRasterPixels())));
     return {size, {CPoint(), size}, {}};
 }
 
@@ -416,16 +422,18 @@ void CCompositeRC::PlaceMade(const CRect& rect, double dpi, const Making& make, 
 
 // False: it may as well be made whole.
 bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
-    const CSize size = GetTransparentBitmapSize(rect, dpi);
+    CSize size = GetTransparentBitmapSize(rect, dpi);
     if (size.cx <= 0 || size.cy <= 0 || double(size.cx) * size.cy > mostPixels)
         return false;
-    const int rows = GetBandHeight(size);
+    const double share = FitRaster(size, mostPixels);
+    const int    rows  = GetBandHeight(size);
     if (rows == size.cy)
         return false;
     const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
     const auto  picture  = GetCompositeDevice()->StartPicture(size, onDevice);
     if (!picture)
         return false;
+    WarnOfCoarseness(share);
 
     const AtScopeEnd   whole([&] { band = std::nullopt; });
     const T2DLtGeneral toDevice(onDevice, CRect(CPoint(), size));

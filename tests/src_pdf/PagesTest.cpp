@@ -506,36 +506,43 @@ TEST_F(Pages, WhatIsTooLargeToHoldIsOnePictureMadeInBands) {
     }
 }
 
-TEST_F(Pages, ABannerOfStripsIsCoarserWhereMemoryIsShort) {
+TEST_F(Pages, ABannerIsCoarserWhereMemoryIsShortOrReadersShowNoMore) {
     MemoryManager&   memory = MemoryManager::GetInstance();
     const size_t     budget = memory.GetBudget();
     const AtScopeEnd reset([&] { memory.SetBudget(budget); });
-    const CRect      banner = Points(0, 0, 20'000, 200);
+    const CRect      banner  = Points(0, 0, 20'000, 200);
+    const auto       publish = [&] {
+        Open();
+        device->BeginPage(banner);
+        CPdfRC context;
+        context.SetPDFSettings(&settings);
+        ASSERT_TRUE(context.Create(banner, device->GetHandle()));
+        Drawing page([&](CRenderContext& target) {
+            CTransparencyLinear fading;
+            fading.SetDefaultControls(banner);
+            const CFillSolid    red(RGB(200, 30, 40));
+            const CBrushSession brush(&target, CGDIBrush(&red, &fading));
+            target.Rectangle(banner);
+        });
+        context.Render(&page);
+        EXPECT_FALSE(context.HadError());
+        warnings = context.GetPDFDevice()->GetOutputWarnings();
+        ASSERT_EQ(warnings.size(), 2u);
+        EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("20000 points")); // more than readers take
+        device->EndPage();
+        device->Close();
+        EXPECT_NEAR(RedOf(ColourAt(*Poppler(8), 1111, 11)), 227, 3);
+    };
+    settings.transAreaDpi = 300; // 83,333 pixels wide
+    publish();
+    EXPECT_THAT(ToUtf8(warnings[1]), HasSubstr("233 DPI"));
+    EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr(" 65000 "));
+
     memory.SetBudget(24 << 20); // a million pixels
     settings.pdfVersion   = PDFSettings::Pdf14;
     settings.transparency = Transparency::Strip;
-
-    Open();
-    device->BeginPage(banner);
-    CPdfRC context;
-    context.SetPDFSettings(&settings);
-    ASSERT_TRUE(context.Create(banner, device->GetHandle()));
-    Drawing page([&](CRenderContext& target) {
-        CTransparencyLinear fading;
-        fading.SetDefaultControls(banner);
-        const CFillSolid    red(RGB(200, 30, 40));
-        const CBrushSession brush(&target, CGDIBrush(&red, &fading));
-        target.Rectangle(banner);
-    });
-    context.Render(&page);
-    EXPECT_FALSE(context.HadError());
-    warnings = context.GetPDFDevice()->GetOutputWarnings();
-    ASSERT_EQ(warnings.size(), 2u);
-    EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("20000 points")); // more than readers take
+    publish();
     EXPECT_THAT(ToUtf8(warnings[1]), HasSubstr("36 DPI"));
-    device->EndPage();
-    device->Close();
-    EXPECT_NEAR(RedOf(ColourAt(*Poppler(8), 1111, 11)), 227, 3);
 }
 
 TEST_F(Pages, ColourSpacesHoldNothingElse) {
