@@ -64,6 +64,7 @@ bool CAlphaBitmapRC::CreateAlphaPlane() {
     plane->SetClipRect(GetBitmap()->GetClipRect());
     alpha = plane;
     GetBitmapDevice()->SetAlphaBitmap(alpha.get());
+    GetBitmapDevice()->SetKeepsAlpha(false); // the plane does
     return true;
 }
 

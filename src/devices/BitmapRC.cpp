@@ -99,7 +99,15 @@ void CBitmapRC::AttachBitmap(CBitmap* attached) {
                   : bitmap->IsRGB() ? RC_ColourOrder::Rgb
                                     : RC_ColourOrder::Bgr;
     BindDevice(bitmap->GetClipRect());
+    if (CanKeepAlpha() && bitmap->IsTransparent())
+        GetBitmapDevice()->SetKeepsAlpha(true);
     Init();
+}
+
+bool CBitmapRC::CanKeepAlpha() {
+    const CBitmapDevice* const device = GetBitmapDevice();
+    return device && (!device->AlphaDestination() || device->KeepsAlpha()) && GetLtBitmap() &&
+           bitmap->GetBitsPerPixel() == 32;
 }
 
 std::unique_ptr<CBitmapDevice> CBitmapRC::NewBitmapDevice() const {
@@ -203,11 +211,10 @@ void CBitmapRC::Clear(DWORD colour) {
         return;
     cleared->Clear(colour);
 
-    CBitmapDevice* const device = GetBitmapDevice();
-    if (!device || (device->AlphaDestination() && !device->KeepsAlpha()) || !GetLtBitmap() ||
-        cleared->GetBitsPerPixel() != 32)
+    if (!CanKeepAlpha())
         return;
-    const bool withoutPaper = colour == 0;
+    CBitmapDevice* const device       = GetBitmapDevice();
+    const bool           withoutPaper = colour == 0;
     if (withoutPaper || device->KeepsAlpha())
         cleared->SetTransparent(withoutPaper);
     device->SetKeepsAlpha(withoutPaper);

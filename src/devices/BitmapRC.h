@@ -160,6 +160,7 @@ protected:
 
 private:
     void                BindDevice(const CRect& clip);
+    bool                CanKeepAlpha(); // in the pixels: a picture without paper
     bool                HasOwnDC() const;
     std::array<CDC*, 2> GetClippedDCs();
     void                TakeBlendBackground(const CRect&);

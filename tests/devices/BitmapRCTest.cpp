@@ -205,6 +205,19 @@ TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
     EXPECT_TRUE(canvas.AbortDraw());
 }
 
+TEST(BitmapRC, ATransparentPictureIsDrawnOnAsSuch) {
+    const auto picture = Kernel::MakePtr<CLtBitmap>(4, 1, 32, Kernel::ColourOrder::Bgr);
+    picture->SetAlphaToValue(0);
+    picture->GetView().Row(0)[3] = 255; // something shows already
+    CBitmapRC page;
+    page.AttachBitmap(picture.get());
+    const CBrushSession half(&page, RGB(255, 0, 0), 128);
+    page.Rectangle(CRect(2, 0, 4, 1));
+    const BYTE* const drawn = picture->GetView().Row(0) + 12;
+    EXPECT_NEAR(drawn[3], 128, 1);
+    EXPECT_EQ(drawn[2], 255);
+}
+
 TEST(BitmapRC, APageClearedToNothingIsATransparentPicture) {
     const CTransparencyFlat half(128);
     const CFillSolid        veil(blue);
