@@ -1,5 +1,6 @@
 // The PDF device: gradients as shadings, and fills that hold spot colours, each on its own plate
 
+#include "platform/base/Resources.h"
 #include "platform/raster/Plane.h"
 #include "src/attributes/Brush.h"
 #include "src/bitmaps/LtBitmap.h"
@@ -15,7 +16,8 @@
 namespace TovixGDI {
 namespace {
 
-constexpr size_t mostSpots = 4; // beside the four process inks, as many as PDF 1.3 can mix
+constexpr size_t   mostSpots         = 4; // beside the four process inks, as many as PDF 1.3 can mix
+constexpr unsigned failedPictureText = 458;
 
 // Given that there is one spot colour in it: is there nothing else but paper?
 bool IsOfOneInk(const CFill& fill) {
@@ -200,8 +202,9 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
     CLtBitmap        plate(CSize(std::max(int(across * pixels), 1), std::max(int(down * pixels), 1)), 32);
     const ColourList spots = GetSpots(fill);
     const CDrawModeSepSpot mode(*spots.front());
-    if (fill.Draw_LPF(&plate, {.transform = T2DLtGeneral(plate.GetClipRect(), box), .drawMode = &mode}))
-        DrawBitmap(&plate, box, map, spots.front().get(), nullptr);
+    if (!fill.Draw_LPF(&plate, {.transform = T2DLtGeneral(plate.GetClipRect(), box), .drawMode = &mode}) ||
+        !DrawBitmap(&plate, box, map, spots.front().get(), nullptr))
+        OutputWarning(LoadLocalisedString(failedPictureText));
 }
 
 // The bands come from a gradient whose ink tells the place along it.
