@@ -1,7 +1,7 @@
 // Pages made from seeds, on every road. One that differs is shrunk to the traits that make it differ, and
 // written down as a program. To search further:
 //     TOVIX_SEEDS="1 500" test_publication --gtest_filter='*RandomPages*'     or  '*RandomPages*tree*'
-// TOVIX_TRY=all takes in what is known to fail; see KnownFaults.h.
+// TOVIX_TRY=all takes in what is known to fail; see KnownFaults.h. TOVIX_SHRINK=no only names the pages that differ.
 #include "tests/publication/KnownFaults.h"
 #include "tests/publication/ProgramPage.h"
 #include "tests/publication/RandomPage.h"
@@ -64,8 +64,11 @@ void ExpectSame(const Way& way, int seed) {
         return;
     RandomPage whole(seed, leftOut);
     Trial      smallest(way, whole);
-    if (smallest.Passes())
+    const char* const shrink = std::getenv("TOVIX_SHRINK");
+    if (smallest.Passes() || (shrink && shrink == std::string("no"))) {
+        smallest.Expect(FormatA("%s-%d", way.name, seed), "as a whole");
         return;
+    }
     std::vector<std::string> needed = whole.traits;
     for (const bool objects : {true, false})
         for (const std::string& trait : whole.traits) {
