@@ -12,29 +12,65 @@ namespace TovixGDI {
 
 namespace {
 
+struct TweenEnd {
+    std::unique_ptr<SpanSource> source;
+    bool                        isOpaque; // whatever its alpha bytes say
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const {
+        source->Generate(colours, alpha, x, y, count);
+        if (!isOpaque)
+            return;
+        if (alpha)
+            std::fill_n(alpha, count, 255);
+        else
+            std::for_each_n(colours, count, [](DWORD& colour) { colour |= 0xFF000000; });
+    }
+};
+
 // A fill that has nothing to draw counts as transparent.
 class TweenSource : public SpanSource {
 public:
-    TweenSource(std::unique_ptr<SpanSource> from, std::unique_ptr<SpanSource> to, int shareOfSecond)
-        : first(std::move(from)), second(std::move(to)), share(std::clamp(shareOfSecond, 0, 255)) {}
+    TweenSource(TweenEnd from, TweenEnd to, int shareOfSecond, bool byAlpha, bool isInInks)
+        : first(std::move(from)), second(std::move(to)), share(std::clamp(shareOfSecond, 0, 255)),
+          weighs(byAlpha), inks(isInInks) {}
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
-        first->Generate(colours, alpha, x, y, count);
         ForEachPiece(colours, alpha, x, count, [&](DWORD* pieceColours, BYTE* pieceAlpha, int left, int n) {
-            DWORD otherColours[spanPiece];
-            BYTE  otherAlpha[spanPiece];
-            second->Generate(colours ? otherColours : nullptr, alpha ? otherAlpha : nullptr, left, y, n);
+            DWORD       otherColours[spanPiece];
+            BYTE        ownAlpha[spanPiece], otherAlpha[spanPiece];
+            BYTE* const levels = pieceAlpha || !(weighs && inks) ? pieceAlpha : ownAlpha;
+            first.Generate(pieceColours, levels, left, y, n);
+            second.Generate(colours ? otherColours : nullptr, levels ? otherAlpha : nullptr, left, y, n);
+            if (weighs && inks)
+                for (int i = 0; i < n; ++i)
+                    Weigh(pieceColours[i], otherColours[i], levels[i], otherAlpha[i], 4);
+            else if (weighs)
+                for (int i = 0; i < n; ++i)
+                    Weigh(pieceColours[i], otherColours[i], pieceColours[i] >> 24, otherColours[i] >> 24, 3);
             if (colours)
                 Mix(reinterpret_cast<BYTE*>(pieceColours), reinterpret_cast<BYTE*>(otherColours), 4 * n,
                     share);
-            if (alpha)
-                Mix(pieceAlpha, otherAlpha, n, share);
+            if (levels)
+                Mix(levels, otherAlpha, n, share);
         });
     }
 
-    bool IsBlank() const override { return first->IsBlank() && second->IsBlank(); }
+    bool IsBlank() const override { return first.source->IsBlank() && second.source->IsBlank(); }
 
 private:
+    // The less opaque a colour is, the less it counts: what lies under a clear pixel never shows. Where the
+    // two differ in that, both become the colour between them.
+    void Weigh(DWORD& a, DWORD& b, int alphaOfA, int alphaOfB, int channels) const {
+        const int ofA = alphaOfA * (255 - share), ofB = alphaOfB * share, sum = ofA + ofB;
+        if (alphaOfA == alphaOfB || sum == 0)
+            return;
+        for (int shift = 0; shift < 8 * channels; shift += 8) {
+            const DWORD mixed = ((a >> shift & 255) * ofA + (b >> shift & 255) * ofB + sum / 2) / sum;
+            a                 = (a & ~(DWORD(255) << shift)) | mixed << shift;
+            b                 = (b & ~(DWORD(255) << shift)) | mixed << shift;
+        }
+    }
+
     // a + (b - a) share / 255, rounded towards a
     static void Mix(BYTE* __restrict a, const BYTE* b, int count, WORD share) {
         for (int i = 0; i < count; ++i) {
@@ -44,8 +80,9 @@ private:
         }
     }
 
-    std::unique_ptr<SpanSource> first, second;
-    WORD                        share;
+    TweenEnd first, second;
+    WORD     share;
+    bool     weighs, inks;
 };
 
 template <class T>
@@ -123,7 +160,12 @@ std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, Span
     auto to   = second->Prepare(drawing, format, area);
     if (!from || !to)
         return nullptr;
-    return std::make_unique<TweenSource>(std::move(from), std::move(to), interpolater->AsTransparency());
+    const bool fromIsOpaque = !from->IsBlank() && !first->HasAlphaChannel(drawing);
+    const bool toIsOpaque   = !to->IsBlank() && !second->HasAlphaChannel(drawing);
+    const bool byAlpha      = format != SpanFormat::Opacity && !(fromIsOpaque && toIsOpaque);
+    return std::make_unique<TweenSource>(
+        TweenEnd{std::move(from), byAlpha && fromIsOpaque}, TweenEnd{std::move(to), byAlpha && toIsOpaque},
+        interpolater->AsTransparency(), byAlpha, format == SpanFormat::Cmyk);
 }
 
 // Colours

@@ -80,11 +80,46 @@ TEST(Tween, MixesBytesTowardsTheFirst) {
                  {200, 100, 128, 150}, {100, 200, 128, 150}, {255, 0, 1, 254}};
     for (const auto [first, second, share, mixed] : cases) {
         const TCInterpolater place(0, share, 255);
-        const CFillSolid     a(RGB(first, 0, 0), {}, short(first)), b(RGB(second, 0, 0), {}, short(second));
-        const CFillTween     tween(&place, &a, &b);
-        EXPECT_EQ(At(*Drawn(tween, 300, 1), 299, 0), DWORD(mixed) * 0x01010000);
-        EXPECT_EQ(At(*Drawn(tween, 300, 1, 32, Order::Cmyk, true)->GetAlpha(), 299, 0), DWORD(mixed));
+        const auto           drawn = [&](short firstAlpha, short secondAlpha) {
+            const CFillSolid a(RGB(first, 0, 0), {}, firstAlpha), b(RGB(second, 0, 0), {}, secondAlpha);
+            const CFillTween tween(&place, &a, &b);
+            EXPECT_EQ(At(*Drawn(tween, 300, 1, 32, Order::Cmyk, true)->GetAlpha(), 299, 0),
+                      At(*Drawn(tween, 300, 1), 299, 0) >> 24);
+            return At(*Drawn(tween, 300, 1), 299, 0);
+        };
+        EXPECT_EQ(drawn(255, 255), 0xFF000000 | mixed << 16);
+        EXPECT_EQ(drawn(60, 60), 0x3C000000u | mixed << 16);
+        EXPECT_EQ(drawn(short(first), short(second)) >> 24, DWORD(mixed));
     }
+}
+
+// What lies under a clear pixel never shows, whichever kinds of fills blend.
+TEST(Tween, ColoursCountByTheirAlpha) {
+    const auto picture = MakePtr<CLtBitmap>(4, 4, 32, Order::Bgr);
+    for (int y = 0; y < 4; ++y)
+        for (int x = 0; x < 4; ++x)
+            std::memcpy(picture->GetView().Row(y) + 4 * x, x < 2 ? "\0\xFF\0\0" : "\0\xFF\0\x55", 4);
+    picture->SetTransparent(true);
+    const auto         green = MakePictureFill(picture, {0, 0, 4, 4});
+    const CFillSolid   plain(RGB(255, 0, 0)), clear(RGB(0, 255, 0), {}, 0), faint(RGB(0, 255, 0), {}, 0x55);
+    const CFillConical level;
+    const auto         gradient = level.Clone();
+    gradient->SetFrom(&clear);
+    const auto inks = [](const CFill& fill, int x) {
+        const auto map = Drawn(fill, 4, 4, 32, Order::Cmyk, true);
+        return std::pair(At(*map, x, 1), At(*map->GetAlpha(), x, 1));
+    };
+    const DWORD redInks = inks(plain, 0).first;
+    for (const auto& fill : std::initializer_list<CPtr<CFill>>{green->MakeTween(&plain, &halfWay),
+                                                               plain.MakeTween(green.get(), &halfWay),
+                                                               clear.MakeTween(&plain, &halfWay),
+                                                               gradient->MakeTween(&plain, &halfWay)}) {
+        EXPECT_EQ(At(*Drawn(*fill, 4, 4), 1, 1) & 0xFFFFFF, 0xFF0000u) << NameOf(*fill);
+        EXPECT_NEAR(At(*Drawn(*fill, 4, 4), 1, 1) >> 24, 127, 1) << NameOf(*fill);
+        EXPECT_EQ(inks(*fill, 1).first, redInks) << NameOf(*fill);
+    }
+    for (const CFill* third : std::initializer_list<const CFill*>{green.get(), &faint})
+        EXPECT_NEAR(At(*Drawn(*third->MakeTween(&plain, &halfWay), 4, 4), 3, 1) >> 8 & 255, 64, 1);
 }
 
 TEST(Tween, SimpleKindsMeetWhereTheInterpolaterSays) {
