@@ -336,6 +336,9 @@ private:
     bool DrawFineCurves(std::span<const T2DCurve>, bool closed, const CGDIBrush*,
                         const CGDIPen*); // false: they need no finer units
 
+    enum class ColoursOf { Document, Device }; // those of the device have passed the profile
+    void PlaceBitmap(const CBitmap*, const CRect&, const CGDIBrush*, bool reset, ColoursOf);
+
     bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,
                           std::unique_ptr<SpanSource> mask = nullptr,

@@ -319,13 +319,19 @@ void BitmapRenderTarget::DrawOutlineBitmap(const CBitmap* picture, COutlineGener
     OutputOutlineBitmap(picture, outline, rect, brush);
 }
 
+// A painted line has the colours of its texture, which are the document's.
 void BitmapRenderTarget::OutputOutlineBitmap(const CBitmap* picture, COutlineGenerator*, const CRect& rect,
                                              const CGDIBrush* brush) {
-    OutputDeviceBitmap(picture, rect, brush, true);
+    PlaceBitmap(picture, rect, brush, true, ColoursOf::Document);
 }
 
-void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& rect, const CGDIBrush* given,
+void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* picture, const CRect& rect, const CGDIBrush* brush,
                                             bool reset) {
+    PlaceBitmap(picture, rect, brush, reset, ColoursOf::Device);
+}
+
+void BitmapRenderTarget::PlaceBitmap(const CBitmap* source, const CRect& rect, const CGDIBrush* given,
+                                     bool reset, ColoursOf owner) {
     const View picture = GetPixels(source, bitmap);
     if (picture.IsEmpty())
         return;
@@ -335,7 +341,9 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
 
     const bool sameLayout =
         picture.layout == renderer.GetPixels().view.layout && picture.alphaCounts && !picture.alpha;
-    if (sameLayout && ChangesNothing(brush) && !drawMode && !renderer.HasClipArea() && !InBlendTexture())
+    const bool managed = owner == ColoursOf::Document && GetColourTransform();
+    if (sameLayout && ChangesNothing(brush) && !drawMode && !managed && !renderer.HasClipArea() &&
+        !InBlendTexture())
         return renderer.BlendBitmap({picture, at}, 255);
 
     const CRect area =
@@ -345,7 +353,7 @@ void BitmapRenderTarget::OutputDeviceBitmap(const CBitmap* source, const CRect& 
     AddRectangle(renderer, area.Width(), area.Height(), MoveTo(area.TopLeft()));
 
     FillSpanRequest request = GetFillRequest(area);
-    if (IsInk(picture.layout) == (request.format == SpanFormat::Cmyk)) // it has the device's colours already
+    if (owner == ColoursOf::Device && IsInk(picture.layout) == (request.format == SpanFormat::Cmyk))
         request.colourTransform = nullptr;
 
     // A grey bitmap is a mask, through which the brush paints; without one it paints its own greys.
