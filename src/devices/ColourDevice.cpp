@@ -2,7 +2,7 @@
 
 #include "src/colour/ColourProcessing.h"
 #include "src/devices/Blend.h"
-#include "src/fills/gradients/FillGradient.h"
+#include "src/fills/pictures/FillBitmap.h"
 #include "src/text/Font.h"
 #include "src/text/GlyphPolygons.h"
 #include "src/text/TextLayout.h"
@@ -12,6 +12,9 @@ namespace {
 
 // A fill is picked in the space of its own colours, whatever that of the device.
 bool IsPickedInInks(const CFill& fill, const FillDrawing& drawing) {
+    const auto* const picture = dynamic_cast<const CFillBitmap*>(&fill);
+    if (picture && picture->ShowsInks() && !drawing.recolour)
+        return true;
     const CColour* decisive = drawing.recolour ? drawing.recolour : fill.GetReColour();
     if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill); gradient && !decisive)
         decisive = gradient->GetFirstColour();

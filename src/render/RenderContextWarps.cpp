@@ -89,7 +89,9 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
     const auto                       picture     = pictureFill ? pictureFill->GetBitmapForFill() : nullptr;
     const bool                       again       = (picture && !IsGreyPicture(picture->GetSourceView())) ||
                        ColourChain(managed, model, model).IsManaged();
-    const bool inks = again && device.GetFill() ? device.GetFill()->IsCMYKPreferred() : cmyk;
+    const bool inks = again && device.GetFill()
+                          ? (picture && pictureFill->ShowsInks()) || device.GetFill()->IsCMYKPreferred()
+                          : cmyk;
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
     const auto* const  keys   = device.GetTransparencyAttributes();

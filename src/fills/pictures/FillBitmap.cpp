@@ -292,6 +292,10 @@ bool CFillBitmap::ShowsPlainlyOver(const CRect& rect) const {
            !rules.transparencyAttributes && GetAlpha() == 255;
 }
 
+bool CFillBitmap::ShowsInks() const {
+    return bitmap && (bitmap->IsCMYK() || bitmap->IsKYMC()) && !GetReColour() && !gradientRecolour;
+}
+
 void CFillBitmap::ProcessColourInformation(CBitmap* map, const CFillAttributes& rules) const {
     if (const CColourAttributes* attributes = rules.colourAttributes; attributes && attributes->IsSet())
         CColourAttributesHelper(map, attributes->GetBrightness(), attributes->GetContrast()).Apply();

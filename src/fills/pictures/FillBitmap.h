@@ -48,6 +48,7 @@ public:
     const CFrameParams& GetFrameParams() const { return frame; }
     bool                HasDefaultControls(const CRect&) const;
     bool                ShowsPlainlyOver(const CRect&) const; // the picture once, upright and unadjusted
+    bool                ShowsInks() const;                    // those of its picture, which nothing recolours
 
     void SetControls(const T2DArrayPoint&) override; // three points tile, two are corners
     void SetControls(const CFill*) override;
