@@ -207,6 +207,28 @@ void DrawBorderUnderAWarp(CRenderContext& page) {
     page.DrawTiledBorder(GetMoulding(), middle, Moulding::sides, 14'400, nullptr, BorderFlags::AllSides);
 }
 
+void DrawBorderThatShrinksUnderAWarp(CRenderContext& page) {
+    const auto              mesh = MakeWarp(false);
+    const CMeshSession      warped(&page, mesh.get());
+    const CTransformSession flat(&page, T2DLtScale(1, 0.4) + T2DLtTranslate(0, 30'000));
+    TovixMetaFileRC         recorder;
+    recorder.SetDPI(300);
+    recorder.DrawTiledBorder(GetMoulding(), middle, Moulding::sides, 14'400, nullptr, BorderFlags::AllSides);
+    recorder.DetachMetaFile()->Play(&page, middle);
+}
+
+void DrawInksUpsideDownInAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    page.DrawBitmap(MakePicture("inks").get(), CRect(45'000, 150'000, 155'000, 50'000));
+}
+
+void DrawRope(CRenderContext& page) {
+    const CFillSolid  green(RGB(60, 160, 90));
+    const CPenSession pen(&page, &green, MakeLine("rope", 24'000).get());
+    page.Rectangle(middle);
+}
+
 void DrawRecolouredByASwatch(CRenderContext& page) {
     const PaletteColour swatch(&GetSpotColour());
     page.PushReColour(&swatch);
@@ -290,6 +312,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-ps", DrawLineUnderTwoWarps},
                          {"pdf", DrawGradientUnderUnlikeWarps},
                          {"target", DrawBorderUnderAWarp},
+                         {"target", DrawBorderThatShrinksUnderAWarp},
+                         {"target", DrawInksUpsideDownInAWarp},
+                         {"wide-target", DrawRope},
                          {"own", DrawRecolouredByASwatch},
                          {"pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawLinesOnOneSide},
