@@ -114,6 +114,7 @@ public:
     void SetTransparent(bool) override;
     void SetPalTransparent(bool);
     void SetTransparencyChecked(bool value) { transparencyKnown = value; }
+    void NoteAlphaChange(); // by who keeps all of it in order: where it is 0 throughout, nothing shows
     bool HasAlphaChannel() const override { return GetBitsPerPixel() == 32; }
 
     void SetTransparentColour(const COLORREF&) override; // or a PALETTEINDEX; alpha goes before it
@@ -221,6 +222,7 @@ private:
     // Several threads may draw from one bitmap, and any of them may be the first to ask.
     mutable std::atomic<bool> transparencyKnown    = false;
     mutable std::atomic<bool> transparent          = false;
+    std::atomic<bool>         alphaIsInOrder       = false; // else 0 throughout means that nobody has set it
     bool                      hasTransparentColour = false;
     COLORREF                  transparentColour    = 0;
 

@@ -41,11 +41,12 @@ void ChangeColours(const pixels::View& view, Change change) {
 
 bool CLtBitmap::IsTransparent() const {
     if (!transparencyKnown && IsValid()) {
-        const int depth = GetBitsPerPixel();
-        transparent =
-            !IsCMYK() && (depth <= 8 ? hasTransparentColour
-                                     : depth == 32 && Kernel::IsAlphaTransparent(CBitmap::GetView()));
-        transparencyKnown = true;
+        const int          depth = GetBitsPerPixel();
+        const pixels::View view  = CBitmap::GetView();
+        transparent              = !IsCMYK() && (depth <= 8 ? hasTransparentColour
+                                                            : depth == 32 && ((alphaIsInOrder && view.bits[3] == 0) ||
+                                                                 Kernel::IsAlphaTransparent(view)));
+        transparencyKnown        = true;
     }
     return transparencyKnown && transparent;
 }
@@ -53,6 +54,11 @@ bool CLtBitmap::IsTransparent() const {
 void CLtBitmap::SetTransparent(bool value) {
     transparent       = value;
     transparencyKnown = true;
+}
+
+void CLtBitmap::NoteAlphaChange() {
+    alphaIsInOrder    = true;
+    transparencyKnown = false;
 }
 
 void CLtBitmap::SetPalTransparent(bool value) {
@@ -69,6 +75,7 @@ void CLtBitmap::SetTransparentColour(const COLORREF& colour) {
 void CLtBitmap::CopyTransparency(const CLtBitmap& other) {
     transparencyKnown    = other.transparencyKnown.load();
     transparent          = other.transparent.load();
+    alphaIsInOrder       = other.alphaIsInOrder.load();
     hasTransparentColour = other.hasTransparentColour;
     transparentColour    = other.transparentColour;
 }
@@ -76,6 +83,7 @@ void CLtBitmap::CopyTransparency(const CLtBitmap& other) {
 void CLtBitmap::ForgetTransparency() {
     transparencyKnown    = false;
     transparent          = false;
+    alphaIsInOrder       = false;
     hasTransparentColour = false;
 }
 

@@ -163,9 +163,9 @@ std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, Span
     const bool fromIsOpaque = !from->IsBlank() && !first->HasAlphaChannel(drawing);
     const bool toIsOpaque   = !to->IsBlank() && !second->HasAlphaChannel(drawing);
     const bool byAlpha      = format != SpanFormat::Opacity && !(fromIsOpaque && toIsOpaque);
-    return std::make_unique<TweenSource>(
-        TweenEnd{std::move(from), byAlpha && fromIsOpaque}, TweenEnd{std::move(to), byAlpha && toIsOpaque},
-        interpolater->AsTransparency(), byAlpha, format == SpanFormat::Cmyk);
+    return std::make_unique<TweenSource>(TweenEnd{std::move(from), byAlpha && fromIsOpaque},
+                                         TweenEnd{std::move(to), byAlpha && toIsOpaque},
+                                         interpolater->AsTransparency(), byAlpha, format == SpanFormat::Cmyk);
 }
 
 // Colours

@@ -86,8 +86,8 @@ void CRenderContext::DoDrawTiledBorder(const IPictureTube& tube, const CRect& re
     const BorderShape  shape    = DescribeBorder(tube, rect, sides, size, border);
     const T2DLtGeneral toPixels = GetRasterTransform().GetScale() + GetRasterTransform().GetTranslation();
 
-    // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape. It is as wide
-    // as the boxes by which a recorded border is made smaller; but a rough edge has to reach the border.
+    // With a clear rim, for that is what goes on where a warp cuts the picture to a larger shape. It is as
+    // wide as the boxes by which a recorded border is made smaller; but a rough edge has to reach the border.
     const int rim  = IsValidEdge() ? 1 : 4;
     CRect     area = toPixels.ApplyToMaxRect(shape.rect);
     area.InflateRect(rim, rim);

@@ -45,10 +45,10 @@ void SetAlphaToLowestBytes(const Plane& to, const pixels::View& from) {
     }
 }
 
-// A bitmap that has been found opaque must look again.
-void ForgetOpacity(CBitmap* bitmap) {
+// A bitmap that has been found opaque must look again, and one of which nothing shows covers nothing.
+void NoteAlphaChange(CBitmap* bitmap) {
     if (auto* const remembering = dynamic_cast<CLtBitmap*>(bitmap))
-        remembering->SetTransparencyChecked(false);
+        remembering->NoteAlphaChange();
 }
 
 } // namespace
@@ -101,7 +101,9 @@ int BitmapRenderTarget::Create(CSize size, Format::Type format, BitmapRenderBlen
     if (size.cx <= 0 || size.cy <= 0 || !CreateCompatibleBitmap(size, made, format))
         return NoBitmap;
     FillPixels({made->GetView(), {}}, {{}, size}, {format == Format::Cmyka ? 0u : 0xFFFFFF, 0});
-    if (format == Format::Rgba && blend != BitmapRenderBlendFormat::Alpha)
+    if (blend == BitmapRenderBlendFormat::Alpha)
+        NoteAlphaChange(made.get());
+    else if (format == Format::Rgba)
         made->SetTransparent(false); // nobody keeps its alpha bytes in order
     return BitmapRenderTarget::Attach(made, blend);
 }
@@ -146,10 +148,8 @@ Kernel::CPtr<CBitmap> BitmapRenderTarget::Detach(const CGDIColourTransform* tran
         if (result != bitmap || transform->HasTransform(layout, layout))
             result->Convert(transform, bitmap.get());
     }
-    // A picture of which nothing shows would be taken for one whose alpha nobody has set.
-    if (result && blendFormat == BitmapRenderBlendFormat::Alpha && result->GetBitsPerPixel() == 32 &&
-        !result->IsTransparent() && result->GetView().Row(0)[3] == 0)
-        result->SetTransparent(true);
+    if (result != bitmap && blendFormat == BitmapRenderBlendFormat::Alpha)
+        NoteAlphaChange(result.get());
     DetachRenderers();
     bitmap = nullptr;
     return result;
@@ -164,7 +164,7 @@ CDC* BitmapRenderTarget::GetBitmapDC() const {
 
 void BitmapRenderTarget::NotePixelsChange() {
     if (blendFormat == BitmapRenderBlendFormat::Alpha)
-        ForgetOpacity(bitmap.get());
+        NoteAlphaChange(bitmap.get());
 }
 
 void BitmapRenderTarget::Clear(const CColour& colour) { Clear(colour, mainRenderer.GetPixels().rect); }
@@ -198,7 +198,7 @@ bool BitmapRenderTarget::SetAlphaChannel(const Kernel::CPtr<CBitmap>& alpha) {
         return true;
 
     PrepareGroups();
-    ForgetOpacity(bitmap.get());
+    NoteAlphaChange(bitmap.get());
     if (pixelFormat == Format::Rgba)
         SetAlphaToLowestBytes(pixels, alpha->GetView());
     else

@@ -84,7 +84,7 @@ TEST(Tween, MixesBytesTowardsTheFirst) {
             const CFillSolid a(RGB(first, 0, 0), {}, firstAlpha), b(RGB(second, 0, 0), {}, secondAlpha);
             const CFillTween tween(&place, &a, &b);
             EXPECT_EQ(At(*Drawn(tween, 300, 1, 32, Order::Cmyk, true)->GetAlpha(), 299, 0),
-                      At(*Drawn(tween, 300, 1), 299, 0) >> 24);
+                                At(*Drawn(tween, 300, 1), 299, 0) >> 24);
             return At(*Drawn(tween, 300, 1), 299, 0);
         };
         EXPECT_EQ(drawn(255, 255), 0xFF000000 | mixed << 16);
@@ -110,10 +110,9 @@ TEST(Tween, ColoursCountByTheirAlpha) {
         return std::pair(At(*map, x, 1), At(*map->GetAlpha(), x, 1));
     };
     const DWORD redInks = inks(plain, 0).first;
-    for (const auto& fill : std::initializer_list<CPtr<CFill>>{green->MakeTween(&plain, &halfWay),
-                                                               plain.MakeTween(green.get(), &halfWay),
-                                                               clear.MakeTween(&plain, &halfWay),
-                                                               gradient->MakeTween(&plain, &halfWay)}) {
+    for (const auto& fill : std::initializer_list<CPtr<CFill>>{
+             green->MakeTween(&plain, &halfWay), plain.MakeTween(green.get(), &halfWay),
+             clear.MakeTween(&plain, &halfWay), gradient->MakeTween(&plain, &halfWay)}) {
         EXPECT_EQ(At(*Drawn(*fill, 4, 4), 1, 1) & 0xFFFFFF, 0xFF0000u) << NameOf(*fill);
         EXPECT_NEAR(At(*Drawn(*fill, 4, 4), 1, 1) >> 24, 127, 1) << NameOf(*fill);
         EXPECT_EQ(inks(*fill, 1).first, redInks) << NameOf(*fill);

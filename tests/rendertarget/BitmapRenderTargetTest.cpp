@@ -159,12 +159,22 @@ TEST(RenderTarget, AColourIsManagedAlikeWhateverItsTransparency) {
 
 TEST(RenderTarget, APictureOfWhichNothingShowsCoversNothing) {
     Target layer({3, 2}, Rgba), page({3, 2}, Rgba);
-    layer.Clear(Translucent(0x336699, 0));
     page.Clear(CRGBColour(RGB(200, 0, 0)));
     const Pixel expected = page.At(1, 1);
-    page.DrawBitmap(layer.Detach(nullptr).get(), CRect(0, 0, 3, 2), nullptr, nullptr,
-                    RenderTargetBitmapQuality::Nearest);
-    EXPECT_EQ(page.At(1, 1), expected);
+    EXPECT_EQ(layer.Resize({3, 2}), 0);
+    const auto picture = layer.GetBitmap(); // held while the layer changes
+    const auto shows   = [&](const Kernel::CPtr<const CBitmap>& drawn) {
+        page.Clear(CRGBColour(RGB(200, 0, 0)));
+        page.DrawBitmap(drawn.get(), CRect(0, 0, 3, 2), nullptr, nullptr, RenderTargetBitmapQuality::Nearest);
+        return page.At(1, 1) != expected;
+    };
+    EXPECT_FALSE(shows(picture)) << "new";
+    layer.Paint({0, 0, 3, 2});
+    EXPECT_TRUE(shows(picture));
+    layer.Clear(Translucent(0x336699, 0));
+    EXPECT_FALSE(shows(picture)) << "cleared";
+    EXPECT_FALSE(shows(picture->Clone())) << "copied";
+    EXPECT_FALSE(shows(layer.Detach(nullptr)));
 }
 
 TEST(RenderTarget, TheAlphaChannelGoesOutAndIn) {
