@@ -29,7 +29,7 @@ void DeviceLink::Convert(const BYTE* from, int components, int count, BYTE* to) 
     }
 
     for (const BYTE* end = from + size_t(count) * components; from < end; from += components, to += wanted) {
-        const bool grey = components == 1 || (components == 3 && from[0] == from[1] && from[1] == from[2]);
+        const bool grey = components == 1;
         if (profiled && !grey)
             continue;
         const int black = grey              ? 255 - from[0]
@@ -47,7 +47,8 @@ void DeviceLink::Convert(const BYTE* from, int components, int count, BYTE* to) 
 PSDVCOLOUR DeviceLink::Convert(std::span<const double> components) const {
     BYTE from[4] = {}, to[4] = {};
     std::ranges::transform(components, from, [](double value) { return Clamp<BYTE>(value * 255 + 0.5); });
-    Convert(from, int(components.size()), 1, to);
+    const bool neutral = components.size() == 3 && from[0] == from[1] && from[1] == from[2];
+    Convert(from, neutral ? 1 : int(components.size()), 1, to);
     return {to[0], to[1], to[2], to[3]};
 }
 

@@ -24,9 +24,12 @@ public:
         return config.callback(command, &block, &config) == 0;
     }
 
-    // Pixels of 1 (grey), 3 or 4 components into the driver's 3 or 4. Neutral greys become black ink alone.
-    void       Convert(const BYTE* from, int components, int count, BYTE* to) const;
-    PSDVCOLOUR Convert(std::span<const double> components) const; // each from 0 to 1
+    // Pixels of 1 (grey), 3 or 4 components into the driver's 3 or 4. Greys become black ink alone.
+    void Convert(const BYTE* from, int components, int count, BYTE* to) const;
+
+    // Each from 0 to 1. Neutral colours are greys here, but not in a photograph, which they would fill with
+    // specks.
+    PSDVCOLOUR Convert(std::span<const double> components) const;
 
 private:
     stPS_CONFIG&       config;

@@ -19,7 +19,8 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
-// rectangle for each pixel, and those in a spot colour, or Ghostscript crashes.
+// rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Inks of the process that are
+// named as separations get names of ours, or the first of them would be taken for cyan.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -38,7 +39,16 @@ constexpr std::string_view startup = R"(
   { [ tag 3 -1 roll /BDC pdfmark /inside load end exec [ /EMC pdfmark } ifelse } bind def
 /filled { currentcolorspace 0 get /Pattern eq { dup [ /gsave load 0 /setgray load 5 -1 roll /exec load /grestore load /newpath load ] cvx
   /Shade { currentcolor dup /Shading get exch /ToPage get shading } //noted exec } { exec } ifelse } bind def
+/inks << /Cyan 0 /Magenta 0 /Yellow 0 /Black 0 /All 0 >> def
+/renamed { //inks 1 index known { dup length string cvs (Tovix.) exch concatstrings cvn } if } bind def
+/based { 2 copy exch 1 get eq { pop } { exch dup length array copy dup 3 -1 roll 1 exch put } ifelse } bind def
+/ownInks { dup type /arraytype eq { dup length 1 gt } { false } ifelse { dup 0 get
+  dup /Separation eq { pop dup 1 get //renamed exec //based exec } {
+  dup /DeviceN eq { pop false 1 index 1 get { //inks exch known or } forall
+    { [ 1 index 1 get //renamed forall ] //based exec } if } {
+  dup /Indexed eq exch /Pattern eq or { dup 1 get //T /ownInks get exec //based exec } if } ifelse } ifelse } if } bind def
 end
+/setcolorspace { //T /ownInks get exec //setcolorspace } bind def
 /show { { //show } dup /Text { /text 1 index def
   << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
@@ -60,7 +70,7 @@ constexpr std::string_view startupOfShadings = R"(
 // `bind` to fix an operator before they give its name another meaning, and ask for its `type`: both take
 // those names for operators. Procedures are never packed, since `bind` could not write into them.
 constexpr std::string_view endOfStartup = R"(
-/Ours << /show /Tovix.show /image /Tovix.image /shfill /Tovix.shfill /makepattern /Tovix.makepattern
+/Ours << /setcolorspace /Tovix.setcolorspace /show /Tovix.show /image /Tovix.image /shfill /Tovix.shfill /makepattern /Tovix.makepattern
   /fill /Tovix.fill /eofill /Tovix.eofill /bind /Tovix.bind /type /Tovix.type >> def
 T begin
 /aliases Ours length dict def Ours { exch pop aliases exch true put } forall

@@ -56,6 +56,38 @@ bool IsFrame(const Path& path, const Path& frame) {
     return false;
 }
 
+// The least and the greatest corner of a figure whose sides are all upright
+std::optional<CRect> GetUprightBox(std::span<const CPoint> points, std::span<const BYTE> operators) {
+    const auto [left, right] = std::ranges::minmax(points, {}, &CPoint::x);
+    const auto [top, bottom] = std::ranges::minmax(points, {}, &CPoint::y);
+    const CRect box(left.x, top.y, right.x, bottom.y);
+    for (size_t i = 0; i < points.size(); ++i)
+        if (const CPoint point = points[i], last = points[i ? i - 1 : 0];
+            operators[i] == CurveTo || (point.x != box.left && point.x != box.right) ||
+            (point.y != box.top && point.y != box.bottom) || (point.x != last.x && point.y != last.y))
+            return {};
+    return box;
+}
+
+// Gives boxes that have no height one, and closes the gaps between rows that touch the same pixels.
+void FillRows(std::vector<CRect>& boxes, int RECT::*top, int RECT::*bottom, int pixel) {
+    if (std::ranges::none_of(boxes, [&](const CRect& box) { return box.*top == box.*bottom; }))
+        return;
+    std::set<int> rows;
+    for (const CRect& box : boxes)
+        rows.insert(box.*top);
+    int height = pixel;
+    for (auto row = rows.begin(); std::next(row) != rows.end(); ++row)
+        height = std::min(height, SaturatedDifference(*std::next(row), *row));
+    for (CRect& box : boxes) {
+        const auto next = rows.upper_bound(box.*bottom);
+        if (next != rows.end() && SaturatedDifference(*next, box.*bottom) <= pixel)
+            box.*bottom = *next;
+        else if (box.*top == box.*bottom)
+            box.*bottom = Clamp<int>(int64_t(box.*bottom) + height);
+    }
+}
+
 // Whether a pen under it would be an ellipse
 bool IsUneven(const T2DLtGeneral& m) {
     const double across = m.m11 * m.m11 + m.m21 * m.m21, down = m.m12 * m.m12 + m.m22 * m.m22;
@@ -145,9 +177,34 @@ PSDVPATH Path::Lend(size_t first, size_t count) const {
 
 // ---- Clips
 
+// PostScript shows every pixel that a clip touches. So programs write a region as a box for each row of its
+// pixels, which has no height, or ends a unit before the next.
+Path Painter::WithRowsJoined(Path path) const {
+    std::vector<CRect> boxes;
+    for (size_t first = 0, end; first < path.points.size(); first = end) {
+        end = std::find(path.operators.begin() + first + 1, path.operators.end(), MoveTo) -
+              path.operators.begin();
+        const PSDVPATH figure = path.Lend(first, end - first);
+        const auto     box    = GetUprightBox(figure.points, figure.operators);
+        if (!box)
+            return path;
+        if (box->left != box->right || box->top != box->bottom)
+            boxes.push_back(*box);
+    }
+    if (std::ranges::none_of(boxes, &CRect::IsRectEmpty))
+        return path;
+    const int pixel = 72 * unitsPerPoint / device.GetResolution();
+    FillRows(boxes, &RECT::top, &RECT::bottom, pixel);
+    FillRows(boxes, &RECT::left, &RECT::right, pixel);
+    path.Clear();
+    for (const CRect& box : boxes)
+        path.AddBox(box, {});
+    return path;
+}
+
 void Painter::Clip(GraphicsState& state, Path path, bool evenOdd) {
     path.CloseAll();
-    ClipPath clip{state.clip, std::move(path), evenOdd};
+    ClipPath clip{state.clip, WithRowsJoined(std::move(path)), evenOdd};
     clip.common = clip.path.GetBox();
     if (clip.outer) {
         clip.common.IntersectRect(clip.common, clip.outer->common);

@@ -109,6 +109,7 @@ private:
     bool Prepare(const GraphicsState&, const CRect& inked); // sends the clip; false: nothing would show
     bool IsMarked(Mark::Kind kind) const { return !marks.empty() && marks.back().kind == kind; }
 
+    Path WithRowsJoined(Path) const;
     void StrokeAsArea(const GraphicsState&, const Path&);
     void FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
     bool FillAsBackdrop(const GraphicsState&, const Path&);

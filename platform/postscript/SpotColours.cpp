@@ -21,11 +21,8 @@ std::vector<Object> FindSpots(QPDF& document) {
     return found;
 }
 
-// Inks of these names have no plate of their own.
-bool IsProcess(const std::string& name) {
-    constexpr std::string_view names[] = {"All", "None", "Cyan", "Magenta", "Yellow", "Black"};
-    return std::ranges::count(names, name) != 0;
-}
+// These have no plate of their own. Our startup of Ghostscript names the inks of the process so.
+bool IsProcess(const std::string& name) { return name == "None" || name.starts_with("Tovix."); }
 
 // A driver that takes the boxes of a chart
 struct ChartReader {

@@ -121,6 +121,28 @@ TEST(EpsImport, ABoxWithoutAreaIsARule) {
                 ElementsAre(red, white, red));
 }
 
+// As other programs write regions
+TEST(EpsImport, AClipOfRowsWithoutHeightShowsThemAll) {
+    const std::string clips[] = {
+        "6 .03 30 { 10 exch moveto 50 0 rlineto 0 0 rlineto -50 0 rlineto closepath } for",
+        "6 .09 29.97 { 10 exch moveto 50 0 rlineto 0 .06 rlineto -50 0 rlineto closepath } for "
+        "10 30 moveto 50 0 rlineto closepath",
+        "10 .03 60 { 6 moveto 0 24 rlineto 0 0 rlineto closepath } for"};
+    for (const std::string& clip : clips) {
+        const auto document = Imported(Program(clip + " eoclip newpath " + redPage));
+        ASSERT_TRUE(document) << clip;
+        const auto page = Played(*document, {0, 0, 72, 36});
+        EXPECT_THAT(
+            (std::array{GetColour(*page, 22, 14), GetColour(*page, 60, 33), GetColour(*page, 117, 57)}),
+            testing::Each(red))
+            << clip;
+        EXPECT_THAT((std::array{GetColour(*page, 17, 33), GetColour(*page, 123, 33), GetColour(*page, 60, 9),
+                                GetColour(*page, 60, 62)}),
+                    testing::Each(white))
+            << clip;
+    }
+}
+
 TEST(EpsImport, ThePageArrivesAsADrawing) {
     const auto document = Imported(ReadFile(Fixture("eps/marks.eps")));
     ASSERT_TRUE(document);
@@ -183,6 +205,51 @@ TEST(EpsImport, ASpotColourStaysOne) {
                     ElementsAre(std::tuple(u"PANTONE Gold", 20, true), std::tuple(u"PANTONE Gold", 0, true),
                                 std::tuple(u"", 0, false), std::tuple(u"", 0, false)));
     }
+}
+
+TEST(EpsImport, InksOfTheProcessThatAreNamedAsSeparationsStandOnTheirOwnPlates) {
+    const std::string black = "/DeviceCMYK {0 0 0 4 -1 roll}] ", paint = "0 0 72 36 rectfill ";
+    const std::pair<std::string, std::string> cases[] = {
+        {"[/Separation /Black " + black + "setcolorspace 1 setcolor ", "0 0 0 1"},
+        {"[/Separation (Black) " + black + "setcolorspace .2 setcolor ", "0 0 0 .2"},
+        {"[/Indexed [/Separation /Black " + black + "1 <00ff>] setcolorspace 1 setcolor ", "0 0 0 1"},
+        {"[/Separation /Yellow /DeviceCMYK {0 0 3 -1 roll 0}] setcolorspace 1 setcolor ", "0 0 1 0"},
+        {"[/Separation /All /DeviceCMYK {dup dup dup}] setcolorspace 1 setcolor ", "1 1 1 1"},
+        {"[/DeviceN [/Cyan /Black] /DeviceCMYK {0 0 3 -1 roll}] setcolorspace 1 .4 setcolor ", "1 0 0 .4"}};
+    std::string page;
+    for (const auto& [named, inks] : cases)
+        page += named + paint + inks + " setcmykcolor " + paint;
+    for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
+        const auto document = Imported(Program(page), order);
+        ASSERT_TRUE(document);
+        const auto shapes = RecordsOf<TMRPolyCurve>(*document);
+        ASSERT_THAT(shapes, SizeIs(2 * std::size(cases)));
+        for (size_t i = 0; i < std::size(cases); ++i) {
+            const auto colour = [&](size_t index) {
+                const CColour& colour =
+                    *dynamic_cast<const CFillSolid&>(*shapes[index]->brush->GetFill()).GetColour();
+                return order == Kernel::ColourOrder::Cmyk ? dynamic_cast<const CCMYKColour&>(colour).GetCMYK()
+                                                          : colour.GetRGB();
+            };
+            for (const int shift : {0, 8, 16, 24})
+                EXPECT_NEAR(colour(2 * i) >> shift & 255, colour(2 * i + 1) >> shift & 255, 1)
+                    << cases[i].first;
+        }
+    }
+}
+
+TEST(EpsImport, NeutralPixelsOfAPhotographAreMadeOfAllInksLikeTheirNeighbours) {
+    const auto document =
+        Imported(Program("72 36 scale /DeviceRGB setcolorspace << /ImageType 1 /Width 2 /Height 1 "
+                         "/BitsPerComponent 8 /Decode [0 1 0 1 0 1] /ImageMatrix [2 0 0 1 0 0] "
+                         "/DataSource <808080 808082> >> image"),
+                 Kernel::ColourOrder::Cmyk);
+    ASSERT_TRUE(document);
+    const auto pictures = RecordsOf<TMRBitmap>(*document);
+    ASSERT_THAT(pictures, SizeIs(1));
+    const BYTE* const pixels = pictures[0]->bitmap->GetView().Row(0);
+    for (int ink = 0; ink < 4; ++ink)
+        EXPECT_NEAR(pixels[ink], pixels[4 + ink], 5) << ink;
 }
 
 TEST(EpsImport, AProfileInTheCommentsLeadsIntoTheWorkingSpace) {
