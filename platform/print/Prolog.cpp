@@ -60,7 +60,36 @@ end
     {ppca ppcr or {3 {4 -1 roll 1 index add 1 exch sub exch} repeat pop setrgbcolor} {setcmykcolor} ifelse}
     ifelse} ifelse
 } bind def
+% Named inks, and the colour spaces that pictures and shadings are in. While a placed EPS goes onto a plate, each
+% space leads to the greys of that plate. Inks with a plate of their own leave the others.
+/ppplate null def /ppspots 0 dict def
+% cyan magenta yellow black: the grey
+/tovixink {ppink 0 lt {4 {pop} repeat 1} {3 ppink sub index pptint 100 div mul 1 exch sub 5 1 roll 4 {pop} repeat}
+  ifelse} bind def
+% the inks, which of them from the last, how many
+/tovixone {exch 1 add index pptint 100 div mul 1 exch sub 1 index 2 add 1 roll {pop} repeat} bind def
+/tovixnone {{pop} repeat 1} bind def
+/tovixgrey {4 dict begin /parts exch def /grey exch def
+  [/DeviceN [0 1 parts 1 sub {4 string cvs cvn} for] /DeviceGray /grey load] end} bind def
+/tovixnamed {8 dict begin /space exch def
+  /names space 1 get dup type /arraytype ne {dup type /stringtype eq {cvn} if 1 array astore} if def
+  /parts names length def
+  /at -1 0 names {ppplate eq {exch pop dup} if 1 add} forall pop def
+  names 0 get dup /All eq exch /None eq or {space} {
+    ppink 0 lt true names {ppspots exch known and} forall or
+      {at 0 lt {parts /tovixnone cvx 2 array astore} {parts 1 sub at sub parts /tovixone cvx 3 array astore} ifelse
+        cvx parts tovixgrey}
+      {space 2 get tovixspace dup length 4 eq {3 get space 3 get /exec cvx 3 -1 roll /exec cvx 4 array astore
+        cvx parts tovixgrey} {pop space} ifelse} ifelse} ifelse end} bind def
+/tovixspace {dup type /nametype eq {1 array astore} if dup 0 get << /DeviceGray {pop {1 exch sub 0 0 0 4 -1 roll tovixink} 1 tovixgrey}
+  /DeviceRGB {pop {tovixinks tovixink} 3 tovixgrey} /DeviceCMYK {pop {tovixink} 4 tovixgrey}
+  /Separation {tovixnamed} /DeviceN {tovixnamed} /Indexed {tovixbased} /Pattern {tovixbased} >>
+  exch 2 copy known {get exec} {pop pop} ifelse} bind def
+/tovixbased {dup length 1 gt {dup length array copy dup 1 2 copy get tovixspace put} if} bind def
+/tovixshade {dup length dict copy dup /ColorSpace 2 copy get tovixspace put} bind def
 <<
+/setcolorspace {ppplate null ne {tovixspace} if setcolorspace} bind
+/shfill {ppplate null ne {tovixshade} if shfill} bind
 /setcmykcolor {tovixchanges {tovixchange} {setcmykcolor} ifelse} bind
 /setrgbcolor {tovixchanges {tovixinks tovixchange} {setrgbcolor} ifelse} bind
 /sethsbcolor {sethsbcolor tovixchanges {currentrgbcolor tovixinks tovixchange} if} bind

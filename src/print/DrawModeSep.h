@@ -66,6 +66,8 @@ public:
     SepColour GetSepColour() const { return plate; }
     void      AddExcludedColour(const CColour*); // one that has a plate of its own
 
+    const ColourList& GetExcludedColours() const { return excludedColours; }
+
     bool IsOverPrint(bool, const CColour*) const override;
 
     // With a transform into inks, the pixels of pictures are separated by it as colours are.

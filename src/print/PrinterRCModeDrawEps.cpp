@@ -20,6 +20,28 @@ constexpr const char16_t* cutBack =
     u"countdictstack userdict /tovixdicts get sub 1 add dup 0 gt {{end} repeat} {pop} ifelse tovixdict "
     u"begin\n";
 
+// Whatever it holds, a name is only a name.
+CString ToPostScript(const CString& name) {
+    CString text = u"<";
+    for (const char byte : ToUtf8(name))
+        text += Format(u"%02X", int(BYTE(byte)));
+    return text + u"> cvn";
+}
+
+// Which ink a placed EPS is to show on this plate, and those that have others
+CString DescribePlate(const CDrawMode* mode) {
+    if (const auto* const spot = dynamic_cast<const CDrawModeSepSpot*>(mode))
+        return u"/ppplate " + ToPostScript(spot->GetColour()->GetName()) + u" def\n";
+    const auto* const process = dynamic_cast<const CDrawModeSepCMYK*>(mode);
+    if (!process)
+        return {};
+    CString text = u"/ppplate [/Cyan /Magenta /Yellow /Black] ppink get def\n"
+                   u"/ppspots << /Cyan 0 /Magenta 0 /Yellow 0 /Black 0";
+    for (const auto& colour : process->GetExcludedColours())
+        text += u" " + ToPostScript(colour->GetName()) + u" 0";
+    return text + u" >> def\n";
+}
+
 } // namespace
 
 CString CPrinterRCModeDraw::GetEpsColours() const {
@@ -37,9 +59,10 @@ CString CPrinterRCModeDraw::GetEpsColours() const {
                       RedOf(rgb), GreenOf(rgb), BlueOf(rgb));
     }
     if (const auto* const spot = dynamic_cast<const CDrawModeSepSpot*>(mode))
-        return tint +
-               (spot->IsBlackSpot() ? u"/ppcr true def\n/pptr 0 def\n/pptg 0 def\n/pptb 0 def\n" : white);
-    return tint;
+        return (spot->IsBlackSpot() ? u"/ppcr true def\n/pptr 0 def\n/pptg 0 def\n/pptb 0 def\n"
+                                    : white + DescribePlate(mode)) +
+               tint;
+    return tint + DescribePlate(mode);
 }
 
 CString CPrinterRCModeDraw::GetEpsClip() const {
@@ -89,8 +112,9 @@ void CPrinterRCModeDraw::BeginEps(const CRect& placement, const CRect& box) {
 }
 
 void CPrinterRCModeDraw::EndEps() {
-    GetDevice().SendString(CString(cutBack) + u"/ppca false def\n/ppcr false def\n/pptint 100 def\n"
-                                              u"/ppdc false def\nend %Tovixdict\n\nTOVIXSAVE restore\n");
+    GetDevice().SendString(CString(cutBack) +
+                           u"/ppca false def\n/ppcr false def\n/pptint 100 def\n/ppplate null def\n"
+                           u"/ppdc false def\nend %Tovixdict\n\nTOVIXSAVE restore\n");
 }
 
 } // namespace TovixGDI

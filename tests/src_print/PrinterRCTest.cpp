@@ -826,6 +826,55 @@ TEST(PlacedEpsHostile, RubbishOnTheStacksStopsNothingAndInksAreSeparated) {
     EXPECT_EQ(At(*printed, 225, 225), 0u);
 }
 
+TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
+    const std::string lagoon = "/Separation /Lagoon /DeviceCMYK {dup .8 mul exch 0 exch .4 mul 0}",
+                      fill   = " setcolor 0 0 20 20 rectfill";
+    const std::pair<std::string, std::array<int, 6>> cases[] = {
+        // cyan, magenta, yellow, black, Lagoon, Gold
+        {"[" + lagoon + "] setcolorspace .6" + fill, {0, 0, 0, 0, 153, 0}},
+        {"[/Separation (Rose) /DeviceCMYK {0 exch dup .5 mul 0}] setcolorspace .8" + fill,
+         {0, 204, 102, 0, 0, 0}},
+        {"[/Separation /Sky /DeviceRGB {1 exch sub 1 1}] setcolorspace 1" + fill, {255, 0, 0, 0, 0, 0}},
+        {"[/Separation /Black /DeviceCMYK {0 0 0 4 -1 roll}] setcolorspace .4" + fill, {0, 0, 0, 102, 0, 0}},
+        {"[/Separation /All /DeviceCMYK {dup dup dup}] setcolorspace 1" + fill,
+         {255, 255, 255, 255, 255, 255}},
+        {"[/DeviceN [/Yellow /Lagoon] /DeviceCMYK {pop 0 exch 0 exch 0}] setcolorspace .2 1" + fill,
+         {0, 0, 51, 0, 255, 0}},
+        {"/DeviceCMYK setcolorspace .2 .4 .6 .8" + fill, {51, 102, 153, 204, 0, 0}},
+        {"/DeviceRGB setcolorspace 1 0 0" + fill, {0, 255, 255, 0, 0, 0}},
+        {"[/Indexed [" + lagoon + "] 1 <00CC>] setcolorspace 1" + fill, {0, 0, 0, 0, 204, 0}},
+        {"[" + lagoon +
+             "] setcolorspace 20 20 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 " +
+             "/ImageMatrix [1 0 0 1 0 0] /Decode [0 1] /DataSource (f) >> image",
+         {0, 0, 0, 0, 102, 0}},
+        {"<< /ShadingType 2 /Coords [0 0 1 0] /Extend [true true] /ColorSpace [" + lagoon +
+             "] /Function << /FunctionType 2 /N 1 /Domain [0 1] /C0 [1] /C1 [.4] >> >> shfill",
+         {0, 0, 0, 0, 102, 0}}};
+    std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n";
+    for (const auto& [paint, plates] : cases)
+        eps += "gsave 0 0 20 20 rectclip " + paint + " grestore 20 0 translate\n";
+    Drawn page([&](CRenderContext& context) {
+        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 240'000, 20'000}, {0, 0, 240, 20});
+    });
+
+    const auto spot = [](DWORD inks, const CString& name) {
+        CCMYKColour colour(inks, name);
+        colour.SetIsSpotColour(true);
+        return colour;
+    };
+    const CCMYKColour inks[] = {spot(0x006600CC, u"Lagoon"), spot(0x00FF6600, u"Gold")};
+    for (int plate = 0; plate < 6; ++plate) {
+        CDrawModeSepCMYK process(CDrawModeSepCMYK::SepColour(plate % 4), 45, 60);
+        for (const CCMYKColour& colour : inks)
+            process.AddExcludedColour(&colour);
+        const auto printed = plate < 4 ? PrintPlate(page, process)
+                                       : PrintPlate(page, CDrawModeSepSpot(inks[plate - 4], 45, 60));
+        for (size_t i = 0; i < std::size(cases); ++i)
+            EXPECT_NEAR(255 - int(At(*printed, 10 + 20 * int(i), 10) & 255), cases[i].second[plate], 2)
+                << cases[i].first << " on plate " << plate;
+    }
+}
+
 // ---- Jobs that fail
 
 TEST(PrintJobHostile, AJobThatFailsSaysSoAndSendsNothing) {
