@@ -298,6 +298,7 @@ PrintedPage::Object& CPrinterRCModeBbox::GetObject() {
 }
 
 void CPrinterRCModeBbox::Take(const PrintedCall& call) {
+    GetPage().effort += 50 + (call.points ? 5 * int64_t(call.points->size()) : 0);
     PrintedPage::Object& object = GetObject();
     object.rect.UnionRect(object.rect, ToArea(GetRect(call)));
     object.need = std::max(object.need, GetNeed(call));

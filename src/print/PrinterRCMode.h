@@ -49,6 +49,7 @@ struct PrintedPage {
     std::vector<Object> objects;
     std::vector<Area>   areas;
     int64_t             heldPixels = 0; // of those that are made and not sent
+    int64_t             effort     = 0; // of drawing the host's page, in pixels that take as long, as measured
 
     void ListAreas(bool merge);
     bool OverlapsEarlier(int object);

@@ -114,7 +114,8 @@ std::vector<FlatArea> CPrinterRC::RenderAreas(const AreaRaster& raster, const st
 }
 
 // Has the host draw its page once for this area and others near it that come later. Where many translucent
-// objects overlap, drawing it for each would take the square of their number.
+// objects overlap, drawing it for each would take the square of their number. One that lies so far away that
+// the pixels between take longer than another drawing of the page waits for its own turn.
 void CPrinterRC::FlattenTogether(int first) {
     constexpr int     mostTried = 4096;
     constexpr int64_t mostDrawn = 8 << 20, mostCut = 4 << 20, mostHeld = 64 << 20; // pixels
@@ -129,8 +130,10 @@ void CPrinterRC::FlattenTogether(int first) {
         const CRect              onDevice = GetViewTransform().ApplyToMaxRect(area.rect);
         CRect                    all;
         all.UnionRect(raster.onDevice, onDevice);
-        const int64_t own = CountPixels(GetRasterSize(onDevice));
-        if (area.rect.IsRectEmpty() || area.flat || CountPixels(GetRasterSize(all)) > mostDrawn ||
+        const int64_t own   = CountPixels(GetRasterSize(onDevice));
+        const int64_t drawn = CountPixels(GetRasterSize(all));
+        const int64_t more  = drawn - CountPixels(GetRasterSize(raster.onDevice));
+        if (area.rect.IsRectEmpty() || area.flat || drawn > mostDrawn || more > own + page->effort ||
             cutPixels + own > mostCut || page->heldPixels + cutPixels + own > mostHeld ||
             !page->MustFlatten(area.owner, imageOption == ImageWhole))
             continue;
