@@ -27,7 +27,7 @@ struct TweenEnd {
     }
 };
 
-// A fill that has nothing to draw counts as transparent.
+// A transparency that has nothing to draw counts as transparent.
 class TweenSource : public SpanSource {
 public:
     TweenSource(TweenEnd from, TweenEnd to, int shareOfSecond, bool byAlpha, bool isInInks)
@@ -160,9 +160,13 @@ std::unique_ptr<SpanSource> CFillTween::Prepare(const FillDrawing& drawing, Span
     auto to   = second->Prepare(drawing, format, area);
     if (!from || !to)
         return nullptr;
-    const bool fromIsOpaque = !from->IsBlank() && !first->HasAlphaChannel(drawing);
-    const bool toIsOpaque   = !to->IsBlank() && !second->HasAlphaChannel(drawing);
-    const bool byAlpha      = format != SpanFormat::Opacity && !(fromIsOpaque && toIsOpaque);
+    // A fill that has nothing to draw leaves the other one as it is.
+    const bool inColours = format != SpanFormat::Opacity;
+    if (inColours && (from->IsBlank() || to->IsBlank()))
+        return from->IsBlank() ? std::move(to) : std::move(from);
+    const bool fromIsOpaque = !first->HasAlphaChannel(drawing);
+    const bool toIsOpaque   = !second->HasAlphaChannel(drawing);
+    const bool byAlpha      = inColours && !(fromIsOpaque && toIsOpaque);
     return std::make_unique<TweenSource>(TweenEnd{std::move(from), byAlpha && fromIsOpaque},
                                          TweenEnd{std::move(to), byAlpha && toIsOpaque},
                                          interpolater->AsTransparency(), byAlpha, format == SpanFormat::Cmyk);
