@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
+#include <numeric>
 
 namespace pdf {
 namespace {
@@ -524,16 +525,6 @@ std::pair<Colour, Colour> Document::MixInks(const std::vector<Ref>& spots, const
     if (used.size() == 1)
         return {from, to};
 
-    std::vector<Name> names;
-    Syntax            colorants = parts->New();
-    for (const size_t ink : used)
-        if (ink < spots.size()) {
-            names.push_back({parts->spotInks.at(spots[ink]).name});
-            colorants << names.back() << spots[ink];
-        } else {
-            names.push_back({std::array{"Cyan", "Magenta", "Yellow", "Black"}[ink - spots.size()]});
-        }
-
     // Where there are no such inks: the one that changes most tells how far the way from the first to the
     // last is gone, and each channel follows it in a straight line.
     size_t guide = 0;
@@ -553,8 +544,25 @@ std::pair<Colour, Colour> Document::MixInks(const std::vector<Ref>& spots, const
         look << channels + 1 << "-1 roll pop";
     look << "}";
 
-    Syntax space = parts->New() << "[/DeviceN" << names << GetSpaceName(first.shown.space);
-    Ref&   known = parts->spots[space.text + look.text];
+    from.spot = to.spot = parts->MakeMixedSpace(spots, used, first.shown.space, look);
+    return {from, to};
+}
+
+// Of some inks, which count on from the spot colours to cyan, magenta, yellow and black. The program leads to
+// the space in which they are shown.
+Ref Document::Parts::MakeMixedSpace(std::span<const Ref> spotColours, std::span<const size_t> inks,
+                                    Colour::Space shown, const Syntax& program) {
+    std::vector<Name> names;
+    Syntax            colorants = New();
+    for (const size_t ink : inks)
+        if (ink < spotColours.size()) {
+            names.push_back({spotInks.at(spotColours[ink]).name});
+            colorants << names.back() << spotColours[ink];
+        } else {
+            names.push_back({std::array{"Cyan", "Magenta", "Yellow", "Black"}[ink - spotColours.size()]});
+        }
+    Syntax space = New() << "[/DeviceN" << names << GetSpaceName(shown);
+    Ref&   known = spots[space.text + program.text];
     if (!known) {
         const auto limits = [](size_t count) {
             std::vector<int> pairs(2 * count);
@@ -562,15 +570,35 @@ std::pair<Colour, Colour> Document::MixInks(const std::vector<Ref>& spots, const
                 pairs[i] = 1;
             return pairs;
         };
-        const Ref function = parts->file.Pack(parts->New() << "/FunctionType 4/Domain" << limits(used.size())
-                                                           << "/Range" << limits(channels),
-                                              look.GetBytes());
-        known              = parts->file.Put(space << function << "<</Colorants<<" << colorants << ">>>>]");
-        parts->spotInks[known] = {{}, first.shown.space};
+        const Ref function = file.Pack(New() << "/FunctionType 4/Domain" << limits(inks.size()) << "/Range"
+                                             << limits(Colour{shown}.Levels().size()),
+                                       program.GetBytes());
+        known              = file.Put(space << function << "<</Colorants<<" << colorants << ">>>>]");
+        spotInks[known]    = {{}, shown};
     }
-    from.spot = to.spot = known;
-    return {from, to};
+    return known;
 }
+
+// Where there are no such inks, each adds its look to the process inks: so do the parts of what was blended.
+Ref Document::Parts::MakeSpace(Plates plates) {
+    std::vector<Ref>    spotColours;
+    std::vector<size_t> inks(plates.size() + 4);
+    std::iota(inks.begin(), inks.end(), 0);
+    Syntax look = New() << "{";
+    for (const Plate& plate : plates)
+        spotColours.push_back(plate.spot);
+    for (size_t i = plates.size(); i-- > 0;) {
+        look << "5 -1 roll"; // above the process inks, of which black is the last
+        for (int ink = 3; ink >= 0; --ink)
+            if (const double level = plates[i].shown.levels[ink]; level > 0)
+                look << "dup" << level << "mul" << 6 - ink << "-1 roll add" << 5 - ink << "1 roll";
+        look << "pop";
+    }
+    return MakeMixedSpace(spotColours, inks, Colour::Cmyk, look << "}");
+}
+
+// Readers of older files know no more than eight inks in one space.
+size_t Document::GetMostPlates() const { return parts->GetVersion() < 16 ? 4 : 28; }
 
 Ref Document::Parts::PutProfile(Bytes bytes, int channels) {
     return file.Pack(New() << "/N" << channels, bytes);

@@ -31,14 +31,22 @@ struct ImageOptions {
     Bytes original; // a JPEG or PNG file of these pixels, taken as it is when it is no larger
 };
 
+// What of a picture in inks lies on the plate of a spot colour
+struct Plate {
+    Ref          spot;  // from Document::MakeSpotColour
+    Colour       shown; // where there is no such ink, in process inks
+    pixels::View ink;   // a byte for each of the picture's pixels
+};
+using Plates = std::span<const Plate>;
+
 // A picture that is too large to hold comes in bands of its width, from the top. The document takes nothing
 // else until the last has come, and stores the picture once for each time.
 class BandedImage {
 public:
     virtual ~BandedImage() = default;
 
-    virtual void    Add(const TovixIMG::Picture&) = 0;
-    virtual Picture Finish()                      = 0;
+    virtual void    Add(const TovixIMG::Picture&, Plates = {}) = 0; // all have the same plates
+    virtual Picture Finish()                                   = 0;
 };
 
 // The levels of some spot colours, and then of cyan, magenta, yellow and black
@@ -102,8 +110,9 @@ public:
     Font*       FindFont(const fonts::FontFace::Ptr&, Encoding);
     static bool CanShow(Encoding, std::u16string_view text);
 
-    // Equal pictures with equal options are stored once. None: no pixels
-    std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&);
+    // Equal pictures with equal options are stored once. None: no pixels. One that has plates is always Zip.
+    std::optional<Picture> AddImage(const TovixIMG::Picture&, const ImageOptions&, Plates = {});
+    size_t                 GetMostPlates() const; // beside the process inks
 
     // Always as Zip, with a mask of one bit or a soft one where the options have any
     std::unique_ptr<BandedImage> StartImage(CSize, const ImageOptions&);

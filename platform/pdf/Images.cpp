@@ -46,10 +46,14 @@ struct Encoded {
     bool IsRgb() const { return !IsGrey() && channels != 4; }
 };
 
-void ReadInks(const pixels::View& view, int y, BYTE* inks, BYTE* alpha) {
-    const int step = Describe(view.layout).bitsPerPixel / 8;
+void ReadInks(const pixels::View& view, Plates plates, int y, BYTE* inks, BYTE* alpha) {
+    const int    step     = Describe(view.layout).bitsPerPixel / 8;
+    const size_t channels = plates.size() + 4;
+    for (size_t i = 0; i < plates.size(); ++i)
+        for (int x = 0; x < view.width; ++x)
+            inks[channels * x + i] = plates[i].ink.Row(y)[x];
     for (int x = 0; x < view.width; ++x)
-        memcpy(inks + 4 * size_t(x), view.Row(y) + size_t(x) * step, 4);
+        memcpy(inks + channels * x + plates.size(), view.Row(y) + size_t(x) * step, 4);
     for (int x = 0; alpha && x < view.width; ++x)
         alpha[x] = !view.HasTransparency() ? 255
                    : view.alpha            ? view.AlphaRow(y)[x]
@@ -74,18 +78,19 @@ void ReadColours(const TovixIMG::Picture& picture, int y, int channels, BYTE* co
 }
 
 // Colours, and alpha when it is wanted
-std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, bool withAlpha, std::vector<BYTE> memory) {
+std::pair<Samples, Samples> Read(const TovixIMG::Picture& picture, Plates plates, bool withAlpha,
+                                 std::vector<BYTE> memory) {
     const pixels::View& view = picture.view;
     Samples             colours(view.width, view.height,
-                    IsInk(view.layout)                                   ? 4
+                    IsInk(view.layout)                                   ? int(plates.size()) + 4
                                 : Describe(view.layout).model == pixels::Model::Grey ? 1
                                                                                      : 3,
                                 8, std::move(memory));
     Samples             alpha = withAlpha ? Samples(view.width, view.height, 1) : Samples();
     ParallelRows(view.height, view.width, [&](int top, int bottom) {
         for (int y = top; y < bottom; ++y)
-            if (colours.channels == 4)
-                ReadInks(view, y, colours.Row(y), withAlpha ? alpha.Row(y) : nullptr);
+            if (colours.channels >= 4)
+                ReadInks(view, plates, y, colours.Row(y), withAlpha ? alpha.Row(y) : nullptr);
             else
                 ReadColours(picture, y, colours.channels, colours.Row(y), withAlpha ? alpha.Row(y) : nullptr);
     });
@@ -131,7 +136,7 @@ struct Indexed {
 // None: there are more than 256.
 std::optional<Indexed> Index(const Samples& samples) {
     constexpr uint32_t vacant = ~0u, slots = 1024;
-    if (samples.channels == 4)
+    if (samples.channels >= 4)
         return {};
     std::array<uint32_t, slots> keys;
     std::array<BYTE, slots>     numbers;
@@ -395,10 +400,12 @@ Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, 
                                      std::move(alpha));
 }
 
-Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spot) {
-    Syntax entries = parts.New() << "/BitsPerComponent" << image.bits << "/ColorSpace";
-    if (spot)
-        entries << spot;
+// Black of a grey picture is all of its ink.
+Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spots) {
+    const bool isGreyInk = spots && image.channels == 1;
+    Syntax     entries   = parts.New() << "/BitsPerComponent" << image.bits << "/ColorSpace";
+    if (spots)
+        entries << spots;
     else if (image.palette.empty())
         entries << GetSpaceName(image.channels == 4   ? Colour::Cmyk
                                 : image.channels == 3 ? Colour::Rgb
@@ -407,8 +414,8 @@ Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spot) {
         entries << "[/Indexed" << GetSpaceName(image.greyPalette ? Colour::Grey : Colour::Rgb)
                 << int(image.palette.size() / (image.greyPalette ? 1 : 3)) - 1 << Literal{image.palette}
                 << "]";
-    if (spot || image.inverted)
-        entries << (spot ? "/Decode[1 0]" : "/Decode[1 0 1 0 1 0 1 0]");
+    if (isGreyInk || image.inverted)
+        entries << (isGreyInk ? "/Decode[1 0]" : "/Decode[1 0 1 0 1 0 1 0]");
     return entries << image.stream.entries;
 }
 
@@ -474,10 +481,11 @@ public:
             parts.file.EndStream();
     }
 
-    void Add(const TovixIMG::Picture& band) override {
-        auto [samples, levels] = Read(band, options.mask != ImageOptions::NoMask, parts.file.TakeSpare());
+    void Add(const TovixIMG::Picture& band, Plates plates = {}) override {
+        auto [samples, levels] =
+            Read(band, plates, options.mask != ImageOptions::NoMask, parts.file.TakeSpare());
         if (!picture)
-            Begin(samples.channels);
+            Begin(samples.channels, plates.empty() ? options.spot : parts.MakeSpace(plates));
         parts.file.Continue(colours.Pack(samples));
         parts.file.ReturnSpare(std::move(samples.bytes));
         if (options.mask == ImageOptions::OneBit)
@@ -506,12 +514,12 @@ private:
         return FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", size.cx, size.cy);
     }
 
-    void Begin(int channels) {
+    void Begin(int channels, Ref spots) {
         if (channels == 3)
             parts.NeedRgb();
         parts.hasRgbImages |= channels == 3;
-        parts.hasInkImages |= channels == 4;
-        Syntax entries = parts.New() << Describe() << DescribeColours(parts, {{}, channels}, options.spot)
+        parts.hasInkImages |= channels >= 4;
+        Syntax entries = parts.New() << Describe() << DescribeColours(parts, {{}, channels}, spots)
                                      << DescribePredictor(channels, 8, size.cx) << "/Filter/FlateDecode";
         if (options.mask != ImageOptions::NoMask) {
             if (options.mask != ImageOptions::OneBit)
@@ -556,7 +564,7 @@ std::optional<std::vector<BYTE>> PackWithin(const TovixIMG::Picture& picture, in
     BandPacker        packer(level);
     std::vector<BYTE> packed;
     const bool        fits = ForEachBand(picture, [&](const TovixIMG::Picture& band) {
-        Samples samples = Read(band, false, {}).first;
+        Samples samples = Read(band, {}, false, {}).first;
         Append(packed, packer.Pack(samples));
         return packed.size() < room;
     });
@@ -634,14 +642,19 @@ std::unique_ptr<BandedImage> Document::StartImage(CSize size, const ImageOptions
     return std::make_unique<ImageInBands>(*parts, size, options);
 }
 
-std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& options) {
+std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, const ImageOptions& given,
+                                          Plates plates) {
     const pixels::View& view = picture.view;
     if (view.IsEmpty())
         return {};
+    ImageOptions options = given;
+    if (!plates.empty())
+        options.spot = parts->MakeSpace(plates);
     if (IsTooLargeToCopy(view) && !options.spot)
         return AddLargeImage(picture, options);
-    auto [samples, alpha] = Read(picture, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
-                                 parts->file.TakeSpare());
+    auto [samples, alpha] =
+        Read(picture, plates, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
+             parts->file.TakeSpare());
     // An original shows the same pixels, so it makes no other picture of them.
     const int         numbers[] = {view.width,          view.height,     samples.channels,
                                    options.compression, options.quality, alpha.width > 0 ? options.mask : 0,
@@ -657,7 +670,7 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     const bool             grey    = indexed && indexed->IsGrey();
     if (grey && samples.channels != 1)
         samples = indexed->AsGreys(8);
-    if (options.spot && !grey)
+    if (options.spot && plates.empty() && !grey)
         Refuse(ValueError, "Only a grey picture can be given an ink");
 
     std::optional<Encoded> original = PassOn(options.original, view);
@@ -671,7 +684,7 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
         parts->NeedRgb();
         parts->hasRgbImages = true;
     }
-    parts->hasInkImages = parts->hasInkImages || samples.channels == 4;
+    parts->hasInkImages = parts->hasInkImages || samples.channels >= 4;
     std::string entries = FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height);
     entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
 

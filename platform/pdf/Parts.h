@@ -134,6 +134,9 @@ struct Document::Parts {
     Ref    GetState(const Effects&);
     Ref    PutProfile(Bytes, int channels);
     Syntax MakeRamp(std::span<const double> first, std::span<const double> last);
+    Ref    MakeMixedSpace(std::span<const Ref> spotColours, std::span<const size_t> inks, Colour::Space shown,
+                          const Syntax& program);
+    Ref    MakeSpace(Plates); // of these, and then of the process inks
     void   Check(const Destination&);
     bool   IsMissing(const std::optional<Destination>&); // with a word to the host
     Syntax MakeDestination(const Destination&);

@@ -87,6 +87,11 @@ void CDrawMode::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform* trans
 
 Kernel::CPtr<CBitmap> CDrawMode::Separate(const CBitmap*) const { return nullptr; }
 
+Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode blending) {
+    const bool inksPaper = blending == Fill::Difference || blending == Fill::Exclusion;
+    return inksPaper && mode && mode->IsSpot() ? Fill::Normal : blending;
+}
+
 bool CDrawMode::GetProperties(IClassProperty* node) const {
     CP_SaveTypeDefault(node, "Name", name);
     CP_SaveTypeDefault(node, "PrintName", printName);

@@ -2,6 +2,7 @@
 
 #include "platform/objects/Object.h"
 #include "platform/objects/RefCount.h"
+#include "src/pixelops/BlendMode.h"
 
 #include <atomic>
 #include <memory>
@@ -75,5 +76,9 @@ protected:
 private:
     mutable std::atomic<bool> drawingPostscript = false;
 };
+
+// How a colour blends through the mode, which may be null. Difference and exclusion make solid ink of two
+// that are without it, so on the plate of a spot colour everything would print.
+Fill::BlendMode GetBlendModeThrough(const CDrawMode*, Fill::BlendMode);
 
 } // namespace TovixGDI

@@ -3,6 +3,7 @@
 #include "platform/geometry/Curve.h"
 #include "src/composite/CompositeSettings.h"
 #include "src/render/Device.h"
+#include "src/rendertree/output/PlatedPicture.h"
 
 class TCFontMap;
 
@@ -17,8 +18,8 @@ class BandedPicture {
 public:
     virtual ~BandedPicture() = default;
 
-    virtual bool Add(const CBitmap& band) = 0;
-    virtual bool Place()                  = 0; // under the clips of now
+    virtual bool Add(const PlatedPicture& band) = 0; // all with the same plates
+    virtual bool Place()                        = 0; // under the clips of now
 };
 
 // The device of a CCompositeRC: it writes shapes, text and pictures into a document or a movie, and says
@@ -106,6 +107,9 @@ public:
     virtual bool CanRecolourBitmap(const CBitmap*, const CColour*) const = 0;
     virtual bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour* recolour,
                             const IPictureResource*)                     = 0;
+
+    // Null: it keeps no spot colours.
+    virtual IPlateDevice* GetPlateDevice() { return nullptr; }
 
     // Over a rectangle in device space. Null: the device takes only whole pictures.
     virtual std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) { return nullptr; }

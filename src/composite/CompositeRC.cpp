@@ -69,7 +69,6 @@ auto CCompositeRC::GetDeviceTransparency() const -> Transparency {
 void CCompositeRC::StartGo() {
     const int number = GetDevice() ? GetCompositeDevice()->GetPageNumber() : 0;
     goCovers         = GetCoverage().size();
-    spotPaints.clear();
     flatParts.clear();
     flattened = 0;
     if (std::exchange(pageNumber, number) != number || number == 0)
@@ -85,18 +84,30 @@ void CCompositeRC::Render(CRenderer* page) {
 }
 
 void CCompositeRC::RenderContents(CRenderContext* target) {
-    if (renderer && TC_VERIFY(target))
-        DrawInColourSpace(*target, GetSettingsInForce(), [&] { renderer->Render(target); });
+    if (!renderer || !TC_VERIFY(target))
+        return;
+    if (!passMode)
+        return DrawInColourSpace(*target, GetSettingsInForce(), [&] { renderer->Render(target); });
+    target->PushDrawMode(passMode);
+    const AtScopeEnd pop([&] { target->PopDrawMode(); });
+    renderer->Render(target);
 }
 
 void CCompositeRC::PushBrush(const CGDIBrush* brush) {
     pageBlends |= brush && brush->GetBlendMode() != Fill::Normal;
+    holdsSpots = holdsSpots || (brush && HoldsSpot(*brush));
     CCoverageRC::PushBrush(brush);
 }
 
 void CCompositeRC::PushPen(const CGDIPen* pen) {
     pageBlends |= pen && pen->GetBlendMode() != Fill::Normal;
+    holdsSpots = holdsSpots || (pen && HoldsSpot(*pen));
     CCoverageRC::PushPen(pen);
+}
+
+void CCompositeRC::PushReColour(const CColour* colour) {
+    holdsSpots = holdsSpots || HoldsSpot(colour);
+    CCoverageRC::PushReColour(colour);
 }
 
 // ---- Clips
@@ -194,7 +205,7 @@ bool CCompositeRC::DrawTextNatively(const TextRun& run) {
     if (!CanDeviceSetTextBrushPenAndEdge(CurrentBrush(), GetPenToDraw()))
         return false;
     CCompositeDevice& device = *GetCompositeDevice();
-    SetDevicePaint(CurrentBrush(), GetPenToDraw());
+    device.SetBrushAndPen(CurrentBrush(), GetPenToDraw());
     device.SetFont(CurrentFont());
     return device.ProcessTextOut(run.origin, run.text, run.glyphs, run.advances, run.rect, run.ansi);
 }

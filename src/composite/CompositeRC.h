@@ -53,6 +53,7 @@ public:
 
     void PushBrush(const CGDIBrush*) override;
     void PushPen(const CGDIPen*) override;
+    void PushReColour(const CColour*) override;
 
     // ---- Clips. An area without points is pushed too, and hides everything.
 
@@ -161,9 +162,10 @@ private:
     class Flattening;
     class FlatteningAhead;
     struct FlatPart { // of the page as it is after an object
-        Kernel::CPtr<CBitmap> bitmap;
-        CRect                 onDevice;
+        PlatedPicture picture;
+        CRect         onDevice;
     };
+    using FlatParts = std::unordered_map<DWORD, FlatPart>; // by the number of objects drawn
     class Shape;
     struct Picture;
     struct Raster { // the pixels over a rectangle, and which of them are made now
@@ -184,7 +186,6 @@ private:
     bool           DoAllWarpsBendFills() const;
     ClipParameters ToDeviceSpace(const ClipParameters&) const;
 
-    void SetDevicePaint(const CGDIBrush*, const CGDIPen*);
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must
     void FillOrStrokeText(const TextRun&, bool fill);
@@ -208,15 +209,16 @@ private:
     bool                    Succeeded(const CBitmapRC&);
     void                    StartGo();
     void                    WarnOfLostGround(const CRect&) const;
-    void                    WarnOfLostSpots(const CRect&);
     static void             LeaveHoles(CBitmap&, CBitmap* coverage);
     Kernel::CPtr<CBitmap>   RenderToAlpha(const CRect&, double dpi, const Drawing&);
     bool                    MaskByCoverage(CBitmap&, const CRect&, double dpi, const Drawing&);
     Kernel::CPtr<CBitmap>   Flatten(const CRect&, double dpi, const Drawing& mask);
+    PlatePasses             PlanPasses();
+    PlatedPicture           MakeOnPlates(const PlatePasses&, const Making&);
     void                    FlattenAhead(const CRect& onDevice);
     std::optional<FlatPart> TakeFlattened(const CRect&);
-    void                    PlaceBitmap(Kernel::CPtr<CBitmap>, const CRect&);
-    void                    PlaceOnDevice(Kernel::CPtr<CBitmap>, const CRect&);
+    void                    PlaceOnDevice(const PlatedPicture&, const CRect&);
+    void                    SendPicture(PlatedPicture, const CRect&, const T2DLtGeneral&);
     void                    PlaceMade(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     bool PlaceInBands(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     Kernel::CPtr<CBitmap> ToBlackInk(Kernel::CPtr<CBitmap>) const;
@@ -228,22 +230,17 @@ private:
     void DrawWithConversions(const Picture&);
     void DrawDirectly(const CBitmap*, const CRect&, const CColour* recolour, const IPictureResource*);
 
-    struct SpotPaint { // what the device has painted, perhaps in a spot colour
-        CRect                         onDevice;
-        Kernel::CPtr<const CGDIBrush> brush;
-        Kernel::CPtr<const CGDIPen>   pen;
-    };
-
     CRenderer*               renderer    = nullptr;
     const CompositeSettings* pdfSettings = nullptr;
     PageStart                pageStart;
     int                      pageNumber = 0;
     size_t                   pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
     bool                     pageBlends = false;           // a blend mode has been pushed since
-    std::vector<SpotPaint>   spotPaints;                   // of this go
+    bool                     holdsSpots = false;           // a spot colour has ever been pushed
+    const CDrawMode*         passMode   = nullptr;         // of the pass that is being drawn
     std::optional<Raster>    band;                         // of the picture that is being made in bands
-    std::unordered_map<DWORD, FlatPart> flatParts;         // made ahead, by the number of objects drawn
-    int                                 flattened = 0;     // shapes of this go
+    FlatParts                flatParts;                    // made ahead
+    int                      flattened = 0;                // shapes of this go
 };
 
 } // namespace TovixGDI

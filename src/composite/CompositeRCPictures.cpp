@@ -270,21 +270,24 @@ void CCompositeRC::DrawWithConversions(const Picture& picture) {
         !(space == ColourSpace::Cmyk && source.IsGrayscalePalette()))
         order = source.IsCMYK() ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr;
 
-    CBitmapRC context(order);
-    if (context.Create(source.Size(), CBitmapRC::Depth32)) {
-        context.SetModesFrom(*this);
-        context.SetMapMode(false);
-        context.SetObjectCounts(GetObjectCounts());
-        PushColourState(*this, context);
-        context.DrawBitmap(&source, context.GetDeviceClipRect());
+    PlatedPicture made = MakeOnPlates(PlanPasses(), [&]() -> Kernel::CPtr<CBitmap> {
+        CBitmapRC context(order);
+        if (context.Create(source.Size(), CBitmapRC::Depth32)) {
+            context.SetModesFrom(*this);
+            context.SetMapMode(false);
+            context.SetObjectCounts(GetObjectCounts());
+            PushColourState(*this, context);
+            context.DrawBitmap(&source, context.GetDeviceClipRect());
+        }
+        return context.HadError() ? nullptr : context.DetachBitmap();
+    });
+    if (made.bitmap) {
+        made.bitmap->SetTransparent(false);
+        if (space == ColourSpace::Grayscale)
+            made.bitmap = MakeGreyCopy(*made.bitmap);
     }
-    Kernel::CPtr<CBitmap> result = context.HadError() ? nullptr : context.DetachBitmap();
-    if (result) {
-        result->SetTransparent(false);
-        result = space == ColourSpace::Grayscale ? MakeGreyCopy(*result) : ToBlackInk(result);
-    }
-    if (result)
-        DrawDirectly(result.get(), picture.rect, nullptr, nullptr);
+    if (made.bitmap)
+        SendPicture(std::move(made), picture.rect, GetCurrentTransform());
     else
         OnError(RcError::DrawingFailed);
 }

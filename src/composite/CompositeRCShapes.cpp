@@ -57,20 +57,10 @@ bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGD
     return !HasEdge() && GetDevice() && GetCompositeDevice()->CanSetBrushAndPen(brush, pen, false, false);
 }
 
-// Notes spot colours, for what is flattened above them later takes them off their plates.
-void CCompositeRC::SetDevicePaint(const CGDIBrush* brush, const CGDIPen* pen) {
-    GetCompositeDevice()->SetBrushAndPen(brush, pen);
-    if (GetSettingsInForce().retainSpotColour && !GetCoverage().empty() && MayHoldSpot(*brush, *pen)) {
-        CRect onDevice = GetCoverage().back();
-        onDevice.InflateRect(1, 1); // a level line has no height
-        spotPaints.push_back({onDevice, brush->Clone(), pen->Clone()});
-    }
-}
-
 void CCompositeRC::DrawNatively(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen) {
     if (AbortDraw())
         return;
-    SetDevicePaint(GetBrushForDevice(brush), pen);
+    GetCompositeDevice()->SetBrushAndPen(GetBrushForDevice(brush), pen);
     if (!shape.DrawOn(*GetCompositeDevice()))
         OnError(RcError::DrawingFailed);
 }
@@ -226,7 +216,7 @@ void CCompositeRC::FillPolyPolygon(const T2DArrayPoint& points, const CArray<int
 
 void CCompositeRC::SolidFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts,
                                         const CGDIBrush* brush) {
-    SetDevicePaint(brush, CGDIPen::GetNull());
+    GetCompositeDevice()->SetBrushAndPen(brush, CGDIPen::GetNull());
     ProcessPolyPolygon(points, counts);
 }
 
@@ -255,11 +245,11 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
         SolidFillPolyPolygon(points, counts, CurrentBrush());
         return;
     }
-    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), nullptr);
     if (bends && (own || !DoAllWarpsBendFills())) { // neither a device nor bands can do that
         BitmapFill({points, counts});
         return;
     }
+    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), nullptr);
 
     // Bands are bent with the shape only where the fill is to be.
     std::optional<UnwarpedSession> unwarped;
@@ -308,12 +298,9 @@ void CCompositeRC::BitmapFill(const Shape& shape) {
     } else if (PlaceInBands(
                    box, -1, [&] { return MakeFillBitmap(box); }, &shape)) {
         return;
-    } else if (const auto bitmap = ToBlackInk(MakeFillBitmap(box))) {
-        DrawInside(shape, [&] {
-            if (!GetCompositeDevice()->DrawBitmap(bitmap.get(), GetCurrentTransform().ApplyTo(box, false), {},
-                                                  nullptr, nullptr))
-                OnError(RcError::DrawingFailed);
-        });
+    } else if (const auto made = MakeOnPlates(PlanPasses(), [&] { return MakeFillBitmap(box); });
+               made.bitmap) {
+        DrawInside(shape, [&] { SendPicture(made, GetCurrentTransform().ApplyTo(box, false), {}); });
     }
 }
 

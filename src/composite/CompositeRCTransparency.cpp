@@ -212,13 +212,13 @@ public:
         if (part->CreateNoFill(pixels.Width(), pixels.Height(), whole->GetBitsPerPixel(),
                                whole->GetColourOrder(), whole->GetBitmapOrigin()) &&
             Kernel::CopyPixels(*part, *whole, &pixels))
-            parts[drawn] = {part, T2DLtGeneral(window, GetDeviceClipRect()).ApplyTo(pixels, false)};
+            parts[drawn] = {{part}, T2DLtGeneral(window, GetDeviceClipRect()).ApplyTo(pixels, false)};
         kept += int64_t(pixels.Width()) * pixels.Height();
         if (kept > mostKept)
             Abort();
     }
 
-    mutable std::unordered_map<DWORD, FlatPart> parts;
+    mutable FlatParts parts;
 
 protected:
     void DoCurve(const T2DCurve& curve) override {
@@ -274,19 +274,29 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
     const CSize size(inPixels(window.Width()), inPixels(window.Height()));
     window = CRect(window.TopLeft(), CSize(ToInt(size.cx * unitsPerPixel), ToInt(size.cy * unitsPerPixel)));
 
-    FlatteningAhead context(*this, window);
-    {
-        const AtScopeEnd whole([&] { band = std::nullopt; });
-        band = Raster{size, {CPoint(), size}, window};
-        if (int64_t(size.cx) * size.cy > mostPixels || !CreateOver(context, window, -1))
-            return;
-    }
-    pageStart.ApplyTo(context);
-    context.SetRCFlag(RC_Flags::Flattening, true);
-    RenderContents(&context);
-    context.KeepPart(context.GetObjectCount());
-    if (!context.HadError())
-        flatParts = std::move(context.parts);
+    if (int64_t(size.cx) * size.cy > mostPixels)
+        return;
+    FlatParts  parts;
+    const bool made = PlanPasses().Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
+        const AtScopeEnd whole([&] { band = std::nullopt, passMode = nullptr; });
+        band     = Raster{size, {CPoint(), size}, window};
+        passMode = mode;
+        FlatteningAhead context(*this, window);
+        if (!CreateOver(context, window, -1))
+            return false;
+        pageStart.ApplyTo(context);
+        context.SetRCFlag(RC_Flags::Flattening, true);
+        RenderContents(&context);
+        context.KeepPart(context.GetObjectCount());
+        if (!spot)
+            parts = std::move(context.parts);
+        else
+            for (auto& [drawn, part] : context.parts)
+                parts.at(drawn).picture.Add(spot, *part.picture.bitmap);
+        return !context.HadError();
+    });
+    if (made)
+        flatParts = std::move(parts);
 }
 
 // None: it is to be flattened by itself.
@@ -307,13 +317,12 @@ auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
         flattened = fewShapes - untilNextTrial;
         return std::nullopt;
     }
-    WarnOfLostSpots(rect);
-    FlatPart part = found->second;
-    part.bitmap   = part.bitmap->Clone(); // the object's line may come apart from its fill
-    if (!part.bitmap)
+    FlatPart part       = found->second;
+    part.picture.bitmap = part.picture.bitmap->Clone(); // the object's line may come apart from its fill
+    if (!part.picture.bitmap)
         return std::nullopt;
     if (!IsCMYK())
-        SetAlphaOpaque(*part.bitmap);
+        SetAlphaOpaque(*part.picture.bitmap);
     return part;
 }
 
@@ -325,13 +334,23 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
-void CCompositeRC::WarnOfLostSpots(const CRect& rect) {
-    const CRect area = ToDevice(rect);
-    std::erase_if(spotPaints, [&](const SpotPaint& earlier) { // once is enough
-        const bool lost = BoxesOverlap(earlier.onDevice, area);
-        if (lost)
-            GetCompositeDevice()->CheckPaintWarnings(earlier.brush.get(), earlier.pen.get());
-        return lost;
+// In inks, wherever the page and the present paint are so: a picture of light has no room for spot colours.
+PlatePasses CCompositeRC::PlanPasses() {
+    return {holdsSpots ? GetCompositeDevice()->GetPlateDevice() : nullptr, IsCMYK() && PaintsInInks(),
+            CurrentDrawMode()};
+}
+
+// Without a bitmap: nothing has been made.
+PlatedPicture CCompositeRC::MakeOnPlates(const PlatePasses& passes, const Making& make) {
+    return passes.Make([&](const CDrawMode* mode) {
+        if (!mode)
+            return make();
+        PushDrawMode(mode);
+        const AtScopeEnd pop([&, outer = std::exchange(passMode, mode)] {
+            passMode = outer;
+            PopDrawMode();
+        });
+        return make();
     });
 }
 
@@ -362,7 +381,6 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     const auto bitmap = context.DetachBitmap();
     if (!Succeeded(context) || !bitmap)
         return nullptr;
-    WarnOfLostSpots(rect);
     if (whiteBackground && !IsCMYK())
         SetAlphaOpaque(*bitmap);
     if (withHoles) {
@@ -391,33 +409,34 @@ Kernel::CPtr<CBitmap> CCompositeRC::ToBlackInk(Kernel::CPtr<CBitmap> bitmap) con
     return bitmap;
 }
 
-// One that was made over this rectangle by CreateOver; null places nothing.
-void CCompositeRC::PlaceBitmap(Kernel::CPtr<CBitmap> bitmap, const CRect& rect) {
-    PlaceOnDevice(std::move(bitmap), GetCurrentTransform().ApplyToMaxRect(rect));
+void CCompositeRC::SendPicture(PlatedPicture picture, const CRect& rect, const T2DLtGeneral& toDevice) {
+    CCompositeDevice& device = *GetCompositeDevice();
+    picture.bitmap           = ToBlackInk(picture.bitmap);
+    if (!(picture.plates.empty() ? device.DrawBitmap(picture.bitmap.get(), rect, toDevice, nullptr, nullptr)
+                                 : device.GetPlateDevice()->DrawPicture(picture, rect, toDevice)))
+        OnError(RcError::DrawingFailed);
 }
 
-void CCompositeRC::PlaceOnDevice(Kernel::CPtr<CBitmap> bitmap, const CRect& onDevice) {
-    if (!bitmap || AbortDraw())
+// One that was made by CreateOver; without a bitmap it places nothing.
+void CCompositeRC::PlaceOnDevice(const PlatedPicture& picture, const CRect& onDevice) {
+    if (!picture.bitmap || AbortDraw())
         return;
-    const bool clipped = bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None;
+    const bool clipped = picture.bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None;
     if (clipped) { // the device would show the holes as well
         const ClipParameters winding(nullptr, 0, WINDING);
-        GetCompositeDevice()->PushClipCurveArea(GetVisibleArea(bitmap, onDevice), &winding);
+        GetCompositeDevice()->PushClipCurveArea(GetVisibleArea(picture.bitmap, onDevice), &winding);
     }
     const AtScopeEnd unclip([&] { clipped ? GetDevice()->PopClipArea() : void(); });
-    if (!GetCompositeDevice()->DrawBitmap(ToBlackInk(bitmap).get(), onDevice, {}, nullptr, nullptr))
-        OnError(RcError::DrawingFailed);
+    SendPicture(picture, onDevice, {});
 }
 
 // Which CreateOver and MakeFillBitmap make over the rectangle. One that is too large to hold comes in bands.
 void CCompositeRC::PlaceMade(const CRect& rect, double dpi, const Making& make, const Shape* inside) {
     if (PlaceInBands(rect, dpi, make, inside))
         return;
-    const auto bitmap = make();
-    if (bitmap && inside)
-        DrawInside(*inside, [&] { PlaceBitmap(bitmap, rect); });
-    else
-        PlaceBitmap(bitmap, rect);
+    const PlatedPicture made  = MakeOnPlates(PlanPasses(), make);
+    const auto          place = [&] { PlaceOnDevice(made, GetCurrentTransform().ApplyToMaxRect(rect)); };
+    made.bitmap&& inside ? DrawInside(*inside, place) : place();
 }
 
 // False: it may as well be made whole.
@@ -439,9 +458,17 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
     const T2DLtGeneral toDevice(onDevice, CRect(CPoint(), size));
     T2DPolyCurve       visible; // which the device would not know of
     bool               clipped = false;
+    PlatePasses        passes  = PlanPasses();
+    if (passes.MayMakePlates()) { // a coarse picture tells which there are
+        CSize coarse = size;
+        FitRaster(coarse, 1 << 20);
+        band = {coarse, {CPoint(), coarse}};
+        passes.KeepPlates(MakeOnPlates(passes, make));
+    }
     for (int top = 0; top < size.cy; top += rows) {
-        band              = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};
-        const auto bitmap = ToBlackInk(make());
+        band                 = {size, {0, top, size.cx, std::min(top + rows, size.cy)}};
+        PlatedPicture made   = MakeOnPlates(passes, make);
+        const auto    bitmap = made.bitmap = ToBlackInk(made.bitmap);
         if (!bitmap || AbortDraw())
             return true;
         if (bitmap->IsTransparent() && GetDeviceTransparency() == Transparency::None) {
@@ -449,7 +476,7 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
                 visible.Add(strip);
             clipped = true;
         }
-        if (!picture->Add(*bitmap)) {
+        if (!picture->Add(made)) {
             OnError(RcError::DrawingFailed);
             return true;
         }
@@ -551,7 +578,6 @@ void CCompositeRC::DrawAsAlpha(const Shape& shape) {
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
-    GetCompositeDevice()->CheckPaintWarnings(CurrentBrush(), GetPenToDraw());
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
     const bool blends = shape.curve && (Blends(*CurrentBrush()) || Blends(*GetPenToDraw()));
@@ -566,9 +592,10 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     const auto  draw    = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
     if (const auto part = TakeFlattened(box)) {
         const AtScopeEnd whole([&] { band = std::nullopt; });
-        band             = Raster{part->bitmap->Size(), {CPoint(), part->bitmap->Size()}, part->onDevice};
-        const auto place = [&] { PlaceOnDevice(part->bitmap, part->onDevice); };
-        if (!masked || MaskByCoverage(*part->bitmap, box, -1, draw))
+        CBitmap&         bitmap = *part->picture.bitmap;
+        band                    = Raster{bitmap.Size(), {CPoint(), bitmap.Size()}, part->onDevice};
+        const auto place        = [&] { PlaceOnDevice(part->picture, part->onDevice); };
+        if (!masked || MaskByCoverage(bitmap, box, -1, draw))
             masked || reaches ? place() : DrawInside(shape, place);
         return;
     }

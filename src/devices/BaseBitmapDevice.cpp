@@ -4,6 +4,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/colour/ColourAttributes.h"
+#include "src/colour/DrawMode.h"
 #include "src/devices/Blend.h"
 #include "src/devices/MapSource.h"
 #include "src/fills/FillTween.h"
@@ -91,7 +92,7 @@ SpanFormat CBaseBitmapDevice::GetSpanFormat() const {
 Fill::BlendMode CBaseBitmapDevice::GetBlendMode() const {
     if (!state.fill || (state.flags & RC_Flags::IgnoreBlendModes))
         return Fill::Normal;
-    return Fill::ValidBlendMode(state.fill->GetBlendMode());
+    return GetBlendModeThrough(state.drawMode, Fill::ValidBlendMode(state.fill->GetBlendMode()));
 }
 
 const CFill* CBaseBitmapDevice::SetFill(const CFill* fill) {

@@ -46,7 +46,7 @@ void PdfErrorHandler(PDF_s*, int type, const char* message);
 // Close throws. An error in drawing abandons no more than the page, which then lacks what was to follow. The
 // render context's HadError and the visitor's IsAborting tell; who wants to keep the older file leaves
 // without Close.
-class CPDFDevice : public CCompositeDevice {
+class CPDFDevice : public CCompositeDevice, public IPlateDevice {
 public:
     explicit CPDFDevice(const PDFSettings*);               // with a document of its own
     CPDFDevice(const CRect& page, PDF_s* host, bool cmyk); // on the host's, which must outlive it
@@ -163,6 +163,15 @@ public:
     bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*,
                     const IPictureResource*);
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
+
+    // What is drawn as a picture keeps its spot colours in files of inks. Elsewhere an output warning names
+    // those that are lost.
+    IPlateDevice*              GetPlateDevice() override { return IsRetainSpotColours() ? this : nullptr; }
+    size_t                     GetMostPlates() const override;
+    std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const override;
+    void                       WarnOfSpot(const CColour*) const override;
+    bool                       DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) override;
+
     void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&, const T2DLtGeneral&) override;
     CSize ResampleSize(const CBitmap*, const CRect&, const T2DLtGeneral&, const PDFImageSettings*) const;
 
@@ -290,13 +299,15 @@ private:
     bool IsStretched() const;
     bool WantFill(bool closed) const;
 
-    pdf::Colour ToProcessColour(DWORD value, bool cmyk) const;
-    pdf::Ref    MakeSpotColour(const CColour*);
-    pdf::Colour ToTint(const CColour& spot);
+    pdf::Colour             ToProcessColour(DWORD value, bool cmyk) const;
+    pdf::Colour             GetLook(const CColour& spot, bool cmyk) const;
+    pdf::Ref                MakeSpotColour(const CColour*);
+    std::vector<pdf::Plate> ToPlates(const PlatedPicture&);
+    pdf::Colour             ToTint(const CColour& spot);
 
     bool       StaysOnItsPlate(const CColour&) const;
-    void       WarnOfSpot(const CColour*) const;
     ColourList GetSpots(const CFill&) const;
+    bool       FitsBands(const CFill&) const;
     bool       KeepsSpots(const CFill&) const;
     Separated  Separate(const CFillGradient&);
 
@@ -317,11 +328,11 @@ private:
                    const std::function<void()>& outputPath);
     bool IsSoft(const ClipParameters*) const;
 
-    Kernel::CPtr<const CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
-    bool                        DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
-    bool                        DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
-    bool                        DrawPlainBitmap(const CBitmap&, Image);
-    bool                        PlaceImage(const TovixIMG::Picture&, const Image&);
+    Kernel::CPtr<CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
+    bool                  DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);
+    bool                  DrawStrippedBitmap(const CBitmap&, Image, const CRect& onDevice);
+    bool                  DrawPlainBitmap(const CBitmap&, Image);
+    bool                  PlaceImage(const TovixIMG::Picture&, const Image&);
 
     const fonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
     pdf::Font*             GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;

@@ -3,7 +3,7 @@
 #include "platform/base/Resources.h"
 #include "platform/raster/Plane.h"
 #include "src/attributes/Brush.h"
-#include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
@@ -16,7 +16,7 @@
 namespace TovixGDI {
 namespace {
 
-constexpr size_t   mostSpots         = 4; // beside the four process inks, as many as PDF 1.3 can mix
+constexpr size_t   mostSpots         = 4; // in the bands of a gradient
 constexpr unsigned failedPictureText = 458;
 
 // Given that there is one spot colour in it: is there nothing else but paper?
@@ -68,13 +68,19 @@ bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
                                 !static_cast<const CFillGradient&>(fill).HasAdjustments());
 }
 
-// A fill whose spot colours would leave their plates if anybody else made its bands or a picture of it. What
-// has no bands must be of one ink.
+// A fill whose spot colours would leave their plates if anybody else made its bands. What has none here
+// becomes a picture, which must be of one ink where the page is none of inks.
 bool CPDFDevice::KeepsSpots(const CFill& fill) const {
     if (fill.GetType() < Fill::Gradient || !IsRetainSpotColours() || fill.HasAlphaChannel())
         return false;
     const size_t spots = GetSpots(fill).size();
-    return HasBands(fill) ? spots > 0 && spots <= mostSpots : spots == 1 && IsOfOneInk(fill);
+    return FitsBands(fill) || (spots == 1 && IsOfOneInk(fill)) ||
+           (spots > 0 && spots <= GetMostPlates() && IsCMYK());
+}
+
+bool CPDFDevice::FitsBands(const CFill& fill) const {
+    const size_t spots = HasBands(fill) ? GetSpots(fill).size() : 0;
+    return spots > 0 && spots <= mostSpots;
 }
 
 bool CPDFDevice::StaysOnItsPlate(const CColour& colour) const {
@@ -155,7 +161,7 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
     const bool grouped = effects.fillOpacity != 255 || effects.blendMode != "Normal"; // bands overlap
     if (grouped)
         content.BeginGroup();
-    if (HasBands(fill))
+    if (FitsBands(fill))
         FillWithBands(static_cast<const CFillGradient&>(fill), box);
     else
         FillWithPicture(fill, box);
@@ -187,7 +193,6 @@ void CPDFDevice::Shade(const CFillGradient& fill) {
                        PointBetween(start, end, std::max(far, near + shortest / length)), from, to);
 }
 
-// As the plate of its spot colour shows it
 void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
     constexpr double    mostPixels = 1e8;
     const T2DLtGeneral& map        = GetCurrentTransform();
@@ -198,12 +203,17 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
                  finest = GetSettingsInForce().GetRasterDpi() / 72000.0;
     if (across < 1 || down < 1)
         return;
-    const double     pixels = std::min(finest, std::sqrt(mostPixels / across / down)); // to a unit
-    CLtBitmap        plate(CSize(std::max(int(across * pixels), 1), std::max(int(down * pixels), 1)), 32);
-    const ColourList spots = GetSpots(fill);
-    const CDrawModeSepSpot mode(*spots.front());
-    if (!fill.Draw_LPF(&plate, {.transform = T2DLtGeneral(plate.GetClipRect(), box), .drawMode = &mode}) ||
-        !DrawBitmap(&plate, box, map, spots.front().get(), nullptr))
+    const double        pixels  = std::min(finest, std::sqrt(mostPixels / across / down)); // to a unit
+    const PlatedPicture picture = PlatePasses(this, true, GetDrawMode()).Make([&](const CDrawMode* mode) {
+        Kernel::CPtr<CBitmap> drawn = Kernel::MakePtr<CCMYKBitmap>(std::max(int(across * pixels), 1),
+                                                                   std::max(int(down * pixels), 1), 32);
+        if (!fill.Draw_LPF(drawn.get(), {.transform       = T2DLtGeneral(drawn->GetClipRect(), box),
+                                         .colourTransform = GetColourTransform(true),
+                                         .drawMode        = mode}))
+            drawn = nullptr;
+        return drawn;
+    });
+    if (!picture.bitmap || !DrawPicture(picture, box, map))
         OutputWarning(LoadLocalisedString(failedPictureText));
 }
 

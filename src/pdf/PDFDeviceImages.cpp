@@ -12,6 +12,7 @@
 #include "src/bitmaps/BitmapStripper.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/print/DrawModeSep.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/resources/BitmapResource.h"
@@ -23,6 +24,72 @@ using Transparency = CompositeSettings::Transparency;
 
 constexpr double   unitsPerInch = 72000;
 constexpr unsigned coarseText = 457, failureText = 458;
+
+// The plate of a spot colour in a picture. What is in one is neither recoloured nor shaded, as in shapes.
+class PlateMode : public CDrawModeSepSpot {
+public:
+    using CDrawModeSepSpot::CDrawModeSepSpot;
+
+    bool IsBlackSpot() const override { return false; } // pictures have the process inks
+
+    using CDrawModeSepSpot::Process;
+    void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform,
+                 const CColour* recolour, const CColour* colour, int shade) const override {
+        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour))
+            *red = *green = *blue = 255 - *ink;
+        else
+            CDrawModeSepSpot::Process(red, green, blue, transform, ToOwn(recolour), colour, shade);
+    }
+    void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform* transform,
+                 const CColour* recolour, const CColour* colour, int shade) const override {
+        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour))
+            *cyan = *magenta = *yellow = *black = *ink;
+        else
+            CDrawModeSepSpot::Process(cyan, magenta, yellow, black, transform, ToOwn(recolour), colour,
+                                      shade);
+    }
+    void Process(CBitmap* bitmap, const CGDIColourTransform* transform,
+                 const CColour* recolour) const override {
+        CDrawModeSepSpot::Process(bitmap, transform, ToOwn(recolour));
+    }
+
+private:
+    // Nothing: that depends on what is recoloured, or registered.
+    std::optional<BYTE> GetEvenInk(const CColour* recolour, const CColour* colour) const {
+        if (HoldsSpot(colour)) {
+            const int kept = 100 - std::clamp<int>(colour->GetTint(), 0, 100);
+            return ShareAPlate(*colour, *GetColour()) ? BYTE(MulDiv(255, kept, 100)) : BYTE(0);
+        }
+        const CColour* const given = recolour ? ToOwn(recolour) : colour;
+        return given && given->IsSpotColour() ? std::nullopt : std::optional(BYTE(0));
+    }
+
+    // Null for the colour of another plate
+    const CColour* ToOwn(const CColour* recolour) const {
+        return recolour == GetColour() || !HoldsSpot(recolour) ? recolour
+               : ShareAPlate(*recolour, *GetColour())          ? GetColour()
+                                                               : nullptr;
+    }
+};
+
+// A part of its pixels
+pixels::View Cut(pixels::View view, const CRect& part) {
+    view.alpha  = view.alpha ? view.AlphaRow(part.top) + part.left : nullptr;
+    view.bits   = view.Row(part.top) + RowBytes(view.layout, part.left);
+    view.width  = part.Width();
+    view.height = part.Height();
+    return view;
+}
+
+bool IsBlank(const CBitmap& inks) {
+    const pixels::View view = inks.GetView();
+    const int          step = Describe(view.layout).bitsPerPixel / 8;
+    for (int y = 0; y < view.height; ++y)
+        for (int x = 0; x < view.width; ++x)
+            if (const BYTE* const ink = view.Row(y) + ptrdiff_t(x) * step; ink[0] | ink[1] | ink[2] | ink[3])
+                return false;
+    return true;
+}
 
 T2DDblSize GetInches(const CRect& rect, const T2DLtGeneral& transform) {
     const T2DLtScale scale = transform.GetScale();
@@ -93,6 +160,7 @@ struct CPDFDevice::Image {
     T2DLtGeneral            place; // from the unit square to the device
     pdf::ImageOptions       options;
     const IPictureResource* resource;
+    std::vector<pdf::Plate> plates{};
 };
 
 DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, const CRect&,
@@ -146,7 +214,7 @@ CSize CPDFDevice::ResampleSize(const CBitmap* bitmap, const CRect& rect, const T
     return wanted.cx <= own.cx && wanted.cy <= own.cy ? wanted : own;
 }
 
-Kernel::CPtr<const CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size) const {
+Kernel::CPtr<CBitmap> CPDFDevice::ResizeBitmap(const CBitmap& bitmap, CSize size) const {
     if (size == bitmap.Size())
         return nullptr;
     if (bitmap.IsMono() && (!bitmap.IsTransparent() || bitmap.GetBitsPerPixel() > 8))
@@ -196,6 +264,48 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     return DrawPlainBitmap(bitmap, image);
 }
 
+size_t CPDFDevice::GetMostPlates() const { return document ? document->GetMostPlates() : 0; }
+
+std::unique_ptr<CDrawMode> CPDFDevice::MakePlateMode(const CColour& spot) const {
+    return std::make_unique<PlateMode>(spot);
+}
+
+std::vector<pdf::Plate> CPDFDevice::ToPlates(const PlatedPicture& picture) {
+    std::vector<pdf::Plate> plates;
+    for (const SpotPlate& plate : picture.plates)
+        plates.push_back(
+            {MakeSpotColour(plate.spot.get()), GetLook(*plate.spot, true), plate.ink->GetView()});
+    return plates;
+}
+
+bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, const T2DLtGeneral& transform) {
+    PlatedPicture picture = given;
+    const CSize   size =
+        ResampleSize(given.bitmap.get(), rect, transform, GetPDFImageSettings(given.bitmap.get()));
+    const auto resize = [&](Kernel::CPtr<CBitmap>& bitmap) {
+        if (size != bitmap->Size())
+            bitmap = ResizeBitmap(*bitmap, size);
+        return bitmap != nullptr;
+    };
+    if (!resize(picture.bitmap) || !std::ranges::all_of(picture.plates, resize, &SpotPlate::ink))
+        return false;
+
+    const CBitmap& bitmap = *picture.bitmap;
+    Image          image{FromUnitSquare(rect) + transform, {}, nullptr, ToPlates(picture)};
+    GetContent().GetEffects() = {};
+    if (image.plates.size() == 1 && !bitmap.IsTransparent() && IsBlank(bitmap)) {
+        image.options.spot = image.plates[0].spot;
+        image.plates.clear();
+        const auto greys = picture.plates[0].ink->Clone();
+        Kernel::InvertPixels(*greys);
+        return DrawPlainBitmap(*greys, image);
+    }
+    return GetSettingsInForce().GetTransparency() == Transparency::Strip && bitmap.IsTransparent() &&
+                   !transform.IsRotateOrShear()
+               ? DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false))
+               : DrawPlainBitmap(bitmap, image);
+}
+
 bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const CColour* colour) {
     const Kernel::CPtr<CBitmap> grey = bitmap.IsMono() ? nullptr : MakeGreyCopy(bitmap);
     if (!Check(grey || bitmap.IsMono(), failureText))
@@ -223,14 +333,12 @@ bool CPDFDevice::DrawStrippedBitmap(const CBitmap& bitmap, Image image, const CR
 
     const T2DLtGeneral fromPixels = FromUnitSquare(CRect({}, bitmap.Size())).GetInverse() + image.place;
     const pixels::View whole      = source->GetView();
+    const auto         plates     = image.plates;
     return std::ranges::all_of(strips, [&](const CRect& strip) {
-        pixels::View part = whole;
-        part.bits         = whole.Row(strip.top) + RowBytes(whole.layout, strip.left);
-        part.width        = strip.Width();
-        part.height       = strip.Height();
-        part.alpha        = whole.alpha ? whole.AlphaRow(strip.top) + strip.left : nullptr;
-        image.place       = FromUnitSquare(strip) + fromPixels;
-        return PlaceImage({part}, image);
+        image.place = FromUnitSquare(strip) + fromPixels;
+        for (size_t i = 0; i < plates.size(); ++i)
+            image.plates[i].ink = Cut(plates[i].ink, strip);
+        return PlaceImage({Cut(whole, strip)}, image);
     });
 }
 
@@ -258,7 +366,8 @@ public:
     PictureInBands(CPDFDevice& device, CSize size, const CRect& rect)
         : device(device), size(size), place(FromUnitSquare(rect)) {}
 
-    bool Add(const CBitmap& band) override {
+    bool Add(const PlatedPicture& picture) override {
+        const CBitmap&           band     = *picture.bitmap;
         const CompositeSettings& settings = device.GetSettingsInForce();
         const bool grey = settings.colourSpace == CompositeSettings::ColourSpace::Grayscale && !band.IsMono();
         const Kernel::CPtr<const CBitmap> greys = grey ? MakeGreyCopy(band) : nullptr;
@@ -271,7 +380,7 @@ public:
                              ? pdf::ImageOptions::NoMask
                          : settings.GetTransparency() == Transparency::Alpha ? pdf::ImageOptions::Soft
                                                                              : pdf::ImageOptions::OneBit});
-        image->Add(TovixIMG::PictureOf(greys ? *greys : band));
+        image->Add(TovixIMG::PictureOf(greys ? *greys : band), device.ToPlates(picture));
         return true;
     }
 
@@ -295,7 +404,7 @@ std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect&
 }
 
 bool CPDFDevice::PlaceImage(const TovixIMG::Picture& picture, const Image& image) {
-    const std::optional<pdf::Picture> written = GetDocument().AddImage(picture, image.options);
+    const std::optional<pdf::Picture> written = GetDocument().AddImage(picture, image.options, image.plates);
     if (written)
         GetContent().Draw(*written, image.place + GetLtToPdf());
     return written.has_value();

@@ -151,7 +151,7 @@ void CPDFDevice::CheckPaintWarnings(const CGDIBrush* inside, const CGDIPen* outl
 }
 
 void CPDFDevice::WarnOfSpot(const CColour* colour) const {
-    if (colour && colour->IsSpotColour() && !colour->IsRegistration())
+    if (HoldsSpot(colour))
         OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
 }
 
@@ -189,17 +189,20 @@ pdf::Colour CPDFDevice::ToProcessColour(DWORD value, bool cmyk) const {
 }
 
 // Where there is no such ink, it looks as the page shows the same colour beside it.
+pdf::Colour CPDFDevice::GetLook(const CColour& spot, bool cmyk) const {
+    return ToProcessColour(
+        GetProcessedColourValue(nullptr, GetColourTransform(cmyk), cmyk, spot, nullptr, GetDrawMode(), 0),
+        cmyk);
+}
+
 pdf::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
     const CRegistrationColour everywhere;
     const auto                colour = (given ? *given : everywhere).Clone();
     colour->SetTint(0);
-    const bool  cmyk = IsShownInInks(*colour);
-    const DWORD value =
-        GetProcessedColourValue(nullptr, GetColourTransform(cmyk), cmyk, *colour, nullptr, GetDrawMode(), 0);
     CString name = colour->IsRegistration() ? u"All" : colour->GetName();
     if (!colour->IsRegistration() && std::ranges::count(reservedNames, name) > 0)
         name += u" (spot)";
-    return GetDocument().MakeSpotColour(name, ToProcessColour(value, cmyk));
+    return GetDocument().MakeSpotColour(name, GetLook(*colour, IsShownInInks(*colour)));
 }
 
 pdf::Colour CPDFDevice::ToTint(const CColour& spot) {

@@ -23,7 +23,7 @@ void PdfRenderTreeDevice::CheckFontWarnings(const CGDIFont* font) const {
         pdf->CheckFontWarnings(font);
 }
 
-bool PdfRenderTreeDevice::KeepsSpotColours() const { return pdf->IsRetainSpotColours(); }
+IPlateDevice* PdfRenderTreeDevice::GetPlateDevice() { return pdf->GetPlateDevice(); }
 
 void PdfRenderTreeDevice::CheckPaintWarnings(const CGDIBrush* brush, const CGDIPen* pen) {
     pdf->CheckPaintWarnings(brush, pen);

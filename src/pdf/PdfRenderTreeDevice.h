@@ -17,7 +17,7 @@ public:
     bool                       SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                                             const T2DLtGeneral&) const override;
     void                       CheckFontWarnings(const CGDIFont*) const override;
-    bool                       KeepsSpotColours() const override;
+    IPlateDevice*              GetPlateDevice() override;
     void                       CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) override;
     DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                  bool text) override;

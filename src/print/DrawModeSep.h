@@ -142,7 +142,7 @@ public:
 
     const CColour* GetColour() const { return spot.get(); }
     bool           IsSpot() const override { return true; }
-    bool           IsBlackSpot() const; // such a plate takes the pictures too
+    virtual bool   IsBlackSpot() const; // such a plate takes the pictures too
 
     void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
                   const CColour* colour, int shade) const override;

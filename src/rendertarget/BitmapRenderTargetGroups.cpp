@@ -3,6 +3,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourChain.h"
+#include "src/colour/DrawMode.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/pixelops/Lanes.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
@@ -260,7 +261,7 @@ void BitmapRenderTarget::PopTransparencyGroup() {
     }
 
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
-    renderer.Reset(group.options.blendMode, {painted}, multithreaded);
+    renderer.Reset(GetBlendModeThrough(drawMode, group.options.blendMode), {painted}, multithreaded);
     NotePixelsChange();
     if (mask || group.options.mask)
         renderer.BlendBitmapMasked(group.pixels, mask, group.options.opacity, group.shape);

@@ -49,7 +49,8 @@ void Expand(const Curve& curve, Points& out, double flatness, double width, cons
 RenderTargetRasterizer& BitmapRenderTarget::ResetRenderer(Fill::BlendMode mode) {
     NotePixelsChange();
     RenderTargetRasterizer& renderer = GetCurrentRenderer();
-    renderer.Reset(mode, {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
+    renderer.Reset(GetBlendModeThrough(drawMode, mode),
+                   {effectiveClipRect, clips.GetDisjointRects(), clips.GetCoverage(effectiveClipRect)},
                    multithreaded);
     renderer.GetRasterizer().SetFill(GetFillRule(GetPolygonFillMode()));
     renderer.SetGamma(GetIntensityGamma());

@@ -19,9 +19,6 @@ const std::vector<Fault>& GetFaults() {
         // PDF, print and plates
         {flattens, {"in two goes"}, "what is translucent in a second Render hides the first"},
         {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
-        {"pdf-(inks|plates)",
-         {"* fill=three", "* fill=four", "* fill=plasma"},
-         "a spot colour that such a gradient mixes with others leaves its plate in PDF"},
     };
     return faults;
 }

@@ -475,13 +475,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     const Names pdf =
         ripped + erase +
         Names{"line=dashed", "* transform=stretch", "* transform=collapse", "recoloured by the brush"};
-    // A spot colour that is kept by name is not changed.
-    const Names spots = {"recolour", "brightness"};
-    // What is flattened is so in process inks: a spot colour leaves its plate there.
-    const Names flat = {"line=ink",       "line=spray",  "line=rope",     "line=leaves",
-                        "line=pressure",  "paper",       "key",           "edge",
-                        "bent fills",     "* clip soft", "* blend",       "* transparency",
-                        "* colour=alpha", "* end=clear", "* change=alpha"};
+    // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
+    const Names spots = {"recolour", "brightness"}, mixed = spots + Names{"* blend"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"* blend"};
     // The own metafile records only some of the state. A fill is stored without its recolouring, and a
@@ -517,13 +512,15 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"pdf", Pdf(Context, PDFSettings::Pdf15, Alpha), InColours, pdf + blends},
         {"pdf-mask", Pdf(Context, PDFSettings::Pdf13, Mask), InColours, pdf},
         {"pdf-strips", Pdf(Context, PDFSettings::Pdf13, Strip, true, sideways), Sideways, pdf},
-        {"pdf-press", Pdf(Context, PDFSettings::PdfX1a, None), InInks, pdf + spots},
-        {"pdf-plates", Pdf(Context, PDFSettings::PdfX1a, None, false, {}, true), InPlates,
-         pdf + spots + flat},
-        {"pdf-inks", Pdf(Context, PDFSettings::Pdf15, Alpha, false, {}, true), InPlates, pdf + spots + flat},
+        {"pdf-press", Pdf(Context, PDFSettings::PdfX1a, None), InInks, pdf + mixed},
+        {"pdf-plates", Pdf(Context, PDFSettings::PdfX1a, None, false, {}, true), InPlates, pdf + spots},
+        {"pdf-inks", Pdf(Context, PDFSettings::Pdf15, Alpha, false, {}, true), InPlates,
+         pdf + spots + blends},
         {"tree-pdf", Pdf(Tree, PDFSettings::Pdf15, Alpha), WithGroups, pdf + tree},
         {"tree-pdf-mask", Pdf(Tree, PDFSettings::Pdf13, Mask, true), WithGroups, pdf + tree},
-        {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + spots},
+        {"tree-pdf-plates", Pdf(Tree, PDFSettings::PdfX1a, None, false, {}, true), InPlates,
+         pdf + tree + spots + Names{"group"}},
+        {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + mixed},
         {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ripped},
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
          Sideways, ripped},

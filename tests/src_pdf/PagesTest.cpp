@@ -9,6 +9,7 @@
 #include "src/fills/FillSolid.h"
 #include "src/fills/Transparency.h"
 #include "src/fills/gradients/FillConical.h"
+#include "src/fills/gradients/FillCorners.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/gradients/FillSquare.h"
@@ -47,6 +48,16 @@ struct Pages : Publication {
             EXPECT_LE(WrongPixels(*seen, *direct, levels), 0.05) << road << name;
         }
     }
+
+    // The plates of the last page, a pixel to the point. Question marks stand for what file names cannot
+    // hold.
+    void Separate() { Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s"); }
+    Kernel::CPtr<CLtBitmap> GetPlate(const std::string& name) const {
+        test::Run(
+            FormatA("convert %s?%s?.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
+        return LoadPng(folder.Path("plate.png"));
+    }
+    static int InkAt(const CBitmap& plate, int x, int y) { return 255 - BYTE(ColourAt(plate, x, y)); }
 };
 
 TEST_F(Pages, LookAsInABitmapUnderEverySetting) {
@@ -251,12 +262,6 @@ TEST_F(Pages, ATintedGradientStaysOnItsSpotColoursPlate) {
                     << name;
         }
     }
-    Publish([&](CRenderContext& context) {
-        const CBrushSession brush(&context, CGDIBrush(&spot, 128));
-        context.Rectangle(Points(0, 0, 40, 50));
-    });
-    ASSERT_EQ(warnings.size(), 1u);
-    EXPECT_THAT(ToUtf8(warnings[0]), HasSubstr("House Red"));
 }
 
 TEST_F(Pages, AGradientBetweenInksKeepsEachOnItsPlate) {
@@ -376,9 +381,8 @@ TEST_F(Pages, FillsOfEveryKindKeepEachInkOnItsPlate) {
         for (const bool recorded : {false, true}) {
             settings.pdfVersion  = version;
             settings.colourSpace = space;
-            const bool flattened = version == PDFSettings::PdfX1a; // what is translucent
             recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
-            EXPECT_EQ(warnings.size(), flattened ? 2u : 0u) << recorded;
+            EXPECT_TRUE(warnings.empty()) << recorded;
             Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s");
             for (const auto& [name, wanted] : plates) {
                 if (space == ColourSpace::Rgb && &name == &plates[2].first)
@@ -389,8 +393,6 @@ TEST_F(Pages, FillsOfEveryKindKeepEachInkOnItsPlate) {
                 for (int i = 0; i < 6; ++i)
                     for (const CPoint at : {CPoint(15, 20), {48, 40}, {60, 90}, {100, 30}}) {
                         const CPoint place(i % 3 * 130 + 10 + at.x, i / 3 * 140 + 10 + at.y);
-                        if (flattened && i == 1)
-                            continue;
                         EXPECT_NEAR(255 - BYTE(ColourAt(*plate, place.x, place.y)),
                                     wanted->GetView().Row(place.y)[4 * place.x], 12)
                             << name << version << recorded << " shape " << i << " at " << at.x;
@@ -904,29 +906,51 @@ TEST_F(Pages, ASpotColourHasAPlateWhateverItsName) {
     }
 }
 
-TEST_F(Pages, WhatIsFlattenedOverASpotColourWarnsOfItsPlate) {
-    settings.pdfVersion       = PDFSettings::PdfX1a;
-    settings.colourSpace      = ColourSpace::Cmyk;
+TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
     settings.retainSpotColour = true;
-    CCMYKColour signal(MakeKymc(0, 200, 180, 0), u"Signal");
-    signal.SetIsSpotColour(true);
+    std::vector<CCMYKColour> spots;
+    for (const CString name : {u"Signal", u"Second", u"Third", u"Fourth", u"Fifth"}) {
+        spots.emplace_back(MakeKymc(0, 200, 180, 0), name);
+        spots.back().SetIsSpotColour(true);
+    }
+    const auto corners = MakePtr<CFillFourColour>();
+    corners->Clear();
+    corners->Add(spots[0], 0);
+    for (int i = 1; i < 4; ++i)
+        corners->Add(CCMYKColour(MakeKymc(255, 0, 0, 0)), i * GradientEnd / 3);
+    corners->SetDefaultControls(Points(200, 0, 300, 100));
 
     const struct {
-        CRect above;
-        BYTE  opacity;
-        bool  lost;
-    } cases[] = {
-        {{50, 50, 150, 150}, 128, true}, {{50, 50, 150, 150}, 0, false}, {{200, 50, 300, 150}, 128, false}};
+        int         version;
+        ColourSpace space;
+        size_t      colours, lost; // overlaid by something translucent
+    } cases[] = {{PDFSettings::PdfX1a, ColourSpace::Cmyk, 1, 0},
+                 {PDFSettings::PdfX1a, ColourSpace::Cmyk, 5, 5},
+                 {PDFSettings::Pdf17, ColourSpace::Cmyk, 5, 0},
+                 {PDFSettings::Pdf13, ColourSpace::Rgb, 1, 1}};
     for (const auto& item : cases)
         for (const bool recorded : {false, true}) {
+            settings.pdfVersion  = item.version;
+            settings.colourSpace = item.space;
             MixedPage page;
-            page.AddBox({0, 0, 100, 100}, 0).brush = MakePtr<CGDIBrush>(&signal);
-            page.AddBox(item.above, 0, item.opacity);
+            for (size_t i = 0; i < item.colours; ++i)
+                page.AddBox({0, int(i) * 20, 100, 100}, 0).brush = MakePtr<CGDIBrush>(&spots[i]);
+            page.AddBox({50, 0, 150, 100}, 0, 128);
+            if (item.lost == 0)
+                page.AddBox({200, 0, 300, 100}, 0).brush = MakePtr<CGDIBrush>(corners.get(), nullptr);
             recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
             EXPECT_EQ(warnings.size(), item.lost) << &item - cases << recorded;
-            EXPECT_EQ(Source().find("/Subtype /Image") == std::string::npos, item.opacity == 0);
-            for (const CString& warning : warnings)
-                EXPECT_THAT(ToUtf8(warning), HasSubstr("Signal"));
+            for (size_t i = 0; i < warnings.size(); ++i)
+                EXPECT_THAT(ToUtf8(warnings[i]), HasSubstr(ToUtf8(spots[i].GetName())));
+            if (item.lost > 0)
+                continue;
+            Separate();
+            const auto signal = GetPlate("Signal"), cyan = GetPlate("Cyan"), black = GetPlate("Black");
+            EXPECT_EQ(InkAt(*signal, 25, 10), 255);
+            EXPECT_NEAR(InkAt(*signal, 75, 10), 127, 2);
+            EXPECT_NEAR(InkAt(*black, 75, 10), 128, 2);
+            EXPECT_NEAR(InkAt(*signal, 250, 50), 64, 4);
+            EXPECT_NEAR(InkAt(*cyan, 250, 50), 191, 4);
         }
 }
 

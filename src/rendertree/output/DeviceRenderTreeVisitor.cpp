@@ -15,6 +15,21 @@
 #include <stdexcept>
 
 namespace TovixGDI {
+namespace {
+
+bool HoldsSpot(const TreeNode& node) {
+    if (const TreeNodeGraphic* const shape = node.AsGraphic())
+        return HoldsSpot(*shape->GetBrush()) || HoldsSpot(*shape->GetPen());
+    if (const TreeNodeBitmap* const picture = node.AsBitmap())
+        return HoldsSpot(*picture->GetBrush());
+    const TreeNodeGroup* const group = node.AsGroup();
+    for (const TreeNode* child = group ? group->GetFirstChild() : nullptr; child; child = child->GetNext())
+        if (HoldsSpot(*child))
+            return true;
+    return false;
+}
+
+} // namespace
 
 DeviceRenderTreeVisitor::DeviceRenderTreeVisitor(RenderTreeDevice* given, AbortFlag* flag)
     : RenderTreeVisitor(flag) {
@@ -79,7 +94,7 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
         device->OutputWarning(warning);
     rasterised = nullptr;
     distortions.clear();
-    spotNodes.clear();
+    holdsSpots = device->GetPlateDevice() && HoldsSpot(*arranged.GetRoot());
     device->BeginDraw();
     if (!PumpUI())
         guarded(

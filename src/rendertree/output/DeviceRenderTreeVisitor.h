@@ -108,7 +108,6 @@ private:
     void                  Fail(const OutputError::Cause&);
     Kernel::CPtr<CBitmap> OnCreateFailed(const OutputError::Cause&);
     bool                  NeedsIncludeBackground(const TreeNode*) const;
-    void                  WarnOfLostSpots(const TreeNode&, bool withBackground);
     std::vector<CRect>    GetDeviceTiles(bool cmyk, const CRect&) const;
     Kernel::CPtr<CBitmap> MakeBitmap(const TreeNode*, const CRect&, bool withBackground, bool cmyk,
                                      bool onPaper = false);
@@ -140,7 +139,7 @@ private:
     std::vector<const TreeNodeDistortion*> distortions; // the innermost last
     TCProgress*                            progress   = nullptr;
     const TreeNode*                        rasterised = nullptr; // whole, so that its other parts are done
-    std::vector<const TreeNodeGraphic*>    spotNodes; // painted so far, perhaps in colours with own plates
+    bool                                   holdsSpots = false;   // the page; some may have own plates
 };
 
 } // namespace TovixGDI

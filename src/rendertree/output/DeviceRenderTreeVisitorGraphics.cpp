@@ -119,8 +119,6 @@ void DeviceRenderTreeVisitor::VisitShape(GraphicOutputContext& shape) {
         OutputGraphicAsRaster(shape);
         return;
     }
-    if (device->KeepsSpotColours() && MayHoldSpot(*node.GetBrush(), *node.GetPen()))
-        spotNodes.push_back(&node);
     if (const TreeNodeText* const text = shape.text) {
         device->CheckFontWarnings(text->GetFont());
         OutputText(

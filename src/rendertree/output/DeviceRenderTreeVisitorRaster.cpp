@@ -11,6 +11,7 @@
 #include "src/colour/RGBColour.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
 #include "src/pixelops/Alpha.h"
+#include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/RenderTree.h"
 #include "src/rendertree/TiledReplay.h"
@@ -35,14 +36,6 @@ CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
     for (const TreeNode* child = node.AsGroup()->GetFirstChild(); child; child = child->GetNext())
         all.UnionRect(all, GetBoxOfLeaves(*child, window));
     return all;
-}
-
-void CheckPaintWarnings(RenderTreeDevice& device, const TreeNode& node) {
-    if (const TreeNodeGraphic* const shape = node.AsGraphic())
-        device.CheckPaintWarnings(shape->GetBrush(), shape->GetPen());
-    if (const TreeNodeGroup* const group = node.AsGroup())
-        for (const TreeNode* child = group->GetFirstChild(); child; child = child->GetNext())
-            CheckPaintWarnings(device, *child);
 }
 
 // Then the bitmap needs its alpha, to have paper there again.
@@ -137,18 +130,6 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, bool clipped)
     InClip(pushed, [&] { OutputAsRaster(node, extent, pushed); });
 }
 
-// A raster holds process inks alone. Each colour that loses its plate is told of once.
-void DeviceRenderTreeVisitor::WarnOfLostSpots(const TreeNode& node, bool withBackground) {
-    CheckPaintWarnings(*device, node);
-    if (withBackground)
-        std::erase_if(spotNodes, [&](const TreeNodeGraphic* earlier) {
-            const bool lost = BoxesOverlap(earlier->GetDeviceBBox(), node.GetDeviceBBox());
-            if (lost)
-                device->CheckPaintWarnings(earlier->GetBrush(), earlier->GetPen());
-            return lost;
-        });
-}
-
 void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& area, bool clipped) {
     const int nodes = node->GetTotalChildCount() + 1;
     if (area.IsRectEmpty()) {
@@ -162,8 +143,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     const bool               background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
     const std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    if (device->KeepsSpotColours())
-        WarnOfLostSpots(*node, background);
+    const PlatePasses passes(holdsSpots ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode());
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))
@@ -171,12 +151,20 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         const CRect rect = Intersection(GetDeviceBBox(node, tile), tile);
         if (rect.IsRectEmpty())
             continue;
-        const auto bitmap = ConvertBitmap(MakeTile(node, rect, background, cmyk, clipped), nullptr, true);
-        if (!bitmap)
+        const PlatedPicture picture = passes.Make([&](const CDrawMode* mode) {
+            const CDrawMode* const own = device->GetDrawMode();
+            const AtScopeEnd       restore([&] { mode ? device->SetDrawMode(own) : void(); });
+            if (mode)
+                device->SetDrawMode(mode);
+            return ConvertBitmap(MakeTile(node, rect, background, IsCMYK(node), clipped), nullptr, true);
+        });
+        if (!picture.bitmap)
             return;
         device->SetWorldTransform({});
         device->SetNullBrush();
-        if (!device->DrawBitmap(bitmap.get(), rasterScale.GetInverse().ApplyToMaxRect(rect), nullptr))
+        const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
+        if (!(picture.plates.empty() ? device->DrawBitmap(picture.bitmap.get(), place, nullptr)
+                                     : device->GetPlateDevice()->DrawPicture(picture, place, {})))
             Fail(OutputError::RasterRefused);
     }
 }

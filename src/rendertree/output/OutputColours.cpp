@@ -132,13 +132,6 @@ bool ShowsNothing(const CGDIBrush& brush, const CGDIPen& pen) {
            (pen.IsNone() || isClear(*pen.GetTransparency()));
 }
 
-bool MayHoldSpot(const CGDIBrush& brush, const CGDIPen& pen) {
-    return std::ranges::any_of(std::array{brush.GetFill(), pen.GetFill()}, [](const CFill* fill) {
-        const CColour* const colour = fill->GetLastColour();
-        return fill->GetType() == Fill::Gradient || (colour && colour->IsSpotColour());
-    });
-}
-
 const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace space) {
     using enum RenderTreeDeviceSettings::ColourSpace;
     static const CDrawModeMono greys;

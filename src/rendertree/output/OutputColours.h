@@ -24,9 +24,6 @@ bool ShowsNothing(const CGDIBrush&, const CGDIPen&);
 Kernel::CPtr<CBitmap> MakeGreyCopy(const CBitmap&);
 Kernel::CPtr<CBitmap> MakeBlackInkCopy(const CBitmap&, bool alwaysWithAlpha = false);
 
-// Can one of them paint in a spot colour?
-bool MayHoldSpot(const CGDIBrush&, const CGDIPen&);
-
 // What all colours pass on their way to an output of greys, or of black ink alone. Null: it has colours.
 const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace);
 

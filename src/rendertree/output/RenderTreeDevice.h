@@ -3,6 +3,7 @@
 #include "platform/geometry/Curve.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/rendertarget/RenderTargetOptions.h"
+#include "src/rendertree/output/PlatedPicture.h"
 #include "src/rendertree/output/RenderTreeDeviceSettings.h"
 
 namespace TovixGDI {
@@ -44,12 +45,12 @@ public:
 
     // ---- What it can do
 
-    virtual bool SupportsPolyCurve(const T2DPolyCurve*) const; // unless the settings expand curves
-    virtual bool SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
-                              const T2DLtGeneral&) const = 0;
-    virtual void CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
-    virtual bool KeepsSpotColours() const { return false; }  // on plates of their own
-    virtual void CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
+    virtual bool          SupportsPolyCurve(const T2DPolyCurve*) const; // unless the settings expand curves
+    virtual bool          SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
+                                       const T2DLtGeneral&) const = 0;
+    virtual void          CheckFontWarnings(const CGDIFont*) const {} // for all text that it may set as text
+    virtual IPlateDevice* GetPlateDevice() { return nullptr; }        // null: it keeps no spot colours
+    virtual void          CheckPaintWarnings(const CGDIBrush*, const CGDIPen*) {
     } // for what it gets as bands or raster
     virtual DevicePenBrushAction::Type GetPenBrushAction(const CGDIBrush*, const CGDIPen*, bool closed,
                                                          bool text)                                    = 0;

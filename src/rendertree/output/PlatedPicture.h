@@ -1,0 +1,80 @@
+// Pictures for devices that keep spot colours on plates of their own. Whatever is drawn for such a device as
+// a picture in inks is drawn in several passes: for the process inks, without the spot colours, and for each
+// of these.
+#pragma once
+
+#include "platform/geometry/Transform.h"
+#include "src/bitmaps/Bitmap.h"
+#include "src/colour/DrawModes.h"
+
+#include <functional>
+#include <optional>
+
+namespace TovixGDI {
+
+struct SpotPlate {
+    std::shared_ptr<const CColour> spot; // without a tint
+    Kernel::CPtr<CBitmap>          ink;  // a byte a pixel; 255 is all of it
+};
+
+// Beside plates the bitmap holds the process inks alone.
+struct PlatedPicture {
+    Kernel::CPtr<CBitmap>  bitmap;
+    std::vector<SpotPlate> plates;
+
+    void Add(const std::shared_ptr<const CColour>& spot, const CBitmap& drawnForIt);
+};
+
+// What a device that keeps spot colours does for its pictures
+class IPlateDevice {
+public:
+    virtual size_t                     GetMostPlates() const                    = 0; // in one picture
+    virtual std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const = 0;
+    virtual void                       WarnOfSpot(const CColour*) const         = 0; // that is lost
+
+    // The transform leads from the rectangle to device space.
+    virtual bool DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) = 0;
+
+protected:
+    ~IPlateDevice() = default;
+};
+
+class CAttributeBundle;
+
+class PlatePasses {
+public:
+    using Spot    = std::shared_ptr<const CColour>; // null: the process inks
+    using Pass    = std::function<bool(const CDrawMode*, const Spot&)>;
+    using Drawing = std::function<Kernel::CPtr<CBitmap>(const CDrawMode*)>;
+
+    // Without a device there is one pass, through no mode of ours. Pictures of light have no room for plates.
+    // The draw mode is what all colours pass anyway; null: none. Both are borrowed.
+    PlatePasses(const IPlateDevice*, bool inInks, const CDrawMode*);
+
+    bool MayMakePlates() const { return most > 0; }
+
+    // Each pass draws the same through its mode; false: an error. The one for the process inks may come
+    // twice, and then the last holds.
+    bool Draw(const Pass&) const;
+
+    // The same for a single picture. Without a bitmap: it cannot be had.
+    PlatedPicture Make(const Drawing&) const;
+
+    // From here on there are the plates that this picture has, and no others.
+    void KeepPlates(const PlatedPicture&);
+
+private:
+    const IPlateDevice*              device;
+    const CDrawMode*                 mode;
+    size_t                           most;
+    std::optional<std::vector<Spot>> kept;
+};
+
+// Does one of them paint in a spot colour?
+bool HoldsSpot(const CColour*);
+bool HoldsSpot(const CAttributeBundle&);
+
+// For two spot colours: the names tell, whatever they look like.
+bool ShareAPlate(const CColour&, const CColour&);
+
+} // namespace TovixGDI
