@@ -111,6 +111,8 @@ int EPSDriver::Callback(int command, void* parameter, stPS_CONFIG* config) {
 }
 
 int EPSDriver::doCommand(int command, void* block, stPS_CONFIG*) {
+    if (command != postscript::Poly)
+        strips.Flush();
     switch (command) {
     case postscript::Open:
         return doOpen(*static_cast<stPSDEVCAP**>(block));
@@ -287,11 +289,25 @@ int EPSDriver::doLine(const stPSDVLINE* line) {
     return 0;
 }
 
-int EPSDriver::doPoly(const stPSDVPOLY* shape) {
-    if (context) {
-        const BorrowedBrush brush(context.get(), GetBrush(shape->colour));
-        context->SetPolyFillMode(ToFillMode(shape->evenOdd));
-        context->PolyCurve(BuildPath(*shape));
+void EPSDriver::DrawShape(const T2DPolyCurve& shape, const CGDIBrush& brush, int fillMode) {
+    const BorrowedBrush filled(context.get(), &brush);
+    context->SetPolyFillMode(fillMode);
+    context->PolyCurve(shape);
+}
+
+int EPSDriver::doPoly(const stPSDVPOLY* block) {
+    if (!context)
+        return 0;
+    const T2DPolyCurve shape   = BuildPath(*block);
+    const int          mode    = ToFillMode(block->evenOdd);
+    const auto         corners = GradientStrips::FindCorners(shape);
+    GetBrush(block->colour);
+    if (corners && !block->colour.ink) {
+        strips.Add(*corners, *lastBrush->GetFill()->GetLastColour(),
+                   [this, shape, brush = lastBrush, mode] { DrawShape(shape, *brush, mode); });
+    } else {
+        strips.Flush();
+        DrawShape(shape, *lastBrush, mode);
     }
     return 0;
 }

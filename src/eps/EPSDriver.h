@@ -2,6 +2,7 @@
 
 #include "platform/icm/Transform.h"
 #include "platform/postscript/Device.h"
+#include "src/fills/gradients/GradientStrips.h"
 #include "src/metafile/TovixMetaFileRC.h"
 #include "src/text/Font.h"
 
@@ -68,6 +69,7 @@ protected:
 
 private:
     const CGDIBrush* GetBrush(const PSDVCOLOUR&);
+    void             DrawShape(const T2DPolyCurve&, const CGDIBrush&, int fillMode);
 
     CSize      resolution{300, 300};
     bool       cmyk = false;
@@ -77,6 +79,9 @@ private:
     T2DOutline                       clip;
     Kernel::CPtr<const CGDIBrush>    lastBrush;
     PSDVCOLOUR                       lastColour{};
+    GradientStrips                   strips{[this](const T2DPolyCurve& shape, const CFill& gradient) {
+        DrawShape(shape, CGDIBrush(&gradient, nullptr), ALTERNATE);
+    }};
 
     Kernel::CPtr<CBitmap> image;
     T2DLtGeneral          imageTransform;

@@ -73,7 +73,13 @@ std::optional<COLORREF> GetKeyColour(const CRenderContext& context) {
 
 CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destination, double leastLineWidth)
     : context(on), keyColour(GetKeyColour(on)), transparency(on.CurrentBrush()->GetTransparency()),
-      target(destination), leastWidth(leastLineWidth) {
+      target(destination), leastWidth(leastLineWidth),
+      strips([this](const T2DPolyCurve& shape, const CFill& gradient) {
+          const CBrushSession filled(&context, &gradient, transparency.get());
+          const BorrowedPen   noPen(&context, CGDIPen::GetNull());
+          context.PolyCurve(shape);
+          Finish();
+      }) {
     const int64_t longer = std::max(std::abs(int64_t(target.Width())), std::abs(int64_t(target.Height())));
     if (longer == 0 || longer >= leastTargetSide)
         return;
@@ -211,7 +217,28 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
     const CGDIPen*     stroking = stroke ? SelectPen(state, toTarget) : nullptr;
     if ((!filling && !stroking) || state.rop2 == R2_NOP)
         return true;
+    if (state.clip != clip)
+        Flush();
     SelectClip(state.clip);
+
+    auto corners = stroking ? std::nullopt : GradientStrips::FindCorners(shape);
+    if (!corners)
+        return Flush() && DrawShape(state, shape, filling, stroking);
+    for (T2DDblPoint& corner : *corners)
+        corner = toTarget.ApplyTo(corner);
+    strips.Add(*corners, *filling->GetFill()->GetLastColour(),
+               [this, state, shape, ink = brush] { DrawShape(state, shape, ink.get(), nullptr); });
+    return !context.AbortDraw();
+}
+
+bool CMetaFileDrawState::Flush() {
+    strips.Flush();
+    return !context.AbortDraw();
+}
+
+bool CMetaFileDrawState::DrawShape(const gdi::State& state, const T2DPolyDblCurve& shape,
+                                   const CGDIBrush* filling, const CGDIPen* stroking) {
+    const T2DLtGeneral    toTarget = state.ToDevice();
     const FillModeSession rule(context, ToFillMode(state.fillMode));
 
     if (std::ranges::all_of(shape.curves, &T2DDblCurve::IsClosed)) {
@@ -230,6 +257,7 @@ bool CMetaFileDrawState::Text(const gdi::State& state, const gdi::TextRun& run) 
     const CString text = run.text.substr(0, run.text.find_last_not_of(u' ') + 1);
     if (text.empty() && run.glyphs.empty())
         return true;
+    Flush();
     SelectClip(state.clip);
 
     LOGFONTW      font = *state.font;
@@ -259,6 +287,7 @@ bool CMetaFileDrawState::Picture(const gdi::State& state, const gdi::Image& imag
     const gdi::PlacedImage placed(image, state.ToDevice());
     if (placed.source.IsRectEmpty())
         return true;
+    Flush();
     SelectClip(state.clip);
 
     // The picture lies upright in a rectangle of its size on the target; the transform only moves, turns,

@@ -3,6 +3,7 @@
 #include "platform/gdi/Sink.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
+#include "src/fills/gradients/GradientStrips.h"
 
 #include <optional>
 
@@ -28,6 +29,7 @@ public:
     bool Shape(const gdi::State&, const T2DPolyDblCurve&, bool fill, bool stroke) override;
     bool Text(const gdi::State&, const gdi::TextRun&) override;
     bool Picture(const gdi::State&, const gdi::Image&) override;
+    bool Flush(); // what waits, in case that it becomes part of a gradient
 
 private:
     enum class Figures { All, Closed, Open };
@@ -37,6 +39,7 @@ private:
     Kernel::CPtr<const CFill> MakeFill(COLORREF) const; // null for the key colour
     Kernel::CPtr<const CFill> GetTransparencyUnder(const T2DLtGeneral&) const;
 
+    bool DrawShape(const gdi::State&, const T2DPolyDblCurve&, const CGDIBrush*, const CGDIPen*);
     void DrawFigures(const T2DPolyDblCurve&, Figures, const T2DLtGeneral& toTarget, const CGDIBrush*,
                      const CGDIPen*);
     void SelectClip(const gdi::Clip&);
@@ -60,6 +63,7 @@ private:
     int       clipAreas = 0;
 
     T2DPolyPolygon polygons; // kept for its memory
+    GradientStrips strips;
 };
 
 } // namespace TovixGDI

@@ -182,6 +182,82 @@ private:
     std::optional<Half> held;
 };
 
+// Programs cut a gradient to a shape by combining it twice with what lies beneath (R2_XORPEN), and blackening
+// the shape in between: only there it stays. A render context clips it to the shape.
+class StencilJoiner : public gdi::BorrowedSink {
+public:
+    using BorrowedSink::BorrowedSink;
+
+    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+        const bool stroked = stroke && (state.pen->style & PS_STYLE_MASK) != PS_NULL;
+        if (stencil && seen < held.size() && state.rop2 == R2_XORPEN && shape == held[seen].shape) {
+            gdi::State inside = state;
+            inside.rop2       = R2_COPYPEN;
+            inside.clip       = GetClip(state.clip);
+            if (++seen == held.size())
+                Forget();
+            return sink.Shape(inside, shape, fill, stroke);
+        }
+        if (!stencil && state.rop2 == R2_XORPEN && fill && !stroked) {
+            held.push_back({state, shape, false});
+            return held.size() < mostHeld || Flush();
+        }
+        if (!stencil && !held.empty() && state.rop2 == R2_COPYPEN && fill && state.brush->style == BS_SOLID &&
+            state.brush->colour == 0 && (!stroked || state.pen->colour == 0)) {
+            stencil = {state, shape, stroke};
+            return true;
+        }
+        return Flush() && sink.Shape(state, shape, fill, stroke);
+    }
+    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+        return Flush() && sink.Text(state, run);
+    }
+    bool Picture(const gdi::State& state, const gdi::Image& image) override {
+        return Flush() && sink.Picture(state, image);
+    }
+
+    // What was something else is drawn as it came.
+    bool Flush() {
+        std::vector<Filled> shapes = seen == 0 ? std::move(held) : std::vector<Filled>();
+        if (stencil && seen == 0)
+            shapes.push_back(std::move(*stencil));
+        Forget();
+        return std::ranges::all_of(shapes, [&](const Filled& each) {
+            return sink.Shape(each.state, each.shape, true, each.stroke);
+        });
+    }
+
+private:
+    static constexpr size_t mostHeld = 4096;
+
+    struct Filled {
+        gdi::State      state;
+        T2DPolyDblCurve shape;
+        bool            stroke;
+    };
+
+    void Forget() {
+        held.clear();
+        stencil.reset();
+        seen = 0;
+    }
+
+    gdi::Clip GetClip(const gdi::Clip& outer) {
+        if (seen > 0 && outer == lastOuter)
+            return lastClip;
+        std::vector<gdi::Region> regions = outer ? *outer : std::vector<gdi::Region>();
+        regions.push_back({stencil->shape, stencil->state.fillMode});
+        regions.back().path.Transform(stencil->state.ToDevice());
+        lastOuter       = outer;
+        return lastClip = std::make_shared<const std::vector<gdi::Region>>(std::move(regions));
+    }
+
+    std::vector<Filled>   held;
+    std::optional<Filled> stencil;
+    size_t                seen = 0; // of the second time
+    gdi::Clip             lastOuter, lastClip;
+};
+
 // With the mapping and the clip of a context, into another sink
 template <class Handle>
 bool PlayThrough(std::unique_ptr<gdi::Sink> sink, const CDC& like, const Handle& file, const CRect& target,
@@ -265,12 +341,14 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     const bool         onPixels = leastWidth == 0 && dynamic_cast<const CBitmapRC*>(&context);
     CMetaFileDrawState sink(context, destination,
                             onPixels ? context.GetInverseTransform().ApplyTo(1.0) : leastWidth);
-    MaskJoiner         joiner(sink);
+    StencilJoiner      stencils(sink);
+    MaskJoiner         joiner(stencils);
     options.admit = [&](const gdi::Op& op) {
         joiner.isPlain = IsPlainPainting(op);
         return joiner.isPlain || (op.kind == gdi::Op::Picture && MaskJoiner::IsHalf(op.image));
     };
-    if (const bool sound = gdi::Play(file, sink.GetTarget(), joiner, options); joiner.Flush() && sound)
+    if (const bool sound = gdi::Play(file, sink.GetTarget(), joiner, options);
+        joiner.Flush() && stencils.Flush() && sink.Flush() && sound)
         return true;
     if (!context.AbortDraw())
         WarnOfMissingParts(context);

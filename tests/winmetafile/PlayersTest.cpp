@@ -139,6 +139,53 @@ TEST(Players, ThinPensAreAPixelWideOnBitmaps) {
     }
 }
 
+// As office programs write them: strips that touch, drawn twice by exclusive or, with a black shape in
+// between
+TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
+    const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowExt({1000, 1000});
+    dc->SetViewportExt({96, 96});
+    const auto drawStrips = [&](int axis) { // from red at the top to blue, and back again beyond the axis
+        CPen none(PS_NULL, 0, COLORREF(0));
+        dc->SelectObject(&none);
+        for (int i = 0; i < 250; ++i)
+            for (const bool mirrored : {false, true}) {
+                CBrush     brush(RGB(250 - i, 0, i));
+                const int  top = mirrored ? 2 * axis - 2 * i : 2 * i, next = mirrored ? top - 2 : top + 2;
+                const auto from = dc->SelectObject(&brush);
+                if (!mirrored || axis < 1000)
+                    dc->Polygon(
+                        std::array<CPoint, 4>{{{1001, top}, {-1, top}, {-1, next}, {1001, next}}}.data(), 4);
+                dc->SelectObject(from);
+            }
+    };
+    drawStrips(1000);
+    dc->SetROP2(R2_XORPEN);
+    drawStrips(500);
+    dc->SetROP2(R2_COPYPEN);
+    dc->SelectStockObject(BLACK_BRUSH);
+    std::vector<CPoint> circle;
+    for (int angle = 0; angle < 360; angle += 5)
+        circle.push_back(T2DLtRotate(100 * angle).ApplyTo(T2DDblPoint(500, 0)).Round() + CSize(500, 500));
+    dc->Polygon(circle.data(), int(circle.size()));
+    dc->SetROP2(R2_XORPEN);
+    drawStrips(500);
+    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    for (const int size : {60, 100, 700}) {
+        Page page({size, size});
+        page.PlayMetaFile(file, {0, 0, size, size});
+        const auto at = [&](int x, int y) { return page.At(x * size / 100, y * size / 100); };
+        for (const int y : {10, 30, 49, 70, 90}) {
+            const int blueness = 5 * std::min(y, 100 - y);
+            EXPECT_NEAR(at(50, y) & 255, 250 - blueness, 10) << size << " " << y;
+            EXPECT_NEAR(at(50, y) >> 16, blueness, 10) << size << " " << y;
+        }
+        EXPECT_NEAR(at(2, 40) >> 16, 200, 10) << size; // the plain one shows beside the ellipse
+        EXPECT_EQ(at(2, 90), white);
+    }
+}
+
 TEST(Players, AWholeMetafileKeepsToAllThatHoldsForOtherDrawing) {
     const CClip                      frame({0, 0, 10, 20});
     const CDrawModeMono              greys;
