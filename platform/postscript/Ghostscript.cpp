@@ -1,6 +1,7 @@
 #include "platform/postscript/Interpreter.h"
 
 #include "platform/base/Text.h"
+#include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/ChildFolder.h"
 #include "platform/postscript/PageReader.h"
@@ -88,23 +89,43 @@ Ours { userdict 2 index known { dup 2 index load def cvx def } { pop pop } ifels
 userdict /T undef userdict /Ours undef
 )";
 
+// What a program ended with, as Ghostscript says it: "Error: /undefined in nosuchoperator"
+std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
+    constexpr std::string_view mark = "Error: /";
+    const std::string_view     text =
+        output ? std::string_view(reinterpret_cast<const char*>(output->GetData()), output->GetSize()) : "";
+    const size_t at = text.rfind(mark);
+    if (at == text.npos)
+        return "unknown";
+    const std::string_view rest = text.substr(at + mark.size(), 100);
+    std::string            error(rest.substr(0, rest.find('\n')));
+    std::ranges::replace_if(
+        error, [](char c) { return c < ' ' || c > '~'; }, '?');
+    return error;
+}
+
 // The child sees only names of ours, so no file name ever becomes an option.
 Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
-                                                const Arguments& options, const Arguments& afterwards = {}) {
+                                                const Arguments& options, const Arguments& afterwards = {},
+                                                std::string* error = nullptr) {
     Arguments arguments{"gs", "-q", "-dSAFER", "-P-", "-dBATCH", "-dNOPAUSE", "-dLastPage=1"};
     for (const Arguments& more : {options, Arguments{"-o", "page", "startup.ps", "in.ps"}, afterwards})
         arguments.insert(arguments.end(), more.begin(), more.end());
 
     ChildFolder folder;
-    const bool  ended =
-        folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) &&
-        folder.Put("in.ps", program) && folder.Run(arguments, {.seconds = timeLimit});
-    return ended ? folder.Get("page") : nullptr;
+    if (!folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) ||
+        !folder.Put("in.ps", program))
+        return nullptr;
+    const std::optional<int> status = folder.Run(arguments, {.seconds = timeLimit});
+    if (status.value_or(0) != 0 && error)
+        *error = FindError(folder.Get("out"));
+    return status ? folder.Get("page") : nullptr;
 }
 
 // At this level every font becomes outlines, every colour a process colour or a tint of a spot colour, and
 // masks and most shadings become clipped pictures.
-Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool keepsSpots) {
+Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool keepsSpots,
+                                              std::string* error = nullptr) {
     const std::string prologue =
         std::string(startup) + std::string(inks ? "" : startupOfShadings) + std::string(endOfStartup);
     return RunGhostscript(
@@ -115,7 +136,8 @@ Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool kee
          keepsSpots ? "-dPreserveSeparation=true" : "-dPreserveSeparation=false", "-dPreserveDeviceN=false",
          "-dTransferFunctionInfo=/Apply", "-dCompressPages=false", "-dCompressStreams=false",
          "-dMaxInlineImageSize=0", "-dEncodeColorImages=false", "-dEncodeGrayImages=false",
-         "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"});
+         "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"},
+        {}, error);
 }
 
 // A page in the forms that Ghostscript writes: "P6", or "P7" with four inks
@@ -178,8 +200,8 @@ void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& devi
 }
 
 // False: it has spot colours of which drawings cannot be made, so it must be sent without them.
-bool SendPage(Bytes program, DeviceLink& device, bool keepsSpots) {
-    const auto pdf = MakePlainPdf(program, device.IsInks(), keepsSpots);
+bool SendPage(Bytes program, DeviceLink& device, bool keepsSpots, std::string& error) {
+    const auto pdf = MakePlainPdf(program, device.IsInks(), keepsSpots, &error);
     if (!pdf)
         return !keepsSpots;
     const std::string chart = keepsSpots ? MakeTintChart(pdf->GetBytes()) : "";
@@ -215,9 +237,12 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     device.StartPage();
     const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
     const bool             hasSpots = text.find("Separation") != text.npos;
-    if (!program.empty() && !(hasSpots && SendPage(program, device, true)))
-        SendPage(program, device, false);
+    std::string            error;
+    if (!program.empty() && !(hasSpots && SendPage(program, device, true, error)))
+        SendPage(program, device, false, error);
     device.Send(Close);
+    if (!error.empty())
+        TCTraceError("A PostScript file is drawn only up to an error in it: " + error);
 }
 
 HBITMAP Rasterise(Bytes given, CSize size) {

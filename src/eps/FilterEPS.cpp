@@ -9,6 +9,7 @@
 #include "src/eps/EPSImport.h"
 #include "src/eps/EpsStructure.h"
 #include "src/filters/FilterManager.h"
+#include "src/filters/Refusal.h"
 #include "src/filters/Registration.h"
 #include "src/metafile/MetafileFiles.h"
 
@@ -217,8 +218,10 @@ Kernel::CPtr<CBitmap> FilterEPS::Load(const CString& path, tagImportInfo* given,
     EPSImportInfo       settings(callers.GetDpi().cx, callers.GetColourOrder());
     if (const auto* own = dynamic_cast<const EPSImportInfo*>(told))
         settings = *own;
-    else if (!FilterManager::IsQuietMode() && !AskForSettings(settings))
+    else if (!FilterManager::IsQuietMode() && !AskForSettings(settings)) {
+        PictureRequest::Cancel();
         return nullptr;
+    }
 
     const tagImportInfo wanted = WithSettings(given, GetSettings(&settings));
     const auto          bitmap = ImportEPSAsBitmap(file->GetBytes(), &wanted, nullptr);

@@ -12,7 +12,8 @@ using TovixIMG::Codec;
 
 std::nullptr_t PictureRequest::Refuse(const CString& name, const std::string& cause) const {
     if (depth == 1)
-        TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name), cause));
+        TCTraceError(FormatA("%s is not imported: %s", name.empty() ? "A picture" : ToUtf8(name),
+                             cancelled ? "it was cancelled" : cause));
     return nullptr;
 }
 

@@ -10,7 +10,10 @@ namespace TovixGDI {
 // like the load of an import, is told by that one alone: each names its own.
 class PictureRequest {
 public:
-    PictureRequest() { ++depth; }
+    PictureRequest() {
+        if (depth++ == 0)
+            cancelled = false;
+    }
     PictureRequest(const PictureRequest&) = delete;
     ~PictureRequest() { --depth; }
 
@@ -19,6 +22,8 @@ public:
     std::nullptr_t Refuse(const CString& path) const { return Refuse(path, WhyUnreadable(path)); }
     std::nullptr_t Refuse(Filter::Bytes file) const { return Refuse({}, WhyUnreadable(file)); }
 
+    static void Cancel() { cancelled = true; } // the user did, while a filter asked him
+
     static constexpr const char* overLimit = "it has more pixels than the host allows";
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
@@ -26,7 +31,8 @@ private:
     static std::string WhyUnreadable(const CString& path);
     static std::string WhyUnreadable(Filter::Bytes);
 
-    static inline thread_local int depth = 0;
+    static inline thread_local int  depth     = 0;
+    static inline thread_local bool cancelled = false;
 };
 
 } // namespace TovixGDI

@@ -141,6 +141,10 @@ TEST_F(Eps, TheUsersChoiceIsKept) {
     EXPECT_EQ(bitmap->GetColourOrder(), Kernel::ColourOrder::Cmyk);
     confirm = false;
     EXPECT_FALSE(filter.Load(Name("plain.eps"), nullptr, nullptr));
+    std::string   log;
+    const Setting logging(Host().log, [&](std::string_view text) { log += text; });
+    EXPECT_FALSE(filters.Load(Name("plain.eps")));
+    EXPECT_THAT(log, testing::EndsWith("plain.eps is not imported: it was cancelled"));
     EXPECT_EQ(dynamic_cast<EPSImportInfo&>(*filter.GetImportInfo()).resolution, 200);
 
     const auto kept = test::FromXml<EPSImportInfo>(test::AsXml(*filter.GetImportInfo()));

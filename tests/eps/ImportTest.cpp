@@ -9,6 +9,7 @@
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/Profiles.h"
+#include "tests/support/Studio.h"
 
 using namespace test;
 using testing::ElementsAre, testing::IsEmpty, testing::SizeIs;
@@ -141,6 +142,34 @@ TEST(EpsImport, AClipOfRowsWithoutHeightShowsThemAll) {
                     testing::Each(white))
             << clip;
     }
+}
+
+TEST(EpsImport, StripsNarrowerThanAPixelAreOneGradientAndWiderStripesStayThemselves) {
+    const auto strips =
+        Imported(Program("0 .3 71.9 { dup 72 div dup 0 exch 1 exch sub setrgbcolor 0 .3 36 rectfill } for"));
+    ASSERT_TRUE(strips);
+    ASSERT_THAT(RecordsOf<TMRPolyCurve>(*strips), SizeIs(1));
+    for (const int pixelsPerPoint : {1, 2, 5}) {
+        const auto page = Played(*strips, {0, 0, 72, 36}, pixelsPerPoint);
+        for (const int x : {3, 36, 68}) {
+            const COLORREF colour = GetColour(*page, x * pixelsPerPoint, 9);
+            EXPECT_NEAR(colour & 255, x * 255 / 72, 5);
+            EXPECT_NEAR(colour >> 16, 255 - x * 255 / 72, 5);
+        }
+    }
+
+    const auto flag = Imported(Program("0 1 11 { dup 2 mod 0 0 setrgbcolor 6 mul 0 6 36 rectfill } for"));
+    EXPECT_THAT(RecordsOf<TMRPolyCurve>(*flag), SizeIs(12));
+}
+
+TEST(EpsImport, AnErrorInTheProgramIsLogged) {
+    std::string   log;
+    const Setting logging(Host().log, [&](std::string_view text) { log += text; });
+    EXPECT_TRUE(Imported(Program(redPage + " nosuchoperator 0 setgray 0 0 9 9 rectfill")));
+    EXPECT_THAT(log, testing::HasSubstr("undefined in nosuchoperator"));
+    log.clear();
+    EXPECT_TRUE(Imported(Program(redPage)));
+    EXPECT_EQ(log, "");
 }
 
 TEST(EpsImport, ThePageArrivesAsADrawing) {
