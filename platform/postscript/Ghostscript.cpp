@@ -104,6 +104,21 @@ std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
     return error;
 }
 
+// The page is cut to its box when the head comments have been read, and "grestoreall", or one "grestore" too
+// many, would take that back. Not so beyond a "save".
+std::vector<BYTE> WithPageSaved(Bytes program) {
+    const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
+    size_t                 head = 0;
+    while (text.starts_with("%!") && head < text.size() && text[head] == '%')
+        head = std::min(text.find_first_not_of("\r\n", text.find_first_of("\r\n", head)), text.size());
+    constexpr std::string_view save = "save pop\n";
+    std::vector<BYTE>          saved(program.begin(), program.begin() + head);
+    if (head > 0 && head < text.size())
+        saved.insert(saved.end(), save.begin(), save.end());
+    saved.insert(saved.end(), program.begin() + head, program.end());
+    return saved;
+}
+
 // The child sees only names of ours, so no file name ever becomes an option.
 Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
                                                 const Arguments& options, const Arguments& afterwards = {},
@@ -114,7 +129,7 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
 
     ChildFolder folder;
     if (!folder.Put("startup.ps", {reinterpret_cast<const BYTE*>(prologue.data()), prologue.size()}) ||
-        !folder.Put("in.ps", program))
+        !folder.Put("in.ps", WithPageSaved(program)))
         return nullptr;
     const std::optional<int> status = folder.Run(arguments, {.seconds = timeLimit});
     if (status.value_or(0) != 0 && error)

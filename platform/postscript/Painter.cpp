@@ -268,7 +268,7 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
                                          path.points.size() > 3 && path.figureStart == 0)
         return Stroke({.clip = state.clip, .stroke = state.fill, .width = 0},
                       {{box.TopLeft(), box.BottomRight()}, {MoveTo, LineTo}});
-    if (FillAsBackdrop(state, path) || !Prepare(state, path.GetBox()))
+    if (FillAsBackdrop(state, path) || FillThroughCells(state, path) || !Prepare(state, path.GetBox()))
         return;
 
     if (IsMarked(Mark::Text)) {
@@ -393,7 +393,7 @@ void Painter::FillWithPattern(const GraphicsState& state, const Path& path, bool
     Spend(cellsLeft, columns * rows);
 
     const std::string content = ReadStream(pattern, size_t(bytesLeft));
-    Tiling            cells{inside, {}};
+    Tiling            cells{.whole = inside, .step = toDevice.ApplyTo(step)};
     cells.area.AddBox(shown, {});
     const bool gapless =
         std::abs(cell.right - cell.left - step.cx) + std::abs(cell.bottom - cell.top - step.cy) < 0.001;
@@ -420,14 +420,46 @@ void Painter::FillWithPattern(const GraphicsState& state, const Path& path, bool
 bool Painter::FillAsBackdrop(const GraphicsState& state, const Path& path) {
     if (!tiling || !tiling->isBlank || !marks.empty() || !IsFrame(path, tiling->frame))
         return false;
-    for (const ClipPath* clip = state.clip.get(); clip != tiling->whole.clip.get(); clip = clip->outer.get())
-        if (!IsFrame(clip->path, tiling->frame))
-            return false;
+    if (!IsCutByFrameOnly(state))
+        return false;
     if (!tiling->isFirst && !tiling->hasBackdrop) // it would cover the cells before this one
         return false;
     tiling->isBlank = false;
     if (!std::exchange(tiling->hasBackdrop, true) && Prepare(tiling->whole, tiling->area.GetBox()))
         device.Send(Poly, stPSDVPOLY{tiling->area.Lend(), false, state.fill.colour});
+    return true;
+}
+
+// Whether nothing but the frame of the cell that is being run cuts what it paints
+bool Painter::IsCutByFrameOnly(const GraphicsState& state) const {
+    for (const ClipPath* clip = state.clip.get(); clip != tiling->whole.clip.get(); clip = clip->outer.get())
+        if (!IsFrame(clip->path, tiling->frame))
+            return false;
+    return true;
+}
+
+// A stripe that runs through the cells is painted a little beyond each of them, or their soft edges would cut
+// it.
+bool Painter::FillThroughCells(const GraphicsState& state, const Path& path) {
+    const auto find  = [](const Path& given) { return GetUprightBox(given.points, given.operators); };
+    const auto box   = tiling && marks.empty() ? find(path) : std::nullopt,
+               frame = box ? find(tiling->frame) : std::nullopt;
+    if (!frame || !IsCutByFrameOnly(state))
+        return false;
+    const bool across = box->left <= frame->left && box->right >= frame->right,
+               down   = box->top <= frame->top && box->bottom >= frame->bottom;
+    CRect stripe;
+    if (across == down || !stripe.IntersectRect(*box, *frame))
+        return false;
+    const int pixel = 72 * unitsPerPoint / device.GetResolution();
+    int&      end   = across ? (tiling->step.cx > 0 ? stripe.right : stripe.left)
+                             : (tiling->step.cy > 0 ? stripe.bottom : stripe.top);
+    end += (across ? tiling->step.cx : tiling->step.cy) > 0 ? pixel : -pixel;
+    tiling->isBlank = false;
+    Path longer;
+    longer.AddBox(stripe, {});
+    if (Prepare(tiling->whole, stripe))
+        device.Send(Poly, stPSDVPOLY{longer.Lend(), false, state.fill.colour});
     return true;
 }
 

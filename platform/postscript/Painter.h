@@ -98,7 +98,8 @@ private:
     // Cells that lie edge to edge, of which one is being run
     struct Tiling {
         const GraphicsState& whole;        // clipped to the filled path
-        Path                 area;         // around that path
+        T2DDblSize           step;         // to those that come later
+        Path                 area    = {}; // around that path
         Path                 frame   = {}; // of the cell
         bool                 isBlank = true, hasBackdrop = false, isFirst = true;
     };
@@ -113,6 +114,8 @@ private:
     void StrokeAsArea(const GraphicsState&, const Path&);
     void FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
     bool FillAsBackdrop(const GraphicsState&, const Path&);
+    bool FillThroughCells(const GraphicsState&, const Path&);
+    bool IsCutByFrameOnly(const GraphicsState&) const;
     bool SendText(Object description, const PSDVCOLOUR&);
     bool SendShade(Object description, const Path&, bool evenOdd);
     void DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);

@@ -12,9 +12,10 @@ namespace {
 
 constexpr CRect anyPaper(-500'000, -500'000, 500'000, 500'000); // pixels that every interpreter can name
 
-// A file may leave operands and dictionaries behind, and "restore" would end the job.
+// A file may leave operands and dictionaries behind, and "restore" would end the job. "grestoreall" goes back
+// to the last "save".
 constexpr const char16_t* noteDepths = u"0 setgray newpath\nuserdict /tovixdicts countdictstack put count "
-                                       u"userdict exch /tovixoperands exch put\n";
+                                       u"userdict exch /tovixoperands exch put\nsave pop\n";
 constexpr const char16_t* cutBack =
     u"\ncount userdict /tovixoperands get sub dup 0 gt {{pop} repeat} {pop} ifelse\n"
     u"countdictstack userdict /tovixdicts get sub 1 add dup 0 gt {{end} repeat} {pop} ifelse tovixdict "

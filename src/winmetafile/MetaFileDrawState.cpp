@@ -1,10 +1,12 @@
 #include "src/winmetafile/MetaFileDrawState.h"
 
+#include "platform/gdi/Pens.h"
 #include "platform/gdi/PlacedImage.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/Colour.h"
 #include "src/fills/FillSolid.h"
+#include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
@@ -59,6 +61,24 @@ Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
             *alpha = BYTE((*alpha * opacity + 127) / 255);
     bitmap->SetTransparent(true);
     return bitmap;
+}
+
+// The dashes of a plain pen are as many thinnest lines long, those of a geometric one are in the file's
+// units.
+Kernel::CPtr<CLineStyle> MakeLineStyle(const gdi::Pen& pen, double width, double thinnest, double scale) {
+    const double unit = pen.style & PS_GEOMETRIC ? scale : thinnest;
+    CWordArray   percents;
+    for (const double length : gdi::GetDashes(pen))
+        percents.push_back(Clamp<WORD>(length * unit * 100 / width));
+    if (percents.empty() || width <= 0)
+        return Kernel::MakePtr<CLineStyleSolid>(width);
+    const auto dashed = Kernel::MakePtr<CLineStyleDashed>(width);
+    dashed->SetSegmentSpacing(percents);
+    const DWORD cap = pen.style & PS_ENDCAP_MASK;
+    dashed->SetLineCap(!(pen.style & PS_GEOMETRIC) || cap == PS_ENDCAP_FLAT ? CLineStyle::Flat
+                       : cap == PS_ENDCAP_SQUARE                            ? CLineStyle::Extended
+                                                                            : CLineStyle::Round);
+    return dashed;
 }
 
 int ToFillMode(T2DFill rule) { return rule == T2DFill::Winding ? WINDING : ALTERNATE; }
@@ -125,8 +145,10 @@ const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DL
     if ((state.pen->style & PS_STYLE_MASK) == PS_NULL)
         return nullptr;
     if (const auto fill = MakeFill(state.pen->colour)) {
-        const double width = state.pen->width == 0 ? hairlineWidth : std::abs(state.pen->width);
-        const auto   style = Kernel::MakePtr<CLineStyleSolid>(std::max(width * scale, leastWidth));
+        const double thinnest = std::max(hairlineWidth * scale, leastWidth);
+        const double width =
+            state.pen->width == 0 ? thinnest : std::max(std::abs(state.pen->width) * scale, leastWidth);
+        const auto style = MakeLineStyle(*state.pen, width, thinnest, scale);
         style->SetJoinStyle(CLineStyle::Join_Rounded);
         pen = Kernel::MakePtr<CGDIPen>(fill.get(), style.get());
     }

@@ -14,7 +14,7 @@ class CRenderContext;
 // The colour that the context's transparency attributes make transparent, if any
 std::optional<COLORREF> GetKeyColour(const CRenderContext&);
 
-// The sink that turns what a metafile draws into the public calls of a render context: solid pens with round
+// The sink that turns what a metafile draws into the public calls of a render context: pens with round
 // joins, solid brushes under the transparency of the caller's brush, text as text. While it lives, what is
 // played goes into GetTarget(); afterwards the context's stacks are as they were.
 class CMetaFileDrawState : public gdi::Sink {

@@ -404,6 +404,31 @@ TEST(EpsImport, CellsLeaveNoSeamsAndStayInsideThePicture) {
         ASSERT_EQ(GetColour(*page, x, 60), red) << x;
 }
 
+TEST(EpsImport, StripesRunThroughTheCellsOfAPattern) {
+    for (const bool upright : {true, false}) {
+        const auto document = Imported(
+            Program("<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 "
+                    "/PaintProc { pop 1 0 0 setrgbcolor 0 0 " +
+                    std::string(upright ? "5 10" : "10 5") +
+                    " rectfill } >> [1 0 0 1 .3 .3] makepattern setpattern 0 0 72 36 rectfill"));
+        ASSERT_TRUE(document);
+        const auto page = Played(*document, {0, 0, 72, 36});
+        for (int i = 1; i < 71; ++i) {
+            ASSERT_EQ(upright ? GetColour(*page, 46, i) : GetColour(*page, i, 65), red) << upright << i;
+            ASSERT_EQ(upright ? GetColour(*page, 56, i) : GetColour(*page, i, 55), white) << upright << i;
+        }
+    }
+}
+
+TEST(EpsImport, WhatGoesBackTooFarKeepsThePage) {
+    for (const std::string back : {"grestoreall ", "grestore grestore "}) {
+        const auto document = Imported(Program("gsave 9 9 translate " + back + redPage));
+        ASSERT_TRUE(document);
+        document->GetRecords().CalculateBounds();
+        EXPECT_EQ(document->GetBBox(), CRect(0, -36000, 72000, 0));
+    }
+}
+
 TEST(EpsImport, APatternOfTooManyCellsGivesOnePicture) {
     const auto document = Imported(Program(
         "<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 .1 .1] /XStep .1 /YStep .1 /PaintProc "

@@ -12,6 +12,7 @@
 #include "src/render/BorrowingSessions.h"
 #include "tests/support/Damage.h"
 #include "tests/support/Metafiles.h"
+#include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/Pixels.h"
 #include "tests/support/Recorder.h"
@@ -137,6 +138,28 @@ TEST(Players, ThinPensAreAPixelWideOnBitmaps) {
             EXPECT_NEAR(ink, 255, 3) << width << " " << int(mode);
         }
     }
+}
+
+TEST(Players, DashesLookAsInTheWholePicture) {
+    const auto dc = gdi::RecordEmf({0, 0, 5000, 5000});
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowExt({1000, 1000});
+    dc->SetViewportExt({189, 189});
+    int y = 20;
+    for (const int kind : {0, int(PS_GEOMETRIC | PS_ENDCAP_FLAT), int(PS_GEOMETRIC | PS_ENDCAP_ROUND)})
+        for (const int dashes : {PS_DASH, PS_DOT, PS_DASHDOT, PS_DASHDOTDOT}) {
+            CPen pen(kind | dashes, 20, COLORREF(0));
+            dc->SelectObject(&pen);
+            dc->MoveTo({20, y});
+            dc->LineTo({980, y});
+            y += 80;
+        }
+    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    Page               records({500, 500}), whole({500, 500}, RC_PicMode::Whole);
+    for (Page* const page : {&records, &whole})
+        page->PlayMetaFile(file, {0, 0, 500, 500});
+    test::Show(*records.Pixels(), "metafile-dashes");
+    EXPECT_LT(test::WrongPixels(*records.Pixels(), *whole.Pixels(), 160), 4);
 }
 
 // As office programs write them: strips that touch, drawn twice by exclusive or, with a black shape in
