@@ -22,18 +22,42 @@ bool IsLevel(const T2DArrayPoint& points) {
            }) == points.end();
 }
 
-bool IsHalf(double value) { return value - std::floor(value) == 0.5; }
+bool IsWhole(double value) { return value == std::floor(value); }
+bool IsHalf(double value) { return IsWhole(value - 0.5); }
 
-// Its edges would lie between the units.
-bool IsOdd(const CLineStyle& style) {
-    return IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
+// Its edges would lie between the units. Where a unit is a pixel they lie a half further on instead, so that
+// the line is crisp; where it is more, that would show as a line beside its shape.
+bool IsMovedOntoUnits(const CLineStyle& style, const T2DLtGeneral& toDevice) {
+    constexpr double pixel = 1.001;
+    return GetMeanScale(toDevice) <= pixel && IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
            IsHalf(style.GetWidth() * style.GetOuterWidthScalar());
 }
 
-// Level lines keep their width on whole units, but round a corner odd ones lose a unit of it.
-bool FitsUnits(const CLineStyle& style, const T2DArrayPoint& points) {
-    return style.GetWidth() >= 1 && IsLevel(points) &&
-           (style.GetWidth() == 1 || points.size() <= 2 || !IsOdd(style));
+bool IsRound(const CLineStyle& style) {
+    return style.GetLineCap() == CLineStyle::Round || style.GetLineCap() == CLineStyle::Projecting ||
+           style.GetJoinStyle() == CLineStyle::Join_Rounded;
+}
+
+bool HasWholeDashes(const CLineStyle& style) {
+    const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(&style);
+    return !dashed || std::ranges::all_of(dashed->GetSegmentSpacing(), [&](WORD percent) {
+        return percent > 0 && IsWhole(percent * style.GetWidth() / 100);
+    });
+}
+
+// Level lines with whole edges are right on whole units, and so are odd ones that are moved there, but round
+// a corner those lose a unit of their width, unless they have only one.
+bool FitsUnits(const CLineStyle& style, const T2DArrayPoint& points, const T2DLtGeneral& toDevice) {
+    const double width = style.GetWidth();
+    if (width < 1 || !IsLevel(points) || !IsWhole(style.GetOffset()))
+        return false;
+    const bool moved = IsMovedOntoUnits(style, toDevice);
+    if (width == 1 && moved)
+        return true;
+    const bool whole =
+        moved ? points.size() <= 2
+              : IsWhole(width * style.GetInnerWidthScalar()) && IsWhole(width * style.GetOuterWidthScalar());
+    return whole && !IsRound(style) && HasWholeDashes(style);
 }
 
 bool Bends(const T2DCurve& curve) {
@@ -58,7 +82,7 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     constexpr int     perUnit = FineLine::perUnit;
     const CLineStyle& style   = *pen.GetLineStyle();
     if (pointsPerUnit != perUnit && (!AreUnitsVisible(toDevice) || !IsMeasuredByWidth(style) ||
-                                     FitsUnits(style, points) || !FitsFineUnits(points.GetBBox())))
+                                     FitsUnits(style, points, toDevice) || !FitsFineUnits(points.GetBBox())))
         return std::nullopt;
 
     const Kernel::CPtr<CLineStyle> fine = style.Clone();
@@ -71,8 +95,8 @@ std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& po
     const auto scaled = pen.GetTransformed(T2DLtScale(perUnit), false);
     scaled->SetLineStyle(fine.get());
 
-    // An odd level line has its edges a half further on, and so has this one.
-    const int shift = IsOdd(style) * perUnit / 2, scale = perUnit / pointsPerUnit;
+    // As a level line is
+    const int shift = IsMovedOntoUnits(style, toDevice) * perUnit / 2, scale = perUnit / pointsPerUnit;
     FineLine  line{scaled, points};
     for (CPoint& point : line.points)
         point = CPoint(scale * point.x + shift, scale * point.y + shift);

@@ -248,7 +248,7 @@ TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
                 ink += 1 - view.Row(y)[4 * x] / 255.;
         EXPECT_NEAR(ink, wanted, 0.05 * wanted);
     };
-    for (const double width : {0.5, 1., 2., 3.})
+    for (const double width : {0.5, 1., 2., 2.5, 3., 3.5})
         for (const CPoint to : {CPoint(150, 30), CPoint(150, 70), CPoint(120, 130), CPoint(30, 170)}) {
             SCOPED_TRACE(FormatA("width %g to %d, %d", width, to.x, to.y));
             const double  area = width * std::hypot(to.x - from.x, to.y - from.y);
@@ -265,7 +265,7 @@ TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
             expectInk(target.View(), area);
         }
 
-    for (const double width : {1., 2., 3., 5., 6.}) { // round corners too
+    for (const double width : {1., 1.5, 2., 2.5, 3., 3.5, 5., 5.5, 6.}) { // round corners too
         SCOPED_TRACE(FormatA("frame of %g", width));
         const CRect   box(30, 40, 130, 140);
         const double  area = 4 * 100 * width;
@@ -280,6 +280,47 @@ TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
         Target target({side, side});
         target.DrawRectangle(box, nullptr, &pen);
         expectInk(target.View(), area);
+    }
+}
+
+// On a page in pixels that is enlarged
+TEST(Roads, LinesLieOnTheirShapesAndDotsApartAsTheyShould) {
+    constexpr int   zoom = 10;
+    constexpr CRect box(5, 4, 15, 14);
+    const auto      dots = Kernel::MakePtr<CLineStyleDashed>(2, 0, 200);
+    dots->SetLineCap(CLineStyle::Round);
+    const CGDIPen dotted(CFillSolid::GetStockBlack(), dots.get());
+    const auto    check = [&](const pixels::View& view) {
+        const auto ink = [&](int x, int y) { return 255 - view.Row(y)[4 * x]; };
+        for (int y = 0; y < 9 * zoom; ++y)
+            for (int x = 0; x < side; ++x) { // each half is the other's mirror image
+                ASSERT_NEAR(ink(x, y), ink(side - 1 - x, y), 2) << x << ", " << y;
+                ASSERT_NEAR(ink(x, y), ink(x, 18 * zoom - 1 - y), 2) << x << ", " << y;
+            }
+        for (int x = zoom; x < 14 * zoom; ++x)
+            ASSERT_NEAR(ink(x, 19 * zoom), ink(x + 4 * zoom, 19 * zoom), 40) << x;
+    };
+    for (const double width : {1., 3., 5.}) {
+        SCOPED_TRACE(width);
+        const CGDIPen pen(RGB(0, 0, 0), width);
+        CBitmapRC     context;
+        context.Create(CSize(side, side), CBitmapRC::Depth32);
+        context.Clear(0xFFFFFFFF);
+        context.SetViewTransform(T2DLtScale(zoom));
+        {
+            const CPenSession pens(&context, pen);
+            width == 3 ? context.Ellipse(box) : context.Rectangle(box);
+        }
+        const CPenSession pens(&context, dotted);
+        context.LineTo(CPoint(1, 19), CPoint(19, 19));
+        check(context.GetBitmap()->GetView());
+
+        Target target({side, side});
+        target.SetViewTransform(T2DLtScale(zoom));
+        width == 3 ? target.DrawEllipse(box, nullptr, &pen, 0, 36000)
+                   : target.DrawRectangle(box, nullptr, &pen);
+        target.DrawLine(CPoint(1, 19), CPoint(19, 19), &dotted);
+        check(target.View());
     }
 }
 
