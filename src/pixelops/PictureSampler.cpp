@@ -151,14 +151,17 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
         MakePaletteColours();
     const double step = std::max(std::hypot(placement.uPerColumn, placement.vPerColumn),
                                  std::hypot(placement.uPerRow, placement.vPerRow));
-    const bool   wide = options.filter == FilterType::Lanczos3 || step > largestBox;
+    // The mean of a box lies on whole pixels of the source, which would give a turned picture stairs.
+    const bool turned = placement.uPerRow != 0 || placement.vPerColumn != 0;
+    const bool both   = options.smooth && turned && RoundHalfUp(step) > 1;
+    const bool wide   = options.filter == FilterType::Lanczos3 || step > largestBox || both;
     if (options.filter == FilterType::Nearest)
         return;
     if (wide && !keyed && !apart && (plain || options.resized))
         ResampleToPlacedSize();
     else
         AverageBoxes(step);
-    if (plain && options.filter == FilterType::Box)
+    if (plain && options.filter == FilterType::Box && !both)
         options.smooth = false;
 }
 

@@ -202,6 +202,30 @@ TEST(Sampler, FiltersTurnFineStripesIntoGrey) {
     }
 }
 
+TEST(Sampler, ATurnedPictureIsReducedWithoutStairs) {
+    constexpr int size = 200;
+    Words         halves(size * size);
+    for (int i = 0; i < size * size; ++i)
+        halves[i] = i % size < size / 2 ? 0 : 0xFFFFFF;
+    const TCAngle turn(1200);
+    const double  reduced = 110, sine = std::sin(0.2094), cosine = std::cos(0.2094); // 12 degrees
+    for (const Layout layout : {Rgb24, Bgr32, Cmyk32})
+        for (const FilterType filter : {FilterType::Box, FilterType::Triangle}) {
+            const View source = Converted(Picture(Rgb24, halves, size), layout);
+            const View seen   = Sampled(
+                  source, Stretched(source, reduced, reduced, T2DLtRotate(turn) + T2DLtTranslate(0, 30)),
+                  {.smooth = true, .filter = filter}, Blank(Grey8, 150, 150));
+            double worst = 0;
+            for (int y = 40; y < 90; ++y)
+                for (int x = 40; x < 90; ++x) {
+                    const double beyond = (x + 0.5) * cosine - (y - 29.5) * sine - reduced / 2; // the edge
+                    worst               = std::max(worst,
+                                                   std::abs(seen.Row(y)[x] - 255 * std::clamp(beyond / 1.5 + 0.5, 0., 1.)));
+                }
+            EXPECT_LT(worst, 60) << int(layout) << ' ' << int(filter);
+        }
+}
+
 TEST(Sampler, PackedTargetsKeepWhatLiesOutsideTheRectangle) {
     const View target = Picture(Pal1, Words(10, 1));
     PictureSampler(Picture(Pal1, {0}), {}, {}).Fill(target, CRect(3, -5, 6, 5));
