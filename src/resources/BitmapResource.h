@@ -70,6 +70,8 @@ public:
 
     // The picture, at the level that it has. Null: it cannot be loaded. Unless the full one is asked for, the
     // micro cache will do. The const forms load at the default info's level, the others at the resource's.
+    // Documents keep its file: what is changed in the bitmap itself is lost, unless it is attached and stowed
+    // afterwards.
 
     Kernel::CPtr<const CBitmap>         GetBitmap(bool full) const override;
     virtual Bitmap                      GetBitmap(bool full);
