@@ -53,10 +53,6 @@ T2DPolyCurve GetVisibleArea(const Kernel::CPtr<const CBitmap>& bitmap, const CRe
     return area;
 }
 
-bool Blends(const CAttributeBundle& paint) {
-    return !paint.GetFill()->IsNone() && paint.GetBlendMode() != Fill::Normal;
-}
-
 } // namespace
 
 // ---- Bitmap render contexts over a part of the page
@@ -574,14 +570,18 @@ void CCompositeRC::DrawAsAlpha(const Shape& shape) {
     PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
 }
 
-// Polygons go by the device's settings, are never masked, and as alpha lose their blend mode.
+// Polygons go by the device's settings, are never masked, and as alpha lose their blend mode, unless they
+// erase.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    const bool blends = shape.curve && (Blends(*CurrentBrush()) || Blends(*GetPenToDraw()));
-    if (ability == Transparency::Alpha && !blends) {
+    const auto blends = [&](const CAttributeBundle& paint) {
+        return !paint.GetFill()->IsNone() &&
+               (shape.curve ? paint.GetBlendMode() != Fill::Normal : paint.GetBlendMode() == Fill::Erase);
+    };
+    if (ability == Transparency::Alpha && !blends(*CurrentBrush()) && !blends(*GetPenToDraw())) {
         DrawAsAlpha(shape);
         return;
     }

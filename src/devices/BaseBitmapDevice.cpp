@@ -229,6 +229,9 @@ bool CBaseBitmapDevice::PrepareBlender(Content& content, BlendRule rule) const {
     rule.onPaper          = !target.ownAlpha;
     content.blender       = RowBlender(rule);
 
+    // A page that is flattened starts without paper, but stands for one with it.
+    if (rule.mode == Fill::Erase && (state.flags & RC_Flags::Flattening) && !own.background)
+        content.area.SetRectEmpty();
     if (rule.destinationAlpha && rule.mode != Fill::Normal) {
         target.alphaBackground = PlaneOf(own.alphaBackground, 8, own.backgroundOffset);
     } else if (rule.mode == Fill::Erase) {

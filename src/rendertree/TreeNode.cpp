@@ -80,13 +80,12 @@ void TreeNodeGroup::Append(TreeNode* child) {
 
 void TreeNodeGroup::TakeNoteOf(const TreeNode& child) {
     const TreeNodeGroup* const group  = child.AsGroup();
-    const bool                 blends = child.UsesBlendModes(), erases = blends && child.UsesBlendErase();
+    const bool                 blends = child.UsesBlendModes();
 
     deviceBBox.UnionRect(deviceBBox, child.deviceBBox);
     children.descendants += 1 + (group ? group->children.descendants : 0);
     children.useBlendModes |= blends;
-    children.useErase |= erases;
-    children.holdErase |= erases || (group && group->HoldsErase());
+    children.useErase |= blends && child.UsesBlendErase();
 }
 
 void TreeNodeGroup::SetChildren(std::span<TreeNode* const> nodes) {
@@ -107,17 +106,9 @@ bool TreeNodeGroup::IsCMYKPreferred() const {
     return lead > 0;
 }
 
-// Where a group covers nothing, neither does anything in it.
-bool TreeNodeGroup::ErasesUnder(const TreeNode& level) const {
-    if (!HoldsErase())
-        return false;
-    for (const TreeNode* child = GetFirstChild(); child; child = child->GetNext()) {
-        const TreeNodeGroup* const group = child->AsGroup();
-        if (child->UsesBlendErase() ? !level.IsDrawnFirst(child->deviceBBox)
-                                    : group && group->ErasesUnder(level))
-            return true;
-    }
-    return false;
+void TreeNodeLayer::Settle() {
+    for (const TreeNode* child = GetFirstChild(); child && !needsEraseGroup; child = child->GetNext())
+        needsEraseGroup = child->UsesBlendErase() && !IsDrawnFirst(child->GetDeviceBBox());
 }
 
 // ---- Shapes

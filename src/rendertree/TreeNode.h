@@ -164,18 +164,11 @@ public:
     CRect ApproximateClip(const CRect&, const T2DLtGeneral&, double accuracy) const; // cut, but not bent
     CRect GetBentBox(const CRect&, const T2DLtGeneral&) const;                       // bent, but not cut
 
-protected:
-    bool HoldsErase() const { return children.holdErase; }
-
-    // Is there a node in it that erases where something was drawn before `level`?
-    bool ErasesUnder(const TreeNode& level) const;
-
 private:
     struct Children {
         TreeNode *first = nullptr, *last = nullptr;
         int       descendants   = 0;
         bool      useBlendModes = false, useErase = false;
-        bool      holdErase = false; // also within transparency groups
     };
 
     Uncopied<Children> children;
@@ -321,16 +314,13 @@ private:
 // What is erased in it must not reach what lies under it. Apart from that, it shows nothing of itself.
 class TreeNodeBlendBackground : public TreeNodeGroup {
 public:
-    // Something in it erases where something was drawn before.
-    bool NeedsBlendEraseGroup() const { return needsEraseGroup; }
+    virtual bool NeedsBlendEraseGroup() const { return TreeNodeGroup::UsesBlendErase(); }
 
-    void Settle() override { needsEraseGroup = ErasesUnder(*this); }
+    bool UsesBlendErase() const override { return false; }
     void Accept(RenderTreeVisitor*) const override;
-
-private:
-    bool needsEraseGroup = false;
 };
 
+// A background only where something in it erases where something was drawn before
 class TreeNodeLayer : public TreeNodeBlendBackground {
 public:
     TreeNodeLayer(CString name, bool visible, bool secondFlag)
@@ -340,11 +330,16 @@ public:
     bool           IsVisible() const { return visible; } // when a document is opened
     bool           GetSecondFlag() const { return secondFlag; }
 
+    bool NeedsBlendEraseGroup() const override { return needsEraseGroup; }
+    bool UsesBlendErase() const override { return !needsEraseGroup && TreeNodeGroup::UsesBlendErase(); }
+
+    void Settle() override;
     void Accept(RenderTreeVisitor*) const override;
 
 private:
     CString name;
     bool    visible, secondFlag;
+    bool    needsEraseGroup = false;
 };
 
 // ---- Shapes and text

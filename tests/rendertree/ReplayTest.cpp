@@ -376,6 +376,21 @@ TEST(Replay, ALayerErasesOnlyItself) {
     EXPECT_EQ(target.At(12, 2), black);
 }
 
+TEST(Replay, WhatIsErasedInABlendBackgroundIsSoWithNothingUnderIt) {
+    const auto draw = [](IRenderTarget& target) {
+        target.PushBlendBackground({});
+        Paint(target, {0, 0, 20, 20});
+        Paint(target, {5, 5, 15, 15}, Blending(0, Fill::Erase));
+        target.PopBlendBackground(false);
+    };
+    Target direct({40, 40}, Rgba, BitmapRenderBlendFormat::Opaque),
+        replayed({40, 40}, Rgba, BitmapRenderBlendFormat::Opaque);
+    draw(direct);
+    ReplayInStripes(replayed, *Record(draw), 40);
+    EXPECT_EQ(direct.GetInkedArea(), 300);
+    EXPECT_EQ(replayed.GetInkedArea(), 300);
+}
+
 TEST(Replay, ASmallAreaLeavesTheTargetAsItWas) {
     Page target;
     target.PushWorldTransform(T2DLtScale(2));

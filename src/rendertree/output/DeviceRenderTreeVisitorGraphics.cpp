@@ -19,6 +19,12 @@ using namespace DevicePenBrushAction;
 
 namespace {
 
+// Nothing is erased from paper, and what can be erased goes to the device in one piece.
+template <class Paint>
+bool ErasesAtMost(const Paint& paint) {
+    return paint.IsNone() || paint.GetBlendMode() == Fill::Erase;
+}
+
 // Which way most of the area is enclosed
 bool RunsClockwise(const T2DPolyPolygon& polygons) {
     double area = 0;
@@ -187,7 +193,8 @@ void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type ac
 void DeviceRenderTreeVisitor::OutputGraphicAsRaster(GraphicOutputContext& shape) {
     const TreeNodeGraphic* const node = shape.node;
     rasterised                        = node;
-    if (!node->GetBrush()->HasEdge() && ShowsNothing(*node->GetBrush(), *node->GetPen())) {
+    if ((!node->GetBrush()->HasEdge() && ShowsNothing(*node->GetBrush(), *node->GetPen())) ||
+        (ErasesAtMost(*node->GetBrush()) && ErasesAtMost(*node->GetPen()))) {
         OnVisitNode(node, unitsOfANode);
         return;
     }

@@ -38,9 +38,6 @@ CRect GetBoxOfLeaves(const TreeNode& node, const CRect& window) {
     return all;
 }
 
-// Then the bitmap needs its alpha, to have paper there again.
-bool MayErasePaper(const TreeNode* node) { return node->GetTree()->GetRoot()->UsesBlendErase(); }
-
 // Of the source's size, with room for its alpha; null: there is no memory.
 template <class Bitmap>
 Kernel::CPtr<CBitmap> ConvertInto(const CBitmap& source, int depth, CBitmap::Order order,
@@ -181,7 +178,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeTile(const TreeNode* node, co
     if (!clipped && (ability == Transparency::Strip || ability == Transparency::Mask) &&
         !node->UsesBlendErase())
         coverage = withBackground ? MakeBitmap(node, rect, false, cmyk) : bitmap->Clone();
-    if (!withBackground || MayErasePaper(node))
+    if (!withBackground)
         Kernel::BlendMatteWithAlpha(*bitmap, cmyk ? 0 : 0xFFFFFF);
     if (coverage)
         SetAlphaFromCoverage(*bitmap, *coverage);
@@ -194,8 +191,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::MakeBitmap(const TreeNode* node, 
                                                           bool withBackground, bool cmyk, bool onPaper) {
     BitmapRenderTarget target;
     if (target.Create(area.Size(), cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                      onPaper && !MayErasePaper(node) ? BitmapRenderBlendFormat::Opaque
-                                                      : BitmapRenderBlendFormat::Alpha) != 0)
+                      onPaper ? BitmapRenderBlendFormat::Opaque : BitmapRenderBlendFormat::Alpha) != 0)
         return OnCreateFailed(OutputError::NoTarget);
     target.SetColourTransform(GetDocTransform(cmyk).get());
     if (const CDrawMode* const mode = device->GetDrawMode())
