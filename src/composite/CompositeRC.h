@@ -139,6 +139,7 @@ protected:
     bool         IsBitmapBlending() const;
     bool         HasConversionToTransparency() const;
     bool         NeedsAlphaTransparency(const CBitmap*) const;
+    bool         IsRecolouredByBrush() const;
     bool         HasConversions(const CBitmap*) const;
     bool         IsCompatible(const CBitmap*, const CompositeSettings*) const;
     virtual bool IsCompatibleColourSpace(const CBitmap*) const;
@@ -201,6 +202,7 @@ private:
     CRect          CutToShown(CRect) const;
     void           DrawAsAlpha(const Shape&);
     void           DrawAsTransparent(const Shape&);
+    void           DrawWhereItShows(const CRect&, const Drawing&);
     void           DrawInside(const Shape&, const std::function<void()>&);
 
     void                    WarnOfCoarseness(double share) const;

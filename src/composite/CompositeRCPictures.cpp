@@ -59,11 +59,15 @@ bool CCompositeRC::NeedsAlphaTransparency(const CBitmap* bitmap) const {
            CCompositeDevice::GetTransparencyType(bitmap) == CCompositeDevice::BT_Graded;
 }
 
+bool CCompositeRC::IsRecolouredByBrush() const {
+    return GetRCFlag(RC_Flags::RecolourBitmaps) && IsValidBrush();
+}
+
 bool CCompositeRC::HasConversions(const CBitmap* bitmap) const {
     const CompositeSettings& settings = GetSettingsInForce();
     const CColour* const     recolour = CurrentReColour();
-    if (CurrentColourAttributes() || CurrentShade() != 0 || CurrentImageAdjustments() ||
-        (recolour && !GetCompositeDevice()->CanRecolourBitmap(bitmap, recolour)))
+    if (IsRecolouredByBrush() || CurrentColourAttributes() || CurrentShade() != 0 ||
+        CurrentImageAdjustments() || (recolour && !GetCompositeDevice()->CanRecolourBitmap(bitmap, recolour)))
         return true;
     if (recolour && settings.retainSpotColour)
         return false;
@@ -121,7 +125,10 @@ void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const 
     GetCompositeDevice()->CheckBitmapWarnings(&bitmap, resource.GetFileName(), rect, GetCurrentTransform());
 
     const Picture picture{&resource, &bitmap, rect};
-    if (IsBitmapBlending() || IsMeshApplied())
+    const bool    asShape = IsBitmapBlending() || IsMeshApplied();
+    if (IsRecolouredByBrush() && (asShape || !CurrentBrush()->GetFill()->IsSolid()))
+        DrawWhereItShows(rect, picture);
+    else if (asShape)
         DrawBitmapAsFill(bitmap, rect);
     else if (bitmap.IsTransparent() || HasConversionToTransparency())
         DrawWithTransparency(picture);
@@ -154,20 +161,26 @@ void CCompositeRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, c
                                     const CFrameParams& frame) {
     if (!picture || picture->GetView().IsEmpty())
         OnError(RcError::DrawingFailed);
-    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform()))
+    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform())) {
+        const bool       recolours = SetRCFlag(RC_Flags::RecolourBitmaps, false); // pictures, but not frames
+        const AtScopeEnd restore([&] { SetRCFlag(RC_Flags::RecolourBitmaps, recolours); });
         DoDrawBitmap(composed.get(), rect, name);
+    }
 }
 
 void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
                                      unsigned size, Texture::CTextureBase* texturer, RC_BorderFlags border) {
     AddCoverage(rect);
-    const T2DPolyPolygon outline(rect);
-    const CRect          box  = ApplyWarp({outline.points, outline.counts}).GetBBox();
-    const auto           draw = [&](CAlphaBitmapRC& alpha) {
+    DrawWhereItShows(rect, [&](CAlphaBitmapRC& alpha) {
         alpha.DrawTiledBorder(tube, rect, sides, size, texturer, border);
-    };
+    });
+}
 
-    const Transparency ability = GetSettingsInForce().GetTransparency();
+// For what only a bitmap context draws
+void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
+    const T2DPolyPolygon outline(rect);
+    const CRect          box     = ApplyWarp({outline.points, outline.counts}).GetBBox();
+    const Transparency   ability = GetSettingsInForce().GetTransparency();
     if (ability == Transparency::Alpha && !IsBitmapBlending()) {
         PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
     } else {

@@ -49,6 +49,8 @@ public:
     TEST_CALL(PopClipArea)
     TEST_CALL(BeginLayer)
     TEST_CALL(EndLayer)
+    TEST_CALL(PushBlendBackground)
+    TEST_CALL(PopBlendBackground)
     TEST_CALL(PushLayer)
     TEST_CALL(PopLayer)
     TEST_CALL(PushPaperTexture)

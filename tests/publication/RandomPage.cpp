@@ -77,6 +77,7 @@ public:
 
     bool HoldsTheRest() const { return holdsTheRest; }
     bool IsWarped() const { return warped; }
+    bool IsLayered() const { return layered; }
 
     template <class On, class Inside>
     void DrawInside(On& on, Inside inside) const {
@@ -157,9 +158,14 @@ protected:
     }
 
     void AddSurroundings(bool outermost) {
-        if (Has("layer", 10))
+        if (Has("layer", 10)) {
+            layered = true;
             steps.push_back(
                 {[](auto& on) { on.BeginLayer(u"Layer", true, true); }, [](auto& on) { on.EndLayer(); }});
+        }
+        if (outermost && holdsTheRest && Has("blend background", 20)) // a context has only one
+            steps.push_back({[](auto& on) { on.PushBlendBackground(CRect()); },
+                             [](auto& on) { on.PopBlendBackground(false); }});
         AddPixelClip(outermost ? "pixel clip" : "nested pixel clip");
         AddTransform("outer transform", 40, outermost);
         if (Has("group", 8)) {
@@ -234,9 +240,10 @@ class RandomPage::Object : public Surroundings {
 public:
     // Borrows: it may be drawn with what was pushed before the page was rendered.
     Object(int seed, int number, const Names& leftOut, std::vector<std::string>& traits, bool outermost,
-           bool borrows, bool inWarp)
+           bool borrows, const Surroundings* outer)
         : Surroundings(seed, number, leftOut, traits) {
-        warped = inWarp;
+        warped  = outer && outer->IsWarped();
+        layered = outer && outer->IsLayered();
         if (!Has("object", 100))
             return;
         const CPoint corner(Between(15, 85) * point, Between(15, 85) * point);
@@ -408,14 +415,12 @@ RandomPage::RandomPage(int seed, Names without) : leftOut(std::move(without)) {
         around = std::make_unique<Surroundings>(seed, leftOut, traits);
     if (chance.Has("in two goes", 15))
         firstOfSecondPart = 2;
-    bool nested = around != nullptr, warped = around && around->IsWarped();
+    const Surroundings* outer = around.get();
     for (int number = 1; number <= objectCount; ++number) {
         objects.push_back(
-            std::make_unique<Object>(seed, number, leftOut, traits, !nested, around != nullptr, warped));
-        if (objects.back()->HoldsTheRest()) {
-            nested = true;
-            warped = objects.back()->IsWarped();
-        }
+            std::make_unique<Object>(seed, number, leftOut, traits, !outer, around != nullptr, outer));
+        if (objects.back()->HoldsTheRest())
+            outer = objects.back().get();
     }
     hasGroups = HasTrait("group");
     if (HasTrait("blend")) { // a second part would lie on paper of its own

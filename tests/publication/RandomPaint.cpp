@@ -144,7 +144,7 @@ CPtr<CFill> RandomPaint::MakeFill(const std::string& of, int percent) {
     }
     if (const auto blend = Choose(of + " blend", percent / 4, {"channels", "channels", "whole", "erase"});
         !blend.empty())
-        fill->SetBlendMode(blend == "erase"   ? Fill::Erase
+        fill->SetBlendMode(blend == "erase"   ? layered ? Fill::Normal : Fill::Erase
                            : blend == "whole" ? Fill::BlendMode(Between(Fill::Hue, Fill::Luminosity))
                                               : Fill::BlendMode(Between(Fill::Darken, Fill::Exclusion)));
     if (fill->GetBlendMode() == Fill::ColorBurn) // some roads burn white paper, others cannot

@@ -22,8 +22,9 @@ protected:
 
     CPoint At(double x, double y) const { return PointIn(box, x, y); }
 
-    CRect box;            // of the object
-    bool  warped = false; // it lies in a warp
+    CRect box;             // of the object
+    bool  warped  = false; // it lies in a warp
+    bool  layered = false; // and in a layer: a recorded one keeps to itself what is erased in it
 
 private:
     CPtr<CFill>      MakeShapedFill(const std::string& kind, const std::string& of, const CColour*);

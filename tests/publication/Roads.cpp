@@ -469,12 +469,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     const Names ragged = {"* clip ragged"};
     // Ghostscript paints every pixel that a shape touches, which thickens the thinnest.
     const Names ripped = ragged + Names{"line width=hair", "line=feather", "line in two"};
-    // Erasing shows the paper where a page is flattened, and does nothing to a bitmap without a background.
-    const Names erase = {"* blend=erase"};
     // A reader's dashes do not stretch to end on a vertex, and its lines have one width all round.
-    const Names pdf =
-        ripped + erase +
-        Names{"line=dashed", "* transform=stretch", "* transform=collapse", "recoloured by the brush"};
+    const Names pdf = ripped + Names{"line=dashed", "* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
     const Names spots = {"recolour", "brightness"}, mixed = spots + Names{"* blend"};
     // Polygons that become pictures with alpha lose their blend mode.
@@ -493,9 +489,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                      "* layout=16 bits"};
     // What a target has nothing to push for. The next push takes the place of a transform that was set, and
     // warps bend only pictures and plain fills.
-    const Names target =
-        ragged + erase + Names{"recolour",          "brightness",          "key",           "shade",
-                               "nested pixel clip", "outer transform set", "bent gradients"};
+    const Names target = ragged + Names{"recolour",          "brightness",          "key",           "shade",
+                                        "nested pixel clip", "outer transform set", "bent gradients"};
     // A tree's replay fills what is open, and its clips in pixels are for screens, where they add up.
     const Names tree = target + Names{"open and unfilled", "pixel clip"};
     using enum Transparency;

@@ -284,6 +284,39 @@ void DrawEveryBlendModeOnPaper(CRenderContext& page) {
     }
 }
 
+// Only what lies in a blend background gets a hole.
+void DrawErased(CRenderContext& page) {
+    CFillSolid eraser;
+    eraser.SetBlendMode(Fill::Erase);
+    const auto draw = [&](int top, COLORREF colour) {
+        FillBox(page, CRect(20'000, top, 180'000, top + 70'000), colour);
+        const CBrushSession erasing(&page, &eraser, nullptr);
+        page.Ellipse(CRect(30'000, top + 10'000, 80'000, top + 60'000));
+        page.Rectangle(CRect(120'000, top + 10'000, 170'000, top + 60'000));
+    };
+    FillBox(page, CRect(60'000, 0, 140'000, 200'000), RGB(250, 220, 60));
+    draw(20'000, blue);
+    page.PushBlendBackground({});
+    draw(110'000, coral);
+    page.PopBlendBackground(false);
+}
+
+void DrawPicturesInTheColoursOfBrushes(CRenderContext& page) {
+    const auto picture = MakePicture("grey");
+    const auto linear  = CGDIBrush::CreateLinearFillBrush(middle, coral, blue);
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+    {
+        const CBrushSession plain(&page, coral);
+        page.DrawBitmap(picture.get(), CRect(10'000, 10'000, 90'000, 90'000));
+    }
+    const CBrushSession brush(&page, *linear);
+    page.DrawBitmap(picture.get(), CRect(100'000, 10'000, 190'000, 90'000));
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    page.DrawBitmap(picture.get(), CRect(50'000, 100'000, 150'000, 160'000));
+    page.SetRCFlag(RC_Flags::RecolourBitmaps, false);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -323,7 +356,14 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawEveryBlendModeOnPaper},
                          {"tree-pdf", DrawEveryBlendModeOnPaper},
                          {"tree-ps", DrawEveryBlendModeOnPaper},
-                         {"tree-pdf", DrawTranslucentDots}};
+                         {"tree-pdf", DrawTranslucentDots},
+                         {"screen", DrawErased},
+                         {"pdf", DrawErased},
+                         {"pdf-mask", DrawErased},
+                         {"tree-pdf", DrawErased},
+                         {"tree-ps", DrawErased},
+                         {"pdf", DrawPicturesInTheColoursOfBrushes},
+                         {"pdf-press", DrawPicturesInTheColoursOfBrushes}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

@@ -141,6 +141,8 @@ public:
         target.PushLayer(name, visible, prints);
     }
     void EndLayer() { target.PopLayer(); }
+    void PushBlendBackground(const CRect& pixels) { target.PushBlendBackground(pixels); }
+    void PopBlendBackground(bool keep) { target.PopBlendBackground(keep); }
     void PushLayer(const RenderContextLayer& layer) {
         target.PushTransparencyGroup(CRect(), {.blendMode = layer.blendMode,
                                                .opacity   = BYTE(layer.opacity),
