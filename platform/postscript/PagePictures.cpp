@@ -2,6 +2,7 @@
 #include "platform/base/Text.h"
 #include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
+#include "platform/gdi/DeviceContext.h"
 #include "platform/postscript/Painter.h"
 
 #include <utility>
@@ -10,6 +11,8 @@ namespace postscript {
 namespace {
 
 constexpr size_t streamSlack = 1024;
+
+T2DLtGeneral FromPixels(CSize size) { return T2DLtScale(1. / size.cx, -1. / size.cy) + T2DLtTranslate(0, 1); }
 
 // The samples of a picture, and what they stand for
 struct Samples {
@@ -97,6 +100,65 @@ struct Samples {
     BYTE           levels[4][256] = {};
 };
 
+// A shading comes as a picture of its box, empty around the shading, with a clip that is a little too wide or
+// cuts through pixels. There its colours go on, or the emptiness would show as a dark rim.
+void SpreadShading(std::string& data, const Samples& samples, const Path& clip,
+                   const T2DLtGeneral& toPixels) {
+    const CSize  size    = samples.size;
+    const size_t parts   = samples.components;
+    const auto   pixelAt = [&](int x, int y) { return data.begin() + y * samples.rowBytes + x * parts; };
+    const auto   isBlank = [&](int x, int y) {
+        return std::all_of(pixelAt(x, y), pixelAt(x, y) + parts, [](char c) { return c == 0; });
+    };
+    const int right = size.cx - 1, bottom = size.cy - 1;
+    if (samples.depth != 8 || !samples.palette.empty() ||
+        !(isBlank(0, 0) || isBlank(right, 0) || isBlank(0, bottom) || isBlank(right, bottom)))
+        return;
+    const HBITMAP inside = pixels::PixelStore::Make(size.cx, size.cy, pixels::Layout::Bgr32);
+    if (!inside)
+        throw std::bad_alloc();
+    CDC dc;
+    dc.SelectBitmap(inside);
+    dc.Paint(ToCurves(clip, toPixels), gdi::GetStockBrush(WHITE_BRUSH), R2_COPYPEN);
+
+    const pixels::View mask     = inside->GetView();
+    const auto         isInside = [&](int x, int y) {
+        return x >= 0 && y >= 0 && x < size.cx && y < size.cy && mask.Row(y)[4 * x + 1] != 0;
+    };
+    std::vector<BYTE> isEmpty(size_t(size.cx) * size.cy);
+    int64_t           around = 0, empty = 0;
+    for (int y = 0; y < size.cy; ++y)
+        for (int x = 0; x < size.cx; ++x) {
+            const bool blank = isBlank(x, y), isOut = !isInside(x, y);
+            around += isOut;
+            empty += isOut && blank;
+            isEmpty[size_t(y) * size.cx + x] = blank && !(isInside(x - 2, y) && isInside(x + 2, y) &&
+                                                          isInside(x, y - 2) && isInside(x, y + 2));
+        }
+    if (around == 0 || empty < around * 9 / 10) // a photograph, say
+        return;
+
+    // From the next colour in the row; then whole rows
+    int lastRow = -1;
+    for (int y = 0; y < size.cy; ++y) {
+        const BYTE* const row  = &isEmpty[size_t(y) * size.cx];
+        int               from = int(std::find(row, row + size.cx, 0) - row);
+        if (from == size.cx) {
+            if (lastRow >= 0)
+                std::copy_n(pixelAt(0, lastRow), samples.rowBytes, pixelAt(0, y));
+            continue;
+        }
+        for (int x = 0; x < size.cx; ++x)
+            if (row[x])
+                std::copy_n(pixelAt(from, y), parts, pixelAt(x, y));
+            else
+                from = x;
+        for (int above = y - 1; lastRow < 0 && above >= 0; --above)
+            std::copy_n(pixelAt(0, y), samples.rowBytes, pixelAt(0, above));
+        lastRow = y;
+    }
+}
+
 } // namespace
 
 void Painter::DrawImage(const GraphicsState& state, Object image) {
@@ -114,8 +176,11 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
     Require(pixels <= TovixIMG::Codec::GetPixelLimit() - pixelsSent);
     pixelsSent += pixels;
     Spend(pointsLeft, 16);
-    const std::string data = ReadStream(image, samples.rowBytes * size.cy + streamSlack);
+    std::string data = ReadStream(image, samples.rowBytes * size.cy + streamSlack);
     Require(data.size() >= samples.rowBytes * size.cy);
+    const T2DLtGeneral fromPixels = FromPixels(size) + state.toDevice;
+    if (state.clip && fromPixels.HasInverse())
+        SpreadShading(data, samples, state.clip->path, fromPixels.GetInverse());
 
     if (samples.isStencil) {
         std::vector<BYTE> inked(pixels);
@@ -170,7 +235,7 @@ void Painter::DrawStencil(const GraphicsState& state, CSize size, std::vector<BY
         return;
     }
 
-    const T2DLtGeneral fromPixels = T2DLtScale(1. / size.cx, -1. / size.cy) + T2DLtTranslate(0, 1) + toDevice;
+    const T2DLtGeneral fromPixels = FromPixels(size) + toDevice;
     Path               runs;
     for (int y = 0; y < size.cy; ++y)
         for (auto start = rowAt(y); (start = std::find(start, rowAt(y + 1), 1)) != rowAt(y + 1);) {

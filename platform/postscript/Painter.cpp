@@ -94,6 +94,15 @@ bool IsUneven(const T2DLtGeneral& m) {
     return std::abs(across - down) + std::abs(m.m11 * m.m12 + m.m21 * m.m22) > across / 100;
 }
 
+std::array<double, 3> ToRgb(Object colour) {
+    const std::vector<double> parts = ToNumbers(colour, 3);
+    return {parts[0], parts[1], parts[2]};
+}
+
+} // namespace
+
+// ---- Paths
+
 T2DPolyDblCurve ToCurves(const Path& path, const T2DLtGeneral& transform) {
     T2DPolyDblCurve shape;
     const auto      at = [&](size_t i) { return transform.ApplyTo(T2DDblPoint(path.points[i])); };
@@ -111,15 +120,6 @@ T2DPolyDblCurve ToCurves(const Path& path, const T2DLtGeneral& transform) {
     std::erase_if(shape.curves, [](const T2DDblCurve& figure) { return figure.points.size() < 2; });
     return shape;
 }
-
-std::array<double, 3> ToRgb(Object colour) {
-    const std::vector<double> parts = ToNumbers(colour, 3);
-    return {parts[0], parts[1], parts[2]};
-}
-
-} // namespace
-
-// ---- Paths
 
 void Path::Add(PathOperator kind, CPoint point) {
     if (kind == MoveTo)

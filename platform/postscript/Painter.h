@@ -1,6 +1,7 @@
 // The insides of the page reader, for the sources of this room only
 #pragma once
 
+#include "platform/geometry/Curve.h"
 #include "platform/geometry/Transform.h"
 #include "platform/postscript/PageReader.h"
 
@@ -44,6 +45,8 @@ struct Path {
     CRect    GetBox() const;
     PSDVPATH Lend(size_t first = 0, size_t count = std::dynamic_extent) const;
 };
+
+T2DPolyDblCurve ToCurves(const Path&, const T2DLtGeneral&);
 
 struct ClipPath {
     std::shared_ptr<const ClipPath> outer;

@@ -420,6 +420,24 @@ TEST(EpsImport, StripesRunThroughTheCellsOfAPattern) {
     }
 }
 
+TEST(EpsImport, AShadingHasNoDarkRim) {
+    const std::string ramp = "/Function << /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 1 0] /C1 [1 .5 0] >> ";
+    for (const std::string& shading :
+         {"/ShadingType 3 /Coords [36 18 0 36 18 15.3] " + ramp,
+          std::string("/ShadingType 4 /DataSource [0 10 2 1 0 0  0 61 9 1 1 0  0 33 34 1 0 0] ")}) {
+        const auto document = Imported(Program("<< /ColorSpace /DeviceRGB " + shading + ">> shfill"));
+        ASSERT_TRUE(document);
+        for (const int pixelsPerPoint : {1, 3, 8}) {
+            const auto page = Played(*document, {0, 0, 72, 36}, pixelsPerPoint);
+            int        dark = 0;
+            for (int y = 0; y < 36 * pixelsPerPoint; ++y)
+                for (int x = 0; x < 72 * pixelsPerPoint; ++x)
+                    dark += (GetColour(*page, x, y) & 255) < 250; // its red is full, as the paper's
+            EXPECT_EQ(dark, 0) << shading << pixelsPerPoint;
+        }
+    }
+}
+
 TEST(EpsImport, WhatGoesBackTooFarKeepsThePage) {
     for (const std::string back : {"grestoreall ", "grestore grestore "}) {
         const auto document = Imported(Program("gsave 9 9 translate " + back + redPage));
