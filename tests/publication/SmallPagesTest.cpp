@@ -223,6 +223,15 @@ void DrawInksUpsideDownInAWarp(CRenderContext& page) {
     page.DrawBitmap(MakePicture("inks").get(), CRect(45'000, 150'000, 155'000, 50'000));
 }
 
+// What has the colour is left out, the right way round and mirrored.
+void DrawKeyedPicturesInAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    FillBox(page, middle, gold);
+    for (const CRect box : {CRect(45'000, 50'000, 95'000, 150'000), CRect(155'000, 50'000, 105'000, 150'000)})
+        page.DrawBitmap(MakePicture("colour key").get(), box);
+}
+
 void DrawRope(CRenderContext& page) {
     const CFillSolid  green(RGB(60, 160, 90));
     const CPenSession pen(&page, &green, MakeLine("rope", 24'000).get());
@@ -347,6 +356,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawBorderUnderAWarp},
                          {"target", DrawBorderThatShrinksUnderAWarp},
                          {"target", DrawInksUpsideDownInAWarp},
+                         {"target", DrawKeyedPicturesInAWarp},
                          {"wide-target", DrawRope},
                          {"own", DrawRecolouredByASwatch},
                          {"pdf", DrawLinesOnOneSide},

@@ -8,6 +8,7 @@
 #include "platform/raster/Rasterizer.h"
 #include "platform/raster/Sampler.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/colour/ColOrder.h"
 #include "src/fills/SpanMaps.h"
@@ -89,10 +90,10 @@ View Convert(const View& picture, const CRect& part) {
 View GetPicture(const Kernel::CBaseBitmap* bitmap, bool opaque) {
     if (!bitmap)
         return {};
-    bitmap->IsTransparent(); // settles whether its alpha counts
-    View whole        = *bitmap;
-    whole.alphaCounts = whole.alphaCounts && !opaque;
-    const CRect part  = Intersection(bitmap->GetClipRect(), WholeOf(whole));
+    const auto* const drawn = dynamic_cast<const CBitmap*>(bitmap);
+    View              whole = drawn ? GetDrawnPixels(*drawn) : View(*bitmap);
+    whole.alphaCounts       = whole.alphaCounts && !opaque;
+    const CRect part        = Intersection(bitmap->GetClipRect(), WholeOf(whole));
     return whole.IsEmpty() || part.IsRectEmpty() ? View()
            : part == WholeOf(whole)              ? whole
                                                  : Convert(whole, part);
