@@ -26,9 +26,10 @@ struct ImageOptions {
     int         quality     = 85;
 
     Mask mask =
-        NoMask; // one bit hides where alpha is 0; Fitting is the least that holds the alpha and is allowed
-    Ref   spot; // a grey picture in this ink: black is all of it
-    Bytes original; // a JPEG or PNG file of these pixels, taken as it is when it is no larger
+        NoMask;  // one bit hides where alpha is 0; Fitting is the least that holds the alpha and is allowed
+    Ref    spot; // a grey picture in this ink
+    double spotStrength = 1; // of its black
+    Bytes  original;         // a JPEG or PNG file of these pixels, taken as it is when it is no larger
 };
 
 // What of a picture in inks lies on the plate of a spot colour

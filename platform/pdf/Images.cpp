@@ -400,10 +400,8 @@ Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, 
                                      std::move(alpha));
 }
 
-// Black of a grey picture is all of its ink.
-Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spots) {
-    const bool isGreyInk = spots && image.channels == 1;
-    Syntax     entries   = parts.New() << "/BitsPerComponent" << image.bits << "/ColorSpace";
+Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spots, double strength = 1) {
+    Syntax entries = parts.New() << "/BitsPerComponent" << image.bits << "/ColorSpace";
     if (spots)
         entries << spots;
     else if (image.palette.empty())
@@ -414,8 +412,10 @@ Syntax DescribeColours(Document::Parts& parts, const Encoded& image, Ref spots) 
         entries << "[/Indexed" << GetSpaceName(image.greyPalette ? Colour::Grey : Colour::Rgb)
                 << int(image.palette.size() / (image.greyPalette ? 1 : 3)) - 1 << Literal{image.palette}
                 << "]";
-    if (isGreyInk || image.inverted)
-        entries << (isGreyInk ? "/Decode[1 0]" : "/Decode[1 0 1 0 1 0 1 0]");
+    if (spots && image.channels == 1) // light becomes ink
+        entries << "/Decode[" << strength << "0]";
+    else if (image.inverted)
+        entries << "/Decode[1 0 1 0 1 0 1 0]";
     return entries << image.stream.entries;
 }
 
@@ -424,7 +424,7 @@ Stream PackPicture(Document::Parts& parts, const std::string& entries, Samples& 
                    const std::optional<Indexed>& indexed, std::optional<Encoded> rival,
                    const ImageOptions& options, int level) {
     const auto describe = [&](const Encoded& image) {
-        return entries + DescribeColours(parts, image, options.spot).text;
+        return entries + DescribeColours(parts, image, options.spot, options.spotStrength).text;
     };
     bool       settled = rival && options.compression == ImageOptions::Original;
     const bool fax     = options.compression == ImageOptions::Fax && indexed && indexed->FitsGreysOf(1);
@@ -656,9 +656,10 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
         Read(picture, plates, options.mask != ImageOptions::NoMask && picture.HasTransparency(),
              parts->file.TakeSpare());
     // An original shows the same pixels, so it makes no other picture of them.
-    const int         numbers[] = {view.width,          view.height,     samples.channels,
-                                   options.compression, options.quality, alpha.width > 0 ? options.mask : 0,
-                                   options.spot.number};
+    const int         numbers[] = {view.width,          view.height,
+                                   samples.channels,    options.compression,
+                                   options.quality,     alpha.width > 0 ? options.mask : 0,
+                                   options.spot.number, int(options.spotStrength * 1000)};
     const Fingerprint fingerprint(
         {{reinterpret_cast<const BYTE*>(numbers), sizeof numbers}, samples.bytes, alpha.bytes});
     if (const auto known = parts->pictures.find(fingerprint); known != parts->pictures.end()) {

@@ -59,7 +59,7 @@ std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* co
 std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
     if (!colour)
         return nullptr;
-    if (GetSettingsInForce().retainSpotColour && colour->IsSpotColour()) {
+    if (GetSettingsInForce().retainSpotColour && colour->IsSpotColour() && !GetReColour()) {
         auto linked = colour->GetLinkedSpot();
         return linked ? std::move(linked) : colour->Clone();
     }

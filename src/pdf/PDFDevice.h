@@ -136,6 +136,10 @@ public:
 
     const CGDIBrush* GetBrush() const { return brush; }
 
+    // Recoloured and shaded, a spot colour keeps its plate too.
+    using CCompositeDevice::ProcessDeviceColour;
+    std::unique_ptr<CColour> ProcessDeviceColour(const CColour*, bool cmyk) const override;
+
     void SetCurrentColour(const char* which, const CColour*, bool text); // "fill" or "stroke"
 
     using CCompositeDevice::PolyPolygon;

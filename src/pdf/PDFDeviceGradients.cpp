@@ -8,7 +8,6 @@
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/pdf/PDFDevice.h"
-#include "src/print/DrawModeSep.h"
 #include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
@@ -19,13 +18,15 @@ namespace {
 constexpr size_t   mostSpots         = 4; // in the bands of a gradient
 constexpr unsigned failedPictureText = 458;
 
+bool IsPaper(const CColour& colour) { return (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF; }
+
 // Given that there is one spot colour in it: is there nothing else but paper?
-bool IsOfOneInk(const CFill& fill) {
+bool IsOfOneInk(const CFill& fill, const CColour* recolour) {
     const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
-    return fill.GetReColour() ||
+    return recolour || fill.GetReColour() ||
            (gradient && std::ranges::all_of(gradient->GetColourIntPairs(), [](const CColourIntPair& stop) {
                 const CColour& colour = stop.GetColourOrBlack();
-                return colour.IsSpotColour() || (colour.GetRGB() & 0xFFFFFF) == 0xFFFFFF;
+                return colour.IsSpotColour() || IsPaper(colour);
             }));
 }
 
@@ -74,7 +75,7 @@ bool CPDFDevice::KeepsSpots(const CFill& fill) const {
     if (fill.GetType() < Fill::Gradient || !IsRetainSpotColours() || fill.HasAlphaChannel())
         return false;
     const size_t spots = GetSpots(fill).size();
-    return FitsBands(fill) || (spots == 1 && IsOfOneInk(fill)) ||
+    return FitsBands(fill) || (spots == 1 && IsOfOneInk(fill, GetReColour())) ||
            (spots > 0 && spots <= GetMostPlates() && IsCMYK());
 }
 
@@ -87,65 +88,74 @@ bool CPDFDevice::StaysOnItsPlate(const CColour& colour) const {
     return IsRetainSpotColours() && colour.IsSpotColour() && !colour.IsRegistration();
 }
 
-// Those that the fill is painted with, one for each plate
+// Those that the fill is painted with, one for each plate. The registration colour has no plate of its own to
+// share, so it must be alone.
 ColourList CPDFDevice::GetSpots(const CFill& fill) const {
-    ColourList spots;
-    const auto add = [&](const CColour& colour) {
-        if (!StaysOnItsPlate(colour))
-            return;
-        auto linked = colour.GetLinkedSpot();
-        auto spot   = linked ? std::move(linked) : colour.Clone();
-        spot->SetTint(0);
-        if (std::ranges::none_of(spots,
-                                 [&](const auto& known) { return known->GetName() == spot->GetName(); }))
-            spots.push_back(std::move(spot));
-    };
-    if (fill.GetReColour())
-        add(*fill.GetReColour());
-    else if (const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
-             gradient && fill.GetFillType() != Fill::Bitmap) // which has stops for recolouring
+    const auto* const           gradient = dynamic_cast<const CFillGradient*>(&fill);
+    std::vector<const CColour*> painted;
+    if (const CColour* const recolour = GetReColour() ? GetReColour() : fill.GetReColour())
+        painted.push_back(recolour);
+    else if (gradient && fill.GetFillType() != Fill::Bitmap) // which has stops for recolouring
         for (const CColourIntPair& stop : gradient->GetColourIntPairs())
-            add(stop.GetColourOrBlack());
+            painted.push_back(&stop.GetColourOrBlack());
+
+    const bool registered = IsRetainSpotColours() && std::ranges::any_of(painted, &CColour::IsRegistration) &&
+                            std::ranges::all_of(painted, [](const CColour* colour) {
+                                return colour->IsRegistration() || IsPaper(*colour);
+                            });
+    ColourList spots;
+    for (const CColour* const colour : painted) {
+        if (!StaysOnItsPlate(*colour) && !(registered && colour->IsRegistration()))
+            continue;
+        auto spot = colour->NewAsUnlinked();
+        spot->SetTint(0);
+        if (std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *spot); }))
+            spots.push_back(std::move(spot));
+    }
     return spots;
 }
 
-// By the draw modes that make plates. The first colour chooses the model that the page shows. What the device
-// changes about colours leaves those with a plate as they are.
+// In the passes of a picture. The first colour chooses the model that the page shows.
 auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
-    Separated        separated;
-    CDrawModeSepCMYK process;
-    const ColourList spots = GetSpots(fill);
-    for (const auto& spot : spots) {
-        process.AddExcludedColour(spot.get());
-        separated.spots.push_back(MakeSpotColour(spot.get()));
-    }
+    Separated  separated;
     const bool cmyk     = IsShownInInks(fill.GetColourIntPairs().front().GetColourOrBlack());
-    const auto getStops = [&](bool changed, bool inInks, const CDrawMode* mode) {
-        FillDrawing drawing{.colourTransform = GetColourTransform(inInks), .drawMode = mode};
-        if (changed) {
-            drawing.recolour         = GetReColour();
-            drawing.colourAttributes = GetColourAttributes();
-            drawing.shade            = GetShade() != 0 ? std::optional(GetShade()) : std::nullopt;
-        }
-        return fill.GetProcessedStops(drawing);
+    const auto getStops = [&](bool adjusted, bool inInks, const CDrawMode* mode) {
+        return fill.GetProcessedStops({.colourTransform  = GetColourTransform(inInks),
+                                       .recolour         = GetReColour(),
+                                       .drawMode         = mode,
+                                       .colourAttributes = adjusted ? GetColourAttributes() : nullptr,
+                                       .shade = GetShade() != 0 ? std::optional(GetShade()) : std::nullopt});
     };
-    const ColourIntPairs shown[] = {getStops(false, cmyk, GetDrawMode()),
-                                    getStops(true, cmyk, GetDrawMode())},
-                         inks[]  = {getStops(false, true, process.GetBlendingMode()),
-                                    getStops(true, true, process.GetBlendingMode())};
-    for (int i = 0; i < int(shown[0].size()); ++i) {
-        pdf::Mixture& stop   = separated.stops.emplace_back();
-        bool          onSpot = false;
-        for (const auto& spot : spots) {
-            const CDrawModeSepSpot plate(*spot);
-            stop.levels.push_back(BlackOf(getStops(false, true, &plate).GetKYMC(i)) / 255.0);
-            onSpot |= stop.levels.back() > 0;
+    PlatePasses(this, true, GetDrawMode()).Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
+        const ColourIntPairs inks = getStops(true, true, mode);
+        separated.stops.resize(inks.size());
+        for (int i = 0; i < int(inks.size()); ++i) {
+            const DWORD          kymc   = inks.GetKYMC(i);
+            std::vector<double>& levels = separated.stops[i].levels;
+            if (spot)
+                levels.insert(levels.end() - 4, CyanOf(kymc) / 255.0);
+            else
+                levels = {CyanOf(kymc) / 255.0, MagentaOf(kymc) / 255.0, YellowOf(kymc) / 255.0,
+                          BlackOf(kymc) / 255.0};
         }
-        const DWORD kymc = inks[!onSpot].GetKYMC(i);
-        for (const BYTE ink : {CyanOf(kymc), MagentaOf(kymc), YellowOf(kymc), BlackOf(kymc)})
-            stop.levels.push_back(ink / 255.0);
-        const ColourIntPairs& look = shown[!onSpot];
-        stop.shown                 = ToProcessColour(cmyk ? look.GetKYMC(i) : look.GetRGB(i), cmyk);
+        if (spot)
+            separated.spots.push_back(MakeSpotColour(spot.get()));
+        return true;
+    });
+    if (const ColourList spots = GetSpots(fill); spots.size() == 1 && spots[0]->IsRegistration()) {
+        separated.spots = {MakeSpotColour(spots[0].get())};
+        for (pdf::Mixture& stop : separated.stops)
+            stop.levels = {stop.levels.back(), 0, 0, 0, 0};
+    }
+
+    // What is changed about other colours leaves the spot colours as they are.
+    const ColourIntPairs shown[] = {getStops(false, cmyk, GetDrawMode()),
+                                    getStops(true, cmyk, GetDrawMode())};
+    for (int i = 0; i < int(separated.stops.size()); ++i) {
+        pdf::Mixture& stop = separated.stops[i];
+        const bool    onSpot =
+            std::any_of(stop.levels.begin(), stop.levels.end() - 4, [](double level) { return level > 0; });
+        stop.shown = ToProcessColour(cmyk ? shown[!onSpot].GetKYMC(i) : shown[!onSpot].GetRGB(i), cmyk);
     }
     return separated;
 }
@@ -207,9 +217,13 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
     const PlatedPicture picture = PlatePasses(this, true, GetDrawMode()).Make([&](const CDrawMode* mode) {
         Kernel::CPtr<CBitmap> drawn = Kernel::MakePtr<CCMYKBitmap>(std::max(int(across * pixels), 1),
                                                                    std::max(int(down * pixels), 1), 32);
-        if (!fill.Draw_LPF(drawn.get(), {.transform       = T2DLtGeneral(drawn->GetClipRect(), box),
-                                         .colourTransform = GetColourTransform(true),
-                                         .drawMode        = mode}))
+        if (!fill.Draw_LPF(drawn.get(),
+                           {.transform        = T2DLtGeneral(drawn->GetClipRect(), box),
+                            .colourTransform  = GetColourTransform(true),
+                            .recolour         = GetReColour(),
+                            .drawMode         = mode,
+                            .colourAttributes = GetColourAttributes(),
+                            .shade            = GetShade() != 0 ? std::optional(GetShade()) : std::nullopt}))
             drawn = nullptr;
         return drawn;
     });

@@ -25,7 +25,7 @@ using Transparency = CompositeSettings::Transparency;
 constexpr double   unitsPerInch = 72000;
 constexpr unsigned coarseText = 457, failureText = 458;
 
-// The plate of a spot colour in a picture. What is in one is neither recoloured nor shaded, as in shapes.
+// The plate of a spot colour, which takes nothing else but what is registered
 class PlateMode : public CDrawModeSepSpot {
 public:
     using CDrawModeSepSpot::CDrawModeSepSpot;
@@ -35,14 +35,14 @@ public:
     using CDrawModeSepSpot::Process;
     void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform,
                  const CColour* recolour, const CColour* colour, int shade) const override {
-        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour))
+        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour, shade))
             *red = *green = *blue = 255 - *ink;
         else
             CDrawModeSepSpot::Process(red, green, blue, transform, ToOwn(recolour), colour, shade);
     }
     void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform* transform,
                  const CColour* recolour, const CColour* colour, int shade) const override {
-        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour))
+        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour, shade))
             *cyan = *magenta = *yellow = *black = *ink;
         else
             CDrawModeSepSpot::Process(cyan, magenta, yellow, black, transform, ToOwn(recolour), colour,
@@ -55,13 +55,16 @@ public:
 
 private:
     // Nothing: that depends on what is recoloured, or registered.
-    std::optional<BYTE> GetEvenInk(const CColour* recolour, const CColour* colour) const {
-        if (HoldsSpot(colour)) {
-            const int kept = 100 - std::clamp<int>(colour->GetTint(), 0, 100);
-            return ShareAPlate(*colour, *GetColour()) ? BYTE(MulDiv(255, kept, 100)) : BYTE(0);
-        }
+    std::optional<BYTE> GetEvenInk(const CColour* recolour, const CColour* colour, int shade) const {
         const CColour* const given = recolour ? ToOwn(recolour) : colour;
-        return given && given->IsSpotColour() ? std::nullopt : std::optional(BYTE(0));
+        if (!given || !given->IsSpotColour() ||
+            (!recolour && HoldsSpot(colour) && !ShareAPlate(*colour, *GetColour())))
+            return BYTE(0);
+        if (recolour || !HoldsSpot(colour))
+            return std::nullopt;
+        const int kept =
+            (100 - std::clamp<int>(colour->GetTint(), 0, 100)) * (100 - std::clamp(shade, 0, 100));
+        return BYTE(MulDiv(255, kept, 10'000));
     }
 
     // Null for the colour of another plate
@@ -312,6 +315,8 @@ bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const 
         return false;
     GetContent().GetEffects().overprint = WantOverprint(colour, false);
     image.options.spot                  = MakeSpotColour(colour);
+    if (colour)
+        image.options.spotStrength = (100 - std::clamp<int>(colour->GetTint(), 0, 100)) / 100.0;
     return DrawPlainBitmap(grey ? *grey : bitmap, image);
 }
 

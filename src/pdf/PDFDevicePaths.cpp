@@ -223,6 +223,19 @@ void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool
     which&& std::string_view(which) == "stroke" ? content.SetStroke(paint) : content.SetFill(paint);
 }
 
+std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
+    const CColour* const recolour = GetReColour();
+    const CColour* const spot     = recolour ? recolour : colour;
+    if (!colour || !StaysOnItsPlate(*spot) || (!recolour && GetShade() == 0))
+        return CCompositeDevice::ProcessDeviceColour(colour, cmyk);
+    const auto  plate = MakePlateMode(*spot);
+    const DWORD inks = GetProcessedColourValue(GetColourAttributes(), GetColourTransform(true), true, *colour,
+                                               recolour, plate.get(), GetShade());
+    auto        tinted = spot->NewAsUnlinked();
+    tinted->SetTint(short(100 - RoundHalfUp(CyanOf(inks) / 2.55)));
+    return tinted;
+}
+
 // ---- The state of a path
 
 void CPDFDevice::ApplyBlendMode(int mode) {

@@ -472,7 +472,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     // A reader's dashes do not stretch to end on a vertex, and its lines have one width all round.
     const Names pdf = ripped + Names{"line=dashed", "* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
-    const Names spots = {"recolour", "brightness"}, mixed = spots + Names{"* blend"};
+    const Names spots = {"brightness", "* blend"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"* blend"};
     // The own metafile records only some of the state. A fill is stored without its recolouring, and a
@@ -507,15 +507,14 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"pdf", Pdf(Context, PDFSettings::Pdf15, Alpha), InColours, pdf + blends},
         {"pdf-mask", Pdf(Context, PDFSettings::Pdf13, Mask), InColours, pdf},
         {"pdf-strips", Pdf(Context, PDFSettings::Pdf13, Strip, true, sideways), Sideways, pdf},
-        {"pdf-press", Pdf(Context, PDFSettings::PdfX1a, None), InInks, pdf + mixed},
-        {"pdf-plates", Pdf(Context, PDFSettings::PdfX1a, None, false, {}, true), InPlates, pdf + spots},
-        {"pdf-inks", Pdf(Context, PDFSettings::Pdf15, Alpha, false, {}, true), InPlates,
-         pdf + spots + blends},
+        {"pdf-press", Pdf(Context, PDFSettings::PdfX1a, None), InInks, pdf + spots},
+        {"pdf-plates", Pdf(Context, PDFSettings::PdfX1a, None, false, {}, true), InPlates, pdf},
+        {"pdf-inks", Pdf(Context, PDFSettings::Pdf15, Alpha, false, {}, true), InPlates, pdf + blends},
         {"tree-pdf", Pdf(Tree, PDFSettings::Pdf15, Alpha), WithGroups, pdf + tree},
         {"tree-pdf-mask", Pdf(Tree, PDFSettings::Pdf13, Mask, true), WithGroups, pdf + tree},
         {"tree-pdf-plates", Pdf(Tree, PDFSettings::PdfX1a, None, false, {}, true), InPlates,
-         pdf + tree + spots + Names{"group"}},
-        {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + mixed},
+         pdf + tree + Names{"group"}},
+        {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + spots},
         {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ripped},
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
          Sideways, ripped},

@@ -954,6 +954,81 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
         }
 }
 
+// In the strength that the printer's plates have
+TEST_F(Pages, WhatIsRecolouredOrShadedKeepsItsPlate) {
+    CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), half(MakeKymc(220, 0, 110, 0), u"Lagoon", 50);
+    lagoon.SetIsSpotColour(true);
+    half.SetIsSpotColour(true);
+    const auto grey = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    grey->Clear(0x808080);
+    const CTransparencyFlat faded(BYTE(128));
+    const CCMYKColour       cyan(MakeKymc(255, 0, 0, 0));
+    const CGDIBrush         fadedPicture(CGDIBrush::GetNull()->GetFill(), &faded);
+    const auto              ramp = [](const CColour& colour) {
+        CFillLinear fill;
+        fill.Clear();
+        fill.Add(colour, 0);
+        fill.Add(CRGBColour(0xFFFFFF), GradientEnd);
+        fill.SetDefaultControls(Points(0, 0, 40, 40));
+        return fill;
+    };
+    const CFillLinear greys = ramp(CRGBColour(RGB(64, 64, 64))), registered = ramp(CRegistrationColour());
+    CFillBitmap       pictured;
+    pictured.SetBitmapForFill(grey);
+    pictured.SetControlsForNonTiling(Points(0, 0, 40, 40));
+
+    struct Cell {
+        const char*     name;
+        const CColour*  recolour;
+        const CGDIBrush brush;
+        int             shade   = 0;
+        bool            picture = false;
+    };
+    const Cell cells[] = {{"a picture in a tint", &half, CGDIBrush(), 0, true},
+                          {"a faded picture", &lagoon, fadedPicture, 0, true},
+                          {"a shaded picture", &lagoon, CGDIBrush(), 50, true},
+                          {"a shaded shape", nullptr, CGDIBrush(&lagoon), 50},
+                          {"a grey shape", &lagoon, CGDIBrush(RGB(128, 128, 128))},
+                          {"a translucent shape", &lagoon, CGDIBrush(RGB(128, 128, 128), 128)},
+                          {"a picture fill", &lagoon, CGDIBrush(&pictured, nullptr)},
+                          {"a gradient", &lagoon, CGDIBrush(&greys, nullptr)},
+                          {"a gradient in every ink", nullptr, CGDIBrush(&registered, nullptr)},
+                          {"what is no longer in it", &cyan, CGDIBrush(&lagoon)}};
+    const auto draw    = [&](CRenderContext& context) {
+        for (size_t i = 0; i < std::size(cells); ++i) {
+            const Cell&             cell = cells[i];
+            const CTransformSession place(&context, T2DLtTranslate(double(i) * 40'000, 0));
+            const CBrushSession     brush(&context, cell.brush);
+            context.PushReColour(cell.recolour);
+            context.PushShade(cell.shade);
+            cell.picture ? context.DrawBitmap(grey.get(), Points(0, 0, 40, 40))
+                            : context.Rectangle(Points(0, 0, 40, 40));
+            context.PopShade();
+            context.PopReColour();
+        }
+    };
+    const CDrawModeSepSpot mode(lagoon);
+    CBitmapRC              plate;
+    plate.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    plate.PushDrawMode(&mode);
+    draw(plate);
+    plate.PopDrawMode();
+
+    settings.retainSpotColour = true;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::PdfX1a}) {
+        settings.pdfVersion = version;
+        Publish(draw);
+        EXPECT_TRUE(warnings.empty());
+        Separate();
+        const auto printed = GetPlate("Lagoon");
+        for (size_t i = 0; i < std::size(cells); ++i)
+            EXPECT_NEAR(InkAt(*printed, int(i) * 40 + 20, 20),
+                        InkAt(*plate.GetBitmap(), int(i) * 40 + 20, 20), 5)
+                << cells[i].name << version;
+    }
+}
+
 TEST_F(Pages, BoxesLinksAndFieldsLieWhereTheyAreTold) {
     settings.openPageWidth = settings.optimiseForWeb = true;
     Open();

@@ -56,10 +56,9 @@ public:
     }
 
 private:
-    // The device keeps what is in a spot colour as it is, whatever recolours the rest.
     const CDrawMode& ModeFor(const CColour* recolour, const CColour* colour) const {
-        const CColour* const spot = HoldsSpot(colour) ? colour : HoldsSpot(recolour) ? recolour : nullptr;
-        if (!spot)
+        const CColour* const spot = recolour ? recolour : colour;
+        if (!HoldsSpot(spot))
             return beneath;
         const std::scoped_lock lock(noting);
         if (std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *spot); })) {
