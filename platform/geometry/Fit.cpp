@@ -5,7 +5,10 @@
 #include "platform/geometry/Winding.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -144,6 +147,53 @@ void FitRun(T2DCurve& out, std::span<const Point> run, Point startTangent, Point
     FitRun(out, run.subspan(cut), tangent, endTangent, tolerance);
 }
 
+// The ways on which a line from one point passes all later ones within the tolerance
+class Aim {
+public:
+    Aim(Point from, double tolerance) : start(from), tolerance(tolerance) {}
+
+    // Can the line end there? It then has to pass that point too. Beyond its end it passes none.
+    bool Reaches(Point point) {
+        const double distance = start.Distance(point);
+        if (distance < farthest)
+            return false;
+        farthest = distance;
+        if (distance <= tolerance)
+            return true;
+        const double direction = std::atan2(point.y - start.y, point.x - start.x);
+        const double margin    = std::asin(tolerance / distance);
+        if (!std::exchange(aims, true))
+            middle = direction;
+        const double turn = std::remainder(direction - middle, 2 * std::numbers::pi);
+        if (turn < least || turn > most)
+            return false;
+        least = std::max(least, turn - margin);
+        most  = std::min(most, turn + margin);
+        return true;
+    }
+
+private:
+    Point  start;
+    double tolerance, farthest = 0;
+    bool   aims   = false;
+    double middle = 0, least = -std::numbers::pi, most = std::numbers::pi; // turns from the middle
+};
+
+void ThinPolygon(std::span<const CPoint> polygon, double tolerance, T2DArrayPoint& out) {
+    if (polygon.empty())
+        return;
+    out.push_back(polygon[0]);
+    Aim aim(polygon[0], tolerance);
+    for (size_t i = 1; i < polygon.size(); ++i)
+        if (!aim.Reaches(polygon[i])) {
+            out.push_back(polygon[i - 1]);
+            aim = Aim(polygon[i - 1], tolerance);
+            aim.Reaches(polygon[i]);
+        }
+    if (polygon.size() > 1)
+        out.push_back(polygon.back());
+}
+
 } // namespace
 
 void T2DGeometry::FitCurve(T2DCurve* out, std::span<const CPoint> polygon, bool closed, double tolerance) {
@@ -171,6 +221,23 @@ void T2DGeometry::FitCurve(T2DCurve* out, std::span<const CPoint> polygon, bool 
             first = end;
         }
     out->SetIsClosed(closed);
+}
+
+void T2DGeometry::Thin(T2DArrayPoint* points, std::vector<int>* counts, double tolerance) {
+    std::span<const CPoint> rest = *points;
+    T2DArrayPoint           kept;
+    const auto              thin = [&](int count) {
+        const auto   polygon = rest.first(std::min<size_t>(std::max(count, 0), rest.size()));
+        const size_t before  = kept.size();
+        rest                 = rest.subspan(polygon.size());
+        ThinPolygon(polygon, tolerance, kept);
+        return int(kept.size() - before);
+    };
+    if (counts)
+        std::ranges::transform(*counts, counts->begin(), thin);
+    else
+        thin(int(rest.size()));
+    *points = std::move(kept);
 }
 
 void T2DGeometricLineOperations::Split(const T2DPolyPolygon& lines, const T2DPolyPolygon& area, T2DFill rule,

@@ -1,5 +1,6 @@
 // Shapes and pictures under the mesh stack
 #include "platform/base/Verify.h"
+#include "platform/geometry/Fit.h"
 #include "platform/raster/Plane.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourChain.h"
@@ -227,6 +228,7 @@ void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) 
         mesh.ApplyTo(points, counts, std::min(accuracy, toMesh.ApplyTo(accuracy)), toMesh);
         return true;
     });
+    T2DGeometry::Thin(points, counts, GetRasterTransform().GetInverse().ApplyTo(1.0 / 128));
 }
 
 Kernel::CPtr<CBitmap> CRenderContext::ApplyMeshStack(const CBitmap* bitmap, const CRect& source,

@@ -1,11 +1,15 @@
 #include "src/rendertarget/WarpMeshDistortion.h"
 
+#include "platform/geometry/Fit.h"
+
 namespace TovixGDI {
 
 void WarpMeshDistortion::DistortFrom(const T2DLtGeneral& toOwnSpace, T2DPolyPolygon& polygons,
                                      double accuracy) const {
-    if (mesh)
-        mesh->ApplyTo(&polygons.points, &polygons.counts, accuracy, toOwnSpace);
+    if (!mesh)
+        return;
+    mesh->ApplyTo(&polygons.points, &polygons.counts, accuracy, toOwnSpace);
+    T2DGeometry::Thin(&polygons.points, &polygons.counts, accuracy / 4);
 }
 
 Kernel::CPtr<CBitmap> WarpMeshDistortion::DistortBitmap(Kernel::CPtr<const CBitmap> picture,

@@ -167,7 +167,22 @@ TEST(FittingHostile, StaysWithinTheTolerance) {
             walk.AddClose();
         ASSERT_LE(FurthestFrom(walk, curve.GetPoints()), 250) << round;
         ASSERT_LE(FurthestFrom(curve.GetPoints(), walk), 250) << round;
+
+        T2DArrayPoint thin = walk;
+        T2DGeometry::Thin(&thin, nullptr, 250);
+        ASSERT_LE(FurthestFrom(thin, walk), 250.001) << round;
+        ASSERT_TRUE(thin.front() == walk.front() && thin.back() == walk.back()) << round;
     }
+}
+
+TEST(Fitting, ACircleNeedsFewPointsAndASpikeItsTip) {
+    T2DPolyPolygon shapes;
+    shapes.points.AppendEllipse({0, 0, 200'000, 200'000}, 10'000);
+    shapes.counts = {int(shapes.points.size())};
+    shapes += T2DPolyPolygon(Path({{0, 0}, {50, 0}, {100, 0}, {70, 0}, {70, 70}}));
+    T2DGeometry::Thin(&shapes.points, &shapes.counts, 10);
+    EXPECT_LE(shapes.counts[0], 320); // chords that leave the circle by ten units are 225 in number
+    EXPECT_EQ(shapes.counts[1], 4);
 }
 
 TEST(Fitting, CirclesComeBackAsFewCubicsAndBoxesAsLines) {
