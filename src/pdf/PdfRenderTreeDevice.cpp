@@ -12,6 +12,7 @@ const RenderTreeDeviceSettings* PdfRenderTreeDevice::GetSettings() const {
 }
 
 CRect PdfRenderTreeDevice::GetBleedBox() { return pdf->GetBleedBox(); }
+CRect PdfRenderTreeDevice::GetShownArea() { return pdf->IsMoved() ? CRect() : pdf->GetCurrentPageSize(); }
 
 bool PdfRenderTreeDevice::SupportsText(const CGDIFont* font, const CString& text, const CWordArray& glyphs,
                                        const T2DLtGeneral&) const {

@@ -13,6 +13,7 @@ public:
 
     const RenderTreeDeviceSettings* GetSettings() const override;
     CRect                           GetBleedBox() override;
+    CRect                           GetShownArea() override;
 
     bool                       SupportsText(const CGDIFont*, const CString&, const CWordArray& glyphs,
                                             const T2DLtGeneral&) const override;

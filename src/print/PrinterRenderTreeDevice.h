@@ -29,6 +29,8 @@ public:
 
     void OnPageAbandoned() override { AbortDoc(); }
 
+    CRect GetShownArea() override { return GetBleedBox(); }
+
 private:
     const class CDrawModeSep* GetPlate() const;
 

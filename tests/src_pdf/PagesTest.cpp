@@ -13,6 +13,7 @@
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/gradients/FillSquare.h"
+#include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleSolid.h"
@@ -449,12 +450,27 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     for (const auto version :
          {PDFSettings::Pdf13, PDFSettings::PdfX3}) { // which take no alpha, whatever is set
         settings.pdfVersion = version;
-        Publish(page);
-        EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
-        std::istringstream list(Ask("pdfimages -list %s | tail -n +3"));
-        for (std::string line; std::getline(list, line);)
-            EXPECT_LE(std::stoi(line.substr(19)), 1700) << line; // 400 points at 300 dpi
+        for (const bool tree : {false, true}) {
+            tree ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05) << tree;
+            std::istringstream list(Ask("pdfimages -list %s | tail -n +3"));
+            for (std::string line; std::getline(list, line);)
+                EXPECT_LE(std::stoi(line.substr(19)), 1700) << line; // 400 points at 300 dpi
+        }
     }
+}
+
+TEST_F(Pages, WhatIsBentHasOnlyThePointsThatItNeeds) {
+    const auto arch = MakePtr<CWarpMesh>();
+    arch->SetFromT2DEnvelopeStyle(1);
+    arch->SetSrcBBox(MixedPage::paper);
+    const CGDIBrush red(RGB(200, 30, 40));
+    Publish([&](CRenderContext& context) {
+        const CMeshSession  bent(&context, arch.get());
+        const CBrushSession paint(&context, red);
+        context.Ellipse(MixedPage::paper);
+    });
+    EXPECT_LE(std::filesystem::file_size(path), 12'000);
 }
 
 TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {

@@ -109,9 +109,11 @@ std::vector<CRect> DeviceRenderTreeVisitor::GetDeviceTiles(bool cmyk, const CRec
 // ---- Nodes
 
 void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, bool clipped) {
-    const CRect extent = node->GetExactBBox(rasterScale, 1);
+    CRect extent = node->GetExactBBox(rasterScale, 1);
     if (extent.IsRectEmpty())
         return;
+    if (const CRect shown = device->GetShownArea(); !shown.IsRectEmpty())
+        extent.IntersectRect(extent, rasterScale.ApplyToMaxRect(shown));
     const T2DLtGeneral& transform = node->GetTransform();
     if (clipped || settings->GetTransparency() != Transparency::None || !transform.IsRotateOrShear() ||
         !transform.HasInverse()) {

@@ -42,6 +42,7 @@ public:
 
     virtual const RenderTreeDeviceSettings* GetSettings() const = 0;
     virtual CRect                           GetBleedBox()       = 0; // the page, in application units
+    virtual CRect GetShownArea() { return {}; } // likewise, beyond which nothing shows; empty: not known
 
     // ---- What it can do
 
