@@ -174,7 +174,7 @@ CPtr<CLineStyle> RandomPaint::MakeLineStyle() {
                                            "vector", "CAD", "dotted CAD"});
     const std::string      rare  = Choose("rarer line", 10, {"chain", "lettered CAD"});
     const CPtr<CLineStyle> style = MakeLine(rare.empty() ? kind : rare, width);
-    if (Has("line in two", 12))
+    if (size != "wide" && Has("line in two", 12)) // wider than its shape, the inner one is a tangle
         style->SetMultiStyle(
             CLineStyle::MultiStyle(Between(CLineStyle::Multi_ThickInner, CLineStyle::Multi_ThinInnerOuter)));
     if (Has("line ends", 35)) {

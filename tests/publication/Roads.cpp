@@ -227,8 +227,11 @@ struct File : TempFolder {
     const CString name = Name("page");
 
     std::string Rip(const std::string& device) const {
-        const Outcome outcome = test::Run(
-            FormatA("gs -q -dSAFER -sDEVICE=%s -r%d -o %s %s", device, dpi, Path("pixels%d"), Path("page")));
+        // It would paint every pixel that a shape touches, which thickens thin ones.
+        constexpr char centresOnly[] = "/.setfilladjust2 where {pop 0 0 .setfilladjust2} if";
+
+        const Outcome outcome = test::Run(FormatA("gs -q -dSAFER -sDEVICE=%s -r%d -o %s -c '%s' -f %s",
+                                                  device, dpi, Path("pixels%d"), centresOnly, Path("page")));
         Require(outcome.status == 0 && outcome.output.empty(), "Ghostscript says: " + outcome.output);
         return Path("pixels1");
     }
@@ -467,10 +470,8 @@ void Page::Draw(TargetPage& target) {
 std::vector<Way> MakeWays(const std::string& pattern) {
     // Devices clip with a hard edge, unless it is feathered.
     const Names ragged = {"* clip ragged"};
-    // Ghostscript paints every pixel that a shape touches, which thickens the thinnest.
-    const Names ripped = ragged + Names{"line width=hair", "line=feather", "line in two"};
     // A reader's dashes do not stretch to end on a vertex, and its lines have one width all round.
-    const Names pdf = ripped + Names{"line=dashed", "* transform=stretch", "* transform=collapse"};
+    const Names pdf = ragged + Names{"line=dashed", "* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
     const Names spots = {"brightness", "* blend"};
     // Polygons that become pictures with alpha lose their blend mode.
@@ -515,19 +516,19 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-pdf-plates", Pdf(Tree, PDFSettings::PdfX1a, None, false, {}, true), InPlates,
          pdf + tree + Names{"group"}},
         {"tree-pdf-press", Pdf(Tree, PDFSettings::PdfX1a, None), WithGroupsInInks, pdf + tree + spots},
-        {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ripped},
+        {"ps", Printer({CPrinterRC::ImageWhole}), InColours, ragged},
         {"ps-strips", Printer({.image = CPrinterRC::ImageStrips, .clipped = true, .view = sideways}),
-         Sideways, ripped},
-        {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ripped},
-        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ripped},
-        {"ps-negative", Printer({.image = CPrinterRC::ImageWhole, .negative = true}), AsNegative, ripped},
+         Sideways, ragged},
+        {"ps-whole", Printer({.image = CPrinterRC::ImageWhole, .wholePage = true}), InColours, ragged},
+        {"ps-uneven", Printer({.image = CPrinterRC::ImageWhole, .down = printed / 2}), InColours, ragged},
+        {"ps-negative", Printer({.image = CPrinterRC::ImageWhole, .negative = true}), AsNegative, ragged},
         {"plates", Printer({.image = CPrinterRC::ImageMask, .plates = true}), InPlates, ragged},
         {"plates-mirrored", Printer({.image = CPrinterRC::ImageMask, .plates = true, .view = mirrored}),
          InMirroredPlates, ragged},
         {"own-plates", OwnMetafile(Printer({.image = CPrinterRC::ImageMask, .plates = true})), InPlates, own},
-        {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree + ripped},
-        {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree + ripped},
-        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + ripped + Names{"group"}},
+        {"tree-ps", TreeOntoAPrinter(false), WithGroups, tree},
+        {"tree-ps-plain", TreeOntoAPrinter(true), WithGroups, tree},
+        {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + Names{"group"}},
         {"wmf", WindowsMetafile(false), InColours, ragged},
         {"emf", WindowsMetafile(true), InColours, ragged},
     };
