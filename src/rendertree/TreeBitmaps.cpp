@@ -65,8 +65,10 @@ Kernel::CPtr<CBitmap> GetRenderTreeSeparation(const RenderTree* tree, CSize size
     if (!drawn->CreateNoFill(page->Width(), page->Height(), light ? 24 : 32,
                              light ? Kernel::ColourOrder::Bgr : Kernel::ColourOrder::Cmyk,
                              Kernel::BitmapOrigin::Top) ||
-        !Kernel::BlendMatteWithAlpha(page->GetView(), light ? 0xFFFFFF : 0) ||
-        !Kernel::CopyPixels(drawn->GetView(), page->GetView()))
+        page->GetView().IsEmpty())
+        return nullptr;
+    Kernel::BlendMatteWithAlpha(page->GetView(), light ? 0xFFFFFF : 0); // a page without alpha has no need
+    if (!Kernel::CopyPixels(drawn->GetView(), page->GetView()))
         return nullptr;
 
     if (mode->CanSeparate(drawn.get())) {
