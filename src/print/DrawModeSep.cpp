@@ -45,6 +45,17 @@ bool IsPlainName(std::string_view text) {
 
 bool IsRegistration(const CColour* colour) { return colour && colour->IsRegistration(); }
 
+// Does the colour print on the plate of the other one? Spot colours go by their names, for a value may be
+// that of another colour, or be off by the rounding of another file. The value tells where a host names none.
+bool PrintsAs(const CColour& drawn, const CColour& ofPlate) {
+    const std::unique_ptr<CColour> linked = drawn.GetLinkedSpot();
+    const CColour&                 colour = linked ? *linked : drawn;
+    const bool                     named  = !colour.GetRealName().empty() && !ofPlate.GetRealName().empty();
+    if (named && (colour.IsSpotColour() || ofPlate.IsSpotColour()))
+        return colour.GetRealName() == ofPlate.GetRealName();
+    return (colour.IsSpotColour() || !ofPlate.IsSpotColour()) && ofPlate.EqualColour(&colour);
+}
+
 bool IsGivenInInks(const CColour* recolour) {
     return recolour && (recolour->IsKindOf(CCMYKColour::GetThisClass()) || recolour->IsRegistration());
 }
@@ -126,13 +137,14 @@ bool CDrawModeSep::CanDrawColour(const CColour& colour) const {
     for (int ink = 0; ink < 4; ++ink)
         if (inkOverPrints[ink] && colour.GetTint() == 0 && IsSolidInk(colour, ink))
             return false;
-    return std::ranges::none_of(overPrintColours,
-                                [&](const auto& over) { return over && colour.IsAShadeOf(over.get()); });
+    return std::ranges::none_of(overPrintColours, [&](const auto& over) {
+        return over && (over->IsSpotColour() ? PrintsAs(colour, *over) : colour.IsAShadeOf(over.get()));
+    });
 }
 
 bool CDrawModeSep::CanDrawColour(BYTE red, BYTE green, BYTE blue, const CColour* colour) const {
     return IsRegistration(colour) || std::ranges::none_of(overPrintColours, [&](const auto& over) {
-               return over && (colour ? over->EqualColour(colour) : over->HasAShadeOf(red, green, blue));
+               return over && (colour ? PrintsAs(*colour, *over) : over->HasAShadeOf(red, green, blue));
            });
 }
 
@@ -216,7 +228,7 @@ bool CDrawModeSepCMYK::IsExcluded(const CColour* recolour, const CColour* colour
         if (!excluded)
             return false;
         if (recolour || colour) // what is recoloured prints as that colour alone
-            return excluded->EqualColour(recolour ? recolour : colour);
+            return PrintsAs(recolour ? *recolour : *colour, *excluded);
         if constexpr (sizeof...(channels) > 0)
             return excluded->HasAShadeOf(channels...);
         return false;
@@ -370,6 +382,18 @@ std::unique_ptr<CDrawMode> CDrawModeSepSpot::Clone() const {
 
 bool CDrawModeSepSpot::IsBlackSpot() const { return IsSolidInk(*spot, 3) || Is(*spot, SolidBlack); }
 
+// What has been recoloured is a shade of that colour's own value.
+template <class... Channels>
+void CDrawModeSepSpot::FindShade(const CColour& recolour, int& amount, Channels... channels) const {
+    if (spot->EqualColour(&recolour)) {
+        spot->HasAShadeOf(channels..., &amount);
+        return;
+    }
+    const auto full = recolour.NewAsUnlinked();
+    full->SetTint(0);
+    full->HasAShadeOf(channels..., &amount);
+}
+
 void CDrawModeSepSpot::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform,
                                const CColour* recolour, const CColour* colour, int shade) const {
     int light = 255;
@@ -380,9 +404,9 @@ void CDrawModeSepSpot::Process(BYTE* red, BYTE* green, BYTE* blue, const CGDICol
                         StrengthOfLight(RGB(*red, *green, *blue), *recolour, colour, shade, transform), 255);
     } else if (!recolour && !colour) {
         spot->HasAShadeOf(*red, *green, *blue, &light);
-    } else if (spot->EqualColour(recolour ? recolour : colour)) {
+    } else if (PrintsAs(recolour ? *recolour : *colour, *spot)) {
         if (recolour)
-            spot->HasAShadeOf(*red, *green, *blue, &light);
+            FindShade(*recolour, light, *red, *green, *blue);
         else
             light = LightOf(*colour);
         light += (255 - light) * std::clamp(shade, 0, 100) / 100;
@@ -404,9 +428,9 @@ void CDrawModeSepSpot::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
                    StrengthOfInks(MakeKymc(*cyan, *magenta, *yellow, *black), colour, shade, transform), 255);
     } else if (!recolour && !colour) {
         spot->HasAShadeOf(*cyan, *magenta, *yellow, *black, &ink);
-    } else if (spot->EqualColour(recolour ? recolour : colour)) {
+    } else if (PrintsAs(recolour ? *recolour : *colour, *spot)) {
         if (recolour)
-            spot->HasAShadeOf(*cyan, *magenta, *yellow, *black, &ink);
+            FindShade(*recolour, ink, *cyan, *magenta, *yellow, *black);
         else
             ink = 255 - LightOf(*colour);
         ink -= ink * std::clamp(shade, 0, 100) / 100;
@@ -417,14 +441,14 @@ void CDrawModeSepSpot::Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* bl
 DWORD CDrawModeSepSpot::Process(const CColour& colour, const CGDIColourTransform* transform) const {
     if (colour.IsRegistration())
         return colour.GetRGB(transform);
-    return colour.IsAShadeOf(spot.get()) ? LightOf(colour) * 0x010101 : 0xFFFFFF;
+    return PrintsAs(colour, *spot) ? LightOf(colour) * 0x010101 : 0xFFFFFF;
 }
 
 void CDrawModeSepSpot::Process(CBitmap* bitmap, const CGDIColourTransform* transform,
                                const CColour* recolour) const {
     if (!bitmap)
         return;
-    if (recolour && (recolour->IsRegistration() || spot->EqualColour(recolour))) {
+    if (recolour && (recolour->IsRegistration() || PrintsAs(*recolour, *spot))) {
         CDrawMode::Process(bitmap, transform, recolour);
     } else if (!recolour && IsBlackSpot()) {
         CReColourBitmapHelper(bitmap, transform, spot.get()).ReColourBitmap();

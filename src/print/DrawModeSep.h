@@ -1,6 +1,6 @@
 // Separations: a page is printed once for each ink, through a mode that turns every colour into the amount of
 // that ink. In RGB it shows as a grey, black for full ink; in inks, all four hold it. The registration colour
-// prints on every plate.
+// prints on every plate, a spot colour on the plate of its name alone.
 #pragma once
 
 #include "platform/objects/EnumNames.h"
@@ -160,6 +160,9 @@ public:
 
 private:
     CDrawModeSepSpot();
+
+    template <class... Channels>
+    void FindShade(const CColour& recolour, int& amount, Channels...) const;
 
     std::unique_ptr<CColour> spot;
 };
