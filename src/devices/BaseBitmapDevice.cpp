@@ -73,7 +73,34 @@ CDC* CBaseBitmapDevice::GetBitmapDC() const {
     return bitmap ? bitmap->GetBitmapDC() : nullptr;
 }
 
+void CBaseBitmapDevice::ShowPlateOf(const CDrawMode* mode) {
+    if (!own.bitmap || !PlateSurface::IsNeeded(mode, own.bitmap->IsCMYK()))
+        own.plate = nullptr;
+    else if (!own.plate || !own.plate->IsFor(*mode))
+        own.plate = std::make_shared<PlateSurface>(*mode, own.bitmap->Size());
+    if (own.plate && own.plate->IsInInks())
+        SetDrawMode(mode->GetBlendingMode());
+}
+
+void CBaseBitmapDevice::ClearPlate() {
+    if (own.plate)
+        own.plate = own.plate->MakeBlank();
+}
+
+pixels::View CBaseBitmapDevice::GetDrawnPixels() const {
+    const pixels::View shown = own.bitmap ? own.bitmap->GetView() : pixels::View();
+    if (!own.plate || shown.IsEmpty())
+        return shown;
+    const pixels::View& drawn = own.plate->GetPixels().view;
+    if (pixels::Describe(shown.layout).bitsPerPixel == 32)
+        for (int y = 0; y < shown.height; ++y)
+            own.plate->TakeOver(drawn.Row(y), shown.Row(y), pixels::IsInk(shown.layout), shown.width);
+    return drawn;
+}
+
 Model CBaseBitmapDevice::GetModel() const {
+    if (own.plate)
+        return own.plate->IsInInks() ? Model::Cmyk : Model::Bgr;
     if (!own.bitmap || own.bitmap->IsBGR())
         return Model::Bgr;
     const Layout layout = own.bitmap->GetIteratorType();
@@ -143,6 +170,7 @@ bool CBaseBitmapDevice::PrepareTarget(Content& content) const {
         return false;
     BlendTarget& target = content.target;
     target.colour       = Plane(own.bitmap->GetView(), CPoint());
+    target.plate        = own.plate;
     if (!target.colour)
         return false;
 
@@ -197,6 +225,9 @@ FillDrawing CBaseBitmapDevice::DescribeFill(const T2DLtGeneral& transform, const
 
 bool CBaseBitmapDevice::PrepareFill(Content& content, const T2DLtGeneral& transform, const CRect& logicalBox,
                                     BlendRule& rule) {
+    const CColour* const solid = state.fill && state.fill->IsSolid() ? state.fill->GetLastColour() : nullptr;
+    if (solid && state.drawMode && !state.drawMode->CanDrawColour(state.reColour ? *state.reColour : *solid))
+        content.area.SetRectEmpty();
     rule.solid = own.plainColour;
     if (rule.solid) {
         rule.colour = own.colour;

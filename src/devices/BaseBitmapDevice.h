@@ -22,7 +22,15 @@ public:
 
     // The target, and its plane of opacities. Null: none.
     void SetBitmap(CBitmap* bitmap) { own.bitmap = bitmap; }
-    void SetAlphaBitmap(CBitmap* alpha) { own.alpha = alpha; }
+
+    // With the mode of a separation, the bitmap shows a plate that is drawn apart; with another or null, what
+    // is drawn on it. Clearing a bitmap clears no plate.
+    void ShowPlateOf(const CDrawMode*);
+    void ClearPlate();
+
+    // The bitmap, or what the plate that it shows is drawn on
+    pixels::View GetDrawnPixels() const;
+    void         SetAlphaBitmap(CBitmap* alpha) { own.alpha = alpha; }
 
     // Without such a plane, 32-bit RGB pixels may keep their opacity themselves.
     void SetKeepsAlpha(bool keeps) { own.keepsAlpha = keeps; }
@@ -36,7 +44,9 @@ public:
     CLtBitmap* GetLtBitmap() const;
     CDC*       GetBitmapDC() const;
 
-    bool IsCMYK() const override { return own.bitmap && own.bitmap->IsCMYK(); }
+    bool IsCMYK() const override { // what is drawn on
+        return own.plate ? own.plate->IsInInks() : own.bitmap && own.bitmap->IsCMYK();
+    }
     bool AlphaDestination() const override { return own.alpha || own.keepsAlpha; }
 
     // A solid colour goes through the colour rules that are in force when it is set.
@@ -143,6 +153,7 @@ private:
         CRect                 blendingRect, clippingRect;
 
         Kernel::CPtr<CBitmapDeviceBlendEntity> entity;
+        std::shared_ptr<const PlateSurface>    plate;
 
         bool             plainColour      = false;
         DWORD            colour           = 0;

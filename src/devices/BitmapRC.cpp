@@ -210,6 +210,8 @@ void CBitmapRC::Clear(DWORD colour) {
     if (!cleared)
         return;
     cleared->Clear(colour);
+    if (CBitmapDevice* const device = GetBitmapDevice())
+        device->ClearPlate();
 
     if (!CanKeepAlpha())
         return;
@@ -358,6 +360,19 @@ std::array<CDC*, 2> CBitmapRC::GetClippedDCs() {
     return {device && needsDevice ? device->GetBitmapDC() : nullptr, GetAlphaBitmapDC()};
 }
 
+void CBitmapRC::PushDrawMode(const CDrawMode* mode) {
+    CRenderContext::PushDrawMode(mode);
+    if (CBitmapDevice* const device = GetBitmapDevice())
+        device->ShowPlateOf(CurrentDrawMode());
+}
+
+const CDrawMode* CBitmapRC::PopDrawMode() {
+    const CDrawMode* const popped = CRenderContext::PopDrawMode();
+    if (CBitmapDevice* const device = GetBitmapDevice())
+        device->ShowPlateOf(CurrentDrawMode());
+    return popped;
+}
+
 // ---- The blend background
 
 void CBitmapRC::PushBlendBackground(const CRect& rect) {
@@ -375,12 +390,13 @@ void CBitmapRC::TakeBlendBackground(const CRect& rect) {
 
     if (backgroundRect.IsRectEmpty()) {
         background = nullptr;
-    } else if (!background || background->Size() != backgroundRect.Size()) {
+    } else if (!background || background->Size() != backgroundRect.Size() ||
+               (GetDevice() && background->IsCMYK() != GetDevice()->IsCMYK())) {
         // In 32 bits, as it is blended
         const int  width = backgroundRect.Width(), height = backgroundRect.Height();
         const auto order = bitmap->GetIteratorType() == pixels::Layout::Rgb32 ? Kernel::ColourOrder::Rgb
                                                                               : Kernel::ColourOrder::Bgr;
-        if (bitmap->IsCMYK())
+        if (GetDevice() ? GetDevice()->IsCMYK() : bitmap->IsCMYK())
             background = Kernel::MakePtr<CCMYKBitmap>(width, height, 32);
         else
             background = Kernel::MakePtr<CLtBitmap>(width, height, 32, order);
@@ -392,8 +408,8 @@ void CBitmapRC::TakeBlendBackground(const CRect& rect) {
 
 void CBitmapRC::UpdateBlendBackground() {
     FinishQueuedDrawing();
-    if (bitmap && GetBlendBackground())
-        Kernel::CopyPixels(*background, *bitmap, &backgroundRect);
+    if (CBitmapDevice* const device = GetBitmapDevice(); bitmap && device && GetBlendBackground())
+        Kernel::CopyPixels(background->GetView(), device->GetDrawnPixels(), &backgroundRect);
 }
 
 void CBitmapRC::PopBlendBackground(bool keep) {

@@ -105,6 +105,10 @@ public:
                       const ClipParameters* = nullptr) override;
     void PopClipArea() override;
 
+    // A separation shows its plate: in RGB as greys, black for full ink; in inks on all four.
+    void             PushDrawMode(const CDrawMode*) override;
+    const CDrawMode* PopDrawMode() override;
+
     // RGB only, and one at a time. To a push, an empty rectangle means everything.
     void PushBlendBackground(const CRect&) override;
     void SetBlendBackground(const CRect&) override;

@@ -38,7 +38,8 @@ public:
           featheredClip(content.clip && content.clip->GetFeatheredPart() ? &content.clip->GetFeatheredPart()
                                                                          : nullptr),
           narrowsCovers(featheredClip || content.mask || content.paper.source),
-          cmyk(content.blender.GetRule().model == pixels::Model::Cmyk) {}
+          cmyk(content.blender.GetRule().model == pixels::Model::Cmyk), plate(target.plate.get()),
+          drawnOn(plate ? plate->GetPixels() : target.colour) {}
 
     void Paint(std::span<const CoverSpan> spans) {
         if (sharpClip && !LieInside(spans, *sharpClip)) {
@@ -46,7 +47,7 @@ public:
             clipped.AssignIntersection(spans, *sharpClip);
             spans = clipped.GetSpans();
         }
-        if (content.blender.BlendsSpans() && !narrowsCovers && &target == &content.target) {
+        if (content.blender.BlendsSpans() && !narrowsCovers && !plate && &target == &content.target) {
             content.blender.Blend(target.colour.view, spans);
             return;
         }
@@ -66,8 +67,8 @@ private:
 
     BlendRun Generate(int x, int y, int length) {
         BlendRun run{.length      = length,
-                     .destination = target.colour.At(x, y),
-                     .nextRow     = GetWayAhead(length, target.colour.view.pitch)};
+                     .destination = drawnOn.At(x, y),
+                     .nextRow     = GetWayAhead(length, drawnOn.view.pitch)};
         if (target.alpha)
             run.destinationAlpha = target.alpha.At(x, y);
         if (target.background)
@@ -98,9 +99,15 @@ private:
     void PaintRun(BlendRun& run, int x, int y, const BYTE* runPaper) {
         if (narrowsCovers)
             NarrowCovers(run, x, y, runPaper);
+        BYTE* const shown       = target.colour.At(x, y);
+        const bool  shownInInks = pixels::IsInk(target.colour.view.layout);
+        if (plate)
+            plate->TakeOver(run.destination, shown, shownInInks, run.length);
         content.blender.Blend(run);
         if (content.paper.source && content.paper.opaque)
             rows::Flatten(run.destination, runPaper, run.covers, cmyk ? 0 : 0xFFFFFFFF, cmyk, run.length);
+        if (plate)
+            plate->Show(run.destination, shown, shownInInks, run.length);
     }
 
     void NarrowCovers(BlendRun& run, int x, int y, const BYTE* runPaper) {
@@ -134,6 +141,8 @@ private:
     const Plane* const                       featheredClip;
     const bool                               narrowsCovers;
     const bool                               cmyk;
+    const PlateSurface* const                plate;
+    const Plane&                             drawnOn;
 
     alignas(32) DWORD fill[pieceLength];
     alignas(32) BYTE fillAlpha[pieceLength], opacities[pieceLength], paper[pieceLength], covers[pieceLength],

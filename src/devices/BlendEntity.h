@@ -5,6 +5,7 @@
 #include "platform/raster/Rasterizer.h"
 #include "platform/raster/Texture.h"
 #include "src/devices/ClipMap.h"
+#include "src/devices/PlateSurface.h"
 #include "src/devices/RowBlender.h"
 #include "src/fills/SpanSource.h"
 
@@ -17,6 +18,8 @@ struct BlendTarget {
     Plane alphaBackground;  // what blend modes see where the alpha plane is 0
     Plane background;       // what erasing reveals
     bool  ownAlpha = false; // the fourth bytes of RGB pixels are their opacities
+
+    std::shared_ptr<const PlateSurface> plate; // which the colours show; null: they are drawn on themselves
 };
 
 struct PaperTexture {

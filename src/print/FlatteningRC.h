@@ -3,6 +3,7 @@
 
 #include "src/colour/DrawMode.h"
 #include "src/devices/AlphaBitmapRC.h"
+#include "src/devices/BitmapDevice.h"
 #include "src/rendertree/output/OutputColours.h"
 
 namespace TovixGDI {
@@ -35,8 +36,11 @@ public:
 
 private:
     void TellDevice() {
-        if (mode && this->CurrentDrawMode() == mode && this->GetDevice())
-            this->GetDevice()->SetDrawMode(mode->GetBlendingMode());
+        CBitmapDevice* const device = this->GetBitmapDevice();
+        if (!mode || this->CurrentDrawMode() != mode || !device)
+            return;
+        device->ShowPlateOf(nullptr);
+        device->SetDrawMode(mode->GetBlendingMode());
     }
 
     const CDrawMode* const mode;

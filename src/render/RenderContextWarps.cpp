@@ -340,7 +340,8 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
-    const auto painted = Paint(device, IsCMYK(), warps.front().from, box, GetRasterTransform());
+    const bool inks    = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
+    const auto painted = Paint(device, inks, warps.front().from, box, GetRasterTransform());
     if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
         DrawWarpedBitmap(*bent, target, warped, nullptr);
     else

@@ -165,6 +165,103 @@ TEST(Plates, ASpotColourIsOnItsOwnPlateAlone) {
     }
 }
 
+Kernel::CPtr<CBitmap> ShowPlate(MixedPage& page, const CDrawMode& plate, RC_ColourOrder order) {
+    CBitmapRC context(order);
+    context.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    context.Clear(order == RC_ColourOrder::Cmyk ? 0 : 0xFFFFFF);
+    context.PushDrawMode(&plate);
+    context.Render(&page);
+    context.PopDrawMode();
+    return context.GetBitmap();
+}
+
+TEST(Plates, BitmapsShowWhatIsPrinted) {
+    const CRect       box(0, 0, 20'000, 20'000);
+    const CCMYKColour cyan(0xC8000000), purple(0xFF640000), yellow(0x0000FF00), black(0x000000FF);
+    const CCMYKColour ground(0xC81E0014), above(0x14B4780A), process(0x30FF1000);
+    const CCMYKColour pink = MakePink(), half = MakePink(50);
+    CCMYKColour       varnish(0x30FF1000, u"Varnish"), rounded(0x31FE1000, u"Hot pink");
+    varnish.SetIsSpotColour(true);
+    rounded.SetIsSpotColour(true);
+    const auto dark = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    dark->Clear(0);
+    const auto grey = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    grey->Clear(0x808080);
+
+    using Colours    = std::vector<const CColour*>;
+    const auto paint = [&](Colours colours, Fill::BlendMode last = Fill::Normal) {
+        return [=](CRenderContext& context) {
+            for (const CColour* colour : colours) {
+                CFillSolid fill(*colour);
+                fill.SetBlendMode(colour == colours.back() ? last : Fill::Normal);
+                const CBrushSession brush(&context, &fill, nullptr);
+                context.Rectangle(box);
+            }
+        };
+    };
+    const auto recolour = [&](const CBitmap& picture, const CColour& colour) {
+        return [&, box](CRenderContext& context) {
+            context.PushReColour(&colour);
+            context.DrawBitmap(&picture, box);
+            context.PopReColour();
+        };
+    };
+    const struct {
+        const char*                          page;
+        std::function<void(CRenderContext&)> draw;
+        int                                  inks[5]; // the last is pink
+    } cases[] = {
+        {"a picture recoloured in an ink", recolour(*dark, cyan), {200, 0, 0, 0, 0}},
+        {"a picture recoloured in two inks", recolour(*dark, purple), {255, 100, 0, 0, 0}},
+        {"a picture recoloured in a spot colour", recolour(*grey, pink), {0, 0, 0, 0, 127}},
+        {"a picture recoloured in its tint", recolour(*grey, half), {0, 0, 0, 0, 64}},
+        {"Hue", paint({&ground, &above}, Fill::Hue), {0, 118, 74, 20, 0}},
+        {"Saturation", paint({&ground, &above}, Fill::Saturation), {176, 40, 16, 20, 0}},
+        {"Color", paint({&ground, &above}, Fill::Color), {0, 118, 75, 20, 0}},
+        {"Luminosity", paint({&ground, &above}, Fill::Luminosity), {247, 77, 47, 10, 0}},
+        {"Difference", paint({&ground, &above}, Fill::Difference), {75, 105, 135, 245, 0}},
+        {"what overprints", paint({&yellow, &black}), {0, 0, 255, 255, 0}},
+        {"a process colour of the same value", paint({&process}), {48, 255, 16, 0, 0}},
+        {"a spot colour of another name", paint({&varnish}), {48, 255, 16, 0, 0}},
+        {"one of that name, rounded", paint({&rounded}), {0, 0, 0, 0, 255}},
+        {"a picture recoloured in that one", recolour(*grey, rounded), {0, 0, 0, 0, 127}},
+    };
+    Drawn page([&](CRenderContext& context) {
+        for (int i = 0; i < std::ssize(cases); ++i) {
+            context.PushWorldTransform(T2DLtTranslate(i * 20'000, 0));
+            cases[i].draw(context);
+            context.PopWorldTransform();
+        }
+    });
+    for (int ink = 0; ink < 5; ++ink) {
+        CDrawModeSepCMYK process{CDrawModeSepCMYK::SepColour(ink)};
+        process.AddExcludedColour(&pink);
+        if (ink == 2)
+            process.AddOverPrintProcess(3);
+        const CDrawModeSepSpot own(pink);
+        const CDrawMode&       plate = ink < 4 ? static_cast<const CDrawMode&>(process) : own;
+
+        const auto inInks = ShowPlate(page, plate, RC_ColourOrder::Cmyk),
+                   inRgb  = ShowPlate(page, plate, RC_ColourOrder::Bgr);
+        const auto onPaper = PrintPlate(page, plate);
+        for (int i = 0; i < std::ssize(cases); ++i) {
+            const int x = 20 * i + 10, wanted = cases[i].inks[ink];
+            EXPECT_NEAR(inInks->GetView().Row(10)[4 * x], wanted, 2) << cases[i].page << ", plate " << ink;
+            EXPECT_NEAR(255 - BYTE(At(*inRgb, x, 10)), wanted, 2) << cases[i].page << ", plate " << ink;
+            EXPECT_NEAR(255 - BYTE(At(*onPaper, x, 10)), wanted, 2) << cases[i].page << ", printed plate " << ink;
+        }
+    }
+}
+
+TEST(Plates, APageThatIsCoveredToItsEdgesHasSpotPlates) {
+    MixedPage page;
+    page.AddBox({-10, -10, 410, 310}, 0).brush = BrushOf(MakePink(50));
+    const CDrawModeSepSpot plate(MakePink());
+    const auto drawn = GetRenderTreeSeparation(page.Record().get(), MixedPage::points, {}, &plate);
+    ASSERT_TRUE(drawn);
+    EXPECT_NEAR(BYTE(At(*drawn, 200, 150)), 127, 1);
+}
+
 TEST(Plates, WhatIsRecolouredPrintsAsThatColourAlone) {
     CCMYKColour dark(0x000000FF, u"Dark");
     dark.SetIsSpotColour(true);

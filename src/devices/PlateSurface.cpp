@@ -1,0 +1,72 @@
+#include "src/devices/PlateSurface.h"
+
+#include "platform/pixels/Greys.h"
+#include "src/colour/DrawMode.h"
+
+#include <cstring>
+
+namespace TovixGDI {
+namespace {
+
+constexpr DWORD everyByte = 0x01010101, noAlpha = 0xFFFFFF;
+
+DWORD LoadPixel(const BYTE* pixels, int index) {
+    DWORD pixel;
+    std::memcpy(&pixel, pixels + 4 * ptrdiff_t(index), 4);
+    return pixel;
+}
+
+void StorePixel(BYTE* pixels, int index, DWORD pixel) {
+    std::memcpy(pixels + 4 * ptrdiff_t(index), &pixel, 4);
+}
+
+BYTE ByteOf(DWORD pixel, int number) { return BYTE(pixel >> 8 * number); }
+
+// The ink that a pixel of the bitmap stands for, if it is no plate's
+BYTE StrengthOf(DWORD shown, bool inInks) {
+    return inInks ? BYTE(pixels::StrengthOf(ByteOf(shown, 0), ByteOf(shown, 1), ByteOf(shown, 2),
+                                            ByteOf(shown, 3)))
+                  : BYTE(255 - Kernel::GreyLevel(ByteOf(shown, 2), ByteOf(shown, 1), ByteOf(shown, 0)));
+}
+
+} // namespace
+
+PlateSurface::PlateSurface(const CDrawMode& mode, CSize size)
+    : mode(mode), size(size), inInks(mode.CanSeparate()) {
+    while (inInks && shift < 24 && mode.GetInk(0xFF000000u >> shift) == 0)
+        shift += 8; // a pixel has cyan in its first byte, and a KYMC word in its last
+}
+
+bool PlateSurface::IsNeeded(const CDrawMode* mode, bool onInks) {
+    return mode && (mode->CanSeparate() || (onInks && mode->IsSpot()));
+}
+
+const Plane& PlateSurface::GetPixels() const {
+    std::call_once(made, [this] {
+        plane = Plane(CRect(CPoint(), size), inInks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32);
+    });
+    return plane;
+}
+
+DWORD PlateSurface::GetShown(DWORD pixel, bool shownInInks) const {
+    const BYTE ink = inInks ? BYTE(pixel >> shift) : BYTE(255 - ByteOf(pixel, 0));
+    return shownInInks ? ink * everyByte : DWORD(255 - ink) * everyByte | ~noAlpha;
+}
+
+void PlateSurface::TakeOver(BYTE* pixels, const BYTE* shown, bool shownInInks, int length) const {
+    const DWORD counts = shownInInks ? ~0u : noAlpha;
+    for (int i = 0; i < length; ++i) {
+        const DWORD now = LoadPixel(shown, i);
+        if (((now ^ GetShown(LoadPixel(pixels, i), shownInInks)) & counts) == 0)
+            continue;
+        const BYTE ink = StrengthOf(now, shownInInks);
+        StorePixel(pixels, i, !inInks ? DWORD(255 - ink) * everyByte : shownInInks ? now : ink * everyByte);
+    }
+}
+
+void PlateSurface::Show(const BYTE* pixels, BYTE* shown, bool shownInInks, int length) const {
+    for (int i = 0; i < length; ++i)
+        StorePixel(shown, i, GetShown(LoadPixel(pixels, i), shownInInks));
+}
+
+} // namespace TovixGDI
