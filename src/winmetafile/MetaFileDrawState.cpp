@@ -243,6 +243,18 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
         Flush();
     SelectClip(state.clip);
 
+    if (!stroking && IsNextRing(state, shape)) {
+        rings.push_back({state, shape, brush});
+        return shape.curves.size() == 2 || Flush();
+    }
+    DrawRings();
+    if (!stroking && shape.curves.size() == 2 && state.fillMode == T2DFill::EvenOdd &&
+        transparency->IsNone()) {
+        strips.Flush();
+        rings.push_back({state, shape, brush});
+        return !context.AbortDraw();
+    }
+
     auto corners = stroking ? std::nullopt : GradientStrips::FindCorners(shape);
     if (!corners)
         return Flush() && DrawShape(state, shape, filling, stroking);
@@ -253,7 +265,29 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
     return !context.AbortDraw();
 }
 
+bool CMetaFileDrawState::IsNextRing(const gdi::State& state, const T2DPolyDblCurve& shape) const {
+    return !rings.empty() && (shape.curves.size() == 1 || shape.curves.size() == 2) &&
+           shape.curves[0] == rings.back().shape.curves[1] && state.fillMode == T2DFill::EvenOdd &&
+           state.ToDevice() == rings.back().state.ToDevice();
+}
+
+// Round and rectangular gradients come as rings that touch. Each reaches under some that follow and cover it
+// again, so that nothing shows between them, even if they are narrower than a pixel.
+void CMetaFileDrawState::DrawRings() {
+    const std::vector<Ring> all   = std::exchange(rings, {});
+    const size_t            reach = all.size() / 16 + (all.size() > 1);
+    for (size_t i = 0; i < all.size(); ++i) {
+        const T2DPolyDblCurve& last = all[std::min(i + reach, all.size() - 1)].shape;
+        T2DPolyDblCurve        shape;
+        shape.Add(all[i].shape.curves[0]);
+        if (last.curves.size() == 2)
+            shape.Add(last.curves[1]);
+        DrawShape(all[i].state, shape, all[i].brush.get(), nullptr);
+    }
+}
+
 bool CMetaFileDrawState::Flush() {
+    DrawRings();
     strips.Flush();
     return !context.AbortDraw();
 }

@@ -39,6 +39,8 @@ private:
     Kernel::CPtr<const CFill> MakeFill(COLORREF) const; // null for the key colour
     Kernel::CPtr<const CFill> GetTransparencyUnder(const T2DLtGeneral&) const;
 
+    bool IsNextRing(const gdi::State&, const T2DPolyDblCurve&) const;
+    void DrawRings();
     bool DrawShape(const gdi::State&, const T2DPolyDblCurve&, const CGDIBrush*, const CGDIPen*);
     void DrawFigures(const T2DPolyDblCurve&, Figures, const T2DLtGeneral& toTarget, const CGDIBrush*,
                      const CGDIPen*);
@@ -64,6 +66,13 @@ private:
 
     T2DPolyPolygon polygons; // kept for its memory
     GradientStrips strips;
+
+    struct Ring {
+        gdi::State                    state;
+        T2DPolyDblCurve               shape;
+        Kernel::CPtr<const CGDIBrush> brush;
+    };
+    std::vector<Ring> rings; // each fills the hole of the one before
 };
 
 } // namespace TovixGDI

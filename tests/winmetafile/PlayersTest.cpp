@@ -209,6 +209,37 @@ TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
     }
 }
 
+TEST(Players, RingsNarrowerThanAPixelLetNothingThrough) {
+    const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowExt({1000, 1000});
+    dc->SetViewportExt({96, 96});
+    CPen none(PS_NULL, 0, COLORREF(0));
+    dc->SelectObject(&none);
+    for (int i = 0; i < 250; ++i) {
+        CBrush     brush(RGB(255, i, 0));
+        const auto before = dc->SelectObject(&brush);
+        CPoint     points[8];
+        for (int corner = 0; corner < 8; ++corner) {
+            const int near = 2 * i + corner / 4 * 2, far = 1000 - near;
+            points[corner] = {corner % 4 == 1 || corner % 4 == 2 ? far : near, corner % 4 < 2 ? near : far};
+        }
+        const int counts[] = {4, 4};
+        i < 249 ? dc->PolyPolygon(points, counts, 2) : dc->Polygon(points, 4);
+        dc->SelectObject(before);
+    }
+    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+    for (const int size : {73, 300}) {
+        Page page({size, size});
+        page.PlayMetaFile(file, {0, 0, size, size});
+        for (const double x : {.1, .25, .45, .6}) {
+            const COLORREF colour = page.At(int(x * size), size / 2);
+            EXPECT_EQ(colour & 0xFF00FF, red) << size << " " << x;
+            EXPECT_NEAR(colour >> 8 & 255, 500 * std::min(x, 1 - x), 8) << size << " " << x;
+        }
+    }
+}
+
 TEST(Players, AWholeMetafileKeepsToAllThatHoldsForOtherDrawing) {
     const CClip                      frame({0, 0, 10, 20});
     const CDrawModeMono              greys;
