@@ -298,12 +298,12 @@ void EPSDriver::DrawShape(const T2DPolyCurve& shape, const CGDIBrush& brush, int
 int EPSDriver::doPoly(const stPSDVPOLY* block) {
     if (!context)
         return 0;
-    const T2DPolyCurve shape   = BuildPath(*block);
-    const int          mode    = ToFillMode(block->evenOdd);
-    const auto         corners = GradientStrips::FindCorners(shape);
+    const T2DPolyCurve shape = BuildPath(*block);
+    const int          mode  = ToFillMode(block->evenOdd);
+    const auto         strip = GradientStrips::Find(shape);
     GetBrush(block->colour);
-    if (corners && !block->colour.ink) {
-        strips.Add(*corners, *lastBrush->GetFill()->GetLastColour(),
+    if (strip && !block->colour.ink) {
+        strips.Add(*strip, *lastBrush->GetFill()->GetLastColour(),
                    [this, shape, brush = lastBrush, mode] { DrawShape(shape, *brush, mode); });
     } else {
         strips.Flush();

@@ -255,12 +255,10 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
         return !context.AbortDraw();
     }
 
-    auto corners = stroking ? std::nullopt : GradientStrips::FindCorners(shape);
-    if (!corners)
+    const auto strip = stroking ? std::nullopt : GradientStrips::Find(shape, toTarget);
+    if (!strip)
         return Flush() && DrawShape(state, shape, filling, stroking);
-    for (T2DDblPoint& corner : *corners)
-        corner = toTarget.ApplyTo(corner);
-    strips.Add(*corners, *filling->GetFill()->GetLastColour(),
+    strips.Add(*strip, *filling->GetFill()->GetLastColour(),
                [this, state, shape, ink = brush] { DrawShape(state, shape, ink.get(), nullptr); });
     return !context.AbortDraw();
 }

@@ -162,6 +162,24 @@ TEST(EpsImport, StripsNarrowerThanAPixelAreOneGradientAndWiderStripesStayThemsel
     EXPECT_THAT(RecordsOf<TMRPolyCurve>(*flag), SizeIs(12));
 }
 
+TEST(EpsImport, RingsNarrowerThanAPixelAreOneRoundGradient) {
+    const auto document = Imported(Program(
+        "/ring { 0 10 350 { 1 index 1 index cos mul 36 add 2 index 3 -1 roll sin mul 18 add "
+        "first { moveto /first false def } { lineto } ifelse } for closepath pop } def "
+        "0 1 199 { dup 200 div dup 1 exch sub 0 setrgbcolor newpath 200 exch sub .09 mul dup /first true def "
+        "ring .09 sub dup .05 gt { /first true def ring } { pop } ifelse eofill } for"));
+    ASSERT_TRUE(document);
+    ASSERT_THAT(RecordsOf<TMRPolyCurve>(*document), SizeIs(1));
+    for (const int pixelsPerPoint : {1, 4}) {
+        const auto page = Played(*document, {0, 0, 72, 36}, pixelsPerPoint);
+        for (const int fromCentre : {1, 6, 12, 16}) {
+            const COLORREF colour = GetColour(*page, (36 + fromCentre) * pixelsPerPoint, 18 * pixelsPerPoint);
+            EXPECT_NEAR(colour >> 8 & 255, fromCentre * 255 / 18, 16 / pixelsPerPoint + 4);
+            EXPECT_EQ(colour >> 16, 0u);
+        }
+    }
+}
+
 TEST(EpsImport, AnErrorInTheProgramIsLogged) {
     std::string   log;
     const Setting logging(Host().log, [&](std::string_view text) { log += text; });
