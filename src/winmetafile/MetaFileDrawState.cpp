@@ -66,7 +66,7 @@ Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
 // The dashes of a plain pen are as many thinnest lines long, those of a geometric one are in the file's
 // units.
 Kernel::CPtr<CLineStyle> MakeLineStyle(const gdi::Pen& pen, double width, double thinnest, double scale) {
-    const double unit = pen.style & PS_GEOMETRIC ? scale : thinnest;
+    const double unit = pen.style & PS_GEOMETRIC ? scale : std::max(thinnest, width / 3);
     CWordArray   percents;
     for (const double length : gdi::GetDashes(pen))
         percents.push_back(Clamp<WORD>(length * unit * 100 / width));

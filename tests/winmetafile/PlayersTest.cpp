@@ -148,7 +148,7 @@ TEST(Players, DashesLookAsInTheWholePicture) {
     int y = 20;
     for (const int kind : {0, int(PS_GEOMETRIC | PS_ENDCAP_FLAT), int(PS_GEOMETRIC | PS_ENDCAP_ROUND)})
         for (const int dashes : {PS_DASH, PS_DOT, PS_DASHDOT, PS_DASHDOTDOT}) {
-            CPen pen(kind | dashes, 20, COLORREF(0));
+            CPen pen(kind | dashes, kind ? 20 : 6, COLORREF(0));
             dc->SelectObject(&pen);
             dc->MoveTo({20, y});
             dc->LineTo({980, y});
