@@ -1,13 +1,17 @@
-# Draws the DXF drawing "in" as "in.png", at 300 dpi on white: its model, else its first page.
+# Draws the DXF drawing "in" as "in.png", on white and of its own size: its model, else its first page.
 import io
 import re
 import subprocess
 
-import matplotlib
 from ezdxf import recover
+from ezdxf.addons.drawing import Frontend, RenderContext
 from ezdxf.addons.drawing import text as drawn_text
-from ezdxf.addons.drawing.matplotlib import qsave
+from ezdxf.addons.drawing.config import Configuration
+from ezdxf.addons.drawing.matplotlib import MatplotlibBackend
+from ezdxf.addons.drawing.properties import LayoutProperties
 from ezdxf.tools.text import text_wrap
+from ezdxf.units import InsertUnits, conversion_factor
+from matplotlib.figure import Figure
 from matplotlib.font_manager import FontProperties
 
 with open("in", "rb") as drawing:
@@ -58,5 +62,35 @@ FontProperties.get_family = lambda face: [*ownFamilies(face), *families]
 
 layouts = [document.modelspace(), *document.layouts]
 layout = next((layout for layout in layouts if len(layout)), layouts[0])
-matplotlib.rcParams["figure.figsize"] = 16, 16
-qsave(layout, "in.png", bg="#FFFFFF", fg="#000000", dpi=300)
+context = RenderContext(document)
+context.set_current_layout(layout)  # anew, since at first it knows no line types, and its layers get none
+colours = LayoutProperties.from_layout(layout)
+colours.set_colors("#FFFFFF", "#000000")
+figure = Figure(dpi=300)
+axes = figure.add_axes((0, 0, 1, 1))
+pointsPerMillimetre = 72 / 25.4
+config = Configuration.defaults().with_changes(lineweight_scaling=pointsPerMillimetre)
+Frontend(context, MatplotlibBackend(axes, adjust_figure=False), config).draw_layout(layout, layout_properties=colours)
+
+
+def inches_per_unit():
+    """None: the drawing does not tell"""
+    if layout.is_any_paperspace:
+        return {0: 1, 1: 1 / 25.4}.get(layout.dxf.plot_paper_units)
+    try:
+        return conversion_factor(InsertUnits(document.header.get("$INSUNITS", 0)), InsertUnits.Inches)
+    except (TypeError, ValueError):
+        return None
+
+
+# Up to 4800 pixels a side. What no press prints at its size, like the plan of a house, comes as a sheet. So do the lines
+# of all that is larger than a sheet, or they would be too thin to see.
+sheet, largest, finest = 16, 200, 1200
+sides = [abs(end - start) for start, end in (axes.get_xlim(), axes.get_ylim())]
+scale = inches_per_unit()
+if not scale or max(sides) * scale > largest:
+    scale = sheet / max(sides)
+resolution = min(int(4800 / (max(sides) * scale)), finest)
+drawn = max(resolution, 300)
+figure.set_size_inches([max(side * scale * resolution, 1) / drawn for side in sides])
+figure.savefig("in.png", dpi=drawn, facecolor="#FFFFFF", pil_kwargs={"dpi": (resolution, resolution)})

@@ -115,6 +115,46 @@ drawing.saveas("page.dxf")')");
     }
 }
 
+TEST_F(OlderFilters, ADxfDrawingHasItsSizeItsLinesAndTheirTypes) {
+    shop.Run(R"(/usr/bin/python3 -c 'import ezdxf
+for name, unit, length in ("small", 4, 100), ("large", 4, 1000), ("inches", 1, 4), ("house", 6, 12), ("any", 0, 100):
+    drawing = ezdxf.new("R2010", setup=True)
+    drawing.header["$INSUNITS"] = unit
+    drawing.header["$LTSCALE"] = length / 100
+    drawing.layers.new("fold", dxfattribs={"linetype": "DASHED"})
+    for y, look in (0, {"lineweight": 50}), (0.1, {"lineweight": 50, "layer": "fold"}):
+        drawing.modelspace().add_line((0, y * length), (length, y * length), dxfattribs=look)
+    drawing.saveas(name + ".dxf")')");
+    for (const auto& [name, millimetres, lineWidth] : {std::tuple("small", 100., 0.5),
+                                                       {"large", 1000., 0.},
+                                                       {"inches", 101.6, 0.5},
+                                                       {"house", 0., 0.5},
+                                                       {"any", 0., 0.5}}) {
+        SCOPED_TRACE(name);
+        const auto loaded = Manager().Load(shop.Get(name + std::string(".dxf")), nullptr);
+        ASSERT_TRUE(loaded);
+        const double perMillimetre = loaded->GetXResolution() / 25.4;
+        EXPECT_GT(loaded->Width(), 4000);
+        if (millimetres)
+            EXPECT_NEAR(loaded->Width() / perMillimetre, millimetres, millimetres / 100);
+        else
+            EXPECT_EQ(loaded->GetXResolution(), 300);
+
+        const auto inkAmong = [&](int top, int bottom) {
+            View rows   = loaded->GetSourceView();
+            rows.bits   = rows.Row(top);
+            rows.height = bottom - top;
+            return InkShare(rows) * rows.height;
+        };
+        const int    middle = loaded->Height() / 2;
+        const double dashed = inkAmong(0, middle), solid = inkAmong(middle, loaded->Height());
+        EXPECT_GT(dashed, solid / 4);
+        EXPECT_LT(dashed, solid * 0.9);
+        if (lineWidth)
+            EXPECT_NEAR(solid / perMillimetre, lineWidth, 0.1);
+    }
+}
+
 TEST_F(OlderFilters, AVideoPlayerGetsTheFramesBack) {
     LeadBitmapList    frames;
     std::vector<BYTE> expected;
