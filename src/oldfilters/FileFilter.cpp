@@ -6,6 +6,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/oldfilters/BridgeFilters.h"
 #include "src/oldfilters/LeadFileFilter.h"
+#include "src/oldfilters/LtBitmapFile.h"
 #include "src/oldfilters/LumvexFileFilter.h"
 #include "src/winmetafile/DiBitmap.h"
 #include "src/winmetafile/EnhMetafile.h"
@@ -22,7 +23,7 @@ namespace {
 
 std::atomic<unsigned> sharedCommand = 0;
 
-enum FormatCode { Placeable, PlainMetafile, Enhanced, Dib, LastWritten };
+enum FormatCode { Placeable, PlainMetafile, Enhanced, Dib, LastWritten, Png };
 
 // Always seven. Empty ones count, and blanks part nothing: the options key may hold them.
 CStringArray SplitFields(const CString& descriptor) {
@@ -65,13 +66,27 @@ Picture Redraw(const CGDIMetafile& picture) {
     return drawn->CloseDC(std::move(dc)) ? std::move(drawn) : nullptr;
 }
 
-Picture RedrawAsDib(const CGDIMetafile& picture) {
+// Null: it draws nothing. A packed bitmap keeps its own pixels.
+Kernel::CPtr<CLtBitmap> ToPixels(const CGDIMetafile& picture) {
     constexpr int dpi    = 96;
-    const auto    bitmap = PlayMetaFileToBitmap(&picture, picture.GetBBox(dpi).Size());
-    auto          drawn  = std::make_unique<CDiBitmap>();
+    const auto*   packed = dynamic_cast<const CDiBitmap*>(&picture);
+    if (!picture.HasContent())
+        return nullptr;
+    auto bitmap =
+        packed ? Kernel::MakePtr<CLtBitmap>() : PlayMetaFileToBitmap(&picture, picture.GetBBox(dpi).Size());
+    if (!bitmap || (packed && !bitmap->CreateFromHBITMAP(packed->GetPixels())))
+        return nullptr;
+    const int resolution = packed ? packed->GetUpi() : dpi;
+    bitmap->SetResolution(resolution, resolution);
+    return bitmap;
+}
+
+Picture RedrawAsDib(const CGDIMetafile& picture) {
+    const auto bitmap = ToPixels(picture);
+    auto       drawn  = std::make_unique<CDiBitmap>();
     if (!bitmap || !drawn->FromMemory(pixels::ToDib(*bitmap), true))
         return nullptr;
-    drawn->SetUpi(dpi);
+    drawn->SetUpi(bitmap->GetXResolution());
     return drawn;
 }
 
@@ -149,8 +164,14 @@ int CFileFilterGdi::FileImport(const CString& path, Imported& picture, TCProgres
     return Done;
 }
 
-int CFileFilterGdi::FileExport(const CString& path, const CGDIMetafile* picture, TCProgress*,
-                               const CExportOptions*) {
+int CFileFilterGdi::FileExport(const CString& path, const CGDIMetafile* picture, TCProgress* progress,
+                               const CExportOptions* options) {
+    if (picture && GetFormatCode() == Png) {
+        CLtBitmapFile carrier;
+        carrier.SetBitmap(ToPixels(*picture).get());
+        const bool carries = dynamic_cast<const CLtBitmapFile*>(picture);
+        return CFileFilterPNG().FileExport(path, carries ? picture : &carrier, progress, options);
+    }
     return picture && GetFormatCode() <= LastWritten && SaveAs(GetFormatCode(), *picture, path) ? Done
                                                                                                 : Failed;
 }

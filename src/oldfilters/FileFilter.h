@@ -70,7 +70,7 @@ private:
 };
 
 // Kind "-". Format codes: 0 a metafile with the placeable header, 1 one without, 2 an enhanced one, 3 a BMP
-// file.
+// file, 5 a PNG file, for exports alone.
 class CFileFilterGdi : public CFileFilter {
 public:
     int FileImport(const CString& path, Imported&, TCProgress*, const int*) override;

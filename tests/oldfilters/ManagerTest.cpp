@@ -90,7 +90,25 @@ TEST_F(OlderManager, PicturesOfDeviceContextsGoOutAndIn) {
                       100);
         }
     const CLtBitmapFile nothingToDraw;
-    EXPECT_EQ(Manager().ExportFile(shop.Name("c.bmp"), &nothingToDraw, 0, nullptr, nullptr), Failed);
+    for (const char* name : {"c.bmp", "c.png"})
+        EXPECT_EQ(Manager().ExportFile(shop.Name(name), &nothingToDraw, 0, nullptr, nullptr), Failed);
+
+    CLtBitmapFile carrier;
+    carrier.SetBitmap(photo.get());
+    packed.SetUpi(300); // it keeps its own pixels all the same
+    for (const CGDIMetafile* picture :
+         std::initializer_list<const CGDIMetafile*>{&drawing, &plain, &packed, &carrier}) {
+        SCOPED_TRACE(picture->GetRuntimeClassName());
+        ASSERT_EQ(Manager().ExportFile(shop.Name("b.png"), picture, 0, nullptr, nullptr), Done);
+        const auto read = Manager().Load(shop.Name("b.png"));
+        ASSERT_TRUE(read);
+        const auto wanted = picture->HasContent() && picture != &packed
+                                ? PlayMetaFileToBitmap(picture, picture->GetBBox(96).Size())
+                                : photo;
+        ASSERT_EQ(read->Size(), wanted->Size());
+        EXPECT_LT(MeanSquaredError(*read, *wanted), 1);
+        EXPECT_EQ(read->GetXResolution(), picture == &packed ? 300 : picture == &carrier ? 0 : 96);
+    }
 
     shop.Run("cp a.emf a.Wmf; echo rubbish > a.bmp");
     CFileFilter::Imported picture;
