@@ -115,10 +115,14 @@ int CSWFDevice::MakeButton() {
         writer.BUTTON_AddShape(object.steps[hitState].front().id, hitState);
 
     for (int event = 0; event < CScriptOptions::Event_Count; ++event) {
-        const CString source = object.transform.scriptOptions.GetSourceForEvent(Event(event), 0);
-        const int     ofButton =
-            source.empty() ? -1 : writer.ButtonEventFromSpriteEvent(writer.SpriteEventFromAppEvent(event));
-        if (ofButton != -1)
+        const CScriptOptions& scripts = object.transform.scriptOptions;
+        const CString         source  = scripts.GetSourceForEvent(Event(event), 0);
+        const int  ofButton = writer.ButtonEventFromSpriteEvent(writer.SpriteEventFromAppEvent(event));
+        const bool forKeys =
+            event == CScriptOptions::Event_KeyPress && scripts.GetKeyEventCount(Event(event)) > 0;
+        if (ofButton == -1 && (forKeys || !source.empty()))
+            OutputWarning(Format(LoadLocalisedString(MissingScript), u"a button has no such event"));
+        else if (!source.empty())
             writer.BUTTON_SetScriptOnEvent(ofButton, Compile(source));
     }
     const int holder = writer.AddSprite();

@@ -6,7 +6,8 @@ namespace TovixGDI {
 
 class CBitmap;
 
-// A movie's version, 6 at least, or the code for version 4. Either rises to what the movie's contents need.
+// A movie's version, 6 at least, or the code for version 4. Either rises to what the movie's scripts and
+// imported movies need. Blend modes are only written for 8 and above.
 using SWFVersion                 = int;
 constexpr SWFVersion SWFVersion4 = 101;
 

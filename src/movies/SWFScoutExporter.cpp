@@ -251,8 +251,10 @@ void CSWFScoutExporter::EndMovie() {
 }
 
 void CSWFScoutExporter::SaveToFile(const CString& path) {
-    if (!work)
-        return;
+    if (!work) {
+        TCTraceError("A movie is not written: its writer was not initialised");
+        throw CFileException(CFileException::genericException);
+    }
     EndMovie();
     CFile file(path, CFile::modeCreate | CFile::modeWrite);
     file.Write(work->file->data(), work->file->size());

@@ -361,6 +361,8 @@ TEST(MovieExport, ButtonsAndClipsRunTheirScriptsInOurPlayer) {
         }
     });
     movie.ShowLast();
+    EXPECT_THAT(movie.context.GetMotionDevice()->GetOutputWarnings(),
+                ElementsAre(u"A script (a button has no such event) could not be put into the movie."));
     movie.Save();
 
     TCShockwaveFlash player({100, 100});
@@ -482,6 +484,7 @@ TEST(MovieExport, AHostGoesBackToEarlierSpritesAndPlacements) {
 TEST(MovieExport, FailuresAreTold) {
     CSWFScoutExporter idle;
     EXPECT_EQ(std::tuple(idle.AddShape(), idle.VIDEO_FramesPerSecond()), std::tuple(-1, 12.0));
+    EXPECT_THROW(idle.SaveToFile(u"/tmp/never.swf"), CFileException);
     EXPECT_TRUE(CSWFScoutExporter::TestActionScript(u"stop();\nx = ;").starts_with(u"line 2"));
     EXPECT_EQ(CSWFScoutExporter::GetFLVDuration(FromUtf8(Fixture("swf/fixtures/bars.flv"))), 500);
 
