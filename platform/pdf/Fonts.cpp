@@ -286,8 +286,10 @@ int Document::LoadFormFont(const CString& name) {
     else
         face = named->second.face;
     if (!face || fonts::GetProgram(face) == fonts::Program::Unfit ||
-        fonts::GetProgram(face) == fonts::Program::NumberedCff)
+        fonts::GetProgram(face) == fonts::Program::NumberedCff) {
+        LeaveOut(FormatA("there is no font '%s' that fields can have", name));
         return -1;
+    }
     for (size_t handle = 0; handle < parts->handles.size(); ++handle)
         if (const FormFont* known = std::get_if<FormFont>(&parts->handles[handle]);
             known && known->face == face)

@@ -713,6 +713,8 @@ int Document::LoadImage(const CString& name, ImageOptions::Mask mask) {
     const auto                   image =
         picture ? AddImage(*picture, {.compression = ImageOptions::Original, .mask = mask, .original = bytes})
                                   : std::nullopt;
+    if (!image)
+        LeaveOut(FormatA("the picture '%s' cannot be read", name));
     return image ? parts->Keep(*image) : -1;
 }
 

@@ -403,9 +403,12 @@ TEST_F(Writer, FieldsReadBackAndShow) {
                                               {u"a", "textfield", "fillcolour={rgb 1 1}"}})
         EXPECT_THROW(file.AddField({0, 0, 9, 9}, name, type, options), Error) << type << options;
     EXPECT_EQ(file.LoadFormFont(u"No Such Font"), -1);
+    EXPECT_EQ(file.LoadImage(u"missing.png", ImageOptions::Fitting), -1);
+    EXPECT_THAT(file.TakeOmissions(), testing::ElementsAre(testing::HasSubstr("'No Such Font'"),
+                                                           testing::HasSubstr("'missing.png'")));
     End();
 
-    EXPECT_THAT(warnings, testing::ElementsAre("Unknown option 'shiny'"));
+    EXPECT_THAT(warnings, testing::ElementsAre("Unknown option 'shiny'", testing::_, testing::_));
     const std::string form = Ask("qpdf --json --json-key=acroform %s");
     EXPECT_EQ(CountOf(form, "\"fullname\""), 10);
     EXPECT_THAT(form, AllOf(ContainsRegex("\"person.Όνομα\"[^}]*\"value\": \"u:Ωμέγα €\""),
