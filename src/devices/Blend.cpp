@@ -5,6 +5,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/Colour.h"
+#include "src/devices/BlendRows.h"
 #include "src/devices/RowBlender.h"
 #include "src/pixelops/Lanes.h"
 

@@ -55,13 +55,4 @@ void MakeColourRampKYMC(DWORD* table, DWORD inks);
 // A colour as a pixel of that model holds it; RGB pixels are opaque.
 DWORD GetPixelWord(const CColour&, pixels::Model, const CGDIColourTransform*);
 
-// Some of the above for one row, as devices need them
-namespace rows {
-
-void Multiply(BYTE* covers, const BYTE* factors, int count);
-void MultiplyByPaper(BYTE* covers, const BYTE* paper, BYTE opacity, int count);
-// RGB pixels get the colour's fourth byte.
-void Flatten(BYTE* pixels, const BYTE* alpha, const BYTE* mask, DWORD colour, bool cmyk, int count);
-
-} // namespace rows
 } // namespace TovixGDI

@@ -5,6 +5,7 @@
 #include "platform/raster/CoverPlane.h"
 #include "platform/raster/SpanPieces.h"
 #include "src/devices/Blend.h"
+#include "src/devices/BlendRows.h"
 
 #include <algorithm>
 

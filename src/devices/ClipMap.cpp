@@ -2,7 +2,7 @@
 
 #include "platform/base/Numbers.h"
 #include "src/attributes/Feather.h"
-#include "src/devices/Blend.h"
+#include "src/devices/BlendRows.h"
 #include "src/devices/Intensity.h"
 #include "src/strokes/BrushEdge.h"
 

@@ -2,6 +2,7 @@
 
 #include "src/colour/ColourProcessing.h"
 #include "src/devices/Blend.h"
+#include "src/devices/BlendRows.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/text/Font.h"
 #include "src/text/GlyphPolygons.h"
