@@ -19,10 +19,17 @@ bool IsWorthLogging(const std::string& place) {
     return count < mostReports && ++count;
 }
 
+// As it stands in the sources, wherever they were built
+std::string_view WithinSources(std::string_view file) {
+    constexpr std::string_view here = __FILE__, own = "platform/base/Verify.cpp";
+    constexpr std::string_view root = here.substr(0, here.size() - own.size());
+    return file.starts_with(root) ? file.substr(root.size()) : file;
+}
+
 } // namespace
 
 bool TCAssertFailed(const char* text, const char* module, const char* file, int line) try {
-    const std::string place = FormatA("%s:%d", file, line);
+    const std::string place = FormatA("%s:%d", WithinSources(file), line);
     if (IsWorthLogging(place))
         TCTraceError(FormatA("%s in %s, %s", text, module, place));
     return Host().onVerify && Host().onVerify(place.c_str());
