@@ -149,6 +149,7 @@ std::optional<Picture> Codec::Decode(Bytes file, const ImportOptions& options,
     else
         CopyAsSeen(target, {filled, picture.keyColour});
     picture.view = target;
+    picture.loss = reader->GetLoss();
     return picture;
 } catch (const std::bad_alloc&) {
     return {};

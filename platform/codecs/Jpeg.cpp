@@ -39,17 +39,21 @@ struct Errors : jpeg_error_mgr {
     [[noreturn]] static void Fail(j_common_ptr jpeg) { std::longjmp(Of(jpeg).wayOut, 1); }
 
     // Where the file ends early libjpeg warns and goes on with grey. A lost end marker alone does no harm.
+    // Where it is damaged within, the rest is often sound, so that the picture is kept.
     static void Note(j_common_ptr jpeg, int level) {
         if (level >= 0) // no warning
             return;
         Errors& errors = Of(jpeg);
-        errors.ranOut  = errors.ranOut || errors.msg_code == JWRN_JPEG_EOF;
+        errors.damaged = errors.damaged || errors.msg_code == JWRN_HIT_MARKER ||
+                         errors.msg_code == JWRN_HUFF_BAD_CODE || errors.msg_code == JWRN_ARITH_BAD_CODE ||
+                         errors.msg_code == JWRN_MUST_RESYNC;
+        errors.ranOut = errors.ranOut || errors.msg_code == JWRN_JPEG_EOF;
         if (errors.ranOut && (errors.msg_code != JWRN_JPEG_EOF || errors.needsEndMarker))
             Fail(jpeg);
     }
 
     std::jmp_buf wayOut;
-    bool         ranOut         = false;
+    bool         ranOut = false, damaged = false;
     bool         needsEndMarker = true; // nothing else tells that the pixels are complete
 };
 
@@ -121,6 +125,8 @@ public:
             }
         });
     }
+
+    std::string GetLoss() const override { return errors.damaged ? "part of it is damaged" : ""; }
 
 private:
     // Each scan is a pass over the whole picture, and can be had for a dozen bytes. Real files have about

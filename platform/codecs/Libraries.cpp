@@ -101,8 +101,8 @@ Picture PictureOf(const CBaseBitmap& bitmap) {
     return picture;
 }
 
-bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap,
-                const ImportLib::ImportOptions& options) {
+bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap, const ImportLib::ImportOptions& options,
+                std::string* loss) {
     if (!bitmap)
         return false;
     bool       created = false;
@@ -114,6 +114,8 @@ bool LoadBitmap(const Codec& codec, Bytes file, CBaseBitmap* bitmap,
         TakeDescription(*bitmap, *picture);
     else if (created)
         CreateLike(*bitmap, {pixels::Layout::Bgr24});
+    if (picture && loss)
+        *loss = picture->loss;
     return picture.has_value();
 }
 

@@ -1,7 +1,10 @@
 #include "platform/codecs/PhotoshopResources.h"
 
 #include "platform/base/ByteReader.h"
+#include "platform/base/Text.h"
 #include "platform/codecs/Streams.h"
+
+#include <algorithm>
 
 namespace TovixIMG {
 
@@ -22,6 +25,27 @@ bool ForEachResource(Bytes resources, const SeeResource& see) {
             see(id, {reinterpret_cast<const char*>(name.data()), name.size()}, data);
     }
     return true;
+}
+
+// Each channel has a record, whose kind stands behind the colour in which it is shown. Newer files repeat the
+// records in another width, after a version.
+std::string DescribeLostSpots(Bytes resources) {
+    constexpr int  shown = 1007, shownNewer = 1077;
+    constexpr BYTE spot  = 2;
+    std::ptrdiff_t count = 0;
+    ForEachResource(resources, [&](int id, std::string_view, Bytes data) {
+        if (id != shown && id != shownNewer)
+            return;
+        constexpr size_t beforeKind = 12, versionSize = 4;
+        ByteReader       records(id == shown ? data : data.subspan(std::min(versionSize, data.size())));
+        std::ptrdiff_t   found = 0;
+        while (records.Take(beforeKind)) {
+            found += records.U8() == spot;
+            records.Take(id == shown);
+        }
+        count = std::max(count, found);
+    });
+    return count ? FormatA("it has spot colours (%d), which are left out", int(count)) : "";
 }
 
 Bytes GetPsdResources(Bytes file) {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <optional>
+#include <string>
 
 namespace TovixIMG {
 
@@ -15,6 +16,8 @@ struct Picture {
     std::optional<COLORREF> keyColour;
 
     int xResolution = 0, yResolution = 0; // dots per inch; 0: none
+
+    std::string loss; // what the file has, or had, and the picture has not; empty: nothing
 
     bool HasTransparency() const { return keyColour || view.HasTransparency(); }
 };

@@ -178,6 +178,8 @@ public:
             if (header.layout != Layout::None && channels > colours && !isLoose && layers.haveMergedAlpha)
                 header.layout = WithAlpha(header.layout);
         }
+        if (!isLoose)
+            loss = DescribeLostSpots(resources);
         ReadResources(resources, header);
         if (isLoose || mode == Lab || depth == 32) // it does not describe what they become
             header.profile.clear();
@@ -217,6 +219,8 @@ public:
             InvertInks(view, planes);
         return true;
     }
+
+    std::string GetLoss() const override { return loss; }
 
 private:
     // A file that was saved with its layers alone has white in place of the picture, or words that say so.
@@ -298,6 +302,7 @@ private:
 
     ByteReader        reader;
     std::vector<BYTE> inflated;
+    std::string       loss;
     int               channels = 0, colours = 0, depth = 0, mode = 0;
     bool              isLarge = false, isMerged = true, hasLayers = false;
     size_t            layersSize = 0;

@@ -20,7 +20,7 @@ struct Header {
     std::vector<BYTE> profile;
 };
 
-// One pass through one file: ReadHeader, perhaps Reduce, ReadPixels. The first failure ends it.
+// One pass through one file: ReadHeader, perhaps Reduce, ReadPixels, GetLoss. The first failure ends it.
 class Reader {
 public:
     Reader()                         = default;
@@ -34,6 +34,8 @@ public:
     virtual int Reduce(int /*halvings*/) { return 0; }
 
     virtual bool ReadPixels(const pixels::View&) = 0; // of the header's layout, and of its size as reduced
+
+    virtual std::string GetLoss() const { return {}; } // of a Picture
 };
 
 constexpr double centimetresPerInch = 2.54, metresPerInch = 0.0254;

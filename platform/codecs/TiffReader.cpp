@@ -2,6 +2,7 @@
 #include "platform/codecs/ColourModels.h"
 #include "platform/codecs/Conversion.h"
 #include "platform/codecs/Directory.h"
+#include "platform/codecs/PhotoshopResources.h"
 #include "platform/codecs/TiffFile.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
@@ -94,6 +95,12 @@ public:
         if (photometric == PHOTOMETRIC_MINISWHITE && !IsPalette(view.layout) && !converted)
             Kernel::InvertPixels(view);
         return true;
+    }
+
+    std::string GetLoss() const override {
+        return samples > colourSamples + hasAlpha
+                   ? DescribeLostSpots(Directory(input.bytes).GetBytes(TIFFTAG_PHOTOSHOP))
+                   : "";
     }
 
 private:

@@ -3,6 +3,7 @@
 #include "platform/codecs/Libraries.h"
 #include "platform/objects/File.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/filters/Refusal.h"
 #include "src/filters/Registration.h"
 
 namespace TovixGDI {
@@ -71,8 +72,11 @@ bool CodecFilter::GetInfo(const CString& path, ImageInfo& image, tagImportInfo*,
 
 bool CodecFilter::Decode(Bytes file, CBitmap& bitmap, const ImageInfo& image, tagImportInfo* wanted) const {
     const tagImportInfo options(wanted);
-    if (!TovixIMG::LoadBitmap(codec, file, &bitmap, options))
+    std::string         loss;
+    if (!TovixIMG::LoadBitmap(codec, file, &bitmap, options, &loss))
         return false;
+    if (!loss.empty())
+        PictureRequest::TellLoss(image.name, loss);
     bitmap.SetSubSampled(options.GetHalvings() != 0);
     return AfterDecoding(bitmap, file, image, wanted);
 }
@@ -81,8 +85,18 @@ bool CodecFilter::Load(Bytes file, CBitmap& into, tagImportInfo* wanted, Default
     return traits.loadsIntoBitmap && Decode(file, into, {}, wanted);
 }
 
-CPtr<CBitmap> CodecFilter::Load(Bytes file, tagImportInfo* wanted, DefaultImportInfo* settings) try {
+CPtr<CBitmap> CodecFilter::Load(Bytes file, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    return Load({}, file, wanted, settings);
+}
+
+CPtr<CBitmap> CodecFilter::Load(const CString& path, tagImportInfo* wanted, DefaultImportInfo* settings) {
+    return Load(path, Bytes(Source(path)), wanted, settings);
+}
+
+CPtr<CBitmap> CodecFilter::Load(const CString& name, Bytes file, tagImportInfo* wanted,
+                                DefaultImportInfo* settings) try {
     ImageInfo image;
+    image.name = name;
     if (!GetInfo(file, image, wanted, settings))
         return nullptr;
     const CPtr<CBitmap> bitmap = CreateImage(image, tagImportInfo(wanted), false);
@@ -93,10 +107,6 @@ CPtr<CBitmap> CodecFilter::Load(Bytes file, tagImportInfo* wanted, DefaultImport
     return FinaliseImport(bitmap.get(), image, wanted);
 } catch (const std::bad_alloc&) {
     return nullptr;
-}
-
-CPtr<CBitmap> CodecFilter::Load(const CString& path, tagImportInfo* wanted, DefaultImportInfo* settings) {
-    return Load(Bytes(Source(path)), wanted, settings);
 }
 
 bool CodecFilter::Save(RawData& file, const CBitmap* bitmap, const tagExportInfo* settings) {

@@ -46,6 +46,8 @@ protected:
     void PreviewFrames(const CString& path, Previews&, CSize box, const tagImportInfo*); // on white
 
 private:
+    Kernel::CPtr<CBitmap> Load(const CString& name, Bytes, tagImportInfo*, DefaultImportInfo*);
+
     bool Decode(Bytes, CBitmap&, const ImageInfo&, tagImportInfo*) const;
 
     const TovixIMG::Codec& codec;

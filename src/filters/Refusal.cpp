@@ -17,6 +17,10 @@ std::nullptr_t PictureRequest::Refuse(const CString& name, const std::string& ca
     return nullptr;
 }
 
+void PictureRequest::TellLoss(const CString& name, const std::string& loss) {
+    TCTraceError(FormatA("%s is not imported whole: %s", name.empty() ? "A picture" : ToUtf8(name), loss));
+}
+
 std::string PictureRequest::WhyUnreadable(Filter::Bytes file) {
     const Codec* const codec = Codec::Recognise(file);
     if (const auto image = codec ? codec->Probe(file) : std::nullopt) {

@@ -27,6 +27,8 @@ public:
     static constexpr const char* overLimit = "it has more pixels than the host allows";
     static std::string           WhyUndecodable(const ImageInfo&); // though its head is sound
 
+    static void TellLoss(const CString& name, const std::string& loss); // of a picture that is imported
+
 private:
     static std::string WhyUnreadable(const CString& path);
     static std::string WhyUnreadable(Filter::Bytes);
