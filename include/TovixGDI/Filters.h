@@ -12,9 +12,9 @@
 // WMF and EMF are drawings, which MetafileResource and EnhMetafileResource read. Load and Import tell the log
 // why they fail.
 //
-// When saving with settings: of TIFF's compressions by index, 0 is none, 1 LZW and 2 PackBits. Ordered
-// dithering works in steps of 4 levels. A target file size is kept by HD Photo alone. The resolution that is
-// written is the bitmap's.
+// When saving with settings: of TIFF's compressions by index, 0 is none, 1 LZW and 2 PackBits. Among
+// palettes, FloydSteinberg dithers so that one sees it; Ordered hardly does. A target file size is kept by HD
+// Photo alone. The resolution that is written is the bitmap's.
 
 #include "src/colour/ColourManager.h"
 #include "src/filters/DialogTemplates.h"
@@ -25,3 +25,4 @@
 #include "src/filters/Registration.h"
 #include "src/filters/TMetaFileFilter.h"
 #include "src/filters/WicFilter.h"
+#include "src/resources/DocResource.h"

@@ -5,6 +5,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/DibFunctions.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/pixelops/Picking.h"
 
 namespace TovixGDI {
 
@@ -174,6 +175,8 @@ void CDib::SetResolution(int x, int y) {
 
 int CDib::GetXResolution() const { return Shape() ? pixels::ToDotsPerInch(Shape()->dotsPerMetre).cx : 0; }
 int CDib::GetYResolution() const { return Shape() ? pixels::ToDotsPerInch(Shape()->dotsPerMetre).cy : 0; }
+
+DWORD CDib::GetColAtPixel(int x, int y) const { return TovixGDI::GetColAtPixel(*this, x, y); }
 
 int CDib::GetDibSize() const {
     if (!Shape())

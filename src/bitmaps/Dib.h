@@ -42,6 +42,7 @@ public:
     void           SetResolution(int x, int y) override;
     int            GetXResolution() const override;
     int            GetYResolution() const override;
+    DWORD          GetColAtPixel(int x, int y) const override;
     const BYTE*    Seek() const { return GetBits(); }
 
     // The packed form as it is now: header, palette or masks, rows. Good until the next call; null when

@@ -7,6 +7,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/pixelops/Picking.h"
 
 #include <numeric>
 
@@ -124,6 +125,8 @@ bool CMonoBitmap::GetTransparencyColour(COLORREF& colour) const {
     colour = transparentColour.value_or(colour);
     return transparentColour.has_value();
 }
+
+DWORD CMonoBitmap::GetColAtPixel(int x, int y) const { return TovixGDI::GetColAtPixel(*this, x, y); }
 
 CBitmap* CMonoBitmap::RefreshMask(bool wanted) const {
     if (!wanted || !IsTransparent() || !Shape()) {

@@ -43,6 +43,8 @@ public:
     const CBitmap* GetAlpha() const override { return RefreshMask(true); }
     CBitmap*       GetAlpha(bool refresh) override { return RefreshMask(refresh); }
 
+    DWORD GetColAtPixel(int x, int y) const override;
+
     bool GetProperties(IClassProperty*) const override;
     bool SetProperties(IClassProperty*) override;
 

@@ -60,6 +60,8 @@ struct tagExportInfo : TovixIMG::ImportLib::ExportOptions {
     void   Validate(const TovixIMG::ImportLib::ExportCaps&); // the pixel format becomes the nearest of theirs
     bool   Suits(const Kernel::CBaseBitmap&) const; // it is exported as it is: what is clear may stay so
 
+    // For palettes. Ordered only varies each colour by up to 4 levels before it gets the nearest entry, so
+    // that a ramp keeps its bands; FloydSteinberg mixes the entries.
     void SetDither(DitherType value) { dither = value; }
     void SetPalette(PaletteType value) { palette = value; }
     void SetRes(int dotsPerInch) { resolution = dotsPerInch; }
@@ -92,7 +94,7 @@ struct tagExportInfo : TovixIMG::ImportLib::ExportOptions {
     TCUnit width{640, {4}}, height{480, {4}};
     int    resolution = 96, fillBands = 256;
 
-    int targetFileSize = 0; // bytes; 0: any
+    int targetFileSize = 0; // bytes; 0: any. Only HD Photo keeps to it; other formats are saved as they come.
 };
 
 } // namespace TovixGDI

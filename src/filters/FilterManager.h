@@ -157,7 +157,9 @@ public:
     virtual Bitmap Load(const CString& path, const GUID& format, bool quiet, tagImportInfo*);
     virtual Bitmap Load(const CString& path, const GUID& format = {}, bool quiet = false,
                         int subsampling = 0);
+    Bitmap         Load(const CString& path, const GUID& format, tagImportInfo* wanted); // not "quiet"
 
+    // Drawings. The format has to be named: Eps or Tmf.
     virtual std::unique_ptr<TMetaFile> LoadTMF(Bytes, const GUID& formatOnly, tagImportInfo*);
     virtual std::unique_ptr<TMetaFile> LoadTMF(const CString& path, const GUID& formatOnly, tagImportInfo*);
 
@@ -209,7 +211,8 @@ public:
     bool         Save(const Kernel::CBaseBitmap*, RawData& file, const GUID& format, int bitsPerPixel,
                       int compression, bool isIndex) override;
 
-    // The bitmap as it is, and again while the file misses its target size and the filter can compress more
+    // The bitmap as it is, and again while the file misses its target size, if the filter steps its
+    // compression: HD Photo does
     virtual bool Save(Filter*, RawData& file, const CBitmap*, const tagExportInfo*);
     virtual bool Save(Filter*, const CString& path, const CBitmap*, const tagExportInfo*);
 

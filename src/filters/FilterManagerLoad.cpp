@@ -86,6 +86,18 @@ Bitmap LoadNamed(FilterManager& manager, Filter::Bytes file, const GUID& format,
     return bitmap ? bitmap : request.Refuse(file);
 }
 
+template <class Source>
+std::unique_ptr<TMetaFile> LoadDrawing(Filter* filter, const Source& source, const CString& name,
+                                       tagImportInfo* wanted) {
+    const PictureRequest request;
+    auto                 drawing = filter ? filter->LoadTMF(source, wanted) : nullptr;
+    if (!filter)
+        request.Refuse(name, "no filter has the format that was asked for");
+    else if (!drawing)
+        request.Refuse(source);
+    return drawing;
+}
+
 LtBitmap AtDepth(LtBitmap bitmap, int bitsPerPixel) {
     if (bitmap && bitsPerPixel != -1)
         bitmap->SetColourDepth(bitsPerPixel, nullptr, int(DitherMode::FloydSteinberg));
@@ -258,20 +270,22 @@ Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, 
     return bitmap ? bitmap : request.Refuse(path);
 }
 
+Bitmap FilterManager::Load(const CString& path, const GUID& format, tagImportInfo* wanted) {
+    return Load(path, format, false, wanted);
+}
+
 Bitmap FilterManager::Load(const CString& path, const GUID& format, bool quiet, int subsampling) {
     tagImportInfo wanted = Subsampled(subsampling);
     return Load(path, format, quiet, &wanted);
 }
 
 std::unique_ptr<TMetaFile> FilterManager::LoadTMF(Bytes file, const GUID& format, tagImportInfo* wanted) {
-    Filter* const filter = ImportFilterFromGuid(format);
-    return filter ? filter->LoadTMF(file, wanted) : nullptr;
+    return LoadDrawing(ImportFilterFromGuid(format), file, {}, wanted);
 }
 
 std::unique_ptr<TMetaFile> FilterManager::LoadTMF(const CString& path, const GUID& format,
                                                   tagImportInfo* wanted) {
-    Filter* const filter = ImportFilterFromGuid(format);
-    return filter ? filter->LoadTMF(path, wanted) : nullptr;
+    return LoadDrawing(ImportFilterFromGuid(format), path, path, wanted);
 }
 
 } // namespace TovixGDI

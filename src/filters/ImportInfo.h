@@ -51,7 +51,8 @@ public:
     bool GetAllowTransparentPreview() const { return own.transparentPreview; }
     void SetAllowTransparentPreview(bool value) { own.transparentPreview = value; }
 
-    // Not owned. Without one, colours stay as they are in the file.
+    // Not owned. Without one, colours stay as they are in the file. Greys always do: they are amounts of
+    // black ink, and the bitmap names their profile.
     IColourManager* GetColourManager() const { return own.colourManager; }
     void            SetColourManager(IColourManager* manager) { own.colourManager = manager; }
     bool            GetIgnoreICCProfile() const { return own.ignoreProfile; }
@@ -111,18 +112,20 @@ namespace ProfileHandling {
 enum Type : int { Ignore, Transform, Ask };
 }
 
-// For imports into a document's resources. The pointers are not owned.
+// For imports into a document's resources. The pointers are not owned. A resource is decoded again and again,
+// and so gets its working colours from the CGDIResourceManager's colour manager; without one it keeps the
+// file's.
 struct FilterManagerImportOptions {
     FilterManagerImportOptions() = default;
     explicit FilterManagerImportOptions(const FilterManagerImportOptions*); // null: the defaults
 
     bool CheckProfile() const { return profileHandling != ProfileHandling::Ignore; }
 
-    bool                             invertCmykJpegs  = true;
-    int                              subsamplingIndex = 0;
-    IColourManager*                  colourManager    = nullptr;
-    ProfileHandling::Type            profileHandling  = ProfileHandling::Transform;
-    FilterSink*                      sink             = nullptr;
+    bool                  invertCmykJpegs  = true;
+    int                   subsamplingIndex = 0;
+    IColourManager*       colourManager    = nullptr; // only tells Ask which profile is the working one
+    ProfileHandling::Type profileHandling  = ProfileHandling::Transform;
+    FilterSink*           sink             = nullptr;
     Kernel::CPtr<Kernel::RefRawData> profile; // to assume in place of the picture's own
 };
 

@@ -371,6 +371,47 @@ TEST_F(Import, OddPathRecordsSpoilNoOthers) {
     EXPECT_FALSE(curves[1].IsClosed());
 }
 
+TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
+    const std::string make = "convert -size 300x200 plasma:red-blue -seed 1 -quality 90 ";
+    shop.Run(make + "whole.jpg; " + make + "-interlace JPEG progressive.jpg; " + make +
+             "-gravity center middle.jpg");
+    for (const std::string name : {"progressive", "middle"}) {
+        auto file = shop.Get(name + ".jpg");
+        for (size_t at = file.size() / 2; at < file.size() / 2 + 40; ++at)
+            file[at] = BYTE(at * 37 % 251);
+        shop.Put(name + ".jpg", file);
+    }
+    Big spots, masks;
+    for (const auto& [resources, kind] : {std::pair(&spots, 2), {&masks, 0}})
+        resources->Resource(1007, "", Big().Zeros(12).U8(kind).Zeros(13).U8(kind).Zeros(1));
+    shop.Put("spots.psd", PsdWith(spots));
+    shop.Put("masks.psd", PsdWith(masks));
+
+    std::string log;
+    Host().log = [&](std::string_view line) { log.append(line) += "|"; };
+    for (const char* name : {"whole.jpg", "progressive.jpg", "middle.jpg", "spots.psd", "masks.psd"})
+        EXPECT_TRUE(filters.Load(shop.Name(name))) << name;
+    Host().log = nullptr;
+    EXPECT_THAT(log,
+                testing::MatchesRegex(".*/progressive.jpg is not imported whole: part of it is damaged[|]"
+                                      ".*/middle.jpg is not imported whole: part of it is damaged[|]"
+                                      ".*/spots.psd is not imported whole: it has spot colours .2., .*[|]"));
+}
+
+TEST_F(Import, GreysKeepTheirLevelsAndTellThem) {
+    shop.Run("convert photo.png -colorspace Gray -profile /usr/share/color/icc/ghostscript/default_gray.icc "
+             "a.png");
+    WorkingSpace  colours(wideProfile);
+    tagImportInfo wanted;
+    wanted.SetColourManager(&colours);
+    const auto grey = filters.Load(shop.Name("a.png"), {}, &wanted);
+    ASSERT_TRUE(grey && grey->IsMono());
+    EXPECT_TRUE(wanted.GetICCProfileName().starts_with(u"Artifex")) << "the wishes are heard";
+    EXPECT_EQ(grey->GetColAtPixel(20, 10), Seen(*grey, 20, 10) & 0xFFFFFF);
+    EXPECT_NE(grey->GetColAtPixel(20, 10), 0u);
+    EXPECT_EQ(Levels(*grey), Levels(*filters.Load(shop.Name("a.png"))));
+}
+
 TEST_F(Import, AClearHdPhotoIsOpaqueOnlyForAHostThatExpectsBrokenOnes) {
     const auto clear = Fading();
     Kernel::SetAlpha(*clear, 0);
