@@ -10,7 +10,7 @@ namespace TovixGDI {
 struct PDFImageSettings {
     enum Compression : int { Zip, Jpeg, Ccitt } compression = Zip;
 
-    int  quality    = 9;
+    int  quality    = 9; // of a JPEG: 1 is the best picture, 100 the smallest file
     bool downsample = false;
     int  resolution = 300; // to which it is downsampled
 
