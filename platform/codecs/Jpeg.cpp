@@ -123,6 +123,8 @@ public:
                 if (invert)
                     Invert(row, row, RowBytes(view.layout, view.width));
             }
+            if (!jpeg_has_multiple_scans(&jpeg) && !jpeg.arith_code)
+                errors.damaged = errors.damaged || HasDataLeft();
         });
     }
 
@@ -135,6 +137,18 @@ private:
         constexpr int mostScans = 200;
         if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > mostScans)
             Errors::Fail(jpeg);
+    }
+
+    // What follows a damaged place still decodes into something, but hardly ever ends where it should:
+    // libjpeg warns when there is too little of it. Some cameras fill up the end with equal bytes.
+    bool HasDataLeft() const {
+        constexpr std::ptrdiff_t harmless = 8;
+
+        const Bytes rest(jpeg.src->next_input_byte, jpeg.src->bytes_in_buffer);
+        const auto  marker = std::ranges::adjacent_find(
+             rest, [](BYTE first, BYTE second) { return first == 0xFF && second != 0 && second != 0xFF; });
+        const Bytes left(rest.begin(), marker);
+        return std::ssize(left) > harmless && std::ranges::count(left, left[0]) != std::ssize(left);
     }
 
     // A progressive file grows finer from scan to scan, and none of them need be missing where only the end

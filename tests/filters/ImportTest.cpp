@@ -372,15 +372,16 @@ TEST_F(Import, OddPathRecordsSpoilNoOthers) {
 }
 
 TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
-    const std::string make = "convert -size 300x200 plasma:red-blue -seed 1 -quality 90 ";
-    shop.Run(make + "whole.jpg; " + make + "-interlace JPEG progressive.jpg; " + make +
-             "-gravity center middle.jpg");
-    for (const std::string name : {"progressive", "middle"}) {
-        auto file = shop.Get(name + ".jpg");
-        for (size_t at = file.size() / 2; at < file.size() / 2 + 40; ++at)
-            file[at] = BYTE(at * 37 % 251);
-        shop.Put(name + ".jpg", file);
-    }
+    const std::string make = "convert -seed 1 -size 300x200 plasma:red-blue -quality 90 ";
+    shop.Run(make + "whole.jpg; " + make + "middle.jpg; " + make + "-interlace JPEG progressive.jpg");
+    const auto damage = [&](const char* name, auto byte) {
+        auto file = shop.Get(name);
+        for (size_t i = 0, middle = file.size() / 2; i < 40; ++i)
+            file[middle + i] = BYTE(byte(i));
+        shop.Put(name, file);
+    };
+    damage("middle.jpg", [](size_t i) { return i * 37 % 251; });              // it decodes, into too much
+    damage("progressive.jpg", [](size_t i) { return i % 2 == 0 ? 255 : 0; }); // no code has so many ones
     Big spots, masks;
     for (const auto& [resources, kind] : {std::pair(&spots, 2), {&masks, 0}})
         resources->Resource(1007, "", Big().Zeros(12).U8(kind).Zeros(13).U8(kind).Zeros(1));
@@ -389,12 +390,12 @@ TEST_F(Import, TheLogNamesPicturesThatAreNotWhole) {
 
     std::string log;
     Host().log = [&](std::string_view line) { log.append(line) += "|"; };
-    for (const char* name : {"whole.jpg", "progressive.jpg", "middle.jpg", "spots.psd", "masks.psd"})
+    for (const char* name : {"whole.jpg", "middle.jpg", "progressive.jpg", "spots.psd", "masks.psd"})
         EXPECT_TRUE(filters.Load(shop.Name(name))) << name;
     Host().log = nullptr;
     EXPECT_THAT(log,
-                testing::MatchesRegex(".*/progressive.jpg is not imported whole: part of it is damaged[|]"
-                                      ".*/middle.jpg is not imported whole: part of it is damaged[|]"
+                testing::MatchesRegex(".*/middle.jpg is not imported whole: part of it is damaged[|]"
+                                      ".*/progressive.jpg is not imported whole: part of it is damaged[|]"
                                       ".*/spots.psd is not imported whole: it has spot colours .2., .*[|]"));
 }
 
