@@ -56,7 +56,8 @@ bool CBitmapRC::Create(CSize size, BIT_DEPTH depth) {
     else
         bitmap = Kernel::MakePtr<CLtBitmap>(needsDevice);
     if (!bitmap->Create(size.cx, size.cy, depth, OrderOf(IsCMYK()), Kernel::BitmapOrigin::Top) ||
-        bitmap->GetView().IsEmpty()) { // no layout has those colours at that depth
+        bitmap->GetView().IsEmpty() ||
+        pixels::IsInk(bitmap->GetView().layout) != IsCMYK()) { // no layout has those colours at that depth
         bitmap = nullptr;
         OnError(RcError::NoBitmap);
         return false;

@@ -169,6 +169,14 @@ TEST(BitmapRC, HandsOutItsBitmapOrACopy) {
 
 // ---- Shapes
 
+TEST(BitmapRC, InksHaveNoBitmapsOfFewerBits) {
+    for (const int depth : {1, 4, 8, 16, 24, 32, 40}) {
+        CBitmapRC context(RC_ColourOrder::Cmyk);
+        EXPECT_EQ(context.Create({8, 8}, CBitmapRC::BIT_DEPTH(depth)), depth >= 32) << depth;
+        EXPECT_EQ(context.HadError(), depth < 32) << depth;
+    }
+}
+
 TEST(BitmapRC, AnErrorEndsWithItsPageAndTheHostsAbortDoesNot) {
     struct Document : CRenderer {
         bool bad = false;
