@@ -1,6 +1,7 @@
 #include "src/rendertarget/ColourRamp.h"
 
 #include "src/fills/gradients/ColourIntPairs.h"
+#include "src/fills/gradients/GradientColPos.h"
 #include "src/rendertarget/FillSpanSources.h"
 
 #include <algorithm>
@@ -49,15 +50,42 @@ void WriteRamp(std::span<const RampStop> sorted, bool inks, Word wordOf, DWORD* 
     std::fill(out + entryOf(*from), out + rampSize, wordOf(from->colour));
 }
 
+SpanColour Mix(SpanColour from, SpanColour to, double share) {
+    const auto between = [share](BYTE a, BYTE b) { return BYTE(RoundHalfUp(a + (b - a) * share)); };
+    SpanColour mixed{0, between(from.alpha, to.alpha)};
+    for (int shift = 0; shift < 32; shift += 8)
+        mixed.colour |= DWORD(between(BYTE(from.colour >> shift), BYTE(to.colour >> shift))) << shift;
+    return mixed;
+}
+
+// A curve to the next stop as a stop for each entry that it passes
+void AddCurve(const CColourIntPair& stop, int nextPosition, SpanColour next, std::vector<RampStop>& stops) {
+    const RampStop from   = stops.back();
+    const auto     curve  = stop.GetColourGradient(0);
+    const int      length = nextPosition - stop.GetValue();
+    const int      parts  = int(int64_t(length) * rampSize / GradientEnd);
+    for (int part = 1; part < parts; ++part) {
+        const double place = stop.GetValue() + double(length) * part / parts;
+        stops.push_back({RoundHalfUp(place),
+                         Mix(from.colour, next, curve->GetRangePos(place / GradientEnd, nextPosition))});
+    }
+}
+
 } // namespace
 
 std::vector<RampStop> GetRampStops(const ColourIntPairs& list, SpanFormat format,
                                    const CGDIColourTransform* transform, const CDrawMode* mode) {
     std::vector<RampStop> stops;
     stops.reserve(list.size());
-    for (const CColourIntPair& stop : list)
-        stops.push_back({std::clamp(stop.GetValue(), 0, GradientEnd),
-                         GetSpanColour(stop.GetColourOrBlack(), format, transform, mode)});
+    const CColourIntPair* before = nullptr;
+    for (const CColourIntPair& stop : list) {
+        const int        position = std::clamp(stop.GetValue(), 0, GradientEnd);
+        const SpanColour colour   = GetSpanColour(stop.GetColourOrBlack(), format, transform, mode);
+        if (before && !before->IsStraight() && before->GetValue() >= 0 && position > before->GetValue())
+            AddCurve(*before, position, colour, stops);
+        stops.push_back({position, colour});
+        before = &stop;
+    }
     return stops;
 }
 

@@ -16,7 +16,7 @@ struct RampStop {
     SpanColour colour;
 };
 
-// In the order of the list, which a document may have left unsorted
+// In the order of the list, which a document may have left unsorted; a curve between two stops becomes many
 std::vector<RampStop> GetRampStops(const ColourIntPairs&, SpanFormat, const CGDIColourTransform*,
                                    const CDrawMode* = nullptr);
 

@@ -117,6 +117,31 @@ TEST(BothRoads, AFillKeepsItsOwnAdjustments) {
         }
 }
 
+TEST(BothRoads, AGradientFollowsTheCurvesOfItsStops) {
+    Kernel::CSpline steep;
+    for (const auto& [x, y] : {std::pair(0., 0.), {0.2, 0.7}, {1., 1.}})
+        steep.AddKnot(x, y);
+    const CPtr<CFillGradient> kinds[] = {MakePtr<CFillLinear>(), MakePtr<CFillRadial>(),
+                                         MakePtr<CFillEllipse>(), MakePtr<CFillConical>(),
+                                         MakePtr<CFillSquare>()};
+    for (const CPtr<CFillGradient>& kind : kinds)
+        for (const bool spline : {false, true})
+            for (const int stops : {2, 3}) {
+                kind->Clear();
+                CColourIntPair first(CRGBColour(RGB(0, 40, 200)), 0);
+                spline ? first.SetSpline(steep) : first.SetBezier({0.1, 0.8}, {0.2, 1});
+                kind->Add(first);
+                if (stops > 2)
+                    kind->Add(CRGBColour(RGB(250, 200, 0)), 6000);
+                kind->Add(CRGBColour(RGB(255, 255, 255)), GradientEnd);
+                kind->SetDefaultControls(box);
+                const CGDIBrush brush(kind.get(), nullptr);
+                Pages(Filled(brush))
+                    .ExpectAlike(FormatA("curve-%s-%d-%d", kind->GetRuntimeClassName(), spline, stops), 12,
+                                 1);
+            }
+}
+
 // Fine stripes become grey, whatever the layout, the turn and the filter.
 TEST(BothRoads, AReducedPictureIsAveraged) {
     const auto striped = [](int bits, Kernel::ColourOrder::Type order) {
