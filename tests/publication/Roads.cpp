@@ -131,6 +131,14 @@ Picture InPlatesSeenBy(Page& page, const T2DLtGeneral& view) {
         plateCount);
 }
 
+// As the bitmaps of contexts in RGB show them
+Picture ShownPlates(Page& page) {
+    Picture shown[plateCount];
+    for (int plate = 0; plate < plateCount; ++plate)
+        shown[plate] = Draw(page, false, 1, {}, MakePlate(plate).get());
+    return ToFilms([&](int plate, int x, int y) { return shown[plate]->GetView().Row(y)[4 * x]; }, plateCount);
+}
+
 Picture InPlates(Page& page) { return InPlatesSeenBy(page, {}); }
 Picture InMirroredPlates(Page& page) { return InPlatesSeenBy(page, mirrored); } // as films are made
 
@@ -498,6 +506,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     using enum Road;
     std::vector<Way> ways = {
         {"threads", [](Page& page) { return Draw(page, false, 2); }, InColours},
+        {"shown-plates", ShownPlates, InPlates},
         {"target", TargetInColours, InColours, target + Names{"group"}},
         {"target-inks", TargetInInks, InInks, target + Names{"group"}},
         {"screen", TreeOnAScreen, WithGroups, tree},
