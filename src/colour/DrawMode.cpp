@@ -88,8 +88,8 @@ void CDrawMode::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform* trans
 Kernel::CPtr<CBitmap> CDrawMode::Separate(const CBitmap*) const { return nullptr; }
 
 Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode blending) {
-    const bool inksPaper = blending == Fill::Difference || blending == Fill::Exclusion;
-    return inksPaper && mode && mode->IsSpot() ? Fill::Normal : blending;
+    const bool forOneInk = blending < Fill::Difference || blending > Fill::Luminosity;
+    return forOneInk || !mode || !mode->IsSpot() ? blending : Fill::Normal;
 }
 
 bool CDrawMode::GetProperties(IClassProperty* node) const {

@@ -77,8 +77,8 @@ private:
     mutable std::atomic<bool> drawingPostscript = false;
 };
 
-// How a colour blends through the mode, which may be null. Difference and exclusion make solid ink of two
-// that are without it, so on the plate of a spot colour everything would print.
+// How a colour blends through the mode, which may be null. As in PDF, the plate of a spot colour knows only
+// modes that look at one ink, and that leave paper white: with difference, everything would print there.
 Fill::BlendMode GetBlendModeThrough(const CDrawMode*, Fill::BlendMode);
 
 } // namespace TovixGDI

@@ -220,6 +220,7 @@ TEST(Plates, BitmapsShowWhatIsPrinted) {
         {"Color", paint({&ground, &above}, Fill::Color), {0, 118, 75, 20, 0}},
         {"Luminosity", paint({&ground, &above}, Fill::Luminosity), {247, 77, 47, 10, 0}},
         {"Difference", paint({&ground, &above}, Fill::Difference), {75, 105, 135, 245, 0}},
+        {"Hue over a spot colour", paint({&pink, &above}, Fill::Hue), {0, 0, 0, 0, 0}},
         {"what overprints", paint({&yellow, &black}), {0, 0, 255, 255, 0}},
         {"a process colour of the same value", paint({&process}), {48, 255, 16, 0, 0}},
         {"a spot colour of another name", paint({&varnish}), {48, 255, 16, 0, 0}},
