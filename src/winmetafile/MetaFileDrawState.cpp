@@ -21,6 +21,7 @@ constexpr int leastTargetSide = 1 << 17, leastFontHeight = 4096;
 
 constexpr double hairlineWidth = 2.5; // in the file's units
 constexpr double clipTolerance = 4;
+constexpr size_t mostRings     = 1024; // of a gradient
 
 bool IsStraight(const T2DDblCurve& figure) {
     return std::ranges::none_of(figure.kinds,
@@ -245,7 +246,7 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
 
     if (!stroking && IsNextRing(state, shape)) {
         rings.push_back({state, shape, brush});
-        return shape.curves.size() == 2 || Flush();
+        return (shape.curves.size() == 2 && rings.size() < mostRings) || Flush();
     }
     DrawRings();
     if (!stroking && shape.curves.size() == 2 && state.fillMode == T2DFill::EvenOdd &&
