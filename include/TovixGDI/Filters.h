@@ -25,4 +25,5 @@
 #include "src/filters/Registration.h"
 #include "src/filters/TMetaFileFilter.h"
 #include "src/filters/WicFilter.h"
+#include "src/metafile/TMetaFile.h"
 #include "src/resources/DocResource.h"

@@ -125,17 +125,18 @@ DWORD GetPixelWord(const CColour& colour, pixels::Model model, const CGDIColourT
     return (model == pixels::Model::Rgb ? rgb : SwapRedAndBlue(rgb)) | 0xFF000000;
 }
 
-void rows::Multiply(BYTE* covers, const BYTE* factors, int count) {
+void blendrows::Multiply(BYTE* covers, const BYTE* factors, int count) {
     for (int x = 0; x < count; ++x)
         covers[x] = BYTE(uint16_t(covers[x] * factors[x]) / 255);
 }
 
-void rows::MultiplyByPaper(BYTE* covers, const BYTE* paper, BYTE opacity, int count) {
+void blendrows::MultiplyByPaper(BYTE* covers, const BYTE* paper, BYTE opacity, int count) {
     for (int x = 0; x < count; ++x)
         covers[x] = BYTE(Floor255(Floor255(paper[x] * opacity) * covers[x]));
 }
 
-void rows::Flatten(BYTE* pixels, const BYTE* alpha, const BYTE* mask, DWORD colour, bool cmyk, int count) {
+void blendrows::Flatten(BYTE* pixels, const BYTE* alpha, const BYTE* mask, DWORD colour, bool cmyk,
+                        int count) {
     using namespace lanes;
     const Ints ground   = All(int(colour));
     const Ints channels = All(cmyk ? -1 : ~fourthByte);
@@ -189,16 +190,18 @@ void BlendToColour(CBitmap& bitmap, const CBitmap& alpha, const CColour& colour,
                    const CGDIColourTransform* transform) {
     const DWORD ground = GetGround(bitmap, colour, transform);
     const bool  cmyk   = bitmap.IsCMYK();
-    ForEachCommonRow({Whole(bitmap, 4), Whole(alpha, 1)},
-                     [&](auto at, int count) { rows::Flatten(at[0], at[1], nullptr, ground, cmyk, count); });
+    ForEachCommonRow({Whole(bitmap, 4), Whole(alpha, 1)}, [&](auto at, int count) {
+        blendrows::Flatten(at[0], at[1], nullptr, ground, cmyk, count);
+    });
 }
 
 void BlendToColourMasked(CBitmap& bitmap, const CBitmap& alpha, const CBitmap& mask, const CColour& colour,
                          const CRect& rect, const CRect& alphaRect, const CRect& maskRect) {
     const DWORD ground = GetGround(bitmap, colour, nullptr);
     const bool  cmyk   = bitmap.IsCMYK();
-    ForEachCommonRow({{bitmap, rect, 4}, {alpha, alphaRect, 1}, {mask, maskRect, 1}},
-                     [&](auto at, int count) { rows::Flatten(at[0], at[1], at[2], ground, cmyk, count); });
+    ForEachCommonRow(
+        {{bitmap, rect, 4}, {alpha, alphaRect, 1}, {mask, maskRect, 1}},
+        [&](auto at, int count) { blendrows::Flatten(at[0], at[1], at[2], ground, cmyk, count); });
 }
 
 void Blend_FillAlpha_DstTransInv(CBitmap& destination, CBitmap& destinationAlpha, CRect destinationRect,
@@ -216,13 +219,13 @@ void Blend_FillAlpha_DstTransInv(CBitmap& destination, CBitmap& destinationAlpha
 
 void MultiplyMask(CBitmap& mask, const CBitmap& factors) {
     ForEachCommonRow({Whole(mask, 1), Whole(factors, 1)},
-                     [](auto at, int count) { rows::Multiply(at[0], at[1], count); });
+                     [](auto at, int count) { blendrows::Multiply(at[0], at[1], count); });
 }
 
 void BlendPaperTexture(CBitmap& mask, const CBitmap& paper, BYTE opacity, const CRect& maskRect,
                        const CRect& paperRect) {
     ForEachCommonRow({{mask, maskRect, 1}, {paper, paperRect, 1}},
-                     [&](auto at, int count) { rows::MultiplyByPaper(at[0], at[1], opacity, count); });
+                     [&](auto at, int count) { blendrows::MultiplyByPaper(at[0], at[1], opacity, count); });
 }
 
 void BlendMaskToGrey(CBitmap& destination, const CBitmap& grey, const CBitmap& mask) {

@@ -106,7 +106,8 @@ private:
             plate->TakeOver(run.destination, shown, shownInInks, run.length);
         content.blender.Blend(run);
         if (content.paper.source && content.paper.opaque)
-            rows::Flatten(run.destination, runPaper, run.covers, cmyk ? 0 : 0xFFFFFFFF, cmyk, run.length);
+            blendrows::Flatten(run.destination, runPaper, run.covers, cmyk ? 0 : 0xFFFFFFFF, cmyk,
+                               run.length);
         if (plate)
             plate->Show(run.destination, shown, shownInInks, run.length);
     }
@@ -119,12 +120,12 @@ private:
         run.covers = covers;
 
         if (featheredClip)
-            rows::Multiply(covers, featheredClip->At(x, y), run.length);
+            blendrows::Multiply(covers, featheredClip->At(x, y), run.length);
         if (content.paper.source && !content.paper.opaque)
-            rows::MultiplyByPaper(covers, runPaper, content.paper.opacity, run.length);
+            blendrows::MultiplyByPaper(covers, runPaper, content.paper.opacity, run.length);
         if (content.mask)
             ForCommonPart(content.mask, x, y, run.length, [&](int first, const BYTE* factors, int count) {
-                rows::Multiply(covers + first, factors, count);
+                blendrows::Multiply(covers + first, factors, count);
             });
     }
 

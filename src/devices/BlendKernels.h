@@ -5,7 +5,7 @@
 #include "src/devices/RowBlender.h"
 #include "src/pixelops/BlendFunctions.h"
 
-namespace TovixGDI::rows {
+namespace TovixGDI::blendrows {
 namespace {
 
 using namespace lanes;
@@ -79,4 +79,4 @@ void RunKernel(const Constants& constants, const BlendRun& run, BYTE* blended) {
 }
 
 } // namespace
-} // namespace TovixGDI::rows
+} // namespace TovixGDI::blendrows

@@ -65,7 +65,7 @@ void ClipMap::Render(const Plane& mask) const {
         sharp->Render(part, mask.At(part.left, part.top), mask.view.pitch);
     for (int y = part.top; feathered && y < part.bottom; ++y)
         if (sharp)
-            rows::Multiply(mask.At(part.left, y), feathered.At(part.left, y), part.Width());
+            blendrows::Multiply(mask.At(part.left, y), feathered.At(part.left, y), part.Width());
         else
             std::copy_n(feathered.At(part.left, y), part.Width(), mask.At(part.left, y));
 }
@@ -116,7 +116,7 @@ void ClipMap::AddSoftArea(int feather, const BrushEdge& edge) {
 
     if (feathered)
         for (int y = bounds.top; y < bounds.bottom; ++y)
-            rows::Multiply(mask.At(bounds.left, y), feathered.At(bounds.left, y), bounds.Width());
+            blendrows::Multiply(mask.At(bounds.left, y), feathered.At(bounds.left, y), bounds.Width());
     feathered = std::move(mask);
 }
 

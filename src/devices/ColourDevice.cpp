@@ -70,7 +70,7 @@ bool CColourDevice::PickColour(BYTE cover, const CRect& logicalBox) {
     if (content.clip) {
         const Plane through(GetPixel());
         content.clip->Render(through);
-        rows::Multiply(&cover, through.view.bits, 1);
+        blendrows::Multiply(&cover, through.view.bits, 1);
     }
     if (!state.fill)
         return false;

@@ -15,24 +15,24 @@ using lanes::Floor255;
 
 constexpr DWORD fourthByte = 0xFF000000;
 
-const rows::LoopTable& Loops() {
+const blendrows::LoopTable& Loops() {
 #ifdef __x86_64__
     if (UseAvx2())
-        return rows::avx2Loops;
+        return blendrows::avx2Loops;
 #endif
-    return rows::portableLoops;
+    return blendrows::portableLoops;
 }
 
 // Erasing without an alpha plane paints the background, much as a colour is painted.
-rows::Formula FormulaOf(const BlendRule& rule) {
+blendrows::Formula FormulaOf(const BlendRule& rule) {
     const bool erases = rule.mode == Fill::Erase;
     if (rule.fillAlpha || (!rule.solid && !erases))
-        return rule.transparency == TransparencyKind::None ? rows::Step : rows::StepOpacity;
+        return rule.transparency == TransparencyKind::None ? blendrows::Step : blendrows::StepOpacity;
     if (rule.transparency == TransparencyKind::None)
-        return rows::Sum;
+        return blendrows::Sum;
     if (rule.transparency == TransparencyKind::Constant)
-        return rows::SumOpacity;
-    return erases ? rows::SumMapOrStep : rows::SumMap;
+        return blendrows::SumOpacity;
+    return erases ? blendrows::SumMapOrStep : blendrows::SumMap;
 }
 
 int EraseStrength(const BlendRule& rule, int cover, int opacity, int fillAlpha) {
@@ -93,9 +93,9 @@ RowBlender::RowBlender(const BlendRule& given) : rule(given) {
                         .redFirst     = rule.model == pixels::Model::Rgb,
                         .onPaper      = rule.onPaper};
 
-    const rows::LoopTable& loops = Loops();
-    weigher                      = rule.fillAlpha ? loops.weighByFillAlpha : nullptr;
-    kernel                       = loops.kernels[cmyk][rule.mode];
+    const blendrows::LoopTable& loops = Loops();
+    weigher                           = rule.fillAlpha ? loops.weighByFillAlpha : nullptr;
+    kernel                            = loops.kernels[cmyk][rule.mode];
     loop = rule.destinationAlpha ? loops.overAlpha[cmyk] : loops.withoutAlpha[FormulaOf(rule)];
     if (rule.solid && rule.mode == Fill::Normal && !rule.destinationAlpha &&
         rule.transparency != TransparencyKind::Map)

@@ -43,7 +43,7 @@ struct BlendRun {
     BlendRun Part(int first, int count) const;
 };
 
-namespace rows {
+namespace blendrows {
 
 // What the loops need of a rule
 struct Constants {
@@ -59,7 +59,7 @@ using SpanLoop = void (*)(const Constants&, const pixels::View&, std::span<const
 using Kernel   = void (*)(const Constants&, const BlendRun&, BYTE* blended);
 using Weigher  = void (*)(const BlendRun&, BYTE* covers);
 
-} // namespace rows
+} // namespace blendrows
 
 // Keeps no state: threads may blend different pixels with one blender.
 class RowBlender {
@@ -81,12 +81,12 @@ public:
 private:
     void BlendInSteps(const BlendRun&) const;
 
-    BlendRule       rule;
-    rows::Constants constants;
-    rows::Weigher   weigher  = nullptr;
-    rows::Kernel    kernel   = nullptr;
-    rows::Loop      loop     = nullptr;
-    rows::SpanLoop  spanLoop = nullptr;
+    BlendRule            rule;
+    blendrows::Constants constants;
+    blendrows::Weigher   weigher  = nullptr;
+    blendrows::Kernel    kernel   = nullptr;
+    blendrows::Loop      loop     = nullptr;
+    blendrows::SpanLoop  spanLoop = nullptr;
 };
 
 } // namespace TovixGDI

@@ -3,7 +3,7 @@
 
 #include "src/devices/RowBlender.h"
 
-namespace TovixGDI::rows {
+namespace TovixGDI::blendrows {
 
 // How a pixel d goes towards the paint s, with the cover c and the opacity o. D truncates a division by 255.
 enum Formula {
@@ -27,4 +27,4 @@ struct LoopTable {
 extern const LoopTable portableLoops;
 extern const LoopTable avx2Loops;
 
-} // namespace TovixGDI::rows
+} // namespace TovixGDI::blendrows

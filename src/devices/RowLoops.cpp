@@ -1,7 +1,7 @@
 #include "src/devices/RowLoops.h"
 
-namespace TovixGDI::rows {
+namespace TovixGDI::blendrows {
 
 const LoopTable portableLoops = loopTable;
 
-} // namespace TovixGDI::rows
+} // namespace TovixGDI::blendrows

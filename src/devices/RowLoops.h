@@ -7,7 +7,7 @@
 
 #include <utility>
 
-namespace TovixGDI::rows {
+namespace TovixGDI::blendrows {
 namespace {
 
 // ---- Without an alpha plane: sixteen bits a channel are enough.
@@ -213,4 +213,4 @@ constexpr LoopTable loopTable = MakeLoopTable(std::make_integer_sequence<int, Fo
                                               std::make_integer_sequence<int, Fill::BlendModeCount - 2>{});
 
 } // namespace
-} // namespace TovixGDI::rows
+} // namespace TovixGDI::blendrows
