@@ -135,10 +135,11 @@ for name, unit, length in ("small", 4, 100), ("large", 4, 1000), ("inches", 1, 4
         ASSERT_TRUE(loaded);
         const double perMillimetre = loaded->GetXResolution() / 25.4;
         EXPECT_GT(loaded->Width(), 4000);
-        if (millimetres)
+        if (millimetres) {
             EXPECT_NEAR(loaded->Width() / perMillimetre, millimetres, millimetres / 100);
-        else
+        } else {
             EXPECT_EQ(loaded->GetXResolution(), 300);
+        }
 
         const auto inkAmong = [&](int top, int bottom) {
             View rows   = loaded->GetSourceView();
@@ -150,8 +151,9 @@ for name, unit, length in ("small", 4, 100), ("large", 4, 1000), ("inches", 1, 4
         const double dashed = inkAmong(0, middle), solid = inkAmong(middle, loaded->Height());
         EXPECT_GT(dashed, solid / 4);
         EXPECT_LT(dashed, solid * 0.9);
-        if (lineWidth)
+        if (lineWidth) {
             EXPECT_NEAR(solid / perMillimetre, lineWidth, 0.1);
+        }
     }
 }
 
