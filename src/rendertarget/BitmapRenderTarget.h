@@ -75,7 +75,7 @@ public:
     void SetAllowSubsampled(bool allow) { allowSubsampled = allow; }
     bool AllowSubsampled() const { return allowSubsampled; }
 
-    // Borrowed; null at first. Colours pass it as they do on a render context.
+    // Borrowed; null at first. Each colour passes it by itself: GetRenderTreeSeparation blends plates in inks.
     void             SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
     const CDrawMode* GetDrawMode() const { return drawMode; }
 

@@ -1,6 +1,7 @@
 // What each plate of a press gets of a page, from contexts and from render trees
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/GDIColourTransform.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
@@ -251,6 +252,33 @@ TEST(Plates, BitmapsShowWhatIsPrinted) {
             EXPECT_NEAR(255 - BYTE(At(*inRgb, x, 10)), wanted, 2) << cases[i].page << ", plate " << ink;
             EXPECT_NEAR(255 - BYTE(At(*onPaper, x, 10)), wanted, 2) << cases[i].page << ", printed plate " << ink;
         }
+    }
+}
+
+// They are drawn in light there, whatever profile leads to the inks of the page.
+TEST(Plates, ABitmapInInksShowsSpotPlatesLikeOneInRgb) {
+    const auto press = MakePtr<CGDIColourTransform>();
+    press->SetLogColSpaceRgb(u"sRGB.icc");
+    press->SetLogColSpaceCmyk(u"default_cmyk.icc");
+    press->SetDestinationProfile(u"default_cmyk.icc", true);
+    CRGBColour rouge(RGB(200, 40, 90), u"Rouge");
+    rouge.SetIsSpotColour(true);
+    CCMYKColour black(0x000000FF, u"Black");
+    black.SetIsSpotColour(true);
+    const auto grey = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    grey->Clear(0x808080);
+
+    for (const CColour* spot : {static_cast<const CColour*>(&rouge), static_cast<const CColour*>(&black)}) {
+        Drawn                  page([&](CRenderContext& context) {
+            context.SetColourTransform(press.get());
+            context.PushReColour(spot == &rouge ? spot : nullptr); // a black plate takes all pictures
+            context.DrawBitmap(grey.get(), MixedPage::paper);
+            context.PopReColour();
+        });
+        const CDrawModeSepSpot plate(*spot);
+        const auto             inInks = ShowPlate(page, plate, RC_ColourOrder::Cmyk);
+        EXPECT_NEAR(inInks->GetView().Row(10)[40], 127, 2);
+        EXPECT_NEAR(BYTE(At(*ShowPlate(page, plate, RC_ColourOrder::Bgr), 10, 10)), 128, 2);
     }
 }
 
