@@ -87,17 +87,6 @@ void CBaseBitmapDevice::ClearPlate() {
         own.plate = own.plate->MakeBlank();
 }
 
-pixels::View CBaseBitmapDevice::GetDrawnPixels() const {
-    const pixels::View shown = own.bitmap ? own.bitmap->GetView() : pixels::View();
-    if (!own.plate || shown.IsEmpty())
-        return shown;
-    const pixels::View& drawn = own.plate->GetPixels().view;
-    if (pixels::Describe(shown.layout).bitsPerPixel == 32)
-        for (int y = 0; y < shown.height; ++y)
-            own.plate->TakeOver(drawn.Row(y), shown.Row(y), pixels::IsInk(shown.layout), shown.width);
-    return drawn;
-}
-
 Model CBaseBitmapDevice::GetModel() const {
     if (own.plate)
         return own.plate->IsInInks() ? Model::Cmyk : Model::Bgr;

@@ -27,9 +27,6 @@ public:
     // is drawn on it. Clearing a bitmap clears no plate.
     void ShowPlateOf(const CDrawMode*);
     void ClearPlate();
-
-    // The bitmap, or what the plate that it shows is drawn on
-    pixels::View GetDrawnPixels() const;
     void         SetAlphaBitmap(CBitmap* alpha) { own.alpha = alpha; }
 
     // Without such a plane, 32-bit RGB pixels may keep their opacity themselves.

@@ -391,13 +391,12 @@ void CBitmapRC::TakeBlendBackground(const CRect& rect) {
 
     if (backgroundRect.IsRectEmpty()) {
         background = nullptr;
-    } else if (!background || background->Size() != backgroundRect.Size() ||
-               (GetDevice() && background->IsCMYK() != GetDevice()->IsCMYK())) {
+    } else if (!background || background->Size() != backgroundRect.Size()) {
         // In 32 bits, as it is blended
         const int  width = backgroundRect.Width(), height = backgroundRect.Height();
         const auto order = bitmap->GetIteratorType() == pixels::Layout::Rgb32 ? Kernel::ColourOrder::Rgb
                                                                               : Kernel::ColourOrder::Bgr;
-        if (GetDevice() ? GetDevice()->IsCMYK() : bitmap->IsCMYK())
+        if (bitmap->IsCMYK())
             background = Kernel::MakePtr<CCMYKBitmap>(width, height, 32);
         else
             background = Kernel::MakePtr<CLtBitmap>(width, height, 32, order);
@@ -409,8 +408,8 @@ void CBitmapRC::TakeBlendBackground(const CRect& rect) {
 
 void CBitmapRC::UpdateBlendBackground() {
     FinishQueuedDrawing();
-    if (CBitmapDevice* const device = GetBitmapDevice(); bitmap && device && GetBlendBackground())
-        Kernel::CopyPixels(background->GetView(), device->GetDrawnPixels(), &backgroundRect);
+    if (bitmap && GetBlendBackground())
+        Kernel::CopyPixels(*background, *bitmap, &backgroundRect);
 }
 
 void CBitmapRC::PopBlendBackground(bool keep) {

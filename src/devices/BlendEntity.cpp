@@ -73,7 +73,7 @@ private:
         if (target.alpha)
             run.destinationAlpha = target.alpha.At(x, y);
         if (target.background)
-            run.background = target.background.At(x, y);
+            run.background = GetBackground(x, y, length);
         if (content.fill) {
             BYTE* const alpha = cmyk && content.blender.GetRule().fillAlpha ? fillAlpha : nullptr;
             content.fill->Generate(fill, alpha, x, y, length);
@@ -95,6 +95,17 @@ private:
             run.alphaBackground = alphaBackground;
         }
         return run;
+    }
+
+    // It is a part of the bitmap, which may show a plate.
+    const BYTE* GetBackground(int x, int y, int length) {
+        const BYTE* const shown = target.background.At(x, y);
+        if (!plate)
+            return shown;
+        BYTE* const drawn = reinterpret_cast<BYTE*>(background);
+        std::fill_n(background, length, 0);
+        plate->TakeOver(drawn, shown, pixels::IsInk(target.background.view.layout), length);
+        return drawn;
     }
 
     void PaintRun(BlendRun& run, int x, int y, const BYTE* runPaper) {
@@ -146,7 +157,7 @@ private:
     const PlateSurface* const                plate;
     const Plane&                             drawnOn;
 
-    alignas(32) DWORD fill[pieceLength];
+    alignas(32) DWORD fill[pieceLength], background[pieceLength];
     alignas(32) BYTE fillAlpha[pieceLength], opacities[pieceLength], paper[pieceLength], covers[pieceLength],
         alphaBackground[pieceLength];
 };

@@ -326,6 +326,11 @@ TEST(Plates, ErasingReachesDownToTheBlendBackground) {
         const auto plate = PrintPlate(page, CDrawModeSepCMYK{CDrawModeSepCMYK::SepColour(ink)});
         EXPECT_EQ(At(*plate, 80, 40), ink == 0 ? 0u : 0xFFFFFFu) << ink;
         EXPECT_EQ(At(*plate, 40, 40), ink == 0 ? 0xFFFFFFu : 0u) << ink;
+
+        const CDrawModeSepCMYK mode{CDrawModeSepCMYK::SepColour(ink)};
+        const auto             shown = ShowPlate(page, mode, RC_ColourOrder::Bgr);
+        EXPECT_EQ(At(*shown, 80, 40), ink == 0 ? 0u : 0xFFFFFFu) << ink;
+        EXPECT_EQ(At(*shown, 40, 40), ink == 0 ? 0xFFFFFFu : 0u) << ink;
     }
 }
 
