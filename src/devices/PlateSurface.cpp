@@ -48,25 +48,49 @@ const Plane& PlateSurface::GetPixels() const {
     return plane;
 }
 
-DWORD PlateSurface::GetShown(DWORD pixel, bool shownInInks) const {
-    const BYTE ink = inInks ? BYTE(pixel >> shift) : BYTE(255 - ByteOf(pixel, 0));
-    return shownInInks ? ink * everyByte : DWORD(255 - ink) * everyByte | ~noAlpha;
+// use(a function that answers what the bitmap shows of a pixel), compiled for each case: it runs for every
+// pixel.
+template <class Use>
+void PlateSurface::WithShown(bool shownInInks, Use use) const {
+    const int number = shift;
+    if (inInks && shownInInks)
+        use([=](DWORD pixel) { return BYTE(pixel >> number) * everyByte; });
+    else if (inInks)
+        use([=](DWORD pixel) { return ~(BYTE(pixel >> number) * everyByte) | ~noAlpha; });
+    else if (shownInInks)
+        use([](DWORD pixel) { return BYTE(~pixel) * everyByte; });
+    else
+        use([](DWORD pixel) { return BYTE(pixel) * everyByte | ~noAlpha; });
 }
 
 void PlateSurface::TakeOver(BYTE* pixels, const BYTE* shown, bool shownInInks, int length) const {
-    const DWORD counts = shownInInks ? ~0u : noAlpha;
-    for (int i = 0; i < length; ++i) {
-        const DWORD now = LoadPixel(shown, i);
-        if (((now ^ GetShown(LoadPixel(pixels, i), shownInInks)) & counts) == 0)
-            continue;
-        const BYTE ink = StrengthOf(now, shownInInks);
-        StorePixel(pixels, i, !inInks ? DWORD(255 - ink) * everyByte : shownInInks ? now : ink * everyByte);
-    }
+    const DWORD counts  = shownInInks ? ~0u : noAlpha;
+    DWORD       changes = 0;
+    WithShown(shownInInks, [&](auto show) {
+        for (int i = 0; i < length; ++i)
+            changes |= LoadPixel(shown, i) ^ show(LoadPixel(pixels, i));
+    });
+    if ((changes & counts) == 0) // as a rule
+        return;
+    WithShown(shownInInks, [&](auto show) {
+        for (int i = 0; i < length; ++i) {
+            const DWORD now = LoadPixel(shown, i);
+            if (((now ^ show(LoadPixel(pixels, i))) & counts) == 0)
+                continue;
+            const BYTE ink = StrengthOf(now, shownInInks);
+            StorePixel(pixels, i,
+                       !inInks       ? DWORD(255 - ink) * everyByte
+                       : shownInInks ? now
+                                     : ink * everyByte);
+        }
+    });
 }
 
-void PlateSurface::Show(const BYTE* pixels, BYTE* shown, bool shownInInks, int length) const {
-    for (int i = 0; i < length; ++i)
-        StorePixel(shown, i, GetShown(LoadPixel(pixels, i), shownInInks));
+void PlateSurface::Show(const BYTE* pixels, BYTE* __restrict shown, bool shownInInks, int length) const {
+    WithShown(shownInInks, [&](auto show) {
+        for (int i = 0; i < length; ++i)
+            StorePixel(shown, i, show(LoadPixel(pixels, i)));
+    });
 }
 
 } // namespace TovixGDI

@@ -30,10 +30,11 @@ public:
 
     // A run of the surface, and the same one of the bitmap, which has 32 bits a pixel
     void TakeOver(BYTE* pixels, const BYTE* shown, bool shownInInks, int length) const;
-    void Show(const BYTE* pixels, BYTE* shown, bool shownInInks, int length) const;
+    void Show(const BYTE* pixels, BYTE* __restrict shown, bool shownInInks, int length) const;
 
 private:
-    DWORD GetShown(DWORD pixel, bool shownInInks) const;
+    template <class Use>
+    void WithShown(bool shownInInks, Use) const;
 
     const CDrawMode&       mode;
     const CSize            size;
