@@ -3,6 +3,7 @@
 #include "platform/base/Verify.h"
 #include "platform/common/Values.h"
 #include "platform/geometry/Scratch.h"
+#include "platform/raster/Plane.h"
 #include "src/bitmaps/AlphaBounds.h"
 #include "src/bitmaps/Copies.h"
 #include "src/colour/DrawModes.h"
@@ -179,7 +180,7 @@ void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect
 // For what only a bitmap context draws
 void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const T2DPolyPolygon outline(rect);
-    const CRect          box     = ApplyWarp({outline.points, outline.counts}).GetBBox();
+    const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
     if (ability == Transparency::Alpha && !IsBitmapBlending()) {
         PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
@@ -246,7 +247,12 @@ void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
         double dpi = GetBitmapDpi(picture.bitmap, picture.rect);
         if (GetCurrentTransform().IsRotateOrShear()) // its edges would be ragged at its own resolution
             dpi = std::max<double>(dpi, GetSettingsInForce().GetRasterDpi());
-        PlaceMade(picture.rect, dpi, [&] { return RenderToAlpha(picture.rect, dpi, picture); });
+        // Cut between the picture's pixels, which keep their places
+        const CRect        pixels = picture.bitmap->GetClipRect();
+        const T2DLtGeneral onPage(picture.rect, pixels);
+        const CRect        shown = onPage.GetInverse().ApplyToMaxRect(CutToShown(picture.rect));
+        const CRect        rect  = onPage.ApplyToDRect(Intersection(shown, pixels)).Round();
+        PlaceMade(rect, dpi, [&] { return RenderToAlpha(rect, dpi, picture); });
     } else
         DrawDirectly(picture.bitmap, picture.rect, CurrentReColour(), picture.resource);
 }
