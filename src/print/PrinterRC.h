@@ -124,7 +124,15 @@ public:
     bool         AllowSubsampled() const override { return false; }
     virtual bool NeedAnsiText() const { return true; }
     virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
+    virtual bool CanPlayWhole() const { return true; }  // metafiles; else their records are drawn
     bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+
+    RC_PicMode GetPossible(RC_PicMode wanted) const {
+        return wanted == RC_PicMode::Whole && !CanPlayWhole() ? RC_PicMode::Records : wanted;
+    }
+    RC_PicMode SetPicMode(RC_PicMode wanted) override {
+        return CRenderContext::SetPicMode(GetPossible(wanted));
+    }
 
     using CRenderContext::ApplyMeshStack;
 

@@ -199,7 +199,10 @@ void CPrinterRCModeDraw::DrawSolidPolygons(const T2DArrayPoint& points, const CA
     Scratch<T2DPolyPolygon> onDevice;
     onDevice->points = points;
     onDevice->counts = counts;
-    context.ApplyMeshStack(&onDevice->points, &onDevice->counts);
+    if (context.IsMeshApplied()) { // which bends the closing line too
+        *onDevice = T2DPolyPolygon(points, counts, true);
+        context.ApplyMeshStack(&onDevice->points, &onDevice->counts);
+    }
     onDevice->Transform(context.GetCurrentTransform());
     if (onDevice->counts.size() == 1 && onDevice->counts[0] == int(onDevice->points.size())) {
         onDevice->points.Clean();

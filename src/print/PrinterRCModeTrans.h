@@ -52,6 +52,10 @@ public:
         return wanted && !this->AbortDraw();
     }
 
+    RC_PicMode SetPicMode(RC_PicMode wanted) override {
+        return Base::SetPicMode(printer.GetPossible(wanted)); // each record is an object there
+    }
+
     using Base::GetDeviceClipRect;
     CRect GetDeviceClipRect() const override {
         return FromPrinter().ApplyToMaxRect(printer.GetDeviceClipRect());

@@ -46,8 +46,4 @@ bool CWindowsMetaFileRC::NeedVectorText(const CString& text, const CWordArray* g
     return (glyphs && !glyphs->empty()) || CPrinterRC::NeedVectorText(text, glyphs);
 }
 
-RC_PicMode CWindowsMetaFileRC::SetPicMode(RC_PicMode wanted) {
-    return CPrinterRC::SetPicMode(wanted == RC_PicMode::Whole && !unicodeText ? RC_PicMode::Records : wanted);
-}
-
 } // namespace TovixGDI

@@ -22,10 +22,10 @@ public:
     void SetDeviceDpi(int dpi) { deviceDpi = dpi; }
     int  GetDeviceDpi() const override { return deviceDpi; }
 
-    bool       NeedAnsiText() const override { return !unicodeText; }
-    bool       CanClipShapes() const override { return clipsShapes; }
-    bool       NeedVectorText(const CString&, const CWordArray* glyphs) const override;
-    RC_PicMode SetPicMode(RC_PicMode) override;
+    bool NeedAnsiText() const override { return !unicodeText; }
+    bool CanClipShapes() const override { return clipsShapes; }
+    bool CanPlayWhole() const override { return unicodeText; }
+    bool NeedVectorText(const CString&, const CWordArray* glyphs) const override;
 
 private:
     const bool unicodeText;
