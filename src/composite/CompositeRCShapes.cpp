@@ -5,6 +5,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
+#include "src/fills/gradients/FillGradient.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
@@ -17,6 +18,14 @@ namespace TovixGDI {
 namespace {
 
 constexpr int leastFillSide = 2; // pixels
+
+// Round gradients and those between corners, where their handles coincide
+bool HasNoShape(const CFill& fill) {
+    const auto colours = dynamic_cast<const CFillGradient*>(&fill)
+                             ? fill.Prepare({}, SpanFormat::Bgra, {0, 0, 1, 1})
+                             : nullptr;
+    return colours && colours->IsBlank();
+}
 
 } // namespace
 
@@ -286,6 +295,8 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
 }
 
 void CCompositeRC::BitmapFill(const Shape& shape) {
+    if (HasNoShape(*CurrentBrush()->GetFill()))
+        return;
     const CRect box = GetShownBox(shape);
     if (BitmapDrawRequiresWarping()) {
         const auto draw = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };

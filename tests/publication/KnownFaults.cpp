@@ -18,7 +18,6 @@ const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
         // PDF, print and plates
         {flattens, {"in two goes"}, "what is translucent in a second Render hides the first"},
-        {"pdf.*|wmf|emf", {"* handles=at one place"}, "a fill whose handles coincide is another as bands"},
     };
     return faults;
 }

@@ -1,7 +1,8 @@
 // Pages made from seeds, on every road. One that differs is shrunk to the traits that make it differ, and
 // written down as a program. To search further:
 //     TOVIX_SEEDS="1 500" test_publication --gtest_filter='*RandomPages*'     or  '*RandomPages*tree*'
-// TOVIX_TRY=all takes in what is known to fail; see KnownFaults.h. TOVIX_SHRINK=no only names the pages that differ.
+// TOVIX_TRY=all takes in what is known to fail; see KnownFaults.h. TOVIX_SHRINK=no only names the pages that
+// differ.
 #include "tests/publication/KnownFaults.h"
 #include "tests/publication/ProgramPage.h"
 #include "tests/publication/RandomPage.h"
@@ -62,8 +63,8 @@ void ExpectSame(const Way& way, int seed) {
     leftOut.merge(GetKnownFaults(way.name));
     if (leftOut.contains("object"))
         return;
-    RandomPage whole(seed, leftOut);
-    Trial      smallest(way, whole);
+    RandomPage        whole(seed, leftOut);
+    Trial             smallest(way, whole);
     const char* const shrink = std::getenv("TOVIX_SHRINK");
     if (smallest.Passes() || (shrink && shrink == std::string("no"))) {
         smallest.Expect(FormatA("%s-%d", way.name, seed), "as a whole");
@@ -98,7 +99,8 @@ TEST_P(RandomPages, LookTheSame) {
 // Pages that differed once
 TEST(FoundPages, StillLookTheSame) {
     constexpr std::pair<const char*, int> found[] = {{"pdf", 46},   {"emf", 366},     {"wmf", 663},
-                                                     {"pdf", 6060}, {"target", 8001}, {"target", 8014}};
+                                                     {"pdf", 6060}, {"target", 8001}, {"target", 8014},
+                                                     {"emf", 71},   {"wmf", 20336},   {"pdf", 84}};
     for (const auto& [road, seed] : found)
         ExpectSame(MakeWays(road).at(0), seed);
 }
