@@ -9,13 +9,6 @@
 namespace TovixGDI {
 namespace {
 
-// The others measure more than their width in units.
-bool IsMeasuredByWidth(const CLineStyle& style) {
-    return (style.IsSolid() && !style.HasValidPressureProfile()) ||
-           style.IsKindOf(CLineStyleDashed::GetThisClass()) ||
-           style.IsKindOf(CLineStyleCalligraphic::GetThisClass());
-}
-
 bool IsLevel(const T2DArrayPoint& points) {
     return std::ranges::adjacent_find(points, [](CPoint from, CPoint to) {
                return from.x != to.x && from.y != to.y;
@@ -25,11 +18,19 @@ bool IsLevel(const T2DArrayPoint& points) {
 bool IsWhole(double value) { return value == std::floor(value); }
 bool IsHalf(double value) { return IsWhole(value - 0.5); }
 
+// Soft and patterned lines have no edges that keep to the units.
+bool HasEdges(const CLineStyle& style) {
+    return (style.IsSolid() && !style.HasValidPressureProfile()) ||
+           style.IsKindOf(CLineStyleDashed::GetThisClass()) ||
+           style.IsKindOf(CLineStyleCalligraphic::GetThisClass());
+}
+
 // Its edges would lie between the units. Where a unit is a pixel they lie a half further on instead, so that
 // the line is crisp; where it is more, that would show as a line beside its shape.
 bool IsMovedOntoUnits(const CLineStyle& style, const T2DLtGeneral& toDevice) {
     constexpr double pixel = 1.001;
-    return GetMeanScale(toDevice) <= pixel && IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
+    return HasEdges(style) && GetMeanScale(toDevice) <= pixel &&
+           IsHalf(style.GetWidth() * style.GetInnerWidthScalar()) &&
            IsHalf(style.GetWidth() * style.GetOuterWidthScalar());
 }
 
@@ -67,6 +68,22 @@ bool Bends(const T2DCurve& curve) {
 
 } // namespace
 
+Kernel::CPtr<CGDIPen> InUnits(const CGDIPen& pen, const T2DLtGeneral& toUnits) {
+    auto              scaled = pen.GetTransformed(toUnits, true);
+    const CLineStyle& given  = *pen.GetLineStyle();
+    if (given.GetOffset() == 0 && !given.GetTaper())
+        return scaled;
+    const double                   scale = GetMeanScale(toUnits);
+    const Kernel::CPtr<CLineStyle> style = scaled->GetLineStyle()->Clone();
+    style->SetOffset(scale * given.GetOffset());
+    if (auto taper = given.GetTaper()) {
+        std::ranges::transform(*taper, taper->begin(), [=](double pull) { return scale * pull; });
+        style->SetTaper(taper->data());
+    }
+    scaled->SetLineStyle(style.get());
+    return scaled;
+}
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice) {
     constexpr double least = 0.25; // pixels
     return GetMeanScale(toDevice) >= least;
@@ -77,27 +94,23 @@ bool FitsFineUnits(const CRect& box) {
     return std::min(box.left, box.top) >= -farthest && std::max(box.right, box.bottom) <= farthest;
 }
 
+bool HasFewUnits(const CRect& box) {
+    constexpr double few = 10'000;
+    const T2DDblRect sides(box);
+    return std::max(sides.right - sides.left, sides.bottom - sides.top) < few;
+}
+
 std::optional<FineLine> MakeFineLine(const CGDIPen& pen, const T2DArrayPoint& points,
                                      const T2DLtGeneral& toDevice, int pointsPerUnit) {
     constexpr int     perUnit = FineLine::perUnit;
     const CLineStyle& style   = *pen.GetLineStyle();
-    if (pointsPerUnit != perUnit && (!AreUnitsVisible(toDevice) || !IsMeasuredByWidth(style) ||
-                                     FitsUnits(style, points, toDevice) || !FitsFineUnits(points.GetBBox())))
+    if (pointsPerUnit != perUnit && (!AreUnitsVisible(toDevice) || FitsUnits(style, points, toDevice) ||
+                                     !FitsFineUnits(points.GetBBox())))
         return std::nullopt;
-
-    const Kernel::CPtr<CLineStyle> fine = style.Clone();
-    fine->SetWidth(perUnit * style.GetWidth());
-    fine->SetOffset(perUnit * style.GetOffset());
-    if (auto taper = style.GetTaper()) {
-        std::ranges::transform(*taper, taper->begin(), [](double pull) { return perUnit * pull; });
-        fine->SetTaper(taper->data());
-    }
-    const auto scaled = pen.GetTransformed(T2DLtScale(perUnit), false);
-    scaled->SetLineStyle(fine.get());
 
     // As a level line is
     const int shift = IsMovedOntoUnits(style, toDevice) * perUnit / 2, scale = perUnit / pointsPerUnit;
-    FineLine  line{scaled, points};
+    FineLine  line{InUnits(pen, T2DLtScale(perUnit)), points};
     for (CPoint& point : line.points)
         point = CPoint(scale * point.x + shift, scale * point.y + shift);
     return line;
@@ -107,8 +120,8 @@ std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, co
                                             const T2DLtGeneral& toDevice) {
     constexpr double flatness = 0.25; // pixels
     const bool       stroked  = pen && !pen->IsNone();
+    const bool       isBrush  = stroked && pen->GetLineStyle()->IsStroke(); // bends show at its outer edge
     if (!AreUnitsVisible(toDevice) || std::ranges::none_of(curves, Bends) ||
-        (stroked && !IsMeasuredByWidth(*pen->GetLineStyle())) ||
         !std::ranges::all_of(curves,
                              [](const T2DCurve& curve) { return FitsFineUnits(curve.GetApproxBBox()); }))
         return std::nullopt;
@@ -118,7 +131,7 @@ std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, co
     fine.curves.assign(curves.begin(), curves.end());
     fine.Transform(T2DLtScale(perUnit));
     T2DPolyPolygon flat;
-    fine.ExpandToDevice(&flat, perUnit * flatness / GetMeanScale(toDevice),
+    fine.ExpandToDevice(&flat, isBrush ? 1 : perUnit * flatness / GetMeanScale(toDevice),
                         stroked ? perUnit * pen->GetLineStyle()->GetWidth() : 0, nullptr);
     return flat;
 }

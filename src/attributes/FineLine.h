@@ -21,11 +21,15 @@ struct FineLine {
 std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const T2DLtGeneral& toDevice,
                                      int pointsPerUnit = 1);
 
+// A pen that draws the same in those units
+Kernel::CPtr<CGDIPen> InUnits(const CGDIPen&, const T2DLtGeneral& toUnits);
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice);
 bool FitsFineUnits(const CRect&); // or are its coordinates too large for them?
+bool HasFewUnits(const CRect&);   // it may be on a page in pixels, however large that will be shown
 
 // Flattened to points in the same fine units, for on whole ones a circle would be a polygon. Nothing: none of
-// them bends, the units cannot be seen, or the pen has no fine line.
+// them bends, or the units cannot be seen.
 std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve>, const CGDIPen*,
                                             const T2DLtGeneral& toDevice);
 

@@ -126,11 +126,6 @@ const CClip* CCompositeRC::PopClip() {
 
 bool CCompositeRC::HasFeatheredClip() const { return GetDevice() && GetDevice()->HasFeatheredClipArea(); }
 
-ClipParameters CCompositeRC::ToDeviceSpace(const ClipParameters& logical) const {
-    return {logical.edge, RoundHalfEven(logical.feather * GetCurrentTransform().GetScale().GetX()),
-            logical.fillMode};
-}
-
 void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                                 const ClipParameters* parameters) {
     if (!GetDevice())
@@ -144,7 +139,7 @@ void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* 
     KeepClipArea(inWorld, parameters);
 
     area.Transform(GetCurrentTransform());
-    const ClipParameters scaled = parameters ? ToDeviceSpace(*parameters) : ClipParameters();
+    const ScaledClipParameters scaled(parameters, GetCurrentTransform().GetScale().GetX());
     GetDevice()->PushClipArea(&area, parameters ? &scaled : nullptr);
     UpdateClipArea();
 }
@@ -162,7 +157,7 @@ void CCompositeRC::PushClipCurveArea(const T2DPolyCurve& curve, const ClipParame
     inWorld->Transform(GetWorldTransform());
     KeepClipArea(*inWorld, parameters);
 
-    const ClipParameters scaled = parameters ? ToDeviceSpace(*parameters) : ClipParameters();
+    const ScaledClipParameters scaled(parameters, GetCurrentTransform().GetScale().GetX());
     GetCompositeDevice()->PushClipCurveArea(onDevice, parameters ? &scaled : nullptr);
     UpdateClipArea();
 }

@@ -38,7 +38,7 @@ public:
     const CompositeSettings* GetPDFSettings() const { return pdfSettings; }
 
     virtual double GetDeviceDpi() const = 0; // units of device space to the inch
-    double         GetDeviceCurveFlatness() const override { return 10; }
+    double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
     bool           AllowSubsampled() const override { return false; }
     bool           SetFillUnclosedCurves(bool) override;
     bool           IsValidPen() const override; // and wider than nothing
@@ -116,6 +116,7 @@ protected:
                            Texture::CTextureBase*, RC_BorderFlags) override;
 
     double GetDpiOfPictureBoxes() const override;
+    double GetVisiblePixels() const override { return GetPixelsOfDocuments(GetDeviceDpi()); }
 
     // True: the output shows nothing of a layer that begins so, and neither may what is flattened now.
     virtual bool IsLayerOutOfSight(const CString& /*name*/, bool /*visible*/) const { return false; }
@@ -185,7 +186,6 @@ private:
     bool           IsUntexturedStroke() const;
     bool           IsPenBetterAsBitmap() const;
     bool           DoAllWarpsBendFills() const;
-    ClipParameters ToDeviceSpace(const ClipParameters&) const;
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must

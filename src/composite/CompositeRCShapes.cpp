@@ -121,8 +121,9 @@ void CCompositeRC::FillPolyCurve(const T2DPolyCurve& curve) {
     } else if (device.IsSupportedExtendedFill(CurrentBrush())) {
         DrawNatively(curve, CurrentBrush(), CGDIPen::GetNull());
     } else {
-        T2DPolyPolygon flat;
-        ExpandCurves(curve, &flat);
+        const FineShape shape(this, curve);
+        T2DPolyPolygon  flat;
+        ExpandCurves(*shape, &flat);
         FillPolyPolygon(flat.points, flat.counts, false);
     }
 }
@@ -135,8 +136,9 @@ void CCompositeRC::StrokePolyCurve(const T2DPolyCurve& curve) {
     } else if (HasFeatheredClip() || IsPenBetterAsBitmap()) {
         StrokeAsTransparent(curve);
     } else {
-        T2DPolyPolygon flat;
-        ExpandCurves(curve, &flat);
+        const FineShape shape(this, curve);
+        T2DPolyPolygon  flat;
+        ExpandCurves(*shape, &flat);
         StrokePolyPolyLine(flat.points, flat.counts, curve.IsClosed());
     }
 }
@@ -183,7 +185,7 @@ void CCompositeRC::StrokePolyPolyLine(const T2DArrayPoint& points, const CArray<
     else if (IsPaintedIntoBitmap(*LineStyle()))
         StrokeAsTransparent({points, counts, closed});
     else
-        GenerateStroke(points, counts, closed);
+        GenerateStroke(*FineShape(this, points), counts, closed);
 }
 
 void CCompositeRC::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {

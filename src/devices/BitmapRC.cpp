@@ -333,10 +333,10 @@ void CBitmapRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* cou
     for (size_t i = 0; i < contexts.size(); ++i) {
         if (!contexts[i])
             continue;
-        const ClipArea& area = *GetDevice()->GetState().clipAreas;
-        saved[i]             = contexts[i]->SaveDC();
-        const gdi::Region region =
-            MakeRegion(area.polygons, GetViewTransform(), ClipParameters::GetFillRule(parameters));
+        const ClipArea& area     = *GetDevice()->GetState().clipAreas;
+        saved[i]                 = contexts[i]->SaveDC();
+        const gdi::Region region = MakeRegion(area.polygons, area.GetToWorld() + GetViewTransform(),
+                                              ClipParameters::GetFillRule(parameters));
         contexts[i]->SelectClipRgn(&region, RGN_AND);
     }
 }

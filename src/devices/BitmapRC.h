@@ -129,6 +129,8 @@ public:
 protected:
     virtual std::unique_ptr<CBitmapDevice> NewBitmapDevice() const;
 
+    double GetVisiblePixels() const override { return 1; }
+
     void DoCurve(const T2DCurve&) override;
     void DoPolyCurve(const T2DPolyCurve&) override;
     void DoPolygon(const T2DArrayPoint&) override;

@@ -81,22 +81,23 @@ bool CBitmapRC::DrawFineCurves(std::span<const T2DCurve> curves, bool closed) {
 void CBitmapRC::DoCurve(const T2DCurve& curve) {
     if (IsOutOfSight(curve.GetApproxBBox()) || DrawFineCurves({&curve, 1}, curve.IsClosed()))
         return;
+    const FineShape        fine(this, curve);
     const auto             clip = GetCurveClip();
     Scratch<T2DArrayPoint> points;
-    ExpandCurve(curve, points.Get(), WidthOf(CurrentPen()), clip ? &*clip : nullptr);
+    ExpandCurve(*fine, points.Get(), WidthOf(CurrentPen()), clip ? &*clip : nullptr);
     DrawShape(*points, *SingleCount(*points), curve.IsClosed(), curve.IsClosed() || IsFillUnclosedCurves());
 }
 
 void CBitmapRC::DoPolyCurve(const T2DPolyCurve& curves) {
     if (IsOutOfSight(curves.GetApproxBBox()) || DrawFineCurves(curves.curves, curves.IsClosed()))
         return;
+    const FineShape      fine(this, curves);
     const CGDIPen* const edge    = CurrentEdge();
     const bool           hasEdge = edge && !edge->IsNone();
     const auto           clip    = hasEdge ? std::nullopt : GetCurveClip();
 
     Scratch<T2DPolyPolygon> shape;
-    ExpandCurves(curves, shape.Get(), std::max(WidthOf(CurrentPen()), WidthOf(edge)),
-                 clip ? &*clip : nullptr);
+    ExpandCurves(*fine, shape.Get(), std::max(WidthOf(CurrentPen()), WidthOf(edge)), clip ? &*clip : nullptr);
     if (hasEdge)
         shape->Orient(1);
     DrawShape(shape->points, shape->counts, curves.IsClosed(), curves.IsClosed() || IsFillUnclosedCurves());

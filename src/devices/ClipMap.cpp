@@ -39,15 +39,16 @@ ClipMap::~ClipMap() {
 
 ClipMap::ClipMap(std::shared_ptr<const ClipArea> top, const Conditions& conditions,
                  std::shared_ptr<const ClipMap> rest)
-    : area(std::move(top)), conditions(conditions), below(std::move(rest)), bounds(conditions.target) {
+    : area(std::move(top)), conditions(conditions), toDevice(area->GetToWorld() + conditions.viewTransform),
+      below(std::move(rest)), bounds(conditions.target) {
     if (below) {
         level     = below->level + 1;
         sharp     = below->sharp;
         feathered = below->feathered;
         bounds    = below->bounds;
     }
-    const int feather = RoundHalfEven(std::max(area->parameters.feather, 0) *
-                                      std::abs(conditions.viewTransform.GetScale().GetX()));
+    const int feather =
+        RoundHalfEven(std::max(area->parameters.feather, 0) * std::abs(toDevice.GetScale().GetX()));
     BrushEdge edge(area->parameters.edge);
     if (edge.IsInk())
         edge.Follow(area->polygons.points, area->polygons.counts);
@@ -70,18 +71,18 @@ void ClipMap::Render(const Plane& mask) const {
             std::copy_n(feathered.At(part.left, y), part.Width(), mask.At(part.left, y));
 }
 
-void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& toDevice,
+void ClipMap::Rasterize(Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform,
                         TagDrawQuality quality, double gamma) const {
     CIntensityGenerator generator;
     generator.SetGamma(gamma);
     if (area->parameters.fillMode == WINDING)
         generator.SetPolygonFillMode(TagPolyFillMode::Winding);
-    generator.Rasterize(rasterizer, clip, area->polygons.points, area->polygons.counts, toDevice, quality);
+    generator.Rasterize(rasterizer, clip, area->polygons.points, area->polygons.counts, transform, quality);
 }
 
 void ClipMap::AddSharpArea() {
     Rasterizer rasterizer;
-    Rasterize(rasterizer, bounds, conditions.viewTransform, conditions.quality, conditions.gamma);
+    Rasterize(rasterizer, bounds, toDevice, conditions.quality, conditions.gamma);
     auto own = std::make_shared<Coverage>(rasterizer);
     if (sharp) {
         auto common = std::make_shared<Coverage>();
@@ -93,7 +94,7 @@ void ClipMap::AddSharpArea() {
 }
 
 void ClipMap::AddSoftArea(int feather, const BrushEdge& edge) {
-    CRect reach = conditions.viewTransform.ApplyToMaxRect(area->polygons.GetBBox());
+    CRect reach = toDevice.ApplyToMaxRect(area->polygons.GetBBox());
     reach.InflateRect(feather, feather);
     bounds = Intersection(bounds, reach);
     if (bounds.IsRectEmpty())
@@ -101,18 +102,17 @@ void ClipMap::AddSoftArea(int feather, const BrushEdge& edge) {
 
     Plane mask;
     if (feather > 0) {
-        const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& toDevice) {
-            Rasterize(rasterizer, clip, toDevice, conditions.quality, conditions.gamma);
+        const auto add = [&](Rasterizer& rasterizer, const CRect& clip, const T2DLtGeneral& transform) {
+            Rasterize(rasterizer, clip, transform, conditions.quality, conditions.gamma);
         };
-        mask = MakeFeatheredMask(area->polygons, add, conditions.viewTransform, feather,
-                                 CLineStyle::Join_Direct, bounds);
+        mask = MakeFeatheredMask(area->polygons, add, toDevice, feather, CLineStyle::Join_Direct, bounds);
     } else {
         mask = Plane(bounds);
         Rasterizer rasterizer;
-        Rasterize(rasterizer, bounds, conditions.viewTransform, TagDrawQuality::Aliased, edge.GetThreshold());
+        Rasterize(rasterizer, bounds, toDevice, TagDrawQuality::Aliased, edge.GetThreshold());
         rasterizer.Render(bounds, mask.view.bits, mask.view.pitch);
     }
-    edge.Apply(mask, conditions.viewTransform, false);
+    edge.Apply(mask, toDevice, false);
 
     if (feathered)
         for (int y = bounds.top; y < bounds.bottom; ++y)

@@ -44,6 +44,7 @@ private:
 
     std::shared_ptr<const ClipArea> area;
     Conditions                      conditions;
+    T2DLtGeneral                    toDevice; // from the area's units
     std::shared_ptr<const ClipMap>  below;
     size_t                          level = 0; // how many lie below
 

@@ -4,6 +4,8 @@
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/metafile/RecordFields.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -107,6 +109,11 @@ void TMRTransform::CalculateBounds() {
             clip = MappedUpright(clip, transform);
     if (bounds == noBounds)
         bounds = clip;
+}
+
+bool TMRTransform::IsClip() const {
+    return !children.empty() &&
+           std::ranges::all_of(children, [](const auto& child) { return child->IsClip(); });
 }
 
 // ---- Properties

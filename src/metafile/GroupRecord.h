@@ -38,6 +38,7 @@ public:
               const CGDIPen*) const final;
 
     bool HasBrushPen() const override { return false; }
+    bool IsClip() const override; // if it holds nothing else
     void SubstituteText(const CString& from, const CString& to) override;
     void SubstituteBitmap(const CLtBitmap*) override;
     void ForEachRecord(const std::function<void(TMetafileRecord&)>&) override;

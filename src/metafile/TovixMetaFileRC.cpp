@@ -1,5 +1,6 @@
 #include "src/metafile/TovixMetaFileRC.h"
 
+#include "src/attributes/FineLine.h"
 #include "src/metafile/AttributeCopies.h"
 #include "src/metafile/DrawingRecords.h"
 #include "src/metafile/StateRecords.h"
@@ -243,6 +244,17 @@ void TovixMetaFileRC::PushClipArea(const T2DArrayPoint* points, const CArray<int
     pendingClip->fillModes.push_back(parameters ? parameters->fillMode : ALTERNATE);
     pendingClip->feathers.push_back(parameters ? parameters->feather : 0);
     ++pushedAreas;
+}
+
+// Nobody knows yet how large it will be played. An area of few units may be on a page in pixels, where the
+// usual flatness would make a diamond of a disc.
+void TovixMetaFileRC::PushClipCurveArea(const T2DPolyCurve& curves, const ClipParameters* parameters) {
+    constexpr double pixelsAcross = 500, leastVisible = 0.25;
+    const CRect      box   = curves.GetApproxBBox();
+    const double     scale = HasFewUnits(box)
+                                 ? std::max(pixelsAcross / std::max({box.Width(), box.Height(), 1}), leastVisible)
+                                 : 0;
+    PushFlatClipArea(curves, T2DLtScale(scale), parameters);
 }
 
 void TovixMetaFileRC::CommitClipArea() {

@@ -79,6 +79,7 @@ public:
 
     void         PushClipArea(const T2DArrayPoint*, const CArray<int>* counts = nullptr,
                               const ClipParameters* = nullptr) override;
+    void         PushClipCurveArea(const T2DPolyCurve&, const ClipParameters* = nullptr) override;
     void         PopClipArea() override;
     virtual void CommitClipArea();
 

@@ -63,6 +63,8 @@ protected:
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
 
+    double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer
+
     CRect GetShownArea() const override;
 
     const CGDIBrush* GetBrushForDevice(const CGDIBrush*) override;

@@ -8,7 +8,6 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Job.h"
 #include "platform/geometry/Scratch.h"
-#include "src/attributes/FineLine.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/devices/BitmapRC.h"
 #include "src/lines/OutlineGenerator.h"
@@ -155,22 +154,6 @@ T2DLtGeneral CPrinterRC::GetRasterTransform() const {
     if (led && led->GetTarget())
         return led->GetTarget()->GetRasterTransform();
     return GetWorldTransform() + GetViewTransform().GetScale() + GetRasterScale();
-}
-
-// The pixels of a metafile may be as fine as its window has units.
-T2DLtGeneral CPrinterRC::GetVisibleTransform() const {
-    constexpr double finestDpi = 1200;
-    return GetCurrentTransform() + T2DLtScale(std::min(finestDpi / std::max(GetDeviceDpi(), 1), 1.0));
-}
-
-bool CPrinterRC::NeedsFineUnits(const CRect& box) const {
-    return AreUnitsVisible(GetVisibleTransform()) && FitsFineUnits(box);
-}
-
-double CPrinterRC::GetDeviceCurveFlatness() const {
-    constexpr double least = 1, most = 10, inPixels = 0.25;
-    const double     scale = GetMeanScale(GetVisibleTransform());
-    return scale * most > inPixels ? std::max(inPixels / scale, least) : most;
 }
 
 bool CPrinterRC::NeedVectorText(const CString& text, const CWordArray*) const {
@@ -368,23 +351,6 @@ void CPrinterRC::ToMode(const PrintedCall& call) {
 bool CPrinterRC::IsValidPen() const {
     return CRenderContext::IsValidPen() &&
            std::abs(CurrentPen()->GetLineStyle()->GetWidth()) > CLineStyle::epsilon;
-}
-
-void CPrinterRC::DoCurve(const T2DCurve& curve) {
-    T2DPolyCurve curves;
-    curves.Add(curve);
-    DoPolyCurve(curves);
-}
-
-void CPrinterRC::DoPolyCurve(const T2DPolyCurve& curves) {
-    if (!NeedsFineUnits(curves.GetApproxBBox())) {
-        CRenderContext::DoPolyCurve(curves);
-        return;
-    }
-    T2DPolyCurve fine = curves;
-    fine.Transform(T2DLtScale(FineLine::perUnit));
-    const UnitsSession units(this, T2DLtScale(1. / FineLine::perUnit));
-    CRenderContext::DoPolyCurve(fine);
 }
 
 void CPrinterRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }

@@ -120,7 +120,7 @@ public:
 
     virtual int  GetDeviceDpi() const;
     T2DLtGeneral GetRasterTransform() const override;
-    double       GetDeviceCurveFlatness() const override;
+    double       GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
     bool         AllowSubsampled() const override { return false; }
     virtual bool NeedAnsiText() const { return true; }
     virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
@@ -137,8 +137,6 @@ public:
     using CRenderContext::ApplyMeshStack;
 
 protected:
-    void DoCurve(const T2DCurve&) override;
-    void DoPolyCurve(const T2DPolyCurve&) override;
     void DoPolygon(const T2DArrayPoint&) override;
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
@@ -148,6 +146,7 @@ protected:
                           const CRect&, bool ansi) override;
     void   Print(const TextRun&);
     bool   WantsFlatText() const override { return true; }
+    double GetVisiblePixels() const override { return GetPixelsOfDocuments(GetDeviceDpi()); }
     double GetWarpAccuracy() const override { return GetInverseTransform().ApplyTo(1.0 / 32); }
     double GetDpiOfPictureBoxes() const override { return GetDeviceDpi(); }
 
@@ -171,9 +170,6 @@ private:
     // From device pixels to square ones: of the same width, and those of flattened areas
     T2DLtScale GetSquareScale() const;
     T2DLtScale GetRasterScale() const;
-
-    T2DLtGeneral GetVisibleTransform() const; // to the finest pixels that can be told apart
-    bool         NeedsFineUnits(const CRect&) const;
 
     template <class Send>
     void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);

@@ -252,7 +252,7 @@ CRect CPrinterRCMode::ToArea(const CRect& logical) const {
     CRect area = toArea.ApplyToMaxRect(logical);
     if (const SharedArea& clip = GetClip(); clip && !clip->IsEmpty()) {
         if (std::exchange(boxedClip, clip) != clip)
-            clipBox = clip->GetBBox();
+            clipBox = GetClipToWorld().ApplyToMaxRect(clip->GetBBox());
         area.IntersectRect(area, clipBox);
     }
     area.IntersectRect(area, fromDevice.ApplyToMaxRect(context.GetDeviceClipRect()));

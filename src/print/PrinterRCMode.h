@@ -121,7 +121,8 @@ protected:
     CRect ToArea(const CRect& logical) const; // as far as it is on the page and in the clip area
 
     using SharedArea = std::shared_ptr<const T2DPolyPolygon>; // the same as long as the clip is
-    const SharedArea& GetClip() const { return context.GetStacks().clipAreas.Top().polygons; }
+    const SharedArea& GetClip() const { return context.GetStacks().clipAreas.Top().exact; }
+    T2DLtScale GetClipToWorld() const { return T2DLtScale(1. / context.GetStacks().clipAreas.Top().perUnit); }
 
     // ---- What is not public of the context
 
@@ -131,7 +132,6 @@ protected:
     bool            IsRendering() const { return context.renderer != nullptr; }
     bool            SendsWholeAreas() const { return context.imageOption == CPrinterRC::ImageWhole; }
     T2DLtScale      GetSquareScale() const { return context.GetSquareScale(); }
-    bool            NeedsFineUnits(const CRect& box) const { return context.NeedsFineUnits(box); }
     void            CopyTransforms(CRenderContext& to) const;
     void GenerateStroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed) const {
         context.GenerateStroke(points, counts, closed);

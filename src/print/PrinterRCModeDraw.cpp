@@ -4,7 +4,6 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Objects.h"
 #include "platform/geometry/Scratch.h"
-#include "src/attributes/FineLine.h"
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/Transparency.h"
@@ -53,7 +52,7 @@ public:
             saved                   = dc.SaveDC();
             if (last.area != area || last.frame != frame || last.view != view) {
                 T2DPolyPolygon onDevice = *area;
-                onDevice.Transform(view);
+                onDevice.Transform(mode.GetClipToWorld() + view);
                 device.SetClipArea(&onDevice, mode.GetClipRule());
                 last = {area, frame, view, dc.State().clip};
                 device.ReSetClipArea();
@@ -283,14 +282,8 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
 // On whole units that can be seen, a slanted line of one would have no width.
 void CPrinterRCModeDraw::StrokeAsPolygons(const T2DArrayPoint& points, const CArray<int>& counts,
                                           bool closed) {
-    if (!NeedsFineUnits(points.GetBBox())) {
-        GenerateStroke(points, counts, closed);
-        return;
-    }
-    T2DArrayPoint fine = points;
-    fine.Transform(T2DLtScale(FineLine::perUnit));
-    const UnitsSession units(&context, T2DLtScale(1. / FineLine::perUnit));
-    GenerateStroke(fine, counts, closed);
+    const FineShape path(&context, points);
+    GenerateStroke(*path, counts, closed);
 }
 
 void CPrinterRCModeDraw::LineStylePolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {

@@ -75,10 +75,10 @@ CString CPrinterRCModeDraw::GetEpsClip() const {
         u"newpath\n%d %d moveto\n%d %d lineto\n%d %d lineto\n%d %d lineto\nclosepath clip newpath\n",
         frame.left, frame.top, frame.left, frame.bottom, frame.right, frame.bottom, frame.right, frame.top);
 
-    T2DPolyPolygon area = *context.GetClipArea();
-    if (area.IsEmpty())
+    if (!GetClip() || GetClip()->IsEmpty())
         return text;
-    area.Transform(context.GetViewTransform());
+    T2DPolyPolygon area = *GetClip();
+    area.Transform(GetClipToWorld() + context.GetViewTransform());
     area.ForEachPolygon([&](std::span<const CPoint> ring) {
         for (const CPoint& point : ring)
             text += Format(&point == ring.data() ? u"%d %d moveto\n" : u"%d %d lineto\n",

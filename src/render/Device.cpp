@@ -9,6 +9,7 @@
 #include "src/fills/Fill.h"
 #include "src/lines/LineStyle.h"
 #include "src/render/RenderContext.h"
+#include "src/render/Sessions.h"
 
 #include <algorithm>
 
@@ -176,20 +177,9 @@ bool CDevice::HasFeatheredClipArea() const {
 }
 
 void PushClipAreas(const ClipArea* area, const T2DLtGeneral& takenBack, CRenderContext& context) {
-    const T2DLtGeneral inverse = takenBack.GetInverse();
     for (; area; area = area->below.get()) {
-        T2DPolyPolygon polygons = area->polygons;
-        polygons.Transform(inverse);
-        ClipParameters parameters = area->parameters;
-        if (const double scale = takenBack.GetScale().GetX(); scale != 0) // by which pushing multiplies it
-            parameters.feather = RoundHalfUp(parameters.feather / scale);
-        const Kernel::CPtr<CLineStyle> edge =
-            parameters.edge->IsStroke() ? parameters.edge->Clone() : nullptr;
-        if (edge) {
-            edge->SetWidth(inverse.ApplyTo(edge->GetWidth()));
-            parameters.edge = edge.get();
-        }
-        context.PushClipArea(&polygons.points, &polygons.counts, &parameters);
+        const CTransformSession units(&context, area->GetToWorld() + takenBack.GetInverse());
+        context.PushClipArea(&area->polygons.points, &area->polygons.counts, &area->parameters);
     }
 }
 

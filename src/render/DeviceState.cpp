@@ -1,5 +1,6 @@
 #include "src/render/DeviceState.h"
 
+#include "platform/base/Numbers.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
 #include "src/colour/ColourAttributes.h"
@@ -28,6 +29,19 @@ void PointAtCopy(const CFill*& member, Kernel::CPtr<CFill>& copy) {
 }
 
 } // namespace
+
+ScaledClipParameters::ScaledClipParameters(const ClipParameters* given, double scale)
+    : ClipParameters(given ? *given : ClipParameters()) {
+    perUnit = 1;
+    feather = RoundHalfEven(feather * scale);
+    if (edge && edge->IsStroke()) {
+        scaledEdge = edge->Clone();
+        scaledEdge->SetWidth(scale * edge->GetWidth());
+        edge = scaledEdge.get();
+    }
+}
+
+ScaledClipParameters::~ScaledClipParameters() = default;
 
 // One after another: a host that never pops must not cost a call for each area.
 ClipArea::~ClipArea() {

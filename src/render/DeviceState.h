@@ -25,6 +25,7 @@ struct ClipParameters {
     const CLineStyle* edge     = nullptr;
     int               feather  = 0;
     int               fillMode = ALTERNATE;
+    int               perUnit  = 1; // told to devices: area, edge and feather are that many times as fine
 
     ClipParameters() = default;
     ClipParameters(const CLineStyle* edge, int feather, int fillMode)
@@ -37,13 +38,26 @@ struct ClipParameters {
     }
 };
 
+// Those of an area that is drawn to that scale. Null: the defaults
+class ScaledClipParameters : public ClipParameters {
+public:
+    ScaledClipParameters(const ClipParameters*, double scale);
+    ScaledClipParameters(const ScaledClipParameters&) = delete;
+    ~ScaledClipParameters();
+
+private:
+    Kernel::CPtr<CLineStyle> scaledEdge;
+};
+
 // One of a device's clip areas, and through it those pushed earlier. It never changes, so the address of a
 // held one stands for the whole stack: what is derived from the stack can be cached under it.
 struct ClipArea {
-    T2DPolyPolygon                  polygons;   // world transform applied, view transform not
+    T2DPolyPolygon                  polygons;   // world transform applied, view transform not; see GetToWorld
     ClipParameters                  parameters; // the edge is never null, and lives as long as this
     std::shared_ptr<const ClipArea> below;
     std::shared_ptr<const void>     edgeOwner;
+
+    T2DLtScale GetToWorld() const { return T2DLtScale(1. / parameters.perUnit); }
 
     ~ClipArea();
 };

@@ -1,6 +1,7 @@
 // Scopes for the steps that kinds of render context break an object into
 #pragma once
 
+#include "src/attributes/FineLine.h"
 #include "src/render/RenderContext.h"
 #include "src/render/Sessions.h"
 
@@ -73,16 +74,39 @@ private:
 class UnitsSession : Session {
 public:
     UnitsSession(CRenderContext* context, const T2DLtGeneral& toPlace)
-        : pen(context, *context->CurrentPen()->GetTransformed(toPlace.GetInverse(), true)),
+        : pen(context, *InUnits(*context->CurrentPen(), toPlace.GetInverse())),
           brush(context, *context->CurrentBrush()->GetTransformed(toPlace.GetInverse(), true)),
-          edge(context, *context->CurrentEdge()->GetTransformed(toPlace.GetInverse(), true)),
-          units(context, toPlace) {}
+          edge(context, *InUnits(*context->CurrentEdge(), toPlace.GetInverse())), units(context, toPlace) {}
 
 private:
     CPenSession       pen;
     CBrushSession     brush;
     CEdgeSession      edge;
     CTransformSession units;
+};
+
+// The shape in such units, while this lives. Itself, where its own cannot be seen
+template <class Shape>
+class FineShape : Session {
+public:
+    FineShape(CRenderContext* context, const Shape& given) : shape(given) {
+        CRect box;
+        if constexpr (requires { given.GetApproxBBox(); })
+            box = given.GetApproxBBox();
+        else
+            box = given.GetBBox();
+        if (!context->NeedsFineUnits(box))
+            return;
+        fine.emplace(given).Transform(T2DLtScale(FineLine::perUnit));
+        units.emplace(context, T2DLtScale(1. / FineLine::perUnit));
+    }
+
+    const Shape& operator*() const { return fine ? *fine : shape; }
+
+private:
+    const Shape&                shape;
+    std::optional<Shape>        fine;
+    std::optional<UnitsSession> units;
 };
 
 template <class Undo>

@@ -368,6 +368,11 @@ protected:
     // of a missing picture is then drawn as shapes and text of the page.
     virtual double GetDpiOfPictureBoxes() const { return 0; }
 
+    // For outputs that keep shapes: what GetVisiblePixels answers, by the units of device space to the inch,
+    // and ten logical units, or less where those could be seen.
+    static double GetPixelsOfDocuments(double dpi);
+    double        GetVisibleFlatness() const;
+
     // The current pen's line, as calls of LineStylePolyPolygon and of what chains and brush strokes draw
     // with. Under a mesh that does not warp lines the path is bent, and the line keeps its width.
     void GenerateStroke(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
@@ -375,6 +380,9 @@ protected:
     // A logical box outside which nothing can show, so that what lies there is turned away before it is
     // flattened, stroked or shaped. Nothing: there is no such box.
     virtual std::optional<CRect> GetAreaInSight() const { return std::nullopt; }
+
+    // In finer units, where its own can be seen among those pixels
+    void PushFlatClipArea(const T2DPolyCurve&, const T2DLtGeneral& toPixels, const ClipParameters*);
 
     T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts) override;
 
@@ -386,6 +394,10 @@ protected:
 
     // As it is to be drawn; the host is warned of one that cannot be had, or only reduced.
     Kernel::CPtr<const CBitmap> GetPicture(const IPictureResource*) const;
+
+    // What is bent is so in fine units.
+    template <class Shape, class Drawing>
+    void DrawShapeAsObject(const Shape&, Drawing);
 
     // The way in for an object of the host
     template <class Drawing>

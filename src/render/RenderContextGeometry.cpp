@@ -26,12 +26,22 @@ int HalfOf(int64_t value) { return int(value / 2); }
 
 } // namespace
 
-void CRenderContext::Curve(const T2DCurve& curve) {
-    DrawAsObject([&] { DoCurve(curve); });
+template <class Shape, class Drawing>
+void CRenderContext::DrawShapeAsObject(const Shape& shape, Drawing draw) {
+    DrawAsObject([&] {
+        if (IsMeshApplied())
+            draw(*FineShape(this, shape));
+        else
+            draw(shape);
+    });
 }
 
-void CRenderContext::PolyCurve(const T2DPolyCurve& curves) {
-    DrawAsObject([&] {
+void CRenderContext::Curve(const T2DCurve& given) {
+    DrawShapeAsObject(given, [&](const T2DCurve& curve) { DoCurve(curve); });
+}
+
+void CRenderContext::PolyCurve(const T2DPolyCurve& given) {
+    DrawShapeAsObject(given, [&](const T2DPolyCurve& curves) {
         const auto fill = [&](const T2DPolyCurve& filled) {
             const CPenSession noPen(this, *CGDIPen::GetNull());
             DoPolyCurve(filled);
@@ -45,27 +55,38 @@ void CRenderContext::PolyCurve(const T2DPolyCurve& curves) {
     });
 }
 
-void CRenderContext::Polygon(const T2DArrayPoint& points) {
-    DrawAsObject([&] { DoPolygon(points); });
+void CRenderContext::Polygon(const T2DArrayPoint& given) {
+    DrawShapeAsObject(given, [&](const T2DArrayPoint& points) { DoPolygon(points); });
 }
 
-void CRenderContext::PolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
-    DrawAsObject([&] {
+void CRenderContext::PolyPolygon(const T2DArrayPoint& given, const CArray<int>& counts) {
+    DrawShapeAsObject(given, [&](const T2DArrayPoint& points) {
         if (TC_VERIFY(CountsFit(points, counts)))
             DoPolyPolygon(points, counts);
     });
 }
 
-void CRenderContext::PolyLine(const T2DArrayPoint& points) {
-    DrawAsObject([&] { DoPolyLine(points); });
+void CRenderContext::PolyLine(const T2DArrayPoint& given) {
+    DrawShapeAsObject(given, [&](const T2DArrayPoint& points) { DoPolyLine(points); });
 }
 
+// Open, also where the curve is not. Its points lie on whole units, unless those may be seen.
 void CRenderContext::PolyLine(const T2DCurve& curve) {
-    DrawAsObject([&] { DoPolyLine(curve.GetPoints()); });
+    const CRect box = curve.GetApproxBBox();
+    if (GetVisiblePixels() > 0 ? !NeedsFineUnits(box) : !HasFewUnits(box))
+        return PolyLine(curve.GetPoints());
+    T2DCurve line = curve;
+    if (std::exchange(line.closed, false) && !line.points.empty() &&
+        line.points.front() != line.points.back())
+        line.AddLine(line.points.front());
+    DrawShapeAsObject(line, [&](const T2DCurve& open) {
+        const CBrushSession noBrush(this, *CGDIBrush::GetNull());
+        DoCurve(open);
+    });
 }
 
-void CRenderContext::PolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
-    DrawAsObject([&] {
+void CRenderContext::PolyPolyline(const T2DArrayPoint& given, const CArray<int>& counts) {
+    DrawShapeAsObject(given, [&](const T2DArrayPoint& points) {
         if (TC_VERIFY(CountsFit(points, counts)))
             DoPolyPolyline(points, counts);
     });
@@ -87,41 +108,47 @@ void CRenderContext::DrawOutline(const T2DOutline& outline) {
 }
 
 void CRenderContext::Rectangle(const CRect& rect) {
-    DrawAsObject([&] {
-        Scratch<T2DArrayPoint> corners;
-        corners->AppendRect(rect, true);
-        DoPolygon(*corners);
-    });
+    Scratch<T2DArrayPoint> corners;
+    corners->AppendRect(rect, true);
+    Polygon(*corners);
 }
 
 void CRenderContext::Ellipse(const CRect& rect, TCAngle start, TCAngle sweep) {
-    DrawAsObject([&] {
-        const CPoint centre(HalfOf(int64_t(rect.left) + rect.right), HalfOf(int64_t(rect.top) + rect.bottom));
-        const CSize  radii(HalfOf(int64_t(rect.right) - rect.left), HalfOf(int64_t(rect.bottom) - rect.top));
-        const bool   slice = sweep.Get() != 36000 && sweep.Get() != -36000;
+    const CPoint centre(HalfOf(int64_t(rect.left) + rect.right), HalfOf(int64_t(rect.top) + rect.bottom));
+    const CSize  radii(HalfOf(int64_t(rect.right) - rect.left), HalfOf(int64_t(rect.bottom) - rect.top));
+    const bool   slice = sweep.Get() != 36000 && sweep.Get() != -36000;
 
-        T2DCurve curve;
-        if (slice)
-            curve.AddLine(centre);
-        curve.AppendEllipse(radii, start, sweep, centre, false);
-        if (slice)
-            curve.AddClose();
-        DoCurve(curve);
-    });
+    T2DCurve curve;
+    if (slice)
+        curve.AddLine(centre);
+    curve.AppendEllipse(radii, start, sweep, centre, false);
+    if (slice)
+        curve.AddClose();
+    Curve(curve);
 }
 
 void CRenderContext::LineTo(CPoint from, CPoint to) {
     currentPoint = to;
     if (from == to)
         return;
-    DrawAsObject([&] {
-        Scratch<T2DArrayPoint> ends;
-        ends->assign({from, to});
-        DoPolyLine(*ends);
-    });
+    Scratch<T2DArrayPoint> ends;
+    ends->assign({from, to});
+    PolyLine(*ends);
 }
 
 // ---- For kinds that draw no curves
+
+// The pixels of a metafile may be as fine as its window has units.
+double CRenderContext::GetPixelsOfDocuments(double dpi) {
+    constexpr double finestDpi = 1200;
+    return std::min(finestDpi / std::max(dpi, 1.0), 1.0);
+}
+
+double CRenderContext::GetVisibleFlatness() const {
+    constexpr double least = 1, most = 10, inPixels = 0.25;
+    const double     scale = GetMeanScale(GetVisibleTransform());
+    return scale * most > inPixels ? std::max(inPixels / scale, least) : most;
+}
 
 void CRenderContext::ExpandCurve(const T2DCurve& curve, T2DArrayPoint* out, double strokeWidth,
                                  const CRect* clip) const {
@@ -152,8 +179,9 @@ void CRenderContext::DrawOpenShape(Stroke stroke, FillClosed fillClosed) {
 }
 
 void CRenderContext::DoCurve(const T2DCurve& curve) {
+    const FineShape        fine(this, curve);
     Scratch<T2DArrayPoint> points;
-    ExpandCurve(curve, points.Get());
+    ExpandCurve(*fine, points.Get());
     if (curve.IsClosed()) {
         DoPolygon(*points);
         return;
@@ -167,8 +195,9 @@ void CRenderContext::DoCurve(const T2DCurve& curve) {
 }
 
 void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {
+    const FineShape         fine(this, curves);
     Scratch<T2DPolyPolygon> polygons;
-    ExpandCurves(curves, polygons.Get());
+    ExpandCurves(*fine, polygons.Get());
     DrawPolygons(*polygons, curves.IsClosed());
 }
 
@@ -237,6 +266,17 @@ void CRenderContext::ProcessPolyPolygon(const T2DArrayPoint& points, const CArra
 }
 
 void CRenderContext::PushClipCurveArea(const T2DPolyCurve& curves, const ClipParameters* parameters) {
+    PushFlatClipArea(curves, GetVisibleTransform(), parameters);
+}
+
+void CRenderContext::PushFlatClipArea(const T2DPolyCurve& curves, const T2DLtGeneral& toPixels,
+                                      const ClipParameters* parameters) {
+    if (const auto fine = FlattenFinely(curves.curves, nullptr, toPixels)) {
+        const ScaledClipParameters scaled(parameters, FineLine::perUnit);
+        const CTransformSession    units(this, T2DLtScale(1. / FineLine::perUnit));
+        PushClipArea(&fine->points, &fine->counts, parameters ? &scaled : nullptr);
+        return;
+    }
     Scratch<T2DPolyPolygon> polygons;
     ExpandCurves(curves, polygons.Get());
     PushClipArea(&polygons->points, &polygons->counts, parameters);

@@ -2,6 +2,7 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/base/Verify.h"
+#include "src/attributes/FineLine.h"
 #include "src/attributes/Path.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/colour/GDIColourTransform.h"
@@ -251,38 +252,47 @@ void CRenderContextStack::PushClipArea(const T2DArrayPoint* points, const CArray
         return;
 
     // No points, and counts that cannot be trusted, hide everything: the pop that follows must find an area.
-    const T2DLtGeneral world = GetWorldTransform();
-    T2DPolyPolygon     area;
+    T2DPolyPolygon area;
     if (points && TC_VERIFY(!counts || CountsFit(*points, *counts)))
         area = ProcessClipArea(points, counts);
-    area.Transform(world);
-    KeepClipArea(area, parameters);
+    const bool fine = AreUnitsVisible(viewTransform + T2DLtScale(GetVisiblePixels())) &&
+                      FitsFineUnits(GetWorldTransform().ApplyToMaxRect(area.GetBBox()));
+    const int          perUnit = fine ? FineLine::perUnit : 1;
+    const T2DLtGeneral toArea  = GetWorldTransform() + T2DLtScale(perUnit);
+    area.Transform(toArea);
+    KeepClipArea(area, parameters, perUnit);
 
-    ClipParameters scaled = parameters ? *parameters : ClipParameters();
-    scaled.feather        = RoundHalfEven(scaled.feather * world.GetScale().GetX());
-    const Kernel::CPtr<CLineStyle> edge =
-        scaled.edge && scaled.edge->IsStroke() ? scaled.edge->Clone() : nullptr;
-    if (edge) {
-        edge->SetWidth(edge->GetWidth() * world.GetScale().GetX());
-        scaled.edge = edge.get();
-    }
-    device->PushClipArea(&area, parameters ? &scaled : nullptr);
+    ScaledClipParameters scaled(parameters, toArea.GetScale().GetX());
+    scaled.perUnit = perUnit;
+    device->PushClipArea(&area, parameters || fine ? &scaled : nullptr);
     UpdateClipArea();
 }
 
-void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipParameters* parameters) {
+void CRenderContextStack::KeepClipArea(const T2DPolyPolygon& area, const ClipParameters* parameters,
+                                       int perUnit) {
     const auto combined = std::make_shared<T2DPolyPolygon>(area);
     T2DFill    rule     = ClipParameters::GetFillRule(parameters);
     if (!stacks.clipAreas.IsEmpty()) {
         const CombinedClipArea& below = stacks.clipAreas.Top();
-        if (!T2DShapeMan::Intersect(area, rule, *below.polygons, below.rule, combined.get()))
+        T2DPolyPolygon          inUnits;
+        if (below.perUnit != perUnit) {
+            inUnits = *below.exact;
+            inUnits.Transform(T2DLtScale(double(perUnit) / below.perUnit));
+        }
+        if (!T2DShapeMan::Intersect(area, rule, below.perUnit == perUnit ? *below.exact : inUnits, below.rule,
+                                    combined.get()))
             combined->RemoveAll();
         rule = T2DFill::EvenOdd;
     }
     // A clip that leaves nothing must not look like no clip.
     if (combined->IsEmpty())
         *combined = T2DPolyPolygon(CRect());
-    stacks.clipAreas.Push({combined, rule});
+    auto whole = combined;
+    if (perUnit != 1) {
+        whole = std::make_shared<T2DPolyPolygon>(*combined);
+        whole->Transform(T2DLtScale(1. / perUnit));
+    }
+    stacks.clipAreas.Push({whole, rule, combined, perUnit});
 }
 
 void CRenderContextStack::PopClipArea() {
@@ -347,6 +357,14 @@ void CRenderContextStack::SetCurrentTransform() {
     TellDevice(&CDevice::SetCurrentTransform, currentTransform);
     TellDevice(&CDevice::SetViewTransform, viewTransform);
     TellDevice(&CDevice::SetWorldTransform, world);
+}
+
+T2DLtGeneral CRenderContextStack::GetVisibleTransform() const {
+    return GetCurrentTransform() + T2DLtScale(GetVisiblePixels());
+}
+
+bool CRenderContextStack::NeedsFineUnits(const CRect& box) const {
+    return AreUnitsVisible(GetVisibleTransform()) && FitsFineUnits(box);
 }
 
 bool CRenderContextStack::SetMapMode(bool on) {

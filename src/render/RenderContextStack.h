@@ -157,6 +157,10 @@ public:
     virtual const T2DLtGeneral& GetTopWorldTransform() const { return GetWorldStack().Top().own; }
     unsigned                    GetWorldTransformStackSize() const { return GetWorldStack().Size(); }
 
+    // Would whole logical units be seen in that box, as on a page in pixels? What is flattened, bent or
+    // outlined there is in finer ones.
+    bool NeedsFineUnits(const CRect&) const;
+
     // Warps. A null mesh hides those below it.
     virtual void                                     PushMesh(const T2DMesh_Net*);
     virtual const T2DMesh_Net*                       PopMesh();
@@ -184,6 +188,8 @@ protected:
     struct CombinedClipArea {
         std::shared_ptr<const T2DPolyPolygon> polygons; // shared with the device: a pop must not need memory
         T2DFill                               rule = T2DFill::EvenOdd;
+        std::shared_ptr<const T2DPolyPolygon> exact; // the same in units that may be finer
+        int                                   perUnit = 1;
     };
 
     struct Stacks {
@@ -214,9 +220,14 @@ protected:
     const AttributeStack<WorldTransform>& GetWorldStack() const; // of the current mode
     bool                                  IsInitialised() const { return initialised; }
 
+    // The finest pixels that can be told apart, to a unit of device space. 0: whole units are as fine as what
+    // is kept.
+    virtual double GetVisiblePixels() const { return 0; }
+    T2DLtGeneral   GetVisibleTransform() const; // to those pixels
+
     // The stack's half of a push, for kinds that tell their device themselves; the world transform is
     // applied.
-    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*);
+    void KeepClipArea(const T2DPolyPolygon&, const ClipParameters*, int perUnit = 1);
 
     virtual T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts);
     virtual void           UpdateMeshTransformPair(bool popped);

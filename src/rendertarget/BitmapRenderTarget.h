@@ -333,6 +333,8 @@ private:
     void Stroke(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIPen*, int pointsPerUnit);
     void DrawExpandedCurves(const T2DArrayPoint&, const CArray<int>&, bool closed, const CGDIBrush*,
                             const CGDIPen*, int pointsPerUnit);
+    template <class Shape, class Draw>
+    void InFineUnits(const Shape&, const CGDIBrush*, const CGDIPen*, Draw);
     bool DrawFineCurves(std::span<const T2DCurve>, bool closed, const CGDIBrush*,
                         const CGDIPen*); // false: they need no finer units
 

@@ -35,15 +35,16 @@ void BitmapRenderTarget::PushClipArea(const T2DPolyCurve*                curves,
                                       const RenderTargetClipAreaOptions& options) {
     // All of it, also what lies out of sight: every tile of a page must get the same polygon.
     T2DPolyPolygon polygons;
-    const auto     fine = curves && !HasDistortions()
-                              ? FlattenFinely(curves->curves, nullptr, GetCurrentTransform())
-                              : std::nullopt;
+    const auto fine = curves ? FlattenFinely(curves->curves, nullptr, GetCurrentTransform()) : std::nullopt;
     if (fine) {
-        RenderTargetClipAreaOptions      inFineUnits = options;
-        const RenderTargetTransformStack given       = transforms;
-        const AtScopeEnd                 restore([&] { transforms = given; });
+        RenderTargetClipAreaOptions inFineUnits = options;
         inFineUnits.featherWidth = Clamp<int>(int64_t(FineLine::perUnit) * options.featherWidth);
-        transforms.SetTransform(T2DLtScale(1. / FineLine::perUnit) + GetWorldTransform());
+        PushWorldTransform({}); // the space of a distortion, if it is the first one in it
+        PushWorldTransform(T2DLtScale(1. / FineLine::perUnit));
+        const AtScopeEnd back([&] {
+            PopWorldTransform();
+            PopWorldTransform();
+        });
         return PushClipArea(*fine, inFineUnits);
     }
     if (curves)

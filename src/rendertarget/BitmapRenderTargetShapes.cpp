@@ -164,9 +164,32 @@ bool BitmapRenderTarget::DrawsPen(const CGDIPen* pen) const {
     return pen && !pen->IsNone() && !HasSupressedPen();
 }
 
+// Draws what is bent, or has an edge, in finer units where its own can be seen.
+template <class Shape, class Draw>
+void BitmapRenderTarget::InFineUnits(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen,
+                                     Draw draw) {
+    if (!AreUnitsVisible(GetCurrentTransform()) || !FitsFineUnits(shape.GetBBox()))
+        return draw(shape, brush, pen);
+    const T2DLtScale toFine(FineLine::perUnit);
+    const auto       fineBrush = brush ? brush->GetTransformed(toFine, true) : nullptr;
+    const auto       finePen   = pen ? InUnits(*pen, toFine) : nullptr;
+    Shape            fine      = shape;
+    fine.Transform(toFine);
+    PushWorldTransform({}); // the space of a distortion, if it is the first one in it
+    PushWorldTransform(toFine.GetInverse());
+    const AtScopeEnd back([&] {
+        PopWorldTransform();
+        PopWorldTransform();
+    });
+    draw(fine, fineBrush.get(), finePen.get());
+}
+
 void BitmapRenderTarget::DrawPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
                                          const CGDIBrush* brush, const CGDIPen* pen) {
-    DrawShape(points, counts, closed, brush, pen, 1);
+    const auto draw = [&](const T2DArrayPoint& shape, const CGDIBrush* fill, const CGDIPen* line) {
+        DrawShape(shape, counts, closed, fill, line, 1);
+    };
+    HasDistortions() ? InFineUnits(points, brush, pen, draw) : draw(points, brush, pen);
 }
 
 void BitmapRenderTarget::DrawShape(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
@@ -191,7 +214,10 @@ void BitmapRenderTarget::DrawLine(CPoint from, CPoint to, const CGDIPen* pen) {
 
 void BitmapRenderTarget::DrawPolyPolygonLine(const T2DArrayPoint& points, const CArray<int>& counts,
                                              bool closed, const CGDIPen* pen) {
-    Stroke(points, counts, closed, pen, 1);
+    const auto draw = [&](const T2DArrayPoint& path, const CGDIBrush*, const CGDIPen* line) {
+        Stroke(path, counts, closed, line, 1);
+    };
+    HasDistortions() ? InFineUnits(points, nullptr, pen, draw) : draw(points, nullptr, pen);
 }
 
 void BitmapRenderTarget::Stroke(const T2DArrayPoint& points, const CArray<int>& counts, bool closed,
@@ -304,27 +330,30 @@ bool BitmapRenderTarget::DrawFineCurves(std::span<const T2DCurve> curves, bool c
     return fine.has_value();
 }
 
-int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* curves, const CGDIBrush* brush,
-                                      const CGDIPen* pen) {
-    if (curves && !DrawPartedCurves(*curves, brush, pen) &&
-        !DrawFineCurves(curves->curves, curves->IsClosed(), brush, pen)) {
+int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* given, const CGDIBrush* brush, const CGDIPen* pen) {
+    const auto draw = [&](const T2DPolyCurve& curves, const CGDIBrush* fill, const CGDIPen* line) {
         Scratch<T2DPolyPolygon> polygons;
-        const CRect             limit = GetCurveLimit(brush, pen);
-        ExpandCurves(*curves, *polygons, pen, WidthOf(pen), &limit);
-        if (brush && brush->HasEdge())
+        const CRect             limit = GetCurveLimit(fill, line);
+        ExpandCurves(curves, *polygons, line, WidthOf(line), &limit);
+        if (fill && fill->HasEdge())
             polygons->Orient(1); // for the edge, which follows holes the other way round
-        DrawExpandedCurves(polygons->points, polygons->counts, curves->IsClosed(), brush, pen, 1);
-    }
+        DrawExpandedCurves(polygons->points, polygons->counts, curves.IsClosed(), fill, line, 1);
+    };
+    if (given && !DrawPartedCurves(*given, brush, pen) &&
+        !DrawFineCurves(given->curves, given->IsClosed(), brush, pen))
+        InFineUnits(*given, brush, pen, draw);
     return Success;
 }
 
-void BitmapRenderTarget::DrawCurve(const T2DCurve& curve, const CGDIBrush* brush, const CGDIPen* pen) {
-    if (DrawFineCurves({&curve, 1}, curve.IsClosed(), brush, pen))
-        return;
-    Scratch<T2DArrayPoint> points;
-    const CRect            limit = GetCurveLimit(brush, pen);
-    ExpandCurve(curve, *points, pen, WidthOf(pen), &limit);
-    DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), brush, pen, 1);
+void BitmapRenderTarget::DrawCurve(const T2DCurve& given, const CGDIBrush* brush, const CGDIPen* pen) {
+    const auto draw = [&](const T2DCurve& curve, const CGDIBrush* fill, const CGDIPen* line) {
+        Scratch<T2DArrayPoint> points;
+        const CRect            limit = GetCurveLimit(fill, line);
+        ExpandCurve(curve, *points, line, WidthOf(line), &limit);
+        DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), fill, line, 1);
+    };
+    if (!DrawFineCurves({&given, 1}, given.IsClosed(), brush, pen))
+        InFineUnits(given, brush, pen, draw);
 }
 
 } // namespace TovixGDI

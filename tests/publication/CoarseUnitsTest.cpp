@@ -4,8 +4,13 @@
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
 
+#include "src/lines/LineStyleCalligraphic.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/render/DrawingSessions.h"
+
+#include <TovixGDI/Devices.h>
+#include <TovixGDI/Printing.h>
+#include <TovixGDI/WinMetafiles.h>
 
 #include <gtest/gtest.h>
 
@@ -154,6 +159,135 @@ private:
     }
 };
 
+// Everything that is made of points before it is drawn
+class Outlines : public Shapes {
+public:
+    using Shapes::Shapes;
+
+private:
+    CRect Box(int column, int row) const {
+        const int left = 6 + 48 * column, top = 6 + 48 * row;
+        return CRect(left * units, top * units, (left + 38) * units, (top + 38) * units);
+    }
+
+    void DrawShapes(CRenderContext& on) override {
+        const auto inner = MakePtr<CLineStyleSolid>(5. * units), outer = MakePtr<CLineStyleSolid>(3. * units),
+                   twin = MakePtr<CLineStyleSolid>(8. * units), arrows = MakePtr<CLineStyleSolid>(2. * units);
+        inner->SetAlignInner();
+        outer->SetAlignOuter();
+        outer->SetJoinStyle(CLineStyle::Join_Rounded);
+        twin->SetMultiStyle(CLineStyle::Multi_ThickInner);
+        arrows->SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+        const auto dashes = MakePtr<CLineStyleDashed>(3. * units, 300, 200);
+        dashes->SetAlignInner();
+        const CPtr<CLineStyle> styles[] = {inner,
+                                           outer,
+                                           twin,
+                                           MakePtr<CLineStyleCalligraphic>(5. * units),
+                                           dashes,
+                                           arrows,
+                                           MakeSwellingLine(5. * units)};
+        int                    place    = 0;
+        for (const auto& style : styles) {
+            const CRect       box = Box(place % 4, place / 4);
+            const CPenSession pen(&on, CGDIPen(CFillSolid::GetStockBlack(), style.get()));
+            if (style == arrows) {
+                T2DCurve wave;
+                wave.StartCurve(box.TopLeft());
+                wave.AddCubic(CPoint(box.right, box.top), CPoint(box.left, box.bottom), box.BottomRight());
+                on.PolyLine(wave);
+            } else {
+                on.Ellipse(box);
+            }
+            ++place;
+        }
+        for (const CPtr<CFill>& fill :
+             {CPtr<CFill>(MakePtr<CFillConical>()), CPtr<CFill>(MakePtr<CFillSquare>()),
+              CPtr<CFill>(MakePtr<CFillEllipse>())}) {
+            const CRect box = Box(place % 4, place / 4);
+            fill->SetDefaultControls(box);
+            const CBrushSession brush(&on, fill.get(), nullptr);
+            on.Ellipse(box);
+            ++place;
+        }
+    }
+};
+
+class Crops : public Shapes {
+public:
+    using Shapes::Shapes;
+
+    // The world's units are coarse too. What is recorded has no view.
+    void RenderOn(CRenderContext& context) override {
+        if (dynamic_cast<TovixMetaFileRC*>(&context))
+            return Shapes::RenderOn(context);
+        context.SetViewTransform(T2DLtScale(1. * point / units) + context.GetViewTransform());
+        RenderPart(context, [&](auto& on) { DrawShapes(on); });
+    }
+
+private:
+    void DrawShapes(CRenderContext& on) override {
+        const auto disc = [&](int x, int y, int radius, int finer = 1) {
+            T2DPolyCurve area;
+            T2DCurve     circle;
+            circle.AppendEllipse(T2DDblSize(radius * units * finer, radius * units * finer), 0, 36000,
+                                 CPoint(x * units * finer, y * units * finer), true);
+            area.Add(circle);
+            return area;
+        };
+        const CBrushSession red(&on, RGB(200, 0, 0));
+        const CRect         all(0, 0, points * units, points * units);
+        on.PushClipCurveArea(disc(50, 50, 40));
+        on.Rectangle(all);
+        on.PushClipCurveArea(disc(80, 50, 40));
+        const CBrushSession blue(&on, RGB(0, 0, 200));
+        on.Rectangle(all);
+        on.PopClipArea();
+        on.PopClipArea();
+
+        const ClipParameters soft(nullptr, 6 * units, ALTERNATE);
+        on.PushClipCurveArea(disc(150, 50, 30), &soft);
+        on.Rectangle(all);
+        on.PopClipArea();
+
+        // Given in finer units
+        constexpr int finer = 64;
+        on.PushWorldTransform(T2DLtScale(1. / finer));
+        for (int i = 0; i < 8; ++i) {
+            on.PushClipCurveArea(disc(20 + 22 * i, 150, 3 + i, finer));
+            on.Rectangle(CRect(0, 0, points * units * finer, points * units * finer));
+            on.PopClipArea();
+        }
+        on.PopWorldTransform();
+    }
+};
+
+class Bent : public Shapes {
+public:
+    using Shapes::Shapes;
+
+private:
+    void DrawShapes(CRenderContext& on) override {
+        const auto arch = MakePtr<CWarpMesh>();
+        arch->SetSrcBBox(CRect(10 * units, 10 * units, 190 * units, 190 * units));
+        arch->SetFromT2DEnvelopeStyle(1);
+        on.PushMesh(arch.get());
+        {
+            const CPenSession thin(&on, RGB(0, 0, 0), 1. * units);
+            for (int at = 10; at <= 190; at += 20) {
+                on.LineTo(10 * units, at * units, 190 * units, at * units);
+                on.LineTo(at * units, 10 * units, at * units, 190 * units);
+            }
+        }
+        {
+            const CPenSession   wide(&on, RGB(0, 0, 200), 5. * units);
+            const CBrushSession pale(&on, RGB(200, 220, 255));
+            on.Ellipse({40 * units, 40 * units, 160 * units, 160 * units});
+        }
+        on.PopMesh();
+    }
+};
+
 // On each road, a unit of a point gives what a unit of its thousandth does. The limit is in per cent.
 template <class Drawing>
 void ExpectNoUnitsToShow(const std::string& roads, const std::string& name, double limit = 0.1) {
@@ -191,6 +325,54 @@ TEST(CoarseUnits, HairlinesKeepTheirWidthInPostScript) {
 TEST(CoarseUnits, GradientsKeepTheirColoursOnEveryRoad) {
     ExpectNoUnitsToShow<Gradients>("screen|own|pdf|pdf-press|tree-pdf|tree-pdf-press|ps|tree-ps|wmf|emf",
                                    "gradients-");
+}
+
+TEST(CoarseUnits, OutlinesFollowTheirCurvesOnEveryRoad) {
+    constexpr double halves = 0.3; // by half a unit bitmaps place odd lines elsewhere
+    ExpectNoUnitsToShow<Outlines>("threads|screen|own|pdf|pdf-mask|pdf-press|tree-pdf|ps|tree-ps|wmf|emf",
+                                  "outlines-", halves);
+}
+
+TEST(CoarseUnits, ClipAreasAreRoundOnEveryRoad) {
+    ExpectNoUnitsToShow<Crops>(
+        "threads|target|screen|own|own-target|pdf|pdf-press|tree-pdf|ps|tree-ps|wmf|emf", "crops-");
+}
+
+// Their own units are those of the window, which has as many as the page.
+TEST(CoarseUnits, WindowsMetafilesOfPagesInPixelsStayRound) {
+    const auto draw = [](CRenderContext& on) {
+        const CPenSession   pen(&on, RGB(0, 0, 200), 3.);
+        const CBrushSession brush(&on, RGB(255, 220, 0));
+        on.Ellipse({10, 10, 90, 60});
+    };
+    constexpr CRect page(0, 0, 100, 70);
+    constexpr int   larger = 6, dpi = 96;
+    const CSize     size(larger * page.right, larger * page.bottom);
+    CBitmapRC       wanted;
+    wanted.Create(size, CBitmapRC::Depth32, page);
+    wanted.Clear(0xFFFFFFFF);
+    RenderPart(wanted, draw);
+
+    CMetafile    older;
+    CEnhMetafile newer;
+    for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&older), static_cast<CGDIMetafile*>(&newer)}) {
+        CRect window;
+        int   unitsPerInch = 0;
+        CWindowsMetaFileRC::CalculateDevRect(&window, &unitsPerInch, page, dpi);
+        auto               recording = file->CreateDCW(window, unitsPerInch, {}, {}, false);
+        CWindowsMetaFileRC context;
+        ASSERT_TRUE(context.InitOnDC(recording.get(), window, unitsPerInch, dpi, page));
+        RenderPart(context, draw);
+        ASSERT_TRUE(file->CloseDC(std::move(recording)));
+        const auto played = PlayMetaFileToBitmap(file, size);
+        Show(*played, file == &older ? "coarse-window-wmf" : "coarse-window-emf");
+        constexpr double halves = 1; // by half a unit bitmaps place lines elsewhere
+        EXPECT_LE(WrongPixels(*ScaledDown(*played, 3), *ScaledDown(*wanted.GetBitmap(), 3)), halves);
+    }
+}
+
+TEST(CoarseUnits, BentLinesKeepTheirWidthOnEveryRoad) {
+    ExpectNoUnitsToShow<Bent>("threads|target|screen|own|pdf|tree-pdf|ps|tree-ps|wmf|emf", "bent-");
 }
 
 TEST(CoarseUnits, TextKeepsItsStrokesOnEveryRoad) {

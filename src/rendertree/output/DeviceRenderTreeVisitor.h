@@ -116,6 +116,7 @@ private:
 
     void VisitShape(GraphicOutputContext&);
     void OutputGraphic(GraphicOutputContext&, DevicePenBrushAction::Type);
+    void OutputGraphicInUnits(GraphicOutputContext&, DevicePenBrushAction::Type);
     void OutputText(GraphicOutputContext&, DevicePenBrushAction::Type, bool supported);
     void OutputTextAsCurves(const TreeNodeText&, const TreeNodeText& drawn, DevicePenBrushAction::Type);
     void OutputGraphicAsRaster(GraphicOutputContext&);
@@ -127,8 +128,11 @@ private:
     void OutputFill(GraphicOutputContext);
     void OutputFillAsBands(GraphicOutputContext&);
     int  GetFillBandCount(const TreeNodeGraphic&) const;
-    void OutputStroke(GraphicOutputContext);
+    void OutputStroke(const GraphicOutputContext&);
     void OutputStrokeInUnits(GraphicOutputContext);
+
+    template <class Output>
+    void InFineUnits(GraphicOutputContext, Output);
     void DrawFilledPolyPolygon(const T2DPolyPolygon&, const CGDIBrush*, RenderTargetFillMode::Type);
     void DrawLineStylePolygon(const GraphicOutputContext&, const T2DPolyPolygon&, const CGDIBrush*,
                               RenderTargetFillMode::Type);

@@ -176,6 +176,13 @@ void DeviceRenderTreeVisitor::OutputTextAsCurves(const TreeNodeText& node, const
 }
 
 void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type action) {
+    if (HasDistortions())
+        InFineUnits(shape, [&](GraphicOutputContext& fine) { OutputGraphicInUnits(fine, action); });
+    else
+        OutputGraphicInUnits(shape, action);
+}
+
+void DeviceRenderTreeVisitor::OutputGraphicInUnits(GraphicOutputContext& shape, Type action) {
     if (shape.curve && !device->SupportsPolyCurve(shape.curve))
         Flatten(shape);
     shape.distortLineStyles = IsDistortLineStyles();
@@ -355,11 +362,17 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
 }
 
 // On whole units that can be seen, the polygons of a line would lose some of its width.
-void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
+void DeviceRenderTreeVisitor::OutputStroke(const GraphicOutputContext& shape) {
+    InFineUnits(shape, [&](GraphicOutputContext& fine) { OutputStrokeInUnits(fine); });
+}
+
+// Where whole units can be seen, in finer ones
+template <class Output>
+void DeviceRenderTreeVisitor::InFineUnits(GraphicOutputContext shape, Output output) {
     const T2DLtGeneral given = shape.drawn->GetTransform();
-    if (HasDistortions() || !AreUnitsVisible(given + rasterScale) ||
+    if (!AreUnitsVisible(given + rasterScale) ||
         !FitsFineUnits(shape.curve ? shape.curve->GetApproxBBox() : shape.GetPolygons().GetBBox()))
-        return OutputStrokeInUnits(shape);
+        return output(shape);
 
     const T2DLtScale   toFine(FineLine::perUnit);
     const T2DLtGeneral toPage = toFine.GetInverse() + given;
@@ -373,12 +386,13 @@ void DeviceRenderTreeVisitor::OutputStroke(GraphicOutputContext shape) {
         polygons.Transform(toFine);
         shape.Take(std::move(polygons));
     }
-    TreeNodePolyPolygon fine({.pen = shape.drawn->GetPen()->GetTransformed(toFine, true)}, {}, {},
-                             shape.closed);
+    TreeNodePolyPolygon fine({.brush = shape.drawn->GetBrush()->GetTransformed(toFine, true),
+                              .pen   = InUnits(*shape.drawn->GetPen(), toFine)},
+                             {}, {}, shape.closed);
     fine.SetTransform(&toPage);
     shape.drawn = &fine;
     device->SetWorldTransform(toPage);
-    OutputStrokeInUnits(shape);
+    output(shape);
     device->SetWorldTransform(given);
 }
 
