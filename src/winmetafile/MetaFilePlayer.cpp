@@ -258,6 +258,101 @@ private:
     gdi::Clip             lastOuter, lastClip;
 };
 
+// The older kind of file cannot cut a picture to its shape, and holds it as strips. Where they are turned,
+// each would have soft edges of its own, and the ground would show between them: so there they are put
+// together again.
+class StripJoiner : public gdi::BorrowedSink {
+public:
+    StripJoiner(gdi::Sink& next, bool turned) : BorrowedSink(next), joins(turned) {}
+
+    bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
+        return Flush() && sink.Shape(state, shape, fill, stroke);
+    }
+    bool Text(const gdi::State& state, const gdi::TextRun& run) override {
+        return Flush() && sink.Text(state, run);
+    }
+    bool Picture(const gdi::State& state, const gdi::Image& image) override {
+        const bool plain = image.rop == SRCCOPY && !image.alpha && image.opacity == 255 && image.bitmap &&
+                           !image.source.IsRectEmpty() && !image.target.IsRectEmpty();
+        if (!(joins && plain && GoesOn(state, image)) && !Flush())
+            return false;
+        if (!joins || !plain)
+            return sink.Picture(state, image);
+        if (strips.empty())
+            first = state;
+        strips.push_back(image);
+        box.UnionRect(box, image.target);
+        largest =
+            CSize(std::max(largest.cx, image.source.Width()), std::max(largest.cy, image.source.Height()));
+        if (largest.cx == image.source.Width())
+            largestTarget.cx = image.target.Width();
+        if (largest.cy == image.source.Height())
+            largestTarget.cy = image.target.Height();
+        return true;
+    }
+
+    bool Flush() {
+        const std::vector<gdi::Image> parts = std::exchange(strips, {});
+        const CRect                   all   = std::exchange(box, CRect());
+        const CSize source = std::exchange(largest, CSize()), target = std::exchange(largestTarget, CSize());
+        const auto  whole = parts.size() > 1 ? Join(parts, all, source, target) : std::nullopt;
+        return whole ? sink.Picture(first, *whole)
+                     : std::ranges::all_of(parts, [&](auto& part) { return sink.Picture(first, part); });
+    }
+
+private:
+    // Beside those before, and to the same scale as far as whole units allow
+    bool GoesOn(const gdi::State& state, const gdi::Image& image) const {
+        const auto fits = [](int64_t source, int64_t target, int64_t ofLargest, int64_t targetOfLargest) {
+            return std::abs(target * ofLargest - source * targetOfLargest) <= source + ofLargest;
+        };
+        CRect near = box;
+        near.InflateRect(1, 1);
+        return !strips.empty() && first.clip == state.clip && first.ToDevice() == state.ToDevice() &&
+               CRect().IntersectRect(near, image.target) &&
+               fits(image.source.Width(), image.target.Width(), largest.cx, largestTarget.cx) &&
+               fits(image.source.Height(), image.target.Height(), largest.cy, largestTarget.cy);
+    }
+
+    static std::optional<gdi::Image> Join(const std::vector<gdi::Image>& parts, const CRect& box,
+                                          CSize source, CSize target) {
+        const auto side = [](int64_t length, int pixels, int units) {
+            return int(std::clamp<int64_t>((length * pixels + units / 2) / units, 1, INT16_MAX));
+        };
+        const CRect all(0, 0, side(box.Width(), source.cx, target.cx),
+                        side(box.Height(), source.cy, target.cy));
+        int64_t     given = 0;
+        for (const gdi::Image& part : parts)
+            given += int64_t(part.bitmap->width) * part.bitmap->height;
+        constexpr int mostGaps = 8; // for each pixel: a file may name places far apart
+        const HBITMAP joined   = int64_t(all.right) * all.bottom > mostGaps * given
+                                     ? nullptr
+                                     : pixels::PixelStore::Make(all.right, all.bottom, pixels::Layout::Rgb32);
+        if (!joined)
+            return {};
+        const pixels::View view = joined->GetView();
+        for (int y = 0; y < all.bottom; ++y)
+            std::fill_n(view.Row(y), 4 * all.right, 0);
+        const T2DLtGeneral toPixels(all, box);
+        for (const gdi::Image& part : parts) {
+            const CRect            place = toPixels.ApplyTo(part.target, false);
+            const gdi::PlacedImage placed({part.bitmap, part.source, place}, {});
+            for (int y = place.top; y < place.bottom && !placed.source.IsRectEmpty(); ++y)
+                for (int x = place.left; x < place.right; x += pixels::runLength) {
+                    const int count = std::min(place.right - x, int(pixels::runLength));
+                    placed.Read(x, y, count, reinterpret_cast<pixels::Colour32*>(view.Row(y)) + x);
+                }
+        }
+        return gdi::Image{joined, all, box, SRCCOPY, true};
+    }
+
+    const bool              joins;
+    std::vector<gdi::Image> strips;
+    gdi::State              first;
+    CRect                   box;
+    CSize                   largest, largestTarget; // the longest sides of a strip, and what they take
+};
+
 // With the mapping and the clip of a context, into another sink
 template <class Handle>
 bool PlayThrough(std::unique_ptr<gdi::Sink> sink, const CDC& like, const Handle& file, const CRect& target,
@@ -341,14 +436,15 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     const bool         onPixels = leastWidth == 0 && dynamic_cast<const CBitmapRC*>(&context);
     CMetaFileDrawState sink(context, destination,
                             onPixels ? context.GetInverseTransform().ApplyTo(1.0) : leastWidth);
-    StencilJoiner      stencils(sink);
+    StripJoiner        strips(sink, context.GetCurrentTransform().IsRotateOrShear());
+    StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);
     options.admit = [&](const gdi::Op& op) {
         joiner.isPlain = IsPlainPainting(op);
         return joiner.isPlain || (op.kind == gdi::Op::Picture && MaskJoiner::IsHalf(op.image));
     };
     if (const bool sound = gdi::Play(file, sink.GetTarget(), joiner, options);
-        joiner.Flush() && stencils.Flush() && sink.Flush() && sound)
+        joiner.Flush() && stencils.Flush() && strips.Flush() && sink.Flush() && sound)
         return true;
     if (!context.AbortDraw())
         WarnOfMissingParts(context);
