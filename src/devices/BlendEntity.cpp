@@ -113,7 +113,7 @@ private:
             NarrowCovers(run, x, y, runPaper);
         BYTE* const shown       = target.colour.At(x, y);
         const bool  shownInInks = pixels::IsInk(target.colour.view.layout);
-        if (plate)
+        if (plate && !content.blender.Replaces(run))
             plate->TakeOver(run.destination, shown, shownInInks, run.length);
         content.blender.Blend(run);
         if (content.paper.source && content.paper.opaque)
@@ -263,6 +263,8 @@ void CBitmapDeviceBlendEntity::BlendInto(const BlendTarget& target, const CRect&
         return;
     }
     target.colour.ExpectSmallPart(part);
+    if (target.plate)
+        target.plate->GetPixels().ExpectSmallPart(part);
     SpanPainter painter(content, target);
     if (!content.covers) {
         outline.SweepBatches(part, [&](std::span<const CoverSpan> spans) { painter.Paint(spans); });

@@ -1,6 +1,7 @@
 #include "src/devices/PlateSurface.h"
 
 #include "platform/pixels/Greys.h"
+#include "platform/pixels/PixelStore.h"
 #include "src/colour/DrawMode.h"
 
 #include <cstring>
@@ -43,7 +44,11 @@ bool PlateSurface::IsNeeded(const CDrawMode* mode, bool onInks) {
 
 const Plane& PlateSurface::GetPixels() const {
     std::call_once(made, [this] {
-        plane = Plane(CRect(CPoint(), size), inInks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32);
+        const auto store = pixels::PixelStore::Make(
+            size.cx, size.cy, inInks ? pixels::Layout::Cmyk32 : pixels::Layout::Bgr32);
+        if (!store)
+            throw std::bad_alloc();
+        plane = Plane(*store, CPoint());
     });
     return plane;
 }

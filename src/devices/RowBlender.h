@@ -71,6 +71,11 @@ public:
 
     void Blend(const BlendRun&) const;
 
+    // Whether nothing is left of what was there
+    bool Replaces(const BlendRun& run) const {
+        return spanLoop && !weigher && rule.opacity == 255 && !run.covers && run.cover == 255;
+    }
+
     // A plain colour needs nothing but the spans, whose covers must be readable for a vector beyond their
     // end.
     bool BlendsSpans() const { return spanLoop; }
