@@ -228,10 +228,11 @@ std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, 
     const CColour* const spot     = recolour ? recolour : colour;
     if (!colour || !StaysOnItsPlate(*spot) || (!recolour && GetShade() == 0))
         return CCompositeDevice::ProcessDeviceColour(colour, cmyk);
-    const auto  plate = MakePlateMode(*spot);
+    auto tinted = spot->NewAsUnlinked();
+    tinted->SetTint(0); // the plate tells shades of the full colour
+    const auto  plate = MakePlateMode(*tinted);
     const DWORD inks = GetProcessedColourValue(GetColourAttributes(), GetColourTransform(true), true, *colour,
                                                recolour, plate.get(), GetShade());
-    auto        tinted = spot->NewAsUnlinked();
     tinted->SetTint(short(100 - RoundHalfUp(CyanOf(inks) / 2.55)));
     return tinted;
 }

@@ -1004,7 +1004,7 @@ TEST_F(Pages, WhatIsRecolouredOrShadedKeepsItsPlate) {
                           {"a faded picture", &lagoon, fadedPicture, 0, true},
                           {"a shaded picture", &lagoon, CGDIBrush(), 50, true},
                           {"a shaded shape", nullptr, CGDIBrush(&lagoon), 50},
-                          {"a grey shape", &lagoon, CGDIBrush(RGB(128, 128, 128))},
+                          {"a grey shape in a tint", &half, CGDIBrush(RGB(128, 128, 128))},
                           {"a translucent shape", &lagoon, CGDIBrush(RGB(128, 128, 128), 128)},
                           {"a picture fill", &lagoon, CGDIBrush(&pictured, nullptr)},
                           {"a gradient", &lagoon, CGDIBrush(&greys, nullptr)},
