@@ -8,6 +8,7 @@
 #include "src/fills/gradients/FillGradient.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
+#include "src/render/FillInSteps.h"
 #include "src/render/StateCopy.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
@@ -273,17 +274,12 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     if (!PrepareForBands(area, GetPolyFillMode()))
         return;
 
-    // What the context changes comes with each band's colour, in place of the fill's own changes.
-    const auto plain = fill.CloneWithAdjustments();
-    if (CurrentReColour())
-        plain->SetReColour(nullptr);
-    if (CurrentColourAttributes())
-        plain->SetColourAttributes(nullptr);
+    const FillInSteps steps(*this, &fill); // the context changes the colours of the bands
 
     T2DOutline         bands;
     BandColours        colours;
     const T2DLtGeneral toPlace = MakeBands(
-        *plain, &bands, colours,
+        *steps.GetFirst(), &bands, colours,
         {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), PaintsInInks()},
         {.colourTransform = ForSurface(GetColourTransform(), PaintsInInks())}, GetCurrentTransform());
     const FillModeSession evenOdd(*this, ALTERNATE);

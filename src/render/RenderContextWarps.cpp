@@ -11,8 +11,8 @@
 #include "src/fills/pictures/PictureInks.h"
 #include "src/pixelops/Lanes.h"
 #include "src/pixelops/TransparencyAttributes.h"
+#include "src/render/FillInSteps.h"
 #include "src/render/RenderContext.h"
-#include "src/render/Sessions.h"
 #include "src/strokes/BrushEdge.h"
 
 #include <algorithm>
@@ -76,23 +76,21 @@ private:
     const SpanSource* opacities;
 };
 
-// A device's fill and transparency over a logical rectangle; null when they cannot be had. What the device
+// A fill with a device's transparency over a logical rectangle; null when they cannot be had. What the device
 // does to colours is left for the drawing of the bent picture.
-Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect, const CRect& shapeBox,
-                            const T2DLtGeneral& toPixels) {
+Kernel::CPtr<CBitmap> Paint(const CDevice& device, const CFill* fill, bool cmyk, const CRect& rect,
+                            const CRect& shapeBox, const T2DLtGeneral& toPixels) {
     const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
 
     // Colours that the transform would convert once more when the picture is drawn cannot be made by it here.
     // Pictures keep theirs until then, since the brush may take their shades; but grey ones are black ink.
     const CGDIColourTransform* const managed     = device.GetColourTransform();
     const auto                       model       = cmyk ? COLOR_CMYK : COLOR_RGB;
-    const auto* const                pictureFill = dynamic_cast<const CFillBitmap*>(device.GetFill());
+    const auto* const                pictureFill = dynamic_cast<const CFillBitmap*>(fill);
     const auto                       picture     = pictureFill ? pictureFill->GetBitmapForFill() : nullptr;
     const bool                       again       = (picture && !IsGreyPicture(picture->GetSourceView())) ||
                        ColourChain(managed, model, model).IsManaged();
-    const bool inks = again && device.GetFill()
-                          ? (picture && pictureFill->ShowsInks()) || device.GetFill()->IsCMYKPreferred()
-                          : cmyk;
+    const bool inks = again && fill ? (picture && pictureFill->ShowsInks()) || fill->IsCMYKPreferred() : cmyk;
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
     const auto* const  keys   = device.GetTransparencyAttributes();
@@ -101,7 +99,7 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, bool cmyk, const CRect& rect,
                                .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
                                .smooth                 = device.GetSmoothDraw(),
                                .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
-    const CFill *const fill = device.GetFill(), *const transparency = device.GetTransparency();
+    const CFill* const transparency = device.GetTransparency();
 
     const auto colours   = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
     const auto opacities = IsPainted(transparency)
@@ -340,8 +338,9 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
-    const bool inks    = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
-    const auto painted = Paint(device, inks, warps.front().from, box, GetRasterTransform());
+    const bool        inks = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
+    const FillInSteps steps(*this, device.GetFill());
+    const auto painted = Paint(device, steps.GetFirst(), inks, warps.front().from, box, GetRasterTransform());
     if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
         DrawWarpedBitmap(*bent, target, warped, nullptr);
     else

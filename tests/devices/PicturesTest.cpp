@@ -297,4 +297,32 @@ TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {
     }
 }
 
+TEST(BitmapRC, AWarpedFillIsRecolouredAndBrightenedAsAnyOther) {
+    const CRGBColour        sepia(RGB(130, 60, 0)), blue(RGB(20, 60, 200));
+    const CColourAttributes bright(40, 0);
+    CFillLinear             ramp;
+    ramp.Clear();
+    ramp.Add(CRGBColour(RGB(20, 40, 60)), 0);
+    ramp.Add(CRGBColour(RGB(180, 160, 120)), GradientEnd);
+    ramp.SetControls(T2DDblPoint(0, 0), T2DDblPoint(40, 0));
+    ramp.SetReColour(&blue);
+    CWarpMesh mesh; // which leaves all in its place
+    mesh.Create(1, 1, everything, true);
+    mesh.SetWarpFill(true);
+
+    const std::pair<const CColour*, const CColourAttributes*> changes[] = {
+        {nullptr, nullptr}, {&sepia, nullptr}, {nullptr, &bright}, {&sepia, &bright}};
+    for (const auto& [recolour, brightness] : changes) {
+        const auto draw = [&](const T2DMesh_Net* warp) {
+            Canvas canvas;
+            canvas.PushReColour(recolour);
+            canvas.PushColourAttributes(brightness);
+            canvas.PushMesh(warp);
+            Paint(canvas, everything, &ramp, nullptr);
+            return canvas.At(12, 20);
+        };
+        EXPECT_LE(Farthest(draw(&mesh), draw(nullptr)), 4) << !!recolour << !!brightness;
+    }
+}
+
 } // namespace
