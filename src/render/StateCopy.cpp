@@ -71,10 +71,8 @@ void PopColourState(CRenderContext& context) {
 }
 
 bool HasAlphaOn(const CRenderContext& context, const CFill& fill) {
-    return fill.GetFillType() == Fill::Bitmap
-               ? fill.HasAlphaChannel({.recolour               = context.CurrentReColour(),
-                                       .transparencyAttributes = context.CurrentTransparencyAttributes()})
-               : fill.HasAlphaChannel();
+    return fill.HasAlphaChannel({.recolour               = context.CurrentReColour(),
+                                 .transparencyAttributes = context.CurrentTransparencyAttributes()});
 }
 
 } // namespace TovixGDI

@@ -3,11 +3,14 @@
 #include "src/colour/CMYKColour.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/colour/RGBColour.h"
+#include "src/fills/FillTween.h"
 #include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillSquare.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/Picking.h"
+#include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/composite/CairoContext.h"
 #include "tests/support/LineKinds.h"
@@ -71,14 +74,24 @@ TEST(CompositeRC, MeshesAdjustmentsAndSoftClipsReachTheBitmaps) {
     bent.AddPicture({180, 0, 240, 40}, MixedPage::MakePicture(24));
     brighter.AddPicture({20, 170, 100, 230}, MixedPage::MakePicture(32));
     brighter.AddPicture({110, 170, 190, 230}, MixedPage::MakePicture(8));
+    const CRGBColour sepia(RGB(130, 60, 0)); // brightened first, and then recoloured
+    const auto       ramp = Kernel::MakePtr<CFillSquare>();
+    ramp->Clear();
+    ramp->Add(CRGBColour(RGB(20, 40, 60)), 0);
+    ramp->Add(CRGBColour(RGB(180, 160, 120)), GradientEnd);
+    ramp->SetDefaultControls({195'000, 170'000, 225'000, 230'000});
+    ramp->SetReColour(&sepia);
+    brighter.AddBox({195, 170, 225, 230}, 0).brush = Kernel::MakePtr<CGDIBrush>(ramp.get(), nullptr);
+
     MixedPage::Item& line = soft.items.emplace_back();
     line.polygons = T2DArrayPoint(std::array<CPoint, 2>{{{200'000, 220'000}, {390'000, 220'000}}}.data(), 2);
     line.pen      = CGDIPen::CreateSolidPen(0, 30'000);
     line.clip     = MixedPage::Oval({230, 170, 360, 270});
     line.feather  = 12'000;
 
-    Slant slant;
-    Page  page([&](CRenderContext& context) {
+    const TCInterpolater middle(0, 0.5, 1);
+    Slant                slant;
+    Page                 page([&](CRenderContext& context) {
         {
             const CTransformSession before(&context, T2DLtScale(1.1) + T2DLtTranslate(10'000, 20'000));
             const CMeshSession      mesh(&context, &slant);
@@ -91,6 +104,21 @@ TEST(CompositeRC, MeshesAdjustmentsAndSoftClipsReachTheBitmaps) {
         brighter.Render(&context);
         context.PopColourAttributes();
         soft.Render(&context);
+
+        // Half of this fill is a picture in the key colour.
+        const auto keyed = Kernel::MakePtr<CLtBitmap>(CSize(8, 8), 24);
+        keyed->Clear(0xFF00FF);
+        CFillBitmap picture;
+        picture.SetBitmapForFill(keyed);
+        picture.SetControlsForNonTiling({20'000, 240'000, 100'000, 280'000});
+        const CFillSolid        green(RGB(0, 130, 40));
+        const CFillTween        half(&middle, &picture, &green);
+        const CBrushSession     brush(&context, &half, nullptr);
+        CTransparencyAttributes key;
+        key.SetTransparencyColour(0xFF00FF);
+        context.PushTransparencyAttributes(&key);
+        context.Rectangle({20'000, 240'000, 100'000, 280'000});
+        context.PopTransparencyAttributes();
     });
     ExpectAsDrawnDirectly(page, "state");
 }
