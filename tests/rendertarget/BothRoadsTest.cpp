@@ -397,6 +397,23 @@ TEST(BothRoads, ARecolouredPictureUnderAWarpThatLeavesItUnbent) {
         .ExpectAlike("recoloured", 40, 1);
 }
 
+TEST(BothRoads, APictureRecolouredByAGradientWithoutAShape) {
+    const auto   photo  = MakePhoto(100, 100, 24);
+    const auto   round  = MakePtr<CFillEllipse>();
+    const CPoint centre = box.CenterPoint();
+    round->SetDefaultControls({centre, centre});
+    const CGDIBrush brush(round.get(), nullptr);
+    Pages({[&](CRenderContext& on) {
+               const CBrushSession session(&on, brush);
+               on.SetRCFlag(RC_Flags::RecolourBitmaps, true);
+               on.DrawBitmap(photo.get(), box);
+           },
+           [&](IRenderTarget& on) {
+               on.DrawBitmap(photo.get(), box, &brush, nullptr, RenderTargetBitmapQuality::Nearest);
+           }})
+        .ExpectAlike("shapeless", 0, 0);
+}
+
 TEST(BothRoads, ASprayedLineOnPaper) {
     const auto paper = MakePtr<CFillBitmap>();
     paper->SetBitmapForFill(MakePhoto(100, 100, 24));

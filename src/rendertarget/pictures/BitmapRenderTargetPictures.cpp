@@ -207,8 +207,10 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     }
 
     auto tint = CreateFillSpanConverter(brush ? brush->GetFill() : nullptr, request);
-    if (tint && tint->IsBlank())
-        tint = nullptr;
+    if (tint && tint->IsBlank()) { // a gradient without a shape leaves nothing, as in shapes
+        OutputOuterBrushEdge(edge, brush);
+        return true;
+    }
     const bool givesLight = tint && !IsInk(picture.layout); // its shades, to whatever the brush has
 
     View            shown     = picture;
