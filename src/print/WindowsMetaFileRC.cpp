@@ -5,23 +5,14 @@
 #include <algorithm>
 
 namespace TovixGDI {
-namespace {
-
-constexpr int longest = 16000; // side of a window: there are 16 bits
-
-} // namespace
 
 bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int rasterDpi,
                                   const CRect& frame) {
-    // Such files hold whole units of the window, so that of a page in pixels gets finer ones.
-    constexpr int fineDpi = 1200;
-    const int     longer  = std::max({deviceRect.Width(), deviceRect.Height(), 1});
-    const int     finer   = std::max(std::min(fineDpi / std::max(dpi, 1), longest / longer), 1);
-    const CRect   window(0, 0, finer * deviceRect.Width(), finer * deviceRect.Height());
+    const CRect window(CPoint(), deviceRect.Size());
     if (!dc || !Create(window))
         return false;
     constexpr int toBoxes = 1;
-    deviceDpi             = finer * dpi;
+    deviceDpi             = dpi;
     clipsShapes           = dc->GetDeviceCaps(CLIPCAPS) > toBoxes;
 
     dc->m_bPrinting = true;
@@ -41,8 +32,9 @@ bool CWindowsMetaFileRC::InitOnDC(CDC* dc, const CRect& deviceRect, int dpi, int
 
 // The resolution is whole, so the sides follow from it: else a page of several metres changes its size.
 void CWindowsMetaFileRC::CalculateDevRect(CRect* deviceRect, int* deviceDpi, const CRect& rect, int dpi) {
-    const int longer         = std::max({rect.Width(), rect.Height(), longest});
-    const int reduced        = int(int64_t(dpi) * longest / longer);
+    constexpr int longest    = 16000;
+    const int     longer     = std::max({rect.Width(), rect.Height(), longest});
+    const int     reduced    = int(int64_t(dpi) * longest / longer);
     const auto [part, whole] = reduced > 0 ? std::pair(reduced, dpi) : std::pair(longest, longer);
     if (deviceRect)
         *deviceRect = CRect(0, 0, MulDiv(rect.Width(), part, whole), MulDiv(rect.Height(), part, whole));

@@ -12,9 +12,10 @@ class CWindowsMetaFileRC : public CPrinterRC {
 public:
     explicit CWindowsMetaFileRC(bool unicodeText = false) : unicodeText(unicodeText) {}
 
-    // The frame, in logical units, fills a window of the size of the device rectangle; below 1200 dots to the
-    // inch in finer units, which GetDeviceDpi then answers. For an EMF take a device context of
-    // CEnhMetafile::CreateDCW with that rectangle: in a bare one the window is one pixel.
+    // The frame, in logical units, fills a window of the size of the device rectangle. For an EMF take a
+    // device context of CEnhMetafile::CreateDCW with that rectangle: in a bare one the window is one pixel.
+    // Such files hold whole units of the window: for curves of a page in pixels, take a rectangle and a
+    // resolution that are some eight times as large.
     bool InitOnDC(CDC*, const CRect& deviceRect, int deviceDpi, int rasterDpi, const CRect& frame);
 
     // From the origin, and with the resolution scaled down so that no side is above 16000

@@ -356,9 +356,10 @@ TEST(CoarseUnits, WindowsMetafilesOfPagesInPixelsStayRound) {
     CMetafile    older;
     CEnhMetafile newer;
     for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&older), static_cast<CGDIMetafile*>(&newer)}) {
-        CRect window;
-        int   unitsPerInch = 0;
-        CWindowsMetaFileRC::CalculateDevRect(&window, &unitsPerInch, page, dpi);
+        CRect       window;
+        int         unitsPerInch = 0;
+        const CRect inEighths(0, 0, 8 * page.Width(), 8 * page.Height());
+        CWindowsMetaFileRC::CalculateDevRect(&window, &unitsPerInch, inEighths, 8 * dpi);
         auto               recording = file->CreateDCW(window, unitsPerInch, {}, {}, false);
         CWindowsMetaFileRC context;
         ASSERT_TRUE(context.InitOnDC(recording.get(), window, unitsPerInch, dpi, page));
