@@ -114,6 +114,10 @@ public:
     // Over a rectangle in device space. Null: the device takes only whole pictures.
     virtual std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) { return nullptr; }
 
+    // By which the pictures that follow are blended into the page: they stand for a shape. False: by none,
+    // and they are drawn as before.
+    virtual bool SetPictureBlendMode(Fill::BlendMode) { return false; }
+
     virtual void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&,
                                      const T2DLtGeneral&) = 0;
 

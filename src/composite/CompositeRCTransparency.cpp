@@ -565,20 +565,28 @@ void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& c
 }
 
 void CCompositeRC::DrawAsAlpha(const Shape& shape) {
-    const CRect box  = GetShownBox(shape);
-    const auto  draw = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
+    const CRect       box    = GetShownBox(shape);
+    CCompositeDevice& device = *GetCompositeDevice();
+    const bool blends = device.SetPictureBlendMode(CurrentBrush()->IsNone() ? GetPenToDraw()->GetBlendMode()
+                                                                            : CurrentBrush()->GetBlendMode());
+    const AtScopeEnd plainAgain([&] { device.SetPictureBlendMode(Fill::Normal); });
+    const auto       draw = [&](CAlphaBitmapRC& alpha) {
+        if (blends) // with the page, and not with the nothing that it is drawn on
+            alpha.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
+        shape.DrawOn(alpha);
+    };
     PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
 }
 
-// Polygons go by the device's settings, are never masked, and as alpha lose their blend mode, unless they
-// erase.
+// Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,
+// unless they erase.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     if (!HasEdge() && ShowsNothing(*CurrentBrush(), *GetPenToDraw()))
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
     const auto blends = [&](const CAttributeBundle& paint) {
-        return !paint.GetFill()->IsNone() &&
+        return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
                (shape.curve ? paint.GetBlendMode() != Fill::Normal : paint.GetBlendMode() == Fill::Erase);
     };
     if (ability == Transparency::Alpha && !blends(*CurrentBrush()) && !blends(*GetPenToDraw())) {

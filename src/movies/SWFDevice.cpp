@@ -39,7 +39,8 @@ void CSWFDevice::AddEntry(int id, bool isSprite) {
         }
     const int             index = int(own.shapes.size());
     const CGDIBrush&      brush = *context->CurrentBrush();
-    const Fill::BlendMode blend = own.masking      ? Fill::Normal
+    const bool            plain = own.masking || context->GetRCFlag(RC_Flags::IgnoreBlendModes);
+    const Fill::BlendMode blend = plain            ? Fill::Normal
                                   : brush.IsNone() ? context->CurrentPen()->GetBlendMode()
                                                    : brush.GetBlendMode();
     own.shapes.push_back({id, own.masking, isSprite, index, blend});

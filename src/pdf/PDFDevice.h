@@ -167,6 +167,7 @@ public:
     bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*,
                     const IPictureResource*);
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
+    bool                           SetPictureBlendMode(Fill::BlendMode) override;
 
     // What is drawn as a picture keeps its spot colours in files of inks. Elsewhere an output warning names
     // those that are lost.
@@ -318,6 +319,7 @@ private:
     bool ApplyPathState(bool closed, bool text = false);
     void ApplyPaint(const CAttributeBundle&, bool stroke);
     void ApplyBlendMode(int);
+    void StartPaint(Fill::BlendMode own = Fill::Normal);
     void ApplyLineStyle(double scale);
     void OutputPolygons(const CPoint*, const int* counts, int polygons, bool closed, const T2DLtGeneral&);
     void OutputCurves(const T2DPolyCurve&, const T2DLtGeneral&);
@@ -370,6 +372,7 @@ private:
     const CGDIPen*      pen;
     std::vector<bool>   clips; // of each that is pushed: is it soft, and kept by CDevice?
     std::vector<CPoint> mapped;
+    Fill::BlendMode     pictureMode = Fill::Normal;
 
     mutable std::optional<std::pair<LOGFONTW, fonts::FontSize>> lastFont;
 

@@ -257,14 +257,25 @@ bool CPDFDevice::DrawBitmap(const CBitmap* given, const CRect& rect, const T2DLt
     const CBitmap& bitmap  = resized ? *resized : *given;
     const Image    image{FromUnitSquare(rect) + transform, ToOptions(*settings), resource};
 
-    GetContent().GetEffects() = {};
-    ApplyBlendMode(paint->GetBlendMode());
+    StartPaint(paint->GetBlendMode());
     if (paint->GetFill()->IsSolid())
         return DrawRecolouredBitmap(bitmap, image, paint->GetFill()->GetLastColour());
     if (GetSettingsInForce().GetTransparency() == Transparency::Strip && bitmap.IsTransparent() &&
         !transform.IsRotateOrShear())
         return DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false));
     return DrawPlainBitmap(bitmap, image);
+}
+
+bool CPDFDevice::SetPictureBlendMode(Fill::BlendMode mode) {
+    const bool known = IsSupportedBlendMode(mode);
+    pictureMode      = known ? mode : Fill::Normal;
+    return known;
+}
+
+// For a picture, which has a mode of its own or that of the shape that it stands for
+void CPDFDevice::StartPaint(Fill::BlendMode own) {
+    GetContent().GetEffects() = {};
+    ApplyBlendMode(own == Fill::Normal ? pictureMode : own);
 }
 
 size_t CPDFDevice::GetMostPlates() const { return document ? document->GetMostPlates() : 0; }
@@ -295,7 +306,7 @@ bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, cons
 
     const CBitmap& bitmap = *picture.bitmap;
     Image          image{FromUnitSquare(rect) + transform, {}, nullptr, ToPlates(picture)};
-    GetContent().GetEffects() = {};
+    StartPaint();
     if (image.plates.size() == 1 && !bitmap.IsTransparent() && IsBlank(bitmap)) {
         image.options.spot = image.plates[0].spot;
         image.plates.clear();
@@ -390,7 +401,7 @@ public:
     }
 
     bool Place() override {
-        device.GetContent().GetEffects() = {};
+        device.StartPaint();
         device.GetContent().Draw(image->Finish(), place + device.GetLtToPdf());
         return true;
     }

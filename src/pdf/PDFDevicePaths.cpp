@@ -240,8 +240,8 @@ std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, 
 // ---- The state of a path
 
 void CPDFDevice::ApplyBlendMode(int mode) {
-    GetContent().GetEffects().blendMode =
-        blendModes[size_t(mode) < std::size(blendModes) ? mode : Fill::Normal];
+    const bool known = size_t(mode) < std::size(blendModes) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
+    GetContent().GetEffects().blendMode = blendModes[known ? mode : Fill::Normal];
 }
 
 // Opacity and blend mode

@@ -522,6 +522,9 @@ TEST(MovieExport, BlendModesAndSoftClipsStay) {
         box(on, 20, Fill::Difference);
         EXPECT_TRUE(movie.context.GetMotionDevice()->GetOutputWarnings().empty());
         box(on, 60, Fill::ColorBurn);
+        on.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
+        box(on, 92, Fill::Difference);
+        on.SetRCFlag(RC_Flags::IgnoreBlendModes, false);
     });
     movie.Object(1, {}, [&](CRenderContext& on) {
         T2DArrayPoint area;
@@ -542,6 +545,7 @@ TEST(MovieExport, BlendModesAndSoftClipsStay) {
     EXPECT_EQ(GetColour(*picture, 10, 25), RGB(200, 200, 0));
     EXPECT_EQ(GetColour(*picture, 25, 25), RGB(0, 0, 0));     // from itself
     EXPECT_EQ(GetColour(*picture, 40, 25), RGB(55, 55, 255)); // from white
+    EXPECT_EQ(GetColour(*picture, 96, 25), RGB(200, 200, 0)); // not blended
     EXPECT_LT(level(50, 80), 40);
     EXPECT_TRUE(level(30, 80) > 40 && level(30, 80) < 220) << level(30, 80);
     EXPECT_EQ(level(5, 80), 255);

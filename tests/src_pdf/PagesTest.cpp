@@ -970,6 +970,32 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
         }
 }
 
+TEST_F(Pages, SoftShapesAreBlendedUnlessTheHostIgnoresBlendModes) {
+    CFillSolid cyan(RGB(0, 255, 255));
+    cyan.SetBlendMode(Fill::Multiply);
+    ClipParameters soft;
+    soft.feather = 5000;
+    for (const bool ignored : {false, true}) {
+        Publish([&](CRenderContext& context) {
+            context.SetRCFlag(RC_Flags::IgnoreBlendModes, ignored);
+            {
+                const CBrushSession yellow(&context, RGB(255, 255, 0));
+                context.Rectangle(Points(0, 0, 300, 50));
+            }
+            const CBrushSession brush(&context, &cyan, nullptr);
+            context.Rectangle(Points(0, 0, 50, 50));
+            const T2DArrayPoint   area(Points(100, 0, 300, 50), true);
+            const ClipAreaSession inside(context, area, nullptr, &soft);
+            context.Rectangle(Points(100, 0, 150, 50));
+            context.Ellipse(Points(200, 0, 250, 50));
+        });
+        const auto page = Look();
+        for (const int x : {25, 125, 225})
+            EXPECT_EQ(page->GetColAtPixel(x, 25) & 0xFFFFFF, ignored ? RGB(0, 255, 255) : RGB(0, 255, 0))
+                << x << ignored;
+    }
+}
+
 // In the strength that the printer's plates have
 TEST_F(Pages, WhatIsRecolouredOrShadedKeepsItsPlate) {
     CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), half(MakeKymc(220, 0, 110, 0), u"Lagoon", 50);
