@@ -199,6 +199,9 @@ pdf::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
     const CRegistrationColour everywhere;
     const auto                colour = (given ? *given : everywhere).Clone();
     colour->SetTint(0);
+    if (!colour->IsRegistration() &&
+        std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *colour); }))
+        spots.push_back(colour->NewAsUnlinked());
     CString name = colour->IsRegistration() ? u"All" : colour->GetName();
     if (!colour->IsRegistration() && std::ranges::count(reservedNames, name) > 0)
         name += u" (spot)";

@@ -970,6 +970,60 @@ TEST_F(Pages, WhatBecomesAPictureKeepsItsSpotColours) {
         }
 }
 
+TEST_F(Pages, WhatIsRegisteredStandsOnTheSpotPlatesOfFlattenedAreasToo) {
+    settings.retainSpotColour = true;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    settings.pdfVersion       = PDFSettings::PdfX1a;
+    CCMYKColour spot(MakeKymc(220, 0, 110, 0), u"Lagoon");
+    spot.SetIsSpotColour(true);
+    const CRegistrationColour everywhere;
+    MixedPage                 page;
+    page.AddBox({0, 0, 20, 50}, 0).brush    = MakePtr<CGDIBrush>(&spot);
+    page.AddBox({100, 0, 150, 50}, 0).brush = MakePtr<CGDIBrush>(&everywhere);
+    page.AddBox({110, 10, 140, 40}, RGB(255, 255, 0), 64);
+    for (const bool recorded : {false, true}) {
+        recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+        Separate();
+        for (const char* const name : {"Lagoon", "Cyan", "Black"}) {
+            const auto plate = GetPlate(name);
+            EXPECT_NEAR(InkAt(*plate, 125, 25), 191, 2) << name << recorded;
+            EXPECT_EQ(InkAt(*plate, 105, 25), 255) << name << recorded;
+        }
+    }
+}
+
+// One that is flattened beside a blend background, and one that shows where that is erased
+TEST_F(Pages, BlendBackgroundsLeaveSpotPlatesAlone) {
+    settings.retainSpotColour = true;
+    settings.colourSpace      = ColourSpace::Cmyk;
+    CCMYKColour solid(MakeKymc(220, 0, 110, 0), u"Lagoon"), tint(MakeKymc(220, 0, 110, 0), u"Lagoon", 80);
+    solid.SetIsSpotColour(true);
+    tint.SetIsSpotColour(true);
+    CFillSolid multiplied(tint), hole;
+    multiplied.SetBlendMode(Fill::Multiply);
+    hole.SetBlendMode(Fill::Erase);
+    for (const int version : {PDFSettings::Pdf13, PDFSettings::Pdf14}) {
+        settings.pdfVersion = version;
+        Publish([&](CRenderContext& context) {
+            const auto fill = [&](const CGDIBrush& paint, const CRect& box) {
+                const CBrushSession brush(&context, paint);
+                context.Rectangle(box);
+            };
+            fill(CGDIBrush(&multiplied, nullptr), Points(0, 0, 50, 50));
+            fill(CGDIBrush(&solid), Points(100, 0, 150, 50));
+            context.PushBlendBackground({});
+            fill(CGDIBrush(RGB(255, 255, 0)), Points(100, 0, 150, 50));
+            fill(CGDIBrush(&hole, nullptr), Points(110, 10, 140, 40));
+            context.PopBlendBackground(false);
+        });
+        Separate();
+        const auto lagoon = GetPlate("Lagoon"), yellow = GetPlate("Yellow");
+        EXPECT_NEAR(InkAt(*lagoon, 25, 25), 51, 1) << version;
+        EXPECT_EQ(InkAt(*lagoon, 125, 25), 255) << version;
+        EXPECT_EQ(InkAt(*yellow, 125, 25), 0) << version;
+    }
+}
+
 TEST_F(Pages, SoftShapesAreBlendedUnlessTheHostIgnoresBlendModes) {
     CFillSolid cyan(RGB(0, 255, 255));
     cyan.SetBlendMode(Fill::Multiply);

@@ -7,11 +7,16 @@
 #include "src/lines/LineStyleChain.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace TovixGDI {
 namespace {
 
-using Spots = std::vector<PlatePasses::Spot>;
+using Spots = IPlateDevice::Spots;
+
+bool HasPlate(const Spots& spots, const CColour& spot) {
+    return std::ranges::any_of(spots, [&](const auto& known) { return ShareAPlate(*known, spot); });
+}
 
 // Leaves nothing of any colour.
 class Blank : public CDrawMode {
@@ -37,6 +42,7 @@ public:
           spots(known.value_or(Spots())) {}
 
     Spots TakeSpots() { return std::move(spots); }
+    bool  HasRegistered() const { return hasRegistered; }
 
     void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform,
                  const CColour* recolour, const CColour* colour, int shade) const override {
@@ -58,10 +64,13 @@ public:
 private:
     const CDrawMode& ModeFor(const CColour* recolour, const CColour* colour) const {
         const CColour* const spot = recolour ? recolour : colour;
-        if (!HoldsSpot(spot))
+        if (!HoldsSpot(spot)) {
+            if (spot && spot->IsRegistration())
+                hasRegistered = true;
             return beneath;
+        }
         const std::scoped_lock lock(noting);
-        if (std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *spot); })) {
+        if (!HasPlate(spots, *spot)) {
             if (isSettled)
                 return beneath;
             std::shared_ptr<CColour> own = spot->NewAsUnlinked();
@@ -77,6 +86,8 @@ private:
     const bool         leavesOut, isSettled;
     mutable Spots      spots;
     mutable std::mutex noting;
+
+    mutable std::atomic<bool> hasRegistered = false;
 };
 
 } // namespace
@@ -109,11 +120,16 @@ bool PlatePasses::Draw(const Pass& draw) const {
     SpotFinder process(mode, most > 0, kept);
     if (!draw(&process, nullptr))
         return false;
-    const Spots spots = process.TakeSpots();
+    Spots spots = process.TakeSpots();
     if (spots.size() > most) {
         for (const Spot& spot : spots)
             device->WarnOfSpot(spot.get());
         return most == 0 || draw(mode, nullptr);
+    }
+    if (process.HasRegistered() && !kept && most > 0) {
+        for (const Spot& spot : device->GetSpots())
+            if (!HasPlate(spots, *spot))
+                spots.size() < most ? spots.push_back(spot) : device->WarnOfSpot(spot.get());
     }
     return std::ranges::all_of(
         spots, [&](const Spot& spot) { return draw(device->MakePlateMode(*spot).get(), spot); });

@@ -28,6 +28,10 @@ struct PlatedPicture {
 // What a device that keeps spot colours does for its pictures
 class IPlateDevice {
 public:
+    using Spots = std::vector<std::shared_ptr<const CColour>>;
+
+    virtual const Spots& GetSpots() const = 0; // that it has written: their plates take what is registered
+
     virtual size_t                     GetMostPlates() const                    = 0; // in one picture
     virtual std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const = 0;
     virtual void                       WarnOfSpot(const CColour*) const         = 0; // that is lost
