@@ -126,7 +126,8 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
                                        .colourAttributes = adjusted ? GetColourAttributes() : nullptr,
                                        .shade = GetShade() != 0 ? std::optional(GetShade()) : std::nullopt});
     };
-    PlatePasses(this, true, GetDrawMode()).Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
+    const PlatePasses passes(GetPlateDevice(), true, GetDrawMode());
+    passes.Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
         const ColourIntPairs inks = getStops(true, true, mode);
         separated.stops.resize(inks.size());
         for (int i = 0; i < int(inks.size()); ++i) {

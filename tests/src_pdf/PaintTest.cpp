@@ -206,4 +206,31 @@ TEST_F(Paints, InksStayInksWhereThePageTakesBoth) {
     EXPECT_THAT(Source(), AllOf(HasSubstr("/DeviceCMYK"), Not(HasSubstr("/DeviceRGB"))));
 }
 
+TEST_F(Paints, GradientsOfSpotColoursAreInProcessInksUnlessTheirPlatesAreKept) {
+    CCMYKColour spot(MakeKymc(220, 0, 110, 0), u"Lagoon", 0), tint(MakeKymc(220, 0, 110, 0), u"Lagoon", 80);
+    spot.SetIsSpotColour(true);
+    tint.SetIsSpotColour(true);
+    const CRect                       box     = Points(10, 10, 100, 100);
+    const Kernel::CPtr<CFillGradient> kinds[] = {MakePtr<CFillLinear>(), MakePtr<CFillRadial>()};
+    for (const auto& gradient : kinds) {
+        gradient->Clear();
+        gradient->Add(spot, 0);
+        gradient->Add(tint, GradientEnd);
+        gradient->SetDefaultControls(box);
+    }
+    settings.colourSpace = PDFSettings::ColourSpace::Cmyk;
+    for (const bool kept : {false, true}) {
+        settings.retainSpotColour = kept;
+        Publish([&](CRenderContext& context) {
+            for (const auto& gradient : kinds) {
+                const CGDIBrush     shaded(gradient.get(), nullptr);
+                const CBrushSession session(&context, shaded);
+                context.Rectangle(box);
+            }
+        });
+        EXPECT_EQ(CountOf(Source(), "/ShadingType"), 2);
+        EXPECT_EQ(CountOf(Source(), "/Separation") > 0, kept);
+    }
+}
+
 } // namespace
