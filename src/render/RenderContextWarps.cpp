@@ -4,6 +4,8 @@
 #include "platform/raster/Plane.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/ColourChain.h"
+#include "src/colour/DrawMode.h"
+#include "src/colour/RegistrationColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
 #include "src/fills/meshes/WarpMesh.h"
@@ -76,8 +78,18 @@ private:
     const SpanSource* opacities;
 };
 
-// A fill with a device's transparency over a logical rectangle; null when they cannot be had. What the device
-// does to colours is left for the drawing of the bent picture.
+// A bent gradient is a picture, in which no plate knows its colours again. So the stops pass the plate's mode
+// before; null where nothing has to, or where the device recolours them, which pictures keep.
+const CDrawMode* GetModeForStops(const CDevice& device, const CFill* fill) {
+    const CDrawMode* const mode = device.GetDrawMode();
+    return mode && !device.GetReColour() && dynamic_cast<const CFillGradient*>(fill) &&
+                   !dynamic_cast<const CFillBitmap*>(fill)
+               ? mode->GetBlendingMode()
+               : nullptr;
+}
+
+// A fill with a device's transparency over a logical rectangle; null when they cannot be had. What else the
+// device does to colours is left for the drawing of the bent picture.
 Kernel::CPtr<CBitmap> Paint(const CDevice& device, const CFill* fill, bool cmyk, const CRect& rect,
                             const CRect& shapeBox, const T2DLtGeneral& toPixels) {
     const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
@@ -90,12 +102,16 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, const CFill* fill, bool cmyk,
     const auto                       picture     = pictureFill ? pictureFill->GetBitmapForFill() : nullptr;
     const bool                       again       = (picture && !IsGreyPicture(picture->GetSourceView())) ||
                        ColourChain(managed, model, model).IsManaged();
-    const bool inks = again && fill ? (picture && pictureFill->ShowsInks()) || fill->IsCMYKPreferred() : cmyk;
+    const CDrawMode* const plate = GetModeForStops(device, fill);
+    const bool             light = plate && plate->IsSpot(); // greys, which the registration colour prints
+    const bool             inks =
+        !light && (again && fill ? (picture && pictureFill->ShowsInks()) || fill->IsCMYKPreferred() : cmyk);
 
     const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
     const auto* const  keys   = device.GetTransparencyAttributes();
     const FillDrawing  drawing{.transform              = {area, rect},
                                .colourTransform        = again ? nullptr : managed,
+                               .drawMode               = plate,
                                .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
                                .smooth                 = device.GetSmoothDraw(),
                                .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
@@ -341,6 +357,11 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     const bool        inks = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
     const FillInSteps steps(*this, device.GetFill());
     const auto painted = Paint(device, steps.GetFirst(), inks, warps.front().from, box, GetRasterTransform());
+
+    static const CRegistrationColour onThisPlate;
+    const CDrawMode* const           plate = GetModeForStops(device, steps.GetFirst());
+    const BorrowingSession<CColour, &CRenderContextStack::PushReColour, &CRenderContextStack::PopReColour>
+        inItsInk(this, plate && plate->IsSpot() ? &onThisPlate : nullptr);
     if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
         DrawWarpedBitmap(*bent, target, warped, nullptr);
     else

@@ -7,6 +7,7 @@
 #include "src/devices/BitmapRC.h"
 #include "src/colour/DrawModes.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeBitmaps.h"
@@ -305,6 +306,63 @@ TEST(Plates, WhatIsRecolouredPrintsAsThatColourAlone) {
     process.AddExcludedColour(&dark);
     EXPECT_EQ(At(*PrintPlate(page, process), 60, 40), 0u);
     EXPECT_EQ(At(*PrintPlate(page, CDrawModeSepSpot(dark)), 60, 40), 0xFFFFFFu);
+}
+
+TEST(Plates, TintsOfASpotColourStayOnItsPlateWhereAGradientBecomesPixels) {
+    const CCMYKColour pink = MakePink(), pale = MakePink(100), cyan(0xFF000000);
+    const CRect       bent(20'000, 20'000, 100'000, 60'000), mixed(20'000, 80'000, 100'000, 120'000);
+    const CRect       recoloured(120'000, 20'000, 200'000, 60'000);
+    Drawn             page([&](CRenderContext& context) {
+        for (const CRect& box : {bent, mixed}) {
+            CFillLinear gradient;
+            gradient.SetControls(CGDIBrush::CreateLinearFillBrush(box, 0, 0)->GetFill());
+            gradient.GetColourIntPairs().front().SetColour(pink);
+            gradient.GetColourIntPairs().back().SetColour(box == bent ? pale : cyan);
+            CWarpMesh mesh;
+            mesh.SetSrcBBox(box);
+            mesh.SetFromT2DEnvelopeStyle(3);
+            mesh.SetWarpFill(true);
+            const CBrushSession brush(&context, &gradient, nullptr);
+            context.PushMesh(&mesh);
+            context.Rectangle(box);
+            context.PopMesh();
+        }
+        const auto grey = MakePtr<CLtBitmap>(CSize(8, 4), 24);
+        grey->Clear(0x808080);
+        CFillBitmap picture;
+        picture.SetBitmapForFill(grey);
+        picture.SetControlsForNonTiling(recoloured);
+        picture.Clear();
+        picture.Add(pink, 0);
+        picture.Add(pale, GradientEnd);
+        picture.SetGradientRecolour(true);
+        const CBrushSession brush(&context, &picture, nullptr);
+        context.Rectangle(recoloured);
+    });
+
+    CDrawModeSepCMYK process(CDrawModeSepCMYK::SepCyan), magenta(CDrawModeSepCMYK::SepMagenta);
+    process.AddExcludedColour(&pink);
+    magenta.AddExcludedColour(&pink);
+    const CDrawModeSepSpot own(pink);
+    const struct {
+        const CDrawMode& plate;
+        int              bent, mixed, recoloured;
+    } cases[] = {{process, 255, 127, 255}, {magenta, 255, 255, 255}, {own, 127, 127, 127}};
+    for (const auto& wanted : cases) {
+        const auto inInks = ShowPlate(page, wanted.plate, RC_ColourOrder::Cmyk);
+        const auto shown  = [&](int x, int y) { return 255 - inInks->GetView().Row(y)[4 * x]; };
+        const auto inRgb  = ShowPlate(page, wanted.plate, RC_ColourOrder::Bgr);
+        const auto paper  = PrintPlate(page, wanted.plate);
+        for (const auto& [place, level] : {std::pair(CPoint(60, 40), wanted.bent),
+                                           {CPoint(60, 100), wanted.mixed},
+                                           {CPoint(160, 40), wanted.recoloured}}) {
+            const CString& name = wanted.plate.GetName();
+            EXPECT_NEAR(shown(place.x, place.y), level, 6) << ToUtf8(name) << " in inks, " << place.x;
+            EXPECT_NEAR(BYTE(At(*inRgb, place.x, place.y)), level, 6) << ToUtf8(name) << ", " << place.x;
+            EXPECT_NEAR(BYTE(At(*paper, place.x, place.y)), level, 6)
+                << ToUtf8(name) << " printed, " << place.x;
+        }
+    }
 }
 
 TEST(Plates, ErasingReachesDownToTheBlendBackground) {

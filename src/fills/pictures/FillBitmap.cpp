@@ -299,8 +299,16 @@ bool CFillBitmap::ShowsInks() const {
 void CFillBitmap::ProcessColourInformation(CBitmap* map, const CFillAttributes& rules) const {
     if (const CColourAttributes* attributes = rules.colourAttributes; attributes && attributes->IsSet())
         CColourAttributesHelper(map, attributes->GetBrightness(), attributes->GetContrast()).Apply();
-    if (gradientRecolour)
-        CReColourBitmapHelper(map, rules.colourTransform, stops).ReColourBitmap();
+    if (gradientRecolour) {
+        // No plate knows the colours of stops again once they are pixels.
+        const bool     isLast = !rules.recolour;
+        ColourIntPairs ramp   = stops;
+        ramp.SetShade(isLast ? rules.shade : 0);
+        ramp.SetDrawMode(isLast ? rules.drawMode : nullptr);
+        CReColourBitmapHelper(map, rules.colourTransform, ramp).ReColourBitmap();
+        if (isLast)
+            return;
+    }
     if (rules.recolour)
         CReColourBitmapHelper(map, rules.colourTransform, rules.recolour).ReColourBitmap();
     if (rules.shade != 0)
