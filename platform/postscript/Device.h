@@ -32,6 +32,7 @@ using PSDVPARTS  = std::array<WORD, 4>;  // 0 to 255: red, green, blue; or cyan,
 struct PSDVINK {
     std::string name; // as the program has it
     PSDVPARTS   full{};
+    bool        everyPlate = false; // of registration marks
 };
 
 struct PSDVCOLOUR : PSDVPARTS {       // as it looks

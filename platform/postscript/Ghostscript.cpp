@@ -21,7 +21,8 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Inks of the process that are
-// named as separations get names of ours, or the first of them would be taken for cyan.
+// named as separations get names of ours, or the first of them would be taken for cyan. Spot colours that are
+// mixed with other inks become process colours, and are printed for our log.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -43,9 +44,12 @@ constexpr std::string_view startup = R"(
 /inks << /Cyan 0 /Magenta 0 /Yellow 0 /Black 0 /All 0 >> def
 /renamed { //inks 1 index known { dup length string cvs (Tovix.) exch concatstrings cvn } if } bind def
 /based { 2 copy exch 1 get eq { pop } { exch dup length array copy dup 3 -1 roll 1 exch put } ifelse } bind def
+/told 8 dict def
+/tell { dup //inks exch known 1 index /None eq or //told 2 index known or { pop } {
+  dup //told exch true put (Tovix.Mixed ) print dup length string cvs print (\n) print } ifelse } bind def
 /ownInks { dup type /arraytype eq { dup length 1 gt } { false } ifelse { dup 0 get
   dup /Separation eq { pop dup 1 get //renamed exec //based exec } {
-  dup /DeviceN eq { pop false 1 index 1 get { //inks exch known or } forall
+  dup /DeviceN eq { pop dup 1 get //tell forall false 1 index 1 get { //inks exch known or } forall
     { [ 1 index 1 get //renamed forall ] //based exec } if } {
   dup /Indexed eq exch /Pattern eq or { dup 1 get //T /ownInks get exec //based exec } if } ifelse } ifelse } if } bind def
 end
@@ -89,6 +93,14 @@ Ours { userdict 2 index known { dup 2 index load def cvx def } { pop pop } ifels
 userdict /T undef userdict /Ours undef
 )";
 
+// The start of what a program has printed
+std::string MakePrintable(std::string_view text) {
+    std::string printable(text.substr(0, 100));
+    std::ranges::replace_if(
+        printable, [](char c) { return c < ' ' || c > '~'; }, '?');
+    return printable;
+}
+
 // What a program ended with, as Ghostscript says it: "Error: /undefined in nosuchoperator"
 std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
     constexpr std::string_view mark = "Error: /";
@@ -97,11 +109,8 @@ std::string FindError(const Kernel::CPtr<Kernel::RefRawData>& output) {
     const size_t at = text.rfind(mark);
     if (at == text.npos)
         return "unknown";
-    const std::string_view rest = text.substr(at + mark.size(), 100);
-    std::string            error(rest.substr(0, rest.find('\n')));
-    std::ranges::replace_if(
-        error, [](char c) { return c < ' ' || c > '~'; }, '?');
-    return error;
+    const std::string_view rest = text.substr(at + mark.size());
+    return MakePrintable(rest.substr(0, rest.find('\n')));
 }
 
 // The page is cut to its box when the head comments have been read, and "grestoreall", or one "grestore" too
@@ -119,10 +128,30 @@ std::vector<BYTE> WithPageSaved(Bytes program) {
     return saved;
 }
 
+// What the log is to know of a run
+struct Report {
+    std::string              error; // empty: none
+    std::vector<std::string> mixedInks;
+};
+
+// The spot colours that our startup has told of
+std::vector<std::string> FindMixedInks(const Kernel::CPtr<Kernel::RefRawData>& output) {
+    constexpr std::string_view mark = "Tovix.Mixed ";
+    constexpr size_t           most = 64;
+    std::string_view           text =
+        output ? std::string_view(reinterpret_cast<const char*>(output->GetData()), output->GetSize()) : "";
+    std::vector<std::string> inks;
+    for (size_t at; inks.size() < most && (at = text.find(mark)) != text.npos;) {
+        text.remove_prefix(at + mark.size());
+        inks.push_back(MakePrintable(text.substr(0, text.find('\n'))));
+    }
+    return inks;
+}
+
 // The child sees only names of ours, so no file name ever becomes an option.
 Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view prologue,
                                                 const Arguments& options, const Arguments& afterwards = {},
-                                                std::string* error = nullptr) {
+                                                Report* report = nullptr) {
     Arguments arguments{"gs", "-q", "-dSAFER", "-P-", "-dBATCH", "-dNOPAUSE", "-dLastPage=1"};
     for (const Arguments& more : {options, Arguments{"-o", "page", "startup.ps", "in.ps"}, afterwards})
         arguments.insert(arguments.end(), more.begin(), more.end());
@@ -132,15 +161,16 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
         !folder.Put("in.ps", WithPageSaved(program)))
         return nullptr;
     const std::optional<int> status = folder.Run(arguments, {.seconds = timeLimit});
-    if (status.value_or(0) != 0 && error)
-        *error = FindError(folder.Get("out"));
+    if (report)
+        *report = {status.value_or(0) != 0 ? FindError(folder.Get("out")) : "",
+                   FindMixedInks(folder.Get("out"))};
     return status ? folder.Get("page") : nullptr;
 }
 
 // At this level every font becomes outlines, every colour a process colour or a tint of a spot colour, and
 // masks and most shadings become clipped pictures.
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool keepsSpots,
-                                              std::string* error = nullptr) {
+                                              Report* report = nullptr) {
     const std::string prologue =
         std::string(startup) + std::string(inks ? "" : startupOfShadings) + std::string(endOfStartup);
     return RunGhostscript(
@@ -152,7 +182,7 @@ Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool kee
          "-dTransferFunctionInfo=/Apply", "-dCompressPages=false", "-dCompressStreams=false",
          "-dMaxInlineImageSize=0", "-dEncodeColorImages=false", "-dEncodeGrayImages=false",
          "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"},
-        {}, error);
+        {}, report);
 }
 
 // A page in the forms that Ghostscript writes: "P6", or "P7" with four inks
@@ -215,8 +245,8 @@ void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& devi
 }
 
 // False: it has spot colours of which drawings cannot be made, so it must be sent without them.
-bool SendPage(Bytes program, DeviceLink& device, bool keepsSpots, std::string& error) {
-    const auto pdf = MakePlainPdf(program, device.IsInks(), keepsSpots, &error);
+bool SendPage(Bytes program, DeviceLink& device, bool keepsSpots, Report& report) {
+    const auto pdf = MakePlainPdf(program, device.IsInks(), keepsSpots, &report);
     if (!pdf)
         return !keepsSpots;
     const std::string chart = keepsSpots ? MakeTintChart(pdf->GetBytes()) : "";
@@ -252,12 +282,14 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     device.StartPage();
     const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
     const bool             hasSpots = text.find("Separation") != text.npos;
-    std::string            error;
-    if (!program.empty() && !(hasSpots && SendPage(program, device, true, error)))
-        SendPage(program, device, false, error);
+    Report                 report;
+    if (!program.empty() && !(hasSpots && SendPage(program, device, true, report)))
+        SendPage(program, device, false, report);
     device.Send(Close);
-    if (!error.empty())
-        TCTraceError("A PostScript file is drawn only up to an error in it: " + error);
+    for (const std::string& ink : report.mixedInks)
+        TCTraceError(FormatA("What mixes %s with other inks prints in process inks", ink));
+    if (!report.error.empty())
+        TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
 }
 
 HBITMAP Rasterise(Bytes given, CSize size) {

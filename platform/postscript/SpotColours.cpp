@@ -24,6 +24,9 @@ std::vector<Object> FindSpots(QPDF& document) {
 // These have no plate of their own. Our startup of Ghostscript names the inks of the process so.
 bool IsProcess(const std::string& name) { return name == "None" || name.starts_with("Tovix."); }
 
+// It does so with the marks for every plate too.
+constexpr std::string_view everyPlate = "Tovix.All";
+
 // A driver that takes the boxes of a chart
 struct ChartReader {
     const std::vector<SpotTints*> rows;
@@ -101,8 +104,11 @@ SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plain
         return {};
 
     for (SpotTints* const row : rows) {
-        row->ink.full = row->colours[255];
-        if (!IsProcess(row->ink.name))
+        row->ink.full       = row->colours[255];
+        row->ink.everyPlate = row->ink.name == everyPlate;
+        if (row->ink.everyPlate)
+            row->ink.name = "All";
+        if (row->ink.everyPlate || !IsProcess(row->ink.name))
             for (int i = 0; i < 256; ++i) {
                 row->colours[i].ink     = &row->ink;
                 row->colours[i].percent = (i * 100 + 127) / 255;

@@ -5,6 +5,7 @@
 #include "src/colour/ColourProfile.h"
 #include "src/colour/ColourSpaceTransform.h"
 #include "src/colour/RGBColour.h"
+#include "src/colour/RegistrationColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/gradients/FillConical.h"
 #include "src/fills/gradients/FillEllipse.h"
@@ -198,6 +199,11 @@ void EPSDriver::CreateTransform(const float* m, float xDivisor, float yDivisor, 
 }
 
 std::unique_ptr<CColour> EPSDriver::GetColour(const PSDVCOLOUR& slots, bool inks) const {
+    if (slots.ink && slots.ink->everyPlate) {
+        auto registration = std::make_unique<CRegistrationColour>();
+        registration->SetTint(short(100 - slots.percent));
+        return registration;
+    }
     const PSDVPARTS&         from    = slots.ink ? slots.ink->full : slots;
     const BYTE               parts[] = {BYTE(from[0]), BYTE(from[1]), BYTE(from[2]), BYTE(from[3])};
     std::unique_ptr<CColour> colour;

@@ -250,8 +250,22 @@ TEST(EpsImport, ASpotColourStaysOne) {
         }
         EXPECT_THAT(colours,
                     ElementsAre(std::tuple(u"PANTONE Gold", 20, true), std::tuple(u"PANTONE Gold", 0, true),
-                                std::tuple(u"", 0, false), std::tuple(u"", 0, false)));
+                                std::tuple(u"", 0, false), std::tuple(u"", 0, true)));
+        const auto marks = RecordsOf<TMRPolyCurve>(*document).back();
+        EXPECT_TRUE(marks->brush->GetFill()->GetLastColour()->IsRegistration());
     }
+}
+
+TEST(EpsImport, TheLogNamesSpotColoursThatAreMixedWithOtherInks) {
+    std::string       log;
+    const Setting     logging(Host().log, [&](std::string_view text) { log += text; });
+    const std::string mixed = "[/DeviceN [/Black /Lagoon] /DeviceCMYK {0 0 4 2 roll exch}] setcolorspace ";
+    const auto document     = Imported(Program("2 {" + mixed + ".2 .5 setcolor 0 0 72 36 rectfill} repeat"),
+                                       Kernel::ColourOrder::Cmyk);
+    ASSERT_TRUE(document);
+    EXPECT_THAT(log, testing::HasSubstr("Lagoon"));
+    EXPECT_EQ(log.find("Lagoon"), log.rfind("Lagoon"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("Black")));
 }
 
 TEST(EpsImport, InksOfTheProcessThatAreNamedAsSeparationsStandOnTheirOwnPlates) {
@@ -261,7 +275,6 @@ TEST(EpsImport, InksOfTheProcessThatAreNamedAsSeparationsStandOnTheirOwnPlates) 
         {"[/Separation (Black) " + black + "setcolorspace .2 setcolor ", "0 0 0 .2"},
         {"[/Indexed [/Separation /Black " + black + "1 <00ff>] setcolorspace 1 setcolor ", "0 0 0 1"},
         {"[/Separation /Yellow /DeviceCMYK {0 0 3 -1 roll 0}] setcolorspace 1 setcolor ", "0 0 1 0"},
-        {"[/Separation /All /DeviceCMYK {dup dup dup}] setcolorspace 1 setcolor ", "1 1 1 1"},
         {"[/DeviceN [/Cyan /Black] /DeviceCMYK {0 0 3 -1 roll}] setcolorspace 1 .4 setcolor ", "1 0 0 .4"}};
     std::string page;
     for (const auto& [named, inks] : cases)
