@@ -12,9 +12,16 @@
 namespace TovixGDI {
 namespace {
 
+// Fills that are equal may still change their colours differently.
+bool IsAdjusted(const CFill& fill) {
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    return gradient && gradient->HasAdjustments();
+}
+
 // Comparing pictures and brush strokes would cost more than it saves.
 bool IsSame(const CFill& a, const CFill& b) {
-    return a.GetFillType() != Fill::Bitmap && a == b && a.GetSmoothDraw() == b.GetSmoothDraw();
+    return a.GetFillType() != Fill::Bitmap && a == b && a.GetSmoothDraw() == b.GetSmoothDraw() &&
+           !IsAdjusted(a) && !IsAdjusted(b);
 }
 
 bool IsSame(const CLineStyle& a, const CLineStyle& b) {
@@ -75,7 +82,7 @@ Kernel::CPtr<CFill> AttributeCopies::WithOwnPictures(const CFill* fill) {
     return WithPictures(fill, [this](const CFillBitmap& picture) -> Kernel::CPtr<CFill> {
         if (!picture.GetBitmapForFill())
             return nullptr;
-        const auto copy = boost::static_pointer_cast<CFillBitmap>(picture.Clone());
+        const auto copy = boost::static_pointer_cast<CFillBitmap>(picture.CloneWithAdjustments());
         copy->SetBitmapForFill(GetCopy(*picture.GetBitmapForFill()));
         copy->SetImageAdjustments(nullptr); // they are only borrowed, and the document outlives them
         return copy;

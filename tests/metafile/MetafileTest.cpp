@@ -348,6 +348,34 @@ TEST(OwnMetafile, APictureThatIsDrawnAgainIsHeldOnceUntilItChanges) {
     EXPECT_THAT(numbers(*ImportMetafile(file->GetBytes())), testing::ElementsAre(0, 0, 1, 2, 3, 3, 3));
 }
 
+TEST(OwnMetafile, GradientsKeepTheirOwnRecolouringAndBrightness) {
+    const auto draw = [](CRenderContext& context) {
+        const CRGBColour        green(RGB(0, 120, 0));
+        const CColourAttributes bright(60, 0);
+        for (const int column : {0, 1, 2}) { // all have the same stops
+            const CRect box(CPoint(24000 * column, 0), CSize(24000, 36000));
+            CFillLinear fill;
+            fill.SetControls(T2DDblPoint(0, 0), T2DDblPoint(0, 36000));
+            fill.SetReColour(column == 1 ? &green : nullptr);
+            fill.SetColourAttributes(column == 2 ? &bright : nullptr);
+            const CBrushSession brush(&context, &fill, nullptr);
+            context.Rectangle(box);
+        }
+    };
+    Page direct;
+    draw(direct);
+    const auto document = Recorded(draw), loaded = document->Clone();
+    for (const bool saved : {false, true}) {
+        Page played;
+        (saved ? *loaded : *document).Play(&played, sheet);
+        for (const int x : {60, 180, 300})
+            for (const int y : {30, 90, 150})
+                for (const int shift : {0, 8, 16})
+                    EXPECT_NEAR(played.At(x, y) >> shift & 255, direct.At(x, y) >> shift & 255, 2)
+                        << saved << ", " << x << ", " << y;
+    }
+}
+
 TEST(OwnMetafile, BrushStrokesKeepOneCopyOfTheirBrush) {
     const auto texture = MakeBands(red);
     const auto style   = MakePtr<CLineStyleStroke>(6000.);

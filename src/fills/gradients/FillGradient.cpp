@@ -40,8 +40,11 @@ const CColour* CFillGradient::GetLastColour() const {
 CColour* CFillGradient::GetLastColour() { return stops.empty() ? nullptr : stops.back().GetColour(); }
 
 Kernel::CPtr<CFill> CFillGradient::CloneGDI() const {
-    const auto copy = boost::static_pointer_cast<CFillGradient>(Clone());
+    const auto copy = boost::static_pointer_cast<CFillGradient>(CloneWithAdjustments());
     copy->stops.MakeGDISafe();
+    copy->SetDrawMode(nullptr); // it is borrowed, and copies of this kind outlive it
+    if (const CColour* const colour = GetReColour())
+        copy->SetReColour(colour->CloneGDI().get());
     return copy;
 }
 

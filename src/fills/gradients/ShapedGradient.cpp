@@ -1,13 +1,36 @@
 #include "src/fills/gradients/ShapedGradient.h"
 
 #include "platform/objects/PropertyHelpers.h"
+#include "src/colour/CMYKColour.h"
 #include "src/colour/GDIArchive.h"
+#include "src/colour/RGBColour.h"
 #include "src/fills/FillTween.h"
 #include "src/fills/gradients/GradientSources.h"
 
 #include <algorithm>
 
 namespace TovixGDI {
+namespace {
+
+// The stops in the colours that the fill's own changes give them, for records that hold nothing else
+ColourIntPairs GetStopsAsSeen(const CFillGradient& fill) {
+    ColourIntPairs seen = fill.GetColourIntPairs();
+    if (fill.IsTransparency() || !fill.HasAdjustments())
+        return seen;
+    const ColourIntPairs processed = fill.GetProcessedStops({});
+    for (int i = 0; i < std::ssize(seen); ++i) {
+        std::unique_ptr<CColour> colour;
+        if (seen[i].GetColourOrBlack().IsCMYKPreferred())
+            colour = std::make_unique<CCMYKColour>(processed.GetKYMC(i));
+        else
+            colour = std::make_unique<CRGBColour>(processed.GetRGB(i));
+        colour->SetAlpha(seen[i].GetAlpha());
+        seen[i].SetColour(*colour);
+    }
+    return seen;
+}
+
+} // namespace
 
 // Controls
 
@@ -91,8 +114,9 @@ void ShapedGradient::SerializeTransparencySchema(CArchive& archive) {
 void ShapedGradient::SerializeRecord(CGDIArchive* archive, int fillRecord, int transparencyRecord) {
     archive->SerializeRecordID(IsTransparency() ? transparencyRecord : fillRecord);
     if (archive->IsStoring()) {
-        *archive << DWORD(stops.size());
-        for (const CColourIntPair& stop : stops)
+        const ColourIntPairs seen = GetStopsAsSeen(*this);
+        *archive << DWORD(seen.size());
+        for (const CColourIntPair& stop : seen)
             archive->WriteRecord(stop);
     } else {
         Clear();
