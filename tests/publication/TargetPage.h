@@ -75,7 +75,8 @@ public:
     }
     void DrawTiledFrame(const CBitmap* picture, const CRect& box, const CString& name,
                         const CFrameParams& frame) {
-        target.DrawTiledFrame(picture, box, name, frame, brushes.back(), RenderTargetBitmapQuality::Nearest);
+        const CGDIBrush fading(CFill::GetNull(), brushes.back()->GetTransparency());
+        target.DrawTiledFrame(picture, box, name, frame, &fading, RenderTargetBitmapQuality::Nearest);
     }
     void PlayMetaFile(const CGDIMetafile* picture, const CRect& box) {
         Record([&](auto& on) { on.PlayMetaFile(picture, box); });

@@ -249,15 +249,20 @@ TEST(TargetPictures, UnderADistortionItsPictureIsDrawnWhereItSays) {
     EXPECT_EQ(sheet.GetWords(), (Words{0, 0, red, green, 0}));
 }
 
-TEST(TargetPictures, AFrameShowsItsTilesAndNotTheBrush) {
+TEST(TargetPictures, AFrameShowsItsTilesAndIsRecolouredAsPicturesAre) {
     Resource resource;
     resource.picture = FramePicture();
-    Sheet           sheet(48, 32);
-    const CGDIBrush brush(RGB(255, 255, 255));
-    sheet.DrawTiledFrameResource(&resource, {0, 0, 48, 32}, HollowFrame(), &brush, Quality::Bilinear);
+    Sheet sheet(48, 32);
+    sheet.DrawTiledFrameResource(&resource, {0, 0, 48, 32}, HollowFrame(), nullptr, Quality::Bilinear);
     EXPECT_EQ(Count(sheet.GetView(), red), 4 * 64);
     EXPECT_EQ(Count(sheet.GetView(), green), (2 * 4 + 2 * 2) * 32);
     EXPECT_EQ(Count(sheet.GetView(), 0), 32 * 16);
+
+    resource.picture = BitmapOf(Layout::Bgr32, Words(24 * 24, black), 24);
+    const CGDIBrush brush(RGB(255, 0, 0));
+    Sheet           recoloured(48, 32);
+    recoloured.DrawTiledFrameResource(&resource, {0, 0, 48, 32}, HollowFrame(), &brush, Quality::Bilinear);
+    EXPECT_EQ(Count(recoloured.GetView(), red), 48 * 32 - 32 * 16);
 }
 
 TEST(TargetPictures, AMissingOneIsACrossedBox) {

@@ -266,9 +266,13 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
     }
     if (!IsRectInClip(upright))
         return;
-    const CGDIBrush fading(CFill::GetNull(), (brush ? brush : CGDIBrush::GetNull())->GetTransparency());
+    // Neither the blend mode nor the edge counts, as on render contexts.
+    const CGDIBrush&          given    = *(brush ? brush : CGDIBrush::GetNull());
+    const Kernel::CPtr<CFill> recolour = given.GetFill()->CloneWithAdjustments();
+    recolour->SetBlendMode(Fill::Normal);
+    const CGDIBrush paint(recolour.get(), given.GetTransparency());
     if (const auto composed = ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()))
-        DrawBitmap(composed.get(), rect, &fading, nullptr, quality);
+        DrawBitmap(composed.get(), rect, &paint, nullptr, quality);
 }
 
 // ---- Pictures of documents
