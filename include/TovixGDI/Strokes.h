@@ -1,7 +1,8 @@
 #pragma once
 
 // Brush strokes: a line style that lays a texture along its path, sprays dabs, or bends the shapes of a
-// vector brush. Given as an edge, it roughens the outline of shapes, pictures and clip areas.
+// vector brush. Given as an edge, it roughens the outline of shapes, pictures and clip areas; the library's
+// own metafile keeps clip areas without it.
 //
 //     CLineStyleStroke charcoal(12000.0);
 //     charcoal.GetStroke().SetTexture(ink.get()); // 8 bits; its width runs along the stroke

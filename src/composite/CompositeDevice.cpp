@@ -3,6 +3,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/colour/Colour.h"
 #include "src/composite/BitmapCensus.h"
+#include "src/lines/LineStyle.h"
 #include "src/pixelops/Picking.h"
 
 #include <algorithm>
@@ -36,6 +37,10 @@ CCompositeDevice& CCompositeDevice::operator=(const CDevice& other) {
 TagPolyFillMode CCompositeDevice::SetPolygonFillMode(TagPolyFillMode mode) {
     const int previous = std::exchange(polyFillMode, mode == TagPolyFillMode::Winding ? WINDING : ALTERNATE);
     return previous == ALTERNATE ? TagPolyFillMode::Alternate : TagPolyFillMode::Winding;
+}
+
+bool CCompositeDevice::IsSoftClip(const ClipParameters* clip) const {
+    return HasFeatheredClipArea() || (clip && (clip->feather > 0 || (clip->edge && clip->edge->IsStroke())));
 }
 
 bool CCompositeDevice::CanAlphaTransparency() const {

@@ -90,8 +90,11 @@ public:
     bool PolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override; // the one above, closed
     virtual bool PolyCurve(const T2DPolyCurve&) = 0;
 
-    // ---- Clips. A device hands soft areas (those with a feather) on to CDevice's push and pop: while one is
-    // there, everything arrives as bitmaps that have been clipped by it.
+    // ---- Clips. A device hands soft areas on to CDevice's push and pop: while one is there, everything
+    // arrives as bitmaps that have been clipped by it.
+
+    // Feathered, roughened by a brush stroke, or inside such a one: no path can show it.
+    bool IsSoftClip(const ClipParameters*) const;
 
     virtual void PushClip(const CClip*) = 0;
     virtual void PopClip()              = 0;

@@ -231,13 +231,9 @@ bool CBitmapRC::CanPlayWhole() {
     const CFill*         paper  = nullptr;
     int                  flag   = 0;
     CurrentPaperTexture(&paper, flag);
-    if (!GetBitmapDC() || paper || device->AlphaDestination() || CurrentDrawMode() ||
-        CurrentBrush()->IsTransparent() || IsValidEdge() || IsMeshApplied() || device->HasFeatheredClipArea())
-        return false;
-    for (const ClipArea* area = device->GetState().clipAreas.get(); area; area = area->below.get())
-        if (area->parameters.edge->IsStroke())
-            return false;
-    return true;
+    return GetBitmapDC() && !paper && !device->AlphaDestination() && !CurrentDrawMode() &&
+           !CurrentBrush()->IsTransparent() && !IsValidEdge() && !IsMeshApplied() &&
+           !device->HasFeatheredClipArea();
 }
 
 void CBitmapRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,

@@ -314,7 +314,7 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
 // ---- Masks
 
 void CSWFDevice::PushClipCurveArea(const T2DPolyCurve& area, const ClipParameters* parameters) {
-    if (HasFeatheredClipArea() || (parameters && parameters->feather > 0)) {
+    if (IsSoftClip(parameters)) {
         T2DPolyPolygon flat;
         area.ExpandAdaptive(&flat, unitsPerTwip);
         own.clips.push_back({.soft = true});

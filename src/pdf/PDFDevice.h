@@ -334,7 +334,6 @@ private:
     void Shade(const CFillGradient&);
     void PushState(const T2DPolyPolygon*        softArea, const ClipParameters*,
                    const std::function<void()>& outputPath);
-    bool IsSoft(const ClipParameters*) const;
 
     Kernel::CPtr<CBitmap> ResizeBitmap(const CBitmap&, CSize) const; // null: it keeps its size
     bool                  DrawRecolouredBitmap(const CBitmap&, Image, const CColour*);

@@ -411,10 +411,6 @@ bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
 
 // ---- Clips
 
-bool CPDFDevice::IsSoft(const ClipParameters* parameters) const {
-    return HasFeatheredClipArea() || (parameters && parameters->feather > 0);
-}
-
 // A soft area clips what is drawn before that arrives.
 void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters* parameters,
                            const std::function<void()>& outputPath) {
@@ -434,16 +430,16 @@ void CPDFDevice::PushClipArea(const CPoint* points, const int* counts, int polyg
 void CPDFDevice::PushClipArea(const T2DPolyPolygon* given, const ClipParameters* parameters) {
     const T2DPolyPolygon  nothing;
     const T2DPolyPolygon& area = given ? *given : nothing;
-    PushState(IsSoft(parameters) ? &area : nullptr, parameters, [&] {
+    PushState(IsSoftClip(parameters) ? &area : nullptr, parameters, [&] {
         OutputPolygons(area.points.data(), area.counts.data(), int(area.counts.size()), true, {});
     });
 }
 
 void CPDFDevice::PushClipCurveArea(const T2DPolyCurve& path, const ClipParameters* parameters) {
     T2DPolyPolygon flat;
-    if (IsSoft(parameters))
+    if (IsSoftClip(parameters))
         path.ExpandAdaptive(&flat, clipFlatness);
-    PushState(IsSoft(parameters) ? &flat : nullptr, parameters, [&] { OutputCurves(path, {}); });
+    PushState(IsSoftClip(parameters) ? &flat : nullptr, parameters, [&] { OutputCurves(path, {}); });
 }
 
 void CPDFDevice::PushClip(const CClip* clip) {

@@ -171,7 +171,7 @@ void CDevice::PopClipArea() {
 
 bool CDevice::HasFeatheredClipArea() const {
     for (const ClipArea* area = state.clipAreas.get(); area; area = area->below.get())
-        if (area->parameters.feather > 0)
+        if (area->parameters.feather > 0 || area->parameters.edge->IsStroke())
             return true;
     return false;
 }
