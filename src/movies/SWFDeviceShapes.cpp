@@ -98,7 +98,10 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 
 // ---- What a movie can hold
 
+// Players draw the line of a shape over its fill.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
+    if (pen && !pen->IsNone() && pen->IsDrawnBeforeFill() && brush && !brush->IsNone())
+        return false;
     return !pen || !pen->GetFill()->HasAlphaChannel() || (brush && brush->GetFill()->HasAlphaChannel());
 }
 

@@ -207,6 +207,28 @@ TEST(MovieExport, LinesKeepToTheirSideOfTheShape) {
                 ElementsAre(0xFFFFFFu, RGB(200, 0, 0), RGB(200, 0, 0), 0xFFFFFFu));
 }
 
+TEST(MovieExport, LinesBehindTheirFillStayBehindIt) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        CLineStyleSolid wide(20 * MoviePixel);
+        wide.SetDrawnBeforeFill(1);
+        const CFillSolid    ink(RGB(200, 0, 0));
+        const CPenSession   pen(&on, &ink, &wide);
+        const CBrushSession yellow(&on, RGB(250, 200, 0));
+        on.Ellipse(InPixels(20, 20, 80, 80));
+        const CFontSession font(&on, CGDIFont(u"DejaVu Sans", -20 * MoviePixel));
+        on.TextOutW(InPixels(2, 98, 0, 0).TopLeft(), u"\u25A0"); // a black square
+    });
+    movie.Show();
+    movie.Save();
+    const auto picture = Play(movie.folder.Name("movie.swf"), {100, 100});
+    Show(*picture, "movie-line-behind");
+    const auto colours = ColoursOf(*picture);
+    const auto at      = [&](int x, int y) { return colours.at(y * 100 + x) & 0xFFFFFF; };
+    EXPECT_THAT((std::array{at(13, 50), at(24, 50), at(50, 50), at(9, 90)}),
+                ElementsAre(RGB(200, 0, 0), RGB(250, 200, 0), RGB(250, 200, 0), RGB(250, 200, 0)));
+}
+
 TEST(MovieExport, WhatRunsFarOffTheStageIsAPictureOfAFewStages) {
     MovieExport movie;
     movie.Object(0, {}, [](CRenderContext& on) {
