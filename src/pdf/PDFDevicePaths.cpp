@@ -91,6 +91,8 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
         differs(style.GetInnerWidthScalar(), 0.5) || differs(style.GetOuterWidthScalar(), 0.5) ||
         differs(style.GetOffset(), 0))
         action |= LineAsPolygons;
+    if (text && IsStretched()) // readers disagree on how wide a line is under an uneven text matrix
+        action |= LineAsPolygons;
     if (!closed && outline.HasLineEnds())
         action |= style.IsInternalEnds() ? EndsAsPolygons | LineAsPolygons : EndsAsPolygons;
     return action;

@@ -165,6 +165,31 @@ TEST_F(PdfText, TranslucentTextStaysShapesUnderAWarp) {
     EXPECT_LE(WrongPixels(*Look(), *page.DrawInContext()), 0.05);
 }
 
+TEST_F(PdfText, TheLineOfStretchedLettersIsStretchedToo) {
+    const T2DLtGeneral wide = T2DLtScale(2, 0.5) + T2DLtTranslate(20'000, 150'000);
+    const CGDIFont     font(u"Liberation Sans", -150'000);
+    const CGDIPen      pen(RGB(0, 0, 200), 12'000.);
+    const CGDIBrush    brush(RGB(250, 200, 0));
+    Drawing            page([&](CRenderContext& context) {
+        const CTransformSession stretched(&context, wide);
+        const CPenSession       line(&context, pen);
+        const CBrushSession     fill(&context, brush);
+        const CFontSession      lettering(&context, font);
+        context.TextOutW({0, 0}, u"Oh");
+    });
+    const auto         direct = page.DrawInContext();
+    Publish(page);
+    Show(*Look(), "pdf-stretched");
+    EXPECT_LE(WrongPixels(*Look(), *direct), 0.05);
+    PublishTree([&](IRenderTarget& target) {
+        target.PushWorldTransform(wide);
+        target.DrawTextPos({0, 0}, u"Oh", {}, &brush, &pen, &font, nullptr, 0, false);
+        target.PopWorldTransform();
+    });
+    Show(*Look(), "pdf-tree-stretched");
+    EXPECT_LE(WrongPixels(*Look(), *direct), 0.05);
+}
+
 TEST_F(PdfText, OutlinesInCoarseUnitsKeepTheirStrokes) {
     const auto inContext = [&](int units) { // to the point
         Publish([&](CRenderContext& context) {
