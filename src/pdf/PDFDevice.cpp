@@ -14,7 +14,7 @@ namespace {
 using ColourSpace = CompositeSettings::ColourSpace;
 
 constexpr size_t   longestMessage = 511;
-constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467;
+constexpr unsigned failureText = 562, longPageText = 456, lacksPartsText = 467, misplacedPageText = 461;
 
 // Printing conditions that go by name, and the profiles that stand for them
 constexpr std::pair<const char*, std::u16string_view> registeredIntents[] = {
@@ -213,6 +213,11 @@ void CPDFDevice::CheckPageSize() const {
     constexpr double longest = 14400;
     if (const double side = ConvertToPdf(std::max(page.Width(), page.Height())); side > longest)
         OutputWarning(Format(LoadLocalisedString(longPageText), int(side)));
+}
+
+void CPDFDevice::CheckPagePlace() const {
+    if (page.left != 0 && !isMoved)
+        OutputWarning(Format(LoadLocalisedString(misplacedPageText), int(ConvertToPdf(page.left))));
 }
 
 int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }

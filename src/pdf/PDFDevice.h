@@ -31,8 +31,9 @@ public:
 void PdfErrorHandler(PDF_s*, int type, const char* message);
 
 // Writes a PDF file. Device units are thousandths of a point, y down: (x, y) lies x from the left of the
-// paper and the page's bottom less y above its lower edge. platform/pdf/HostCalls.h has the parameters and
-// option lists.
+// paper and the page's bottom less y above its lower edge. So a page begins at 0 on the left, also the second
+// one of a spread: give its size, and move there what it shows, by the render context's SetViewTransform or,
+// before a tree, by PDFTranslate. platform/pdf/HostCalls.h has the parameters and option lists.
 //
 //     CPDFDevice device(&settings);
 //     settings.OnPreOpen(&device);
@@ -103,6 +104,7 @@ public:
     void PDFScale(double x, double y);
     void PDFTranslate(double x, double y);
     bool IsMoved() const { return isMoved; } // by one of these two: the page may show more than its rectangle
+    void CheckPagePlace() const;             // before drawing: warns if that will lie beside its place
 
     double     ConvertToPdf(double length) const { return length / 1000; }
     T2DDblSize ConvertToPdf(const CSize& size) const {

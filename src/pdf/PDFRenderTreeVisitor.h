@@ -16,6 +16,8 @@ public:
     PDFRenderTreeVisitor& operator=(const PDFRenderTreeVisitor&) = delete;
     ~PDFRenderTreeVisitor() override;
 
+    // The page begins at 0 on the left; the device's PDFTranslate, in points, then chooses another part of
+    // the tree.
     void BeginPage(const CRect& page, const CRect& trim,
                    const CRect& bleed); // an empty box is the one before it
     void Render(RenderTree*) override;

@@ -57,6 +57,12 @@ RC_PicMode CPdfRC::SetPicMode(RC_PicMode mode) {
     return CCompositeRC::SetPicMode(mode == RC_PicMode::Whole ? RC_PicMode::Records : mode);
 }
 
+void CPdfRC::Render(CRenderer* page) {
+    if (GetDevice() && GetViewTransform() == T2DLtGeneral()) // else the host has placed the page itself
+        Device().CheckPagePlace();
+    CCompositeRC::Render(page);
+}
+
 void CPdfRC::Reset() {
     CCompositeRC::Reset();
     openLayers.clear();

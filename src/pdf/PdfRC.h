@@ -21,7 +21,7 @@ public:
     explicit CPdfRC(RC_ColourOrder = RC_ColourOrder::Bgr);
     ~CPdfRC() override;
 
-    bool Create(const CRect& page, PDF_s*);
+    bool Create(const CRect& page, PDF_s*); // (0, 0, width, height); SetViewTransform chooses what it shows
     bool Create(std::unique_ptr<CDevice>) override; // false unless it is a CPDFDevice
 
     CPDFDevice*        GetPDFDevice() { return static_cast<CPDFDevice*>(GetDevice()); } // null before Create
@@ -37,6 +37,7 @@ public:
     double       GetDeviceDpi() const override { return 72000; }
     T2DLtGeneral GetRasterTransform() const override;
     RC_PicMode   SetPicMode(RC_PicMode) override; // metafiles are never played whole
+    void         Render(CRenderer*) override;
     void         Reset() override;
 
     // False, and what follows is shown: the file's version has no layers.

@@ -405,6 +405,53 @@ TEST_F(Pages, FillsOfEveryKindKeepEachInkOnItsPlate) {
         }
 }
 
+TEST_F(Pages, OneThatBeginsBesideTheOriginIsToldAndItsContentCanBeMoved) {
+    constexpr int width = MixedPage::paper.right;
+    const CRect   right(width, 0, 2 * width, MixedPage::paper.bottom);
+    MixedPage     spread;
+    spread.AddBox({400, 0, 600, 300}, RGB(255, 0, 0));
+    spread.AddBox({600, 0, 800, 300}, RGB(255, 0, 0), 128); // is flattened
+    TreeRenderTarget recorder;
+    recorder.BeginDraw();
+    recorder.SetViewTransform(T2DLtScale(0.001));
+    recorder.SetDeviceClipRect({0, 0, 800, 300});
+    spread.Draw(recorder);
+    recorder.EndDraw();
+
+    settings.pdfVersion = PDFSettings::Pdf13;
+    enum Way { AsItIs, ByView, ByPoints, TreeAsItIs, TreeByPoints };
+    for (const Way way : {AsItIs, ByView, ByPoints, TreeAsItIs, TreeByPoints}) {
+        const bool   lost = way == AsItIs || way == TreeAsItIs;
+        const CRect& page = lost ? right : MixedPage::paper;
+        Open();
+        if (way < TreeAsItIs) {
+            device->BeginPage(page);
+            CPdfRC context;
+            context.SetPDFSettings(&settings);
+            ASSERT_TRUE(context.Create(page, device->GetHandle()));
+            if (way == ByView)
+                context.SetViewTransform(T2DLtTranslate(-width, 0));
+            if (way == ByPoints)
+                context.PDFTranslate(-width / 1000., 0);
+            context.Render(&spread);
+            EXPECT_EQ(context.GetPDFDevice()->GetOutputWarnings().size(), size_t(lost)) << way;
+            device->EndPage();
+        } else {
+            PDFRenderTreeVisitor visitor(device.get());
+            visitor.BeginPage(page, {}, {});
+            if (way == TreeByPoints)
+                device->PDFTranslate(-width / 1000., 0);
+            visitor.Render(recorder.GetTree());
+            visitor.EndPage();
+            EXPECT_EQ(device->GetOutputWarnings().size(), size_t(lost)) << way;
+        }
+        Close();
+        const auto seen = Look();
+        EXPECT_EQ(ColourAt(*seen, 20, 20), lost ? 0xFFFFFFu : RGB(255, 0, 0)) << way;
+        EXPECT_EQ(ColourAt(*seen, 380, 20) == 0xFFFFFFu, lost) << way;
+    }
+}
+
 TEST_F(Pages, WhatIsRenderedNextLeavesThePageAsItWas) {
     MixedPage content, marks;
     content.AddBox({50, 50, 300, 200}, RGB(150, 0, 50));
