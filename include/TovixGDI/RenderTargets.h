@@ -1,6 +1,9 @@
 // Render targets: anti-aliased drawing into RGBA and CMYKA bitmaps, with clips, soft edges, blend modes and
 // nested transparency groups. BitmapRenderTarget.h shows how to begin. Pens, brushes and fonts are those of
 // the render contexts.
+//
+// A page clips by PushClipArea. PushClipRect is for who draws parts of a bitmap again: its rectangles add up,
+// and it clips nothing in a page for a window, PDF or print, which is recorded first.
 #pragma once
 
 #include "src/attributes/Brush.h"
