@@ -14,6 +14,7 @@
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeNode.h"
 #include "src/rendertree/output/OutputColours.h"
+#include "src/strokes/LineStyleStroke.h"
 
 #include <algorithm>
 
@@ -241,8 +242,12 @@ private:
         };
         if (!isTranslucent(*CurrentBrush()) && !isTranslucent(*CurrentPen()))
             return;
-        const int reach = IsValidPen() ? ToInt(std::ceil(LineStyle()->GetReach())) : 0;
-        box.InflateRect(reach, reach);
+        if (IsValidPen()) {
+            const CRect painted = GetPaintedBox(*LineStyle(), box, GetCurrentTransform());
+            const int   reach   = ToInt(std::ceil(LineStyle()->GetReach()));
+            box.InflateRect(reach, reach);
+            box.UnionRect(box, painted);
+        }
         CRect pixels = GetCurrentTransform().ApplyToMaxRect(box);
         pixels.InflateRect(3, 3); // as the rim of what is cut to the page
         touched.UnionRect(touched, pixels);
@@ -514,8 +519,10 @@ T2DPolyPolygon CCompositeRC::ApplyWarp(const Shape& shape) const {
 CRect CCompositeRC::GetLineStyleBBox(const Shape& shape) const {
     const auto measure = [&](const Shape& path) {
         TCRect box = path.GetBBox();
-        if (IsValidPen())
+        if (IsValidPen()) {
             box |= path.GetBBox(*LineStyle());
+            box |= GetPaintedBox(*LineStyle(), path.GetBBox(), GetCurrentTransform());
+        }
         if (HasEdge())
             box |= path.GetBBox(*CurrentEdge()->GetLineStyle());
         return box;

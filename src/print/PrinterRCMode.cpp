@@ -5,6 +5,7 @@
 #include "src/colour/Colour.h"
 #include "src/colour/DrawMode.h"
 #include "src/render/DrawingSessions.h"
+#include "src/strokes/LineStyleStroke.h"
 
 #include <algorithm>
 
@@ -225,6 +226,7 @@ CRect CPrinterRCMode::GetRect(const PrintedCall& call) const {
     TCRect box = own;
     if (call.points && context.IsValidPen()) {
         box |= context.LineStyle()->GetBBox(*call.points, *call.counts, call.kind == PrintedCall::Shape);
+        box |= GetPaintedBox(*context.LineStyle(), own, context.GetCurrentTransform() + GetSquareScale());
         const int pixel = std::max(context.GetInverseTransform().ApplyTo(1), 1); // the thinnest line has one
         box.InflateRect(pixel, pixel);
     }

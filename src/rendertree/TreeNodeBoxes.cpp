@@ -309,11 +309,9 @@ int TreeNodeGraphic::GetLineReach(const T2DLtGeneral& fromPage) const {
 }
 
 CRect TreeNodeGraphic::WithPaintedLine(const CRect& mapped, const T2DLtGeneral& fromPage) const {
-    if (GetPen()->IsNone() || !IsPaintedIntoBitmap(*GetPen()->GetLineStyle()) || mapped == CRect())
-        return mapped;
-    const T2DLtGeneral toPixels = GetTransform() + fromPage;
-    const bool even = toPixels.GetScale().GetX() + toPixels.GetScale().GetY() < 2.001 * toPixels.ApplyTo(1.0);
-    return even ? mapped : Inflated(mapped, GetLineReach(fromPage));
+    const bool grows = !GetPen()->IsNone() && mapped != CRect() &&
+                       KeepsWidth(*GetPen()->GetLineStyle(), GetTransform() + fromPage);
+    return grows ? Inflated(mapped, GetLineReach(fromPage)) : mapped;
 }
 
 CRect TreeNodeGraphic::GetExactBBox(const T2DLtGeneral& fromPage, double accuracy) const {

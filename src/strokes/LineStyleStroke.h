@@ -90,6 +90,12 @@ private:
 // Pressure lines and textured strokes. A warp can bend their path, but not their pixels.
 bool IsPaintedIntoBitmap(const CLineStyle&);
 
+// Such a line is as wide on all sides where its path is stretched unevenly, so that its own box is too small.
+bool KeepsWidth(const CLineStyle&, const T2DLtGeneral& toPixels);
+
+// In the path's units, around the box of a path and a line that keeps its width; of others the path's alone
+CRect GetPaintedBox(const CLineStyle&, CRect ofPath, const T2DLtGeneral& toPixels);
+
 bool IsSprayed(const CLineStyle*);
 
 } // namespace TovixGDI

@@ -114,6 +114,22 @@ bool IsPaintedIntoBitmap(const CLineStyle& style) {
                   : style.IsSolid() && style.HasValidPressureProfile();
 }
 
+bool KeepsWidth(const CLineStyle& style, const T2DLtGeneral& toPixels) {
+    return IsPaintedIntoBitmap(style) &&
+           toPixels.GetScale().GetX() + toPixels.GetScale().GetY() >= 2.001 * toPixels.ApplyTo(1.0);
+}
+
+CRect GetPaintedBox(const CLineStyle& style, CRect ofPath, const T2DLtGeneral& toPixels) {
+    if (!toPixels.HasInverse() || !KeepsWidth(style, toPixels))
+        return ofPath;
+    const CRect      ofPoint  = style.GetApproxBBox({});
+    const double     inPixels = toPixels.ApplyTo(double(std::max(ofPoint.Width(), ofPoint.Height())));
+    const T2DDblRect around   = toPixels.GetInverse().ApplyToDRect({0, inPixels, 0, inPixels});
+    ofPath.InflateRect(ToInt(std::ceil((around.right - around.left) / 2)),
+                       ToInt(std::ceil((around.bottom - around.top) / 2)));
+    return ofPath;
+}
+
 bool IsSprayed(const CLineStyle* style) {
     return style && style->IsStroke() && dynamic_cast<const CLineStyleStroke*>(style) &&
            GetSpray(static_cast<const CLineStyleStroke&>(*style));

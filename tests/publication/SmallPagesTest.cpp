@@ -120,6 +120,17 @@ void DrawPaintedLineUnderAWarp(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// What is painted is as wide on all sides.
+void DrawStretchedPaintedLines(CRenderContext& page) {
+    const CTransformSession stretched(&page, T2DLtScale(2, 0.5));
+    {
+        const CPenSession pen(&page, CFillSolid::GetStockBlack(), MakeInkStroke(20'000).get());
+        page.Rectangle(CRect(15'000, 50'000, 85'000, 150'000));
+    }
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), MakeSwellingLine(24'000).get());
+    page.PolyLine(T2DArrayPoint(CRect(15'000, 250'000, 85'000, 340'000), true));
+}
+
 void DrawLettersWithAVeiledLine(CRenderContext& page) {
     const CFontSession  font(&page, MakeFont(u"Liberation Sans", 120'000, true));
     const CBrushSession brush(&page, gold);
@@ -346,6 +357,10 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"target", DrawRingWithAnEdge},
                          {"tree-pdf", DrawPressureLineWithAnEnd},
                          {"tree-ps", DrawPaintedLineUnderAWarp},
+                         {"pdf", DrawStretchedPaintedLines},
+                         {"ps", DrawStretchedPaintedLines},
+                         {"ps-uneven", DrawStretchedPaintedLines},
+                         {"wmf", DrawStretchedPaintedLines},
                          {"pdf", DrawLettersWithAVeiledLine},
                          {"tree-pdf", DrawOpenCurveUnderAWarp},
                          {"screen", DrawBentPictureWithoutHeight},
