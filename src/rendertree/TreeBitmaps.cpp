@@ -23,16 +23,17 @@ T2DLtGeneral GetView(const RenderTree& tree, const CRect& area, const CRect& pix
 }
 
 Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& area, bool cmyk,
-                             AbortFlag* flag, bool lasts, const CDrawMode* mode = nullptr) {
+                             AbortFlag* flag, BitmapRenderBlendFormat::Type blend,
+                             const CDrawMode* mode = nullptr) {
     BitmapRenderTarget target;
     if (!tree || target.Create(size.cx == 0 ? tree->GetDeviceRect().Size() : size,
                                cmyk ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
-                               BitmapRenderBlendFormat::Alpha) != BitmapRenderTarget::Success)
+                               blend) != BitmapRenderTarget::Success)
         return nullptr;
 
     const CRect pixels = target.GetDeviceClipRect();
     target.SetViewTransform(GetView(*tree, area, pixels));
-    target.SetAllowSubsampled(!lasts);
+    target.SetAllowSubsampled(blend == BitmapRenderBlendFormat::Alpha); // what is on paper lasts
     target.SetDrawMode(mode);
     DrawRenderTreeInArea(&target, pixels, tree, flag);
 
@@ -47,7 +48,7 @@ Kernel::CPtr<CBitmap> Render(const RenderTree* tree, CSize size, const CRect& ar
 
 Kernel::CPtr<CBitmap> GetRenderTreeBitmap(const RenderTree* tree, CSize size, CRect area, bool cmyk,
                                           AbortFlag* flag) {
-    const auto bitmap = Render(tree, size, area, cmyk, flag, false);
+    const auto bitmap = Render(tree, size, area, cmyk, flag, BitmapRenderBlendFormat::Alpha);
     return flag && flag->IsAborting() ? nullptr : bitmap;
 }
 
@@ -56,7 +57,8 @@ Kernel::CPtr<CBitmap> GetRenderTreeSeparation(const RenderTree* tree, CSize size
     if (!mode)
         return nullptr;
     const bool light = mode->IsSpot(); // the plate of a spot colour is drawn in greys
-    const auto page  = Render(tree, size, {}, !light, flag, true, mode->GetBlendingMode());
+    const auto page =
+        Render(tree, size, {}, !light, flag, BitmapRenderBlendFormat::Opaque, mode->GetBlendingMode());
     if (!page)
         return nullptr;
     Kernel::CPtr<CBitmap> drawn = Kernel::MakePtr<CCMYKBitmap>();
@@ -67,7 +69,6 @@ Kernel::CPtr<CBitmap> GetRenderTreeSeparation(const RenderTree* tree, CSize size
                              Kernel::BitmapOrigin::Top) ||
         page->GetView().IsEmpty())
         return nullptr;
-    Kernel::BlendMatteWithAlpha(page->GetView(), light ? 0xFFFFFF : 0); // a page without alpha has no need
     if (!Kernel::CopyPixels(drawn->GetView(), page->GetView()))
         return nullptr;
 

@@ -4,6 +4,7 @@
 #include "src/colour/CMYKColour.h"
 #include "src/colour/DrawModes.h"
 #include "src/fills/meshes/WarpMesh.h"
+#include "src/print/DrawModeSep.h"
 #include "src/rendertarget/WarpMeshDistortion.h"
 #include "tests/devices/Pages.h"
 #include "tests/rendertree/Recording.h"
@@ -471,6 +472,30 @@ TEST(TreeBitmap, Plates) {
     EXPECT_EQ(PixelOf(*processed, 60, 10), black);
     cyan.fails = true;
     EXPECT_FALSE(GetRenderTreeSeparation(tree.get(), {}, {}, &cyan));
+}
+
+TEST(TreeBitmap, PlatesHavePaperBeneath) {
+    CCMYKColour spot(0xC8000000, u"Lagoon");
+    spot.SetIsSpotColour(true);
+    const CDrawModeSepSpot spotPlate(spot);
+    const CDrawModeSepCMYK blackPlate(CDrawModeSepCMYK::SepBlack);
+    const CCMYKColour      black(MakeKymc(0, 0, 0, 200));
+    const struct {
+        const CColour&   ink;
+        const CDrawMode& plate;
+        int              full;
+    } cases[] = {{black, blackPlate, 200}, {spot, spotPlate, 255}};
+    for (const auto& [ink, mode, full] : cases)
+        for (const Fill::BlendMode blend : {Fill::Multiply, Fill::Lighten, Fill::Screen, Fill::Overlay}) {
+            const auto tree = Record([&](IRenderTarget& target) {
+                CFillSolid fill(ink);
+                fill.SetBlendMode(blend);
+                Paint(target, {0, 0, 50, 100}, CGDIBrush(&fill, nullptr));
+            });
+            EXPECT_NEAR(BYTE(GetRenderTreeSeparation(tree.get(), {}, {}, &mode)->GetColAtPixel(10, 10)),
+                        blend == Fill::Multiply ? 255 - full : 255, 1)
+                << full << ", blend mode " << blend;
+        }
 }
 
 // ---- Bad input
