@@ -1,4 +1,6 @@
 // Brush strokes as edges, where pages leave as files
+#include "platform/gdi/Metafile.h"
+#include "src/print/WindowsMetaFileRC.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/strokes/Strokes.h"
 #include "tests/support/Movies.h"
@@ -40,6 +42,22 @@ TEST_F(ClipEdges, StayInPrint) {
     EXPECT_TRUE(job.Print(page));
     EXPECT_GT(job.context.EndDoc(), 0);
     ExpectSame(*test::Ghostscript(job.Path()), "print");
+}
+
+TEST_F(ClipEdges, StayInWindowsMetafiles) {
+    CRect window;
+    int   dpi = 0;
+    CWindowsMetaFileRC::CalculateDevRect(&window, &dpi, test::MixedPage::paper, 72000);
+    const auto         recording = gdi::RecordWmf(window);
+    CWindowsMetaFileRC context;
+    ASSERT_TRUE(context.InitOnDC(recording.get(), window, dpi, 288, test::MixedPage::paper));
+    context.Render(&page);
+    CBitmapRC played;
+    played.SetNeedsDevice(true);
+    played.Create(test::MixedPage::points, CBitmapRC::Depth32);
+    ASSERT_TRUE(
+        gdi::Play(gdi::FinishWmf(*recording), CRect({}, test::MixedPage::points), *played.GetBitmapDC()));
+    ExpectSame(*played.GetBitmap(), "wmf");
 }
 
 TEST_F(ClipEdges, StayInMovies) {
