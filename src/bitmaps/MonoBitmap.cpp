@@ -128,6 +128,25 @@ bool CMonoBitmap::GetTransparencyColour(COLORREF& colour) const {
 
 DWORD CMonoBitmap::GetColAtPixel(int x, int y) const { return TovixGDI::GetColAtPixel(*this, x, y); }
 
+// Copies, files and outputs take what lies in the pixels, and none of them a plane.
+bool CMonoBitmap::SetAlpha(CBitmap* levels) {
+    if (!levels) {
+        ExchangePlane(nullptr);
+        SetAlphaToValue(255);
+        return true;
+    }
+    const pixels::View opacities = levels->GetView(); // pinned: they may be our own
+    if (GetColourOrder() != GreyAlpha) {
+        const auto deeper = Kernel::MakePtr<CMonoBitmap>();
+        if (!deeper->CreateNoFill(Width(), Height(), GetBitsPerPixel() > 8 ? 32 : 16, GreyAlpha) ||
+            !Kernel::CopyPixels(*deeper, *this))
+            return false;
+        TransferFromTemp(deeper);
+    }
+    transparentColour.reset();
+    return Kernel::SetAlphaBits(*this, opacities);
+}
+
 CBitmap* CMonoBitmap::RefreshMask(bool wanted) const {
     if (!wanted || !IsTransparent() || !Shape()) {
         mask = nullptr;

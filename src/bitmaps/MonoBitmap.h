@@ -7,7 +7,7 @@
 namespace TovixGDI {
 
 // A grey bitmap with rows padded to four bytes, a resolution, and perhaps a transparent colour. Archives keep
-// neither of these two; property trees keep the resolution.
+// neither of these two; property trees keep the resolution. Only old files have a plane of opacities.
 class CMonoBitmap : public CMemoryPicture {
     TOVIX_CLASS(CMonoBitmap)
 
@@ -38,6 +38,9 @@ public:
     bool IsTransparent() const override {
         return transparentColour || GetColourOrder() == Kernel::ColourOrder::GreyAlpha;
     }
+
+    // It goes into the pixels, which get twice as deep; a transparent colour goes. Null: opaque.
+    bool SetAlpha(CBitmap*) override;
 
     // A mask of the transparent colour, refreshed by every call; false drops it.
     const CBitmap* GetAlpha() const override { return RefreshMask(true); }

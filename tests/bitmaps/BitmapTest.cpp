@@ -210,13 +210,26 @@ TEST(MonoBitmap, ItsAlphaIsItsTransparentColour) {
     EXPECT_TRUE(CMonoBitmap(bitmap).IsTransparent());
 }
 
-TEST(MonoBitmap, KeepsItsPlaneThroughAResizeButNotIntoAClone) {
-    CMonoBitmap bitmap(3, 3, 8, Grey);
-    ASSERT_TRUE(bitmap.SetAlpha(MakePtr<CMemoryBitmap>(3, 3, 8, Grey).get()));
-    EXPECT_FALSE(bitmap.Clone()->RawGetAlpha());
-    EXPECT_TRUE(CMonoBitmap(bitmap) == bitmap);
-    ASSERT_TRUE(bitmap.Resize(5, 7, ResampleOption::Smooth));
-    EXPECT_EQ(bitmap.RawGetAlpha()->Size(), CSize(5, 7));
+TEST(MonoBitmap, AnAlphaThatItIsGivenReachesEveryCopy) {
+    for (const auto& [depth, level] : {std::pair(8, 0x40), {16, 0x4040}}) {
+        CMonoBitmap bitmap(2, 1, depth, Grey);
+        SetWords(bitmap, Words(2, level));
+        ASSERT_TRUE(bitmap.SetAlpha(MakeLt(2, 1, 8, {0, 0x80}, Grey).get()));
+        CLtBitmap   colours;
+        CMonoBitmap turned(bitmap);
+        ASSERT_TRUE(colours.CreateFromBaseBitmap(&bitmap) && turned.RotateRight90());
+        for (const CPtr<CBitmap>& copy :
+             {CPtr<CBitmap>(bitmap.Clone()), CPtr<CBitmap>(colours.Clone()),
+              CPtr<CBitmap>(bitmap.CreateResizedClone(4, 2, ResampleOption::Nearest)),
+              CPtr<CBitmap>(turned.Clone())}) {
+            EXPECT_TRUE(copy->IsTransparent());
+            const auto seen = ColoursOf(*copy);
+            EXPECT_EQ(seen.front() >> 24, 0u);
+            EXPECT_EQ(seen.back(), 0x80404040u);
+        }
+        bitmap.SetAlpha(nullptr);
+        EXPECT_THAT(ColoursOf(bitmap), ElementsAre(0xFF404040, 0xFF404040));
+    }
 }
 
 TEST(CMYKBitmap, AlphaGoesIntoThePixels) {

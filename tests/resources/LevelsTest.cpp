@@ -1,6 +1,7 @@
 // Levels, caches, turns and new bytes
 
 #include "platform/icm/Profile.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "tests/support/Profiles.h"
 #include "tests/support/Studio.h"
 
@@ -191,10 +192,11 @@ TEST_F(Levels, ColoursAreConvertedOnceWhateverIsDoneToTheBytes) {
 
 TEST_F(Levels, AlphaReachesLinkedAndEmbeddedPicturesButNoBitmapThatWasHandedOut) {
     PutPhoto("a.jpg", 60, 40);
+    ASSERT_TRUE(filters.Save(MakePtr<CMonoBitmap>(Photo(60, 40).get()).get(), Name("grey.png")));
     CLtBitmap alpha(60, 40, 8, Kernel::ColourOrder::Grey), wrong(30, 20, 8, Kernel::ColourOrder::Grey);
     std::fill_n(alpha.GetBits(), alpha.GetTotalBytes(), 90);
-    for (const bool embed : {false, true}) {
-        const Resource picture = Import("a.jpg", embed);
+    for (const auto& [name, embed] : {std::pair("a.jpg", false), {"a.jpg", true}, {"grey.png", true}}) {
+        const Resource picture = Import(name, embed);
         const auto     before  = picture->GetBitmap(true);
         picture->SetAlpha(&wrong);
         EXPECT_EQ(picture->GetBitmap(true), before);
