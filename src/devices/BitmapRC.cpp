@@ -172,6 +172,9 @@ Kernel::CPtr<CBitmap> CBitmapRC::GetBitmap(const CGDIColourTransform* transform,
     if (!made->Create(size.cx, size.cy, inks ? 40 : 32, OrderOf(inks), Kernel::BitmapOrigin::Top))
         return nullptr;
     made->Convert(transform, bitmap.get(), part);
+    // Where nothing is drawn on a page without paper, a part of it covers nothing.
+    if (auto* const colours = dynamic_cast<CLtBitmap*>(made.get()); colours && bitmap->IsTransparent())
+        colours->NoteAlphaChange();
     return made;
 }
 

@@ -255,8 +255,14 @@ TEST(BitmapRC, APageClearedToNothingIsATransparentPicture) {
                         3)
                 << i % 40 << " " << i / 40;
 
+    const CRect nothing(0, 0, 2, 2), inked(13, 18, 17, 22);
     page.Clear(0xFFFFFF);
     EXPECT_FALSE(page.GetBitmap()->IsTransparent());
+    page.Clear(0);
+    EXPECT_TRUE(page.GetBitmap(nullptr, nullptr, true)->IsTransparent());
+    Paint(page, inked, red);
+    EXPECT_TRUE(page.GetBitmap(nullptr, &nothing)->IsTransparent());
+    EXPECT_FALSE(page.GetBitmap(nullptr, &inked)->IsTransparent());
 }
 
 TEST(BitmapRC, ModesSetBeforeCreateHoldAndOutliveIt) {
