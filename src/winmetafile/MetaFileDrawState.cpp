@@ -328,10 +328,12 @@ bool CMetaFileDrawState::Text(const gdi::State& state, const gdi::TextRun& run) 
     for (DWORD& advance : advances)
         advance = enlarge(int32_t(advance));
 
-    const CTransformSession place(&context, T2DLtScale(1. / double(factor)) + state.GetUpright() +
-                                                T2DLtTranslate(run.at.x, run.at.y) + state.ToDevice());
+    const T2DLtGeneral transform = T2DLtScale(1. / double(factor)) + state.GetUpright() +
+                                   T2DLtTranslate(run.at.x, run.at.y) + state.ToDevice();
+    const CFillSolid        colour(*context.MapColour(state.textColour));
+    const CTransformSession place(&context, transform);
     const CFontSession      selected(&context, &font);
-    const CBrushSession     ink(&context, context.MapColour(state.textColour).get());
+    const CBrushSession     ink(&context, &colour, GetTransparencyUnder(transform).get());
     const CPenSession       noPen(&context, *CGDIPen::GetNull());
     context.TextOutW({}, text, run.glyphs.empty() ? nullptr : &run.glyphs, advances, nullptr,
                      TextAlign::Baseline | TextAlign::Left, false);

@@ -396,6 +396,36 @@ TEST(Players, TheCallersTransparencyKeepsItsPlace) {
     EXPECT_NE(played.At(102, 10), played.At(118, 10));
 }
 
+TEST(Players, TheCallersTransparencyHoldsForTextToo) {
+    CBrush         brush(blue);
+    const auto     dc       = gdi::RecordEmf({0, 0, 2646, 2646}); // 100 pixels
+    const CPoint   square[] = {{0, 50}, {100, 50}, {100, 100}, {0, 100}};
+    const LOGFONTW face{.lfHeight = -50, .lfFaceName = u"Liberation Sans"};
+    CFont          font;
+    font.CreateFontIndirectW(&face);
+    dc->SelectObject(&font);
+    dc->SetBkMode(TRANSPARENT);
+    dc->SetTextColor(blue);
+    dc->ExtTextOut(0, 0, 0, nullptr, u"HHH");
+    dc->SelectObject(&brush);
+    dc->Polygon(square, 4);
+    const HENHMETAFILE file = gdi::FinishEmf(*dc);
+
+    for (const RC_PicMode mode : {RC_PicMode::Records, RC_PicMode::Whole}) {
+        Page page({100, 100}, mode);
+        {
+            const CBrushSession veil(&page, white, BYTE(60));
+            page.PlayMetaFile(file, {0, 0, 100, 100});
+        }
+        test::Show(*page.GetBitmap(), "veiled-text");
+        BYTE darkest = 255; // of the letters
+        for (int y = 0; y < 48; ++y)
+            for (int x = 0; x < 100; ++x)
+                darkest = std::min(darkest, BYTE(page.At(x, y)));
+        EXPECT_NEAR(darkest, BYTE(page.At(50, 75)), 2) << int(mode);
+    }
+}
+
 TEST(Players, TextStaysTextAndGoesThroughTheFontMap) {
     struct Map : TCFontMap {
         bool Substitute(LOGFONTW& font) const override {
