@@ -758,6 +758,16 @@ TEST_F(Pages, PicturesKeepTheirPixelsForThePress) {
     }
 }
 
+TEST_F(Pages, APictureOfATreeKeepsItsTransparentColourInInks) {
+    const auto keyed = Filled(MakePtr<CLtBitmap>(), 24, Kernel::ColourOrder::Bgr, 0);
+    keyed->SetTransparentColour(RGB(0, 0, 0));
+    MixedPage page;
+    page.AddPicture({0, 0, 80, 60}, keyed);
+    settings.colourSpace = ColourSpace::Cmyk;
+    PublishTree([&](IRenderTarget& target) { page.Draw(target); });
+    EXPECT_EQ(ColourAt(*Poppler(), 40, 30), 0xFFFFFFu);
+}
+
 TEST_F(Pages, PicturesAreReducedMaskedAndStripped) {
     const auto place = [&](const CBitmap& bitmap, const T2DLtGeneral& transform = {}) {
         Open();

@@ -5,6 +5,7 @@
 #include "platform/pixels/PixelServices.h"
 #include "platform/raster/Plane.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/DrawMode.h"
@@ -314,9 +315,9 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
 
 // ---- Pictures that the device takes only converted
 
-Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap* source, const CRect& rect) {
-    const pixels::View from  = source->GetSourceView();
-    const bool         keyed = from.HasTransparency() && pixels::IsPalette(from.layout) && !from.alpha;
+Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap& source, const pixels::View& from,
+                                                        const CRect& rect) {
+    const bool keyed   = from.HasTransparency() && pixels::IsPalette(from.layout) && !from.alpha;
     const bool widened = from.HasTransparency() && !keyed && (from.alpha || !Describe(from.layout).alpha);
 
     Kernel::CPtr<CBitmap> piece;
@@ -328,9 +329,9 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::CopyRect(const CBitmap* source, c
     } else {
         const auto colours = Kernel::MakePtr<CLtBitmap>();
         const auto palette = widened ? std::span<const RGBQUAD>() : from.palette;
-        made = colours->CreateNoFill(rect.Width(), rect.Height(), widened ? 32 : source->GetBitsPerPixel(),
-                                     palette.data(), int(palette.size()),
-                                     widened ? Kernel::ColourOrder::Bgr : source->GetColourOrder(),
+        const int  depth   = widened ? 32 : Describe(from.layout).bitsPerPixel;
+        made = colours->CreateNoFill(rect.Width(), rect.Height(), depth, palette.data(), int(palette.size()),
+                                     widened ? Kernel::ColourOrder::Bgr : source.GetColourOrder(),
                                      Kernel::BitmapOrigin::Top);
         colours->SetTransparent(from.HasTransparency());
         if (keyed)
@@ -346,6 +347,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const CColour*   recolour =
         action & DeviceBitmapAction::Recolour && !brush.IsNone() ? brush.GetFill()->GetLastColour() : nullptr;
 
+    const pixels::View       drawn = GetDrawnPixels(source);
     const CRect              whole = source.GetClipRect();
     const T2DLtGeneral       place(node->GetRect(), whole);
     const std::vector<CRect> tiles =
@@ -354,7 +356,7 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1) || tile.IsRectEmpty())
             return;
-        const auto piece = ConvertBitmap(CopyRect(&source, tile), recolour, false);
+        const auto piece = ConvertBitmap(CopyRect(source, drawn, tile), recolour, false);
         if (!piece)
             return;
         device->SetBrush(brush.IsNone() ? &brush : CGDIBrush::GetNull()); // for its blend mode
