@@ -132,9 +132,11 @@ void RenderTargetCommon::DrawPictureBoxAsShapes(const CRect& box, const CString&
 }
 
 void RenderTargetCommon::DrawPictureLabel(CRect box, const CString& label, bool upright) {
-    constexpr int leastPoints = 9, usualPixels = 12;
-    const int     height = std::max(int(TCUnit::GetAppUpi()) * leastPoints / 72,
-                                    std::min(GetDeviceToWorldTransform().ApplyTo(usualPixels), box.Height() / 2));
+    constexpr int    leastPoints = 9, usualPixels = 12;
+    constexpr double finestPress = 2400; // a page that seems finer has the host's own units, such as pixels
+    const double     inch = TCUnit::GetAppUpi(), pixel = GetDeviceToWorldTransform().ApplyTo(1.0);
+    const int        height = std::max(inch <= finestPress * pixel ? int(inch) * leastPoints / 72 : 0,
+                                std::min(RoundHalfUp(usualPixels * pixel), box.Height() / 2));
     box.DeflateRect(height / 2, height / 2);
     if (box.IsRectEmpty())
         return;

@@ -280,16 +280,32 @@ TEST(TargetPictures, AMissingOneIsACrossedBox) {
     Resource   resource;
     const auto box = drawn(BitmapRenderTarget(), resource, {10, 10, 110, 50});
     for (const CPoint inked :
-         {CPoint(10, 30), CPoint(60, 10), CPoint(60, 30), CPoint(35, 20), CPoint(35, 40)})
+         {CPoint(10, 30), CPoint(60, 10), CPoint(60, 30), CPoint(85, 40), CPoint(35, 40)})
         EXPECT_LT(std::min(box[inked.y * 120 + inked.x] & 255, box[(inked.y - 1) * 120 + inked.x] & 255),
                   130u)
             << inked.x << ", " << inked.y;
-    EXPECT_EQ(box[20 * 120 + 60], 0xFFFFFFu);
+    EXPECT_EQ(box[40 * 120 + 60], 0xFFFFFFu);
     EXPECT_EQ(drawn(BitmapRenderTarget(), resource, {0, 0, 500, 500}, {10, 10, 110, 50}), box);
 
     resource.picture = BitmapOf(Layout::Bgr32, {green});
     EXPECT_EQ(std::ranges::count(drawn(BitmapRenderTarget(), resource, {10, 10, 110, 50}), 0x00FF00),
               100 * 40);
+}
+
+TEST(TargetPictures, AMissingOneIsNamedWhateverTheUnitOfThePage) {
+    for (const int units : {1, 750}) {
+        const auto inked = [&](const CString& name) {
+            BitmapRenderTarget target;
+            target.Create({300, 100}, BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Opaque);
+            target.SetViewTransform(T2DLtScale(1. / units));
+            target.DrawPictureBox(CRect(10 * units, 5 * units, 290 * units, 95 * units), name, false);
+            test::Show(*target.GetBitmap(), "named-box");
+            return std::ranges::count_if(test::ColoursOf(*target.GetBitmap()),
+                                         [](auto colour) { return (colour & 255) < 128; });
+        };
+        EXPECT_GT(inked(u"missing.png"), 100) << units;
+        EXPECT_EQ(inked({}), 0);
+    }
 }
 
 // ---- In device space
