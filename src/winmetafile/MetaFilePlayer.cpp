@@ -259,11 +259,11 @@ private:
 };
 
 // The older kind of file cannot cut a picture to its shape, and holds it as strips. Where they are turned,
-// each would have soft edges of its own, and the ground would show between them: so there they are put
-// together again.
+// each would have soft edges of its own, and the ground would show between them; where they are made smaller,
+// each would be moved to whole pixels by itself. So there they are put together again.
 class StripJoiner : public gdi::BorrowedSink {
 public:
-    StripJoiner(gdi::Sink& next, bool turned) : BorrowedSink(next), joins(turned) {}
+    StripJoiner(gdi::Sink& next, const T2DLtGeneral& toDevice) : BorrowedSink(next), toDevice(toDevice) {}
 
     bool Shape(const gdi::State& state, const T2DPolyDblCurve& shape, bool fill, bool stroke) override {
         return Flush() && sink.Shape(state, shape, fill, stroke);
@@ -274,9 +274,10 @@ public:
     bool Picture(const gdi::State& state, const gdi::Image& image) override {
         const bool plain = image.rop == SRCCOPY && !image.alpha && image.opacity == 255 && image.bitmap &&
                            !image.source.IsRectEmpty() && !image.target.IsRectEmpty();
-        if (!(joins && plain && GoesOn(state, image)) && !Flush())
+        const bool joins = plain && (toDevice.IsRotateOrShear() || IsReduced(state, image));
+        if (!(joins && GoesOn(state, image)) && !Flush())
             return false;
-        if (!joins || !plain)
+        if (!joins)
             return sink.Picture(state, image);
         if (strips.empty())
             first = state;
@@ -301,6 +302,16 @@ public:
     }
 
 private:
+    bool IsReduced(const gdi::State& state, const gdi::Image& image) const {
+        constexpr double almost = 0.95; // targets are rounded to the file's units
+        const T2DLtScale scale  = (state.ToDevice() + toDevice).GetScale();
+        const auto       isLess = [](double target, int source) {
+            return std::abs(target) < almost * std::abs(source);
+        };
+        return isLess(scale.GetX() * image.target.Width(), image.source.Width()) ||
+               isLess(scale.GetY() * image.target.Height(), image.source.Height());
+    }
+
     // Beside those before, and to the same scale as far as whole units allow
     bool GoesOn(const gdi::State& state, const gdi::Image& image) const {
         const auto fits = [](int64_t source, int64_t target, int64_t ofLargest, int64_t targetOfLargest) {
@@ -346,7 +357,7 @@ private:
         return gdi::Image{joined, all, box, SRCCOPY, true};
     }
 
-    const bool              joins;
+    const T2DLtGeneral      toDevice;
     std::vector<gdi::Image> strips;
     gdi::State              first;
     CRect                   box;
@@ -436,7 +447,7 @@ bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     const bool         onPixels = leastWidth == 0 && dynamic_cast<const CBitmapRC*>(&context);
     CMetaFileDrawState sink(context, destination,
                             onPixels ? context.GetInverseTransform().ApplyTo(1.0) : leastWidth);
-    StripJoiner        strips(sink, context.GetCurrentTransform().IsRotateOrShear());
+    StripJoiner        strips(sink, context.GetCurrentTransform());
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);
     options.admit = [&](const gdi::Op& op) {

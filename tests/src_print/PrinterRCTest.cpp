@@ -732,8 +732,8 @@ TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
     EXPECT_GT(pictures, 0);
 }
 
-// The older kind holds it as strips, between which the ground showed.
-TEST(WindowsMetaFileRC, ATurnedPictureStaysWholeWhereItsFileIsTurned) {
+// The older kind holds it as strips: the ground showed between them, and made smaller they were out of line.
+TEST(WindowsMetaFileRC, ATurnedPictureStaysWholeWhereItsFileIsTurnedOrReduced) {
     Drawn        page([](CRenderContext& context) {
         const CTransformSession turn(&context, T2DLtRotate(1000) + T2DLtTranslate(40'000, 60'000));
         context.DrawBitmap(MixedPage::MakePicture(24).get(), {20'000, 20'000, 280'000, 215'000});
@@ -741,22 +741,25 @@ TEST(WindowsMetaFileRC, ATurnedPictureStaysWholeWhereItsFileIsTurned) {
     const CRect  window(0, 0, 4000, 3000);
     CMetafile    older;
     CEnhMetafile newer;
-    CBitmapRC    pages[2];
-    for (CBitmapRC& shown : pages) {
-        CGDIMetafile&      file = &shown == pages ? static_cast<CGDIMetafile&>(older) : newer;
-        auto               dc   = file.CreateDCW(window, 720, {}, {}, false);
+    for (CGDIMetafile* const file : std::initializer_list<CGDIMetafile*>{&older, &newer}) {
+        auto               dc = file->CreateDCW(window, 720, {}, {}, false);
         CWindowsMetaFileRC context(true);
         ASSERT_TRUE(context.InitOnDC(dc.get(), window, 720, 144, MixedPage::paper));
         context.Render(&page);
-        ASSERT_TRUE(file.CloseDC(std::move(dc)));
-
-        shown.Create({240, 200}, CBitmapRC::Depth32);
-        shown.Clear(0xFFFFFFFF);
-        const CTransformSession turn(&shown, T2DLtRotate(1000) + T2DLtTranslate(5, 40));
-        shown.PlayMetaFile(&file, CRect(0, 0, 200, 150));
-        Show(*shown.GetBitmap(), &file == &older ? "turned-wmf" : "turned-emf");
+        ASSERT_TRUE(file->CloseDC(std::move(dc)));
     }
-    EXPECT_LE(WrongPixels(*pages[0].GetBitmap(), *pages[1].GetBitmap()), 1);
+    for (const int angle : {1000, 0}) {
+        CBitmapRC pages[2];
+        for (CBitmapRC& shown : pages) {
+            shown.Create({240, 200}, CBitmapRC::Depth32);
+            shown.Clear(0xFFFFFFFF);
+            const CTransformSession turn(&shown, T2DLtRotate(angle) + T2DLtTranslate(5, 40));
+            const bool              old = &shown == pages;
+            shown.PlayMetaFile(old ? static_cast<CGDIMetafile*>(&older) : &newer, CRect(0, 0, 200, 150));
+            Show(*shown.GetBitmap(), (angle ? "turned-" : "reduced-") + std::string(old ? "wmf" : "emf"));
+        }
+        EXPECT_LE(WrongPixels(*pages[0].GetBitmap(), *pages[1].GetBitmap()), 1) << angle;
+    }
 }
 
 TEST(WindowsMetaFileRC, ItsRecordsDrawThePage) {
