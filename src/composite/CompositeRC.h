@@ -153,6 +153,7 @@ protected:
     void FillPolyCurve(const T2DPolyCurve&);
     void FillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, bool gradientAsBitmap);
     void StrokePolyPolyLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
+    void DrawBitmapAsFill(const CBitmap&, const CRect&);
 
     // The page so far, over the rectangle. Null as for MakeAlphaRC.
     Kernel::CPtr<CBitmap> GetWithFlattenedTransparency(const CRect&, double dpi, bool whiteBackground);
@@ -225,7 +226,6 @@ private:
     bool PlaceInBands(const CRect&, double dpi, const Making&, const Shape* inside = nullptr);
     Kernel::CPtr<CBitmap> ToBlackInk(Kernel::CPtr<CBitmap>) const;
 
-    void DrawBitmapAsFill(const CBitmap&, const CRect&);
     void DrawWithTransparency(const Picture&);
     void DrawWithAlphaTransparency(const Picture&);
     void DrawWithFlattenedTransparency(const Picture&);

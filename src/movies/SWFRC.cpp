@@ -139,6 +139,8 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
                                   const CRect& rect) {
     if (IsMeshApplied() || HasEdge() || rect.Width() == 0 || rect.Height() == 0)
         CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
+    else if (bitmap.Width() == 1 || bitmap.Height() == 1) // the device would drop it
+        DrawBitmapAsFill(bitmap, rect);
     else
         DrawWithAlphaTransparency(&resource, rect);
 }

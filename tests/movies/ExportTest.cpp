@@ -12,6 +12,7 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/movies/ShockwaveFlash.h"
+#include "tests/support/LineKinds.h"
 #include "tests/support/Metafiles.h"
 #include "tests/support/PageMeasure.h"
 #include "tests/support/Pictures.h"
@@ -358,6 +359,35 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
             << "drawing " << number;
         ++number;
     }
+}
+
+TEST(MovieExport, ThinPicturesAndStretchedBrushStrokesAreWhole) {
+    const auto drawThin = [](CRenderContext& on, CSize size, const CRect& box) {
+        CLtBitmap picture(size, 24);
+        picture.Clear(RGB(0, 160, 90));
+        const CRect first(0, 0, 1, 1);
+        picture.Clear(RGB(200, 0, 0), &first);
+        on.DrawBitmap(&picture, box);
+    };
+    const auto draw = [&](CRenderContext& on) {
+        drawThin(on, {8, 1}, InPixels(5, 5, 45, 25));
+        drawThin(on, {1, 8}, InPixels(55, 5, 75, 45));
+        drawThin(on, {1, 1}, InPixels(80, 5, 95, 45));
+        const CTransformSession stretched(&on, T2DLtScale(2, 0.5));
+        const CPenSession       pen(&on, CFillSolid::GetStockBlack(), MakeInkStroke(12. * MoviePixel).get());
+        on.Rectangle(InPixels(8, 120, 42, 180));
+    };
+    MovieExport movie;
+    movie.Object(0, {}, draw);
+    movie.Show();
+    movie.Save();
+    CBitmapRC wanted;
+    wanted.Create({100, 100}, CBitmapRC::Depth32, InPixels(0, 0, 100, 100));
+    wanted.Clear(0xFFFFFFFF);
+    draw(wanted);
+    const auto shown = Play(movie.folder.Name("movie.swf"), {100, 100});
+    Show(*shown, "movie-thin");
+    EXPECT_LT(WrongPixels(*shown, *wanted.GetBitmap(), 12), 1);
 }
 
 TEST(MovieExport, ButtonsAndClipsRunTheirScriptsInOurPlayer) {
