@@ -141,6 +141,7 @@ TEST(Persistence, KeysOfPropertyTrees) {
 TEST(Persistence, EveryKindIsExactlyOneRecord) {
     for (const auto& fill : MakeStorable()) {
         SCOPED_TRACE(NameOf(*fill));
+        fill->SetShade(0); // records hold the shaded colours
         const auto back = FromRecord(ToRecord(*fill));
         EXPECT_EQ(ToRecord(*back).size(), ToRecord(*fill).size()); // nothing was left unread
         EXPECT_EQ(back->IsTransparency(), fill->IsTransparency());

@@ -19,6 +19,8 @@ ColourIntPairs GetStopsAsSeen(const CFillGradient& fill) {
         return seen;
     const ColourIntPairs processed = fill.GetProcessedStops({});
     for (int i = 0; i < std::ssize(seen); ++i) {
+        if (!fill.GetReColour() && seen[i].GetColourOrBlack().IsSpotColour())
+            continue; // its plate matters more than its shade
         std::unique_ptr<CColour> colour;
         if (seen[i].GetColourOrBlack().IsCMYKPreferred())
             colour = std::make_unique<CCMYKColour>(processed.GetKYMC(i));
