@@ -12,7 +12,7 @@ struct Fault {
     const char* reason;
 };
 
-constexpr const char flattens[] = "pdf-(mask|strips|press|plates)|ps.*|plates|wmf|emf";
+constexpr const char flattens[] = "pdf-(mask|strips|press|plates)|ps.*|plates.*|wmf|emf";
 
 const std::vector<Fault>& GetFaults() {
     static const std::vector<Fault> faults = {
