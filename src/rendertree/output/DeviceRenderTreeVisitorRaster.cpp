@@ -269,7 +269,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ManageColours(CBitmap* bitmap) {
     const auto transform = bitmap->IsCMYK() ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
     if (!FitsColourSpace(*bitmap, space) || !NeedsProfile(*bitmap, space, transform.get()))
         return bitmap;
-    if (bitmap->IsMono()) { // a profile may tint greys
+    if (bitmap->IsMono() || bitmap->GetBitsPerPixel() == 16) { // a profile may tint greys, and 5 bits are few
         const auto copy = ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, transform.get());
         return copy ? copy : OnCreateFailed(OutputError::NoRgbCopy);
     }
