@@ -62,9 +62,10 @@ void BitmapRenderTarget::GetFillBBox(RenderTargetRasterizer& renderer, CRect& pi
 }
 
 FillSpanRequest BitmapRenderTarget::GetFillRequest(const CRect& area) const {
-    const bool inks = pixelFormat == BitmapRenderPixelFormat::Cmyka;
+    const bool inks   = pixelFormat == BitmapRenderPixelFormat::Cmyka;
+    const bool ofSpot = drawMode && drawMode->IsSpot(); // the greys of such a plate pass no profile
     return {inks ? SpanFormat::Cmyk : SpanFormat::Rgba, GetCurrentTransform(), area,
-            ForSurface(GetColourTransform(), inks), drawMode};
+            ofSpot ? nullptr : ForSurface(GetColourTransform(), inks), drawMode};
 }
 
 SpanPaint BitmapRenderTarget::MakePaint(const CGDIBrush& brush, const CRect& area) const {

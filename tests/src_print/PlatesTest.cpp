@@ -11,6 +11,7 @@
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeBitmaps.h"
+#include "src/rendertree/TreeRenderTarget.h"
 #include "tests/src_print/Plates.h"
 #include "tests/support/Pictures.h"
 
@@ -256,12 +257,17 @@ TEST(Plates, BitmapsShowWhatIsPrinted) {
     }
 }
 
-// They are drawn in light there, whatever profile leads to the inks of the page.
-TEST(Plates, ABitmapInInksShowsSpotPlatesLikeOneInRgb) {
-    const auto press = MakePtr<CGDIColourTransform>();
+Kernel::CPtr<CGDIColourTransform> MakePress() {
+    auto press = MakePtr<CGDIColourTransform>();
     press->SetLogColSpaceRgb(u"sRGB.icc");
     press->SetLogColSpaceCmyk(u"default_cmyk.icc");
     press->SetDestinationProfile(u"default_cmyk.icc", true);
+    return press;
+}
+
+// They are drawn in light there, whatever profile leads to the inks of the page.
+TEST(Plates, ABitmapInInksShowsSpotPlatesLikeOneInRgb) {
+    const auto press = MakePress();
     CRGBColour rouge(RGB(200, 40, 90), u"Rouge");
     rouge.SetIsSpotColour(true);
     CCMYKColour black(0x000000FF, u"Black");
@@ -280,6 +286,53 @@ TEST(Plates, ABitmapInInksShowsSpotPlatesLikeOneInRgb) {
         const auto             inInks = ShowPlate(page, plate, RC_ColourOrder::Cmyk);
         EXPECT_NEAR(inInks->GetView().Row(10)[40], 127, 2);
         EXPECT_NEAR(BYTE(At(*ShowPlate(page, plate, RC_ColourOrder::Bgr), 10, 10)), 128, 2);
+    }
+}
+
+TEST(Plates, ARecolouredPictureIsAsStrongOnPlatesOfRecordedPagesWithAProfile) {
+    const auto             press = MakePress();
+    const CCMYKColour      pink  = MakePink();
+    const CDrawModeSepSpot plate(pink);
+    const CRect            left(0, 0, 200'000, 300'000), right(200'000, 0, 400'000, 300'000);
+    const auto             light = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    const auto             cyan = MakePtr<CCMYKBitmap>(8, 8, 32), black = MakePtr<CCMYKBitmap>(8, 8, 32);
+    light->Clear(0x4080C0);
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 8; ++x) {
+            cyan->GetView().Row(y)[4 * x]      = 200;
+            black->GetView().Row(y)[4 * x + 3] = 128;
+        }
+    for (const Kernel::CPtr<CBitmap>& picture :
+         {Kernel::CPtr<CBitmap>(light), Kernel::CPtr<CBitmap>(cyan), Kernel::CPtr<CBitmap>(black)}) {
+        CFillBitmap fill;
+        fill.SetBitmapForFill(picture);
+        fill.SetControlsForNonTiling(right);
+        fill.SetReColour(&pink);
+
+        Drawn            page([&](CRenderContext& context) {
+            context.SetColourTransform(press.get());
+            context.PushReColour(&pink);
+            context.DrawBitmap(picture.get(), left);
+            context.PopReColour();
+            const CBrushSession brush(&context, &fill, nullptr);
+            context.Rectangle(right);
+        });
+        TreeRenderTarget recorder;
+        recorder.BeginDraw();
+        recorder.SetColourTransform(press.get());
+        recorder.SetViewTransform(T2DLtScale(0.001));
+        recorder.SetDeviceClipRect(CRect(CPoint(), MixedPage::points));
+        recorder.DrawBitmap(picture.get(), left, BrushOf(pink).get(), nullptr,
+                            RenderTargetBitmapQuality::Nearest);
+        const CGDIBrush filled(&fill, nullptr);
+        recorder.DrawRectangle(right, &filled, nullptr);
+        recorder.EndDraw();
+
+        const auto shown = ShowPlate(page, plate, RC_ColourOrder::Cmyk);
+        const auto drawn = GetRenderTreeSeparation(recorder.GetTree(), {}, {}, &plate);
+        for (const int x : {100, 300})
+            EXPECT_NEAR(255 - BYTE(At(*drawn, x, 100)), shown->GetView().Row(100)[4 * x], 2)
+                << (picture == light ? "light" : "inks") << " at " << x;
     }
 }
 
