@@ -7,6 +7,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/bitmaps/SupportedFormats.h"
+#include "src/colour/DrawMode.h"
 #include "src/devices/BitmapDevice.h"
 #include "src/devices/BitmapRC.h"
 #include "src/devices/Blend.h"
@@ -159,8 +160,12 @@ void CBitmapRC::DrawWithPictureFill(const CFillBitmap& fill, const CRect& rect, 
         const bool byLightness = brush.GetFill()->GetHSLForBitmaps(),
                    inInks      = device.IsCMYK() && !byLightness;
         const auto colours     = device.CreateFillMap(*brush.GetFill(), area, rect, inInks);
+        const auto managed     = device.GetState().colourTransform;
         device.SetDrawMode(nullptr); // which may leave nothing of a picture that no spot colour takes up
+        if (mode && mode->IsSpot())
+            device.SetColourTransform(nullptr); // the greys of its plate pass no profile
         const auto light = device.CreateFillMap(fill, area, rect);
+        device.SetColourTransform(managed.get());
         device.SetDrawMode(mode);
         if (colours && light) {
             inInks ? TintInks(*colours, *light) : Blend32Fill32Bitmap(*colours, *light, byLightness);

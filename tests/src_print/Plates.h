@@ -39,7 +39,8 @@ inline Kernel::CPtr<CLtBitmap> PrintPlate(MixedPage& page, const CDrawMode& plat
 
 inline Kernel::CPtr<CLtBitmap> PrintPlateOfTree(const MixedPage& page, const CDrawMode& plate,
                                                 RenderTreeDeviceSettings::ColourSpace  space,
-                                                RenderTreeDeviceSettings::Transparency transparency) {
+                                                RenderTreeDeviceSettings::Transparency transparency,
+                                                const IColourManager* colours = nullptr) {
     const TempFolder         folder;
     const TCPrinter          printer = SmallPrinter();
     RenderTreeDeviceSettings settings;
@@ -48,6 +49,7 @@ inline Kernel::CPtr<CLtBitmap> PrintPlateOfTree(const MixedPage& page, const CDr
     PrinterRenderTreeDevice device(&printer, &settings);
     const DOCINFOW          document{u"Plate", folder.Name("job.ps")};
     device.SetIsPostscript({});
+    device.SetColourManager(colours);
     device.SetDrawMode(&plate);
     EXPECT_TRUE(device.StartDocW(&document) && device.StartPage());
     DeviceRenderTreeVisitor(&device).Render(page.Record().get());

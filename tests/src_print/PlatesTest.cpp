@@ -14,6 +14,7 @@
 #include "src/rendertree/TreeRenderTarget.h"
 #include "tests/src_print/Plates.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/WideDocument.h"
 
 #include <gmock/gmock.h>
 
@@ -334,6 +335,26 @@ TEST(Plates, ARecolouredPictureIsAsStrongOnPlatesOfRecordedPagesWithAProfile) {
             EXPECT_NEAR(255 - BYTE(At(*drawn, x, 100)), shown->GetView().Row(100)[4 * x], 2)
                 << (picture == light ? "light" : "inks") << " at " << x;
     }
+}
+
+TEST(Plates, APictureInInksThatIsRecolouredPrintsAsStronglyWithAProfile) {
+    const auto inks = MakePtr<CCMYKBitmap>(8, 8, 32);
+    for (int y = 0; y < 8; ++y)
+        for (int x = 0; x < 8; ++x)
+            inks->GetView().Row(y)[4 * x + 3] = 128;
+    MixedPage page;
+    page.AddPicture({0, 0, 400, 300}, inks).brush = BrushOf(MakePink());
+    const WideDocument     colours;
+    const auto             transform = colours.GetWorkingTransform(true, {});
+    const CDrawModeSepSpot plate(MakePink());
+    Drawn                  managed([&](CRenderContext& context) {
+        context.SetColourTransform(transform.get());
+        page.Render(&context);
+    });
+    EXPECT_NEAR(255 - BYTE(At(*PrintPlate(managed, plate), 200, 150)), 128, 2);
+    EXPECT_NEAR(255 - BYTE(At(*PrintPlateOfTree(page, plate, ColourSpace::Rgb, Transparency::None, &colours),
+                              200, 150)),
+                128, 2);
 }
 
 TEST(Plates, APageThatIsCoveredToItsEdgesHasSpotPlates) {

@@ -224,7 +224,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertColourSpaceBGR(CBitmap* bi
     if (!bitmap || (bitmap->IsBGR() && bitmap->GetBitsPerPixel() >= 24))
         return bitmap;
     const auto copy =
-        ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, device->GetDocRgbTransform().get());
+        ConvertInto<CLtBitmap>(*bitmap, 24, Kernel::ColourOrder::Bgr, GetDocTransform(false).get());
     return copy ? copy : OnCreateFailed(OutputError::NoRgbCopy);
 }
 
@@ -266,7 +266,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ManageColours(CBitmap* bitmap) {
                                                         device->GetDocRgbTransform().get());
         return copy ? copy : OnCreateFailed(spot ? OutputError::NoCmykCopy : OutputError::NoRgbCopy);
     }
-    const auto transform = bitmap->IsCMYK() ? device->GetDocCmykTransform() : device->GetDocRgbTransform();
+    const auto transform = GetDocTransform(bitmap->IsCMYK());
     if (!FitsColourSpace(*bitmap, space) || !NeedsProfile(*bitmap, space, transform.get()))
         return bitmap;
     if (bitmap->IsMono() || bitmap->GetBitsPerPixel() == 16) { // a profile may tint greys, and 5 bits are few
