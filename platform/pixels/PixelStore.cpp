@@ -1,26 +1,14 @@
 #include "platform/pixels/PixelStore.h"
 
-#include "platform/base/LargePages.h"
 #include "platform/base/Numbers.h"
-#include "platform/common/Memory.h"
 #include "platform/pixels/BaseBitmap.h"
+#include "platform/pixels/PixelMemory.h"
 
 #include <climits>
-#include <cstdlib>
 
 namespace pixels {
 
 namespace {
-
-// From calloc, whose large blocks take no memory until they are written
-std::shared_ptr<void> AllocateZeroed(size_t bytes) {
-    void* block = std::calloc(bytes, 1);
-    if (!block && MemoryManager::GetInstance().EmergencyManageMemory(bytes))
-        block = std::calloc(bytes, 1);
-    if (block)
-        AskForLargePages(block, bytes);
-    return {block, std::free};
-}
 
 CSize Scaled(CSize resolution, double factor) {
     const auto scaled = [factor](int dots) { return RoundHalfUp(std::max(dots, 0) * factor); };
@@ -57,7 +45,7 @@ std::shared_ptr<PixelStore> PixelStore::Make(int width, int height, Layout layou
     const size_t planeBytes = layout == Layout::Cmyk32A8 ? size_t(width) * height : 0;
 
     auto store   = std::make_shared<PixelStore>();
-    store->owner = AllocateZeroed(bytes + planeBytes);
+    store->owner = AllocatePixels(bytes + planeBytes);
     if (!store->owner)
         return nullptr;
     store->layout   = layout;

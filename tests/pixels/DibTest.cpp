@@ -133,3 +133,13 @@ TEST(Dib, HostileBytesGiveAReadablePictureOrNone) {
             }
         });
 }
+
+// Memory that a picture gives back serves the next.
+TEST(Dib, NewOnesAreEmpty) {
+    for (const int rows : {300, 299, 200, 300}) {
+        const HBITMAP made = PixelStore::Make(300, rows, Layout::Rgb32);
+        const View    view = *made;
+        EXPECT_EQ(std::count(view.bits, view.bits + 1200 * rows, 0), 1200 * rows) << rows;
+        std::memset(view.bits, 0xFF, 1200 * rows);
+    }
+}
