@@ -2,7 +2,9 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/ColourAttributes.h"
+#include "src/colour/DrawModes.h"
 #include "src/devices/BitmapRC.h"
+#include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/Sessions.h"
 #include "src/text/Font.h"
@@ -573,6 +575,33 @@ TEST(BothRoads, APictureThatIsNotThereLeavesAWarningAndTheRestOfThePage) {
             EXPECT_EQ(isMarked(onContext, box.CenterPoint()), !framed) << "contexts have no box for frames";
             EXPECT_TRUE(isMarked(onTarget, box.CenterPoint()));
             EXPECT_TRUE(isMarked(onContext, after.CenterPoint()) && isMarked(onTarget, after.CenterPoint()));
+        }
+}
+
+TEST(BothRoads, PicturesPassTheDrawMode) {
+    CRGBColour orange(RGB(230, 60, 20), u"Orange");
+    orange.SetIsSpotColour(true);
+    const CDrawModeSepCMYK magenta(CDrawModeSepCMYK::SepMagenta);
+    const CDrawModeSepSpot spot(orange);
+    const CDrawModeMono    greys;
+    const CDrawModeInvert  negative;
+    const auto             photo = MakePhoto(20, 20, 24);
+    for (const auto format : bothFormats)
+        for (const CDrawMode* mode :
+             std::initializer_list<const CDrawMode*>{&magenta, &spot, &greys, &negative}) {
+            CBitmapRC context(format == Cmyka ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
+            context.Create(CSize(20, 20), CBitmapRC::Depth32);
+            context.PushDrawMode(mode);
+            context.DrawBitmap(photo.get(), CRect(0, 0, 20, 20));
+            Target target({20, 20}, format, BitmapRenderBlendFormat::Opaque);
+            target.SetDrawMode(mode);
+            target.DrawBitmap(photo.get(), CRect(0, 0, 20, 20), nullptr, nullptr, {});
+            const auto shown = MakePtr<CLtBitmap>(CSize(20, 20), 32),
+                       drawn = MakePtr<CLtBitmap>(CSize(20, 20), 32);
+            Kernel::CopyPixels(*shown, *context.GetBitmap());
+            Kernel::CopyPixels(*drawn, *target.GetBitmap());
+            EXPECT_LE(Distance(shown->GetView(), drawn->GetView()), 2)
+                << mode->GetRuntimeClassName() << " in format " << format;
         }
 }
 

@@ -21,6 +21,8 @@
 #include "src/strokes/BrushEdge.h"
 #include "src/text/PictureName.h"
 
+#include <cstring>
+
 namespace TovixGDI {
 
 namespace {
@@ -57,16 +59,41 @@ void AddRectangle(RenderTargetRasterizer& renderer, int width, int height, const
     renderer.GetRasterizer().Add(corners, std::size(corners), toDevice);
 }
 
-// What the draw mode leaves of a picture. The plate of a spot colour takes nothing, but one of black takes
-// all.
-std::unique_ptr<SpanSource> OnPlate(std::unique_ptr<SpanSource> picture, const FillSpanRequest& request) {
-    if (!picture || !request.drawMode || !request.drawMode->IsSpot())
+// A picture as the draw mode leaves it
+class SpansThroughDrawMode : public SpanSource {
+public:
+    SpansThroughDrawMode(std::unique_ptr<SpanSource> picture, const FillSpanRequest& request)
+        : picture(std::move(picture)), mode(*request.drawMode), transform(request.colourTransform),
+          inks(request.format == SpanFormat::Cmyk) {}
+
+    void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
+        picture->Generate(colours, alpha, x, y, count);
+        Kernel::CPtr<CBitmap> row = Kernel::MakePtr<CLtBitmap>(count, 1, 32, Kernel::ColourOrder::Rgb);
+        if (inks)
+            row = Kernel::MakePtr<CCMYKBitmap>(count, 1, 32);
+        BYTE* const pixels = row->GetView().Row(0);
+        std::memcpy(pixels, colours, 4 * size_t(count));
+        mode.Process(row.get(), transform, nullptr);
+        const DWORD kept = inks ? 0 : 0xFF000000; // the alpha
+        for (int i = 0; i < count; ++i) {
+            DWORD left;
+            std::memcpy(&left, pixels + 4 * ptrdiff_t(i), 4);
+            colours[i] = (colours[i] & kept) | (left & ~kept);
+        }
+    }
+
+private:
+    const std::unique_ptr<SpanSource> picture;
+    const CDrawMode&                  mode;
+    const CGDIColourTransform* const  transform;
+    const bool                        inks;
+};
+
+std::unique_ptr<SpanSource> ThroughDrawMode(std::unique_ptr<SpanSource> picture,
+                                            const FillSpanRequest&      request) {
+    if (!picture || !request.drawMode)
         return picture;
-    CLtBitmap black(CSize(1, 1), 24);
-    request.drawMode->Process(&black, nullptr, nullptr);
-    return std::make_unique<BitmapFillSpanGenerator>(
-        std::move(picture), CreateSolidSpanSource({*black.GetView().Row(0) * 0x010101u}, request.format),
-        request.format);
+    return std::make_unique<SpansThroughDrawMode>(std::move(picture), request);
 }
 
 T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
@@ -242,7 +269,7 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
             tinted->SetPictureInLight();
         colours = std::move(tinted);
     } else {
-        colours = OnPlate(std::move(colours), request);
+        colours = ThroughDrawMode(std::move(colours), request);
     }
 
     SpanPaint paint(std::move(colours));
@@ -367,10 +394,10 @@ void BitmapRenderTarget::PlaceBitmap(const CBitmap* source, const CRect& rect, c
     SpanPaint  paint =
         isMask && brush
              ? MakePaint(*brush, area)
-             : SpanPaint(OnPlate(CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::NoClip,
-                                                               RenderTargetBitmapQuality::Nearest,
-                                                               MoveTo(at).GetInverse(), request),
-                                 request));
+             : SpanPaint(ThroughDrawMode(CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::NoClip,
+                                                                       RenderTargetBitmapQuality::Nearest,
+                                                                       MoveTo(at).GetInverse(), request),
+                                         request));
     if (!isMask && brush) {
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
