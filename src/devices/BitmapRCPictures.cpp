@@ -29,10 +29,13 @@ constexpr int largestFastPicture = 8192; // pixels a side
 
 bool HasPixels(const CBitmap* bitmap) { return bitmap && bitmap->GetView().bits; }
 
-// The rectangle with its edges on whole pixels, as far as scale and translation go
+// The rectangle with its edges on whole pixels. Under a free turn, which leaves none upright, as far as scale
+// and translation go
 CRect SnapToPixels(const CRect& rect, const T2DLtGeneral& toDevice) {
-    const T2DLtGeneral unturned = toDevice.GetScale() + toDevice.GetTranslation();
-    return unturned.HasInverse() ? unturned.GetInverse().ApplyTo(unturned.ApplyTo(rect, false), false) : rect;
+    const T2DLtGeneral quarterTurn(0, 1, 0, -1, 0, 0);
+    const bool turnedFreely = toDevice.IsRotateOrShear() && (toDevice + quarterTurn).IsRotateOrShear();
+    const T2DLtGeneral grid = turnedFreely ? toDevice.GetScale() + toDevice.GetTranslation() : toDevice;
+    return grid.HasInverse() ? grid.GetInverse().ApplyTo(grid.ApplyTo(rect, false), false) : rect;
 }
 
 // Such a brush gives a picture nothing but an even opacity.

@@ -272,6 +272,23 @@ TEST(BitmapRC, PicturesAreNotSmoothedPixelForPixel) {
             }
 }
 
+// Between pixels it would have a pale rim.
+TEST(BitmapRC, APictureHasItsEdgesOnWholePixelsMirroredAndTurnedToo) {
+    constexpr DWORD grey = 0x404040;
+    for (int turn = 0; turn < 8; ++turn) {
+        Canvas canvas;
+        canvas.SetViewTransform(T2DLtTranslate(-2000, -2000) + T2DLtScale(turn < 4 ? 0.01 : -0.01, 0.01) +
+                                T2DLtRotate(9000 * (turn % 4)) + T2DLtTranslate(20.3, 20.2));
+        canvas.SetAllowFastBitmapBlend(false);
+        canvas.DrawBitmap(MakePlain(grey).get(), CRect(1030, 1060, 2980, 3010));
+        EXPECT_EQ(canvas.At(20, 20), grey);
+        for (int i = 0; i < 1600; ++i)
+            if (canvas.At(i % 40, i / 40) != white) {
+                ASSERT_EQ(canvas.At(i % 40, i / 40), grey) << turn << ": " << i % 40 << ", " << i / 40;
+            }
+    }
+}
+
 // ---- Warps
 
 TEST(BitmapRC, AWarpTakesFillsAndLineWidthsAlongIfItIsToldTo) {
