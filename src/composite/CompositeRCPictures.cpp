@@ -8,6 +8,7 @@
 #include "src/bitmaps/Copies.h"
 #include "src/colour/DrawModes.h"
 #include "src/composite/CompositeShape.h"
+#include "src/devices/RasterMemory.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/lines/OutlineGenerator.h"
@@ -243,18 +244,29 @@ void CCompositeRC::DrawWithAlphaTransparency(const IPictureResource* resource, c
 }
 
 void CCompositeRC::DrawWithAlphaTransparency(const Picture& picture) {
-    if (HasConversions(picture.bitmap) || HasConversionToTransparency()) {
-        double dpi = GetBitmapDpi(picture.bitmap, picture.rect);
-        if (GetCurrentTransform().IsRotateOrShear()) // its edges would be ragged at its own resolution
-            dpi = std::max<double>(dpi, GetSettingsInForce().GetRasterDpi());
-        // Cut between the picture's pixels, which keep their places
-        const CRect        pixels = picture.bitmap->GetClipRect();
-        const T2DLtGeneral onPage(picture.rect, pixels);
-        const CRect        shown = onPage.GetInverse().ApplyToMaxRect(CutToShown(picture.rect));
-        const CRect        rect  = onPage.ApplyToDRect(Intersection(shown, pixels)).Round();
-        PlaceMade(rect, dpi, [&] { return RenderToAlpha(rect, dpi, picture); });
-    } else
-        DrawDirectly(picture.bitmap, picture.rect, CurrentReColour(), picture.resource);
+    if (!HasConversions(picture.bitmap) && !HasConversionToTransparency())
+        return DrawDirectly(picture.bitmap, picture.rect, CurrentReColour(), picture.resource);
+
+    // Cut between the picture's pixels, which keep their places
+    const CRect        pixels = picture.bitmap->GetClipRect();
+    const T2DLtGeneral onPage(picture.rect, pixels);
+    const CRect shown = Intersection(onPage.GetInverse().ApplyToMaxRect(CutToShown(picture.rect)), pixels);
+    const CRect rect  = onPage.ApplyToDRect(shown).Round();
+    double      dpi   = GetBitmapDpi(picture.bitmap, picture.rect);
+    const auto  make  = [&] { return RenderToAlpha(rect, dpi, picture); };
+
+    // What is laid over a coarse picture, and its edges where it is turned, are finer than its pixels.
+    const CFill& fading = *CurrentBrush()->GetTransparency();
+    const bool   finer  = HasPaperTexture() || HasFeatheredClip() || !(fading.IsNone() || fading.IsSolid()) ||
+                       GetCurrentTransform().IsRotateOrShear();
+    if (finer)
+        dpi = std::max<double>(dpi, GetSettingsInForce().GetRasterDpi());
+    if (finer || int64_t(shown.Width()) * shown.Height() > GetMostRasterPixels())
+        return PlaceMade(rect, dpi, make);
+
+    const AtScopeEnd whole([&] { band = std::nullopt; });
+    band = {shown.Size(), {CPoint(), shown.Size()}}; // pixel for pixel, also where these are not square
+    PlaceOnDevice(MakeOnPlates(PlanPasses(), make), GetCurrentTransform().ApplyToMaxRect(rect));
 }
 
 void CCompositeRC::DrawWithFlattenedTransparency(const Picture& picture) {

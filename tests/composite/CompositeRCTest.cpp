@@ -361,15 +361,17 @@ TEST(CompositeRC, PicturesGoUnchangedWhereTheyCan) {
     }
 }
 
-TEST(CompositeRC, APictureKeepsItsPixelsUnderAScaledView) {
-    CairoSheet   sheet(true);
-    CairoContext context(sheet);
-    context.SetViewTransform(T2DLtScale(1000));
-    const CBrushSession faint(&context, CFill::GetNull(), Kernel::MakePtr<CTransparencyFlat>(100).get());
-    context.DrawBitmap(MixedPage::MakePicture(24).get(), {0, 0, 40, 30});
-    ASSERT_EQ(sheet.bitmaps.size(), 1u);
-    EXPECT_EQ(sheet.bitmaps[0].bitmap->Size(), CSize(160, 120));
-    EXPECT_EQ(CCompositeDevice::GetFlatOpacity(sheet.bitmaps[0].bitmap.get()), 100);
+TEST(CompositeRC, APictureKeepsItsPixelsWhereverItLies) {
+    for (const CRect& box : {CRect(0, 0, 40, 30), CRect(3, 7, 56, 11)}) {
+        CairoSheet   sheet(true);
+        CairoContext context(sheet);
+        context.SetViewTransform(T2DLtScale(1000));
+        const CBrushSession faint(&context, CFill::GetNull(), Kernel::MakePtr<CTransparencyFlat>(100).get());
+        context.DrawBitmap(MixedPage::MakePicture(24).get(), box);
+        ASSERT_EQ(sheet.bitmaps.size(), 1u);
+        EXPECT_EQ(sheet.bitmaps[0].bitmap->Size(), CSize(160, 120));
+        EXPECT_EQ(CCompositeDevice::GetFlatOpacity(sheet.bitmaps[0].bitmap.get()), 100);
+    }
 }
 
 TEST(CompositeRC, BandsFollowTheDiagonalAndFillsTheRaster) {

@@ -337,6 +337,16 @@ void DrawPicturesInTheColoursOfBrushes(CRenderContext& page) {
     page.SetRCFlag(RC_Flags::RecolourBitmaps, false);
 }
 
+// Its pixels are coarser than the texture.
+void DrawCoarsePictureOnTexturedPaper(CRenderContext& page) {
+    const auto paper = MakePtr<CFillBitmap>();
+    paper->SetBitmapForFill(MakePicture(""));
+    paper->SetControlsForNonTiling({20'000, 180'000, 20'000, 180'000});
+    page.PushPaperTexture(paper.get(), 255);
+    page.DrawBitmap(MakePicture("").get(), CRect(-900'000, 30'000, 1'100'000, 8'000'000));
+    page.PopPaperTexture();
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -388,7 +398,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawErased},
                          {"tree-ps", DrawErased},
                          {"pdf", DrawPicturesInTheColoursOfBrushes},
-                         {"pdf-press", DrawPicturesInTheColoursOfBrushes}};
+                         {"pdf-press", DrawPicturesInTheColoursOfBrushes},
+                         {"pdf", DrawCoarsePictureOnTexturedPaper}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
