@@ -8,7 +8,6 @@
 #include "src/fills/gradients/FillGradient.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
-#include "src/render/FillInSteps.h"
 #include "src/render/StateCopy.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
@@ -274,17 +273,26 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
     if (!PrepareForBands(area, GetPolyFillMode()))
         return;
 
-    const FillInSteps steps(*this, &fill); // the context changes the colours of the bands
-
+    // As on bitmaps, the colours of the stops are changed, and not those between them: under a brightness or
+    // a recolouring that makes a difference.
+    const bool         inks = PaintsInInks();
     T2DOutline         bands;
     BandColours        colours;
     const T2DLtGeneral toPlace = MakeBands(
-        *steps.GetFirst(), &bands, colours,
-        {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), PaintsInInks()},
-        {.colourTransform = ForSurface(GetColourTransform(), PaintsInInks())}, GetCurrentTransform());
+        fill, &bands, colours, {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), inks},
+        {.colourTransform  = ForSurface(GetColourTransform(), inks),
+         .recolour         = GetDevice()->GetReColour(),
+         .colourAttributes = CurrentColourAttributes()},
+        GetCurrentTransform());
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
-        BitmapFill({area.points, area.counts});
+        return BitmapFill({area.points, area.counts});
+    PushReColour(nullptr);
+    PushColourAttributes(nullptr);
+    const AtScopeEnd        changeAgain([&] {
+        PopColourAttributes();
+        PopReColour();
+    });
     const CTransformSession units(this, toPlace);
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         SolidFillPolyPolygon(band.points, band.counts, &brush);

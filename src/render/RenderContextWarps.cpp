@@ -13,7 +13,7 @@
 #include "src/fills/pictures/PictureInks.h"
 #include "src/pixelops/Lanes.h"
 #include "src/pixelops/TransparencyAttributes.h"
-#include "src/render/FillInSteps.h"
+#include "src/render/BorrowingSessions.h"
 #include "src/render/RenderContext.h"
 #include "src/strokes/BrushEdge.h"
 
@@ -154,6 +154,34 @@ void SpreadBorder(const pixels::View& picture, const pixels::View& reached) {
                 take(x, y, x, y - step);
             }
 }
+
+// For a fill whose colours are made first, and then changed by the context. What the context changes replaces
+// the fill's own changes, and brightness comes before recolouring: under a brightness, a fill's own
+// recolouring is the context's while this lives.
+class FillInSteps : Session {
+public:
+    FillInSteps(CRenderContextStack& context, const CFill* fill)
+        : recolour(&context, fill && context.CurrentColourAttributes() && !context.CurrentReColour()
+                                 ? fill->GetReColour()
+                                 : nullptr),
+          first(fill) {
+        if (!fill || (!context.CurrentReColour() && !context.CurrentColourAttributes()))
+            return;
+        plain = fill->CloneWithAdjustments();
+        if (context.CurrentReColour())
+            plain->SetReColour(nullptr);
+        if (context.CurrentColourAttributes())
+            plain->SetColourAttributes(nullptr);
+        first = plain.get();
+    }
+
+    const CFill* GetFirst() const { return first; }
+
+private:
+    BorrowingSession<CColour, &CRenderContextStack::PushReColour, &CRenderContextStack::PopReColour> recolour;
+    Kernel::CPtr<CFill>                                                                              plain;
+    const CFill*                                                                                     first;
+};
 
 // For a picture that has its shade and adjustments in it
 class UnadjustedSession : Session {

@@ -347,6 +347,20 @@ void DrawCoarsePictureOnTexturedPaper(CRenderContext& page) {
     page.PopPaperTexture();
 }
 
+// Its colours reach full light between two stops.
+void DrawBrightGradient(CRenderContext& page) {
+    const CColourAttributes brighter(90, 0);
+    page.PushColourAttributes(&brighter);
+    CFillConical fill;
+    fill.Clear();
+    fill.Add(CRGBColour(RGB(20, 190, 90)), 0);
+    fill.Add(CRGBColour(RGB(240, 20, 200)), GradientEnd);
+    fill.SetDefaultControls(middle);
+    const CBrushSession brush(&page, &fill, nullptr);
+    page.Rectangle(middle);
+    page.PopColourAttributes();
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -399,7 +413,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-ps", DrawErased},
                          {"pdf", DrawPicturesInTheColoursOfBrushes},
                          {"pdf-press", DrawPicturesInTheColoursOfBrushes},
-                         {"pdf", DrawCoarsePictureOnTexturedPaper}};
+                         {"pdf", DrawCoarsePictureOnTexturedPaper},
+                         {"pdf-mask", DrawBrightGradient}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
