@@ -361,6 +361,33 @@ void DrawBrightGradient(CRenderContext& page) {
     page.PopColourAttributes();
 }
 
+// Neither of the two ends with it.
+void DrawBlendWithASpotColour(CRenderContext& page) {
+    CFillSquare first;
+    first.SetDefaultControls(middle);
+    CFillRadial second;
+    second.Clear();
+    second.Add(MakeSpotColour(), 0);
+    second.Add(CRGBColour(gold), GradientEnd);
+    second.SetDefaultControls(middle);
+    const auto          halfWay = MakePtr<TCInterpolater>(0, 0.5, 1);
+    const auto          blend   = MakePtr<CFillTween>(halfWay.get(), &first, &second);
+    const CBrushSession brush(&page, blend.get(), nullptr);
+    page.Rectangle(middle);
+}
+
+void DrawMeshWithASpotColour(CRenderContext& page) {
+    CFillBitmapMesh net;
+    net.Create(2, 2);
+    net.SetRect(middle);
+    for (T2DMesh_Node* const junction : net.GetJunctions())
+        net.SetNodeColour(junction, MakeSpotColour());
+    const auto fill = MakePtr<CFillDiscreteMesh>();
+    fill->SetMesh(&net);
+    const CBrushSession brush(&page, fill.get(), nullptr);
+    page.Rectangle(middle);
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -414,7 +441,10 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawPicturesInTheColoursOfBrushes},
                          {"pdf-press", DrawPicturesInTheColoursOfBrushes},
                          {"pdf", DrawCoarsePictureOnTexturedPaper},
-                         {"pdf-mask", DrawBrightGradient}};
+                         {"pdf-mask", DrawBrightGradient},
+                         {"pdf-inks", DrawBlendWithASpotColour},
+                         {"tree-pdf-plates", DrawBlendWithASpotColour},
+                         {"pdf-inks", DrawMeshWithASpotColour}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;

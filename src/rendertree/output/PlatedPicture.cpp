@@ -3,7 +3,8 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/attributes/AttributeBundle.h"
 #include "src/bitmaps/MonoBitmap.h"
-#include "src/fills/gradients/FillGradient.h"
+#include "src/colour/ColourVisitor.h"
+#include "src/fills/FillTween.h"
 #include "src/lines/LineStyleChain.h"
 
 #include <algorithm>
@@ -90,6 +91,22 @@ private:
     mutable std::atomic<bool> hasRegistered = false;
 };
 
+class SpotSearch : public CColourVisitor {
+public:
+    bool IsConst() const override { return true; }
+    void VisitColour(CColour* colour) override { found = found || TovixGDI::HoldsSpot(colour); }
+
+    bool found = false;
+};
+
+bool HoldsSpot(const CFill& fill) {
+    if (const auto* const between = dynamic_cast<const CFillTween*>(&fill)) // each has its own recolouring
+        return between->IsComplete() && (HoldsSpot(*between->GetFirst()) || HoldsSpot(*between->GetSecond()));
+    SpotSearch search;
+    const_cast<CFill&>(fill).Accept(&search); // which changes nothing
+    return search.found || HoldsSpot(fill.GetReColour());
+}
+
 } // namespace
 
 // Its ink is on all four channels of a picture in inks, and else a grey.
@@ -157,14 +174,8 @@ bool ShareAPlate(const CColour& spot, const CColour& other) {
 }
 
 bool HoldsSpot(const CAttributeBundle& paint) {
-    const CFill& fill = *paint.GetFill();
-    if (HoldsSpot(fill.GetReColour()) || HoldsSpot(fill.GetLastColour()) ||
-        dynamic_cast<const CLineStyleChain*>(paint.GetLineStyle())) // whose parts have their own
-        return true;
-    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
-    return gradient && std::ranges::any_of(gradient->GetColourIntPairs(), [](const CColourIntPair& stop) {
-               return HoldsSpot(&stop.GetColourOrBlack());
-           });
+    return HoldsSpot(*paint.GetFill()) ||
+           dynamic_cast<const CLineStyleChain*>(paint.GetLineStyle()); // whose parts have their own
 }
 
 } // namespace TovixGDI
