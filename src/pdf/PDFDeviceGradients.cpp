@@ -4,6 +4,7 @@
 #include "platform/raster/Plane.h"
 #include "src/attributes/Brush.h"
 #include "src/bitmaps/CMYKBitmap.h"
+#include "src/bitmaps/LtBitmap.h"
 #include "src/colour/CMYKColour.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
@@ -215,12 +216,18 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
     if (across < 1 || down < 1)
         return;
     const double        pixels  = std::min(finest, std::sqrt(mostPixels / across / down)); // to a unit
+    const CSize         size(std::max(int(across * pixels), 1), std::max(int(down * pixels), 1));
     const PlatedPicture picture = PlatePasses(this, true, GetDrawMode()).Make([&](const CDrawMode* mode) {
-        Kernel::CPtr<CBitmap> drawn = Kernel::MakePtr<CCMYKBitmap>(std::max(int(across * pixels), 1),
-                                                                   std::max(int(down * pixels), 1), 32);
+        const bool inInks = !mode || !mode->IsSpot(); // a spot colour's plate takes the light of pictures
+
+        Kernel::CPtr<CBitmap> drawn;
+        if (inInks)
+            drawn = Kernel::MakePtr<CCMYKBitmap>(size.cx, size.cy, 32);
+        else
+            drawn = Kernel::MakePtr<CLtBitmap>(size, 24);
         if (!fill.Draw_LPF(drawn.get(),
                            {.transform        = T2DLtGeneral(drawn->GetClipRect(), box),
-                            .colourTransform  = GetColourTransform(true),
+                            .colourTransform  = inInks ? GetColourTransform(true) : nullptr,
                             .recolour         = GetReColour(),
                             .drawMode         = mode,
                             .colourAttributes = GetColourAttributes(),

@@ -25,54 +25,12 @@ using Transparency = CompositeSettings::Transparency;
 constexpr double   unitsPerInch = 72000;
 constexpr unsigned coarseText = 457, failureText = 458;
 
-// The plate of a spot colour, which takes nothing else but what is registered
+// Pictures have the process inks, also where a spot colour is black.
 class PlateMode : public CDrawModeSepSpot {
 public:
     using CDrawModeSepSpot::CDrawModeSepSpot;
 
-    bool IsBlackSpot() const override { return false; } // pictures have the process inks
-
-    using CDrawModeSepSpot::Process;
-    void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform,
-                 const CColour* recolour, const CColour* colour, int shade) const override {
-        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour, shade))
-            *red = *green = *blue = 255 - *ink;
-        else
-            CDrawModeSepSpot::Process(red, green, blue, transform, ToOwn(recolour), colour, shade);
-    }
-    void Process(BYTE* cyan, BYTE* magenta, BYTE* yellow, BYTE* black, const CGDIColourTransform* transform,
-                 const CColour* recolour, const CColour* colour, int shade) const override {
-        if (const std::optional<BYTE> ink = GetEvenInk(recolour, colour, shade))
-            *cyan = *magenta = *yellow = *black = *ink;
-        else
-            CDrawModeSepSpot::Process(cyan, magenta, yellow, black, transform, ToOwn(recolour), colour,
-                                      shade);
-    }
-    void Process(CBitmap* bitmap, const CGDIColourTransform* transform,
-                 const CColour* recolour) const override {
-        CDrawModeSepSpot::Process(bitmap, transform, ToOwn(recolour));
-    }
-
-private:
-    // Nothing: that depends on what is recoloured, or registered.
-    std::optional<BYTE> GetEvenInk(const CColour* recolour, const CColour* colour, int shade) const {
-        const CColour* const given = recolour ? ToOwn(recolour) : colour;
-        if (!given || !given->IsSpotColour() ||
-            (!recolour && HoldsSpot(colour) && !ShareAPlate(*colour, *GetColour())))
-            return BYTE(0);
-        if (recolour || !HoldsSpot(colour))
-            return std::nullopt;
-        const int kept =
-            (100 - std::clamp<int>(colour->GetTint(), 0, 100)) * (100 - std::clamp(shade, 0, 100));
-        return BYTE(MulDiv(255, kept, 10'000));
-    }
-
-    // Null for the colour of another plate
-    const CColour* ToOwn(const CColour* recolour) const {
-        return recolour == GetColour() || !HoldsSpot(recolour) ? recolour
-               : ShareAPlate(*recolour, *GetColour())          ? GetColour()
-                                                               : nullptr;
-    }
+    bool IsBlackSpot() const override { return false; }
 };
 
 // A part of its pixels

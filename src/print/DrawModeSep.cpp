@@ -50,10 +50,11 @@ bool IsRegistration(const CColour* colour) { return colour && colour->IsRegistra
 bool PrintsAs(const CColour& drawn, const CColour& ofPlate) {
     const std::unique_ptr<CColour> linked = drawn.GetLinkedSpot();
     const CColour&                 colour = linked ? *linked : drawn;
-    const bool                     named  = !colour.GetRealName().empty() && !ofPlate.GetRealName().empty();
-    if (named && (colour.IsSpotColour() || ofPlate.IsSpotColour()))
-        return colour.GetRealName() == ofPlate.GetRealName();
-    return (colour.IsSpotColour() || !ofPlate.IsSpotColour()) && ofPlate.EqualColour(&colour);
+    if (ofPlate.IsSpotColour() && !colour.IsSpotColour())
+        return false;
+    const bool named = !colour.GetRealName().empty() && !ofPlate.GetRealName().empty();
+    return named && colour.IsSpotColour() ? colour.GetRealName() == ofPlate.GetRealName()
+                                          : ofPlate.EqualColour(&colour);
 }
 
 bool IsGivenInInks(const CColour* recolour) {

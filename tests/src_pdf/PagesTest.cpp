@@ -49,16 +49,6 @@ struct Pages : Publication {
             EXPECT_LE(WrongPixels(*seen, *direct, levels), 0.05) << road << name;
         }
     }
-
-    // The plates of the last page, a pixel to the point. Question marks stand for what file names cannot
-    // hold.
-    void Separate() { Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s"); }
-    Kernel::CPtr<CLtBitmap> GetPlate(const std::string& name) const {
-        test::Run(
-            FormatA("convert %s?%s?.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
-        return LoadPng(folder.Path("plate.png"));
-    }
-    static int InkAt(const CBitmap& plate, int x, int y) { return 255 - BYTE(ColourAt(plate, x, y)); }
 };
 
 TEST_F(Pages, LookAsInABitmapUnderEverySetting) {

@@ -86,6 +86,16 @@ struct Publication : testing::Test, PdfOnDisk {
         Ask(FormatA("pdftoppm -r 288 %%s | convert - -scale 25%%%% png24:%s", folder.Path("small.png")));
         return LoadPng(folder.Path("small.png"));
     }
+
+    // The plates of the last page, a pixel to the point. Question marks stand for what file names cannot
+    // hold.
+    void Separate() { Ask("gs -q -dSAFER -sDEVICE=tiffsep -r72 -o " + folder.Path("plate.tif") + " %s"); }
+    Kernel::CPtr<CLtBitmap> GetPlate(const std::string& name) const {
+        test::Run(
+            FormatA("convert %s?%s?.tif png24:%s", folder.Path("plate"), name, folder.Path("plate.png")));
+        return LoadPng(folder.Path("plate.png"));
+    }
+    static int InkAt(const CBitmap& plate, int x, int y) { return 255 - BYTE(ColourAt(plate, x, y)); }
 };
 
 inline CRect Points(int left, int top, int right, int bottom) {

@@ -382,6 +382,29 @@ TEST(Plates, WhatIsRecolouredPrintsAsThatColourAlone) {
     EXPECT_EQ(At(*PrintPlate(page, CDrawModeSepSpot(dark)), 60, 40), 0xFFFFFFu);
 }
 
+// Its value may be off by rounding. Process colours print on process plates, whatever they are named.
+TEST(Plates, ASpotColourFindsItsPlateByName) {
+    CCMYKColour rounded(0x01C96400, MakePink().GetName()), other(0x00C86400, u"Other"),
+        process(MakePink().GetUntintedKYMC(), MakePink().GetName());
+    rounded.SetIsSpotColour(true);
+    other.SetIsSpotColour(true);
+    const CColour* const colours[] = {&rounded, &other, &process};
+    Drawn                page([&](CRenderContext& context) {
+        for (int i = 0; i < 3; ++i) {
+            const CBrushSession brush(&context, colours[i]);
+            context.Rectangle({i * 100'000, 0, i * 100'000 + 100'000, 100'000});
+        }
+    });
+    CDrawModeSepCMYK     magenta(CDrawModeSepCMYK::SepMagenta);
+    const CCMYKColour    pink = MakePink();
+    magenta.AddExcludedColour(&pink);
+    const auto own = PrintPlate(page, CDrawModeSepSpot(pink)), inks = PrintPlate(page, magenta);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(BYTE(At(*own, i * 100 + 50, 50)) == 0, i == 0) << i;
+        EXPECT_EQ(BYTE(At(*inks, i * 100 + 50, 50)) == 255, i == 0) << i;
+    }
+}
+
 TEST(Plates, TintsOfASpotColourStayOnItsPlateWhereAGradientBecomesPixels) {
     const CCMYKColour pink = MakePink(), pale = MakePink(100), cyan(0xFF000000);
     const CRect       bent(20'000, 20'000, 100'000, 60'000), mixed(20'000, 80'000, 100'000, 120'000);
