@@ -10,6 +10,7 @@
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 
+#include <cstdio>
 #include <mutex>
 
 namespace Lead {
@@ -186,11 +187,30 @@ Drawing DrawWithOffice(ChildFolder& folder, const std::string& filter) {
     return fine ? fine : Draw(folder, {convertTo("png")}, true);
 }
 
+// In the size of the plot. A drawing that fits a sheet comes first: it tells where the pens went, in units of
+// which 1016 are an inch, and is what a plot gets that no plotter could hold.
 Drawing DrawHpgl(ChildFolder& folder) {
-    return DrawFine([&](int dpi) {
-        return Draw(folder, {{"hp2xx", "-q", "-m", "png", "-d", std::to_string(dpi), "-c", "1234567", "-f",
-                              "in.png", "in"}});
-    });
+    const auto draw = [&](const char* size, int dpi) {
+        return Draw(folder, {{"hp2xx", size, "-l", "log", "-m", "png", "-d", std::to_string(dpi), "-c",
+                              "1234567", "-f", "in.png", "in"}});
+    };
+    constexpr double  unitsPerInch = 1016, largest = 200;
+    const Drawing     fitted = DrawFine([&](int dpi) { return draw("-w200", dpi); });
+    const RawData     log    = fitted ? folder.Get("log") : nullptr;
+    const std::string text(log ? TextOf(log->GetBytes()) : "");
+    const size_t      range = text.find("Coordinate range");
+    double            left, top, right, bottom;
+    if (range == text.npos ||
+        std::sscanf(&text[range], "%*[^(](%lf, %lf) ... (%lf, %lf", &left, &top, &right, &bottom) != 4)
+        return fitted;
+    const double inches = std::max(right - left, bottom - top) / unitsPerInch;
+    if (!(inches > 0 && inches <= largest))
+        return fitted;
+    const int dpi   = int(std::min<double>(longestSide / inches, 4 * finestDpi));
+    Drawing   exact = draw("-t", dpi);
+    if (exact)
+        exact->xResolution = exact->yResolution = dpi;
+    return exact ? exact : fitted;
 }
 
 bool IsBlack(const Picture& picture) {

@@ -18,6 +18,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <utility>
 
 namespace TovixGDI {
 
@@ -241,7 +242,10 @@ void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const a
     constexpr double ratioPerStep = 0.0255, across = 2 * swf::Fill::GradientReach;
     CSWFExporter&    writer = *own.writer;
     writer.SHAPE_BeginLinearGradient(true);
+    int before = -1;
     for (const CColourIntPair& stop : static_cast<const CFillLinear&>(placed).GetColourIntPairs()) {
+        if (std::exchange(before, stop.GetValue()) == stop.GetValue())
+            continue; // of two in one place the first counts
         const swf::Colour colour = colourOfStop(stop);
         writer.SHAPE_AddLinearGradientColor(colour.r, colour.g, colour.b, colour.a,
                                             ToInt(stop.GetValue() * ratioPerStep));

@@ -66,7 +66,7 @@ TEST_F(RareFormats, ConvertersDrawThem) {
 
     EXPECT_EQ(Difference(PictureOf(*Load("a.pct", FormatId::Pict)), PictureOf(*photo)), 0);
     const double ink = InkShare(*Load("a.hgl", FormatId::Hpgl));
-    EXPECT_TRUE(ink > 0.005 && ink < 0.2) << ink;
+    EXPECT_TRUE(ink > 0.002 && ink < 0.2) << ink;
     const auto box = Load("a.wpg", FormatId::Wpg);
     EXPECT_EQ(box->Size(), CSize(600, 600));
     EXPECT_EQ(box->GetXResolution(), 300);
@@ -94,6 +94,7 @@ TEST_F(RareFormats, PlotsNeedNothingBetweenTheirCommands) {
         const auto loaded = Load("a.plt", FormatId::Hpgl);
         ASSERT_TRUE(loaded) << text;
         EXPECT_NEAR(double(loaded->Width()) / loaded->Height(), 4. / 3, 0.05);
+        EXPECT_NEAR(25.4 * loaded->Width() / loaded->GetXResolution(), 100, 1); // 40 units are one
     }
     for (const std::string text :
          {"INPUT the PA1 and PU2 pins", "IN PARIS; at the PUB; PD", "INSP1LBwords;"}) {
