@@ -162,12 +162,19 @@ void CCompositeRC::DoDrawOutlineBitmap(const CBitmap*, COutlineGenerator* genera
 void CCompositeRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
                                     const CFrameParams& frame) {
     if (!picture || picture->GetView().IsEmpty())
-        OnError(RcError::DrawingFailed);
-    else if (const auto composed = ComposeTiledFrame(*picture, rect, frame, GetRasterTransform())) {
-        const bool       recolours = SetRCFlag(RC_Flags::RecolourBitmaps, false); // pictures, but not frames
-        const AtScopeEnd restore([&] { SetRCFlag(RC_Flags::RecolourBitmaps, recolours); });
-        DoDrawBitmap(composed.get(), rect, name);
-    }
+        return OnError(RcError::DrawingFailed);
+    const TiledFrame composed =
+        ComposeTiledFrame(*picture, rect, frame, GetRasterTransform(),
+                          IsMeshApplied() ? std::nullopt : std::optional(CutToShown(rect)));
+    if (!composed.bitmap)
+        return;
+    const bool       recolours = SetRCFlag(RC_Flags::RecolourBitmaps, false); // pictures, but not frames
+    const AtScopeEnd restore([&] { SetRCFlag(RC_Flags::RecolourBitmaps, recolours); });
+
+    // What is seen of it may end between whole units.
+    const T2DArrayPoint corners(rect, false);
+    const FineShape     fine(this, corners);
+    DoDrawBitmap(composed.bitmap.get(), composed.GetPlace({(*fine)[0], (*fine)[2]}).Round(), name);
 }
 
 void CCompositeRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,

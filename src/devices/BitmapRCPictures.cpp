@@ -18,6 +18,7 @@
 #include "src/lines/LineStyle.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/pixelops/TransparencyAttributes.h"
+#include "src/render/DrawingLineRendererRC.h"
 #include "src/render/DrawingSessions.h"
 
 #include <algorithm>
@@ -223,11 +224,13 @@ void CBitmapRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, cons
         OnError(RcError::DrawingFailed);
         return;
     }
-    const auto composed = ComposeTiledFrame(*picture, rect, frame, GetCurrentTransform());
-    if (!composed)
+    const TiledFrame composed = ComposeTiledFrame(*picture, rect, frame, GetCurrentTransform(),
+                                                  DrawingLineRendererRC(this).GetVisibleArea());
+    if (!composed.bitmap)
         return;
     CFillBitmap fill;
-    SetUpPictureFill(fill, *composed, rect);
+    SetUpPictureFill(fill, *composed.bitmap, rect);
+    fill.SetPartOfPicture(composed.part, composed.size);
     fill.SetBlendMode(Fill::Normal);
     const PaintSession paint(*GetDevice(), &fill, CurrentBrush()->GetTransparency());
     ProcessPolygon(T2DArrayPoint(rect, true));

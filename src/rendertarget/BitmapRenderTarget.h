@@ -75,7 +75,8 @@ public:
     void SetAllowSubsampled(bool allow) { allowSubsampled = allow; }
     bool AllowSubsampled() const { return allowSubsampled; }
 
-    // Borrowed; null at first. Each colour passes it by itself: GetRenderTreeSeparation blends plates in inks.
+    // Borrowed; null at first. Each colour passes it by itself: GetRenderTreeSeparation blends plates in
+    // inks.
     void             SetDrawMode(const CDrawMode* mode) { drawMode = mode; }
     const CDrawMode* GetDrawMode() const { return drawMode; }
 
@@ -232,7 +233,7 @@ protected:
 
     SpanPaint MakePaint(const CGDIBrush&, const CRect& area) const; // its fill and its transparency
     void      AddTransparency(SpanPaint&, const CFill* transparency, const CRect& area) const;
-    void      AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area) const; // comes last
+    void AddBlendTexture(SpanPaint&, const T2DLtGeneral& toPixels, const CRect& area) const; // comes last
     bool HasBlendTexture() const { return InBlendTexture(); }
 
     void OutputDevicePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
@@ -340,6 +341,9 @@ private:
 
     enum class ColoursOf { Document, Device }; // those of the device have passed the profile
     void PlaceBitmap(const CBitmap*, const CRect&, const CGDIBrush*, bool reset, ColoursOf);
+
+    T2DLtGeneral PlacePicture(CSize        pixels,
+                              const CRect& world) const; // from its pixels to those of the device
 
     bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,

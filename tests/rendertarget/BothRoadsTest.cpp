@@ -532,6 +532,48 @@ TEST(BothRoads, ATransparentColourIsLeftOut) {
     }
 }
 
+// Only what can be seen is put together.
+TEST(BothRoads, PartsOfAFrameMeet) {
+    constexpr int part  = 50;
+    const auto    photo = MakePhoto(40, 30, 32);
+    CFrameParams  frame;
+    frame.portal       = CRect(11, 7, 27, 20);
+    frame.cutoutCentre = true;
+    for (const double units : {40., 100., 270.})
+        for (const CRect& rect : {CRect(1030, 2070, 18'950, 17'010), CRect(18'950, 17'010, 1030, 2070)}) {
+            frame.logicalUnits = T2DLtScale(units);
+            const auto draw    = [&](CSize size, CPoint corner, bool onTarget) -> CPtr<CBitmap> {
+                const T2DLtGeneral view =
+                    T2DLtScale(1. / unitsPerPixel) + T2DLtTranslate(-corner.x, -corner.y);
+                if (onTarget) {
+                    Target target(size, Rgba, BitmapRenderBlendFormat::Opaque);
+                    target.SetViewTransform(view);
+                    target.DrawTiledFrame(photo.get(), rect, {}, frame, nullptr,
+                                             RenderTargetBitmapQuality::Bilinear);
+                    return target.Detach(nullptr);
+                }
+                CBitmapRC context;
+                context.Create(size, CBitmapRC::Depth32);
+                context.Clear(0xFFFFFFFF);
+                context.SetViewTransform(view);
+                context.DrawTiledFrame(photo.get(), rect, {}, frame);
+                return context.DetachBitmap();
+            };
+            for (const bool onTarget : {false, true}) {
+                const auto whole = draw({side, side}, {}, onTarget);
+                for (int i = 0; i < side / part * side / part; ++i) {
+                    const CPoint corner(i * part % side, i * part / side * part);
+                    const auto   drawn = draw({part, part}, corner, onTarget);
+                    const CRect  area(corner, CSize(part, part));
+                    const auto   wanted = MakePtr<CLtBitmap>(CSize(part, part), 32);
+                    Kernel::CopyPixels(*wanted, *whole, &area);
+                    EXPECT_TRUE(ColoursOf(*drawn) == ColoursOf(*wanted))
+                        << units << ' ' << onTarget << ' ' << i;
+                }
+            }
+        }
+}
+
 TEST(BothRoads, APictureThatIsNotThereLeavesAWarningAndTheRestOfThePage) {
     const auto           empty = MakePtr<CLtBitmap>();
     const CFrameParams   frame;

@@ -15,7 +15,6 @@
 #include "src/fills/pictures/FilterParams.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/ReColourBitmapHelper.h"
-#include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
 namespace TovixGDI {
@@ -115,6 +114,11 @@ void CFillBitmap::SetControlsForNonTiling(const T2DDblRect& rect) {
     rectangle = rect;
 }
 
+void CFillBitmap::SetPartOfPicture(const CRect& held, CSize size) {
+    part  = held;
+    whole = size;
+}
+
 void CFillBitmap::SetParamsForTiledFrame(const CFrameParams& params) {
     framed = true;
     frame  = params;
@@ -177,6 +181,8 @@ CFillBitmapHelper CFillBitmap::MakeHelper(const FillDrawing& drawing) const {
     helper.radius2   = radius2;
     helper.mirrored  = mirrored;
     helper.rectangle = rectangle;
+    helper.part      = part;
+    helper.whole     = whole;
     return helper;
 }
 
@@ -217,8 +223,8 @@ std::unique_ptr<SpanSource> CFillBitmap::Prepare(const FillDrawing& drawing, Spa
     if (format == SpanFormat::Cmyk && !inks && !adjustLater && !ChangesColours(rules)) {
         if (!tiling && !helper.smooth && !rules.transparencyAttributes &&
             helper.filter == FilterType::Nearest) {
-            const auto at = SamplePlacement::Fit(view.width, view.height, rectangle, helper.transform);
-            const T2DLtGeneral toPicture(at.uPerColumn, at.uPerRow, at.u, at.vPerColumn, at.vPerRow, at.v);
+            const SamplePlacement at = helper.PlaceStretched(view);
+            const T2DLtGeneral    toPicture(at.uPerColumn, at.uPerRow, at.u, at.vPerColumn, at.vPerRow, at.v);
             if (const auto own = ConvertEnlargedToInks(view, toPicture, area, rules.colourTransform);
                 !own.IsEmpty())
                 return helper.PrepareStretched(own, format);

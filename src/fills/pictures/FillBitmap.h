@@ -39,6 +39,9 @@ public:
     virtual void SetControlsForNonTiling(const T2DDblRect&);
     virtual void SetParamsForTiledFrame(const CFrameParams&);
 
+    // The picture holds only so much of a larger one, which the rectangle is for: all that can be seen.
+    void SetPartOfPicture(const CRect& held, CSize size);
+
     bool                IsTiling() const { return tiling; }
     bool                IsFramedBitmap() const { return framed; }
     const T2DDblPoint&  GetCentre() const { return centre; }
@@ -98,6 +101,8 @@ private:
 
     T2DDblPoint                 centre, radius1, radius2;
     T2DDblRect                  rectangle;
+    CRect                       part; // empty: all of it
+    CSize                       whole;
     Kernel::CPtr<const CBitmap> bitmap;
     bool                        tiling           = true;
     bool                        gradientRecolour = false;

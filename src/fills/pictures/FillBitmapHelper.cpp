@@ -6,7 +6,6 @@
 #include "src/fills/gradients/GradientSources.h"
 #include "src/fills/pictures/ReducedTile.h"
 #include "src/fills/pictures/TilePicture.h"
-#include "src/pixelops/PictureSampler.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
 #include <algorithm>
@@ -236,6 +235,18 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareTiled(const View& picture,
     return Faded(std::move(tiles), alpha, format);
 }
 
+CSize CFillBitmapHelper::GetWholeSize(const View& picture) const {
+    return part.IsRectEmpty() ? CSize(picture.width, picture.height) : whole;
+}
+
+SamplePlacement CFillBitmapHelper::PlaceStretched(const View& picture) const {
+    const CSize     size      = GetWholeSize(picture);
+    SamplePlacement placement = SamplePlacement::Fit(size.cx, size.cy, rectangle, transform);
+    placement.u -= part.left;
+    placement.v -= part.top;
+    return placement;
+}
+
 std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& picture,
                                                                 SpanFormat  format) const {
     const GradientFrame frame{transform.ApplyTo(T2DDblPoint(rectangle.left, rectangle.top)),
@@ -244,8 +255,9 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
     if (!frame.GetToPlane(1) || !CanGive(picture, format))
         return MakeBlankSource();
 
-    const bool pixelForPixel = RunsAlongAxis(frame.origin, frame.first, picture.width) &&
-                               RunsAlongAxis(frame.origin, frame.second, picture.height);
+    const CSize size          = GetWholeSize(picture);
+    const bool  pixelForPixel = RunsAlongAxis(frame.origin, frame.first, size.cx) &&
+                               RunsAlongAxis(frame.origin, frame.second, size.cy);
 
     SampleOptions options{.smooth = smooth, .resized = !pixelForPixel, .filter = filter};
     if (const CTransparencyAttributes* keys = transparencyAttributes; keys && format != SpanFormat::Opacity) {
@@ -254,9 +266,9 @@ std::unique_ptr<SpanSource> CFillBitmapHelper::PrepareStretched(const View& pict
         if (keys->IsTransparencyIndexBased())
             options.keyIndex = keys->GetTransparencyIndex();
     }
-    const auto placement = SamplePlacement::Fit(picture.width, picture.height, rectangle, transform);
-    return Faded(std::make_unique<StretchedSource>(PictureSampler(picture, placement, options), format),
-                 alpha, format);
+    return Faded(
+        std::make_unique<StretchedSource>(PictureSampler(picture, PlaceStretched(picture), options), format),
+        alpha, format);
 }
 
 bool CFillBitmapHelper::FillTiled(CBitmap& map, const CBitmap& picture) const {

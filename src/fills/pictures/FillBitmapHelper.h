@@ -5,6 +5,7 @@
 #include "platform/pixels/View.h"
 #include "src/fills/SpanSource.h"
 #include "src/pixelops/FilterType.h"
+#include "src/pixelops/PictureSampler.h"
 
 namespace TovixGDI {
 
@@ -23,6 +24,8 @@ public:
 
     // Stretching
     T2DDblRect                     rectangle;
+    CRect                          part;  // empty: the picture is whole
+    CSize                          whole; // of which it is that part
     bool                           smooth                 = false;
     FilterType                     filter                 = FilterType::Nearest;
     const CTransparencyAttributes* transparencyAttributes = nullptr;
@@ -32,10 +35,14 @@ public:
     std::unique_ptr<SpanSource> PrepareTiled(const pixels::View& picture, SpanFormat,
                                              const CRect&        area) const;
     std::unique_ptr<SpanSource> PrepareStretched(const pixels::View& picture, SpanFormat) const;
+    SamplePlacement             PlaceStretched(const pixels::View& picture) const;
 
     // The same into the clip rectangle of a map
     bool FillTiled(CBitmap& map, const CBitmap& picture) const;
     bool FillBitmap(CBitmap& map, const CBitmap& picture) const;
+
+private:
+    CSize GetWholeSize(const pixels::View& picture) const;
 };
 
 } // namespace TovixGDI

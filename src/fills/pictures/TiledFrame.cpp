@@ -27,15 +27,29 @@ struct Axis {
     int   length = 0; // of the frame
     Range middle;
     int   repeats = 1;
+    Range seen; // of the frame, in whole pieces
 
-    // piece(in the frame, in the picture)
+    // piece(in the frame, in the picture) for those that are seen
     template <class Piece>
     void ForEachPiece(Piece piece) const {
-        const auto joint = [&](int i) { return middle.start + middle.Length() * i / repeats; };
-        piece(Range{0, middle.start}, Range{0, portal.start});
+        const auto joint   = [&](int i) { return middle.start + middle.Length() * i / repeats; };
+        const auto ifShown = [&](Range target, Range source) {
+            if (target.Length() > 0 && target.start < seen.end && target.end > seen.start)
+                piece(target, source);
+        };
+        ifShown({0, middle.start}, {0, portal.start});
         for (int i = 0; i < repeats; ++i)
-            piece(Range{joint(i), joint(i + 1)}, portal);
-        piece(Range{middle.end, length}, Range{portal.end, pictureLength});
+            ifShown({joint(i), joint(i + 1)}, portal);
+        ifShown({middle.end, length}, {portal.end, pictureLength});
+    }
+
+    void LimitTo(int start, int end) {
+        seen = {std::max(start, 0), std::min(end, length)};
+        Range whole{length, 0};
+        ForEachPiece([&](Range target, Range) {
+            whole = {std::min(whole.start, target.start), std::max(whole.end, target.end)};
+        });
+        seen = whole;
     }
 };
 
@@ -53,7 +67,7 @@ Axis LayOut(int pictureLength, Range portal, bool firstBand, bool lastBand, Exte
     const int    start = RoundHalfUp(first * scale);
     const Range  middle{start, std::max(start, length - RoundHalfUp(last * scale))};
     const int    repeats = ToInt(middle.Length() / std::max(portal.Length() * scale, 1.0));
-    return {pictureLength, portal, length, middle, std::max(repeats, 1)};
+    return {pictureLength, portal, length, middle, std::max(repeats, 1), {0, length}};
 }
 
 Extent Measure(int64_t logicalLength, double unitsPerPixel, double toDevice) {
@@ -83,18 +97,25 @@ pixels::View Rows(pixels::View view, Range range) {
 void Spread(const pixels::View& to, const pixels::View& from, const Axis& axis,
             pixels::View (*cut)(pixels::View, Range)) {
     axis.ForEachPiece([&](Range target, Range source) {
-        if (target.Length() > 0)
-            ResampleBitmap(cut(to, target), cut(from, source), ResampleOption::Smooth);
+        const Range inPart{target.start - axis.seen.start, target.end - axis.seen.start};
+        ResampleBitmap(cut(to, inPart), cut(from, source), ResampleOption::Smooth);
     });
 }
 
 } // namespace
 
-Kernel::CPtr<CBitmap> ComposeTiledFrame(const CBitmap& picture, const CRect& rect, const CFrameParams& frame,
-                                        const T2DLtGeneral& toDevice) {
+T2DDblRect TiledFrame::GetPlace(const CRect& rect) const {
+    const T2DLtGeneral place(rect, CRect(CPoint(), size));
+    const T2DDblPoint  first = place.ApplyTo(T2DDblPoint(part.TopLeft())),
+                      last   = place.ApplyTo(T2DDblPoint(part.BottomRight()));
+    return {first.x, last.x, first.y, last.y};
+}
+
+TiledFrame ComposeTiledFrame(const CBitmap& picture, const CRect& rect, const CFrameParams& frame,
+                             const T2DLtGeneral& toDevice, const std::optional<CRect>& visible) {
     const pixels::View source = picture.GetSourceView();
     if (source.IsEmpty() || rect.left == rect.right || rect.top == rect.bottom)
-        return nullptr;
+        return {};
 
     const bool inks  = IsInk(source.layout);
     const auto whole = MakeSheet(source.width, source.height, inks);
@@ -104,24 +125,34 @@ Kernel::CPtr<CBitmap> ComposeTiledFrame(const CBitmap& picture, const CRect& rec
 
     CRect portal;
     if (!portal.IntersectRect(frame.portal, CRect(CPoint(), whole->Size())))
-        return whole;
+        return {whole, CRect(CPoint(), whole->Size()), whole->Size()};
 
     const T2DLtScale scale = toDevice.GetScale();
-    const Axis       across =
-        LayOut(source.width, {portal.left, portal.right}, frame.sides[Left], frame.sides[Right],
-               Measure(int64_t(rect.right) - rect.left, frame.logicalUnits.GetX(), scale.GetX()));
-    const Axis down =
-        LayOut(source.height, {portal.top, portal.bottom}, frame.sides[Top], frame.sides[Bottom],
-               Measure(int64_t(rect.bottom) - rect.top, frame.logicalUnits.GetY(), scale.GetY()));
+    Axis across = LayOut(source.width, {portal.left, portal.right}, frame.sides[Left], frame.sides[Right],
+                         Measure(int64_t(rect.right) - rect.left, frame.logicalUnits.GetX(), scale.GetX()));
+    Axis down   = LayOut(source.height, {portal.top, portal.bottom}, frame.sides[Top], frame.sides[Bottom],
+                         Measure(int64_t(rect.bottom) - rect.top, frame.logicalUnits.GetY(), scale.GetY()));
 
-    const auto widened = MakeSheet(across.length, source.height, inks);
-    const auto result  = MakeSheet(across.length, down.length, inks);
+    TiledFrame result{.size = {across.length, down.length}};
+    if (visible) {
+        CRect seen = T2DLtGeneral(CRect(CPoint(), result.size), rect).ApplyToMaxRect(*visible);
+        seen.InflateRect(2, 2); // for smooth edges
+        across.LimitTo(seen.left, seen.right);
+        down.LimitTo(seen.top, seen.bottom);
+    }
+    result.part = {across.seen.start, down.seen.start, across.seen.end, down.seen.end};
+    if (result.part.IsRectEmpty())
+        return {};
+
+    const auto widened = MakeSheet(across.seen.Length(), source.height, inks);
+    result.bitmap      = MakeSheet(across.seen.Length(), down.seen.Length(), inks);
     Spread(*widened, *whole, across, Columns);
-    Spread(*result, *widened, down, Rows);
+    Spread(*result.bitmap, *widened, down, Rows);
 
-    const CRect centre(across.middle.start, down.middle.start, across.middle.end, down.middle.end);
+    CRect centre(across.middle.start, down.middle.start, across.middle.end, down.middle.end);
+    centre.OffsetRect(-result.part.left, -result.part.top);
     if (frame.cutoutCentre)
-        Kernel::SetAlpha(*result, 0, &centre);
+        Kernel::SetAlpha(*result.bitmap, 0, &centre);
     return result;
 }
 

@@ -175,20 +175,25 @@ Kernel::CPtr<CBitmap> BitmapRenderTarget::DistortBitmap(Kernel::CPtr<const CBitm
     return bent;
 }
 
+T2DLtGeneral BitmapRenderTarget::PlacePicture(CSize pixels, const CRect& world) const {
+    const T2DLtGeneral toWorld = T2DLtScale((double(world.right) - world.left) / pixels.cx,
+                                            (double(world.bottom) - world.top) / pixels.cy) +
+                                 MoveTo(world.TopLeft());
+    const T2DLtGeneral toDevice = toWorld + GetCurrentTransform();
+    // Upright pictures side by side meet on whole pixels, without a seam.
+    const CRect onPixels = GetCurrentTransform().ApplyTo(world, false);
+    return toDevice.IsRotateOrShear() || onPixels.Width() == 0 || onPixels.Height() == 0
+               ? toDevice
+               : T2DLtGeneral(onPixels, CRect(CPoint(), pixels));
+}
+
 bool BitmapRenderTarget::RasterizeBitmap(const CBitmap* source, const CBitmap* mask, const CRect& world,
                                          const CRect& device, const CGDIBrush* brush,
                                          RenderTargetBitmapQuality::Type quality) {
     const View picture = GetPixels(source, bitmap), levels = AsMask(GetPixels(mask, bitmap));
     if (picture.IsEmpty())
         return false;
-    const T2DLtGeneral toWorld = T2DLtScale((double(world.right) - world.left) / picture.width,
-                                            (double(world.bottom) - world.top) / picture.height) +
-                                 MoveTo(world.TopLeft());
-    T2DLtGeneral toDevice = toWorld + GetCurrentTransform();
-    // Upright pictures side by side meet on whole pixels, without a seam.
-    if (const CRect onPixels = GetCurrentTransform().ApplyTo(world, false);
-        !toDevice.IsRotateOrShear() && onPixels.Width() != 0 && onPixels.Height() != 0)
-        toDevice = T2DLtGeneral(onPixels, CRect(0, 0, picture.width, picture.height));
+    const T2DLtGeneral toDevice = PlacePicture({picture.width, picture.height}, world);
 
     // What no distortion bends is cut to the bent shape.
     T2DPolyPolygon shape;
@@ -298,8 +303,15 @@ void BitmapRenderTarget::DrawTiledFrame(const CBitmap* picture, const CRect& rec
     const Kernel::CPtr<CFill> recolour = given.GetFill()->CloneWithAdjustments();
     recolour->SetBlendMode(Fill::Normal);
     const CGDIBrush paint(recolour.get(), given.GetTransparency());
-    if (const auto composed = ComposeTiledFrame(*picture, upright, params, GetCurrentTransform()))
-        DrawBitmap(composed.get(), rect, &paint, nullptr, quality);
+
+    const auto       visible  = GetVisibleArea();
+    const TiledFrame composed = ComposeTiledFrame(*picture, rect, params, GetCurrentTransform(), visible);
+    if (composed.bitmap && !visible)
+        DrawBitmap(composed.bitmap.get(), rect, &paint, nullptr, quality);
+    else if (composed.bitmap)
+        RasterizePicture(*composed.bitmap,
+                         MoveTo(composed.part.TopLeft()) + PlacePicture(composed.size, rect), rect, &paint,
+                         quality);
 }
 
 // ---- Pictures of documents
