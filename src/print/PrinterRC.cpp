@@ -270,7 +270,7 @@ void CPrinterRC::PaintPaper() {
     const COLORREF paper = GetPaperColour(CurrentDrawMode());
     if (paper == 0xFFFFFF || !earlier.empty())
         return;
-    GetPrinterDevice()->SetFrameClipRegion(GetFrameClipRect());
+    GetPrinterDevice()->SetFrameClipRegion(GetDeviceClipRect()); // a film is black beside what is clipped too
     GetPrinterDevice()->SetColour(paper, false);
     GetPrinterDevice()->Polygon(T2DArrayPoint(GetDeviceClipRect(), true), ALTERNATE);
 }

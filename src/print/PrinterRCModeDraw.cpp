@@ -16,11 +16,16 @@
 namespace TovixGDI {
 namespace {
 
-// What an even transparency leaves of a colour on white paper
-COLORREF OnPaper(COLORREF colour, const CAttributeBundle& paint) {
-    const auto* const flat = dynamic_cast<const CTransparencyFlat*>(paint.GetTransparency());
-    const auto        fade = [&](BYTE level) { return 255 - MulDiv(255 - level, flat->GetLevel(), 255); };
-    return flat ? RGB(fade(RedOf(colour)), fade(GreenOf(colour)), fade(BlueOf(colour))) : colour;
+// What an even transparency leaves of a colour on bare paper, which is black in a negative
+COLORREF OnPaper(COLORREF colour, const CAttributeBundle& paint, const CDrawMode* mode) {
+    const auto* const flat  = dynamic_cast<const CTransparencyFlat*>(paint.GetTransparency());
+    const COLORREF    paper = GetPaperColour(mode);
+    const auto        fade  = [&](BYTE level, BYTE beneath) {
+        return beneath - MulDiv(beneath - level, flat->GetLevel(), 255);
+    };
+    return flat ? RGB(fade(RedOf(colour), RedOf(paper)), fade(GreenOf(colour), GreenOf(paper)),
+                      fade(BlueOf(colour), BlueOf(paper)))
+                : colour;
 }
 
 DWORD GetPenStyle(const CLineStyle& style) {
@@ -178,8 +183,9 @@ bool CPrinterRCModeDraw::PrepareColour(const CAttributeBundle& paint, bool text)
     if (!colour || (!recolour && !TovixGDI::IsOnPlate(context, paint)))
         return false;
 
-    const COLORREF shown = OnPaper(GetPrintedColour(*colour, DescribeColours(context.CurrentShade())), paint);
-    const bool     overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
+    const COLORREF shown =
+        OnPaper(GetPrintedColour(*colour, DescribeColours(context.CurrentShade())), paint, mode);
+    const bool overprints = mode && mode->IsOverPrint(text, recolour ? recolour : colour);
     GetDevice().SetColour(shown,
                           GetDevice().IsTrapping() && shown != 0xFFFFFF && !overprints && OverlapsEarlier());
     return true;
@@ -228,7 +234,8 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
                             {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)},
                             DescribeColours({}), context.GetCurrentTransform() + GetSquareScale()));
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
-        GetDevice().SetColour(OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint), false);
+        GetDevice().SetColour(
+            OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint, context.CurrentDrawMode()), false);
         DrawSolidPolygons(band.points, band.counts, ALTERNATE);
         return !context.AbortDraw();
     });

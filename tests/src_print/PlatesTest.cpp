@@ -1,18 +1,18 @@
 // What each plate of a press gets of a page, from contexts and from render trees
+#include "tests/src_print/Plates.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/DrawModes.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/colour/RGBColour.h"
 #include "src/colour/RegistrationColour.h"
 #include "src/devices/BitmapRC.h"
-#include "src/colour/DrawModes.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/TreeBitmaps.h"
 #include "src/rendertree/TreeRenderTarget.h"
-#include "tests/src_print/Plates.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/WideDocument.h"
 
@@ -52,8 +52,8 @@ TEST(Plates, ProcessPlatesAreTheChannelsOfThePageInInks) {
         Show(wanted, "plate-" + std::to_string(ink));
         for (const bool tree : {false, true}) {
             const CDrawModeSepCMYK plate(CDrawModeSepCMYK::SepColour(ink), 15, 0);
-            const auto             printed =
-                tree ? PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::None) : PrintPlate(page, plate);
+            const auto printed = tree ? PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::None)
+                                      : PrintPlate(page, plate);
             Show(*printed, "plate-" + std::to_string(ink) + (tree ? "-tree" : "-context"));
             EXPECT_LE(WrongPixels(*printed, wanted, 3), 0.3) << ink << tree; // light and ink round apart
             EXPECT_LE(WrongPixels(*printed, wanted), 0.05) << ink << tree;
@@ -84,8 +84,8 @@ TEST(Plates, SpotColoursOverprintAndRegistration) {
                 process.AddOverPrintProcess(3);
             const CDrawModeSepSpot own(spot);
             const CDrawMode&       plate = ink < 4 ? static_cast<const CDrawMode&>(process) : own;
-            const auto             printed =
-                tree ? PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::None) : PrintPlate(page, plate);
+            const auto   printed = tree ? PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::None)
+                                        : PrintPlate(page, plate);
             const CPoint places[] = {{300, 60}, {60, 60}, {160, 60}, {260, 220}};
             for (int i = 0; i < 4; ++i)
                 EXPECT_EQ(At(*printed, places[i].x, places[i].y), greys[ink][i] * 0x010101u)
@@ -100,15 +100,16 @@ CCMYKColour MakePink(short tint = 0) {
 }
 
 struct Printed {
-    const char*             road;
+    const char*           road;
     Kernel::CPtr<CBitmap> plate;
 };
 
 std::vector<Printed> PrintOnEveryRoad(MixedPage& page, const CDrawMode& plate) {
-    return {{"context", PrintPlate(page, plate)},
-            {"tree in RGB", PrintPlateOfTree(page, plate, ColourSpace::Rgb, Transparency::None)},
-            {"tree in inks", PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::Strip)},
-            {"tree as a bitmap", GetRenderTreeSeparation(page.Record().get(), MixedPage::points, {}, &plate)}};
+    return {
+        {"context", PrintPlate(page, plate)},
+        {"tree in RGB", PrintPlateOfTree(page, plate, ColourSpace::Rgb, Transparency::None)},
+        {"tree in inks", PrintPlateOfTree(page, plate, ColourSpace::Cmyk, Transparency::Strip)},
+        {"tree as a bitmap", GetRenderTreeSeparation(page.Record().get(), MixedPage::points, {}, &plate)}};
 }
 
 TEST(Plates, ASpotColourIsOnItsOwnPlateAlone) {
@@ -125,16 +126,16 @@ TEST(Plates, ASpotColourIsOnItsOwnPlateAlone) {
             std::fill_n(grey->GetView().Row(y) + 3 * x, 3, BYTE((x + 10) / 20 * 64 + 30));
 
     MixedPage page;
-    page.AddBox({20, 20, 100, 60}, 0).brush   = MakePtr<CGDIBrush>(&fading, nullptr);
-    page.AddBox({120, 20, 200, 60}, 0).brush  = BrushOf(pink, 128);
-    page.AddBox({220, 20, 300, 60}, 0).brush  = BrushOf(half);
-    page.AddBox({20, 80, 100, 120}, 0).brush  = MakePtr<CGDIBrush>(
+    page.AddBox({20, 20, 100, 60}, 0).brush  = MakePtr<CGDIBrush>(&fading, nullptr);
+    page.AddBox({120, 20, 200, 60}, 0).brush = BrushOf(pink, 128);
+    page.AddBox({220, 20, 300, 60}, 0).brush = BrushOf(half);
+    page.AddBox({20, 80, 100, 120}, 0).brush = MakePtr<CGDIBrush>(
         &solid, CGDIBrush::CreateLinearFillBrush({20'000, 80'000, 100'000, 120'000}, 0xFFFFFF, 0)->GetFill());
-    page.AddBox({120, 80, 200, 120}, 0).brush = BrushOf(dark);
+    page.AddBox({120, 80, 200, 120}, 0).brush        = BrushOf(dark);
     page.AddPicture({220, 80, 300, 120}, grey).brush = BrushOf(pink);
-    page.AddBox({20, 140, 100, 180}, 0).brush  = BrushOf(CCMYKColour(0xFF000000));
-    page.AddBox({20, 140, 100, 180}, 0).brush  = BrushOf(pink, 128);
-    page.AddBox({120, 140, 200, 180}, 0).brush = BrushOf(CCMYKColour(0x00640000)); // no spot colour
+    page.AddBox({20, 140, 100, 180}, 0).brush        = BrushOf(CCMYKColour(0xFF000000));
+    page.AddBox({20, 140, 100, 180}, 0).brush        = BrushOf(pink, 128);
+    page.AddBox({120, 140, 200, 180}, 0).brush       = BrushOf(CCMYKColour(0x00640000)); // no spot colour
 
     const struct {
         const char* object;
@@ -161,7 +162,8 @@ TEST(Plates, ASpotColourIsOnItsOwnPlateAlone) {
                     const int wanted = ink == 4   ? object.spot[quarter - 1]
                                        : ink == 0 ? object.cyan
                                                   : object.magenta;
-                    const int got = BYTE(At(*printed.plate, object.corner.x + 20 * quarter, object.corner.y + 20));
+                    const int got =
+                        BYTE(At(*printed.plate, object.corner.x + 20 * quarter, object.corner.y + 20));
                     EXPECT_NEAR(got, wanted, 4)
                         << object.object << " on plate " << ink << ", " << printed.road << ", at " << quarter;
                 }
@@ -246,14 +248,15 @@ TEST(Plates, BitmapsShowWhatIsPrinted) {
         const CDrawModeSepSpot own(pink);
         const CDrawMode&       plate = ink < 4 ? static_cast<const CDrawMode&>(process) : own;
 
-        const auto inInks = ShowPlate(page, plate, RC_ColourOrder::Cmyk),
-                   inRgb  = ShowPlate(page, plate, RC_ColourOrder::Bgr);
+        const auto inInks  = ShowPlate(page, plate, RC_ColourOrder::Cmyk),
+                   inRgb   = ShowPlate(page, plate, RC_ColourOrder::Bgr);
         const auto onPaper = PrintPlate(page, plate);
         for (int i = 0; i < std::ssize(cases); ++i) {
             const int x = 20 * i + 10, wanted = cases[i].inks[ink];
             EXPECT_NEAR(inInks->GetView().Row(10)[4 * x], wanted, 2) << cases[i].page << ", plate " << ink;
             EXPECT_NEAR(255 - BYTE(At(*inRgb, x, 10)), wanted, 2) << cases[i].page << ", plate " << ink;
-            EXPECT_NEAR(255 - BYTE(At(*onPaper, x, 10)), wanted, 2) << cases[i].page << ", printed plate " << ink;
+            EXPECT_NEAR(255 - BYTE(At(*onPaper, x, 10)), wanted, 2)
+                << cases[i].page << ", printed plate " << ink;
         }
     }
 }
@@ -501,8 +504,8 @@ TEST(Plates, WhatIsFlattenedIsBlendedInInks) {
     const auto hued = MakePtr<CFillSolid>(RGB(60, 140, 200));
     hued->SetBlendMode(Fill::Color);
     page.AddBox({20, 20, 100, 60}, RGB(220, 120, 60));
-    page.AddBox({20, 20, 100, 60}, 0).brush   = MakePtr<CGDIBrush>(hued.get(), nullptr);
-    page.AddBox({120, 20, 200, 60}, 0).brush  = BrushOf(CCMYKColour(0xFF000000), 128); // its paper stays white
+    page.AddBox({20, 20, 100, 60}, 0).brush  = MakePtr<CGDIBrush>(hued.get(), nullptr);
+    page.AddBox({120, 20, 200, 60}, 0).brush = BrushOf(CCMYKColour(0xFF000000), 128); // its paper stays white
     page.AddOval({220, 20, 300, 60}, 0).brush = MakePtr<CGDIBrush>(tiles.get(), nullptr);
 
     CBitmapRC direct(RC_ColourOrder::Cmyk);
@@ -510,7 +513,8 @@ TEST(Plates, WhatIsFlattenedIsBlendedInInks) {
     direct.Render(&page);
     const auto channels = direct.DetachCMYKBitmap();
     for (const int ink : {0, 1, 2, 3})
-        for (const Printed& printed : PrintOnEveryRoad(page, CDrawModeSepCMYK{CDrawModeSepCMYK::SepColour(ink)}))
+        for (const Printed& printed :
+             PrintOnEveryRoad(page, CDrawModeSepCMYK{CDrawModeSepCMYK::SepColour(ink)}))
             for (const CPoint place : {CPoint(60, 40), {160, 40}, {260, 40}, {10, 10}})
                 EXPECT_NEAR(BYTE(At(*printed.plate, place.x, place.y)),
                             255 - channels->GetView().Row(place.y)[4 * place.x + ink], 1)
@@ -522,12 +526,13 @@ TEST(Plates, ANegativeIsThatOfTheFinishedPage) {
     const auto shadow = MakePtr<CFillSolid>(RGB(128, 128, 128));
     shadow->SetBlendMode(Fill::Multiply);
     page.AddBox({20, 20, 200, 100}, RGB(200, 100, 50));
-    page.AddBox({40, 40, 180, 80}, 0).brush = MakePtr<CGDIBrush>(shadow.get(), nullptr);
-    const auto direct = page.DrawInContext();
+    page.AddBox({40, 40, 180, 80}, 0).brush     = MakePtr<CGDIBrush>(shadow.get(), nullptr);
+    page.AddOval({220, 120, 300, 180}, 0).brush = BrushOf(CRGBColour(RGB(60, 140, 200)), 128); // over paper
+    const auto direct                           = page.DrawInContext();
     for (const Printed& printed : PrintOnEveryRoad(page, CDrawModeInvert())) {
         if (printed.road != std::string("context") && printed.road != std::string("tree in RGB"))
             continue; // inks multiply otherwise
-        for (const CPoint place : {CPoint(30, 30), {100, 60}, {300, 200}})
+        for (const CPoint place : {CPoint(30, 30), {100, 60}, {260, 150}, {300, 200}})
             for (const int shift : {0, 8, 16})
                 EXPECT_NEAR(BYTE(At(*printed.plate, place.x, place.y) >> shift),
                             255 - BYTE(At(*direct, place.x, place.y) >> shift), 2)
