@@ -95,18 +95,18 @@ void CCompositeRC::RenderContents(CRenderContext* target) {
 
 void CCompositeRC::PushBrush(const CGDIBrush* brush) {
     pageBlends |= brush && brush->GetBlendMode() != Fill::Normal;
-    holdsSpots = holdsSpots || (brush && HoldsSpot(*brush));
+    needsPlates = needsPlates || (brush && NeedsPlates(*brush));
     CCoverageRC::PushBrush(brush);
 }
 
 void CCompositeRC::PushPen(const CGDIPen* pen) {
     pageBlends |= pen && pen->GetBlendMode() != Fill::Normal;
-    holdsSpots = holdsSpots || (pen && HoldsSpot(*pen));
+    needsPlates = needsPlates || (pen && NeedsPlates(*pen));
     CCoverageRC::PushPen(pen);
 }
 
 void CCompositeRC::PushReColour(const CColour* colour) {
-    holdsSpots = holdsSpots || HoldsSpot(colour);
+    needsPlates = needsPlates || NeedsPlates(colour);
     CCoverageRC::PushReColour(colour);
 }
 

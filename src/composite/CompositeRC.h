@@ -237,9 +237,9 @@ private:
     PageStart                pageStart;
     int                      pageNumber = 0;
     size_t                   pageCovers = 0, goCovers = 0; // the coverage from before this page, and this go
-    bool                     pageBlends = false;           // a blend mode has been pushed since
-    bool                     holdsSpots = false;           // a spot colour has ever been pushed
-    const CDrawMode*         passMode   = nullptr;         // of the pass that is being drawn
+    bool                     pageBlends  = false;          // a blend mode has been pushed since
+    bool                     needsPlates = false;          // a spot or registration colour was ever pushed
+    const CDrawMode*         passMode    = nullptr;        // of the pass that is being drawn
     std::optional<Raster>    band;                         // of the picture that is being made in bands
     FlatParts                flatParts;                    // made ahead
     int                      flattened = 0;                // shapes of this go

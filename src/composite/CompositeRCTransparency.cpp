@@ -278,7 +278,7 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
     if (int64_t(size.cx) * size.cy > mostPixels)
         return;
     FlatParts  parts;
-    const bool made = PlanPasses().Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
+    const auto drawPass = [&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
         const AtScopeEnd whole([&] { band = std::nullopt, passMode = nullptr; });
         band     = Raster{size, {CPoint(), size}, window};
         passMode = mode;
@@ -295,9 +295,16 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
             for (auto& [drawn, part] : context.parts)
                 parts.at(drawn).picture.Add(spot, *part.picture.bitmap);
         return !context.HadError();
-    });
-    if (made)
-        flatParts = std::move(parts);
+    };
+    const PlatePasses passes = PlanPasses();
+    if (!passes.Draw(drawPass, true))
+        return;
+    flatParts              = std::move(parts);
+    const auto isWithSpots = [](const auto& found) { return !found.second.picture.CanBeStored(); };
+    if (std::ranges::any_of(flatParts, isWithSpots) && passes.Draw(drawPass))
+        for (auto& found : flatParts)
+            if (isWithSpots(found))
+                found.second = parts.at(found.first);
 }
 
 // None: it is to be flattened by itself.
@@ -335,9 +342,9 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
-// In inks, wherever the page and the present paint are so: a picture of light has no room for spot colours.
+// In inks, wherever the page and the present paint are so
 PlatePasses CCompositeRC::PlanPasses() {
-    return {holdsSpots ? GetCompositeDevice()->GetPlateDevice() : nullptr, IsCMYK() && PaintsInInks(),
+    return {needsPlates ? GetCompositeDevice()->GetPlateDevice() : nullptr, IsCMYK() && PaintsInInks(),
             CurrentDrawMode()};
 }
 

@@ -111,10 +111,8 @@ void CPDFDevice::Reset() {
 // ---- The document
 
 bool CPDFDevice::Open(const CString& fileName, const CStringA& options) {
-    if (std::exchange(wasClosed, false)) { // the handles were those of the document before
+    if (std::exchange(wasClosed, false)) // the handles were those of the document before
         formTemplates = actions = posterImages = posterTemplates = {};
-        spots.clear();
-    }
     return GetDocument().Open(fileName, options);
 }
 

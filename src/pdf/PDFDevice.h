@@ -171,13 +171,11 @@ public:
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
     bool                           SetPictureBlendMode(Fill::BlendMode) override;
 
-    // What is drawn as a picture keeps its spot colours in files of inks. Elsewhere an output warning names
-    // those that are lost. Registration marks that become pictures stand on the plates of the spot colours
-    // that have come before them: draw them last.
+    // What is drawn as a picture keeps its spot colours in files of inks, and elsewhere where one of them
+    // lies on nothing but paper. An output warning names those that are lost.
     IPlateDevice*              GetPlateDevice() override { return IsRetainSpotColours() ? this : nullptr; }
     size_t                     GetMostPlates() const override;
     std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const override;
-    const Spots&               GetSpots() const override { return spots; }
     void                       WarnOfSpot(const CColour*) const override;
     bool                       DrawPicture(const PlatedPicture&, const CRect&, const T2DLtGeneral&) override;
 
@@ -376,7 +374,6 @@ private:
     std::vector<bool>   clips; // of each that is pushed: is it soft, and kept by CDevice?
     std::vector<CPoint> mapped;
     Fill::BlendMode     pictureMode = Fill::Normal;
-    Spots               spots; // that it has written
 
     mutable std::optional<std::pair<LOGFONTW, fonts::FontSize>> lastFont;
 

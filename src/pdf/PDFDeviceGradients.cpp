@@ -129,6 +129,8 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
     };
     const PlatePasses passes(GetPlateDevice(), true, GetDrawMode());
     passes.Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
+        if (spot && spot->IsRegistration()) // which no mixture can name
+            return true;
         const ColourIntPairs inks = getStops(true, true, mode);
         separated.stops.resize(inks.size());
         for (int i = 0; i < int(inks.size()); ++i) {

@@ -12,6 +12,7 @@
 #include "src/bitmaps/BitmapStripper.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/bitmaps/MonoBitmap.h"
 #include "src/print/DrawModeSep.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -42,14 +43,16 @@ pixels::View Cut(pixels::View view, const CRect& part) {
     return view;
 }
 
-bool IsBlank(const CBitmap& inks) {
-    const pixels::View view = inks.GetView();
-    const int          step = Describe(view.layout).bitsPerPixel / 8;
-    for (int y = 0; y < view.height; ++y)
-        for (int x = 0; x < view.width; ++x)
-            if (const BYTE* const ink = view.Row(y) + ptrdiff_t(x) * step; ink[0] | ink[1] | ink[2] | ink[3])
-                return false;
-    return true;
+// What a plate holds of a picture, for its ink alone
+Kernel::CPtr<CBitmap> MakeGreys(const SpotPlate& plate, const CBitmap& picture) {
+    const bool alpha = picture.IsTransparent();
+    const auto greys =
+        Kernel::MakePtr<CMonoBitmap>(plate.ink->Width(), plate.ink->Height(), alpha ? 16 : 8,
+                                     alpha ? Kernel::ColourOrder::GreyAlpha : Kernel::ColourOrder::Grey);
+    if (!Kernel::CopyPixels(*greys, *plate.ink) || !Kernel::InvertPixels(*greys) ||
+        (alpha && !Kernel::CopyAlpha(*greys, picture.GetView())))
+        return nullptr;
+    return greys;
 }
 
 T2DDblSize GetInches(const CRect& rect, const T2DLtGeneral& transform) {
@@ -262,20 +265,36 @@ bool CPDFDevice::DrawPicture(const PlatedPicture& given, const CRect& rect, cons
     if (!resize(picture.bitmap) || !std::ranges::all_of(picture.plates, resize, &SpotPlate::ink))
         return false;
 
-    const CBitmap& bitmap = *picture.bitmap;
-    Image          image{FromUnitSquare(rect) + transform, {}, nullptr, ToPlates(picture)};
+    const CBitmap&     bitmap = *picture.bitmap;
+    const T2DLtGeneral place  = FromUnitSquare(rect) + transform;
+    const auto         draw   = [&](const CBitmap& drawn, const Image& image) {
+        return GetSettingsInForce().GetTransparency() == Transparency::Strip && drawn.IsTransparent() &&
+                       !transform.IsRotateOrShear()
+                             ? DrawStrippedBitmap(drawn, image, transform.ApplyTo(rect, false))
+                             : DrawPlainBitmap(drawn, image);
+    };
+    const auto drawInk = [&](const SpotPlate& plate) {
+        const auto greys = MakeGreys(plate, bitmap);
+        return greys && draw(*greys, {place, {.spot = MakeSpotColour(plate.spot.get())}, nullptr});
+    };
     StartPaint();
-    if (image.plates.size() == 1 && !bitmap.IsTransparent() && IsBlank(bitmap)) {
-        image.options.spot = image.plates[0].spot;
-        image.plates.clear();
-        const auto greys = picture.plates[0].ink->Clone();
-        Kernel::InvertPixels(*greys);
-        return DrawPlainBitmap(*greys, image);
+    if (const SpotPlate* const alone = picture.FindOnlyInk())
+        return drawInk(*alone);
+
+    // The plates that no picture can name take what is registered from beneath it.
+    const auto everywhere = std::ranges::find_if(
+        picture.plates, [](const SpotPlate& plate) { return plate.spot->IsRegistration(); });
+    if (everywhere != picture.plates.end()) {
+        const SpotPlate registered = std::move(*everywhere);
+        picture.plates.erase(everywhere);
+        if (GetTransparencyType(&bitmap) == BT_Graded) // through which it would show
+            WarnOfSpot(registered.spot.get());
+        else if (!drawInk(registered))
+            return false;
+        else
+            GetContent().GetEffects().overprint = true;
     }
-    return GetSettingsInForce().GetTransparency() == Transparency::Strip && bitmap.IsTransparent() &&
-                   !transform.IsRotateOrShear()
-               ? DrawStrippedBitmap(bitmap, image, transform.ApplyTo(rect, false))
-               : DrawPlainBitmap(bitmap, image);
+    return draw(bitmap, {place, {}, nullptr, ToPlates(picture)});
 }
 
 bool CPDFDevice::DrawRecolouredBitmap(const CBitmap& bitmap, Image image, const CColour* colour) {
@@ -343,8 +362,12 @@ public:
     bool Add(const PlatedPicture& picture) override {
         const CBitmap&           band     = *picture.bitmap;
         const CompositeSettings& settings = device.GetSettingsInForce();
-        const bool grey = settings.colourSpace == CompositeSettings::ColourSpace::Grayscale && !band.IsMono();
-        const Kernel::CPtr<const CBitmap> greys = grey ? MakeGreyCopy(band) : nullptr;
+        const bool               ofOneInk = !picture.plates.empty() && !band.IsCMYK();
+        const bool               grey =
+            ofOneInk || (settings.colourSpace == CompositeSettings::ColourSpace::Grayscale && !band.IsMono());
+        const Kernel::CPtr<const CBitmap> greys = ofOneInk ? MakeGreys(picture.plates[0], band)
+                                                  : grey   ? MakeGreyCopy(band)
+                                                           : nullptr;
         if (grey && !greys)
             return false;
         if (!image)
@@ -353,8 +376,10 @@ public:
                 {.mask = !band.IsTransparent() || settings.GetTransparency() == Transparency::None
                              ? pdf::ImageOptions::NoMask
                          : settings.GetTransparency() == Transparency::Alpha ? pdf::ImageOptions::Soft
-                                                                             : pdf::ImageOptions::OneBit});
-        image->Add(TovixIMG::PictureOf(greys ? *greys : band), device.ToPlates(picture));
+                                                                             : pdf::ImageOptions::OneBit,
+                 .spot = ofOneInk ? device.MakeSpotColour(picture.plates[0].spot.get()) : pdf::Ref()});
+        image->Add(TovixIMG::PictureOf(greys ? *greys : band),
+                   ofOneInk ? std::vector<pdf::Plate>() : device.ToPlates(picture));
         return true;
     }
 

@@ -138,14 +138,18 @@ bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
 
 // Only what it paints itself can stay on the plate of a spot colour.
 void CPDFDevice::CheckPaintWarnings(const CGDIBrush* inside, const CGDIPen* outline) {
+    const auto warn = [&](const CColour* colour) {
+        if (HoldsSpot(colour))
+            WarnOfSpot(colour);
+    };
     const auto check = [&](const CAttributeBundle* paint) {
         if (!paint || !IsRetainSpotColours())
             return;
         if (const auto* const gradient = dynamic_cast<const CFillGradient*>(paint->GetFill())) {
             for (const CColourIntPair& stop : gradient->GetColourIntPairs())
-                WarnOfSpot(&stop.GetColourOrBlack());
+                warn(&stop.GetColourOrBlack());
         } else {
-            WarnOfSpot(paint->GetFill()->GetLastColour());
+            warn(paint->GetFill()->GetLastColour());
         }
     };
     check(inside);
@@ -153,8 +157,7 @@ void CPDFDevice::CheckPaintWarnings(const CGDIBrush* inside, const CGDIPen* outl
 }
 
 void CPDFDevice::WarnOfSpot(const CColour* colour) const {
-    if (HoldsSpot(colour))
-        OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
+    OutputWarning(Format(LoadLocalisedString(lostSpotText), colour->GetName()));
 }
 
 // ---- Colours
@@ -201,9 +204,6 @@ pdf::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
     const CRegistrationColour everywhere;
     const auto                colour = (given ? *given : everywhere).Clone();
     colour->SetTint(0);
-    if (!colour->IsRegistration() &&
-        std::ranges::none_of(spots, [&](const auto& known) { return ShareAPlate(*known, *colour); }))
-        spots.push_back(colour->NewAsUnlinked());
     CString name = colour->IsRegistration() ? u"All" : colour->GetName();
     if (!colour->IsRegistration() && std::ranges::count(reservedNames, name) > 0)
         name += u" (spot)";

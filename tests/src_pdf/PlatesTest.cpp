@@ -1,7 +1,12 @@
+#include "platform/common/Memory.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
+#include "src/colour/RegistrationColour.h"
+#include "src/fills/FillSolid.h"
 #include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillLinear.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
@@ -67,6 +72,77 @@ TEST_F(PdfPlates, ARecolouredPictureIsAsStrongInAShapeAsPlaced) {
                 EXPECT_NEAR(InkAt(*printed, x, y), InkAt(*shown.GetBitmap(), x, y), 3)
                     << x << " " << y << " " << version;
     }
+}
+
+// Also on those that come later, and on those whose colour is lost in pictures of light
+TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
+    CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), pink(MakeKymc(0, 200, 100, 0), u"Pink");
+    lagoon.SetIsSpotColour(true);
+    pink.SetIsSpotColour(true);
+    const CRegistrationColour everywhere;
+    MixedPage                 page;
+    page.AddBox({0, 0, 100, 100}, 0).brush  = MakePtr<CGDIBrush>(&lagoon);
+    page.AddBox({200, 0, 250, 50}, 0).brush = MakePtr<CGDIBrush>(&everywhere);
+    page.AddBox({20, 20, 230, 40}, RGB(255, 255, 0), 64);
+    page.AddBox({0, 200, 100, 300}, 0).brush = MakePtr<CGDIBrush>(&pink);
+    for (const auto& [version, space] : {std::pair(PDFSettings::PdfX1a, ColourSpace::Cmyk),
+                                         {PDFSettings::Pdf13, ColourSpace::Cmyk},
+                                         {PDFSettings::PdfX3, ColourSpace::Rgb}})
+        for (const bool recorded : {false, true}) {
+            settings.pdfVersion  = version;
+            settings.colourSpace = space;
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            Separate();
+            for (const CString& name : {lagoon.GetName(), pink.GetName()}) {
+                const auto plate = GetPlate(ToUtf8(name));
+                const int  own   = name == lagoon.GetName() ? 255 : 0;
+                EXPECT_EQ(InkAt(*plate, 240, 10), 255) << version << recorded;
+                EXPECT_NEAR(InkAt(*plate, 210, 30), 191, 2) << version << recorded;
+                EXPECT_EQ(InkAt(*plate, 150, 30), 0) << version << recorded;
+                EXPECT_EQ(InkAt(*plate, 10, 10), own) << version << recorded;
+                EXPECT_EQ(InkAt(*plate, 50, 250), 255 - own) << version << recorded;
+            }
+            const auto seen = Look(); // by a reader that knows no overprinting
+            EXPECT_LE(RedOf(ColourAt(*seen, 210, 30)), 80) << version << recorded;
+            EXPECT_GE(RedOf(ColourAt(*seen, 150, 30)), 240) << version << recorded;
+        }
+}
+
+TEST_F(PdfPlates, PagesOfLightKeepASpotColourThatLiesOnPaper) {
+    CRGBColour rouge(RGB(200, 40, 90), u"Rouge");
+    rouge.SetIsSpotColour(true);
+    const CFillSolid    solid(rouge);
+    CTransparencyLinear fading;
+    fading.SetDefaultControls(Points(0, 0, 100, 100));
+    const CTransparencyFlat half(BYTE(128));
+    MixedPage               page;
+    page.AddBox({0, 0, 100, 100}, 0).brush    = MakePtr<CGDIBrush>(&solid, &fading);
+    page.AddOval({200, 0, 300, 100}, 0).brush = MakePtr<CGDIBrush>(&solid, &half);
+    for (int i = 0; i < 12; ++i) // more than are flattened one by one
+        page.AddOval({i * 30, 150, i * 30 + 30, 180}, 0).brush = MakePtr<CGDIBrush>(&solid, &half);
+    const auto       screen = page.DrawInContext();
+    MemoryManager&   memory = MemoryManager::GetInstance();
+    const size_t     budget = memory.GetBudget();
+    const AtScopeEnd reset([&] { memory.SetBudget(budget); });
+    settings.colourSpace = ColourSpace::Rgb;
+    for (const auto& [version, room] : {std::pair(PDFSettings::Pdf17, budget),
+                                        {PDFSettings::Pdf17, 1 << 18}, // which makes it in bands
+                                        {PDFSettings::Pdf13, budget},
+                                        {PDFSettings::PdfX3, budget}})
+        for (const bool recorded : {false, true}) {
+            settings.pdfVersion = version;
+            memory.SetBudget(room);
+            recorded ? PublishTree([&](IRenderTarget& target) { page.Draw(target); }) : Publish(page);
+            EXPECT_TRUE(warnings.empty());
+            EXPECT_LE(WrongPixels(*Look(), *screen), 0.1) << version << recorded;
+            Separate();
+            const auto own = GetPlate("Rouge"), magenta = GetPlate("Magenta");
+            for (const auto& [x, ink] : {std::pair(10, 229), {50, 127}, {90, 25}, {250, 128}}) {
+                EXPECT_NEAR(InkAt(*own, x, 50), ink, 3) << version << recorded;
+                EXPECT_EQ(InkAt(*magenta, x, 50), 0) << version << recorded;
+            }
+            EXPECT_NEAR(InkAt(*own, 345, 165), 128, 2) << version << recorded;
+        }
 }
 
 } // namespace

@@ -17,14 +17,14 @@
 namespace TovixGDI {
 namespace {
 
-bool HoldsSpot(const TreeNode& node) {
+bool NeedsPlates(const TreeNode& node) {
     if (const TreeNodeGraphic* const shape = node.AsGraphic())
-        return HoldsSpot(*shape->GetBrush()) || HoldsSpot(*shape->GetPen());
+        return NeedsPlates(*shape->GetBrush()) || NeedsPlates(*shape->GetPen());
     if (const TreeNodeBitmap* const picture = node.AsBitmap())
-        return HoldsSpot(*picture->GetBrush());
+        return NeedsPlates(*picture->GetBrush());
     const TreeNodeGroup* const group = node.AsGroup();
     for (const TreeNode* child = group ? group->GetFirstChild() : nullptr; child; child = child->GetNext())
-        if (HoldsSpot(*child))
+        if (NeedsPlates(*child))
             return true;
     return false;
 }
@@ -94,7 +94,7 @@ void DeviceRenderTreeVisitor::Render(RenderTree* tree) {
         device->OutputWarning(warning);
     rasterised = nullptr;
     distortions.clear();
-    holdsSpots = device->GetPlateDevice() && HoldsSpot(*arranged.GetRoot());
+    needsPlates = device->GetPlateDevice() && NeedsPlates(*arranged.GetRoot());
     device->BeginDraw();
     if (!PumpUI())
         guarded(

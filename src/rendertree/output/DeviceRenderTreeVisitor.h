@@ -143,7 +143,7 @@ private:
     std::vector<const TreeNodeDistortion*> distortions; // the innermost last
     TCProgress*                            progress   = nullptr;
     const TreeNode*                        rasterised = nullptr; // whole, so that its other parts are done
-    bool                                   holdsSpots = false;   // the page; some may have own plates
+    bool                                   needsPlates = false;   // the page; some may have own plates
 };
 
 } // namespace TovixGDI

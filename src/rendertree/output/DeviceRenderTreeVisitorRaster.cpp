@@ -143,7 +143,7 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
 
     const bool               background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
     const std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    const PlatePasses passes(holdsSpots ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode());
+    const PlatePasses passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode());
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))

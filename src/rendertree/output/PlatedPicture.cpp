@@ -1,9 +1,11 @@
 #include "src/rendertree/output/PlatedPicture.h"
 
+#include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
 #include "src/attributes/AttributeBundle.h"
 #include "src/bitmaps/MonoBitmap.h"
 #include "src/colour/ColourVisitor.h"
+#include "src/colour/RegistrationColour.h"
 #include "src/fills/FillTween.h"
 #include "src/lines/LineStyleChain.h"
 
@@ -13,7 +15,7 @@
 namespace TovixGDI {
 namespace {
 
-using Spots = IPlateDevice::Spots;
+using Spots = std::vector<PlatePasses::Spot>;
 
 bool HasPlate(const Spots& spots, const CColour& spot) {
     return std::ranges::any_of(spots, [&](const auto& known) { return ShareAPlate(*known, spot); });
@@ -91,78 +93,150 @@ private:
     mutable std::atomic<bool> hasRegistered = false;
 };
 
-class SpotSearch : public CColourVisitor {
+class PlateSearch : public CColourVisitor {
 public:
     bool IsConst() const override { return true; }
-    void VisitColour(CColour* colour) override { found = found || TovixGDI::HoldsSpot(colour); }
+    void VisitColour(CColour* colour) override { found = found || TovixGDI::NeedsPlates(colour); }
 
     bool found = false;
 };
 
-bool HoldsSpot(const CFill& fill) {
+bool NeedsPlates(const CFill& fill) {
     if (const auto* const between = dynamic_cast<const CFillTween*>(&fill)) // each has its own recolouring
-        return between->IsComplete() && (HoldsSpot(*between->GetFirst()) || HoldsSpot(*between->GetSecond()));
-    SpotSearch search;
+        return between->IsComplete() &&
+               (NeedsPlates(*between->GetFirst()) || NeedsPlates(*between->GetSecond()));
+    PlateSearch search;
     const_cast<CFill&>(fill).Accept(&search); // which changes nothing
-    return search.found || HoldsSpot(fill.GetReColour());
+    return search.found || NeedsPlates(fill.GetReColour());
+}
+
+// Of the process inks, or of the light that is missing
+struct ProcessPixel {
+    BYTE levels[4], alpha;
+
+    bool Shows(BYTE wanted) const {
+        constexpr int rounding = 1; // light and ink round apart
+        return alpha == 0 ||
+               std::ranges::all_of(levels, [&](BYTE level) { return std::abs(level - wanted) <= rounding; });
+    }
+};
+
+template <class Visit> // bool visit(ProcessPixel, x, y); false ends it
+bool ForPixels(const CBitmap& bitmap, Visit visit) {
+    const pixels::View view = bitmap.GetView();
+    const int          step = pixels::Describe(view.layout).bitsPerPixel / 8;
+    pixels::Colour32   run[pixels::runLength];
+    for (int y = 0; y < view.height; ++y)
+        for (int x = 0, count; x < view.width; x += count) {
+            count = std::min(pixels::runLength, view.width - x);
+            if (!IsInk(view.layout))
+                pixels::ReadAsSeen(view, x, y, count, run);
+            for (int i = 0; i < count; ++i) {
+                ProcessPixel pixel;
+                if (IsInk(view.layout)) {
+                    const BYTE* const inks = view.Row(y) + ptrdiff_t(x + i) * step;
+                    std::copy_n(inks, 4, pixel.levels);
+                    pixel.alpha = !view.HasTransparency() ? 255
+                                  : view.alpha            ? view.AlphaRow(y)[x + i]
+                                                          : inks[4];
+                } else {
+                    const DWORD dark = ~run[i];
+                    pixel = {{BYTE(dark), BYTE(dark >> 8), BYTE(dark >> 16), BYTE(dark)}, BYTE(run[i] >> 24)};
+                }
+                if (!visit(pixel, x + i, y))
+                    return false;
+            }
+        }
+    return true;
 }
 
 } // namespace
 
-// Its ink is on all four channels of a picture in inks, and else a grey.
+// Its ink is on all four channels of a picture in inks, and else a grey. Where nothing is registered, the
+// other plates need nothing.
 void PlatedPicture::Add(const std::shared_ptr<const CColour>& spot, const CBitmap& drawnForIt) {
     const auto ink =
         Kernel::MakePtr<CMonoBitmap>(drawnForIt.Width(), drawnForIt.Height(), 8, Kernel::ColourOrder::Grey);
     const pixels::View from = drawnForIt.GetView(), to = ink->GetView();
     const int          step  = pixels::Describe(from.layout).bitsPerPixel / 8;
     const BYTE         paper = drawnForIt.IsCMYK() ? 0 : 255;
+    BYTE               any   = 0;
     for (int y = 0; y < to.height; ++y)
         for (int x = 0; x < to.width; ++x)
-            to.Row(y)[x] = from.Row(y)[ptrdiff_t(x) * step] ^ paper;
-    plates.push_back({spot, ink});
+            any |= to.Row(y)[x] = from.Row(y)[ptrdiff_t(x) * step] ^ paper;
+    if (any || !spot->IsRegistration())
+        plates.push_back({spot, ink});
+}
+
+const SpotPlate* PlatedPicture::FindOnlyInk() const {
+    const auto tellsAll = [&](const SpotPlate& plate) {
+        const bool everywhere = plate.spot->IsRegistration();
+        return ForPixels(*bitmap, [&](const ProcessPixel& pixel, int x, int y) {
+            const BYTE beside = everywhere ? plate.ink->GetView().Row(y)[x] : 0;
+            return pixel.Shows(beside) && std::ranges::all_of(plates, [&](const SpotPlate& other) {
+                       return &other == &plate || pixel.alpha == 0 ||
+                              other.ink->GetView().Row(y)[x] == beside;
+                   });
+        });
+    };
+    const auto found = std::ranges::find_if(plates, tellsAll);
+    return found != plates.end() ? &*found : nullptr;
+}
+
+bool PlatedPicture::CanBeStored() const {
+    const bool ofSpots =
+        std::ranges::any_of(plates, [](const SpotPlate& plate) { return !plate.spot->IsRegistration(); });
+    return !ofSpots || bitmap->IsCMYK() || FindOnlyInk();
 }
 
 PlatePasses::PlatePasses(const IPlateDevice* device, bool inInks, const CDrawMode* mode)
-    : device(device), mode(mode), most(device && inInks ? device->GetMostPlates() : 0) {}
+    : device(device), mode(mode), inInks(inInks), most(device ? device->GetMostPlates() : 0) {}
 
 void PlatePasses::KeepPlates(const PlatedPicture& picture) {
     kept.emplace();
     for (const SpotPlate& plate : picture.plates)
-        kept->push_back(plate.spot);
+        if (!plate.spot->IsRegistration())
+            kept->push_back(plate.spot);
 }
 
-bool PlatePasses::Draw(const Pass& draw) const {
+bool PlatePasses::Draw(const Pass& draw, bool oneInLight) const {
     if (!device)
         return draw(nullptr, nullptr);
-    SpotFinder process(mode, most > 0, kept);
+    const size_t room = inInks ? most : std::min<size_t>(most, oneInLight);
+    SpotFinder   process(mode, room > 0, kept);
     if (!draw(&process, nullptr))
         return false;
     Spots spots = process.TakeSpots();
-    if (spots.size() > most) {
+    if (spots.size() > room) {
         for (const Spot& spot : spots)
             device->WarnOfSpot(spot.get());
-        return most == 0 || draw(mode, nullptr);
+        if (room > 0 && !draw(mode, nullptr))
+            return false;
+        spots.clear();
     }
-    if (process.HasRegistered() && !kept && most > 0) {
-        for (const Spot& spot : device->GetSpots())
-            if (!HasPlate(spots, *spot))
-                spots.size() < most ? spots.push_back(spot) : device->WarnOfSpot(spot.get());
-    }
+    if (process.HasRegistered() && !kept && most > 0)
+        spots.push_back(std::make_shared<CRegistrationColour>());
     return std::ranges::all_of(
         spots, [&](const Spot& spot) { return draw(device->MakePlateMode(*spot).get(), spot); });
 }
 
 PlatedPicture PlatePasses::Make(const Drawing& make) const {
-    PlatedPicture picture;
-    const bool    whole = Draw([&](const CDrawMode* through, const Spot& spot) {
-        const auto drawn = make(through);
-        if (drawn && spot)
-            picture.Add(spot, *drawn);
-        else
-            picture.bitmap = drawn;
-        return drawn != nullptr;
-    });
-    return whole ? std::move(picture) : PlatedPicture();
+    const auto makeWith = [&](bool oneInLight) {
+        PlatedPicture picture;
+        const bool    whole = Draw(
+            [&](const CDrawMode* through, const Spot& spot) {
+                const auto drawn = make(through);
+                if (drawn && spot)
+                    picture.Add(spot, *drawn);
+                else
+                    picture.bitmap = drawn;
+                return drawn != nullptr;
+            },
+            oneInLight);
+        return whole ? std::move(picture) : PlatedPicture();
+    };
+    PlatedPicture picture = makeWith(true);
+    return kept || picture.CanBeStored() ? std::move(picture) : makeWith(false);
 }
 
 bool HoldsSpot(const CColour* colour) {
@@ -173,8 +247,10 @@ bool ShareAPlate(const CColour& spot, const CColour& other) {
     return spot.GetColourName() == other.GetColourName();
 }
 
-bool HoldsSpot(const CAttributeBundle& paint) {
-    return HoldsSpot(*paint.GetFill()) ||
+bool NeedsPlates(const CColour* colour) { return colour && colour->IsSpotColour(); }
+
+bool NeedsPlates(const CAttributeBundle& paint) {
+    return NeedsPlates(*paint.GetFill()) ||
            dynamic_cast<const CLineStyleChain*>(paint.GetLineStyle()); // whose parts have their own
 }
 

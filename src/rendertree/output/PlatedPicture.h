@@ -13,25 +13,24 @@
 namespace TovixGDI {
 
 struct SpotPlate {
-    std::shared_ptr<const CColour> spot; // without a tint
+    std::shared_ptr<const CColour> spot; // without a tint; the registration colour: all other plates
     Kernel::CPtr<CBitmap>          ink;  // a byte a pixel; 255 is all of it
 };
 
-// Beside plates the bitmap holds the process inks alone.
+// Beside plates the bitmap holds what the process inks print.
 struct PlatedPicture {
     Kernel::CPtr<CBitmap>  bitmap;
     std::vector<SpotPlate> plates;
 
     void Add(const std::shared_ptr<const CColour>& spot, const CBitmap& drawnForIt);
+
+    const SpotPlate* FindOnlyInk() const; // the plate that tells all that can be seen; null: there is none
+    bool             CanBeStored() const; // false: it is of light, and holds more than one spot colour
 };
 
 // What a device that keeps spot colours does for its pictures
 class IPlateDevice {
 public:
-    using Spots = std::vector<std::shared_ptr<const CColour>>;
-
-    virtual const Spots& GetSpots() const = 0; // that it has written: their plates take what is registered
-
     virtual size_t                     GetMostPlates() const                    = 0; // in one picture
     virtual std::unique_ptr<CDrawMode> MakePlateMode(const CColour& spot) const = 0;
     virtual void                       WarnOfSpot(const CColour*) const         = 0; // that is lost
@@ -51,32 +50,36 @@ public:
     using Pass    = std::function<bool(const CDrawMode*, const Spot&)>;
     using Drawing = std::function<Kernel::CPtr<CBitmap>(const CDrawMode*)>;
 
-    // Without a device there is one pass, through no mode of ours. Pictures of light have no room for plates.
-    // The draw mode is what all colours pass anyway; null: none. Both are borrowed.
+    // Without a device there is one pass, through no mode of ours. The draw mode is what all colours pass
+    // anyway; null: none. Both are borrowed.
     PlatePasses(const IPlateDevice*, bool inInks, const CDrawMode*);
 
     bool MayMakePlates() const { return most > 0; }
 
     // Each pass draws the same through its mode; false: an error. The one for the process inks may come
-    // twice, and then the last holds.
-    bool Draw(const Pass&) const;
+    // twice, and then the last holds. Pictures of light have no room for plates, unless the caller wants one
+    // for the sake of pictures that lie on paper.
+    bool Draw(const Pass&, bool oneInLight = false) const;
 
     // The same for a single picture. Without a bitmap: it cannot be had.
     PlatedPicture Make(const Drawing&) const;
 
-    // From here on there are the plates that this picture has, and no others.
+    // From here on there are the plates that this picture has, and no others. None is for all.
     void KeepPlates(const PlatedPicture&);
 
 private:
     const IPlateDevice*              device;
     const CDrawMode*                 mode;
+    bool                             inInks;
     size_t                           most;
     std::optional<std::vector<Spot>> kept;
 };
 
-// Does one of them paint in a spot colour?
-bool HoldsSpot(const CColour*);
-bool HoldsSpot(const CAttributeBundle&);
+bool HoldsSpot(const CColour*); // the registration colour is none
+
+// Does one of them print on other plates than those of the process inks?
+bool NeedsPlates(const CColour*);
+bool NeedsPlates(const CAttributeBundle&);
 
 // For two spot colours: the names tell, whatever they look like.
 bool ShareAPlate(const CColour&, const CColour&);
