@@ -173,6 +173,12 @@ bool IsThin(const Pen& pen, const T2DLtGeneral& toDevice) {
     return !(pen.width * GetLargestScale(toDevice) > 1.5);
 }
 
+bool IsRound(const T2DLtGeneral& toDevice, double share) {
+    const T2DLtScale sides = toDevice.GetScale();
+    return std::abs(sides.GetX() - sides.GetY()) < share * toDevice.ApplyTo(1.0) &&
+           std::abs(toDevice.GetShearX()) < share;
+}
+
 std::vector<double> GetDashes(const Pen& pen) {
     const int style = pen.style & PS_STYLE_MASK;
     if (style == PS_USERSTYLE)

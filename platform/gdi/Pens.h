@@ -13,6 +13,9 @@ inline bool IsNull(const Pen& pen) { return (pen.style & PS_STYLE_MASK) == PS_NU
 // Up to one and a half pixels wide: drawn pixel by pixel
 bool IsThin(const Pen&, const T2DLtGeneral& toDevice);
 
+// A pen is round in logical units. Is it so on the device as well, but for a share of its width?
+bool IsRound(const T2DLtGeneral& toDevice, double share);
+
 // Lengths on and off, in pixels for a cosmetic pen and logical for a geometric one; none: solid
 std::vector<double> GetDashes(const Pen&);
 

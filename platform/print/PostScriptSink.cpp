@@ -310,13 +310,10 @@ void PostScriptSink::Stroke(const State& state) {
         written.pen = wanted;
     SetColour(pen.colour);
 
-    // A pen is round in logical units.
-    const T2DLtGeneral nib(toDevice.m11, toDevice.m12, 0, toDevice.m21, toDevice.m22, 0);
-    const T2DLtScale   sides = nib.GetScale();
-    if (thin ||
-        (std::abs(sides.GetX() - sides.GetY()) < 0.002 * scale && std::abs(nib.GetShearX()) < 0.002)) {
+    if (thin || IsRound(toDevice, 0.002)) {
         out += "s\n";
     } else {
+        const T2DLtGeneral nib(toDevice.m11, toDevice.m12, 0, toDevice.m21, toDevice.m22, 0);
         out += "matrix currentmatrix ";
         PutMatrix(nib + T2DLtScale(1 / scale));
         out += "concat s setmatrix\n";
