@@ -82,24 +82,42 @@ void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2
     points = std::move(kept);
 }
 
-// A loop at the first corner of a ring lies at both its ends, so the ring is cut in its longest segment.
-void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DArrayPoint& outline) {
-    const CPoint start   = ring.front();
-    size_t       longest = 0;
-    const auto   length  = [&](size_t i) { return T2DVector(ring[i], ring[i + 1]).Mod(); };
-    for (size_t i = 1; i + 1 < ring.size(); ++i)
-        if (length(i) > length(longest))
-            longest = i;
-
+// From the middle of a segment on, all the way round
+T2DArrayPoint CutRing(const T2DArrayPoint& ring, size_t segment) {
+    const CPoint  cut = PointBetween(T2DDblPoint(ring[segment]), ring[segment + 1], 0.5).Round();
     T2DArrayPoint path;
-    const CPoint  cut = PointBetween(T2DDblPoint(ring[longest]), ring[longest + 1], 0.5).Round();
     path.push_back(cut);
-    path.insert(path.end(), ring.begin() + longest + 1, ring.end() - 1);
-    path.insert(path.end(), ring.begin(), ring.begin() + longest + 1);
+    path.insert(path.end(), ring.begin() + segment + 1, ring.end() - 1);
+    path.insert(path.end(), ring.begin(), ring.begin() + segment + 1);
     path.push_back(cut);
-    const size_t before = path.size();
+    return path;
+}
+
+// A loop that holds the cut lies at both ends of the path and is not found, so the ring is cut in its longest
+// segment; and if there are loops and that lies in one, in the longest that does not.
+void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DArrayPoint& outline) {
+    const CPoint start       = ring.front();
+    const auto   findLongest = [&](auto admit) {
+        size_t longest = ring.size();
+        double length  = -1;
+        for (size_t i = 0; i + 1 < ring.size(); ++i)
+            if (const double own = T2DVector(ring[i], ring[i + 1]).Mod(); own > length && admit(i))
+                longest = i, length = own;
+        return longest;
+    };
+    const auto   isBuried = [&](size_t i) { return Surrounds(*body, ring[i], ring[i + 1]); };
+    const size_t longest  = findLongest([](size_t) { return true; });
+
+    T2DArrayPoint path = CutRing(ring, longest);
     CleanPath(path, body, outline);
-    if (path.size() == before || path.size() < 5) // no loops, or nothing but loops
+    if (body && isBuried(longest)) {
+        const size_t bare = findLongest([&](size_t i) { return !isBuried(i); });
+        if (bare == ring.size())
+            return;
+        path = CutRing(ring, bare);
+        CleanPath(path, body, outline);
+    }
+    if (path.size() == ring.size() + 1 || path.size() < 5) // no loops, or nothing but loops
         return;
 
     // It starts where it did, or at what is left of that corner: dashes are counted from there.

@@ -261,6 +261,19 @@ TEST(Stroker, AWideLineRoundASmallShapeLeavesNoHole) {
             }
 }
 
+// Its arm, which is narrower than the line, has the longest edges.
+TEST(Stroker, TheInnerOneOfADoubleLineEndsWhereTheShapeIsTooNarrowForIt) {
+    const Points    hammer = {{10'000, 30'000},  {50'000, 30'000}, {56'000, 46'000}, {130'000, 46'000},
+                              {130'000, 54'000}, {56'000, 54'000}, {50'000, 70'000}, {10'000, 70'000}};
+    CLineStyleSolid line(12'000);
+    line.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+    Canvas canvas(150, 100);
+    canvas.Draw(line, hammer, true);
+    EXPECT_GT(canvas.At(44, 36), 250);
+    for (int x = 64; x < 124; ++x)
+        EXPECT_EQ(canvas.At(x, 50), 0) << x;
+}
+
 // However finely a curve is flattened, also into pieces that are shorter than the line is wide
 TEST(Stroker, LinesBesideTheirPathKeepTheirDistanceAtInnerCorners) {
     T2DCurve hook, wave, heart;
