@@ -198,6 +198,8 @@ void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {
     const FineShape         fine(this, curves);
     Scratch<T2DPolyPolygon> polygons;
     ExpandCurves(*fine, polygons.Get());
+    if (IsValidEdge())
+        polygons->Orient(1); // for the edge, which follows holes the other way round
     DrawPolygons(*polygons, curves.IsClosed());
 }
 
