@@ -88,6 +88,17 @@ const CDrawMode* GetModeForStops(const CDevice& device, const CFill* fill) {
                : nullptr;
 }
 
+// The opacity of a recolouring is for pictures, and a bent gradient is one only on its way. Null where it has
+// none, or where the fill shows a picture.
+std::unique_ptr<CColour> GetOpaqueReColour(const CDevice& device, const CFill* fill) {
+    const CColour* const recolour = device.GetReColour();
+    if (!recolour || recolour->GetAlpha() == CColour::opaque || dynamic_cast<const CFillBitmap*>(fill))
+        return nullptr;
+    auto opaque = recolour->Clone();
+    opaque->SetAlpha(CColour::opaque);
+    return opaque;
+}
+
 // A fill with a device's transparency over a logical rectangle; null when they cannot be had. What else the
 // device does to colours is left for the drawing of the bent picture.
 Kernel::CPtr<CBitmap> Paint(const CDevice& device, const CFill* fill, bool cmyk, const CRect& rect,
@@ -387,9 +398,10 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     const auto painted = Paint(device, steps.GetFirst(), inks, warps.front().from, box, GetRasterTransform());
 
     static const CRegistrationColour onThisPlate;
-    const CDrawMode* const           plate = GetModeForStops(device, steps.GetFirst());
+    const CDrawMode* const           plate    = GetModeForStops(device, steps.GetFirst());
+    const auto                       recolour = GetOpaqueReColour(device, steps.GetFirst());
     const BorrowingSession<CColour, &CRenderContextStack::PushReColour, &CRenderContextStack::PopReColour>
-        inItsInk(this, plate && plate->IsSpot() ? &onThisPlate : nullptr);
+        inItsInk(this, plate && plate->IsSpot() ? &onThisPlate : recolour.get());
     if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
         DrawWarpedBitmap(*bent, target, warped, nullptr);
     else
