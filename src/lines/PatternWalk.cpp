@@ -3,6 +3,7 @@
 #include "platform/geometry/Line.h"
 #include "src/lines/Step.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace TovixGDI {
@@ -46,7 +47,7 @@ public:
           entry(pattern.firstEntry), number(pattern.firstEntry), used(pattern.firstUsed) {}
 
     // False: no more runs are allowed; `run` then holds the point where the walk stopped.
-    bool Walk(Stretch stretch) {
+    bool Walk(Stretch stretch, bool toCorner) {
         if (pattern.visibleArea && stretch.length > 4 * period && std::isfinite(pattern.reach))
             stretch.Clip(*pattern.visibleArea, pattern.reach);
 
@@ -63,7 +64,8 @@ public:
                 used += stretch.length - at;
                 break;
             }
-            const bool atVertex = beyond == 0 || (pattern.snap && beyond < pattern.lengths[entry] / 10);
+            const bool atVertex =
+                beyond == 0 || (pattern.snap && toCorner && beyond < pattern.lengths[entry] / 10);
             Finish(atVertex ? stretch.to : stretch.Advance(run.back(), wanted));
             at = atVertex ? stretch.length : at + wanted;
         }
@@ -100,12 +102,24 @@ private:
     size_t                    visited = 0;
 };
 
+// The points of a flattened curve are none: there are as many as the output asks for, and runs that stretched
+// to each of them would lie elsewhere on every output.
+bool IsCorner(std::span<const CPoint> path, size_t i) {
+    constexpr double mostCosine = 0.88; // of a turn by 28 degrees
+    const CPoint     corner     = path[i];
+    const auto       next = std::find_if(path.begin() + i, path.end(), [&](CPoint p) { return p != corner; });
+    if (next == path.end())
+        return true;
+    const Step in = Step::Between(path[i - 1], corner), out = Step::Between(corner, *next);
+    return in.Dot(out) < mostCosine * in.Length() * out.Length();
+}
+
 } // namespace
 
 T2DArrayPoint PatternWalk::Run(std::span<const CPoint> path, const Visit& visit) const {
     Walker walker(*this, visit);
     for (size_t i = 1; i < path.size(); ++i) {
-        if (path[i] == path[i - 1] || walker.Walk({path[i - 1], path[i]}))
+        if (path[i] == path[i - 1] || walker.Walk({path[i - 1], path[i]}, snap && IsCorner(path, i)))
             continue;
         walker.run.insert(walker.run.end(), path.begin() + i, path.end());
         return std::move(walker.run);

@@ -18,7 +18,7 @@ struct PatternWalk {
     std::vector<int> lengths;            // none below 0, and not all 0
     size_t           firstEntry = 0;     // where in the pattern the path begins,
     int              firstUsed  = 0;     // and how much of that entry lies before it
-    bool             snap       = false; // a run goes up to a tenth further to end on a vertex
+    bool             snap       = false; // a run goes up to a tenth further to end on a corner
     size_t           mostRuns   = 0;
 
     // Whole periods that lie further than `reach` from the area are left out. No other run moves for it.
