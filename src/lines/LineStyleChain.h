@@ -43,4 +43,10 @@ private:
     double                  chainWidth = 1;
 };
 
+// The objects of a chain lie by the points of its path, and jump where one output has more of them than
+// another. So a path that is bent gets the same on all.
+inline bool IsLaidByPoints(const CLineStyle& style) {
+    return style.IsKindOf(CLineStyleChain::GetThisClass());
+}
+
 } // namespace TovixGDI

@@ -386,6 +386,8 @@ protected:
 
     T2DPolyPolygon ProcessClipArea(const T2DArrayPoint*, const CArray<int>* counts) override;
 
+    void BendPath(T2DArrayPoint*, CArray<int>* counts, double accuracy) const; // 0: alike on every output
+
     // Null: no mesh warps pictures, or nothing is left.
     virtual Kernel::CPtr<CBitmap> ApplyMeshStack(const CBitmap*, const CRect& source, const CRect& target);
     virtual double                GetWarpAccuracy() const; // logical units

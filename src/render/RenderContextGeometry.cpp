@@ -4,6 +4,7 @@
 #include "src/attributes/PartedCurves.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/lines/DrawingLineVisitor.h"
+#include "src/lines/LineStyleChain.h"
 #include "src/render/DrawingLineRendererRC.h"
 #include "src/render/DrawingSessions.h"
 #include "src/strokes/LineStyleStroke.h"
@@ -230,7 +231,8 @@ void CRenderContext::GenerateStroke(const T2DArrayPoint& points, const CArray<in
         return;
     }
     T2DPolyPolygon warped(points, counts, closed);
-    ApplyMeshStack(&warped.points, &warped.counts);
+    BendPath(&warped.points, &warped.counts,
+             IsLaidByPoints(*CurrentPen()->GetLineStyle()) ? 0 : GetWarpAccuracy());
     if (warped.IsEmpty())
         return;
     const UnwarpedSession unwarped(*this);

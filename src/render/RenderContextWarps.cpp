@@ -266,6 +266,10 @@ std::vector<CRenderContext::PictureWarp> CRenderContext::PlanPictureWarps(CRect 
 }
 
 void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) const {
+    BendPath(points, counts, GetWarpAccuracy());
+}
+
+void CRenderContext::BendPath(T2DArrayPoint* points, CArray<int>* counts, double accuracy) const {
     if (!IsMeshApplied() || !TC_VERIFY(points))
         return;
     ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral& toMesh) {
@@ -277,11 +281,12 @@ void CRenderContext::ApplyMeshStack(T2DArrayPoint* points, CArray<int>* counts) 
                 *counts = {0};
             return false;
         }
-        const double accuracy = GetWarpAccuracy(); // in our units, which may be finer than those of the mesh
+        // In our units, which may be finer than those of the mesh
         mesh.ApplyTo(points, counts, std::min(accuracy, toMesh.ApplyTo(accuracy)), toMesh);
         return true;
     });
-    T2DGeometry::Thin(points, counts, GetRasterTransform().GetInverse().ApplyTo(1.0 / 128));
+    if (accuracy > 0)
+        T2DGeometry::Thin(points, counts, GetRasterTransform().GetInverse().ApplyTo(1.0 / 128));
 }
 
 Kernel::CPtr<CBitmap> CRenderContext::ApplyMeshStack(const CBitmap* bitmap, const CRect& source,

@@ -272,8 +272,8 @@ T2DLtGeneral BitmapRenderTarget::GetWorldToDistortion(size_t index) const {
     return toItsSpace;
 }
 
-void BitmapRenderTarget::DistortPolyPolygon(T2DPolyPolygon& polygons) const {
-    const double accuracy = GetCurrentInverseTransform().ApplyTo(1. / 32);
+void BitmapRenderTarget::DistortPolyPolygon(T2DPolyPolygon& polygons, double pixels) const {
+    const double accuracy = GetCurrentInverseTransform().ApplyTo(pixels);
     for (size_t index = distortions.size(); index-- > 0;) {
         if (!distortions[index].distortion)
             continue;

@@ -237,7 +237,7 @@ protected:
     bool HasBlendTexture() const { return InBlendTexture(); }
 
     void OutputDevicePolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, const CGDIBrush*);
-    void DistortPolyPolygon(T2DPolyPolygon&) const;
+    void DistortPolyPolygon(T2DPolyPolygon&, double pixels = 1. / 32) const; // 0: alike on every output
 
     void GetFillBBox(RenderTargetRasterizer&, CRect& pixels) const; // of its path, within the clips
 

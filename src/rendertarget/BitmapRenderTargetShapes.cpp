@@ -9,6 +9,7 @@
 #include "src/colour/GDIColourTransform.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/DrawingLineVisitor.h"
+#include "src/lines/LineStyleChain.h"
 #include "src/render/DrawingSessions.h"
 #include "src/rendertarget/BitmapRenderTarget.h"
 #include "src/rendertarget/DrawingLineRendererRT.h"
@@ -259,7 +260,7 @@ void BitmapRenderTarget::StrokeInUnits(const T2DArrayPoint& points, const CArray
 
     // The path has been through all of them, so the line passes through none.
     T2DPolyPolygon bent(points, counts, closed);
-    DistortPolyPolygon(bent);
+    IsLaidByPoints(*pen->GetLineStyle()) ? DistortPolyPolygon(bent, 0) : DistortPolyPolygon(bent);
     std::vector<DistortionEntry> aside = std::exchange(distortions, {});
     try {
         generate(bent.points, bent.counts);

@@ -284,6 +284,48 @@ void DrawDotsOnOneSideUnderAWarp(CRenderContext& page) {
     page.Rectangle(CRect(70'000, 70'000, 130'000, 130'000));
 }
 
+// Its hole is the edge's, whatever the fill mode.
+void DrawRingWithAnEdgeUnderAWarp(CRenderContext& page) {
+    const auto         mesh = MakeWarp(false);
+    const CMeshSession warped(&page, mesh.get());
+    DrawRingWithAnEdge(page);
+}
+
+// Only pictures are as translucent as the colour.
+void DrawBentGradientInATranslucentColour(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    CRGBColour         veil(coral);
+    veil.SetAlpha(128);
+    page.PushReColour(&veil);
+    CFillConical fill;
+    fill.SetDefaultControls(middle);
+    const CBrushSession brush(&page, &fill, nullptr);
+    page.Rectangle(middle);
+    page.PopReColour();
+}
+
+void DrawClipArtInAWideBox(CRenderContext& page) {
+    page.SetPicMode(RC_PicMode::Whole);
+    page.PlayMetaFile(MakeClipArt().get(), CRect(20'000, 60'000, 520'000, 130'000));
+}
+
+// The path has as many points as each output asks for.
+void DrawDashedRing(CRenderContext& page) {
+    const auto        dashes = MakeLine("dashed", 30'000);
+    const CPenSession pen(&page, CFillSolid::GetStockBlack(), dashes.get());
+    page.Ellipse(CRect(30'000, 40'000, 170'000, 150'000));
+}
+
+void DrawChainUnderAWarp(CRenderContext& page) {
+    const auto         mesh = test::MakeWarp(CRect(-15'000, -15'000, 215'000, 215'000), 3, true, false);
+    const CMeshSession warped(&page, mesh.get());
+    const auto         chain = MakeLine("chain", 30'000);
+    const CPenSession  pen(&page, CFillSolid::GetStockBlack(), chain.get());
+    page.Polygon(Points(
+        {{104'000, 22'000}, {142'000, 142'000}, {24'000, 66'500}, {174'000, 66'500}, {56'000, 142'000}}));
+}
+
 void DrawPictureInATranslucentColour(CRenderContext& page) {
     FillBox(page, Page::paper, blue);
     CRGBColour veil(coral);
@@ -428,6 +470,12 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawDotsOnOneSideUnderAWarp},
+                         {"pdf", DrawRingWithAnEdgeUnderAWarp},
+                         {"pdf", DrawBentGradientInATranslucentColour},
+                         {"emf", DrawClipArtInAWideBox},
+                         {"ps", DrawDashedRing},
+                         {"pdf", DrawChainUnderAWarp},
+                         {"emf", DrawChainUnderAWarp},
                          {"emf", DrawPictureInATranslucentColour},
                          {"pdf", DrawEveryBlendModeOnPaper},
                          {"tree-pdf", DrawEveryBlendModeOnPaper},
