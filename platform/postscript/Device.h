@@ -39,6 +39,8 @@ struct PSDVCOLOUR : PSDVPARTS {       // as it looks
     const PSDVINK* ink     = nullptr; // what it is a tint of; for one page
     int            percent = 100;     // of that ink
 
+    bool overprints = false; // the other inks stay as they are beneath it
+
     bool operator==(const PSDVCOLOUR&) const = default;
 };
 

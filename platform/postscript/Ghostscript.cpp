@@ -22,7 +22,7 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Inks of the process that are
 // named as separations get names of ours, or the first of them would be taken for cyan. Spot colours that are
-// mixed with other inks become process colours, and are printed for our log.
+// mixed with other inks are printed for our log, where they become process colours.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -59,7 +59,8 @@ end
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
      /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
 /image { dup type /dicttype eq { dup /ImageType get 1 eq currentcolorspace 0 get dup /Indexed eq exch /Separation eq or and } { false } ifelse
-  { << /CompatibilityLevel 1.3 >> setdistillerparams //image << /CompatibilityLevel 1.2 >> setdistillerparams } { //image } ifelse } bind def
+  { currentdistillerparams /CompatibilityLevel get << /CompatibilityLevel 1.3 >> setdistillerparams exch //image
+    << /CompatibilityLevel 3 -1 roll >> setdistillerparams } { //image } ifelse } bind def
 )";
 
 // Not for inks: the stops of a device's gradients are RGB.
@@ -167,18 +168,21 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
     return status ? folder.Get("page") : nullptr;
 }
 
-// At this level every font becomes outlines, every colour a process colour or a tint of a spot colour, and
-// masks and most shadings become clipped pictures.
-Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, bool keepsSpots,
-                                              Report* report = nullptr) {
+enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those before it
+
+// At the lower level masks and most shadings become clipped pictures, and every colour a process colour or a
+// tint of a spot colour.
+Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
     const std::string prologue =
         std::string(startup) + std::string(inks ? "" : startupOfShadings) + std::string(endOfStartup);
     return RunGhostscript(
         program, prologue,
-        {"-dEPSCrop", "-sDEVICE=pdfwrite", "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
+        {"-dEPSCrop", "-sDEVICE=pdfwrite",
+         kept == Kept::Mixtures ? "-dCompatibilityLevel=1.3" : "-dCompatibilityLevel=1.2", "-dNoOutputFonts",
          "-dAutoRotatePages=/None", "-sColorConversionStrategy=LeaveColorUnchanged",
          inks ? "-sProcessColorModel=DeviceCMYK" : "-sProcessColorModel=DeviceRGB",
-         keepsSpots ? "-dPreserveSeparation=true" : "-dPreserveSeparation=false", "-dPreserveDeviceN=false",
+         kept == Kept::ProcessInks ? "-dPreserveSeparation=false" : "-dPreserveSeparation=true",
+         kept == Kept::Mixtures ? "-dPreserveDeviceN=true" : "-dPreserveDeviceN=false",
          "-dTransferFunctionInfo=/Apply", "-dCompressPages=false", "-dCompressStreams=false",
          "-dMaxInlineImageSize=0", "-dEncodeColorImages=false", "-dEncodeGrayImages=false",
          "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"},
@@ -244,24 +248,28 @@ void SendAsPicture(Bytes program, const T2DDblRect& page, const DeviceLink& devi
     device.Send(ImageEnd);
 }
 
-// False: it has spot colours of which drawings cannot be made, so it must be sent without them.
-bool SendPage(Bytes program, DeviceLink& device, bool keepsSpots, Report& report) {
-    const auto pdf = MakePlainPdf(program, device.IsInks(), keepsSpots, &report);
+// False: no drawing can be made while so much is kept, so it must be sent with less.
+bool SendPage(Bytes program, DeviceLink& device, Kept kept, Report& report) {
+    const auto pdf = MakePlainPdf(program, device.IsInks(), kept, &report);
     if (!pdf)
-        return !keepsSpots;
-    const std::string chart = keepsSpots ? MakeTintChart(pdf->GetBytes()) : "";
+        return kept == Kept::ProcessInks;
+    const std::string chart = kept == Kept::ProcessInks ? "" : MakeTintChart(pdf->GetBytes());
     SpotColours       spots;
     if (!chart.empty())
         if (const auto plain = MakePlainPdf({reinterpret_cast<const BYTE*>(chart.data()), chart.size()},
-                                            device.IsInks(), false))
+                                            device.IsInks(), Kept::ProcessInks))
             spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), device.IsInks());
     T2DDblRect page;
-    if (ReadPage(pdf->GetBytes(), device, page, spots) || page.IsEmpty())
+    if (ReadPage(pdf->GetBytes(), device, page, spots) || page.IsEmpty()) {
+        if (kept == Kept::Mixtures)
+            report.mixedInks.clear();
         return true;
+    }
     device.StartPage();
-    if (chart.empty())
-        SendAsPicture(program, page, device);
-    return chart.empty();
+    if (!chart.empty() || kept == Kept::Mixtures)
+        return false;
+    SendAsPicture(program, page, device);
+    return true;
 }
 
 } // namespace
@@ -280,11 +288,13 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     const Bytes program = FindProgram(given);
     DeviceLink  device(config);
     device.StartPage();
-    const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
-    const bool             hasSpots = text.find("Separation") != text.npos;
     Report                 report;
-    if (!program.empty() && !(hasSpots && SendPage(program, device, true, report)))
-        SendPage(program, device, false, report);
+    const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
+    const auto             tries = [&](std::string_view word, Kept kept) {
+        return text.find(word) != text.npos && SendPage(program, device, kept, report);
+    };
+    if (!program.empty() && !tries("DeviceN", Kept::Mixtures) && !tries("Separation", Kept::SpotColours))
+        SendPage(program, device, Kept::ProcessInks, report);
     device.Send(Close);
     for (const std::string& ink : report.mixedInks)
         TCTraceError(FormatA("What mixes %s with other inks prints in process inks", ink));

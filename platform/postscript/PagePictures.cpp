@@ -54,24 +54,25 @@ struct Samples {
     }
 
     void ReadSpace(Object space, const Painter& painter) {
-        const bool             indexed = space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed");
-        const Object           base    = indexed ? space.getArrayItem(1) : space;
-        const SpotTints* const spot    = painter.FindSpot(base);
-        components                     = spot ? 1 : CountComponents(base);
-        Require(components == 1 || components == 3 || components == 4);
+        const bool        indexed = space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed");
+        const Object      base    = indexed ? space.getArrayItem(1) : space;
+        const auto* const inks    = painter.FindInks(base);
+        components                = inks ? 1 : CountComponents(base);
+        Require((components == 1 || components == 3 || components == 4) && (!inks || inks->size() == 1));
         perPixel = indexed ? 1 : components;
         if (indexed) {
             Object table = space.getArrayItem(3);
             palette = table.isString() ? table.getStringValue() : ReadStream(table, 256 * 4 + streamSlack);
             palette.resize(256 * components);
         }
-        if (spot) { // what its tints look like
-            ink                     = spot->colours[0].ink;
+        if (inks) { // what its tints look like
+            const auto& tints       = inks->front().colours;
+            ink                     = tints[0].ink;
             isTint                  = !indexed;
             components              = painter.device.IsInks() ? 4 : 3;
-            const std::string tints = std::exchange(palette, {});
+            const std::string table = std::exchange(palette, {});
             for (int i = 0; i < 256; ++i) {
-                const PSDVCOLOUR& colour = spot->colours[indexed ? BYTE(tints[i]) : i];
+                const PSDVCOLOUR& colour = tints[indexed ? BYTE(table[i]) : i];
                 palette.append(colour.begin(), colour.begin() + components);
             }
         }

@@ -96,15 +96,46 @@ private:
     }
 
     void SetColour(Paint& paint) const {
-        Require(numbers.size() <= 4 && numbers.size() != 2 && (!numbers.empty() || !name.empty()));
+        Require(!numbers.empty() || !name.empty());
+        Require(numbers.empty() || (paint.inks ? numbers.size() == paint.inks->size()
+                                               : numbers.size() <= 4 && numbers.size() != 2));
         if (keepsColours)
             return;
-        if (numbers.size() == 1 && paint.spot)
-            paint.colour = paint.spot->colours[Clamp<BYTE>(numbers[0] * 255 + 0.5)];
-        else if (!numbers.empty())
-            paint.colour = painter.device.Convert(numbers);
+        if (!numbers.empty()) {
+            paint.others.clear();
+            paint.inks ? Mix(paint) : void(paint.colour = painter.device.Convert(numbers));
+        }
         paint.pattern = name.empty() ? nullptr : std::make_shared<const Object>(Find("/Pattern"));
+        SetOverprint(paint);
     }
+
+    // The inks of the process are one colour, which the spot colours overprint.
+    void Mix(Paint& paint) const {
+        paint.colour   = painter.device.Convert(std::array{1.});
+        bool isProcess = false;
+        for (size_t i = 0; i < numbers.size(); ++i) {
+            const int         level = Clamp<BYTE>(numbers[i] * 255 + 0.5);
+            const PSDVCOLOUR& tint  = (*paint.inks)[i].colours[level];
+            if (numbers.size() == 1)
+                paint.colour = tint;
+            else if (level > 0 && tint.ink)
+                paint.others.push_back(tint);
+            else if (level > 0)
+                for (size_t part = 0; part < tint.size(); ++part)
+                    paint.colour[part] =
+                        WORD(painter.device.IsInks() ? std::min(paint.colour[part] + tint[part], 255)
+                                                     : paint.colour[part] * tint[part] / 255);
+            isProcess |= level > 0 && !tint.ink;
+        }
+        for (PSDVCOLOUR& colour : paint.others)
+            colour.overprints = true;
+        if (!isProcess && !paint.others.empty()) {
+            paint.colour = paint.others.front();
+            paint.others.erase(paint.others.begin());
+        }
+    }
+
+    void SetOverprint(Paint& paint) const { paint.colour.overprints = state.overprints && paint.inks; }
 
     void EndPath(bool fill, bool evenOdd, bool stroke) {
         std::optional<Path> open = stroke && fill ? std::optional(path) : std::nullopt;
@@ -159,14 +190,14 @@ private:
         case Code("g"):
         case Code("rg"):
         case Code("k"):
-            state.fill.spot = nullptr;
+            state.fill.inks = nullptr;
             [[fallthrough]];
         case Code("scn"):
             return SetColour(state.fill);
         case Code("G"):
         case Code("RG"):
         case Code("K"):
-            state.stroke.spot = nullptr;
+            state.stroke.inks = nullptr;
             [[fallthrough]];
         case Code("SCN"):
             return SetColour(state.stroke);
@@ -186,14 +217,14 @@ private:
         }
     }
 
-    // A spot colour, or patterns, which may be painted with one
+    // Inks that are named, or patterns, which may be painted with them
     void SetSpace(Paint& paint) const {
         Object     space     = name == "/Pattern" ? Object::newName("/Pattern") : Find("/ColorSpace");
         const bool ofPattern = (space.isArray() ? space.getArrayItem(0) : space).isNameAndEquals("/Pattern");
         if (ofPattern)
             space = space.isArray() && space.getArrayNItems() > 1 ? space.getArrayItem(1) : Object::newNull();
-        paint.spot = painter.FindSpot(space);
-        Require(ofPattern || paint.spot);
+        paint.inks = painter.FindInks(space);
+        Require(ofPattern || paint.inks);
     }
 
     void SetState(std::string_view word) {
@@ -227,8 +258,14 @@ private:
             state.dashPhase = numbers.back();
             state.dashes.assign(numbers.begin(), numbers.end() - 1);
             break;
-        case Code("i"): // flatness, screens, overprinting and intents mean nothing to a drawing
         case Code("gs"):
+            for (const char* const key : {"/OP", "/op"}) // by the version of the file
+                if (Object overprint = GetMember(Find("/ExtGState"), key); overprint.isBool())
+                    state.overprints = overprint.getBoolValue();
+            SetOverprint(state.fill);
+            SetOverprint(state.stroke);
+            break;
+        case Code("i"): // flatness and intents mean nothing to a drawing
         case Code("ri"):
             break;
         default:
@@ -311,7 +348,7 @@ void Painter::Run(std::string_view content, Object resources, GraphicsState stat
     patternSpaces.pop_back();
 }
 
-const SpotTints* Painter::FindSpot(Object colourSpace) const {
+const std::vector<InkTints>* Painter::FindInks(Object colourSpace) const {
     const auto found = spotColours.find(colourSpace.getObjectID());
     return found == spotColours.end() ? nullptr : &found->second;
 }

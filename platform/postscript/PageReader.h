@@ -7,13 +7,15 @@
 
 namespace postscript {
 
-// The spot colours of a plain PDF by the numbers of their objects, and what each 255th of their ink looks
-// like
-struct SpotTints {
+// What each 255th of an ink looks like
+struct InkTints {
     PSDVINK                     ink; // which the colours name, but for those of the process
     std::array<PSDVCOLOUR, 256> colours;
 };
-using SpotColours = std::map<int, SpotTints>;
+
+// The inks of each colour space of a plain PDF that names its own, by the number of its object: one of a spot
+// colour, or those that are mixed
+using SpotColours = std::map<int, std::vector<InkTints>>;
 
 // A plain PDF with a row of boxes for each of them; empty: there are none. What a tint looks like is a
 // program, so Ghostscript makes process colours of the chart, and those are read.

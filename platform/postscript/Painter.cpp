@@ -272,8 +272,9 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
         return;
 
     if (IsMarked(Mark::Text)) {
-        marks.back().kind =
-            SendText(marks.back().description, state.fill.colour) ? Mark::SentText : Mark::Other;
+        marks.back().kind = state.fill.others.empty() && SendText(marks.back().description, state.fill.colour)
+                                ? Mark::SentText
+                                : Mark::Other;
         if (IsMarked(Mark::SentText))
             return;
     }
@@ -281,7 +282,13 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
     if (IsMarked(Mark::Shade))
         Require(SendShade(marks.back().description, path, evenOdd));
     else
-        device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, state.fill.colour});
+        SendArea(path, evenOdd, state.fill);
+}
+
+void Painter::SendArea(const Path& path, bool evenOdd, const Paint& paint) {
+    device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, paint.colour});
+    for (const PSDVCOLOUR& colour : paint.others)
+        device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, colour});
 }
 
 void Painter::Stroke(const GraphicsState& state, const Path& path) {
@@ -302,8 +309,13 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
 
     const std::vector<float> dashes = GetDashes(state, scale);
     const auto               send   = [&](const PSDVPATH& figures) {
-        device.Send(Line, stPSDVLINE{figures, width, dashes, 0, state.cap, state.join,
-                                     float(state.miterLimit), state.stroke.colour});
+        stPSDVLINE line{
+            figures, width, dashes, 0, state.cap, state.join, float(state.miterLimit), state.stroke.colour};
+        device.Send(Line, line);
+        for (const PSDVCOLOUR& colour : state.stroke.others) {
+            line.colour = colour;
+            device.Send(Line, line);
+        }
     };
 
     // A driver draws all figures of a line as open when one is, and drops one without length.
@@ -355,7 +367,7 @@ void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
                         area.CloseAll();
                         Spend(pointsLeft, double(area.points.size()));
                         if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox()))
-                            device.Send(Poly, stPSDVPOLY{area.Lend(), false, state.stroke.colour});
+                            SendArea(area, false, state.stroke);
                         return true;
                     });
 }
@@ -374,7 +386,8 @@ void Painter::FillWithPattern(const GraphicsState& state, const Path& path, bool
     cell.NormalizeRect();
     Require(toDevice.HasInverse() && step.cx > 0 && step.cy > 0);
 
-    GraphicsState inside{.clip = state.clip, .fill = {state.fill.colour}, .stroke = {state.fill.colour}};
+    const Paint   inks{state.fill.colour, state.fill.others};
+    GraphicsState inside{.clip = state.clip, .fill = inks, .stroke = inks};
     const bool    keepsColours = ToNumber(GetMember(pattern, "/PaintType")) == 2;
     if (!keepsColours)
         inside.fill = inside.stroke = {device.Convert(std::array{0.})};
@@ -426,7 +439,7 @@ bool Painter::FillAsBackdrop(const GraphicsState& state, const Path& path) {
         return false;
     tiling->isBlank = false;
     if (!std::exchange(tiling->hasBackdrop, true) && Prepare(tiling->whole, tiling->area.GetBox()))
-        device.Send(Poly, stPSDVPOLY{tiling->area.Lend(), false, state.fill.colour});
+        SendArea(tiling->area, false, state.fill);
     return true;
 }
 
@@ -459,7 +472,7 @@ bool Painter::FillThroughCells(const GraphicsState& state, const Path& path) {
     Path longer;
     longer.AddBox(stripe, {});
     if (Prepare(tiling->whole, stripe))
-        device.Send(Poly, stPSDVPOLY{longer.Lend(), false, state.fill.colour});
+        SendArea(longer, false, state.fill);
     return true;
 }
 

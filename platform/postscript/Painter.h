@@ -58,8 +58,9 @@ struct ClipPath {
 
 struct Paint {
     PSDVCOLOUR                    colour{};
-    std::shared_ptr<const Object> pattern;        // the colour is for a pattern that has none of its own
-    const SpotTints*              spot = nullptr; // whose tints the stream's numbers are
+    std::vector<PSDVCOLOUR>       others{};       // of a mixture: the inks that overprint it
+    std::shared_ptr<const Object> pattern{};      // the colour is for a pattern that has none of its own
+    const std::vector<InkTints>*  inks = nullptr; // whose tints the stream's numbers are
 };
 
 struct GraphicsState {
@@ -69,6 +70,7 @@ struct GraphicsState {
     double                          width = 1, miterLimit = 10, dashPhase = 0;
     std::vector<double>             dashes;
     int                             cap = 0, join = 0;
+    bool                            overprints = false; // where the inks are named
 };
 
 // Turns what a page paints into those commands that a driver draws rightly.
@@ -88,7 +90,7 @@ public:
     void BeginMark(std::string_view tag, Object description);
     void EndMark();
 
-    const SpotTints* FindSpot(Object colourSpace) const; // null: it is none
+    const std::vector<InkTints>* FindInks(Object colourSpace) const; // null: it names none
 
     const DeviceLink& device;
 
@@ -119,6 +121,7 @@ private:
     bool FillAsBackdrop(const GraphicsState&, const Path&);
     bool FillThroughCells(const GraphicsState&, const Path&);
     bool IsCutByFrameOnly(const GraphicsState&) const;
+    void SendArea(const Path&, bool evenOdd, const Paint&);
     bool SendText(Object description, const PSDVCOLOUR&);
     bool SendShade(Object description, const Path&, bool evenOdd);
     void DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);

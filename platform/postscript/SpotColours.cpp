@@ -9,15 +9,30 @@
 namespace postscript {
 namespace {
 
-constexpr size_t mostSpots = 64;
+constexpr size_t mostInks = 64;
 
-std::vector<Object> FindSpots(QPDF& document) {
-    std::vector<Object> found;
-    for (Object& object : document.getAllObjects())
-        if (object.isArray() && object.getArrayNItems() == 4 &&
-            object.getArrayItem(0).isNameAndEquals("/Separation") && object.getArrayItem(1).isName())
-            found.push_back(object);
-    Require(found.size() <= mostSpots);
+// A colour space and the names of its inks
+struct NamedInks {
+    Object              space;
+    std::vector<Object> names;
+};
+
+std::vector<NamedInks> FindInks(QPDF& document) {
+    std::vector<NamedInks> found;
+    size_t                 count = 0;
+    for (Object& object : document.getAllObjects()) {
+        if (!object.isArray() || object.getArrayNItems() < 4)
+            continue;
+        Object named = object.getArrayItem(1);
+        if (object.getArrayItem(0).isNameAndEquals("/Separation"))
+            found.push_back({object, {named}});
+        else if (object.getArrayItem(0).isNameAndEquals("/DeviceN") && named.isArray())
+            found.push_back({object, named.getArrayAsVector()});
+        else
+            continue;
+        count += found.back().names.size();
+        Require(count <= mostInks && std::ranges::all_of(found.back().names, &Object::isName));
+    }
     return found;
 }
 
@@ -29,9 +44,9 @@ constexpr std::string_view everyPlate = "Tovix.All";
 
 // A driver that takes the boxes of a chart
 struct ChartReader {
-    const std::vector<SpotTints*> rows;
-    const bool                    inks;
-    size_t                        boxes = 0;
+    const std::vector<InkTints*> rows;
+    const bool                   inks;
+    size_t                       boxes = 0;
 
     static int Answer(int command, void* block, stPS_CONFIG* config) {
         ChartReader& chart = *static_cast<ChartReader*>(config->driver);
@@ -53,26 +68,29 @@ struct ChartReader {
 } // namespace
 
 std::string MakeTintChart(std::span<const BYTE> pdf) try {
-    constexpr std::string_view mark = "/Separation";
-    const std::string_view     text(reinterpret_cast<const char*>(pdf.data()), pdf.size());
-    if (text.find(mark) == text.npos)
+    const std::string_view text(reinterpret_cast<const char*>(pdf.data()), pdf.size());
+    if (text.find("/Separation") == text.npos && text.find("/DeviceN") == text.npos)
         return {};
     QPDF document;
     Read(document, pdf);
-    const std::vector<Object> spots = FindSpots(document);
-    if (spots.empty())
-        return {};
-
     std::string content;
     Object      names = Object::newDictionary();
-    for (size_t row = 0; row < spots.size(); ++row) {
-        names.replaceKey(FormatA("/S%d", int(row)), spots[row]);
-        content += FormatA("/S%d cs ", int(row));
-        for (int column = 0; column < 256; ++column)
-            content += FormatA("%f scn %d %d 1 1 re f\n", column / 255., column, int(row));
+    int         row   = 0;
+    for (const NamedInks& inks : FindInks(document)) {
+        const std::string name = FormatA("/S%d", row);
+        names.replaceKey(name, inks.space);
+        content += name + " cs ";
+        for (size_t ink = 0; ink < inks.names.size(); ++ink, ++row)
+            for (int column = 0; column < 256; ++column) {
+                for (size_t i = 0; i < inks.names.size(); ++i)
+                    content += FormatA("%f ", i == ink ? column / 255. : 0.);
+                content += FormatA("scn %d %d 1 1 re f\n", column, row);
+            }
     }
+    if (row == 0)
+        return {};
     Object page = QPDFPageDocumentHelper(document).getAllPages().at(0).getObjectHandle();
-    page.replaceKey("/MediaBox", Object::newArray(Object::Rectangle(0, 0, 256, double(spots.size()))));
+    page.replaceKey("/MediaBox", Object::newArray(Object::Rectangle(0, 0, 256, double(row))));
     page.replaceKey("/Resources", Object::newDictionary({{"/ColorSpace", names}}));
     page.replaceKey("/Contents", Object::newStream(&document, content));
     QPDFWriter writer(document);
@@ -89,11 +107,15 @@ std::string MakeTintChart(std::span<const BYTE> pdf) try {
 SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plainChart, bool inks) try {
     QPDF document;
     Read(document, pdf);
-    SpotColours             spots;
-    std::vector<SpotTints*> rows;
-    for (Object& spot : FindSpots(document)) {
-        rows.push_back(&spots[spot.getObjectID()]);
-        rows.back()->ink.name = spot.getArrayItem(1).getName().substr(1);
+    SpotColours            spots;
+    std::vector<InkTints*> rows;
+    for (const NamedInks& inks : FindInks(document)) {
+        std::vector<InkTints>& tints = spots[inks.space.getObjectID()];
+        tints.resize(inks.names.size());
+        for (size_t i = 0; i < tints.size(); ++i) {
+            tints[i].ink.name = Object(inks.names[i]).getName().substr(1);
+            rows.push_back(&tints[i]);
+        }
     }
     ChartReader reader{rows, inks};
     stPS_CONFIG config{ChartReader::Answer, &reader};
@@ -103,7 +125,7 @@ SpotColours ReadTintChart(std::span<const BYTE> pdf, std::span<const BYTE> plain
     if (!ReadPage(plainChart, device, page) || reader.boxes < 256 * rows.size())
         return {};
 
-    for (SpotTints* const row : rows) {
+    for (InkTints* const row : rows) {
         row->ink.full       = row->colours[255];
         row->ink.everyPlate = row->ink.name == everyPlate;
         if (row->ink.everyPlate)

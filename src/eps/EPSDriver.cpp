@@ -223,8 +223,12 @@ std::unique_ptr<CColour> EPSDriver::GetColour(const PSDVCOLOUR& slots, bool inks
 }
 
 const CGDIBrush* EPSDriver::GetBrush(const PSDVCOLOUR& slots) {
-    if (!lastBrush || slots != lastColour)
-        lastBrush = Kernel::MakePtr<CGDIBrush>(GetColour(slots, cmyk).get());
+    if (!lastBrush || slots != lastColour) {
+        const auto fill = Kernel::MakePtr<CFillSolid>(*GetColour(slots, cmyk));
+        if (slots.overprints)
+            fill->SetBlendMode(Fill::Multiply);
+        lastBrush = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
+    }
     lastColour = slots;
     return lastBrush.get();
 }

@@ -9,7 +9,8 @@ namespace TovixGDI {
 // The first page as a drawing, whose box is the page that the file's box tells, else that of its marks. The
 // import info gives the colour order (inks or RGB) and the resolution, which is that of the thinnest lines.
 // With a profile and a colour manager the colours are converted into the working space. Spot colours stay so,
-// under their names, but for pictures, gradients and what mixes them with other inks; the log names these.
+// under their names, also in mixtures, but for pictures and gradients, of which the log names them. What
+// overprints is multiplied with what lies beneath it.
 // Null: nothing was drawn.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);

@@ -2,6 +2,7 @@
 #include "TovixGDI/Colours.h"
 #include "TovixGDI/Fills.h"
 #include "TovixGDI/Host.h"
+#include "TovixGDI/Printing.h"
 #include "platform/postscript/Interpreter.h"
 #include "platform/postscript/PageReader.h"
 #include "tests/eps/Samples.h"
@@ -256,12 +257,53 @@ TEST(EpsImport, ASpotColourStaysOne) {
     }
 }
 
-TEST(EpsImport, TheLogNamesSpotColoursThatAreMixedWithOtherInks) {
-    std::string       log;
-    const Setting     logging(Host().log, [&](std::string_view text) { log += text; });
-    const std::string mixed = "[/DeviceN [/Black /Lagoon] /DeviceCMYK {0 0 4 2 roll exch}] setcolorspace ";
-    const auto document     = Imported(Program("2 {" + mixed + ".2 .5 setcolor 0 0 72 36 rectfill} repeat"),
-                                       Kernel::ColourOrder::Cmyk);
+const std::string mixed = "[/DeviceN [/Black /Lagoon] /DeviceCMYK {0 0 4 2 roll exch}] setcolorspace ";
+
+TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
+    const auto document =
+        Imported(Program(mixed +
+                         ".2 .5 setcolor 0 0 18 36 rectfill 12 setlinewidth 27 0 moveto 27 36 lineto stroke "
+                         "0 1 0 0 setcmykcolor 36 0 36 36 rectfill " +
+                         gold + "1 setcolor 36 0 9 36 rectfill true setoverprint 54 0 9 36 rectfill"),
+                 Kernel::ColourOrder::Cmyk);
+    ASSERT_TRUE(document);
+    CCMYKColour spots[] = {CCMYKColour(0, u"Lagoon"), CCMYKColour(0, u"PANTONE Gold")};
+    for (CCMYKColour& spot : spots)
+        spot.SetIsSpotColour(true);
+    CDrawModeSepCMYK black(CDrawModeSepCMYK::SepBlack), magenta(CDrawModeSepCMYK::SepMagenta);
+    for (CDrawModeSepCMYK* const process : {&black, &magenta})
+        for (const CCMYKColour& spot : spots)
+            process->AddExcludedColour(&spot);
+    const CDrawModeSepSpot lagoon(spots[0]), metal(spots[1]);
+    const auto near = [](int ink) { return testing::AllOf(testing::Ge(ink - 2), testing::Le(ink + 2)); };
+    const std::pair<const CDrawMode&, std::array<int, 5>> plates[] = {{black, {51, 51, 0, 0, 0}},
+                                                                      {lagoon, {128, 128, 0, 0, 0}},
+                                                                      {magenta, {0, 0, 0, 255, 255}},
+                                                                      {metal, {0, 0, 255, 0, 255}}};
+    for (const auto& [plate, wanted] : plates) {
+        CBitmapRC page;
+        page.Create({72, 36}, CBitmapRC::Depth32, CRect(0, -36'000, 72'000, 0));
+        page.PushDrawMode(&plate);
+        document->Play(&page, document->GetBBox());
+        page.PopDrawMode();
+        std::array<int, 5> inks;
+        for (int i = 0; i < 5; ++i)
+            inks[i] = 255 - BYTE(GetColour(*page.GetBitmap(), std::array{9, 27, 40, 49, 58}[i], 18));
+        EXPECT_THAT(inks, ElementsAre(near(wanted[0]), near(wanted[1]), near(wanted[2]), near(wanted[3]),
+                                      near(wanted[4])))
+            << ToUtf8(plate.GetName());
+    }
+}
+
+TEST(EpsImport, TheLogNamesSpotColoursThatAPictureMixesWithOtherInks) {
+    std::string   log;
+    const Setting logging(Host().log, [&](std::string_view text) { log += text; });
+    const auto    document =
+        Imported(Program("2 {" + mixed +
+                         "gsave 72 36 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
+                         "/Decode [0 1 0 1] /ImageMatrix [1 0 0 1 0 0] /DataSource <4080> >> "
+                         "image grestore} repeat"),
+                 Kernel::ColourOrder::Cmyk);
     ASSERT_TRUE(document);
     EXPECT_THAT(log, testing::HasSubstr("Lagoon"));
     EXPECT_EQ(log.find("Lagoon"), log.rfind("Lagoon"));
