@@ -36,6 +36,21 @@ TEST(Dashes, FollowThePattern) {
               (Runs{{{0, 0}, {100, 0}, {100, 20}}, {{100, 70}, {100, 100}}}));
 }
 
+TEST(Dashes, AreAsLongAlongACurveHoweverFinelyItIsFlattened) {
+    for (const int pieces : {12, 100, 1000}) {
+        constexpr double radius = 10'000;
+        Points           arc;
+        for (int i = 0; i <= pieces; ++i) {
+            const double angle = std::numbers::pi * i / pieces;
+            arc.push_back(T2DDblPoint(radius * std::cos(angle), radius * std::sin(angle)).Round());
+        }
+        const Runs   dashes = GetDashes(100, {300, 200}, arc);
+        const CPoint last   = dashes.back().front();
+        EXPECT_EQ(dashes.size(), 63u) << pieces;
+        EXPECT_NEAR(std::atan2(last.y, last.x) * radius, 62 * 500, 125) << pieces; // they grew by up to 10 %
+    }
+}
+
 TEST(Dashes, KeepTheirPlacesAndDotsTheirExistenceOnASlope) {
     const Runs dots = GetDashes(10, {0, 100}, {{0, 0}, {77'780, 77'780}});
     ASSERT_EQ(dots.size(), 10'000u);
