@@ -27,11 +27,36 @@ bool IsBuried(CPoint point, T2DLineBody& body) {
     });
 }
 
-// At the ends of a wide line an edge can fold back into the line's own body.
+// Where the stretch between them comes out of the body
+CPoint FindExit(CPoint buried, CPoint open, T2DLineBody& body) {
+    for (CPoint half; (half = PointBetween(buried, open, 0.5).Round()) != buried && half != open;)
+        (IsBuried(half, body) ? buried : open) = half;
+    return open;
+}
+
+// At the ends of a wide line an edge can fold back into the line's own body. That of a path which comes back
+// to its start, or crosses itself there, begins where it leaves the body.
+void RemoveTailBack(T2DArrayPoint& edge, T2DLineBody& body) {
+    auto start = edge.begin();
+    for (; start != edge.end() && IsBuried(*start, body); ++start) {
+        if (start + 1 == edge.end())
+            continue;
+        // A sharp corner has the body almost all around it, so the stretch to it is asked as well.
+        const CPoint half = PointBetween(*start, start[1], 0.5).Round();
+        const bool   soon = !IsBuried(half, body);
+        if (soon || !IsBuried(start[1], body)) {
+            *start = FindExit(*start, soon ? half : start[1], body);
+            break;
+        }
+    }
+    edge.erase(edge.begin(), start);
+}
+
 void RemoveTailBacks(T2DArrayPoint& edge, T2DLineBody& body) {
-    const auto inside = [&](CPoint point) { return IsBuried(point, body); };
-    edge.erase(std::find_if_not(edge.rbegin(), edge.rend(), inside).base(), edge.end());
-    edge.erase(edge.begin(), std::find_if_not(edge.begin(), edge.end(), inside));
+    for (int end = 0; end < 2; ++end) {
+        std::ranges::reverse(edge); // the last end first
+        RemoveTailBack(edge, body);
+    }
 }
 
 } // namespace

@@ -341,6 +341,22 @@ TEST(Stroker, SweepsTheNibAndNothingElse) {
     EXPECT_NEAR(inked({{10000, 90000}, {90000, 10000}}), 0, 0.1);
 }
 
+TEST(Stroker, ADoubleLineThatComesBackToItsStartIsDoubleOnAllSides) {
+    CLineStyleSolid style(12 * Canvas::unit);
+    style.SetMultiStyle(CLineStyle::Multi_ThickInnerOuter);
+    Points triangle;
+    for (const CPoint corner : {CPoint(50, 20), {100, 100}, {5, 100}, {50, 20}})
+        triangle.emplace_back(corner.x * Canvas::unit, corner.y * Canvas::unit);
+    Canvas canvas(120, 120);
+    canvas.Draw(style, triangle);
+    canvas.Show("line-double-back");
+    for (const int x : {20, 34, 67, 81}) // the two lines on each side of the hollow
+        EXPECT_EQ(canvas.At(x, 60), 255) << x;
+    for (const int x : {27, 50, 75})
+        EXPECT_EQ(canvas.At(x, 60), 0) << x;
+    EXPECT_EQ(canvas.At(50, 94), 255);
+}
+
 TEST(Visitors, KeepTheOutlineAndOnRequestTheEnds) {
     CLineStyleSolid style(10);
     style.SetStartLineEnd(LineEnd::VerticalLine);
