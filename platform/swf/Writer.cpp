@@ -94,9 +94,34 @@ void WriteEdge(BitWriter& out, CPoint from, const Edge& edge) {
         out.Flag(false).Flag(!first.cx).Bits(first.cx + first.cy, width);
 }
 
-void WriteShape(BitWriter& out, const Shape& shape) {
+bool IsRound(const Line& line) { return line.cap == Line::RoundCap && line.join == Line::RoundJoin; }
+
+// Other than round ones came with version 8, and a record of their own.
+void WriteLine(BitWriter& out, const Line& line, bool hasForm) {
+    out.U16(Clamp<uint16_t>(line.width));
+    if (hasForm) {
+        constexpr int restOfFlags = 10;
+        out.Bits(line.cap, 2).Bits(line.join, 2).Bits(0, restOfFlags).Bits(line.cap, 2);
+        if (line.join == Line::MitreJoin)
+            out.U16(Clamp<uint16_t>(line.mitre * 256));
+    }
+    out.Rgb(line.colour, true);
+}
+
+void WriteShape(BitWriter& out, const Shape& shape, bool hasForms) {
     enum { Move = 1, Fill0 = 2, Fill1 = 4, LineStyle = 8, NewStyles = 16 };
+    constexpr int scalingLines = 1;
     out.Rect(shape.bounds);
+    if (hasForms) {
+        TCRect edges;
+        for (const ShapeLayer& layer : shape.layers)
+            for (const Run& run : layer.runs) {
+                edges |= run.from;
+                for (const Edge& edge : run.edges)
+                    (edges |= edge.curved ? edge.control : edge.to) |= edge.to;
+            }
+        out.Rect(edges).U8(scalingLines);
+    }
     if (shape.layers.empty())
         out.U16(0).U8(0);
     for (const ShapeLayer& layer : shape.layers) {
@@ -107,7 +132,7 @@ void WriteShape(BitWriter& out, const Shape& shape) {
             WriteFill(out, fill);
         WriteCount(out, layer.lines.size());
         for (const Line& line : layer.lines)
-            out.U16(Clamp<uint16_t>(line.width)).Rgb(line.colour, true);
+            WriteLine(out, line, hasForms);
         const int fillWidth = int(std::bit_width(layer.fills.size()));
         const int lineWidth = int(std::bit_width(layer.lines.size()));
         out.U8(fillWidth << 4 | lineWidth);
@@ -246,7 +271,11 @@ void Encoder::Require(std::vector<int> needs) {
 }
 
 void Encoder::Define(int id, const Shape& shape) {
-    Append(file, Tag::Shape3, [&](BitWriter& out) { WriteShape(out.U16(id), shape); });
+    const bool hasForms = movie.version >= 8 && std::ranges::any_of(shape.layers, [](const auto& layer) {
+                              return !std::ranges::all_of(layer.lines, IsRound);
+                          });
+    Append(file, hasForms ? Tag::Shape4 : Tag::Shape3,
+           [&](BitWriter& out) { WriteShape(out.U16(id), shape, hasForms); });
 }
 
 void Encoder::Define(int id, const Bitmap& bitmap) {

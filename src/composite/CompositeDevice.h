@@ -132,6 +132,8 @@ public:
 protected:
     const CompositeSettings& GetSettingsInForce() const { return CompositeSettings::OrDefaults(pdfSettings); }
 
+    bool IsStretched() const; // unevenly, by the current transform: lines have another width on each side
+
     bool IsShownInInks(const CColour&) const; // with the colour space Native by its own model
 
     // By the number of colours: up to 2 mono, up to 256 grey

@@ -131,7 +131,7 @@ void CCompositeRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* 
     if (!GetDevice())
         return;
     T2DPolyPolygon area;
-    if (TC_VERIFY(points && (!counts || CountsFit(*points, *counts))) && !points->empty())
+    if (points && !points->empty() && TC_VERIFY(!counts || CountsFit(*points, *counts)))
         area = ProcessClipArea(points, counts);
 
     T2DPolyPolygon inWorld = area;

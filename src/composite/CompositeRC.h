@@ -124,6 +124,9 @@ protected:
     // In device space; empty: that is not known.
     virtual CRect GetShownArea() const { return GetDeviceClipRect(); }
 
+    // Whether what lies beneath an object stays there, so that the two can become one picture
+    virtual bool CanFlatten() const { return true; }
+
     // What the device is given for a shape in place of that brush; good until the next call
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
 
@@ -202,6 +205,7 @@ private:
     CRect          GetShownBox(const Shape&) const;
     CRect          CutToShown(CRect) const;
     void           DrawAsAlpha(const Shape&);
+    void           PlaceAsAlpha(const CRect&, const Drawing&);
     void           DrawAsTransparent(const Shape&);
     void           DrawWhereItShows(const CRect&, const Drawing&);
     void           DrawInside(const Shape&, const std::function<void()>&);

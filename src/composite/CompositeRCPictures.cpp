@@ -190,8 +190,8 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const T2DPolyPolygon outline(rect);
     const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
-    if (ability == Transparency::Alpha && !IsBitmapBlending()) {
-        PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
+    if (ability == Transparency::Alpha && (!IsBitmapBlending() || !CanFlatten())) {
+        PlaceAsAlpha(box, draw);
     } else {
         const bool masked = ability != Transparency::None && OverlapsCoverage(rect);
         PlaceMade(box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); });

@@ -579,17 +579,20 @@ void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& c
 }
 
 void CCompositeRC::DrawAsAlpha(const Shape& shape) {
-    const CRect       box    = GetShownBox(shape);
+    PlaceAsAlpha(GetShownBox(shape), [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); });
+}
+
+void CCompositeRC::PlaceAsAlpha(const CRect& box, const Drawing& draw) {
     CCompositeDevice& device = *GetCompositeDevice();
     const bool blends = device.SetPictureBlendMode(CurrentBrush()->IsNone() ? GetPenToDraw()->GetBlendMode()
                                                                             : CurrentBrush()->GetBlendMode());
     const AtScopeEnd plainAgain([&] { device.SetPictureBlendMode(Fill::Normal); });
-    const auto       draw = [&](CAlphaBitmapRC& alpha) {
+    const auto       drawPlain = [&](CAlphaBitmapRC& alpha) {
         if (blends) // with the page, and not with the nothing that it is drawn on
             alpha.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
-        shape.DrawOn(alpha);
+        draw(alpha);
     };
-    PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, draw); });
+    PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, drawPlain); });
 }
 
 // Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,
@@ -600,7 +603,7 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
     const auto blends = [&](const CAttributeBundle& paint) {
-        return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+        return CanFlatten() && !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
                (shape.curve ? paint.GetBlendMode() != Fill::Normal : paint.GetBlendMode() == Fill::Erase);
     };
     if (ability == Transparency::Alpha && !blends(*CurrentBrush()) && !blends(*GetPenToDraw())) {

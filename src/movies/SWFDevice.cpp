@@ -31,18 +31,19 @@ CSWFDevice& CSWFDevice::operator=(const CDevice& other) {
 // ---- The list of shapes
 
 // A clip that was pushed for an earlier object or step masks this one too.
-void CSWFDevice::AddEntry(int id, bool isSprite) {
+void CSWFDevice::AddEntry(int id, bool isSprite, Fill::BlendMode blend) {
+    if (blend != Fill::Normal && !own.writer->HasBlendMode(blend)) {
+        OutputWarning(LoadLocalisedString(MissingBlendMode));
+        if (blend == Fill::Erase)
+            return;
+        blend = Fill::Normal;
+    }
     for (OpenClip& clip : own.clips)
         if (clip.mask >= 0 && clip.index < 0) {
             clip.index = int(own.shapes.size());
             own.shapes.push_back({clip.mask, true});
         }
-    const int             index = int(own.shapes.size());
-    const CGDIBrush&      brush = *context->CurrentBrush();
-    const bool            plain = own.masking || context->GetRCFlag(RC_Flags::IgnoreBlendModes);
-    const Fill::BlendMode blend = plain            ? Fill::Normal
-                                  : brush.IsNone() ? context->CurrentPen()->GetBlendMode()
-                                                   : brush.GetBlendMode();
+    const int index = int(own.shapes.size());
     own.shapes.push_back({id, own.masking, isSprite, index, blend});
     for (const OpenClip& clip : own.clips)
         if (clip.index >= 0)
@@ -175,7 +176,7 @@ void CSWFDevice::DrawSWFClip(const CRect& rect, const TCFileName& file) {
     writer.PLACE_SetScale(float(size.cx) / float(swf::TwipsPerPixel * header.GetWidth()),
                           float(size.cy) / float(swf::TwipsPerPixel * header.GetHeight()));
     writer.PLACE_Name(u"_subobject");
-    AddEntry(clip, true);
+    AddEntry(clip, true, GetModeInForce(*context->CurrentBrush()));
 }
 
 // As a movie of its own, which runs whatever the main timeline does

@@ -8,9 +8,12 @@ namespace TovixGDI {
 class CSWFRC;
 
 // Turns the objects of a CSWFRC into shapes, sprites and buttons of a movie. Solid and linear fills and solid
-// lines stay what they are, but for their corners, which are round; other fills become images, and other
-// lines come back from the render context as bitmaps. Of clip areas only curves become masks, and of a solid
-// fill only its own alpha counts: the render context hands both over so.
+// lines stay what they are, though before version 8 corners and ends of lines are round; other fills become
+// images, and other lines come back from the render context as bitmaps. Of clip areas only curves become
+// masks, and of a solid fill only its own alpha counts: the render context hands both over so.
+//
+// Of the blend modes movies know Darken, Multiply, Lighten, Screen, Overlay, HardLight and Difference, from
+// version 8. What has another is painted plainly, or left out if it erases, and an output warning tells.
 class CSWFDevice : public CMotionDevice {
     TOVIX_CLASS(CSWFDevice)
 public:
@@ -23,7 +26,8 @@ public:
     CSWFDevice& operator=(const CDevice&) override;
     CSWFDevice& operator=(const CSWFDevice& other) { return *this = static_cast<const CDevice&>(other); }
 
-    virtual void SetCompactMode(bool on) { own.compact = on; } // on at first: open lines get round caps
+    // On at first. Off: open lines become pictures unless their ends are round.
+    virtual void SetCompactMode(bool on) { own.compact = on; }
 
     // ---- Shapes
 
@@ -43,6 +47,7 @@ public:
 
     // ---- Pictures and clips. One that cannot be put into the movie leaves a warning.
 
+    bool SetPictureBlendMode(Fill::BlendMode) override;
     bool CanRecolourBitmap(const CBitmap*, const CColour*) const override { return false; }
     bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CColour*,
                     const IPictureResource*) override;
@@ -69,17 +74,21 @@ private:
     };
 
     struct Own {
-        CSWFExporter* writer;
-        T2DLtGeneral  toTwips, toPixels;
-        SWFVersion    version;
-        int           imageSetting;
-        bool          compact = true, masking = false;
+        CSWFExporter*   writer;
+        T2DLtGeneral    toTwips, toPixels;
+        SWFVersion      version;
+        int             imageSetting;
+        bool            compact = true, masking = false;
+        Fill::BlendMode pictureBlend = Fill::Normal;
 
         Shapes                shapes = {};
         std::vector<OpenClip> clips  = {};
     };
 
-    void   AddEntry(int id, bool isSprite);
+    void AddEntry(int id, bool isSprite, Fill::BlendMode);
+
+    Fill::BlendMode GetModeInForce(const CAttributeBundle&) const;
+
     Shapes TakeShapes();
 
     bool DrawAsBitmap(const auto&... shape);

@@ -99,9 +99,13 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 
 // ---- What a movie can hold
 
-// Players draw the line of a shape over its fill.
+// Players draw the line of a shape over its fill, blend the two as one, and make a line equally wide on all
+// sides.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
-    if (pen && !pen->IsNone() && pen->IsDrawnBeforeFill() && brush && !brush->IsNone())
+    if (pen && !pen->IsNone() &&
+        (IsStretched() || (brush && !brush->IsNone() &&
+                           (pen->IsDrawnBeforeFill() || GetModeInForce(*pen) != Fill::Normal ||
+                            GetModeInForce(*brush) != Fill::Normal))))
         return false;
     return !pen || !pen->GetFill()->HasAlphaChannel() || (brush && brush->GetFill()->HasAlphaChannel());
 }
@@ -134,7 +138,17 @@ bool CSWFDevice::DrawAsBitmap(const auto&... shape) {
 
 // ---- Figures
 
-void CSWFDevice::PlaceNewShape() { AddEntry(own.writer->AddShape(), false); }
+Fill::BlendMode CSWFDevice::GetModeInForce(const CAttributeBundle& paint) const {
+    return context->GetRCFlag(RC_Flags::IgnoreBlendModes) ? Fill::Normal : paint.GetBlendMode();
+}
+
+void CSWFDevice::PlaceNewShape() {
+    const bool            filled = !GetBrush().IsNone();
+    const Fill::BlendMode blend  = own.pictureBlend != Fill::Normal ? own.pictureBlend
+                                   : filled                         ? GetModeInForce(GetBrush())
+                                                                    : GetModeInForce(GetPen());
+    AddEntry(own.writer->AddShape(), false, blend);
+}
 
 void CSWFDevice::WriteByRule(const T2DPolyPolygon& twips, int fillMode, const auto& writeAsItIs) {
     const auto united = fillMode == ALTERNATE || GetBrush().IsNone() ? std::nullopt : UniteOverlaps(twips);
@@ -316,6 +330,8 @@ void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
     const double width = GetCurrentTransform().ApplyTo(std::abs(pen.GetLineStyle()->GetWidth()));
     own.writer->SHAPE_AddLineStyle(colour.r, colour.g, colour.b, pen.GetFill()->HasAlphaChannel(), colour.a,
                                    ToInt(width / unitsPerTwip));
+    const CLineStyle& style = *pen.GetLineStyle();
+    own.writer->SHAPE_SetLineForm(style.GetLineCap(), style.GetJoinStyle(), float(style.GetMiter()));
 }
 
 // ---- Masks
@@ -348,6 +364,11 @@ void CSWFDevice::PopClipArea() {
 }
 
 // ---- Pictures
+
+bool CSWFDevice::SetPictureBlendMode(Fill::BlendMode mode) {
+    own.pictureBlend = context->GetRCFlag(RC_Flags::IgnoreBlendModes) ? Fill::Normal : mode;
+    return true;
+}
 
 // The checksum is of what is seen, which also depends on palette and transparency.
 int CSWFDevice::AddImage(const CBitmap& bitmap) {
@@ -382,6 +403,7 @@ bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DL
     T2DArrayPoint      corners;
     matrix.ApplyTo(&corners, whole);
 
+    SetBrushAndPen(nullptr, nullptr); // those of an earlier shape
     PlaceNewShape();
     if (matrix.m12 == 0 && matrix.m21 == 0 && matrix.m11 > 0 && matrix.m22 > 0) {
         own.writer->SHAPE_Rectangle(corners[0].x, corners[0].y, corners[2].x, corners[2].y);

@@ -50,6 +50,10 @@ public:
     virtual void SHAPE_EndLinearGradient(float degrees)                                                = 0;
     virtual void SHAPE_AddLineStyle(int red, int green, int blue, bool hasAlpha, int alpha, int width) = 0;
 
+    // Of the shape's line: a CLineStyle::LineCap, a JoinStyle and a miter limit. Movies before version 8 have
+    // only round ones.
+    virtual void SHAPE_SetLineForm(int /*cap*/, int /*join*/, float /*miterLimit*/) {}
+
     // The matrix of the current shape's fill, from an image's pixels or from a gradient's square of +-16384
     // twips
 
@@ -58,8 +62,8 @@ public:
     virtual void MATRIX_SetRotate(float degrees)   = 0;
     virtual void MATRIX_SetTranslate(int x, int y) = 0;
 
-    // Files. Images of equal checksums are stored once; those in files are premultiplied. The setting is 0 for
-    // no loss, or a JPEG quality from 1 to 100.
+    // Files. Images of equal checksums are stored once; those in files are premultiplied. The setting is 0
+    // for no loss, or a JPEG quality from 1 to 100.
 
     virtual int    AddImageFromFilename(const CString& file, DWORD checksum, int setting) = 0;
     virtual int    AddImage(const CBitmap&, DWORD checksum, int setting); // by default through a file
@@ -107,6 +111,7 @@ public:
     virtual void PLACE_SetRotate(float degrees)   = 0;
     virtual void PLACE_SetTranslate(int x, int y) = 0;
     virtual bool PLACE_SetBlendMode(int) { return false; } // a Fill::BlendMode; false: the movie lacks it
+    virtual bool HasBlendMode(int) { return true; }        // whether it is worth trying
     virtual void PLACE_SetScriptForEvent(int script, int spriteEvent, int key)       = 0;
     virtual void PLACE_CompileEvent(const CString& source, int spriteEvent, int key) = 0;
 

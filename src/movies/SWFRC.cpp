@@ -108,7 +108,7 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
     if (!GetDevice())
         return;
     T2DPolyCurve outline;
-    if (TC_VERIFY(points && (!counts || CountsFit(*points, *counts))) && !points->empty()) {
+    if (points && !points->empty() && TC_VERIFY(!counts || CountsFit(*points, *counts))) {
         const T2DPolyPolygon area = ProcessClipArea(points, counts);
         outline.AddCurves(area.points, &area.counts);
     }
@@ -129,7 +129,20 @@ const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) {
 
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
     const CLineStyle& style = *CurrentPen()->GetLineStyle();
-    if ((style.IsStroke() || style.HasValidPressureProfile()) && !curve.IsEmpty())
+    const bool        blends =
+        CurrentBrush()->GetBlendMode() != Fill::Normal || CurrentPen()->GetBlendMode() != Fill::Normal;
+    if (blends && IsValidBrush() && IsValidPen()) { // each is blended as a shape of its own
+        const auto fill = [&] {
+            const CPenSession noPen(this, *CGDIPen::GetNull());
+            DoPolyCurve(curve);
+        };
+        const auto line = [&] {
+            const CBrushSession noBrush(this, *CGDIBrush::GetNull());
+            const CEdgeSession  noEdge(this, *CGDIPen::GetNull());
+            DoPolyCurve(curve);
+        };
+        IsDrawFirstPen() ? (line(), fill()) : (fill(), line());
+    } else if ((style.IsStroke() || style.HasValidPressureProfile()) && !curve.IsEmpty())
         DrawAsAlpha(curve);
     else
         CMotionRC::DoPolyCurve(curve);
@@ -141,8 +154,15 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
         CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
     else if (bitmap.Width() == 1 || bitmap.Height() == 1) // the device would drop it
         DrawBitmapAsFill(bitmap, rect);
-    else
+    else if (CCompositeDevice* const device = GetCompositeDevice()) {
+        device->SetPictureBlendMode(CurrentBrush()->GetBlendMode());
+        const bool       ignores = SetRCFlag(RC_Flags::IgnoreBlendModes, true); // until it is on the stage
+        const AtScopeEnd restore([&] {
+            SetRCFlag(RC_Flags::IgnoreBlendModes, ignores);
+            device->SetPictureBlendMode(Fill::Normal);
+        });
         DrawWithAlphaTransparency(&resource, rect);
+    }
 }
 
 // ---- Where an object is

@@ -62,6 +62,7 @@ protected:
     void DoPolyCurve(const T2DPolyCurve&) override;
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
+    bool CanFlatten() const override { return false; } // objects move
 
     double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer
 

@@ -13,6 +13,7 @@
 #include "platform/swf/Video.h"
 #include "platform/swf/Writer.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/lines/LineStyle.h"
 #include "src/pixelops/BlendMode.h"
 
 #include <deque>
@@ -30,6 +31,17 @@ swf::Colour MakeColour(int red, int green, int blue, bool hasAlpha = false, int 
 
 int GetVersionOfEvent(int event) {
     return event == swf::ClipConstruct ? 7 : event >= swf::ClipDragOver && event != swf::ClipData ? 6 : 5;
+}
+
+// None: movies lack it.
+std::optional<swf::Blend> ToMovieBlend(int mode) {
+    using enum swf::Blend;
+    constexpr std::pair<Fill::BlendMode, swf::Blend> known[] = {
+        {Fill::Normal, Plain},    {Fill::Multiply, Multiply},  {Fill::Screen, Screen},
+        {Fill::Lighten, Lighten}, {Fill::Darken, Darken},      {Fill::Difference, Difference},
+        {Fill::Overlay, Overlay}, {Fill::HardLight, HardLight}};
+    const auto found = std::ranges::find(known, mode, &std::pair<Fill::BlendMode, swf::Blend>::first);
+    return found == std::end(known) ? std::nullopt : std::optional(found->second);
 }
 
 // read(bytes) of the file; a failure is logged.
@@ -350,6 +362,20 @@ void CSWFScoutExporter::SHAPE_AddLineStyle(int red, int green, int blue, bool ha
     });
 }
 
+void CSWFScoutExporter::SHAPE_SetLineForm(int cap, int join, float miterLimit) {
+    OnShape([&](swf::ShapeDraft& shape) {
+        if (!shape.line)
+            return;
+        shape.line->cap   = cap == CLineStyle::Flat       ? swf::Line::NoCap
+                            : cap == CLineStyle::Extended ? swf::Line::SquareCap
+                                                          : swf::Line::RoundCap;
+        shape.line->join  = join == CLineStyle::Join_Direct    ? swf::Line::MitreJoin
+                            : join == CLineStyle::Join_Beveled ? swf::Line::BevelJoin
+                                                               : swf::Line::RoundJoin;
+        shape.line->mitre = miterLimit;
+    });
+}
+
 void CSWFScoutExporter::MATRIX_SetScale(float x, float y) {
     OnFillMatrix([&](auto& matrix) { matrix.scaleX = x, matrix.scaleY = y; });
 }
@@ -512,16 +538,14 @@ void CSWFScoutExporter::PLACE_ClipDepth(int depth) {
 }
 
 bool CSWFScoutExporter::PLACE_SetBlendMode(int mode) {
-    using enum swf::Blend;
-    constexpr std::pair<Fill::BlendMode, swf::Blend> known[] = {
-        {Fill::Normal, Plain},    {Fill::Multiply, Multiply},  {Fill::Screen, Screen},
-        {Fill::Lighten, Lighten}, {Fill::Darken, Darken},      {Fill::Difference, Difference},
-        {Fill::Overlay, Overlay}, {Fill::HardLight, HardLight}};
-    const auto found = std::ranges::find(known, mode, &std::pair<Fill::BlendMode, swf::Blend>::first);
-    if (found == std::end(known) || !Open() || work->movie.version < 8)
+    if (!HasBlendMode(mode))
         return false;
-    OnPlacement([&](auto& place, auto&) { place.blend = found->second; });
+    OnPlacement([&](auto& place, auto&) { place.blend = ToMovieBlend(mode); });
     return true;
+}
+
+bool CSWFScoutExporter::HasBlendMode(int mode) {
+    return Open() && work->movie.version >= 8 && ToMovieBlend(mode);
 }
 
 // A used depth is always cleared first, since players ignore a placement onto one.

@@ -45,6 +45,7 @@ public:
     void SHAPE_AddLinearGradientColor(int red, int green, int blue, int alpha, int ratio) override;
     void SHAPE_EndLinearGradient(float degrees) override;
     void SHAPE_AddLineStyle(int red, int green, int blue, bool hasAlpha, int alpha, int width) override;
+    void SHAPE_SetLineForm(int cap, int join, float miterLimit) override;
 
     void MATRIX_SetScale(float x, float y) override;
     void MATRIX_SetSkew(float x, float y) override;
@@ -90,6 +91,7 @@ public:
     void PLACE_SetRotate(float degrees) override;
     void PLACE_SetTranslate(int x, int y) override;
     bool PLACE_SetBlendMode(int) override;
+    bool HasBlendMode(int) override;
     void PLACE_SetScriptForEvent(int script, int spriteEvent, int key) override;
     void PLACE_CompileEvent(const CString& source, int spriteEvent, int key) override;
 

@@ -303,7 +303,6 @@ private:
     bool IsSupportedBlendMode(int) const;
     bool IsSupportedExtendedFill(const CFill&) const;
     bool WantOverprint(const CColour*, bool text) const;
-    bool IsStretched() const;
     bool WantFill(bool closed) const;
 
     pdf::Colour             ToProcessColour(DWORD value, bool cmyk) const;

@@ -284,15 +284,6 @@ void CPDFDevice::ApplyLineStyle(double scale) {
     GetContent().SetLine(line);
 }
 
-// Lines then have another width on each side, and are drawn before the transform.
-bool CPDFDevice::IsStretched() const {
-    constexpr double    tolerance = 0.001;
-    const T2DLtGeneral& map       = GetCurrentTransform();
-    const double        x = std::hypot(map.m11, map.m21), y = std::hypot(map.m12, map.m22);
-    return map.GetDeterminant() != 0 && (std::abs(x - y) > tolerance * std::max(x, y) ||
-                                         std::abs(map.m11 * map.m12 + map.m21 * map.m22) > tolerance * x * y);
-}
-
 bool CPDFDevice::WantFill(bool closed) const {
     return !brush->IsNone() && (closed || IsFillUnclosedCurves());
 }

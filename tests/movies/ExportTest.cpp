@@ -501,9 +501,10 @@ TEST(MovieExport, ImagesThroughAFileEqualThoseGivenDirectly) {
 }
 
 TEST(MovieExport, AnEmptyClipHidesEverything) {
-    MovieExport           movie;
-    const ClipAreaSession nowhere(movie.context, T2DArrayPoint());
+    MovieExport movie;
+    movie.context.PushClipArea(nullptr);
     movie.Box(0);
+    movie.context.PopClipArea();
     movie.Show();
     movie.Save();
     EXPECT_EQ(ColoursOf(*Play(movie.folder.Name("movie.swf"), {100, 100})).at(1010) & 0xFFFFFF, 0xFFFFFFu);
@@ -601,6 +602,71 @@ TEST(MovieExport, BlendModesAndSoftClipsStay) {
     EXPECT_LT(level(50, 80), 40);
     EXPECT_TRUE(level(30, 80) > 40 && level(30, 80) < 220) << level(30, 80);
     EXPECT_EQ(level(5, 80), 255);
+}
+
+// Inside the line, in it and at its corner: over the ground and beside it
+std::vector<COLORREF> ProbeBlendedShape(const CBitmap& picture) {
+    std::vector<COLORREF> colours;
+    for (const CPoint at : {CPoint(50, 30), {50, 70}, {50, 15}, {50, 85}, {11, 30}, {11, 11}, {89, 89}})
+        colours.push_back(GetColour(picture, at.x, at.y));
+    return colours;
+}
+
+TEST(MovieExport, ABlendModeIsThatOfItsFillOrLineAlone) {
+    const CFillSolid red(RGB(200, 0, 0)), ground(RGB(120, 160, 230));
+    CLineStyleSolid  wide(10 * MoviePixel);
+    CFillSolid       orange(RGB(230, 120, 0));
+    for (const Fill::BlendMode mode : {Fill::Multiply, Fill::Screen, Fill::Overlay, Fill::Difference})
+        for (const bool translucent : {false, true}) {
+            const auto draw = [&](CRenderContext& on) {
+                {
+                    const CBrushSession brush(&on, &ground, nullptr);
+                    on.Rectangle(InPixels(0, 0, 100, 50));
+                }
+                orange.SetBlendMode(mode);
+                const CTransparencyFlat half(128);
+                const CGDIPen           pen(&red, translucent ? &half : CTransparency::GetNull(), &wide);
+                const CPenSession       line(&on, pen);
+                const CBrushSession     brush(&on, &orange, nullptr);
+                on.Rectangle(InPixels(15, 15, 85, 85));
+            };
+            CBitmapRC wanted;
+            wanted.Create(CSize(100, 100), CBitmapRC::Depth32, InPixels(0, 0, 100, 100));
+            wanted.Clear(0xFFFFFFFF);
+            draw(wanted);
+            MovieExport movie;
+            movie.Object(0, {}, draw);
+            EXPECT_TRUE(movie.context.GetDevice()->GetOutputWarnings().empty());
+            movie.Show();
+            movie.Save();
+            const auto shown = ProbeBlendedShape(*Play(movie.folder.Name("movie.swf"), CSize(100, 100)));
+            const auto apart = ProbeBlendedShape(*wanted.GetBitmap());
+            for (size_t i = 0; i < shown.size(); ++i)
+                for (const int channel : {0, 8, 16})
+                    EXPECT_NEAR(shown[i] >> channel & 255, apart[i] >> channel & 255, 3)
+                        << mode << ' ' << translucent << ' ' << i;
+        }
+}
+
+TEST(MovieExport, LinesKeepTheirCornersEndsAndStretchedWidths) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        const CFillSolid  black(0);
+        CLineStyleSolid   wide(12 * MoviePixel);
+        const CPenSession line(&on, &black, &wide);
+        on.LineTo(InPixels(20, 85, 0, 0).TopLeft(), InPixels(70, 85, 0, 0).TopLeft());
+        const CTransformSession flat(&on, T2DLtScale(1, 0.5));
+        on.Rectangle(InPixels(20, 20, 80, 120));
+    });
+    movie.Show();
+    movie.Save();
+    const auto picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+    Show(*picture, "movie-line-forms");
+    const auto isInked = [&](int x, int y) { return (GetColour(*picture, x, y) & 255) < 128; };
+    EXPECT_TRUE(isInked(15, 30) && !isInked(12, 30) && isInked(25, 30) && !isInked(27, 30));
+    EXPECT_TRUE(isInked(50, 8) && !isInked(50, 5) && isInked(50, 12) && !isInked(50, 14));
+    EXPECT_TRUE(isInked(15, 8)); // a corner
+    EXPECT_TRUE(isInked(21, 85) && !isInked(18, 85) && !isInked(72, 85));
 }
 
 TEST(MovieOptions, SnippetsFillInTheirParameters) {
