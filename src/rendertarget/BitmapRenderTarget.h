@@ -342,8 +342,8 @@ private:
     enum class ColoursOf { Document, Device }; // those of the device have passed the profile
     void PlaceBitmap(const CBitmap*, const CRect&, const CGDIBrush*, bool reset, ColoursOf);
 
-    T2DLtGeneral PlacePicture(CSize        pixels,
-                              const CRect& world) const; // from its pixels to those of the device
+    // From the pixels of a picture to those of the device
+    T2DLtGeneral PlacePicture(CSize, const CRect& world) const;
 
     bool RasterizePicture(const pixels::View&, const T2DLtGeneral& toDevice, const CRect& world,
                           const CGDIBrush*, RenderTargetBitmapQuality::Type,

@@ -44,7 +44,8 @@ struct Axis {
     }
 
     void LimitTo(int start, int end) {
-        seen = {std::max(start, 0), std::min(end, length)};
+        constexpr int rim = 2; // for smooth edges
+        seen              = {std::max(start, rim) - rim, std::min(end, length - rim) + rim};
         Range whole{length, 0};
         ForEachPiece([&](Range target, Range) {
             whole = {std::min(whole.start, target.start), std::max(whole.end, target.end)};
@@ -135,8 +136,7 @@ TiledFrame ComposeTiledFrame(const CBitmap& picture, const CRect& rect, const CF
 
     TiledFrame result{.size = {across.length, down.length}};
     if (visible) {
-        CRect seen = T2DLtGeneral(CRect(CPoint(), result.size), rect).ApplyToMaxRect(*visible);
-        seen.InflateRect(2, 2); // for smooth edges
+        const CRect seen = T2DLtGeneral(CRect(CPoint(), result.size), rect).ApplyToMaxRect(*visible);
         across.LimitTo(seen.left, seen.right);
         down.LimitTo(seen.top, seen.bottom);
     }
