@@ -36,7 +36,8 @@ CRect SnapToPixels(const CRect& rect, const T2DLtGeneral& toDevice) {
     const T2DLtGeneral quarterTurn(0, 1, 0, -1, 0, 0);
     const bool turnedFreely = toDevice.IsRotateOrShear() && (toDevice + quarterTurn).IsRotateOrShear();
     const T2DLtGeneral grid = turnedFreely ? toDevice.GetScale() + toDevice.GetTranslation() : toDevice;
-    return grid.HasInverse() ? grid.GetInverse().ApplyTo(grid.ApplyTo(rect, false), false) : rect;
+    const auto snapped      = [&](CPoint corner) { return grid.GetInverse().ApplyTo(grid.ApplyTo(corner)); };
+    return grid.HasInverse() ? CRect(snapped(rect.TopLeft()), snapped(rect.BottomRight())) : rect;
 }
 
 // Such a brush gives a picture nothing but an even opacity.

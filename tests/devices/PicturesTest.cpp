@@ -274,19 +274,30 @@ TEST(BitmapRC, PicturesAreNotSmoothedPixelForPixel) {
 
 // Between pixels it would have a pale rim.
 TEST(BitmapRC, APictureHasItsEdgesOnWholePixelsMirroredAndTurnedToo) {
-    constexpr DWORD grey = 0x404040;
-    for (int turn = 0; turn < 8; ++turn) {
-        Canvas canvas;
-        canvas.SetViewTransform(T2DLtTranslate(-2000, -2000) + T2DLtScale(turn < 4 ? 0.01 : -0.01, 0.01) +
-                                T2DLtRotate(9000 * (turn % 4)) + T2DLtTranslate(20.3, 20.2));
-        canvas.SetAllowFastBitmapBlend(false);
-        canvas.DrawBitmap(MakePlain(grey).get(), CRect(1030, 1060, 2980, 3010));
-        EXPECT_EQ(canvas.At(20, 20), grey);
-        for (int i = 0; i < 1600; ++i)
-            if (canvas.At(i % 40, i / 40) != white) {
-                ASSERT_EQ(canvas.At(i % 40, i / 40), grey) << turn << ": " << i % 40 << ", " << i / 40;
-            }
+    const auto picture = MakePlain(0x404040);
+    for (int i = 0; i < 3; ++i) {
+        const CRect quarter(CPoint(4 * (i & 1), 4 * (i >> 1)), CSize(4, 4));
+        picture->Clear(0x606060 + 0x202020 * i, &quarter);
     }
+    for (const CRect& box : {CRect(1030, 1060, 2980, 3010), CRect(2980, 1060, 1030, 3010)})
+        for (int turn = 0; turn < 8; ++turn) {
+            const auto draw = [&](Canvas& canvas, bool fast) {
+                canvas.SetViewTransform(T2DLtTranslate(-2000, -2000) +
+                                        T2DLtScale(turn < 4 ? 0.01 : -0.01, 0.01) +
+                                        T2DLtRotate(9000 * (turn % 4)) + T2DLtTranslate(20.3, 20.2));
+                canvas.SetAllowFastBitmapBlend(fast);
+                canvas.DrawBitmap(picture.get(), box);
+            };
+            Canvas canvas, other;
+            draw(canvas, false);
+            draw(other, true);
+            for (const CPoint place : {CPoint(14, 14), CPoint(25, 14), CPoint(14, 25), CPoint(25, 25)})
+                EXPECT_EQ(canvas.At(place.x, place.y), other.At(place.x, place.y)) << turn;
+            for (int i = 0; i < 1600; ++i) {
+                const DWORD grey = canvas.At(i % 40, i / 40);
+                ASSERT_TRUE(grey == white || grey <= 0xA0A0A0) << turn << ": " << i % 40 << ", " << i / 40;
+            }
+        }
 }
 
 // ---- Warps
