@@ -3,6 +3,7 @@
 #include "platform/geometry/Fit.h"
 #include "platform/raster/Plane.h"
 #include "src/bitmaps/Bitmap.h"
+#include "src/colour/ColourAttributes.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/DrawMode.h"
 #include "src/colour/RegistrationColour.h"
@@ -99,12 +100,47 @@ std::unique_ptr<CColour> GetOpaqueReColour(const CDevice& device, const CFill* f
     return opaque;
 }
 
-// A fill with a device's transparency over a logical rectangle; null when they cannot be had. What else the
-// device does to colours is left for the drawing of the bent picture.
-Kernel::CPtr<CBitmap> Paint(const CDevice& device, const CFill* fill, bool cmyk, const CRect& rect,
-                            const CRect& shapeBox, const T2DLtGeneral& toPixels) {
-    const CRect area(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels));
+// A fill over a logical rectangle, before its colours are changed
+FillDrawing DescribeFill(const CDevice& device, const CRect& rect, const CRect& shapeBox,
+                         const T2DLtGeneral& toPixels) {
+    const auto* const keys = device.GetTransparencyAttributes();
+    return {.transform              = {CRect(CPoint(), CWarpMesh::GetPictureSize(rect, toPixels)), rect},
+            .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
+            .smooth                 = device.GetSmoothDraw(),
+            .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
+}
 
+// With its transparency; null when they cannot be had
+Kernel::CPtr<CBitmap> Paint(const CFill* fill, const CFill* transparency, const FillDrawing& drawing,
+                            SpanFormat format, CSize size) {
+    const CRect area(CPoint(), size);
+    const auto  colours   = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
+    const auto  opacities = IsPainted(transparency)
+                                ? transparency->Prepare({drawing.transform}, SpanFormat::Opacity, area)
+                                : nullptr;
+    const auto  map       = CreateSpanMap(format, size, true);
+    if (!map || !colours || (IsPainted(transparency) && !opacities))
+        return nullptr;
+    const FadedSource faded(*colours, colours->IsBlank() || fill->HasAlphaChannel(drawing), opacities.get());
+    return DrawSpans(*map, faded, {format, area}) ? map : nullptr;
+}
+
+// A gradient as the device would draw it, in colours that are to be changed no more: its stops are, as where
+// it is not bent.
+Kernel::CPtr<CBitmap> PaintFinished(const CDevice& device, bool cmyk, const CRect& rect,
+                                    const CRect& shapeBox, const T2DLtGeneral& toPixels) {
+    const auto* const attributes = device.GetColourAttributes();
+    FillDrawing       drawing    = DescribeFill(device, rect, shapeBox, toPixels);
+    drawing.colourTransform      = device.GetColourTransform();
+    drawing.recolour             = device.GetReColour();
+    drawing.colourAttributes     = attributes && attributes->IsSet() ? attributes : nullptr;
+    return Paint(device.GetFill(), device.GetTransparency(), drawing,
+                 cmyk ? SpanFormat::Cmyk : SpanFormat::Bgra, CWarpMesh::GetPictureSize(rect, toPixels));
+}
+
+// What else the device does to colours is left for the drawing of the bent picture.
+Kernel::CPtr<CBitmap> PaintUnfinished(const CDevice& device, const CFill* fill, bool cmyk, const CRect& rect,
+                                      const CRect& shapeBox, const T2DLtGeneral& toPixels) {
     // Colours that the transform would convert once more when the picture is drawn cannot be made by it here.
     // Pictures keep theirs until then, since the brush may take their shades; but grey ones are black ink.
     const CGDIColourTransform* const managed     = device.GetColourTransform();
@@ -118,25 +154,11 @@ Kernel::CPtr<CBitmap> Paint(const CDevice& device, const CFill* fill, bool cmyk,
     const bool             inks =
         !light && (again && fill ? (picture && pictureFill->ShowsInks()) || fill->IsCMYKPreferred() : cmyk);
 
-    const SpanFormat   format = inks ? SpanFormat::Cmyk : SpanFormat::Bgra;
-    const auto* const  keys   = device.GetTransparencyAttributes();
-    const FillDrawing  drawing{.transform              = {area, rect},
-                               .colourTransform        = again ? nullptr : managed,
-                               .drawMode               = plate,
-                               .transparencyAttributes = keys && keys->IsTransparent() ? keys : nullptr,
-                               .smooth                 = device.GetSmoothDraw(),
-                               .realBBox               = toPixels.GetScale().ApplyToMaxRect(shapeBox)};
-    const CFill* const transparency = device.GetTransparency();
-
-    const auto colours   = IsPainted(fill) ? fill->Prepare(drawing, format, area) : MakeBlankSource();
-    const auto opacities = IsPainted(transparency)
-                               ? transparency->Prepare({drawing.transform}, SpanFormat::Opacity, area)
-                               : nullptr;
-    const auto map       = CreateSpanMap(format, area.Size(), true);
-    if (!map || !colours || (IsPainted(transparency) && !opacities))
-        return nullptr;
-    const FadedSource faded(*colours, colours->IsBlank() || fill->HasAlphaChannel(drawing), opacities.get());
-    return DrawSpans(*map, faded, {format, area}) ? map : nullptr;
+    FillDrawing drawing     = DescribeFill(device, rect, shapeBox, toPixels);
+    drawing.colourTransform = again ? nullptr : managed;
+    drawing.drawMode        = plate;
+    return Paint(fill, device.GetTransparency(), drawing, inks ? SpanFormat::Cmyk : SpanFormat::Bgra,
+                 CWarpMesh::GetPictureSize(rect, toPixels));
 }
 
 // Every pixel that the other bitmap, of the same size, does not have opaque takes after the nearest that it
@@ -209,6 +231,28 @@ public:
 
 private:
     CRenderContextStack& context;
+};
+
+// For a picture whose colours are to stay as they are
+class FinishedSession : Session {
+public:
+    FinishedSession(CRenderContextStack& context, CDevice& device)
+        : context(context), device(device), managed(device.GetState().colourTransform) {
+        context.PushReColour(nullptr);
+        context.PushColourAttributes(nullptr);
+        device.SetColourTransform(nullptr);
+    }
+
+    ~FinishedSession() {
+        device.SetColourTransform(managed.get());
+        context.PopColourAttributes();
+        context.PopReColour();
+    }
+
+private:
+    CRenderContextStack&                          context;
+    CDevice&                                      device;
+    const Kernel::CPtr<const CGDIColourTransform> managed;
 };
 
 } // namespace
@@ -398,19 +442,30 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
-    const bool        inks = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
+    const auto draw = [&](const Kernel::CPtr<CBitmap>& painted) {
+        if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
+            DrawWarpedBitmap(*bent, target, warped, nullptr);
+        else
+            OnError(RcError::DrawingFailed);
+    };
+    const bool  inks = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
+    const CRect from = warps.front().from;
+    if (!device.GetDrawMode() && !dynamic_cast<const CFillBitmap*>(device.GetFill())) {
+        const auto            painted = PaintFinished(device, inks, from, box, GetRasterTransform());
+        const FinishedSession asItIs(*this, device);
+        draw(painted);
+        return;
+    }
+
     const FillInSteps steps(*this, device.GetFill());
-    const auto painted = Paint(device, steps.GetFirst(), inks, warps.front().from, box, GetRasterTransform());
+    const auto painted = PaintUnfinished(device, steps.GetFirst(), inks, from, box, GetRasterTransform());
 
     static const CRegistrationColour onThisPlate;
     const CDrawMode* const           plate    = GetModeForStops(device, steps.GetFirst());
     const auto                       recolour = GetOpaqueReColour(device, steps.GetFirst());
     const BorrowingSession<CColour, &CRenderContextStack::PushReColour, &CRenderContextStack::PopReColour>
         inItsInk(this, plate && plate->IsSpot() ? &onThisPlate : recolour.get());
-    if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
-        DrawWarpedBitmap(*bent, target, warped, nullptr);
-    else
-        OnError(RcError::DrawingFailed);
+    draw(painted);
 }
 
 // A picture takes blend mode and transparency from the brush, but this one may stand for the pen's paint, and

@@ -305,6 +305,20 @@ void DrawBentGradientInATranslucentColour(CRenderContext& page) {
     page.PopReColour();
 }
 
+// Its stops pass the profile, and not what lies between them.
+void DrawBentGradientInLightColours(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    CFillLinear        fill;
+    fill.Clear();
+    fill.Add(CRGBColour(RGB(170, 180, 210)), 0);
+    fill.Add(CRGBColour(RGB(40, 160, 230)), GradientEnd / 2);
+    fill.Add(CRGBColour(RGB(140, 180, 100)), GradientEnd);
+    fill.SetDefaultControls(middle);
+    const CBrushSession brush(&page, &fill, nullptr);
+    page.Rectangle(middle);
+}
+
 void DrawClipArtInAWideBox(CRenderContext& page) {
     page.SetPicMode(RC_PicMode::Whole);
     page.PlayMetaFile(MakeClipArt().get(), CRect(20'000, 60'000, 520'000, 130'000));
@@ -472,6 +486,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawDotsOnOneSideUnderAWarp},
                          {"pdf", DrawRingWithAnEdgeUnderAWarp},
                          {"pdf", DrawBentGradientInATranslucentColour},
+                         {"wide-pdf", DrawBentGradientInLightColours},
                          {"emf", DrawClipArtInAWideBox},
                          {"ps", DrawDashedRing},
                          {"pdf", DrawChainUnderAWarp},
