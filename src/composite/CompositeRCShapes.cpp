@@ -5,7 +5,6 @@
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
-#include "src/fills/gradients/FillGradient.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
@@ -19,12 +18,11 @@ namespace {
 
 constexpr int leastFillSide = 2; // pixels
 
-// Round gradients and those between corners, where their handles coincide
-bool HasNoShape(const CFill& fill) {
-    const auto colours = dynamic_cast<const CFillGradient*>(&fill)
-                             ? fill.Prepare({}, SpanFormat::Bgra, {0, 0, 1, 1})
-                             : nullptr;
-    return colours && colours->IsBlank();
+// Of the picture of a fill, which lies upright on the device: some gradients run along its axes.
+CRect GetPlace(const CRect& box, const T2DLtGeneral& toDevice) {
+    CRect place = toDevice.ApplyTo(box, false);
+    place.NormalizeRect();
+    return place;
 }
 
 } // namespace
@@ -301,7 +299,7 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
 }
 
 void CCompositeRC::BitmapFill(const Shape& shape) {
-    if (HasNoShape(*CurrentBrush()->GetFill()))
+    if (CurrentBrush()->GetFill()->IsBlank())
         return;
     const CRect box = GetShownBox(shape);
     if (BitmapDrawRequiresWarping()) {
@@ -317,7 +315,7 @@ void CCompositeRC::BitmapFill(const Shape& shape) {
         return;
     } else if (const auto made = MakeOnPlates(PlanPasses(), [&] { return MakeFillBitmap(box); });
                made.bitmap) {
-        DrawInside(shape, [&] { SendPicture(made, GetCurrentTransform().ApplyTo(box, false), {}); });
+        DrawInside(shape, [&] { SendPicture(made, GetPlace(box, GetCurrentTransform()), {}); });
     }
 }
 
@@ -326,7 +324,7 @@ bool CCompositeRC::PaintFill(const CFill& fill, CBitmap& bitmap, const CRect& re
 
     FillDrawing drawing;
     drawing.transform = toDevice + (band ? T2DLtGeneral(band->GetWhole(), toDevice.ApplyToMaxRect(rect))
-                                         : T2DLtGeneral(bitmap.GetClipRect(), toDevice.ApplyTo(rect, false)));
+                                         : T2DLtGeneral(bitmap.GetClipRect(), GetPlace(rect, toDevice)));
     drawing.smooth    = smooth;
     if (!fill.IsTransparency()) {
         drawing.colourTransform  = ForSurface(GetColourTransform(), bitmap.IsCMYK());

@@ -70,6 +70,7 @@ public:
     virtual bool           IsValid() const { return true; }
     bool                   IsNone() const { return GetType() == Fill::None; }
     bool                   IsSolid() const { return GetType() == Fill::Solid; }
+    virtual bool           IsBlank() const { return false; } // it has colours, but leaves none
 
     // Drawing
 

@@ -53,7 +53,7 @@ enum class FillForm { None, Solid, FadingSolid, Gradient, Image };
 FillForm ChooseForm(const CGDIBrush& brush) {
     const CFill& fill         = *brush.GetFill();
     const CFill& transparency = *brush.GetTransparency();
-    if (fill.IsNone())
+    if (fill.IsNone() || fill.IsBlank())
         return FillForm::None;
     if (!transparency.IsNone() && !transparency.IsSolid())
         return fill.IsSolid() && IsPlainGradient(transparency) ? FillForm::FadingSolid : FillForm::Image;
@@ -272,12 +272,11 @@ void CSWFDevice::WriteGradient(const CFill& placed, const CRect& bounds, const a
     const CPoint a = controls.front(), b = controls.back();
     const CSize  step   = b - a;
     const CSize  centre = a + CSize(step.cx / 2, step.cy / 2) - own.toTwips.GetInverse().ApplyTo(CPoint());
-    const int    angle =
-        RoundHalfUp(std::atan2(double(a.y) - b.y, double(a.x) - b.x) * (180 / std::numbers::pi));
-    const int length = ToInt(T2DDblSize(step).Length()) / unitsPerTwip;
+    const int    angle  = RoundHalfUp(std::atan2(step.cy, step.cx) * (180 / std::numbers::pi));
+    const int    length = ToInt(T2DDblSize(step).Length()) / unitsPerTwip;
     writer.MATRIX_SetTranslate(centre.cx / unitsPerTwip, centre.cy / unitsPerTwip);
     writer.MATRIX_SetScale(float(std::max(length, 1) / across), float(std::max(bounds.Height(), 1) / across));
-    writer.MATRIX_SetRotate(float(180 - angle));
+    writer.MATRIX_SetRotate(float(-angle));
 }
 
 void CSWFDevice::WriteFill(const CRect& bounds) {

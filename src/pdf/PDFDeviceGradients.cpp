@@ -169,6 +169,8 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
     const CFill& fill = *brush->GetFill();
     if (IsPlainShading(fill))
         return Shade(static_cast<const CFillGradient&>(fill));
+    if (fill.IsBlank())
+        return;
 
     pdf::Content&       content = GetContent();
     const pdf::Effects& effects = content.GetEffects();
@@ -254,6 +256,8 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
     BandColours         colours;
     const T2DLtGeneral  toPlace = MakeBands(
          *places, &bands, colours, {nullptr, box, CountBands(fill, map.ApplyTo(box, false)), true}, {}, map);
+    if (colours.empty()) // repeated too finely
+        return FillWithPicture(fill, box);
 
     const Separated                     inks = Separate(fill);
     ColourIntPairs::Place               last{-1};
@@ -270,8 +274,6 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
         OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, toPlace + map);
         GetContent().Paint(true, false, true);
     };
-    if (colours.empty()) // repeated so finely that only its middle is seen
-        paint(0.5, T2DPolyPolygon(toPlace.GetInverse().ApplyTo(box, false)));
     for (size_t i = colours.size(); i-- > 0;)
         paint(BlackOf(colours[i]->GetKYMC()) / 255.0, bands.items[i].polygons);
 }

@@ -227,12 +227,20 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
     const double wanted =
         std::min<double>(0.2 * std::hypot(box.Width(), box.Height()), context.GetMetafileFillBands());
 
-    T2DOutline              bands;
-    BandColours             colours;
-    const CTransformSession units(
-        &context, MakeBands(*paint.GetFill(), &bands, colours,
-                            {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)},
-                            DescribeColours({}), context.GetCurrentTransform() + GetSquareScale()));
+    const CFill&       fill = *paint.GetFill();
+    T2DOutline         bands;
+    BandColours        colours;
+    const T2DLtGeneral toPlace =
+        MakeBands(fill, &bands, colours, {.clipPolygon = &area, .steps = std::max(int(wanted) & ~1, 2)},
+                  DescribeColours({}), context.GetCurrentTransform() + GetSquareScale());
+    if (colours.empty() && !fill.IsBlank()) { // repeated too finely
+        if (IsRendering())
+            context.DrawTransparentArea(points.GetBBox(), GetObjectNumber());
+        else
+            context.OnError(RcError::DrawingFailed);
+        return;
+    }
+    const CTransformSession units(&context, toPlace);
     ForEachBand(bands, colours, [&](const T2DPolyPolygon& band, const CGDIBrush& brush) {
         GetDevice().SetColour(
             OnPaper(brush.GetFill()->GetLastColour()->GetRGB(), paint, context.CurrentDrawMode()), false);

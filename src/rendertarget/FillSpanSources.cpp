@@ -8,8 +8,6 @@
 #include "src/fills/pictures/FillFractal.h"
 #include "src/fills/pictures/PictureInks.h"
 
-#include <algorithm>
-
 namespace TovixGDI {
 namespace {
 
@@ -39,16 +37,6 @@ bool IsAdjustedFurther(const CFillBitmap& picture) {
     rest->SetReColour(nullptr);
     rest->SetShade(0);
     return rest->HasAdjustments();
-}
-
-// Then it has no shape, and each kind has an answer of its own.
-bool HandlesCoincide(const CFillGradient& gradient) {
-    T2DArrayPoint handles;
-    gradient.GetControls(&handles);
-    for (size_t i = 1; i < handles.size(); ++i)
-        if (std::find(handles.begin(), handles.begin() + i, handles[i]) != handles.begin() + i)
-            return true;
-    return false;
 }
 
 } // namespace
@@ -85,7 +73,7 @@ std::unique_ptr<SpanSource> CreateFillSpanConverter(const CFill* fill, const Fil
                                                : !(request.drawMode || IsAdjustedFurther(*picture))))
         return CreateBitmapFillSpanSource(*picture, request);
     const auto* gradient = dynamic_cast<const CFillGradient*>(fill);
-    if (gradient && (gradient->HasAdjustments() || HandlesCoincide(*gradient)))
+    if (gradient && (gradient->HasAdjustments() || gradient->HandlesCoincide()))
         return CreateOwnSpanSource(*fill, request);
     if (const auto* plasma = dynamic_cast<const CFillFractal*>(fill))
         return CreatePlasmaSpanSource(*plasma, request);

@@ -316,6 +316,10 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
     CFillLinear       stripes = linear;
     stripes.SetControls(T2DDblPoint(0, 0), T2DDblPoint(30 * MoviePixel, 0));
     stripes.SetRepeat(true);
+    CFillLinear  step = linear;
+    CFillEllipse blank;
+    step.SetControls(T2DDblPoint(box.CenterPoint()), T2DDblPoint(box.CenterPoint()));
+    blank.SetControls(step.GetStart(), step.GetStart(), step.GetStart());
 
     using Drawing     = std::function<void(CRenderContext&)>;
     const auto filled = [&](const CFill& fill, const CFill* transparency) -> Drawing {
@@ -335,6 +339,11 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
                                 filled(faintSolid, &fading),
                                 filled(linear, &half),
                                 filled(stripes, nullptr),
+                                filled(step, nullptr),
+                                [&](CRenderContext& on) {
+                                    filled(solid, nullptr)(on);
+                                    filled(blank, nullptr)(on);
+                                },
                                 filled(round, &half),
                                 filled(faintRound, nullptr),
                                 filled(faintRound, &fading),

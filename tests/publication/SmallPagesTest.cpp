@@ -179,6 +179,36 @@ void DrawSkewedRadialFill(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// With their handles in one place, and one that repeats more finely than bands can show. They stand upright,
+// mirrored and turned.
+void DrawGradientsWithoutLength(CRenderContext& page) {
+    const auto repeating = MakePtr<CFillLinear>(), fine = MakePtr<CFillLinear>();
+    repeating->SetRepeat(true);
+    fine->SetRepeat(true);
+    const CPtr<CFillGradient> fills[] = {MakePtr<CFillLinear>(),
+                                         repeating,
+                                         fine,
+                                         MakePtr<CFillConical>(),
+                                         MakePtr<CFillRadial>(),
+                                         MakePtr<CFillSquare>(),
+                                         MakePtr<CFillThreeColour>(),
+                                         MakePtr<CFillFourColour>()};
+    const T2DLtGeneral        turns[] = {{}, T2DLtScale(-1, 1), T2DLtRotate(9000), T2DLtRotate(3000)};
+    FillBox(page, Page::paper, gold);
+    for (int row = 0; row < int(std::size(turns)); ++row)
+        for (int column = 0; column < int(std::size(fills)); ++column) {
+            const CTransformSession place(
+                &page, turns[row] + T2DLtTranslate(12'500 + 25'000 * column, 25'000 + 50'000 * row));
+            CFillGradient& fill = *fills[column];
+            fill.GetColourIntPairs().front().SetColour(MakeSpotColour());
+            const CPoint handle(3'000, 2'000);
+            fill.SetControls(
+                Points({handle, &fill == fine.get() ? CPoint(3'004, 2'003) : handle, handle, handle}));
+            const CBrushSession brush(&page, &fill, nullptr);
+            page.Rectangle(CRect(-8'000, -10'000, 8'000, 10'000));
+        }
+}
+
 void DrawLineUnderTwoWarps(CRenderContext& page) {
     const auto outer = MakeWarp(false), inner = MakeWarp(false);
     outer->SetWarpLine(true);
@@ -473,6 +503,10 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"screen", DrawBentPictureWithoutHeight},
                          {"pdf", DrawKeyedPictureFill},
                          {"ps", DrawSkewedRadialFill},
+                         {"pdf-strips", DrawGradientsWithoutLength},
+                         {"pdf-plates", DrawGradientsWithoutLength},
+                         {"ps", DrawGradientsWithoutLength},
+                         {"tree-ps", DrawGradientsWithoutLength},
                          {"tree-ps", DrawLineUnderTwoWarps},
                          {"pdf", DrawGradientUnderUnlikeWarps},
                          {"target", DrawBorderUnderAWarp},

@@ -72,6 +72,20 @@ bool CFillGradient::HasAdjustments() const {
            (own.colourAttributes && own.colourAttributes->IsSet());
 }
 
+bool CFillGradient::HandlesCoincide() const {
+    T2DArrayPoint handles;
+    GetControls(&handles);
+    for (size_t i = 1; i < handles.size(); ++i)
+        if (std::find(handles.begin(), handles.begin() + i, handles[i]) != handles.begin() + i)
+            return true;
+    return false;
+}
+
+bool CFillGradient::IsBlank() const {
+    const auto colours = Prepare({}, SpanFormat::Bgra, {0, 0, 1, 1});
+    return colours && colours->IsBlank();
+}
+
 void CFillGradient::SetAlpha(BYTE alpha) {
     for (CColourIntPair& stop : stops)
         stop.SetAlpha(alpha);

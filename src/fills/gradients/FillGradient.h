@@ -38,6 +38,11 @@ public:
 
     bool HasAdjustments() const; // of its own, that change its colours
 
+    // A linear or conical gradient then runs along the x axis of the device. The others have no shape, nor
+    // have they one with their handles in one line: they are blank.
+    bool HandlesCoincide() const;
+    bool IsBlank() const override;
+
     // The stops with what the fill and the drawing change about their colours
     ColourIntPairs GetProcessedStops(const FillDrawing&) const;
 

@@ -115,8 +115,9 @@ void CLinearClipHelper::Generate() {
     const int64_t first = upright.ApplyTo(start).x;
     const int64_t last  = upright.ApplyTo(end).x;
 
-    if (repeat && last != first) { // there and back, as one run
-        const int64_t run = 2 * (last - first), runs = bounds.Width() / run + 2;
+    if (repeat) { // there and back, as one run
+        const int64_t run  = 2 * (last - first);
+        const int64_t runs = run > 0 ? bounds.Width() / run + 2 : mostRuns + 1;
         if (runs > mostRuns)
             return;
         const std::vector<DWORD> there = MakeTable(std::max(steps / int(runs) & ~1, 2));

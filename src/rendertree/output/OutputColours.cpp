@@ -54,14 +54,16 @@ Kernel::CPtr<CBitmap> MakePlate(const CDrawMode& mode, const CBitmap& picture) {
 }
 
 // By which the control points are mapped: at the same size, so that they keep their precision. Nothing where
-// that keeps angles.
-T2DLtGeneral GetForm(const T2DLtGeneral& toDevice) {
+// that keeps angles, unless the device gives the gradient its direction.
+T2DLtGeneral GetForm(const CFill& fill, const T2DLtGeneral& toDevice) {
     const double       size = std::sqrt(std::abs(toDevice.GetDeterminant()));
     const T2DLtGeneral form(toDevice.m11 / size, toDevice.m12 / size, 0, toDevice.m21 / size,
                             toDevice.m22 / size, 0);
     const double       squares = // of one that keeps angles they add up to 2
         form.m11 * form.m11 + form.m12 * form.m12 + form.m21 * form.m21 + form.m22 * form.m22;
-    return squares > 2.0001 && squares < 1e4 ? form : T2DLtGeneral();
+    const auto* const gradient = dynamic_cast<const CFillGradient*>(&fill);
+    const bool        changes  = squares > 2.0001 || (gradient && gradient->HandlesCoincide());
+    return changes && squares < 1e4 ? form : T2DLtGeneral();
 }
 
 // On whole units, narrow bands would lose their shape, and the narrowest their colour.
@@ -76,7 +78,7 @@ T2DLtGeneral MakeMappedBands(const CFill& fill, T2DOutline* bands, BandColours& 
     T2DPolyPolygon     area  = request.clipPolygon ? *request.clipPolygon : T2DPolyPolygon(request.clipRect);
     const CRect        box   = area.GetBBox();
     const int          finer = AreNarrow(request.steps, box) && FitsFineUnits(box) ? FineLine::perUnit : 1;
-    const T2DLtGeneral form = GetForm(toDevice), toBands = form + T2DLtScale(finer);
+    const T2DLtGeneral form = GetForm(fill, toDevice), toBands = form + T2DLtScale(finer);
     if (toBands.IsIdentity()) {
         fill.GetPolyPolygons(bands, colours, request, drawing);
         return {};
