@@ -84,7 +84,7 @@ public:
     T2DArrayPoint run;
 
 private:
-    // The last period is walked all the same: its runs may snap to the vertex.
+    // The last period is walked all the same: its runs may snap to the corner.
     int64_t SkipPeriods(int64_t unseen) {
         if (unseen < 2 * period)
             return 0;

@@ -27,9 +27,6 @@ using testing::HasSubstr;
 const CRect        onScreen(CPoint(), InPixels(paper));
 const T2DLtGeneral toScreen(onScreen, paper);
 
-// Our own dashes stretch to end on a vertex of the flattened path; those of a PDF reader do not.
-const std::vector<Loss> dashes = {{u"Lines", 0.4}};
-
 // Ghostscript's picture of a page, drawn four times as fine. Printers have hard edges; viewers smooth them.
 CPtr<CBitmap> Rip(const std::string& file, int page, bool smooth, bool inks = false) {
     const TempFolder folder;
@@ -62,7 +59,7 @@ TEST_F(WaysOut, PdfForTheScreen) {
     WriteScreenPdf(path);
     ExpectSound();
     for (int number = 1; number <= pageCount; ++number)
-        Proof(number).Expect(*Rip(path, number, true), "pdf", softEdges, dashes);
+        Proof(number).Expect(*Rip(path, number, true), "pdf", softEdges);
 
     EXPECT_THAT(Ask("pdftotext -f 2 %s -"),
                 testing::AllOf(HasSubstr("A border of nine tiles"), HasSubstr(" holiday.jpg")));
@@ -259,7 +256,7 @@ TEST_F(WaysOut, TreeIntoPdf) {
         EXPECT_FALSE(visitor.IsAborting());
         document.Close();
         ExpectSound();
-        proof.Expect(*Rip(path, 1, true), "tree-pdf", softEdges, dashes);
+        proof.Expect(*Rip(path, 1, true), "tree-pdf", softEdges);
     }
 }
 
