@@ -82,10 +82,10 @@ void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2
     points = std::move(kept);
 }
 
-// From the middle of a segment on, all the way round
+// Cut open in the middle of a segment
 T2DArrayPoint CutRing(const T2DArrayPoint& ring, size_t segment) {
-    const CPoint  cut = PointBetween(T2DDblPoint(ring[segment]), ring[segment + 1], 0.5).Round();
     T2DArrayPoint path;
+    const CPoint  cut = PointBetween(T2DDblPoint(ring[segment]), ring[segment + 1], 0.5).Round();
     path.push_back(cut);
     path.insert(path.end(), ring.begin() + segment + 1, ring.end() - 1);
     path.insert(path.end(), ring.begin(), ring.begin() + segment + 1);
@@ -93,39 +93,38 @@ T2DArrayPoint CutRing(const T2DArrayPoint& ring, size_t segment) {
     return path;
 }
 
-// A loop that holds the cut lies at both ends of the path and is not found, so the ring is cut in its longest
-// segment; and if there are loops and that lies in one, in the longest that does not.
+// The longest segment; with a body, of those that are not inside
+std::optional<size_t> ChooseCut(const T2DArrayPoint& ring, T2DLineBody* body) {
+    std::optional<size_t> longest;
+    const auto            length = [&](size_t i) { return T2DVector(ring[i], ring[i + 1]).Mod(); };
+    for (size_t i = 0; i + 1 < ring.size(); ++i)
+        if ((!longest || length(i) > length(*longest)) && !(body && Surrounds(*body, ring[i], ring[i + 1])))
+            longest = i;
+    return longest;
+}
+
+// A loop at the first corner of a ring lies at both its ends, so the ring is cut elsewhere. Where that cut
+// turns out to lie in a loop, what is left is cut once more.
 void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DArrayPoint& outline) {
-    const CPoint start       = ring.front();
-    const auto   findLongest = [&](auto admit) {
-        size_t longest = ring.size();
-        double length  = -1;
-        for (size_t i = 0; i + 1 < ring.size(); ++i)
-            if (const double own = T2DVector(ring[i], ring[i + 1]).Mod(); own > length && admit(i))
-                longest = i, length = own;
-        return longest;
-    };
-    const auto   isBuried = [&](size_t i) { return Surrounds(*body, ring[i], ring[i + 1]); };
-    const size_t longest  = findLongest([](size_t) { return true; });
-
-    T2DArrayPoint path = CutRing(ring, longest);
-    CleanPath(path, body, outline);
-    if (body && isBuried(longest)) {
-        const size_t bare = findLongest([&](size_t i) { return !isBuried(i); });
-        if (bare == ring.size())
-            return;
-        path = CutRing(ring, bare);
+    const CPoint start = ring.front();
+    auto         cut   = ChooseCut(ring, nullptr);
+    for (int round = 0; round < 2 && cut; ++round) {
+        const CPoint  from = ring[*cut], to = ring[*cut + 1];
+        T2DArrayPoint path   = CutRing(ring, *cut);
+        const size_t  before = path.size();
         CleanPath(path, body, outline);
+        if (path.size() != before && path.size() >= 5) { // there were loops, and not only these
+            // It starts where it did, or at what is left of that corner: dashes are counted from there.
+            const auto nearest = std::min_element(path.begin() + 1, path.end() - 1, [&](CPoint a, CPoint b) {
+                return T2DVector(start, a).Mod() < T2DVector(start, b).Mod();
+            });
+            ring.assign(nearest, path.end() - 1);
+            ring.insert(ring.end(), path.begin() + 1, nearest + 1);
+        }
+        if (!body)
+            body.emplace(outline);
+        cut = Surrounds(*body, from, to) ? ChooseCut(ring, &*body) : std::nullopt;
     }
-    if (path.size() == ring.size() + 1 || path.size() < 5) // no loops, or nothing but loops
-        return;
-
-    // It starts where it did, or at what is left of that corner: dashes are counted from there.
-    const auto nearest = std::min_element(path.begin() + 1, path.end() - 1, [&](CPoint a, CPoint b) {
-        return T2DVector(start, a).Mod() < T2DVector(start, b).Mod();
-    });
-    ring.assign(nearest, path.end() - 1);
-    ring.insert(ring.end(), path.begin() + 1, nearest + 1);
 }
 
 } // namespace

@@ -276,7 +276,7 @@ TEST(Stroker, TheInnerOneOfADoubleLineEndsWhereTheShapeIsTooNarrowForIt) {
 
 // However finely a curve is flattened, also into pieces that are shorter than the line is wide
 TEST(Stroker, LinesBesideTheirPathKeepTheirDistanceAtInnerCorners) {
-    T2DCurve hook, wave, heart;
+    T2DCurve hook, wave, heart, egg;
     hook.StartCurve({20'000, 120'000});
     hook.AddCubic({20'000, 20'000}, {100'000, 40'000}, {80'000, 100'000});
     hook.AddLine({125'000, 125'000});
@@ -289,6 +289,10 @@ TEST(Stroker, LinesBesideTheirPathKeepTheirDistanceAtInnerCorners) {
     heart.AddLine({20'000, 70'000});
     heart.AddCubic({10'000, 30'000}, {50'000, 10'000}, {70'000, 50'000});
     heart.AddClose();
+    egg.StartCurve({30'000, 90'000}); // the loop at its start has the longest pieces of all
+    egg.AddCubic({30'000, 10'000}, {140'000, 10'000}, {140'000, 90'000});
+    egg.AddCubic({140'000, 150'000}, {85'000, 104'000}, {30'000, 90'000});
+    egg.AddClose();
 
     constexpr int   distance = 12'000, thickness = 4000;
     CLineStyleSolid outer(thickness), inner(thickness), both(2 * distance);
@@ -296,11 +300,12 @@ TEST(Stroker, LinesBesideTheirPathKeepTheirDistanceAtInnerCorners) {
     inner.SetOffset(-distance);
     both.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter); // each as thick as a quarter of the width
 
-    for (const T2DCurve* curve : {&hook, &wave, &heart})
+    for (const T2DCurve* curve : {&hook, &wave, &heart, &egg})
         for (CLineStyleSolid* style : {&outer, &inner, &both})
             for (const double flatness : {250.0, 20.0, 2.0}) {
-                SCOPED_TRACE(testing::Message() << "curve " << (curve == &wave) + 2 * (curve == &heart)
-                                                << ", offset " << style->GetOffset() << ", " << flatness);
+                SCOPED_TRACE(testing::Message()
+                             << "curve " << (curve == &wave) + 2 * (curve == &heart) + 3 * (curve == &egg)
+                             << ", offset " << style->GetOffset() << ", " << flatness);
                 T2DArrayPoint path;
                 curve->ExpandAdaptive(&path, flatness);
                 Canvas canvas(150, 150);
