@@ -4,6 +4,7 @@
 #include "src/metafile/AttributeCopies.h"
 #include "src/metafile/DrawingRecords.h"
 #include "src/metafile/StateRecords.h"
+#include "src/render/DrawingSessions.h"
 
 namespace TovixGDI {
 
@@ -135,6 +136,24 @@ void TovixMetaFileRC::PolyPolygon(const T2DArrayPoint& points, const CArray<int>
 
 void TovixMetaFileRC::DoDrawBitmap(const CBitmap* bitmap, const CRect& rect, const CString& name) {
     Add<TMRBitmap>(rect, metafile ? copies->GetPicture(bitmap) : nullptr, name);
+}
+
+// A border is recorded as a picture. On a page of coarser units than the recorder's own, this would have few
+// pixels or none, so there it gets up to one for each unit.
+void TovixMetaFileRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, const float* sides,
+                                        unsigned size, Texture::CTextureBase* texturer,
+                                        RC_BorderFlags border) {
+    constexpr double thinnestBand = 8, ampleBand = 64, longestSide = 2048; // in pixels
+    const int        dpi = GetRasterDpi();
+    const AtScopeEnd restore([&] { SetRasterDpi(dpi); });
+
+    const double band = GetRasterTransform().ApplyTo(double(size));
+    const double side = GetRasterTransform().ApplyTo(
+        std::max(std::abs(double(rect.right) - rect.left), std::abs(double(rect.bottom) - rect.top)));
+    const double finer = std::min({ampleBand / band, longestSide / side, 72000. / dpi});
+    if (band < thinnestBand && finer > 1)
+        SetRasterDpi(RoundHalfUp(dpi * finer));
+    CRenderContext::DoDrawTiledBorder(tube, rect, sides, size, texturer, border);
 }
 
 void TovixMetaFileRC::PlayMetaFileFromHandle(const MetafileHandle& file, const CRect& rect,

@@ -110,6 +110,8 @@ protected:
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
     void DoDrawBitmap(const CBitmap*, const CRect&, const CString& name) override;
+    void DoDrawTiledBorder(const IPictureTube&, const CRect&, const float* sides, unsigned size,
+                           Texture::CTextureBase*, RC_BorderFlags) override;
     void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString& name,
                                 int options) override;
     void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,

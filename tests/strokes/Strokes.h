@@ -7,6 +7,7 @@
 #include <TovixGDI/Devices.h>
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/LineStyles.h>
+#include <TovixGDI/Metafiles.h>
 #include <TovixGDI/RenderContexts.h>
 #include <TovixGDI/Strokes.h>
 
