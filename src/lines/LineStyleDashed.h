@@ -5,7 +5,8 @@
 namespace TovixGDI {
 
 // Dash, gap, dash, gap..., each in percent of the width. Every dash is a short solid line with the style's
-// caps and joins. A pattern without any length draws a solid line.
+// caps and joins, and up to a tenth longer where it then ends on a corner. A pattern without any length draws
+// a solid line.
 class CLineStyleDashed : public PatternLineStyle<CLineStyleDashed> {
     TOVIX_CLASS(CLineStyleDashed)
 public:
