@@ -20,9 +20,10 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
-// rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Inks of the process that are
-// named as separations get names of ours, or the first of them would be taken for cyan. Spot colours that are
-// mixed with other inks are printed for our log, where they become process colours.
+// rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Other pictures, and shadings,
+// need the lower one, which makes clipped pictures of them; "simple" and "back" go there and return. Inks of the
+// process that are named as separations get names of ours, or the first of them would be taken for cyan. Spot
+// colours that are mixed with other inks are printed for our log, where they become process colours.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -44,12 +45,18 @@ constexpr std::string_view startup = R"(
 /inks << /Cyan 0 /Magenta 0 /Yellow 0 /Black 0 /All 0 >> def
 /renamed { //inks 1 index known { dup length string cvs (Tovix.) exch concatstrings cvn } if } bind def
 /based { 2 copy exch 1 get eq { pop } { exch dup length array copy dup 3 -1 roll 1 exch put } ifelse } bind def
-/told 8 dict def
+/told << /Tovix.Cyan 0 /Tovix.Magenta 0 /Tovix.Yellow 0 /Tovix.Black 0 /Tovix.All 0 >> def
 /tell { dup //inks exch known 1 index /None eq or //told 2 index known or { pop } {
   dup //told exch true put (Tovix.Mixed ) print dup length string cvs print (\n) print } ifelse } bind def
+/tellMixed { dup type /arraytype eq { dup 0 get /DeviceN eq { dup 1 get //tell forall } if } if pop } bind def
+/level { currentdistillerparams /CompatibilityLevel get //T /usual 3 -1 roll put
+  << /CompatibilityLevel 3 -1 roll >> setdistillerparams } bind def
+/back { << /CompatibilityLevel //T /usual get >> setdistillerparams } bind def
+/simple { currentcolorspace 0 get /Pattern eq { mark currentcolor counttomark 1 add 1 roll cleartomark dup type /dicttype eq { /PatternType get 2 eq } { pop false } ifelse } { false } ifelse
+  { 1.2 //level exec exec //back exec } { exec } ifelse } bind def
 /ownInks { dup type /arraytype eq { dup length 1 gt } { false } ifelse { dup 0 get
   dup /Separation eq { pop dup 1 get //renamed exec //based exec } {
-  dup /DeviceN eq { pop dup 1 get //tell forall false 1 index 1 get { //inks exch known or } forall
+  dup /DeviceN eq { pop currentdistillerparams /CompatibilityLevel get 1.25 lt { dup //tellMixed exec } if false 1 index 1 get { //inks exch known or } forall
     { [ 1 index 1 get //renamed forall ] //based exec } if } {
   dup /Indexed eq exch /Pattern eq or { dup 1 get //T /ownInks get exec //based exec } if } ifelse } ifelse } if } bind def
 end
@@ -58,17 +65,23 @@ end
   << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
      /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
-/image { dup type /dicttype eq { dup /ImageType get 1 eq currentcolorspace 0 get dup /Indexed eq exch /Separation eq or and } { false } ifelse
-  { currentdistillerparams /CompatibilityLevel get << /CompatibilityLevel 1.3 >> setdistillerparams exch //image
-    << /CompatibilityLevel 3 -1 roll >> setdistillerparams } { //image } ifelse } bind def
+/image { currentcolorspace dup 0 get /Indexed eq { dup 1 get } { dup } ifelse //T /tellMixed get exec 0 get
+  dup /Indexed eq exch /Separation eq or 1 index type /dicttype eq { 1 index /ImageType get 1 eq and } { pop false } ifelse
+  { 1.3 } { 1.2 } ifelse //T /level get exec //image //T /back get exec } bind def
 )";
 
 // Not for inks: the stops of a device's gradients are RGB.
 constexpr std::string_view startupOfShadings = R"(
-/shfill { { //shfill } { pop gsave 0 setgray clippath //fill grestore } /Shade { dup toPage shading } //T /noted get exec } bind def
+/shfill { { 1.2 //T /level get exec //shfill //T /back get exec } { pop gsave 0 setgray clippath //fill grestore } /Shade { dup toPage shading } //T /noted get exec } bind def
 /makepattern { exch dup length 1 add dict copy dup /ToPage 3 index //T /toPage get exec matrix concatmatrix put exch //makepattern } bind def
-/fill { { //fill } //T /filled get exec } bind def
-/eofill { { //eofill } //T /filled get exec } bind def
+/fill { { { //fill } //T /simple get exec } //T /filled get exec } bind def
+/eofill { { { //eofill } //T /simple get exec } //T /filled get exec } bind def
+)";
+
+constexpr std::string_view startupOfInks = R"(
+/shfill { 1.2 //T /level get exec //shfill //T /back get exec } bind def
+/fill { { //fill } //T /simple get exec } bind def
+/eofill { { //eofill } //T /simple get exec } bind def
 )";
 
 // Programs load an operator and put it into global memory, or into a procedure to be run there. A
@@ -170,11 +183,10 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
 
 enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those before it
 
-// At the lower level masks and most shadings become clipped pictures, and every colour a process colour or a
-// tint of a spot colour.
+// At the lower level every colour becomes a process colour or a tint of a spot colour.
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
     const std::string prologue =
-        std::string(startup) + std::string(inks ? "" : startupOfShadings) + std::string(endOfStartup);
+        std::string(startup) + std::string(inks ? startupOfInks : startupOfShadings) + std::string(endOfStartup);
     return RunGhostscript(
         program, prologue,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",
@@ -260,11 +272,8 @@ bool SendPage(Bytes program, DeviceLink& device, Kept kept, Report& report) {
                                             device.IsInks(), Kept::ProcessInks))
             spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), device.IsInks());
     T2DDblRect page;
-    if (ReadPage(pdf->GetBytes(), device, page, spots) || page.IsEmpty()) {
-        if (kept == Kept::Mixtures)
-            report.mixedInks.clear();
+    if (ReadPage(pdf->GetBytes(), device, page, spots) || page.IsEmpty())
         return true;
-    }
     device.StartPage();
     if (!chart.empty() || kept == Kept::Mixtures)
         return false;

@@ -295,19 +295,30 @@ TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
     }
 }
 
+// What becomes a clipped picture beside them changes nothing.
 TEST(EpsImport, TheLogNamesSpotColoursThatAPictureMixesWithOtherInks) {
-    std::string   log;
-    const Setting logging(Host().log, [&](std::string_view text) { log += text; });
-    const auto    document =
-        Imported(Program("2 {" + mixed +
-                         "gsave 72 36 scale << /ImageType 1 /Width 1 /Height 1 /BitsPerComponent 8 "
-                         "/Decode [0 1 0 1] /ImageMatrix [1 0 0 1 0 0] /DataSource <4080> >> "
-                         "image grestore} repeat"),
-                 Kernel::ColourOrder::Cmyk);
+    const std::string pixels = "/Width 1 /Height 1 /BitsPerComponent 8 /ImageMatrix [1 0 0 1 0 0] ";
+    const std::string ramp   = "<< /ShadingType 2 /ColorSpace /DeviceCMYK /Coords [18 0 36 0] /Function << "
+                               "/FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0 0] /C1 [0 1 0 0] >> >> ";
+    std::string       log;
+    const Setting     logging(Host().log, [&](std::string_view text) { log += text; });
+    const auto        document = Imported(
+               Program("2 {" + mixed + "gsave 18 36 scale << /ImageType 1 " + pixels +
+                       "/Decode [0 1 0 1] /DataSource <4080> >> image grestore} repeat gsave 18 0 9 36 rectclip " +
+                       ramp + "shfill grestore gsave << /PatternType 2 /Shading " + ramp +
+                       ">> matrix makepattern setpattern 27 0 moveto 9 0 rlineto 0 36 rlineto fill grestore "
+                              "gsave 36 0 translate 18 36 scale /DeviceCMYK setcolorspace << /ImageType 4 /MaskColor [0 0 "
+                              "0 0] " +
+                       pixels + "/Decode [0 1 0 1 0 1 0 1] /DataSource <40800000> >> image grestore " + mixed +
+                       "0 1 setcolor 54 0 18 36 rectfill"),
+               Kernel::ColourOrder::Cmyk);
     ASSERT_TRUE(document);
     EXPECT_THAT(log, testing::HasSubstr("Lagoon"));
     EXPECT_EQ(log.find("Lagoon"), log.rfind("Lagoon"));
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("Black")));
+    const auto shapes = RecordsOf<TMRPolyCurve>(*document);
+    ASSERT_FALSE(shapes.empty());
+    EXPECT_EQ(shapes.back()->brush->GetFill()->GetLastColour()->GetRealName(), u"Lagoon");
 }
 
 TEST(EpsImport, InksOfTheProcessThatAreNamedAsSeparationsStandOnTheirOwnPlates) {
