@@ -21,9 +21,9 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // Runs before the program, and marks what a device can keep as text or as a gradient. A program that goes
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Other pictures, and shadings,
-// need the lower one, which makes clipped pictures of them; "simple" and "back" go there and return. Inks of the
-// process that are named as separations get names of ours, or the first of them would be taken for cyan. Spot
-// colours that are mixed with other inks are printed for our log, where they become process colours.
+// need the lower one, which makes clipped pictures of them. Inks of the process that are named as separations
+// get names of ours, or the first of them would be taken for cyan. Spot colours that are mixed with other inks
+// are printed for our log, where they become process colours.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -185,8 +185,9 @@ enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those befor
 
 // At the lower level every colour becomes a process colour or a tint of a spot colour.
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
-    const std::string prologue =
-        std::string(startup) + std::string(inks ? startupOfInks : startupOfShadings) + std::string(endOfStartup);
+    const std::string prologue = std::string(startup) +
+                                 std::string(inks ? startupOfInks : startupOfShadings) +
+                                 std::string(endOfStartup);
     return RunGhostscript(
         program, prologue,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",

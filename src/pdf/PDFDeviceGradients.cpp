@@ -219,7 +219,7 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
                  finest = GetSettingsInForce().GetRasterDpi() / 72000.0;
     if (across < 1 || down < 1)
         return;
-    const double        pixels  = std::min(finest, std::sqrt(mostPixels / across / down)); // to a unit
+    const double        pixels = std::min(finest, std::sqrt(mostPixels / across / down)); // to a unit
     const CSize         size(std::max(int(across * pixels), 1), std::max(int(down * pixels), 1));
     const PlatedPicture picture = PlatePasses(this, true, GetDrawMode()).Make([&](const CDrawMode* mode) {
         const bool inInks = !mode || !mode->IsSpot(); // a spot colour's plate takes the light of pictures

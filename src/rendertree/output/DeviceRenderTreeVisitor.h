@@ -141,8 +141,8 @@ private:
     RenderTreeDevice*                      device   = nullptr;
     const RenderTreeDeviceSettings*        settings = nullptr;
     std::vector<const TreeNodeDistortion*> distortions; // the innermost last
-    TCProgress*                            progress   = nullptr;
-    const TreeNode*                        rasterised = nullptr; // whole, so that its other parts are done
+    TCProgress*                            progress    = nullptr;
+    const TreeNode*                        rasterised  = nullptr; // whole, so that its other parts are done
     bool                                   needsPlates = false;   // the page; some may have own plates
 };
 
