@@ -6,6 +6,7 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/composite/CompositeShape.h"
 #include "src/fills/meshes/WarpMesh.h"
+#include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
 #include "src/rendertree/output/OutputColours.h"
@@ -306,7 +307,10 @@ void CCompositeRC::BitmapFill(const Shape& shape) {
         const auto draw = [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); };
         const auto bend = [&] {
             const auto bent = RenderToAlpha(box, -1, draw);
-            bent ? bent->SetTransparent(false) : void();
+            if (bent) { // the outline may take in a sliver of the pixels beside the shape
+                SpreadBorder(*bent, *bent);
+                bent->SetTransparent(false);
+            }
             return bent;
         };
         PlaceMade(box, -1, bend, &shape);

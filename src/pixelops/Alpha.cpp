@@ -4,7 +4,9 @@
 #include "platform/pixels/PixelServices.h"
 #include "src/pixelops/WorkingArea.h"
 
+#include <algorithm>
 #include <bit>
+#include <vector>
 
 namespace TovixGDI {
 
@@ -41,6 +43,34 @@ bool SetAlphaFromCoverage(const View& to, const View& coverage) {
 bool SetAlphaOpaque(const View& view) {
     Kernel::SetAlpha(view, 255);
     return view.layout != Layout::None;
+}
+
+void SpreadBorder(const View& picture, const View& reached) {
+    const int width = picture.width, height = picture.height;
+    const int size = Describe(picture.layout).bitsPerPixel / 8;
+
+    std::vector<WORD> distances(size_t(width) * height);
+    const auto        distance = [&](int x, int y) -> WORD& { return distances[size_t(y) * width + x]; };
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            distance(x, y) =
+                (reached.alpha ? reached.AlphaRow(y)[x] : reached.Row(y)[4 * x + 3]) == 255 ? 0 : 0xFFFF;
+
+    const auto take = [&](int x, int y, int fromX, int fromY) {
+        if (fromX < 0 || fromX >= width || fromY < 0 || fromY >= height ||
+            distance(fromX, fromY) + 1 >= distance(x, y))
+            return;
+        distance(x, y) = WORD(distance(fromX, fromY) + 1);
+        std::copy_n(picture.Row(fromY) + fromX * size, size, picture.Row(y) + x * size);
+    };
+    for (const int step : {1, -1})
+        for (int y = step > 0 ? 0 : height - 1; y >= 0 && y < height; y += step)
+            for (int x = step > 0 ? 0 : width - 1; x >= 0 && x < width; x += step) {
+                if (distance(x, y) == 0)
+                    continue;
+                take(x, y, x - step, y);
+                take(x, y, x, y - step);
+            }
 }
 
 bool ClipMaskSubtract(const View& mask, const View& source) {

@@ -12,6 +12,7 @@
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/PictureInks.h"
+#include "src/pixelops/Alpha.h"
 #include "src/pixelops/Lanes.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
@@ -159,33 +160,6 @@ Kernel::CPtr<CBitmap> PaintUnfinished(const CDevice& device, const CFill* fill, 
     drawing.drawMode        = plate;
     return Paint(fill, device.GetTransparency(), drawing, inks ? SpanFormat::Cmyk : SpanFormat::Bgra,
                  CWarpMesh::GetPictureSize(rect, toPixels));
-}
-
-// Every pixel that the other bitmap, of the same size, does not have opaque takes after the nearest that it
-// has.
-void SpreadBorder(const pixels::View& picture, const pixels::View& reached) {
-    const int width = picture.width, height = picture.height;
-    const int size = pixels::Describe(picture.layout).bitsPerPixel / 8;
-
-    std::vector<WORD> distances(size_t(width) * height);
-    const auto        distance = [&](int x, int y) -> WORD& { return distances[size_t(y) * width + x]; };
-    for (int y = 0; y < height; ++y)
-        for (int x = 0; x < width; ++x)
-            distance(x, y) = reached.Row(y)[4 * x + 3] == 255 ? 0 : 0xFFFF;
-
-    const auto take = [&](int x, int y, int fromX, int fromY) {
-        if (fromX < 0 || fromX >= width || fromY < 0 || fromY >= height ||
-            distance(fromX, fromY) + 1 >= distance(x, y))
-            return;
-        distance(x, y) = WORD(distance(fromX, fromY) + 1);
-        std::copy_n(picture.Row(fromY) + fromX * size, size, picture.Row(y) + x * size);
-    };
-    for (const int step : {1, -1})
-        for (int y = step > 0 ? 0 : height - 1; y >= 0 && y < height; y += step)
-            for (int x = step > 0 ? 0 : width - 1; x >= 0 && x < width; x += step) {
-                take(x, y, x - step, y);
-                take(x, y, x, y - step);
-            }
 }
 
 // For a fill whose colours are made first, and then changed by the context. What the context changes replaces

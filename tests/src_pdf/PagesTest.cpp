@@ -25,6 +25,7 @@
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Filters.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/Pixels.h"
 
 #include <fstream>
 
@@ -508,6 +509,28 @@ TEST_F(Pages, WhatIsBentHasOnlyThePointsThatItNeeds) {
         context.Ellipse(MixedPage::paper);
     });
     EXPECT_LE(std::filesystem::file_size(path), 12'000);
+}
+
+TEST_F(Pages, NoPaperShowsAlongTheEdgesOfABentPicture) {
+    const auto arch = MakePtr<CWarpMesh>();
+    arch->SetFromT2DEnvelopeStyle(4);
+    arch->SetSrcBBox(Points(20, 20, 120, 120));
+    arch->SetWarpFill(true);
+    CLtBitmap picture(CSize(100, 100), 24);
+    picture.Clear(0);
+    const CGDIBrush ground(RGB(20, 60, 60));
+    Publish([&](CRenderContext& context) {
+        {
+            const CBrushSession paint(&context, ground);
+            context.Rectangle(MixedPage::paper);
+        }
+        const CMeshSession bent(&context, arch.get());
+        context.DrawBitmap(&picture, Points(20, 20, 120, 120));
+    });
+    int white = 0;
+    for (const pixels::Colour32 colour : ColoursOf(*Ghostscript(path, 300, 1, 1)))
+        white += (colour & 255) > 80;
+    EXPECT_EQ(white, 0);
 }
 
 TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {
