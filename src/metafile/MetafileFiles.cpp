@@ -3,11 +3,16 @@
 #include "platform/gdi/Clipboard.h"
 #include "platform/objects/CompressionArchive.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/bitmaps/PictureCodecs.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/RGBColour.h"
 #include "src/devices/AlphaBitmapRC.h"
+#include "src/metafile/StateRecords.h"
 #include "src/metafile/TmfSession.h"
 #include "src/render/BorrowingSessions.h"
+#include "src/rendertarget/BitmapRenderTarget.h"
 
 #include <algorithm>
 
@@ -65,6 +70,61 @@ std::unique_ptr<TMetaFile> Read(CFile* file, bool onlyDocuments) try {
 std::unique_ptr<TMetaFile> Read(const CString& path, bool onlyDocuments) {
     CFile file;
     return file.Open(path, CFile::modeRead | CFile::shareDenyWrite) ? Read(&file, onlyDocuments) : nullptr;
+}
+
+struct Drawn {
+    Kernel::CPtr<CBitmap>   colours; // null: an error
+    Kernel::CPtr<CLtBitmap> opacities;
+};
+
+Drawn DrawOnContext(const TMetaFile& document, CSize size, bool inks, bool withAlpha,
+                    const CColourMapper* mapper) {
+    const RC_ColourOrder             model = inks ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr;
+    const std::unique_ptr<CBitmapRC> context =
+        withAlpha ? std::make_unique<CAlphaBitmapRC>(model) : std::make_unique<CBitmapRC>(model);
+    if (!context->Create(size, CBitmapRC::Depth32))
+        return {};
+    {
+        const BorrowedColourMapper mapped(context.get(), mapper);
+        document.Play(context.get(), CRect(CPoint(), size));
+    }
+    if (context->HadError())
+        return {};
+    const auto* const alpha = dynamic_cast<const CAlphaBitmapRC*>(context.get());
+    return {context->DetachBitmap(), alpha ? alpha->GetAlphaBitmap() : nullptr};
+}
+
+Drawn DrawOnTarget(const TMetaFile& document, CSize size, bool inks, bool withAlpha) {
+    BitmapRenderTarget target;
+    if (target.Create(size, inks ? BitmapRenderPixelFormat::Cmyka : BitmapRenderPixelFormat::Rgba,
+                      withAlpha ? BitmapRenderBlendFormat::Alpha : BitmapRenderBlendFormat::Opaque) !=
+        BitmapRenderTarget::Success)
+        return {};
+    if (!withAlpha)
+        inks ? target.Clear(CCMYKColour()) : target.Clear(CRGBColour(RGB(255, 255, 255)));
+    document.Play(&target, CRect(CPoint(), size));
+    const auto page = target.EndDraw() == BitmapRenderTarget::Success ? target.Detach(nullptr) : nullptr;
+
+    Drawn drawn{Kernel::MakePtr<CLtBitmap>(), Kernel::MakePtr<CLtBitmap>(size, 8)};
+    if (inks)
+        drawn.colours = Kernel::MakePtr<CCMYKBitmap>();
+    return page &&
+                   drawn.colours->Create(size.cx, size.cy, 32,
+                                         inks ? Kernel::ColourOrder::Cmyk : Kernel::ColourOrder::Bgr,
+                                         Kernel::BitmapOrigin::Top) &&
+                   Kernel::CopyPixels(*drawn.colours, *page) && Kernel::StripAlpha(*drawn.opacities, *page)
+               ? drawn
+               : Drawn();
+}
+
+// Render contexts only keep the state of a layer, which is blended with what lies beneath it as a whole.
+bool HasLayersToBlend(const TMetaFile& document) {
+    bool found = false;
+    document.GetRecords().ForEachConstRecord([&](const TMetafileRecord& record) {
+        const auto* const layer = dynamic_cast<const TMRPushLayer*>(&record);
+        found |= layer && (layer->opacity != 255 || layer->blendMode != Fill::Normal);
+    });
+    return found;
 }
 
 Kernel::CPtr<CBitmap> AsBitmap(const std::unique_ptr<TMetaFile>& document) {
@@ -185,20 +245,11 @@ Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSi
     CSize size = document->GetBBox().Size();
     ScaleSizeToFit(size, box, true);
 
-    const RC_ColourOrder model =
-        order == Kernel::ColourOrder::Cmyk ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr;
-    const std::unique_ptr<CBitmapRC> context =
-        withAlpha ? std::make_unique<CAlphaBitmapRC>(model) : std::make_unique<CBitmapRC>(model);
-    if (!context->Create(size, CBitmapRC::Depth32))
-        return nullptr;
-    {
-        const BorrowedColourMapper mapped(context.get(), mapper);
-        document->Play(context.get(), CRect(CPoint(), size));
-    }
-    if (context->HadError())
-        return nullptr;
-
-    const Kernel::CPtr<CBitmap> bitmap = context->DetachBitmap();
+    const bool                   inks   = order == Kernel::ColourOrder::Cmyk;
+    const Drawn                  drawn  = !mapper && HasLayersToBlend(*document)
+                                              ? DrawOnTarget(*document, size, inks, withAlpha)
+                                              : DrawOnContext(*document, size, inks, withAlpha, mapper);
+    const Kernel::CPtr<CBitmap>& bitmap = drawn.colours;
     if (!bitmap)
         return nullptr;
     bitmap->SetResolution(document->GetXDPI(), document->GetYDPI());
@@ -210,7 +261,7 @@ Kernel::CPtr<CBitmap> PlayTMetaFileToBitmap(const TMetaFile* document, const CSi
         bitmap->SetColourDepth(8, greys);
     }
     if (withAlpha)
-        bitmap->SetAlpha(static_cast<CAlphaBitmapRC&>(*context).GetAlphaBitmap());
+        bitmap->SetAlpha(drawn.opacities.get());
     return bitmap;
 }
 

@@ -698,6 +698,27 @@ TEST(OwnMetafile, APictureFillsOddSidesToTheirEdges) {
     EXPECT_EQ(bitmap->GetAlphaAtPixel(32, 10), 255);
 }
 
+TEST(OwnMetafile, LayersAreTranslucentInItsBitmapsToo) {
+    const auto document = Recorded([](CRenderContext& on) {
+        Paint(on, {0, 0, 20000, 40000}, RGB(0, 0, 200));
+        on.PushLayer({.opacity = 128});
+        Paint(on, {0, 0, 40000, 40000}, RGB(200, 0, 0));
+        on.PopLayer();
+    });
+    for (const bool alpha : {false, true})
+        for (const auto order : {Kernel::ColourOrder::Bgr, Kernel::ColourOrder::Cmyk}) {
+            const auto bitmap = PlayTMetaFileToBitmap(document.get(), {40, 40}, order, false, alpha);
+            ASSERT_TRUE(bitmap);
+            EXPECT_EQ(bitmap->IsCMYK(), order == Kernel::ColourOrder::Cmyk);
+            EXPECT_EQ(std::pair(+bitmap->GetAlphaAtPixel(10, 20), +bitmap->GetAlphaAtPixel(30, 20)),
+                      std::pair(255, alpha ? 128 : 255));
+            if (!bitmap->IsCMYK()) {
+                EXPECT_NEAR(GetColour(*bitmap, 10, 20) & 255, 100, 1);
+                EXPECT_NEAR(GetColour(*bitmap, 30, 20) >> 8 & 255, alpha ? 0 : 127, 1);
+            }
+        }
+}
+
 TEST(OwnMetafile, ThreadsPlayOneDocument) {
     const auto               document = Recorded([](CRenderContext& on) { DrawScene(on); });
     const CTransparencyFlat  veil(128);
