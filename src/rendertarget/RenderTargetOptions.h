@@ -37,7 +37,7 @@ struct RenderTargetClipAreaOptions {
 
 // The fill's levels lower the alpha of all that is drawn. For a picture take a CTransparencyBitmap or one of
 // greys: an opaque picture of colours, or with a palette, hides everything. The shade of a picture fill, 1 to
-// 255, is a further opacity; with 0, as it starts, the texture has no effect at all.
+// 255, is a further opacity (with 0, as it starts, there is no effect). World transforms leave it as it is.
 struct RenderTargetBlendTextureOptions {
     Kernel::CPtr<const CFill> fill;
     int                       matteToWhite = 0; // 1: what shows through the texture is white
