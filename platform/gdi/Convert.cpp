@@ -74,8 +74,11 @@ HMETAFILE ToWmf(const HENHMETAFILE& file, bool* complete) {
     if (!file)
         return nullptr;
     const CRect     box(CPoint(), file->frame.Size());
-    const auto      dc       = RecordWmf(box);
-    const HMETAFILE recorded = PlayWhatCanBeRead(file, box, *dc, complete) ? FinishWmf(*dc) : nullptr;
+    const auto      dc    = RecordWmf(box);
+    bool            sound = true, kept = true;
+    const HMETAFILE recorded = PlayWhatCanBeRead(file, box, *dc, &sound) ? FinishWmf(*dc, &kept) : nullptr;
+    if (complete)
+        *complete = sound && kept;
     return recorded ? OpenWmf(Bits(recorded, true, &box, int(frameUnitsPerInch))) : nullptr;
 }
 

@@ -129,7 +129,7 @@ private:
             break;
         case wmf::CreatePen:
             Do(Op::NewPen, -1);
-            op.pen = {in.U16(), std::abs(double(ReadPoint(true).x)), in.U32()};
+            op.pen = MarkIfGeometric({in.U16(), std::abs(double(ReadPoint(true).x)), in.U32()});
             break;
         case wmf::CreateBrush:
             Do(Op::NewBrush, -1);

@@ -129,7 +129,7 @@ bool CDC::DrawTo(const T2DPolyDblCurve& given) {
         return false;
     T2DPolyDblCurve shape = given;
     T2DDblCurve&    first = shape.curves.front();
-    if (first.points.front() != state.position) {
+    if (first.points.front() != state.position || first.points.size() == 1) { // one alone is a dot
         first.points.insert(first.points.begin(), state.position);
         first.kinds.insert(first.kinds.begin(), T2DNodeKind::onCurve);
     }

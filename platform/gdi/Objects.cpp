@@ -8,6 +8,12 @@
 
 namespace gdi {
 
+Pen MarkIfGeometric(Pen pen) {
+    if (pen.width != 0 && pen.style & (PS_ENDCAP_MASK | PS_JOIN_MASK))
+        pen.style |= PS_GEOMETRIC;
+    return pen;
+}
+
 std::shared_ptr<const Pen> GetStockPen(int number) {
     static const auto white = std::make_shared<const Pen>(Pen{.colour = 0xFFFFFF}),
                       black = std::make_shared<const Pen>(),
@@ -39,7 +45,9 @@ std::shared_ptr<const LOGFONTW> GetStockFont(int number) {
 } // namespace gdi
 
 CPen::CPen(int style, int width, COLORREF colour)
-    : data(std::make_shared<gdi::Pen>(gdi::Pen{DWORD(style), std::abs(double(width)), colour})) {}
+    : data(
+          std::make_shared<gdi::Pen>(gdi::MarkIfGeometric({DWORD(style), std::abs(double(width)), colour}))) {
+}
 
 CPen::CPen(int style, int width, const LOGBRUSH* brush, int dashes, const DWORD* lengths) {
     if (!brush)

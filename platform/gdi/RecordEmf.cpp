@@ -85,10 +85,8 @@ private:
         if (pen.style <= PS_INSIDEFRAME)
             return Replace(PenSlot, BLACK_PEN, emf::CreatePen,
                            ByteWriter().U32(pen.style).U32(width).U32(0).U32(pen.colour));
-        const bool ownEnds =
-            width > 0 && (pen.style & PS_STYLE_MASK) == PS_SOLID; // only a geometric pen has a width
         ByteWriter fields;
-        fields.Zeros(16).U32(pen.style | (ownEnds ? PS_GEOMETRIC : 0)).U32(std::max(width, 1));
+        fields.Zeros(16).U32(pen.style).U32(std::max(width, 1));
         fields.U32(BS_SOLID).U32(pen.colour).U32(0).U32(pen.dashes.size());
         for (const DWORD dash : pen.dashes)
             fields.U32(dash);

@@ -1,5 +1,6 @@
 #include "platform/base/Text.h"
 #include "platform/gdi/Metafile.h"
+#include "platform/gdi/Pens.h"
 #include "platform/gdi/PixelSet.h"
 #include "platform/gdi/Recorder.h"
 #include "platform/gdi/Records.h"
@@ -121,6 +122,10 @@ private:
     }
 
     void WritePen(const Pen& pen) override {
+        // Dashes have no lengths of their own here, and those of a round pen would be read as a plain pen's.
+        const bool round = pen.style & PS_GEOMETRIC && !(pen.style & (PS_ENDCAP_MASK | PS_JOIN_MASK));
+        if (!pen.dashes.empty() || (round && !GetDashes(pen).empty()))
+            complete = false;
         const DWORD style =
             (pen.style & PS_STYLE_MASK) == PS_USERSTYLE ? (pen.style & ~PS_STYLE_MASK) | PS_DASH : pen.style;
         Replace(PenKind, wmf::CreatePen,
@@ -156,6 +161,8 @@ private:
             Write(types[mode], ByteWriter().U32(value));
         else if (mode != MiterLimit)
             Write(types[mode], ByteWriter().U16(value));
+        else
+            complete = complete && float(value) == State().miterLimit;
     }
 
     // These files clip to rectangles only: of any other shape its box is written.
@@ -172,7 +179,7 @@ private:
         CRect common(INT16_MIN, INT16_MIN, INT16_MAX, INT16_MAX);
         for (const Region& region : *clip) {
             T2DDblRect around;
-            GetBox(region, around);
+            complete   = GetBox(region, around) && complete;
             CRect rect = file.fromDevice.ApplyToDRect(around).Round();
             rect.NormalizeRect();
             common.IntersectRect(common, rect);
@@ -252,6 +259,7 @@ private:
         const bool         boxes = !clip || std::ranges::all_of(
                                                 *clip, [&](const Region& region) { return GetBox(region, ignored); });
 
+        complete = complete && !(bitmap->alphaCounts && IsSoft(*bitmap));
         PixelSet shown(boxes ? nullptr : clip, file.fromDevice + toFile.GetInverse(), all);
         if (bitmap->alphaCounts)
             shown = shown & GetMostlyOpaque(*bitmap);
@@ -325,6 +333,15 @@ private:
         return seams;
     }
 
+    static bool IsSoft(const pixels::View& view) {
+        for (int y = 0; y < view.height; ++y)
+            for (const BYTE *alpha = view.Row(y) + 3, *end = alpha + 4 * size_t(view.width); alpha < end;
+                 alpha += 4)
+                if (*alpha != 0 && *alpha != 255)
+                    return true;
+        return false;
+    }
+
     static PixelSet GetMostlyOpaque(const pixels::View& view) {
         std::vector<PixelSet::Run>    runs;
         std::vector<pixels::Colour32> row(view.width);
@@ -358,9 +375,13 @@ std::unique_ptr<CDC> RecordWmf(const CRect& box) {
     return dc;
 }
 
-HMETAFILE FinishWmf(CDC& dc) {
+HMETAFILE FinishWmf(CDC& dc, bool* complete) {
     auto* recorder = dynamic_cast<WmfRecorder*>(dc.Sink());
-    return recorder && !dc.Failed() ? recorder->Finish() : nullptr;
+    if (!recorder || dc.Failed())
+        return nullptr;
+    if (complete)
+        *complete = recorder->IsComplete();
+    return recorder->Finish();
 }
 
 } // namespace gdi

@@ -174,6 +174,7 @@ bool Recorder::Text(const State& state, const TextRun& run) {
 
     const bool fits = std::max(run.text.size(), run.glyphs.size()) <= mostLetters;
     if (!fits || !KeepsShapes(seen, state) || font.lfHeight >= 0 || !CanWrite(font, run)) {
+        complete         = false;
         State filling    = state;
         filling.brush    = std::make_shared<const Brush>(Brush{.colour = state.textColour});
         filling.fillMode = T2DFill::Winding;
@@ -204,6 +205,7 @@ bool Recorder::Picture(const State& state, const Image& image) {
 
     // The files know upright pictures only: a turned one is drawn into its box, about pixel for pixel.
     const bool turned = inFile.toDevice.IsRotateOrShear();
+    complete          = complete && !turned;
     CRect      target = inFile.toDevice.ApplyTo(inFile.source, false);
     CSize      size   = inFile.source.Size();
     if (turned)

@@ -15,6 +15,8 @@ public:
     bool Text(const State&, const TextRun&) final;
     bool Picture(const State&, const Image&) final;
 
+    bool IsComplete() const { return complete; }
+
 protected:
     using Polygons = std::vector<std::vector<CPoint>>;
 
@@ -56,6 +58,7 @@ protected:
     Polygons Resolve(const Polygons&, T2DFill);
 
     Written written;
+    bool    complete = true; // all has kept its kind and its look; else the file holds what comes close
 
 private:
     const Units& Begin(const State&);

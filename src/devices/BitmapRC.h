@@ -83,8 +83,14 @@ public:
     T2DLtGeneral GetRasterTransform() const override { return GetCurrentTransform(); }
     void         SetRasterDpi(int) override;
     FilterType   SetResampleFilter(FilterType); // answers the previous one
-    double       GetDeviceCurveFlatness() const override;
-    double       GetExpandCurveFlatness() const override; // 0 for brushes: bends show at their outer edge
+
+    // Thin lines of played metafiles are a pixel wide; of the printer's, where the bitmap is a part of a page
+    // for one. In pixels of the bitmap.
+    void   SetThinnestLine(double width) { thinnestLine = width; }
+    double GetThinnestLine() const { return thinnestLine; }
+
+    double GetDeviceCurveFlatness() const override;
+    double GetExpandCurveFlatness() const override; // 0 for brushes: bends show at their outer edge
 
     // ---- Threads
 
@@ -193,8 +199,9 @@ private:
     void DrawWithPictureFill(const CFillBitmap&, const CRect&, const CRect& shown, Drawing);
 
     Kernel::CPtr<CBitmap> bitmap;
-    bool                  needsDevice = true;
-    FilterType            filter      = FilterType::Nearest;
+    bool                  needsDevice  = true;
+    double                thinnestLine = 1;
+    FilterType            filter       = FilterType::Nearest;
 
     Kernel::CPtr<CBitmap> background;
     CRect                 backgroundRect;

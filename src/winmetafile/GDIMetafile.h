@@ -30,7 +30,7 @@ public:
     virtual bool HasContent() const { return false; }
     virtual bool IsEnhanced() const { return false; }
     virtual bool IsRCCompatible() const { return true; }   // can a render context draw it record by record?
-    virtual void FillMap(CColourMapper*) const {}          // adds the colours that it draws with
+    virtual void FillMap(CColourMapper*) const {}          // adds the colours of its lines, polygons and text
     virtual void GetFonts(std::vector<LOGFONTW>*) const {} // appends those that are not there yet
 
     // Its box, in its own units. While the box is not valid, box and units only stand in for a size.

@@ -64,22 +64,32 @@ Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
     return bitmap;
 }
 
-// The dashes of a plain pen are as many thinnest lines long, those of a geometric one are in the file's
-// units.
+// The dashes of a plain pen are as many thinnest lines long and have flat ends, those of a geometric one are
+// in the file's units.
 Kernel::CPtr<CLineStyle> MakeLineStyle(const gdi::Pen& pen, double width, double thinnest, double scale) {
-    const double unit = pen.style & PS_GEOMETRIC ? scale : std::max(thinnest, width / 3);
+    const bool   geometric = pen.style & PS_GEOMETRIC;
+    const double unit      = geometric ? scale : std::max(thinnest, width / 3);
     CWordArray   percents;
     for (const double length : gdi::GetDashes(pen))
         percents.push_back(Clamp<WORD>(length * unit * 100 / width));
-    if (percents.empty() || width <= 0)
-        return Kernel::MakePtr<CLineStyleSolid>(width);
-    const auto dashed = Kernel::MakePtr<CLineStyleDashed>(width);
-    dashed->SetSegmentSpacing(percents);
-    const DWORD cap = pen.style & PS_ENDCAP_MASK;
-    dashed->SetLineCap(!(pen.style & PS_GEOMETRIC) || cap == PS_ENDCAP_FLAT ? CLineStyle::Flat
-                       : cap == PS_ENDCAP_SQUARE                            ? CLineStyle::Extended
-                                                                            : CLineStyle::Round);
-    return dashed;
+
+    Kernel::CPtr<CLineStyle> style;
+    const bool               solid = percents.empty() || width <= 0;
+    if (solid) {
+        style = Kernel::MakePtr<CLineStyleSolid>(width);
+    } else {
+        const auto dashed = Kernel::MakePtr<CLineStyleDashed>(width);
+        dashed->SetSegmentSpacing(percents);
+        style = dashed;
+    }
+    const DWORD cap = pen.style & PS_ENDCAP_MASK, join = pen.style & PS_JOIN_MASK;
+    style->SetLineCap(width <= thinnest || cap == PS_ENDCAP_FLAT || !(solid || geometric) ? CLineStyle::Flat
+                      : cap == PS_ENDCAP_SQUARE ? CLineStyle::Extended
+                                                : CLineStyle::Round);
+    style->SetJoinStyle(join == PS_JOIN_MITER   ? CLineStyle::Join_Direct
+                        : join == PS_JOIN_BEVEL ? CLineStyle::Join_Beveled
+                                                : CLineStyle::Join_Rounded);
+    return style;
 }
 
 int ToFillMode(T2DFill rule) { return rule == T2DFill::Winding ? WINDING : ALTERNATE; }
@@ -96,9 +106,14 @@ CMetaFileDrawState::CMetaFileDrawState(CRenderContext& on, const CRect& destinat
     : context(on), keyColour(GetKeyColour(on)), transparency(on.CurrentBrush()->GetTransparency()),
       target(destination), leastWidth(leastLineWidth),
       strips([this](const T2DPolyCurve& shape, const CFill& gradient) {
-          const CBrushSession filled(&context, &gradient, transparency.get());
+          // Solid colours, which the strips were, take the context's shade, and gradients do not.
+          const Kernel::CPtr<CFill> shaded = gradient.Clone();
+          shaded->SetShade(context.CurrentShade());
+          const CBrushSession filled(&context, shaded.get(), transparency.get());
           const BorrowedPen   noPen(&context, CGDIPen::GetNull());
+          context.PushShade(0);
           context.PolyCurve(shape);
+          context.PopShade();
           Finish();
       }) {
     const int64_t longer = std::max(std::abs(int64_t(target.Width())), std::abs(int64_t(target.Height())));
@@ -138,10 +153,11 @@ Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value) const {
 
 const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DLtGeneral& toTarget) {
     const double scale = toTarget.ApplyTo(1.0);
-    if (penSource && *penSource == *state.pen && penScale == scale)
+    if (penSource && *penSource == *state.pen && penScale == scale && penMiter == state.miterLimit)
         return pen.get();
     penSource = state.pen;
     penScale  = scale;
+    penMiter  = state.miterLimit;
     pen       = nullptr;
     if ((state.pen->style & PS_STYLE_MASK) == PS_NULL)
         return nullptr;
@@ -150,8 +166,8 @@ const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DL
         const double width =
             state.pen->width == 0 ? thinnest : std::max(std::abs(state.pen->width) * scale, leastWidth);
         const auto style = MakeLineStyle(*state.pen, width, thinnest, scale);
-        style->SetJoinStyle(CLineStyle::Join_Rounded);
-        pen = Kernel::MakePtr<CGDIPen>(fill.get(), style.get());
+        style->SetMiter(std::max(state.miterLimit, 1.f));
+        pen = Kernel::MakePtr<CGDIPen>(fill.get(), transparency.get(), style.get());
     }
     return pen.get();
 }

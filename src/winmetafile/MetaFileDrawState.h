@@ -14,9 +14,9 @@ class CRenderContext;
 // The colour that the context's transparency attributes make transparent, if any
 std::optional<COLORREF> GetKeyColour(const CRenderContext&);
 
-// The sink that turns what a metafile draws into the public calls of a render context: pens with round
-// joins, solid brushes under the transparency of the caller's brush, text as text. While it lives, what is
-// played goes into GetTarget(); afterwards the context's stacks are as they were.
+// The sink that turns what a metafile draws into the public calls of a render context: pens with their
+// ends and joins, solid brushes under the transparency of the caller's brush, text as text. While it lives,
+// what is played goes into GetTarget(); afterwards the context's stacks are as they were.
 class CMetaFileDrawState : public gdi::Sink {
 public:
     CMetaFileDrawState(CRenderContext&, const CRect& destination, double leastLineWidth);
@@ -58,6 +58,7 @@ private:
     std::shared_ptr<const gdi::Pen>   penSource;
     std::shared_ptr<const gdi::Brush> brushSource;
     double                            penScale = 0;
+    float                             penMiter = 0;
     Kernel::CPtr<const CGDIPen>       pen;
     Kernel::CPtr<const CGDIBrush>     brush;
 

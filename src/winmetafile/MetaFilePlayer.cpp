@@ -14,6 +14,7 @@
 #include "src/winmetafile/DiBitmap.h"
 #include "src/winmetafile/EnhMetafile.h"
 #include "src/winmetafile/MetaFileDrawState.h"
+#include "src/winmetafile/MetaFileWalkers.h"
 #include "src/winmetafile/Metafile.h"
 
 namespace TovixGDI {
@@ -405,21 +406,12 @@ MetafileHandle InFormFor(RC_PicMode mode, const CMetafile& picture, bool& comple
     return picture.GetHandle();
 }
 
-// The older kind clips to rectangles only.
-bool HasShapedClip(const HENHMETAFILE& file) {
-    bool shaped = false;
-    gdi::Walk(file, [&, last = gdi::Clip()](const gdi::Op&, const gdi::State& after) mutable {
-        T2DDblRect box;
-        if (!shaped && after.clip != last && (last = after.clip))
-            shaped = !std::ranges::all_of(*last, [&](const gdi::Region& part) { return GetBox(part, box); });
-    });
-    return shaped;
-}
-
-MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture, bool& complete) {
-    const bool convert = mode == RC_PicMode::Records && !HasShapedClip(picture.GetHandle());
-    if (HMETAFILE converted = convert ? gdi::ToWmf(picture.GetHandle(), &complete) : nullptr)
-        return converted;
+// What the older kind cannot hold is played from the newer one.
+MetafileHandle InFormFor(RC_PicMode mode, const CEnhMetafile& picture) {
+    bool complete = false;
+    if (mode == RC_PicMode::Records)
+        if (HMETAFILE converted = gdi::ToWmf(picture.GetHandle(), &complete); converted && complete)
+            return converted;
     return picture.GetHandle();
 }
 
@@ -432,7 +424,7 @@ void CRenderContext::PlayMetaFile(const CGDIMetafile* picture, const CRect& rect
         if (const auto* older = dynamic_cast<const CMetafile*>(picture))
             PlayMetaFile(InFormFor(GetPicMode(), *older, complete), rect, name, options);
         else if (const auto* enhanced = dynamic_cast<const CEnhMetafile*>(picture))
-            PlayMetaFile(InFormFor(GetPicMode(), *enhanced, complete), rect, name, options);
+            PlayMetaFile(InFormFor(GetPicMode(), *enhanced), rect, name, options);
         else if (const auto* pixels = dynamic_cast<const CDiBitmap*>(picture); TC_VERIFY(pixels))
             DrawBitmap(PlayMetaFileToBitmap(pixels, pixels->GetBBox().Size()).get(), rect, name);
         if (!complete)
@@ -444,9 +436,10 @@ template <class Handle>
 bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     gdi::PlayOptions options = WithFontMap(context);
     options.keepPaths = options.distrustZeroWidths = true;
-    const bool         onPixels = leastWidth == 0 && dynamic_cast<const CBitmapRC*>(&context);
+    const auto* const  bitmap = leastWidth == 0 ? dynamic_cast<const CBitmapRC*>(&context) : nullptr;
     CMetaFileDrawState sink(context, destination,
-                            onPixels ? context.GetInverseTransform().ApplyTo(1.0) : leastWidth);
+                            bitmap ? context.GetInverseTransform().ApplyTo(bitmap->GetThinnestLine())
+                                   : leastWidth);
     StripJoiner        strips(sink, context.GetCurrentTransform());
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);
@@ -466,6 +459,11 @@ template <class Handle>
 bool DirectPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     if (!dc || !dc->Sink())
         return false;
+    // Programs cut out shapes by drawing twice what cancels out, which it does in its own colours only.
+    const bool recoloured =
+        context.CurrentReColour() || context.CurrentShade() != 0 || context.CurrentColourMapper();
+    if (recoloured && !OnlyCovers(file))
+        return RecordPlayer<Handle>(&context).Play(file, destination);
     gdi::PlayOptions options = WithFontMap(context);
     options.after            = context.GetCurrentTransform();
     options.colour = [this, key = GetKeyColour(context)](COLORREF& colour, gdi::PlayOptions::Use use) {

@@ -11,9 +11,9 @@ class CRenderContext;
 
 // Each record becomes a drawing call of the render context, so its transforms, clips, colour mapper, key
 // colour and font map apply, and the transparency of its brush. Hatches become solid colours; what combines
-// pixels in other ways than copying is left out, but for a picture and its mask, and for gradients that are cut
-// to a shape so.
-// Without a least width, lines are at least a pixel wide on bitmaps, and elsewhere as the file has them.
+// pixels in other ways than copying is left out, but for a picture and its mask, and for gradients that are
+// cut to a shape so. Without a least width, lines are at least as wide as the thinnest that a bitmap shows,
+// and elsewhere as the file has them.
 template <class Handle>
 class RecordPlayer {
 public:

@@ -130,4 +130,16 @@ bool CEnhMetaFileCompatibilityChecker::CheckMetaFile(const HENHMETAFILE& file, c
     return compatible;
 }
 
+bool OnlyCovers(const MetafileHandle& metafile) {
+    bool              covers = true;
+    const gdi::Walker see    = [&](const gdi::Op& op, const gdi::State& after) {
+        if (op.kind == gdi::Op::Picture)
+            covers = covers && op.image.rop == SRCCOPY && !op.image.alpha && op.image.opacity == 255;
+        else if (op.kind == gdi::Op::Shape || op.kind == gdi::Op::ShapeTo)
+            covers = covers && (after.rop2 == R2_COPYPEN || after.rop2 == R2_NOP);
+    };
+    std::visit([&](const auto& file) { gdi::Walk(file, see); }, metafile);
+    return covers;
+}
+
 } // namespace TovixGDI

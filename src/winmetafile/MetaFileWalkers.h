@@ -118,4 +118,8 @@ public:
     bool CheckMetaFile(const ImageInfo*);
 };
 
+// Nothing in it mixes with what lies beneath: no soft or masked picture, and no raster operation but copying.
+// A printer can take no other file as a whole.
+bool OnlyCovers(const MetafileHandle&);
+
 } // namespace TovixGDI

@@ -156,6 +156,7 @@ bool CMetafile::GetAldusMetafile(CFile& file) {
         return false;
     ByteReader in = ByteReader(head).Part(6, 10);
     CRect      rect{in.I16(), in.I16(), in.I16(), in.I16()};
+    rect.NormalizeRect(); // where y runs upwards
     if (const int unitsPerInch = in.U16())
         SetMeasures(rect.IsRectEmpty() ? CRect(rect.TopLeft(), CSize(unitsPerInch, unitsPerInch)) : rect,
                     unitsPerInch, true);

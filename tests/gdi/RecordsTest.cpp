@@ -276,7 +276,9 @@ TEST(Metafile, RarerRecordsAreDrawnAndSurviveConversion) {
         bool          complete = !sound;
         EXPECT_EQ(file.Play(direct), sound);
         EXPECT_TRUE(gdi::Play(gdi::ToWmf(file.Open(), &complete), sceneBox, *CDC(converted).Sink()));
-        EXPECT_EQ(complete, sound);
+        const bool slanted =
+            name == std::string("gradient triangle") || name == std::string("turned picture");
+        EXPECT_EQ(complete, sound && !slanted); // its edges become steps
         for (const HBITMAP& page : {direct, converted})
             for (const auto& [at, colour] : pixels)
                 for (const int shift : {0, 8, 16})

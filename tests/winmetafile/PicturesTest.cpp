@@ -194,6 +194,9 @@ TEST(Pictures, BoxesOfPlaceableHeadersAndClipboardPictures) {
     bytes[20] ^= 1; // the checksum
     ASSERT_TRUE(picture.FromMemory(bytes));
     EXPECT_EQ(picture.GetBBox(), CRect(7, 9, 107, 109));
+    const CRect upwards(0, 300, 400, 0);
+    ASSERT_TRUE(picture.FromMemory(gdi::Bits(file, true, &upwards, 100)));
+    EXPECT_EQ(picture.GetBBox(), CRect(0, 0, 400, 300));
     bytes[14] = 0; // no units
     ASSERT_TRUE(picture.FromMemory(bytes));
     EXPECT_FALSE(picture.IsBBoxValid());

@@ -162,6 +162,70 @@ TEST(Players, DashesLookAsInTheWholePicture) {
     EXPECT_LT(test::WrongPixels(*records.Pixels(), *whole.Pixels(), 160), 4);
 }
 
+// Dots too: lines that end where they begin
+TEST(Players, PensKeepTheirEndsAndJoinsInEveryKindAndMode) {
+    constexpr int plain = PS_SOLID, flat = PS_ENDCAP_FLAT | PS_JOIN_MITER, dashed = PS_DASH | PS_ENDCAP_FLAT;
+    for (const bool older : {false, true}) {
+        const CRect frame(0, 0, 5292, 5292); // 200 pixels
+        const auto  dc = older ? gdi::RecordWmf({0, 0, 200, 200}) : gdi::RecordEmf(frame);
+        for (int x = 30; const int style : {plain, flat, dashed, PS_GEOMETRIC | PS_JOIN_BEVEL}) {
+            CPen pen(style, 20, COLORREF(0));
+            dc->SelectObject(&pen);
+            const CPoint corner[] = {{x - 15, 80}, {x, 30}, {x + 15, 80}}, dot[] = {{x, 130}, {x, 130}};
+            dc->Polyline(corner, 3);
+            dc->Polyline(dot, 2);
+            dc->MoveTo({x, 170});
+            dc->LineTo({x, 170});
+            x += 45;
+        }
+        const MetafileHandle file =
+            older ? MetafileHandle(gdi::FinishWmf(*dc)) : MetafileHandle(gdi::FinishEmf(*dc));
+        Page records({200, 200}), whole({200, 200}, RC_PicMode::Whole);
+        for (Page* const page : {&records, &whole})
+            page->PlayMetaFile(file, {0, 0, 200, 200});
+        test::Show(*records.Pixels(), FormatA("metafile-pens-%d", older));
+        EXPECT_LT(test::WrongPixels(*records.Pixels(), *whole.Pixels(), 160), 0.1) << older;
+        EXPECT_EQ(records.At(30, 130), 0u) << older;
+        EXPECT_EQ(records.At(30, 170), 0u) << older;
+    }
+}
+
+TEST(Players, WhatTheOlderKindCannotHoldIsPlayedFromTheNewerOne) {
+    const auto    dc     = gdi::RecordEmf({0, 0, 5292, 2646}); // 200 x 100 pixels
+    const HBITMAP fading = pixels::PixelStore::Make(16, 1, pixels::Layout::Bgr32);
+    for (int x = 0; x < 16; ++x)
+        fading->bits[4 * x + 3] = BYTE(17 * x);
+    fading->alphaCounts = true;
+    dc->Sink()->Picture(dc->State(), {fading, {0, 0, 16, 1}, {0, 0, 200, 40}, SRCCOPY, true});
+    const DWORD    lengths[] = {30, 10};
+    const LOGBRUSH ink{BS_SOLID, blue};
+    CPen           pen(PS_GEOMETRIC | PS_USERSTYLE | PS_ENDCAP_FLAT, 10, &ink, 2, lengths);
+    dc->SelectObject(&pen);
+    dc->MoveTo({0, 70});
+    dc->LineTo({200, 70});
+
+    CEnhMetafile picture;
+    ASSERT_TRUE(picture.FromHEnhMetafile(gdi::FinishEmf(*dc)));
+    Page page({200, 100}), byHandle({200, 100});
+    page.PlayMetaFile(&picture, {0, 0, 200, 100});
+    byHandle.PlayMetaFile(picture.GetHandle(), {0, 0, 200, 100});
+    EXPECT_EQ(test::WrongPixels(*page.Pixels(), *byHandle.Pixels()), 0);
+    EXPECT_NEAR(page.At(100, 20) & 255, 127, 20);
+    EXPECT_EQ(page.At(35, 70), white);
+}
+
+TEST(Players, LinesFadeWithTheRestOfThePicture) {
+    const auto dc = gdi::RecordEmf({0, 0, 2646, 2646});
+    CPen       pen(PS_SOLID, 20, COLORREF(0));
+    dc->SelectObject(&pen);
+    dc->MoveTo({10, 50});
+    dc->LineTo({90, 50});
+    Page                page({100, 100});
+    const CBrushSession half(&page, white, BYTE(128));
+    page.PlayMetaFile(gdi::FinishEmf(*dc), {0, 0, 100, 100});
+    EXPECT_NEAR(page.At(50, 50) & 255, 127, 1);
+}
+
 // As office programs write them: strips that touch, drawn twice by exclusive or, with a black shape in
 // between
 TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
