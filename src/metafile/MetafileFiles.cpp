@@ -84,6 +84,7 @@ Drawn DrawOnContext(const TMetaFile& document, CSize size, bool inks, bool withA
         withAlpha ? std::make_unique<CAlphaBitmapRC>(model) : std::make_unique<CBitmapRC>(model);
     if (!context->Create(size, CBitmapRC::Depth32))
         return {};
+    context->SetResampleFilter(FilterType::Box);
     {
         const BorrowedColourMapper mapped(context.get(), mapper);
         document.Play(context.get(), CRect(CPoint(), size));

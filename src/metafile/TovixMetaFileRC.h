@@ -41,7 +41,7 @@ public:
     const TMetaFile*           GetMetaFileW() const { return GetMetaFile(); }
     std::unique_ptr<TMetaFile> DetachMetaFile();
 
-    void SetDPI(int x, int y = 0);
+    void SetDPI(int x, int y = 0); // at first 96; thin lines of Windows metafiles are a pixel wide
     void SetColourOrder(Kernel::ColourOrder::Type); // the document's; colours are recorded as they come
 
     virtual CRect GetBBox() const;

@@ -449,7 +449,7 @@ void CPrinterRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& rect, 
 
 void CPrinterRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
                                         const CString& name, int options) {
-    const MetafileWay way = GetMetafileWay(*this);
+    const MetafileWay way = GetMetafileWay(*this, metafile);
     if (way == MetafileWay::Box) {
         DrawPictureBox(rect, name, true);
     } else if (way == MetafileWay::Records) {

@@ -118,14 +118,15 @@ public:
     void OutputDataDirect(const char* data, int32_t length, const CRect& placement,
                           const CRect& box) override;
 
-    virtual int  GetDeviceDpi() const;
-    T2DLtGeneral GetRasterTransform() const override;
-    double       GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
-    bool         AllowSubsampled() const override { return false; }
-    virtual bool NeedAnsiText() const { return true; }
-    virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
-    virtual bool CanPlayWhole() const { return true; }  // metafiles; else their records are drawn
-    bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+    virtual int    GetDeviceDpi() const;
+    T2DLtGeneral   GetRasterTransform() const override;
+    double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
+    bool           AllowSubsampled() const override { return false; }
+    virtual double GetThinnestLine() const { return 1; } // in device pixels; up to there a pen draws it
+    virtual bool   NeedAnsiText() const { return true; }
+    virtual bool   CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
+    virtual bool   CanPlayWhole() const { return true; }  // metafiles; else their records are drawn
+    bool           NeedVectorText(const CString&, const CWordArray* glyphs) const override;
 
     RC_PicMode GetPossible(RC_PicMode wanted) const {
         return wanted == RC_PicMode::Whole && !CanPlayWhole() ? RC_PicMode::Records : wanted;
@@ -137,6 +138,8 @@ public:
     using CRenderContext::ApplyMeshStack;
 
 protected:
+    T2DLtScale GetRasterScale() const; // from device pixels to those of flattened areas
+
     void DoPolygon(const T2DArrayPoint&) override;
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
@@ -169,7 +172,6 @@ private:
 
     // From device pixels to square ones: of the same width, and those of flattened areas
     T2DLtScale GetSquareScale() const;
-    T2DLtScale GetRasterScale() const;
 
     template <class Send>
     void OutputDirect(bool eps, const CRect& placement, const CRect& box, Send);

@@ -6,6 +6,7 @@
 #include "src/colour/DrawMode.h"
 #include "src/render/DrawingSessions.h"
 #include "src/strokes/LineStyleStroke.h"
+#include "src/winmetafile/MetaFileWalkers.h"
 
 #include <algorithm>
 
@@ -94,7 +95,7 @@ bool ShowsPictureBoxes(const CRenderContext& context) {
     return context.GetRCFlag(RC_Flags::PictureBoxes) || context.GetPicMode() == RC_PicMode::Box;
 }
 
-MetafileWay GetMetafileWay(const CRenderContext& context) {
+MetafileWay GetMetafileWay(const CRenderContext& context, const MetafileHandle& metafile) {
     if (ShowsPictureBoxes(context))
         return MetafileWay::Box;
     if (context.CurrentBrush()->IsTransparent() ||
@@ -108,7 +109,7 @@ MetafileWay GetMetafileWay(const CRenderContext& context) {
     context.CurrentPaperTexture(&paper, flag);
     const bool whole = context.GetPicMode() == RC_PicMode::Whole && !context.CurrentDrawMode() && !paper &&
                        !context.IsValidEdge() && !context.IsMeshApplied() &&
-                       !context.GetDevice()->HasFeatheredClipArea();
+                       !context.GetDevice()->HasFeatheredClipArea() && OnlyCovers(metafile);
     return whole ? MetafileWay::Whole : MetafileWay::Records;
 }
 

@@ -49,7 +49,7 @@ struct PrintedPage {
     std::vector<Object> objects;
     std::vector<Area>   areas;
     int64_t             heldPixels = 0; // of those that are made and not sent
-    int64_t             effort     = 0; // of drawing the host's page, in pixels that take as long, as measured
+    int64_t             effort = 0; // of drawing the host's page, in pixels that take as long, as measured
 
     void ListAreas(bool merge);
     bool OverlapsEarlier(int object);
@@ -69,7 +69,7 @@ inline bool Overlap(const CRect& a, const CRect& b) { return CRect().IntersectRe
 // How a metafile is printed, on the printer's context and in a flattened area alike
 enum class MetafileWay { Box, Whole, Records, Area };
 
-MetafileWay GetMetafileWay(const CRenderContext&);
+MetafileWay GetMetafileWay(const CRenderContext&, const MetafileHandle&);
 bool        ShowsPictureBoxes(const CRenderContext&);
 
 // Is it drawn on the plate? What overprints is not.
@@ -214,6 +214,8 @@ private:
     void        Stroke(const PrintedCall&);
     void        StrokeAsPolygons(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     bool        CanDrawWithDevicePen(const CGDIPen&) const;
+
+    T2DPolyPolygon GetMiddleLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed) const;
 
     void DrawBitmap(const CBitmap&, const CRect&, const CString& name);
     bool IsPictureOnPlate(const CBitmap&) const;

@@ -7,6 +7,8 @@
 #include "src/colour/ColourProcessing.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/Transparency.h"
+#include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleVisitor.h"
 #include "src/print/PassThrough.h"
 #include "src/print/PrinterRCMode.h"
 #include "src/print/WindowsMetaFileRC.h"
@@ -39,6 +41,23 @@ DWORD GetPenStyle(const CLineStyle& style) {
             : cap == CLineStyle::Round  ? PS_ENDCAP_ROUND
                                         : PS_ENDCAP_FLAT);
 }
+
+// One line in one colour along the middle of its path
+bool IsPlain(const CGDIPen& pen) {
+    const CLineStyle& style = *pen.GetLineStyle();
+    return !pen.HasLineEnds() && style.IsMultiStyleNone() && style.IsAlignCentre() &&
+           style.GetOffset() == 0 && pen.GetFill()->IsSolid();
+}
+
+// The middle lines of a line's dashes
+struct DashedPath : CLineStyleVisitor {
+    void AddInnerPoint(const CPoint&) override {}
+    void AddOuterPoint(const CPoint&) override {}
+    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
+    void VisitOutline(const T2DOutline& dash) override { path += dash.GetAt(0); }
+
+    T2DPolyPolygon path;
+};
 
 } // namespace
 
@@ -252,10 +271,8 @@ void CPrinterRCModeDraw::DrawFillBands(const CAttributeBundle& paint, const T2DA
 // ---- Lines
 
 bool CPrinterRCModeDraw::CanDrawWithDevicePen(const CGDIPen& pen) const {
-    const CLineStyle& style = *pen.GetLineStyle();
-    return !dynamic_cast<const CWindowsMetaFileRC*>(&context) && style.IsSolid() && !pen.HasLineEnds() &&
-           style.IsMultiStyleNone() && style.IsAlignCentre() && style.GetOffset() == 0 &&
-           pen.GetFill()->IsSolid() && !context.IsMeshApplied();
+    return !dynamic_cast<const CWindowsMetaFileRC*>(&context) && pen.GetLineStyle()->IsSolid() &&
+           IsPlain(pen) && !context.IsMeshApplied();
 }
 
 void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
@@ -265,25 +282,30 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     const CLineStyle& style  = *pen.GetLineStyle();
     const bool        closed = call.kind == PrintedCall::Shape;
 
-    const T2DLtGeneral toDevice = context.GetCurrentTransform();
-    const int          across   = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetX());
-    const int          down     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
-    const bool         direct   = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
-    if (!direct && std::max(across, down) > 1) {
+    const T2DLtGeneral toDevice   = context.GetCurrentTransform();
+    const int          across     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetX());
+    const int          down       = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
+    const bool         direct     = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
+    const bool         isDashed   = dynamic_cast<const CLineStyleDashed*>(&style);
+    const bool         drawnByPen = IsPlain(pen) && (style.IsSolid() || isDashed);
+    const bool         thin       = std::max(across, down) <= (drawnByPen ? context.GetThinnestLine() : 1);
+    if (!direct && !thin) {
         StrokeAsPolygons(*call.points, *call.counts, closed);
         return;
     }
     if (!PrepareColour(pen, false))
         return;
 
-    T2DPolyPolygon path(*call.points, *call.counts, closed);
+    T2DPolyPolygon path = GetMiddleLine(*call.points, *call.counts, closed);
+    if (path.IsEmpty())
+        return;
     context.ApplyMeshStack(&path.points, &path.counts);
     path.Transform(toDevice);
 
     CPrinterDevice& device = GetDevice();
     const LOGBRUSH  ink{BS_SOLID, device.GetCurrentColour()};
     CPen            devicePen =
-        direct ? CPen(GetPenStyle(style), std::max(across, 1), &ink) : CPen(PS_SOLID, 1, ink.lbColor);
+        direct ? CPen(GetPenStyle(style), std::max(across, 1), &ink) : CPen(PS_SOLID, 0, ink.lbColor);
     const float miter = device.GetMiterLimit();
     if (direct)
         device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));
@@ -292,6 +314,20 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     else
         device.PolyPolyLine(&devicePen, path.points, path.counts);
     device.SetMiterLimit(miter);
+}
+
+// Cut into its dashes
+T2DPolyPolygon CPrinterRCModeDraw::GetMiddleLine(const T2DArrayPoint& points, const CArray<int>& counts,
+                                                 bool closed) const {
+    const CGDIPen&    pen    = *context.CurrentPen();
+    const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(pen.GetLineStyle());
+    if (!dashed || pen.HasLineEnds())
+        return {points, counts, closed};
+    CLineStyleDashed middle(*dashed);
+    middle.SetGenerateSegmentsOnly(true);
+    DashedPath dashes;
+    middle.Generate(points, counts, closed, &dashes, context.GetDeviceCurveFlatness());
+    return std::move(dashes.path);
 }
 
 // On whole units that can be seen, a slanted line of one would have no width.

@@ -104,9 +104,13 @@ protected:
     void PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect, const CString& name,
                                 int options) override {
         std::optional<typename Base::Counted> eachRecord;
-        if (GetMetafileWay(*this) == MetafileWay::Records)
+        const RC_PicMode                      wanted = this->GetPicMode();
+        if (GetMetafileWay(*this, metafile) == MetafileWay::Records) {
             eachRecord.emplace(*this);
+            this->SetPicMode(RC_PicMode::Records);
+        }
         Base::PlayMetaFileFromHandle(metafile, rect, name, options);
+        this->SetPicMode(wanted);
     }
 
     std::optional<CRect> GetAreaInSight() const override {

@@ -67,7 +67,9 @@ bool CPrinterRC::RenderArea(Context& target, const AreaRaster& raster, DWORD mor
         target.SetDrawQuality(quality);
         target.SetObjectCounts(GetObjectCounts());
         target.SetInvalidStack(GetInvalidStack());
-        target.SetViewTransform(GetViewTransform() + T2DLtGeneral(whole, raster.onDevice));
+        const T2DLtGeneral toRaster(whole, raster.onDevice);
+        target.SetViewTransform(GetViewTransform() + toRaster);
+        target.SetThinnestLine(toRaster.ApplyTo(GetThinnestLine()));
         pageStart.ApplyTo(target);
         target.SetRCFlags((pageStart.flags & ~RC_Flags::PostScript) | moreFlags);
         target.SetTruncateDrawCount(GetTruncateDrawCount());

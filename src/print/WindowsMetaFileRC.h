@@ -24,10 +24,11 @@ public:
     void SetDeviceDpi(int dpi) { deviceDpi = dpi; }
     int  GetDeviceDpi() const override { return deviceDpi; }
 
-    bool NeedAnsiText() const override { return !unicodeText; }
-    bool CanClipShapes() const override { return clipsShapes; }
-    bool CanPlayWhole() const override { return unicodeText; }
-    bool NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+    double GetThinnestLine() const override;
+    bool   NeedAnsiText() const override { return !unicodeText; }
+    bool   CanClipShapes() const override { return clipsShapes; }
+    bool   CanPlayWhole() const override { return unicodeText; }
+    bool   NeedVectorText(const CString&, const CWordArray* glyphs) const override;
 
 private:
     const bool unicodeText;

@@ -136,8 +136,9 @@ public:
                                         Texture::CTextureBase*, RC_BorderFlags, const T2DLtGeneral&,
                                         Kernel::CPtr<CBitmap>&);
 
-    // Options: the least width of lines; 0: on bitmaps a pixel, elsewhere none. A picture is first converted
-    // to the kind that the picture mode asks for (Records: the older kind, Whole: the enhanced one); a handle
+    // Options: the least width of lines. 0: a pixel on bitmaps and in movies, a 300th of an inch in PDF, and
+    // in an own metafile a pixel of its resolution. A picture is first converted to the kind that the picture
+    // mode asks for (Records: the older kind, if that can hold all of it; Whole: the enhanced one); a handle
     // is played as it is.
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
     void PlayMetaFile(const CGDIMetafile*, const CRect&, const CString& name = {}, int options = 0);

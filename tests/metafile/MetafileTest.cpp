@@ -439,6 +439,29 @@ TEST(OwnMetafile, WindowsMetafilesArriveAsRecordsOrStayEmbedded) {
     }
 }
 
+// On a page in pixels too
+TEST(OwnMetafile, ThinLinesOfWindowsMetafilesShowOnScreens) {
+    using namespace gdi::wmf;
+    const HMETAFILE line = test::Assemble({{SetWindowExt, 10000, 10000},
+                                           {CreatePen, PS_SOLID, 0, 0, 0, 0},
+                                           {SelectObject, 0},
+                                           {Polyline, 2, 0, 5050, 10000, 5050}});
+    for (const int side : {72000, 96}) {
+        TovixMetaFileRC recorder;
+        recorder.PlayMetaFile(line, {0, 0, side, side});
+        const TMetaFile& recorded = *recorder.GetMetaFile();
+        Target           target({96, 96});
+        target.SetViewTransform(T2DLtScale(96. / side));
+        target.BeginDraw();
+        recorded.Play(&target, recorded.GetBBox());
+        target.EndDraw();
+        int ink = 0;
+        for (int y = 44; y < 54; ++y)
+            ink += 255 - (GetColour(*target.GetBitmap(), 50, y) & 255);
+        EXPECT_NEAR(ink, 255, 10) << side;
+    }
+}
+
 TEST(OwnMetafile, OtherProgramsAcceptItsFile) {
     const test::TempFolder folder;
     const auto             document = Recorded([](CRenderContext& on) { DrawScene(on); });

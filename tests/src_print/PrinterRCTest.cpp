@@ -704,6 +704,73 @@ TEST(WindowsMetaFileRC, LargePagesKeepTheirSize) {
     }
 }
 
+// Level lines across the paper, the third of them dashed
+HENHMETAFILE ThinLines() {
+    const auto dc = gdi::RecordEmf({0, 0, 14111, 10583}); // as large as the paper
+    dc->SetMapMode(MM_ANISOTROPIC);
+    dc->SetWindowExt({8000, 6000});
+    dc->SetViewportExt({533, 400});
+    for (int y = 1010; y < 4000; y += 1000) {
+        CPen pen(y > 3000 ? PS_DASH : PS_SOLID, 0, COLORREF(0));
+        dc->SelectObject(&pen);
+        dc->MoveTo({0, y});
+        dc->LineTo({8000, y});
+    }
+    return gdi::FinishEmf(*dc);
+}
+
+TEST(PrinterRC, ThinLinesOfAMetafileWeighTheSameWhereThePageIsFlattened) {
+    Drawn    page([lines = ThinLines()](CRenderContext& context) {
+        context.PlayMetaFile(lines, MixedPage::paper);
+        const CBrushSession veil(&context, RGB(255, 255, 0), BYTE(128));
+        context.Ellipse({200'000, 45'000, 300'000, 205'000});
+    });
+    PrintJob job;
+    job.context.SetTransparentOptions(72, false, false, CPrinterRC::ImageWhole);
+    ASSERT_TRUE(job.Print(page));
+    ASSERT_GT(job.context.EndDoc(), 0);
+    const auto printed = Ghostscript(job.Path());
+    Show(*printed, "print-thin-lines");
+    const auto getInk = [&](int x) {
+        int ink = 0;
+        for (int y = 45; y < 56; ++y)
+            ink += 255 - GreenOf(printed->GetColAtPixel(x, y));
+        return ink;
+    };
+    EXPECT_GT(getInk(204), 40);
+    EXPECT_LT(getInk(204), getInk(100) + 25); // which covers one row of the printer's pixels, or two
+}
+
+// As polygons, other programs would show them pale or not at all.
+TEST(WindowsMetaFileRC, ThinLinesAreDrawnByPens) {
+    Drawn       page([lines = ThinLines()](CRenderContext& context) {
+        context.PlayMetaFile(lines, MixedPage::paper);
+        const CPenSession pen(&context, RGB(0, 0, 0), 100.);
+        context.LineTo(CPoint(0, 250'000), CPoint(400'000, 250'000));
+    });
+    const CRect window(0, 0, 16000, 12000);
+    CMetafile    older;
+    CEnhMetafile newer;
+    for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&older), static_cast<CGDIMetafile*>(&newer)}) {
+        auto               recording = file->CreateDCW(window, 2880, {}, {}, false);
+        CWindowsMetaFileRC context(true);
+        ASSERT_TRUE(context.InitOnDC(recording.get(), window, 2880, 288, MixedPage::paper));
+        context.Render(&page);
+        ASSERT_TRUE(file->CloseDC(std::move(recording)));
+        const auto played = PlayMetaFileToBitmap(file, {400, 300});
+        for (const int line : {50, 100, 150, 250}) {
+            int black = 0;
+            for (int x = 0; x < 400; ++x)
+                for (int y = line - 2; y < line + 3; ++y)
+                    black += played->GetColAtPixel(x, y) == 0;
+            if (line == 150) // dashes
+                EXPECT_TRUE(black > 100 && black < 350) << black;
+            else
+                EXPECT_NEAR(black, 400, 4) << line;
+        }
+    }
+}
+
 // Bars in a disc: an EMF keeps them as shapes, a WMF cannot cut them.
 TEST(WindowsMetaFileRC, OnlyTheNewerKindCutsShapesRound) {
     Drawn        page([](CRenderContext& context) {
