@@ -22,8 +22,8 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Other pictures, and shadings,
 // need the lower one, which makes clipped pictures of them. Inks of the process that are named as separations
-// get names of ours, or the first of them would be taken for cyan. Spot colours that are mixed with other inks
-// are printed for our log, where they become process colours.
+// get names of ours, or the first of them would be taken for cyan. Spot colours that are mixed with other
+// inks are printed for our log, where they become process colours.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -181,6 +181,18 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
     return status ? folder.Get("page") : nullptr;
 }
 
+// In bytes. At the usual size a sharp change of colour is a staircase; but a drawing may have thousands.
+size_t GetMostOfShadingPicture(Bytes program) {
+    constexpr size_t           usual = 256'000, most = 1 << 23, together = 1 << 27;
+    const std::string_view     text(reinterpret_cast<const char*>(program.data()), program.size());
+    constexpr std::string_view mark  = "/ShadingType";
+    size_t                     count = 1;
+    for (size_t at = text.find(mark); at != text.npos && count < together / usual;
+         at        = text.find(mark, at + mark.size()))
+        ++count;
+    return std::clamp(together / count, usual, most);
+}
+
 enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those before it
 
 // At the lower level every colour becomes a process colour or a tint of a spot colour.
@@ -196,6 +208,7 @@ Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kep
          inks ? "-sProcessColorModel=DeviceCMYK" : "-sProcessColorModel=DeviceRGB",
          kept == Kept::ProcessInks ? "-dPreserveSeparation=false" : "-dPreserveSeparation=true",
          kept == Kept::Mixtures ? "-dPreserveDeviceN=true" : "-dPreserveDeviceN=false",
+         FormatA("-dMaxShadingBitmapSize=%d", int(GetMostOfShadingPicture(program))),
          "-dTransferFunctionInfo=/Apply", "-dCompressPages=false", "-dCompressStreams=false",
          "-dMaxInlineImageSize=0", "-dEncodeColorImages=false", "-dEncodeGrayImages=false",
          "-dEncodeMonoImages=false", "-dPassThroughJPEGImages=false", "-dPassThroughJPXImages=false"},
@@ -310,6 +323,9 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
         TCTraceError(FormatA("What mixes %s with other inks prints in process inks", ink));
     if (!report.error.empty())
         TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
+    else if (text.find("%%Page:") != text.npos && text.rfind("%%EOF") == text.npos &&
+             text.rfind("showpage") == text.npos)
+        TCTraceError("A PostScript file ends before its page does, and is drawn as far as it goes");
 }
 
 HBITMAP Rasterise(Bytes given, CSize size) {

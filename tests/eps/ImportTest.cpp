@@ -189,6 +189,8 @@ TEST(EpsImport, AnErrorInTheProgramIsLogged) {
     log.clear();
     EXPECT_TRUE(Imported(Program(redPage)));
     EXPECT_EQ(log, "");
+    EXPECT_TRUE(Imported(Program("%%Page: 1 1\n" + redPage)));
+    EXPECT_THAT(log, testing::HasSubstr("ends before its page does"));
 }
 
 TEST(EpsImport, ThePageArrivesAsADrawing) {
@@ -210,7 +212,7 @@ TEST(EpsImport, ThePageArrivesAsADrawing) {
     EXPECT_EQ(linear, 1);
     EXPECT_EQ(elliptical, 1);
     for (const TMRBitmap* record : RecordsOf<TMRBitmap>(*document))
-        EXPECT_LT(record->bitmap->Width(), 400);
+        EXPECT_LT(record->bitmap->Width(), 800); // which the page has
 }
 
 TEST(EpsImport, InksArriveAsInks) {
@@ -519,6 +521,28 @@ TEST(EpsImport, AShadingHasNoDarkRim) {
                     dark += (GetColour(*page, x, y) & 255) < 250; // its red is full, as the paper's
             EXPECT_EQ(dark, 0) << shading << pixelsPerPoint;
         }
+    }
+}
+
+TEST(EpsImport, AShadingKeepsItsSharpChanges) {
+    const std::string half  = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [1 0 0] /C1 [1 0 0] >> ";
+    const std::string other = "<< /FunctionType 2 /Domain [0 1] /N 1 /C0 [0 0 1] /C1 [0 0 1] >> ";
+    const auto document     = Imported(Program("<< /ColorSpace /DeviceRGB /ShadingType 2 /Coords [0 0 72 9] "
+                                                   "/Extend [true true] /Function << /FunctionType 3 /Domain [0 1] "
+                                                   "/Bounds [.5] /Encode [0 1 0 1] /Functions [" +
+                                               half + other + "] >> >> shfill showpage"));
+    ASSERT_TRUE(document);
+    constexpr int pixelsPerPoint = 4;
+    const auto    page           = Played(*document, {0, 0, 72, 36}, pixelsPerPoint);
+    int           left           = 0; // of the change, in each row
+    for (int y = 1; y < 36 * pixelsPerPoint - 1; ++y) {
+        int x = 0;
+        while (x < 72 * pixelsPerPoint && (GetColour(*page, x, y) & 255) > 127)
+            ++x;
+        if (y > 1) {
+            ASSERT_LE(std::abs(x - left), 1) << y;
+        }
+        left = x;
     }
 }
 
