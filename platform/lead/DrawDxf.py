@@ -3,6 +3,7 @@ import io
 import re
 import subprocess
 
+import ezdxf
 from ezdxf import recover
 from ezdxf.addons.drawing import Frontend, RenderContext
 from ezdxf.addons.drawing import text as drawn_text
@@ -20,7 +21,8 @@ with open("in", "rb") as drawing:
 content = re.sub(rb"(\\U(?:\+[0-9A-Fa-f]{0,3})?)(\r?\n *[13]\r?\n)", rb"\2\1", content)
 content = re.sub(rb"\\U\+[0-9A-Fa-f]{4}", lambda letter: letter[0].upper(), content)
 content = re.sub(rb"(?<!\\)\\~", rb"\\U+00A0", content)  # a blank that breaks no line
-document, _ = recover.read(io.BytesIO(content))
+isBinary = content.startswith(b"AutoCAD Binary DXF")
+document = ezdxf.readfile("in") if isBinary else recover.read(io.BytesIO(content))[0]
 
 
 def wrap(text, width, measure):
@@ -33,6 +35,9 @@ drawn_text.text_wrap = wrap
 
 for definition in document.objects.query("IMAGEDEF"):
     definition.dxf.filename = ""  # newer versions would open whatever file it names
+for hatch in document.entitydb.query("HATCH"):
+    if gradient := hatch.gradient:  # the package draws it in the entity's colour, which is black as a rule
+        hatch.set_solid_fill(rgb=[(a + b) // 2 for a, b in zip(gradient.color1, gradient.color2)])
 
 
 def find_font(letters):

@@ -96,8 +96,10 @@ model.add_mtext("F\\U+004fO", {"insert": (10, 80), "char_height": 10})
 drawing.saveas("a.dxf")
 drawing = ezdxf.new("R2010")
 drawing.layout("Layout1").add_circle((0, 0), 5)
-drawing.saveas("page.dxf")')");
-    EXPECT_TRUE(Manager().Load(shop.Get("page.dxf"), nullptr));
+drawing.saveas("page.dxf")
+drawing.saveas("binary.dxf", fmt="bin")')");
+    for (const char* const name : {"page.dxf", "binary.dxf"})
+        EXPECT_TRUE(Manager().Load(shop.Get(name), nullptr)) << name;
 
     for (const auto& [name, format] :
          {std::pair<std::string, GUID>("a.dxf", FormatId::Dxf), {"a.dwg", FormatId::Dwg}}) {
