@@ -79,6 +79,11 @@ public:
 
     virtual CSize GetTransparentBitmapSize(const CRect&, double dpi) const;
 
+    // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
+    virtual bool FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
+        return isCurve ? mode != Fill::Normal : mode == Fill::Erase;
+    }
+
     // A transparent bitmap over the rectangle, upright in device space, with our drawing state but for the
     // clips; that state must stay pushed while it lives. Null: the rectangle has no pixels, or an error.
     std::unique_ptr<CAlphaBitmapRC> MakeAlphaRC(const CRect&, double dpi);
@@ -124,9 +129,6 @@ protected:
     // In device space; empty: that is not known.
     virtual CRect GetShownArea() const { return GetDeviceClipRect(); }
 
-    // Whether what lies beneath an object stays there, so that the two can become one picture
-    virtual bool CanFlatten() const { return true; }
-
     // What the device is given for a shape in place of that brush; good until the next call
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
 
@@ -157,6 +159,8 @@ protected:
     void FillPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts, bool gradientAsBitmap);
     void StrokePolyPolyLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     void DrawBitmapAsFill(const CBitmap&, const CRect&);
+
+    bool LiesOnSomething() const; // what was added to the coverage last, and in this Render
 
     // The page so far, over the rectangle. Null as for MakeAlphaRC.
     Kernel::CPtr<CBitmap> GetWithFlattenedTransparency(const CRect&, double dpi, bool whiteBackground);

@@ -190,7 +190,8 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const T2DPolyPolygon outline(rect);
     const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
-    if (ability == Transparency::Alpha && (!IsBitmapBlending() || !CanFlatten())) {
+    if (ability == Transparency::Alpha &&
+        (!IsBitmapBlending() || (!HasEdge() && !FlattensBlendMode(CurrentBrush()->GetBlendMode(), true)))) {
         PlaceAsAlpha(box, draw);
     } else {
         const bool masked = ability != Transparency::None && OverlapsCoverage(rect);

@@ -342,6 +342,13 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
+bool CCompositeRC::LiesOnSomething() const {
+    const CArray<CRect>& covers = GetCoverage();
+    return covers.size() > goCovers + 1 &&
+           std::any_of(covers.begin() + goCovers, covers.end() - 1,
+                       [&](const CRect& earlier) { return CRect().IntersectRect(earlier, covers.back()); });
+}
+
 // In inks, wherever the page and the present paint are so
 PlatePasses CCompositeRC::PlanPasses() {
     return {needsPlates ? GetCompositeDevice()->GetPlateDevice() : nullptr, IsCMYK() && PaintsInInks(),
@@ -603,8 +610,8 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
     const auto blends = [&](const CAttributeBundle& paint) {
-        return CanFlatten() && !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
-               (shape.curve ? paint.GetBlendMode() != Fill::Normal : paint.GetBlendMode() == Fill::Erase);
+        return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+               FlattensBlendMode(paint.GetBlendMode(), shape.curve);
     };
     if (ability == Transparency::Alpha && !blends(*CurrentBrush()) && !blends(*GetPenToDraw())) {
         DrawAsAlpha(shape);

@@ -102,6 +102,9 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 // Players draw the line of a shape over its fill, blend the two as one, and make a line equally wide on all
 // sides.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
+    if (GetPaperTexture() ||
+        (brush && !brush->IsNone() && context->FlattensBlendMode(GetModeInForce(*brush), true)))
+        return false;
     if (pen && !pen->IsNone() &&
         (IsStretched() || (brush && !brush->IsNone() &&
                            (pen->IsDrawnBeforeFill() || GetModeInForce(*pen) != Fill::Normal ||

@@ -88,6 +88,21 @@ void CSWFRC::WriteFile(const TCFileName& file) {
 
 // ---- Drawing
 
+void CSWFRC::Render(CRenderer* renderer) {
+    const AtScopeEnd restore([&, outer = std::exchange(isPage, true)] { isPage = outer; });
+    CMotionRC::Render(renderer);
+}
+
+void CSWFRC::StartObject() {
+    isPage = false;
+    CMotionRC::StartObject();
+}
+
+// What a movie cannot blend, if it is known what lies beneath
+bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode, bool) const {
+    return mode != Fill::Normal && isPage && !writer->HasBlendMode(mode) && LiesOnSomething();
+}
+
 // The device drops what is narrower than 2 pixels, and a thin dashed rule would be.
 CSize CSWFRC::GetTransparentBitmapSize(const CRect& rect, double) const {
     const CSize size = toPixels.ApplyTo(GetCurrentTransform().ApplyToMaxRect(rect).Size());
@@ -150,12 +165,15 @@ void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
 
 void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitmap& bitmap,
                                   const CRect& rect) {
+    const Fill::BlendMode blend = CurrentBrush()->GetBlendMode();
     if (IsMeshApplied() || HasEdge() || rect.Width() == 0 || rect.Height() == 0)
-        CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
-    else if (bitmap.Width() == 1 || bitmap.Height() == 1) // the device would drop it
+        return CMotionRC::DoDrawBitmapResource(resource, bitmap, rect);
+    AddCoverage(rect);
+    const bool isThin = bitmap.Width() == 1 || bitmap.Height() == 1; // the device would drop it
+    if (isThin || (!GetRCFlag(RC_Flags::IgnoreBlendModes) && FlattensBlendMode(blend, true)))
         DrawBitmapAsFill(bitmap, rect);
     else if (CCompositeDevice* const device = GetCompositeDevice()) {
-        device->SetPictureBlendMode(CurrentBrush()->GetBlendMode());
+        device->SetPictureBlendMode(blend);
         const bool       ignores = SetRCFlag(RC_Flags::IgnoreBlendModes, true); // until it is on the stage
         const AtScopeEnd restore([&] {
             SetRCFlag(RC_Flags::IgnoreBlendModes, ignores);

@@ -41,6 +41,8 @@ public:
 
     using CMotionRC::Create;
     bool Create() override;
+    void Render(CRenderer*) override;
+    void StartObject() override;
     void EndAnimationFrame(TCProgress*, bool single, int frames, bool stopAtLast, bool stopAtFirst) override;
     void SetFrameActions(const CString& source) override { frameActions = source; }
     void PlayBackgroundSound(const CString& file) override;
@@ -51,6 +53,7 @@ public:
     int          GetRasterDpi() const override { return 96; }
     double       GetDeviceDpi() const override { return GetRasterDpi(); }
     CSize        GetTransparentBitmapSize(const CRect&, double) const override;
+    bool         FlattensBlendMode(Fill::BlendMode, bool) const override;
     bool         NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
     // The device makes masks only of curves, so polygons reach it as such.
@@ -62,7 +65,6 @@ protected:
     void DoPolyCurve(const T2DPolyCurve&) override;
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
-    bool CanFlatten() const override { return false; } // objects move
 
     double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer
 
@@ -105,6 +107,7 @@ private:
     T2DLtGeneral            toTwips, toPixels;
     std::unique_ptr<CDC>    memoryDC; // for measuring text
     CString                 frameActions;
+    bool                    isPage = false; // what is being rendered, and not objects that may move
     Kernel::CPtr<CGDIBrush> foldedBrush;
 
     std::map<int, OnStage>       stage; // by depth

@@ -352,6 +352,11 @@ TEST(MovieExport, TransparencyInksAndClipsLookAsOnABitmap) {
                                     CCMYKBitmap picture(8, 8, 32);
                                     SetWords(picture, Words(64, 0x006E00DC));
                                     on.DrawBitmap(&picture, box);
+                                },
+                                [&](CRenderContext& on) {
+                                    on.PushPaperTexture(&fading, 0);
+                                    filled(solid, nullptr)(on);
+                                    on.PopPaperTexture();
                                 }};
     for (int number = 0; const Drawing& draw : drawings) {
         MovieExport movie;
@@ -655,6 +660,47 @@ TEST(MovieExport, ABlendModeIsThatOfItsFillOrLineAlone) {
                     EXPECT_NEAR(shown[i] >> channel & 255, apart[i] >> channel & 255, 3)
                         << mode << ' ' << translucent << ' ' << i;
         }
+}
+
+TEST(MovieExport, APageIsOnePictureWhereMoviesCannotBlend) {
+    struct Page : CRenderer {
+        void Render(CRenderContext* on) override {
+            {
+                const CBrushSession pale(on, RGB(200, 220, 250));
+                on->Rectangle(InPixels(0, 0, 100, 100));
+            }
+            on->PushBlendBackground({});
+            {
+                const CBrushSession blue(on, RGB(40, 80, 160));
+                on->Rectangle(InPixels(10, 10, 90, 60));
+            }
+            const CBrushSession brush(on, &orange, nullptr);
+            on->Ellipse(InPixels(25, 20, 75, 90));
+            on->PopBlendBackground(false);
+        }
+
+        CFillSolid orange{RGB(230, 120, 0)};
+    } page;
+    for (const Fill::BlendMode mode : {Fill::ColorBurn, Fill::SoftLight, Fill::Luminosity, Fill::Erase}) {
+        page.orange.SetBlendMode(mode);
+        CBitmapRC wanted;
+        wanted.Create(CSize(100, 100), CBitmapRC::Depth32, InPixels(0, 0, 100, 100));
+        wanted.Clear(0xFFFFFFFF);
+        wanted.Render(&page);
+        MovieExport movie;
+        movie.Object(0, {}, [&](CRenderContext& on) { on.Render(&page); });
+        EXPECT_TRUE(movie.context.GetDevice()->GetOutputWarnings().empty());
+        EXPECT_FALSE(movie.context.HadError());
+        movie.Show();
+        movie.Save();
+        const auto shown = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+        Show(*shown, "movie-flat-" + std::to_string(mode));
+        for (const CPoint at : {CPoint(5, 5), {15, 15}, {50, 40}, {50, 75}, {27, 25}, {95, 95}})
+            for (const int channel : {0, 8, 16})
+                EXPECT_NEAR(GetColour(*shown, at.x, at.y) >> channel & 255,
+                            GetColour(*wanted.GetBitmap(), at.x, at.y) >> channel & 255, 3)
+                    << mode << ' ' << at.x << ' ' << at.y;
+    }
 }
 
 TEST(MovieExport, LinesKeepTheirCornersEndsAndStretchedWidths) {
