@@ -30,6 +30,7 @@ public:
     Fill::FillType GetFillType() const override { return Fill::Shapeless; }
     CString        GetTypeAsString() const override;
     bool           IsTransparency() const override { return first && first->IsTransparency(); }
+    bool           IsBlank() const override { return IsComplete() && first->IsBlank() && second->IsBlank(); }
 
     std::unique_ptr<SpanSource> Prepare(const FillDrawing&, SpanFormat, const CRect&) const override;
 

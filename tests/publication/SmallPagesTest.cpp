@@ -207,6 +207,9 @@ void DrawGradientsWithoutLength(CRenderContext& page) {
             const CBrushSession brush(&page, &fill, nullptr);
             page.Rectangle(CRect(-8'000, -10'000, 8'000, 10'000));
         }
+    const CFillTween    blend(MakePtr<TCInterpolater>(0, 0.5, 1).get(), fills[4].get(), fills[5].get());
+    const CBrushSession brush(&page, &blend, nullptr); // between two that leave nothing
+    page.Rectangle(CRect(0, 0, 200'000, 10'000));
 }
 
 void DrawLineUnderTwoWarps(CRenderContext& page) {
