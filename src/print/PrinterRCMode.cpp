@@ -220,12 +220,12 @@ PrintNeed CPrinterRCMode::GetNeed(const PrintedCall& call) const {
     }
 }
 
-CRect CPrinterRCMode::GetRect(const PrintedCall& call) const {
+CRect CPrinterRCMode::GetRect(const PrintedCall& call, bool withLine) const {
     CRect own = call.points ? call.points->GetBBox() : call.rect;
     own.NormalizeRect();
 
     TCRect box = own;
-    if (call.points && context.IsValidPen()) {
+    if (withLine && call.points && context.IsValidPen()) {
         box |= context.LineStyle()->GetBBox(*call.points, *call.counts, call.kind == PrintedCall::Shape);
         box |= GetPaintedBox(*context.LineStyle(), own, context.GetCurrentTransform() + GetSquareScale());
         const int pixel = std::max(context.GetInverseTransform().ApplyTo(1), 1); // the thinnest line has one
@@ -242,7 +242,7 @@ CRect CPrinterRCMode::GetRect(const PrintedCall& call) const {
     context.ApplyMeshStack(&path.points, &path.counts);
     TCRect bent = around.GetBBox();
     bent |= path.GetBBox();
-    if (call.points && context.IsValidPen() && !path.IsEmpty())
+    if (withLine && call.points && context.IsValidPen() && !path.IsEmpty())
         bent |= context.LineStyle()->GetBBox(path.points, path.counts, call.kind == PrintedCall::Shape);
     return bent;
 }
@@ -303,8 +303,11 @@ PrintedPage::Object& CPrinterRCModeBbox::GetObject() {
 void CPrinterRCModeBbox::Take(const PrintedCall& call) {
     GetPage().effort += 50 + (call.points ? 5 * int64_t(call.points->size()) : 0);
     PrintedPage::Object& object = GetObject();
+    PrintNeed            need   = GetNeed(call);
+    if (need == PrintNeed::OverPaper && Overlap(ToArea(GetRect(call, false)), object.rect))
+        need = PrintNeed::Area; // over the line of the letter before, for example
     object.rect.UnionRect(object.rect, ToArea(GetRect(call)));
-    object.need = std::max(object.need, GetNeed(call));
+    object.need = std::max(object.need, need);
     object.translucent |= IsTranslucent(call);
     object.shape = ++object.parts == 1 && call.kind == PrintedCall::Shape;
     object.outlineApart =

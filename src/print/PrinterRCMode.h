@@ -107,7 +107,7 @@ protected:
     PrintNeed GetBrushNeed() const; // of a shape's fill
     PrintNeed GetPenNeed() const;
     PrintNeed GetNeed(const PrintedCall&) const;
-    CRect     GetRect(const PrintedCall&) const; // logical
+    CRect     GetRect(const PrintedCall&, bool withLine = true) const; // logical
 
     bool IsBrushTransparent() const;
     bool IsPenTransparent() const;

@@ -362,7 +362,13 @@ private:
             font.lfUnderline  = Has("underline", 40);
             font.lfEscapement = font.lfOrientation = Has("escapement", 30) ? 250 : 0;
             const std::string script = Choose("script", 25, {"Hebrew", "mixed"}); // from right to left
-            const CString words = script == "Hebrew" ? u"שלום" : script == "mixed" ? u"A של" : u"Ago";
+            // In PDF the line of a letter may lie over the next one, and Ghostscript lacks the tip that a
+            // very wide line has at the sharp corner in an A.
+            const bool    wide  = paint.pen && paint.pen->GetLineStyle()->GetWidth() >= 40 * point;
+            const CString words = script == "Hebrew"  ? u"שלום"
+                                  : script == "mixed" ? u"A של"
+                                  : wide              ? u"g"
+                                                      : u"Ago";
             call                = [=, at = At(0, 0.7)](auto& on) {
                 on.PushFont(&font);
                 on.TextOutW(at, words);

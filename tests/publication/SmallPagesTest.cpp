@@ -138,6 +138,19 @@ void DrawLettersWithAVeiledLine(CRenderContext& page) {
     page.TextOutW(CPoint(20'000, 150'000), u"Oh");
 }
 
+// Each lies on the line of the one before, not on paper.
+void DrawTranslucentLettersWithAWideLine(CRenderContext& page) {
+    const CFillSolid green(RGB(20, 120, 60)), pink(RGB(214, 92, 130));
+    CLineStyleSolid  line(40'000);
+    line.SetAlignOuter();
+    const CTransparencyFlat veil(BYTE(153));
+    const CBrushSession     brush(&page, &green, &veil);
+    const CPenSession       pen(&page, &pink, &line);
+    const CGDIFont          font(u"Liberation Sans", 48'000);
+    const CFontSession      letters(&page, font);
+    page.TextOutW(CPoint(61'000, 100'000), u"ego");
+}
+
 void DrawOpenCurveUnderAWarp(CRenderContext& page) {
     const auto          mesh = MakeWarp(false);
     const CMeshSession  warped(&page, mesh.get());
@@ -526,6 +539,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wide-pdf", DrawBentGradientInLightColours},
                          {"emf", DrawClipArtInAWideBox},
                          {"ps", DrawDashedRing},
+                         {"emf", DrawTranslucentLettersWithAWideLine},
                          {"pdf", DrawChainUnderAWarp},
                          {"emf", DrawChainUnderAWarp},
                          {"emf", DrawPictureInATranslucentColour},
