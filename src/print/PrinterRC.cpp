@@ -8,6 +8,7 @@
 #include "platform/gdi/DeviceContext.h"
 #include "platform/gdi/Job.h"
 #include "platform/geometry/Scratch.h"
+#include "platform/raster/Plane.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/devices/BitmapRC.h"
 #include "src/lines/OutlineGenerator.h"
@@ -264,6 +265,13 @@ void CPrinterRC::RunPass(ModeOption option, bool marksPrint) {
     const AtScopeEnd reattach([&] { standIn ? DetachDeviceDC(printer) : void(); });
     if (!AbortDraw())
         renderer->Render(this);
+}
+
+// The device takes a frame that is too wide for none, also where it lies beside the page.
+CRect CPrinterRC::GetFrameClipRect() const {
+    const CRect frame = CRenderContext::GetFrameClipRect(), page = GetDeviceClipRect(),
+                shown = Intersection(frame, page);
+    return page.IsRectEmpty() || shown == page ? frame : shown;
 }
 
 void CPrinterRC::PaintPaper() {

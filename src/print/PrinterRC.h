@@ -88,8 +88,9 @@ public:
 
     // ---- Pages. An error, an abort and the truncate-draw count last until Reset.
 
-    void Render(CRenderer*) override;
-    bool IsValidPen() const override; // and wider than nothing
+    void  Render(CRenderer*) override;
+    bool  IsValidPen() const override;       // and wider than nothing
+    CRect GetFrameClipRect() const override; // within the page
 
     // Starts the object count anew. With ModeTrans, the objects up to that number which meet the area (world
     // transform applied) land in the target; below 0, the one object of the opposite number.

@@ -386,6 +386,14 @@ void DrawChainUnderAWarp(CRenderContext& page) {
         {{104'000, 22'000}, {142'000, 142'000}, {24'000, 66'500}, {174'000, 66'500}, {56'000, 142'000}}));
 }
 
+// So wide that a printer takes it for none
+void DrawInAClipBesideThePage(CRenderContext& page) {
+    const CClip beside(page.GetViewTransform().ApplyToMaxRect(CRect(700'000, 0, 3'000'000, 200'000)));
+    page.PushClip(&beside);
+    FillBox(page, CRect(50'000, 50'000, 3'000'000, 150'000), coral);
+    page.PopClip();
+}
+
 void DrawPictureInATranslucentColour(CRenderContext& page) {
     FillBox(page, Page::paper, blue);
     CRGBColour veil(coral);
@@ -542,6 +550,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"emf", DrawTranslucentLettersWithAWideLine},
                          {"pdf", DrawChainUnderAWarp},
                          {"emf", DrawChainUnderAWarp},
+                         {"ps", DrawInAClipBesideThePage},
                          {"emf", DrawPictureInATranslucentColour},
                          {"pdf", DrawEveryBlendModeOnPaper},
                          {"tree-pdf", DrawEveryBlendModeOnPaper},
