@@ -51,6 +51,11 @@ struct Processing {
         if (attributes && attributes->IsSet())
             for (BYTE* channel : {&red, &green, &blue})
                 *channel = CColourAttributesHelper(*attributes).ApplyChannel(*channel);
+        if (IsForItsPlate(drawMode, recolour)) {
+            const int  tint  = std::clamp<int>(recolour->NewAsUnlinked()->GetTint(), 0, 100);
+            const BYTE light = CColour::GetTintedColour(BYTE(Kernel::GreyLevel(red, green, blue)), tint);
+            return CColour::GetTintedColour(light, InRange(shade)) * 0x010101;
+        }
         if (recolour)
             ReColourRGB(*recolour, transform, &red, &green, &blue);
         ShadeRGB(shade, &red, &green, &blue);
@@ -68,6 +73,8 @@ struct Processing {
     }
 
     DWORD Kymc() const {
+        if (IsForItsPlate(drawMode, recolour))
+            return DWORD(255 - RedOf(Rgb())) * 0x01010101;
         const DWORD kymc = GetOwnInks();
         BYTE cyan = CyanOf(kymc), magenta = MagentaOf(kymc), yellow = YellowOf(kymc), black = BlackOf(kymc);
         if (attributes && attributes->IsSet())

@@ -27,6 +27,10 @@ public:
     const CString& GetName() const { return name; }           // for the user
     const CString& GetPrintName() const { return printName; } // short, of what is printed
 
+    // Such a plate takes what is recoloured in its own colour by lightness alone, whatever that colour looks
+    // like: a varnish looks like nothing. These colours and pictures do not pass Process.
+    virtual bool IsPlateOf(const CColour& /*recolour*/) const { return false; }
+
     // While PostScript is drawn, the colours that pass are not those that will print.
     void SetDrawingPostscript(bool drawing) const { drawingPostscript = drawing; }
 
@@ -76,6 +80,14 @@ protected:
 private:
     mutable std::atomic<bool> drawingPostscript = false;
 };
+
+// Does it print one ink? It may be null.
+inline bool IsPlate(const CDrawMode* mode) { return mode && (mode->CanSeparate() || mode->IsSpot()); }
+
+// Is it what a plate of its own colour prints? Both may be null.
+inline bool IsForItsPlate(const CDrawMode* mode, const CColour* recolour) {
+    return mode && recolour && mode->IsPlateOf(*recolour);
+}
 
 // How a colour blends through the mode, which may be null. As in PDF, the plate of a spot colour knows only
 // modes that look at one ink, and that leave paper white: with difference, everything would print there.

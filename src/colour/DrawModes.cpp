@@ -13,7 +13,18 @@ namespace {
 
 BYTE GreyOf(DWORD rgb) { return BYTE(Kernel::GreyLevel(RedOf(rgb), GreenOf(rgb), BlueOf(rgb))); }
 
+// Whatever needs a plate of its own is listed, also where it looks like another colour.
+bool IsSameColour(const CColour& known, const CColour& counted) {
+    if (known.IsSpotColour() != counted.IsSpotColour())
+        return false;
+    return known.IsSpotColour() ? ShareAPlate(known, counted) : known.EqualColour(&counted);
+}
+
 } // namespace
+
+bool ShareAPlate(const CColour& spot, const CColour& other) {
+    return spot.GetColourName() == other.GetColourName();
+}
 
 TOVIX_CLASS_IMPL(CDrawModeNone, CDrawMode::GetThisClass(), colourClassSchema)
 TOVIX_CLASS_IMPL(CDrawModeInvert, CDrawMode::GetThisClass(), colourClassSchema)
@@ -103,7 +114,7 @@ void CDrawModeColourCount::Count(const CColour* recolour, const CColour* colour)
         return;
     }
     for (const auto& known : colours)
-        if (known && known->EqualColour(counted)) {
+        if (known && IsSameColour(*known, *counted)) {
             if (findDarkest && known->GetTint() > counted->GetTint())
                 known->SetTint(counted->GetTint());
             return;

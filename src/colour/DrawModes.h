@@ -8,6 +8,9 @@
 
 namespace TovixGDI {
 
+// For two spot colours: the names tell, whatever they look like.
+bool ShareAPlate(const CColour&, const CColour&);
+
 class CDrawModeNone : public CDrawMode {
     TOVIX_CLASS(CDrawModeNone)
 public:

@@ -132,20 +132,28 @@ bool CDrawModeSep::IsSolidInk(const CColour& colour, int ink) const {
                     : Is(colour, Reference(SolidCyan + ink));
 }
 
+// All of that ink; a spot colour that looks like it has a plate of its own.
+bool CDrawModeSep::IsProcessInk(const CColour& colour, int ink) const {
+    return !colour.IsSpotColour() && colour.GetTint() == 0 && IsSolidInk(colour, ink);
+}
+
 bool CDrawModeSep::CanDrawColour(const CColour& colour) const {
     if (colour.IsRegistration())
         return true;
     for (int ink = 0; ink < 4; ++ink)
-        if (inkOverPrints[ink] && colour.GetTint() == 0 && IsSolidInk(colour, ink))
+        if (inkOverPrints[ink] && IsProcessInk(colour, ink))
             return false;
     return std::ranges::none_of(overPrintColours, [&](const auto& over) {
-        return over && (over->IsSpotColour() ? PrintsAs(colour, *over) : colour.IsAShadeOf(over.get()));
+        return over && over->IsSpotColour() == colour.IsSpotColour() &&
+               (over->IsSpotColour() ? PrintsAs(colour, *over) : colour.IsAShadeOf(over.get()));
     });
 }
 
 bool CDrawModeSep::CanDrawColour(BYTE red, BYTE green, BYTE blue, const CColour* colour) const {
     return IsRegistration(colour) || std::ranges::none_of(overPrintColours, [&](const auto& over) {
-               return over && (colour ? PrintsAs(*colour, *over) : over->HasAShadeOf(red, green, blue));
+               if (!over || !colour)
+                   return over && over->HasAShadeOf(red, green, blue);
+               return over->IsSpotColour() == colour->IsSpotColour() && PrintsAs(*colour, *over);
            });
 }
 
@@ -219,7 +227,7 @@ void CDrawModeSepCMYK::AddExcludedColour(const CColour* colour) {
 
 bool CDrawModeSepCMYK::IsOverPrint(bool text, const CColour* colour) const {
     return CDrawModeSep::IsOverPrint(text, colour) &&
-           (!colour || (colour->GetTint() == 0 && IsKnownPlate() && IsSolidInk(*colour, plate)));
+           (!colour || (IsKnownPlate() && IsProcessInk(*colour, plate)));
 }
 
 template <class... Channels>
@@ -382,6 +390,10 @@ std::unique_ptr<CDrawMode> CDrawModeSepSpot::Clone() const {
 }
 
 bool CDrawModeSepSpot::IsBlackSpot() const { return IsSolidInk(*spot, 3) || Is(*spot, SolidBlack); }
+
+bool CDrawModeSepSpot::IsPlateOf(const CColour& recolour) const {
+    return !recolour.IsRegistration() && PrintsAs(recolour, *spot);
+}
 
 // What has been recoloured is a shade of that colour's own value.
 template <class... Channels>

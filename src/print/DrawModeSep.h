@@ -42,6 +42,7 @@ protected:
 
     bool        Is(const CColour&, Reference) const;
     bool        IsSolidInk(const CColour&, int ink) const; // whatever its tint
+    bool        IsProcessInk(const CColour&, int ink) const;
     std::string GetScreenLine() const;
 
 private:
@@ -142,7 +143,11 @@ public:
 
     const CColour* GetColour() const { return spot.get(); }
     bool           IsSpot() const override { return true; }
-    virtual bool   IsBlackSpot() const; // such a plate takes the pictures too
+    bool           IsPlateOf(const CColour& recolour) const override;
+
+    // Such a plate takes the pictures too. A job that also prints process inks, which have them already, lets
+    // a class of its own answer false.
+    virtual bool IsBlackSpot() const;
 
     void  Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform*, const CColour* recolour,
                   const CColour* colour, int shade) const override;

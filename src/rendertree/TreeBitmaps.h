@@ -14,7 +14,8 @@ Kernel::CPtr<CBitmap> GetRenderTreeBitmap(const RenderTree*, CSize, CRect area, 
                                           AbortFlag* = nullptr);
 
 // One plate of the whole view rectangle, whatever the area says; of an aborted replay, what was drawn so far.
-// A mode that takes no plate out of inks processes them instead. Null: no memory.
+// A mode that takes no plate out of inks processes them instead. Null: no memory. Plates are shown and saved
+// black where they print; in its bytes, that of a process ink counts ink, by its palette.
 Kernel::CPtr<CBitmap> GetRenderTreeSeparation(const RenderTree*, CSize, const CRect& area, const CDrawMode*,
                                               AbortFlag* = nullptr);
 

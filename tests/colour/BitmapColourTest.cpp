@@ -350,6 +350,23 @@ TEST(DrawMode, CountsInksAndAdmitsWhatItCannotKnow) {
     EXPECT_EQ(count.UsedColours(), 1);
 }
 
+// Each of them needs a plate.
+TEST(DrawMode, CountsColoursThatOnlyLookAlikeApart) {
+    const CCMYKColour process(0x00FF0000), named(0x00FF0000, u"Rose");
+    CCMYKColour twin(0x00FF0000, u"Twin"), other(0x00FF0000, u"Other"), rounded(0x01FE0000, u"Twin", 30);
+    for (CColour* const spot : {&twin, &other, &rounded})
+        spot->SetIsSpotColour(true);
+    const test::PaletteColour swatch(&other, 20);
+    CDrawModeColourCount      count;
+    for (const CColour* const colour :
+         std::initializer_list<const CColour*>{&process, &twin, &other, &named, &rounded, &swatch})
+        GetProcessedColourValue(nullptr, nullptr, true, *colour, nullptr, &count, 0);
+    ASSERT_EQ(count.UsedColours(), 3);
+    EXPECT_FALSE(count.GetUsedCol(0)->IsSpotColour());
+    EXPECT_EQ(count.GetUsedCol(1)->GetName(), u"Twin");
+    EXPECT_EQ(count.GetUsedCol(2)->GetName(), u"Other");
+}
+
 TEST(BitmapConversion, ATransformFillsOnlyTheRectangleAndLeavesAlpha) {
     const auto   press = test::ToPress(), screen = test::ToWideScreen();
     const Bitmap light = Noise(24, Rgb), inks = Noise(40, Cmyk), before = inks->Clone();

@@ -93,6 +93,40 @@ TEST(Plates, SpotColoursOverprintAndRegistration) {
         }
 }
 
+// It has a plate of its own to be on, and knocks out what lies beneath it.
+TEST(Plates, ASpotColourDoesNotOverprintWithAProcessInkThatItLooksLike) {
+    CCMYKColour noir(0x000000FF, u"Noir");
+    noir.SetIsSpotColour(true);
+    const CCMYKColour cyan(0xFF000000), black(0x000000FF);
+    CDrawModeSepCMYK  ofCyan(CDrawModeSepCMYK::SepCyan);
+    CDrawModeSepSpot  own(noir);
+    for (const bool byColour : {false, true}) {
+        CDrawModeSepCMYK process(ofCyan);
+        CDrawModeSepSpot spot(own);
+        process.AddExcludedColour(&noir);
+        for (CDrawModeSep* const plate : std::initializer_list<CDrawModeSep*>{&process, &spot})
+            byColour ? plate->AddOverPrintColour(&black) : plate->AddOverPrintProcess(3);
+        for (const CDrawMode* const plate : std::initializer_list<const CDrawMode*>{&process, &spot}) {
+            CBitmapRC page(RC_ColourOrder::Cmyk);
+            page.Create(CSize(2, 1), CBitmapRC::Depth32);
+            page.Clear(0);
+            page.PushDrawMode(plate);
+            for (const CColour* const colour : std::initializer_list<const CColour*>{&cyan, &noir}) {
+                const CBrushSession brush(&page, colour);
+                page.Rectangle(CRect(0, 0, 1, 1));
+            }
+            for (const CColour* const colour : {&cyan, &black}) {
+                const CBrushSession brush(&page, colour);
+                page.Rectangle(CRect(1, 0, 2, 1));
+            }
+            page.PopDrawMode();
+            const BYTE* const inks = page.GetBitmap()->GetView().Row(0);
+            EXPECT_EQ(inks[0], plate == &spot ? 255 : 0) << byColour;
+            EXPECT_EQ(inks[4], plate == &spot ? 0 : 255) << byColour;
+        }
+    }
+}
+
 CCMYKColour MakePink(short tint = 0) {
     CCMYKColour pink(0x30FF1000, u"Hot pink", tint);
     pink.SetIsSpotColour(true);

@@ -316,10 +316,10 @@ void CFillBitmap::ProcessColourInformation(CBitmap* map, const CFillAttributes& 
             return;
     }
     if (rules.recolour)
-        CReColourBitmapHelper(map, rules.colourTransform, rules.recolour).ReColourBitmap();
+        CReColourBitmapHelper(map, rules.colourTransform, rules.recolour, rules.drawMode).ReColourBitmap();
     if (rules.shade != 0)
         CShadeHelper(map, rules.shade).Apply();
-    if (rules.drawMode)
+    if (rules.drawMode && !IsForItsPlate(rules.drawMode, rules.recolour))
         rules.drawMode->Process(map, rules.colourTransform, rules.recolour);
 }
 

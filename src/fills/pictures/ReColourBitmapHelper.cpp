@@ -4,6 +4,7 @@
 #include "platform/pixels/PixelRows.h"
 #include "src/bitmaps/Bitmap.h"
 #include "src/colour/CMYKColour.h"
+#include "src/colour/DrawMode.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/gradients/ColourIntPairs.h"
 #include "src/fills/gradients/GradientTables.h"
@@ -76,15 +77,33 @@ bool RecolourIndices(const View& view, const std::vector<DWORD>& table) {
     return ChangeStored(view, nullptr, [&](uint64_t index) { return newIndex[BYTE(index)]; });
 }
 
+// All of a plate's ink, as its draw mode shows it, in the tint and opacity of the colour
+std::unique_ptr<CColour> MakePlateColour(const CColour& colour, bool inks) {
+    const std::unique_ptr<CColour> own = colour.NewAsUnlinked();
+    std::unique_ptr<CColour>       full;
+    if (inks)
+        full = std::make_unique<CCMYKColour>(0xFFFFFFFF);
+    else
+        full = std::make_unique<CRGBColour>();
+    full->SetTint(std::max<short>(own->GetTint(), 0));
+    full->SetAlpha(own->GetAlpha());
+    return full;
+}
+
 } // namespace
 
 CReColourBitmapHelper::CReColourBitmapHelper(CBitmap* target, const CGDIColourTransform* transform,
-                                             const CColour* colour)
+                                             const CColour* colour, const CDrawMode* mode)
     : bitmap(target) {
+    const bool     inks = IsInk(bitmap->GetIteratorType());
     ColourIntPairs stops;
-    stops.SetColourTransform(transform);
-    stops.Add({*colour, 0});
-    if (IsInk(bitmap->GetIteratorType())) {
+    if (IsForItsPlate(mode, colour)) {
+        stops.Add({*MakePlateColour(*colour, inks), 0});
+    } else {
+        stops.SetColourTransform(transform);
+        stops.Add({*colour, 0});
+    }
+    if (inks) {
         stops.Add({CCMYKColour(), GradientEnd});
         table = CreateGradientPaletteKYMC(stops, levels);
     } else {

@@ -7,13 +7,15 @@ namespace TovixGDI {
 
 class CBitmap;
 class CColour;
+class CDrawMode;
 class CGDIColourTransform;
 class ColourIntPairs;
 
 class CReColourBitmapHelper {
 public:
-    // Black becomes the colour, white stays white. The transform may be null.
-    CReColourBitmapHelper(CBitmap*, const CGDIColourTransform*, const CColour*);
+    // Black becomes the colour, white stays white. The transform may be null. On the colour's own plate the
+    // picture becomes what that prints, and needs to pass the draw mode no more.
+    CReColourBitmapHelper(CBitmap*, const CGDIColourTransform*, const CColour*, const CDrawMode* = nullptr);
 
     // Black becomes the first stop, white the last.
     CReColourBitmapHelper(CBitmap*, const CGDIColourTransform*, const ColourIntPairs&);

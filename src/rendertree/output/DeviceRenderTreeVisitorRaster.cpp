@@ -291,7 +291,8 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
             bitmap = MakeBlackInkCopy(*bitmap);
         const auto colours = GetDocTransform(keepsInks);
         if (bitmap)
-            CReColourBitmapHelper(bitmap.get(), colours.get(), recolour).ReColourBitmap();
+            CReColourBitmapHelper(bitmap.get(), colours.get(), recolour, device->GetDrawMode())
+                .ReColourBitmap();
     } else if (!blended) { // what has been drawn for the device has its colours already
         bitmap = ManageColours(bitmap.get());
     }
@@ -307,7 +308,7 @@ Kernel::CPtr<CBitmap> DeviceRenderTreeVisitor::ConvertBitmap(Kernel::CPtr<CBitma
         bitmap = ConvertColourSpaceBGR(bitmap.get());
     if (!bitmap)
         return nullptr;
-    if (blending && !blended)
+    if (blending && !blended && !IsForItsPlate(mode, recolour))
         blending->Process(bitmap.get(), transform.get(), recolour);
     bitmap = FinishBlended(*mode, bitmap, transform.get());
     return bitmap ? bitmap : OnCreateFailed(OutputError::NoPlate);

@@ -47,6 +47,9 @@ public:
     Spots TakeSpots() { return std::move(spots); }
     bool  HasRegistered() const { return hasRegistered; }
 
+    bool IsPlateOf(const CColour& recolour) const override {
+        return ModeFor(&recolour, nullptr).IsPlateOf(recolour);
+    }
     void Process(BYTE* red, BYTE* green, BYTE* blue, const CGDIColourTransform* transform,
                  const CColour* recolour, const CColour* colour, int shade) const override {
         ModeFor(recolour, colour).Process(red, green, blue, transform, recolour, colour, shade);
@@ -241,10 +244,6 @@ PlatedPicture PlatePasses::Make(const Drawing& make) const {
 
 bool HoldsSpot(const CColour* colour) {
     return colour && colour->IsSpotColour() && !colour->IsRegistration();
-}
-
-bool ShareAPlate(const CColour& spot, const CColour& other) {
-    return spot.GetColourName() == other.GetColourName();
 }
 
 bool NeedsPlates(const CColour* colour) { return colour && colour->IsSpotColour(); }

@@ -81,7 +81,4 @@ bool HoldsSpot(const CColour*); // the registration colour is none
 bool NeedsPlates(const CColour*);
 bool NeedsPlates(const CAttributeBundle&);
 
-// For two spot colours: the names tell, whatever they look like.
-bool ShareAPlate(const CColour&, const CColour&);
-
 } // namespace TovixGDI
