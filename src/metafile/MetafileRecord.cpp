@@ -31,12 +31,12 @@ Kernel::CPtr<CFill> WithColours(const CFill&                                    
     Kernel::CPtr<CFill> copy;
     if (const auto* solid = dynamic_cast<const CFillSolid*>(&fill)) {
         if (const auto colour = replace(*solid->GetColour()))
-            static_cast<CFillSolid&>(*(copy = fill.Clone())).SetColour(*colour);
+            static_cast<CFillSolid&>(*(copy = fill.CloneWithAdjustments())).SetColour(*colour);
     } else if (const auto* gradient = dynamic_cast<const CFillGradient*>(&fill)) {
         const ColourIntPairs& stops = gradient->GetColourIntPairs();
         for (size_t i = 0; i < stops.size(); ++i)
             if (const auto colour = stops[i].GetColour() ? replace(*stops[i].GetColour()) : nullptr)
-                static_cast<CFillGradient&>(*(copy ? copy : copy = fill.Clone()))
+                static_cast<CFillGradient&>(*(copy ? copy : copy = fill.CloneWithAdjustments()))
                     .GetColourIntPairs()[i]
                     .SetColour(*colour);
     }
@@ -54,7 +54,7 @@ Kernel::CPtr<CFill> WithPictures(const CFill*                                   
     const auto last  = WithPictures(blend->GetSecond(), replace);
     if (!first && !last)
         return nullptr;
-    const auto copy = boost::static_pointer_cast<CFillTween>(blend->Clone());
+    const auto copy = boost::static_pointer_cast<CFillTween>(blend->CloneWithAdjustments());
     copy->ReplaceFills(first, last);
     return copy;
 }
@@ -120,7 +120,7 @@ Kernel::CPtr<CFill> TMetafileRecord::SetBitmaps(const CFill* fill, BitmapPositio
     return WithPictures(fill, [&](const CFillBitmap& picture) -> Kernel::CPtr<CFill> {
         if (position.empty())
             return nullptr;
-        const Kernel::CPtr<CFill> copy = picture.Clone();
+        const Kernel::CPtr<CFill> copy = picture.CloneWithAdjustments();
         static_cast<CFillBitmap&>(*copy).SetBitmapForFill(position.front());
         position = position.subspan(1);
         return copy;

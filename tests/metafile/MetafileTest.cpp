@@ -348,12 +348,12 @@ TEST(OwnMetafile, APictureThatIsDrawnAgainIsHeldOnceUntilItChanges) {
     EXPECT_THAT(numbers(*ImportMetafile(file->GetBytes())), testing::ElementsAre(0, 0, 1, 2, 3, 3, 3));
 }
 
-TEST(OwnMetafile, GradientsKeepTheirOwnRecolouringAndBrightness) {
+TEST(OwnMetafile, FillsKeepTheirOwnRecolouringAndBrightness) {
     const auto draw = [](CRenderContext& context) {
         const CRGBColour        green(RGB(0, 120, 0));
         const CColourAttributes bright(60, 0);
         for (const int column : {0, 1, 2}) { // all have the same stops
-            const CRect box(CPoint(24000 * column, 0), CSize(24000, 36000));
+            const CRect box(CPoint(18000 * column, 0), CSize(18000, 36000));
             CFillLinear fill;
             fill.SetControls(T2DDblPoint(0, 0), T2DDblPoint(0, 36000));
             fill.SetReColour(column == 1 ? &green : nullptr);
@@ -361,6 +361,13 @@ TEST(OwnMetafile, GradientsKeepTheirOwnRecolouringAndBrightness) {
             const CBrushSession brush(&context, &fill, nullptr);
             context.Rectangle(box);
         }
+        const CRect box(CPoint(54000, 0), CSize(18000, 36000));
+        CFillBitmap picture;
+        picture.SetBitmapForFill(MakeBands(0));
+        picture.SetControlsForNonTiling(box);
+        picture.SetReColour(&green);
+        const CBrushSession brush(&context, &picture, nullptr);
+        context.Rectangle(box);
     };
     Page direct;
     draw(direct);
@@ -368,7 +375,7 @@ TEST(OwnMetafile, GradientsKeepTheirOwnRecolouringAndBrightness) {
     for (const bool saved : {false, true}) {
         Page played;
         (saved ? *loaded : *document).Play(&played, sheet);
-        for (const int x : {60, 180, 300})
+        for (const int x : {45, 135, 225, 315})
             for (const int y : {30, 90, 150})
                 for (const int shift : {0, 8, 16})
                     EXPECT_NEAR(played.At(x, y) >> shift & 255, direct.At(x, y) >> shift & 255, 2)
