@@ -170,6 +170,7 @@ void Content::ClosePath() {
 void Content::Paint(bool fill, bool stroke, bool evenOdd) {
     if (!std::exchange(inPath, false))
         return;
+    isBlank = isBlank && !fill && !stroke;
     if (fill)
         out << (stroke ? evenOdd ? "B*\n" : "B\n" : evenOdd ? "f*\n" : "f\n");
     else
@@ -202,6 +203,7 @@ void Content::Shade(int type, const std::vector<double>& places, const Colour& f
             << document.parts->MakeRamp(first.Levels(), last.Levels()) << ">>";
     EndText();
     ApplyEffects();
+    isBlank = false;
     Use(Shadings, document.parts->file.Put(shading)) << "sh\n";
 }
 
@@ -212,6 +214,7 @@ void Content::Draw(const Picture& picture, const T2DLtGeneral& map) {
     usesInks = usesInks || document.parts->hasInkImages;
     EndText();
     ApplyEffects();
+    isBlank = false;
     Save();
     Concat(picture.isTemplate ? T2DLtScale(1 / picture.width, 1 / picture.height) + map : map);
     Use(Pictures, picture.object) << "Do\n";
@@ -247,6 +250,7 @@ void Content::Show(Font& font, const TextRun& run, const T2DLtGeneral& map, bool
     if (run.glyphs.empty() || matrix.GetDeterminant() == 0)
         return;
     ApplyEffects();
+    isBlank = false;
     if (!std::exchange(inText, true)) {
         out << "BT\n";
         lineMatrix.reset();

@@ -106,6 +106,8 @@ public:
     void BeginFieldText();
     void EndFieldText();
 
+    bool IsBlank() const { return isBlank; } // nothing has been painted
+
     // Closes what is open
     Bytes  Finish();
     Syntax GetResources(const Syntax& moreColourSpaces) const;
@@ -157,7 +159,7 @@ private:
     std::optional<Group> group;
     Resources            resources;
     int                  layers = 0;
-    bool                 inPath = false, inText = false, usesRgb = false, usesInks = false, mixesInks = false,
+    bool isBlank = true, inPath = false, inText = false, usesRgb = false, usesInks = false, mixesInks = false,
          seesPaper = false;
 
     std::optional<T2DLtGeneral> lineMatrix; // of the last run in this text object, as a reader has it

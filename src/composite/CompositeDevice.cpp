@@ -2,9 +2,11 @@
 
 #include "src/bitmaps/Copies.h"
 #include "src/colour/Colour.h"
+#include "src/colour/DrawMode.h"
 #include "src/composite/BitmapCensus.h"
 #include "src/lines/LineStyle.h"
 #include "src/pixelops/Picking.h"
+#include "src/rendertree/output/OutputColours.h"
 
 #include <algorithm>
 
@@ -51,6 +53,10 @@ bool CCompositeDevice::IsStretched() const {
                                          std::abs(map.m11 * map.m12 + map.m21 * map.m22) > tolerance * x * y);
 }
 
+bool CCompositeDevice::KeepsSpotColours() const {
+    return GetSettingsInForce().retainSpotColour && !IsPlate(GetDrawMode()) && !IsNegative(GetDrawMode());
+}
+
 bool CCompositeDevice::CanAlphaTransparency() const {
     return pdfSettings && pdfSettings->GetTransparency() == Transparency::Alpha;
 }
@@ -72,7 +78,7 @@ std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* co
 std::unique_ptr<CColour> CCompositeDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {
     if (!colour)
         return nullptr;
-    if (GetSettingsInForce().retainSpotColour && colour->IsSpotColour() && !GetReColour()) {
+    if (KeepsSpotColours() && colour->IsSpotColour() && !GetReColour()) {
         auto linked = colour->GetLinkedSpot();
         return linked ? std::move(linked) : colour->Clone();
     }

@@ -52,12 +52,17 @@ public:
     virtual void SetFillUnclosedCurves(bool fill) { fillUnclosedCurves = fill; }
     bool         IsFillUnclosedCurves() const { return fillUnclosedCurves; }
 
+    bool KeepsSpotColours() const; // as the settings say, but not on a plate of the host's or a negative
+
     // Both false without settings
     bool CanAlphaTransparency() const;
     bool CanMaskOrAlphaTransparency() const;
 
     // Another for each page that a render context may meet; 0: it has no pages.
     virtual int GetPageNumber() const { return 0; }
+
+    // Before the first object of a page: a negative is black where nothing is drawn.
+    virtual void PaintPaper() {}
 
     // ---- Paint. Brush and pen are borrowed, and good for the next drawing call only.
 

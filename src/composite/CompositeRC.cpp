@@ -80,7 +80,11 @@ void CCompositeRC::Render(CRenderer* page) {
     renderer   = page;
     pageStart  = PageStart(*this, GetViewTransform()); // its device's clip areas are in device space
     pageBlends = false;
-    DrawInColourSpace(*this, GetSettingsInForce(), [&] { CCoverageRC::Render(page); });
+    DrawInColourSpace(*this, GetSettingsInForce(), [&] {
+        if (GetDevice())
+            GetCompositeDevice()->PaintPaper();
+        CCoverageRC::Render(page);
+    });
 }
 
 void CCompositeRC::RenderContents(CRenderContext* target) {

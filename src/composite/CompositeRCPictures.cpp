@@ -71,7 +71,7 @@ bool CCompositeRC::HasConversions(const CBitmap* bitmap) const {
     if (IsRecolouredByBrush() || CurrentColourAttributes() || CurrentShade() != 0 ||
         CurrentImageAdjustments() || (recolour && !GetCompositeDevice()->CanRecolourBitmap(bitmap, recolour)))
         return true;
-    if (recolour && settings.retainSpotColour)
+    if (recolour && GetCompositeDevice()->KeepsSpotColours())
         return false;
 
     const CDrawMode* const mode = CurrentDrawMode();

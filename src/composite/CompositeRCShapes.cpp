@@ -4,6 +4,8 @@
 #include "platform/geometry/Scratch.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/colour/CMYKColour.h"
+#include "src/colour/DrawMode.h"
 #include "src/composite/CompositeShape.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/pixelops/Alpha.h"
@@ -273,22 +275,32 @@ void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CA
         return;
 
     // As on bitmaps, the colours of the stops are changed, and not those between them: under a brightness or
-    // a recolouring that makes a difference.
-    const bool         inks = PaintsInInks();
+    // a recolouring that makes a difference. A plate knows spot colours at the stops alone.
+    const bool             inks = PaintsInInks();
+    const CDrawMode* const mode = CurrentDrawMode();
+
     T2DOutline         bands;
     BandColours        colours;
     const T2DLtGeneral toPlace = MakeBands(
         fill, &bands, colours, {&area, {}, CountBands(fill, GetCurrentTransform().ApplyTo(box, false)), inks},
         {.colourTransform  = ForSurface(GetColourTransform(), inks),
          .recolour         = GetDevice()->GetReColour(),
+         .drawMode         = IsPlate(mode) ? mode : nullptr,
          .colourAttributes = CurrentColourAttributes()},
         GetCurrentTransform());
+    if (inks && mode && mode->CanSeparate()) // as solid colours come from it
+        for (auto& colour : colours)
+            colour = std::make_unique<CCMYKColour>((255 - RedOf(colour->GetRGB())) * 0x01010101u);
     const FillModeSession evenOdd(*this, ALTERNATE);
     if (colours.empty())
         return BitmapFill({area.points, area.counts});
     PushReColour(nullptr);
     PushColourAttributes(nullptr);
+    PushShade(0);
+    PushDrawMode(IsPlate(mode) ? nullptr : mode);
     const AtScopeEnd        changeAgain([&] {
+        PopDrawMode();
+        PopShade();
         PopColourAttributes();
         PopReColour();
     });

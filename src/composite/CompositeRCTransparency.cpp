@@ -310,7 +310,8 @@ void CCompositeRC::FlattenAhead(const CRect& onDevice) {
 // None: it is to be flattened by itself.
 auto CCompositeRC::TakeFlattened(const CRect& rect) -> std::optional<FlatPart> {
     constexpr int fewShapes = 8, untilNextTrial = 256;
-    if (!renderer || pageBlends || goCovers > pageCovers || ++flattened <= fewShapes)
+    if (!renderer || pageBlends || goCovers > pageCovers || IsNegative(CurrentDrawMode()) ||
+        ++flattened <= fewShapes)
         return std::nullopt;
     const CRect onDevice = GetCurrentTransform().ApplyToMaxRect(rect);
     const auto  covers   = [&](const auto& found) {
@@ -385,6 +386,10 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
         return nullptr;
     }
     pageStart.ApplyTo(context);
+    const CDrawMode* const mode     = context.CurrentDrawMode();
+    const bool             negative = IsNegative(mode) && IsNegative(CurrentDrawMode());
+    if (negative) // it is that of the finished picture
+        context.PushDrawMode(nullptr);
     context.SetRCFlag(RC_Flags::Flattening, true);
     context.SetTruncateDrawCount(GetObjectCount()); // the present object has been counted
     RenderContents(&context);
@@ -396,6 +401,8 @@ Kernel::CPtr<CBitmap> CCompositeRC::GetWithFlattenedTransparency(const CRect& re
     const auto bitmap = context.DetachBitmap();
     if (!Succeeded(context) || !bitmap)
         return nullptr;
+    if (negative)
+        mode->ProcessBlended(bitmap.get(), nullptr);
     if (whiteBackground && !IsCMYK())
         SetAlphaOpaque(*bitmap);
     if (withHoles) {

@@ -7,6 +7,8 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/ColourManager.h"
+#include "src/colour/RGBColour.h"
+#include "src/rendertree/output/OutputColours.h"
 
 namespace TovixGDI {
 namespace {
@@ -219,6 +221,19 @@ void CPDFDevice::CheckPagePlace() const {
 }
 
 int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }
+
+void CPDFDevice::PaintPaper() {
+    pdf::Content& content = GetContent();
+    if (!IsNegative(GetDrawMode()) || !content.IsBlank())
+        return;
+    const CRGBColour white(0xFFFFFF);
+    content.Save();
+    content.GetEffects() = {};
+    SetCurrentColour("fill", &white, false);
+    content.Rectangle(ToPage(page.TopLeft()), ToPage(page.BottomRight()));
+    content.Paint(true, false);
+    content.Restore();
+}
 
 void CPDFDevice::BeginPage(const CRect& rect) {
     SetCurrentPageSize(rect);

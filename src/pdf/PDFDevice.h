@@ -83,11 +83,12 @@ public:
     void SetIsCMYK(bool cmyk) { isCmyk = cmyk; }
     bool IsCMYK() const override { return isCmyk; }
 
-    virtual bool IsRetainSpotColours() const { return GetSettingsInForce().retainSpotColour; }
+    virtual bool IsRetainSpotColours() const { return KeepsSpotColours(); }
 
     // ---- Pages
 
     int          GetPageNumber() const override;
+    void         PaintPaper() override;
     void         BeginPage(const CRect&);
     virtual bool OnBeginPage();
     void         EndPage(const char* options = nullptr);

@@ -124,8 +124,7 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
         return fill.GetProcessedStops({.colourTransform  = GetColourTransform(inInks),
                                        .recolour         = GetReColour(),
                                        .drawMode         = mode,
-                                       .colourAttributes = adjusted ? GetColourAttributes() : nullptr,
-                                       .shade = GetShade() != 0 ? std::optional(GetShade()) : std::nullopt});
+                                       .colourAttributes = adjusted ? GetColourAttributes() : nullptr});
     };
     const PlatePasses passes(GetPlateDevice(), true, GetDrawMode());
     passes.Draw([&](const CDrawMode* mode, const PlatePasses::Spot& spot) {
@@ -229,13 +228,11 @@ void CPDFDevice::FillWithPicture(const CFill& fill, CRect box) {
             drawn = Kernel::MakePtr<CCMYKBitmap>(size.cx, size.cy, 32);
         else
             drawn = Kernel::MakePtr<CLtBitmap>(size, 24);
-        if (!fill.Draw_LPF(drawn.get(),
-                           {.transform        = T2DLtGeneral(drawn->GetClipRect(), box),
-                            .colourTransform  = inInks ? GetColourTransform(true) : nullptr,
-                            .recolour         = GetReColour(),
-                            .drawMode         = mode,
-                            .colourAttributes = GetColourAttributes(),
-                            .shade            = GetShade() != 0 ? std::optional(GetShade()) : std::nullopt}))
+        if (!fill.Draw_LPF(drawn.get(), {.transform        = T2DLtGeneral(drawn->GetClipRect(), box),
+                                         .colourTransform  = inInks ? GetColourTransform(true) : nullptr,
+                                         .recolour         = GetReColour(),
+                                         .drawMode         = mode,
+                                         .colourAttributes = GetColourAttributes()}))
             drawn = nullptr;
         return drawn;
     });

@@ -150,8 +150,7 @@ DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, co
 }
 
 bool CPDFDevice::CanRecolourBitmap(const CBitmap* bitmap, const CColour* colour) const {
-    return GetSettingsInForce().retainSpotColour &&
-           (colour ? colour->IsSpotColour() : bitmap && bitmap->IsMono());
+    return KeepsSpotColours() && (colour ? colour->IsSpotColour() : bitmap && bitmap->IsMono());
 }
 
 void CPDFDevice::CheckBitmapWarnings(const CBitmap* bitmap, const CString& name, const CRect& rect,

@@ -174,6 +174,8 @@ bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
     const PDFSettings& settings = GetSettings();
     if (!settings.overprintBlack && !(text && settings.overprintBlackText))
         return false;
+    if (colour && colour->IsDeviceCol()) // a band of a gradient, whose other bands knock out
+        return false;
     const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour);
     if (!onDevice)
         return IsRetainSpotColours();
@@ -246,7 +248,8 @@ std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, 
 
 void CPDFDevice::ApplyBlendMode(int mode) {
     const bool known = size_t(mode) < std::size(blendModes) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
-    GetContent().GetEffects().blendMode = blendModes[known ? mode : Fill::Normal];
+    GetContent().GetEffects().blendMode =
+        blendModes[known ? GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode)) : Fill::Normal];
 }
 
 // Opacity and blend mode

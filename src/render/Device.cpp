@@ -85,9 +85,7 @@ void CDevice::SetColourTransform(const CGDIColourTransform* transform) {
 
 // A plate is taken from the document's own colours, which pass a profile only as they become inks.
 const CGDIColourTransform* CDevice::GetColourTransform(bool cmyk) const {
-    const CDrawMode* const mode  = state.drawMode;
-    const bool             plate = mode && (mode->CanSeparate() || mode->IsSpot());
-    return ForSurface(state.colourTransform.get(), cmyk || plate);
+    return ForSurface(state.colourTransform.get(), cmyk || IsPlate(state.drawMode));
 }
 
 std::unique_ptr<CColour> CDevice::ProcessDeviceColour(const CColour* colour, bool cmyk) const {

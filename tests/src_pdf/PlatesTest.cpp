@@ -6,12 +6,14 @@
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/Transparency.h"
+#include "src/fills/gradients/FillConical.h"
 #include "src/fills/gradients/FillLinear.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
+#include "tests/support/WideDocument.h"
 
 namespace {
 
@@ -71,6 +73,73 @@ TEST_F(PdfPlates, ARecolouredPictureIsAsStrongInAShapeAsPlaced) {
             for (int y = 25; y < 200; y += 50)
                 EXPECT_NEAR(InkAt(*printed, x, y), InkAt(*shown.GetBitmap(), x, y), 3)
                     << x << " " << y << " " << version;
+    }
+}
+
+// By its lightness alone, whatever that colour looks like. A shade leaves gradients as they are.
+TEST_F(PdfPlates, WhatIsRecolouredInASpotColourIsOnItsPlate) {
+    CRGBColour  fire(RGB(230, 60, 20), u"Fire");
+    CCMYKColour pink(MakeKymc(0, 255, 0, 0), u"Pink", 40), varnish(0, u"Varnish");
+    const auto  grey = MakePtr<CLtBitmap>(CSize(8, 8), 24);
+    grey->Clear(0x666666);
+    const CCMYKColour       cyan(0xFF000000);
+    const CRGBColour        dark(RGB(51, 51, 51));
+    const CTransparencyFlat half(BYTE(128));
+    const WideDocument      colours;
+    manager = &colours;
+    for (CColour* const spot : std::initializer_list<CColour*>{&fire, &pink, &varnish}) {
+        spot->SetIsSpotColour(true);
+        const auto draw = [&](CRenderContext& context) {
+            const auto drawRow = [&](int top) {
+                const auto box = [top](int column) {
+                    return Points(column * 50, top, column * 50 + 50, top + 50);
+                };
+                const CFillSolid black(dark), light(cyan);
+                CFillBitmap      picture;
+                picture.SetBitmapForFill(grey);
+                picture.SetControlsForNonTiling(box(2));
+                CFillLinear even;
+                even.SetDefaultControls(box(3));
+                even.Clear();
+                even.Add(dark, 0);
+                even.Add(dark, GradientEnd);
+                const CFill* const fills[] = {&black, &light, &picture, &even};
+                for (int column = 0; column < 4; ++column) {
+                    const CBrushSession brush(&context, fills[column], nullptr);
+                    context.Rectangle(box(column));
+                }
+                const CBrushSession placed(&context, CGDIBrush::GetNull()->GetFill(), &half);
+                context.DrawBitmap(grey.get(), box(4));
+            };
+            context.PushReColour(spot);
+            drawRow(0);
+            context.PushShade(50);
+            drawRow(50);
+            context.PopShade();
+            context.PopReColour();
+        };
+        const double           full = 1 - spot->GetTint() / 100.0;
+        const CDrawModeSepSpot plate(*spot);
+        CBitmapRC              shown;
+        shown.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+        shown.SetColourTransform(colours.GetWorkingTransform(false, {}).get());
+        shown.PushDrawMode(&plate);
+        draw(shown);
+        shown.PopDrawMode();
+        EXPECT_NEAR(InkAt(*shown.GetBitmap(), 25, 25), 204 * full, 2);
+        EXPECT_NEAR(InkAt(*shown.GetBitmap(), 25, 75), 102 * full, 2);
+        EXPECT_NEAR(InkAt(*shown.GetBitmap(), 125, 25), 153 * full, 2);
+        EXPECT_NEAR(InkAt(*shown.GetBitmap(), 175, 75), 204 * full, 2);
+        for (const auto version : {PDFSettings::Pdf17, PDFSettings::PdfX1a}) {
+            settings.pdfVersion = version;
+            Publish(draw);
+            Separate();
+            const auto printed = GetPlate(ToUtf8(spot->GetName()));
+            for (int x = 25; x < 250; x += 50)
+                for (const int y : {25, 75})
+                    EXPECT_NEAR(InkAt(*printed, x, y), InkAt(*shown.GetBitmap(), x, y), 3)
+                        << ToUtf8(spot->GetName()) << " " << x << " " << y << " " << version;
+        }
     }
 }
 
@@ -143,6 +212,84 @@ TEST_F(PdfPlates, PagesOfLightKeepASpotColourThatLiesOnPaper) {
             }
             EXPECT_NEAR(InkAt(*own, 345, 165), 128, 2) << version << recorded;
         }
+}
+
+// A page that is drawn through a draw mode of the host's, which settles the inks
+TEST_F(PdfPlates, APageMayBeAPlate) {
+    const WideDocument colours;
+    manager = &colours;
+    CCMYKColour pink(MakeKymc(0, 200, 100, 0), u"Pink");
+    pink.SetIsSpotColour(true);
+    const CCMYKColour cyan(0xFF000000), magenta(0x00C80000);
+    CDrawModeSepCMYK  process(CDrawModeSepCMYK::SepMagenta);
+    process.AddExcludedColour(&pink);
+    const CDrawModeSepSpot own(pink);
+    const struct {
+        const CDrawMode& plate;
+        int              pink, magenta;
+    } cases[] = {{own, 255, 0}, {process, 0, 200}};
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13})
+        for (const auto& wanted : cases) {
+            settings.pdfVersion = version;
+            Publish([&](CRenderContext& context) {
+                context.PushDrawMode(&wanted.plate);
+                for (const CColour* const colour : std::initializer_list<const CColour*>{&pink, &magenta}) {
+                    const CRect  box = colour == &pink ? Points(0, 0, 100, 100) : Points(100, 0, 200, 100);
+                    CFillConical round;
+                    round.SetDefaultControls(box);
+                    round.Clear();
+                    round.Add(*colour, 0);
+                    round.Add(*colour, GradientEnd);
+                    const CBrushSession brush(&context, &round, nullptr);
+                    context.Rectangle(box);
+                }
+                const CRect         apart = Points(200, 0, 300, 100);
+                const CBrushSession beneath(&context, &cyan);
+                context.Rectangle(apart);
+                CFillSolid difference(pink);
+                difference.SetBlendMode(Fill::Difference);
+                const CBrushSession above(&context, &difference, nullptr);
+                context.Rectangle(apart);
+                context.PopDrawMode();
+            });
+            Separate();
+            const auto black = GetPlate("Black");
+            EXPECT_NEAR(InkAt(*black, 30, 60), wanted.pink, 2) << version;
+            EXPECT_NEAR(InkAt(*black, 130, 60), wanted.magenta, 2) << version;
+            EXPECT_EQ(InkAt(*black, 250, 50), 255) << version; // as bitmaps show these plates
+            EXPECT_EQ(InkAt(*black, 50, 150), 0) << version;
+        }
+}
+
+// Black where nothing is drawn; a second Render leaves the first as it is.
+TEST_F(PdfPlates, ANegativeHasBlackPaper) {
+    settings.colourSpace = ColourSpace::Rgb;
+    const CDrawModeInvert negative;
+    const auto            drawBox = [](int left, BYTE opacity) {
+        return Drawing([=](CRenderContext& context) {
+            const CBrushSession brush(&context, RGB(0, 0, 0), opacity);
+            context.Rectangle(Points(left, 50, left + 50, 100));
+        });
+    };
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13}) {
+        settings.pdfVersion = version;
+        Open();
+        device->BeginPage(MixedPage::paper);
+        CPdfRC context;
+        context.SetPDFSettings(&settings);
+        ASSERT_TRUE(context.Create(MixedPage::paper, device->GetHandle()));
+        context.PushDrawMode(&negative);
+        Drawing solid = drawBox(50, 255), half = drawBox(150, 128);
+        context.Render(&solid);
+        context.Render(&half);
+        context.PopDrawMode();
+        device->EndPage();
+        Close();
+        const auto seen = Look();
+        EXPECT_EQ(ColourAt(*seen, 75, 75), 0xFFFFFFu) << version;
+        EXPECT_NEAR(BYTE(ColourAt(*seen, 175, 75)), 128, 2) << version;
+        EXPECT_EQ(ColourAt(*seen, 250, 75), 0u) << version;
+    }
 }
 
 } // namespace

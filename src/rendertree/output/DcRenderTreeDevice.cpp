@@ -166,7 +166,7 @@ std::optional<COLORREF> DcRenderTreeDevice::GetRgbColour(const CFill* fill) cons
 
     DWORD rgb;
     if (const CDrawMode* const mode = GetDrawMode()) {
-        const bool plate = mode->CanSeparate() || mode->IsSpot();
+        const bool plate = IsPlate(mode);
         if (plate && colour->IsDeviceCol()) // a band of a gradient
             return colour->GetRGB();
         if (!mode->CanDrawColour(*colour))

@@ -108,7 +108,7 @@ DeviceBitmapAction::Type DcRenderTreeDevice::GetBitmapAction(const CBitmap*   bi
     Type action = Native;
     if (!paint->IsNone())
         action |= Recolour;
-    if (const CDrawMode* const mode = GetDrawMode(); mode && (mode->CanSeparate() || mode->IsSpot()))
+    if (IsPlate(GetDrawMode()))
         action |= Separate;
     const auto space  = GetSettings()->colourSpace;
     const bool asItIs = bitmap->IsBGR() && FitsColourSpace(*bitmap, space) &&

@@ -326,15 +326,14 @@ void DeviceRenderTreeVisitor::OutputFillAsBands(GraphicOutputContext& shape) {
     if (bounds.IsRectEmpty())
         return;
 
-    const CDrawMode* const mode  = device->GetDrawMode(); // others change the colours of the bands
-    const bool             plate = mode && (mode->CanSeparate() || mode->IsSpot());
+    const CDrawMode* const mode = device->GetDrawMode(); // others change the colours of the bands
 
     T2DOutline         bands;
     BandColours        colours;
     const T2DLtGeneral toPage  = shape.drawn->GetTransform();
     const T2DLtGeneral toPlace = MakeBands(
         *shape.drawn->GetBrush()->GetFill(), &bands, colours, {nullptr, bounds, GetFillBandCount(node), cmyk},
-        {.colourTransform = transform.get(), .drawMode = plate ? mode : nullptr}, toPage);
+        {.colourTransform = transform.get(), .drawMode = IsPlate(mode) ? mode : nullptr}, toPage);
     if (colours.empty()) {
         OutputGraphicAsRaster(shape);
         return;

@@ -33,7 +33,8 @@ const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace);
 COLORREF GetPrintedColour(const CColour&, const FillDrawing& rules);
 
 // Of the page where nothing is drawn: black on a negative
-COLORREF GetPaperColour(const CDrawMode*);
+COLORREF    GetPaperColour(const CDrawMode*);
+inline bool IsNegative(const CDrawMode* mode) { return GetPaperColour(mode) != 0xFFFFFF; }
 
 // Of what was drawn through the mode's blending mode: in inks if the mode separates. Null: the mode gives
 // nothing, or there is no memory.
