@@ -13,11 +13,11 @@
 namespace TovixGDI {
 namespace {
 
-// Draws a page, in greys where the settings allow no colours
+// Draws a page, in greys where the settings allow no colours; a plate is one already
 template <class Page>
 void DrawInColourSpace(CRenderContext& context, const CompositeSettings& settings, Page page) {
     const CDrawMode* const greys = GetModeForColourSpace(settings.colourSpace);
-    if (!greys) {
+    if (!greys || IsPlate(context.CurrentDrawMode())) {
         page();
         return;
     }

@@ -1,5 +1,6 @@
 // What a host draws must look the same through a render context and through a render target.
 #include "platform/pixels/PixelServices.h"
+#include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/ColourAttributes.h"
 #include "src/colour/DrawModes.h"
@@ -628,22 +629,30 @@ TEST(BothRoads, PicturesPassTheDrawMode) {
     const CDrawModeMono    greys;
     const CDrawModeInvert  negative;
     const auto             photo = MakePhoto(20, 20, 24);
+    const auto             inks  = MakePtr<CCMYKBitmap>(20, 20, 32);
+    Kernel::ClearImage(*inks, MakeKymc(26, 153, 102, 51));
     for (const auto format : bothFormats)
-        for (const CDrawMode* mode :
-             std::initializer_list<const CDrawMode*>{&magenta, &spot, &greys, &negative}) {
+        for (const auto& [picture, mode] :
+             std::initializer_list<std::pair<const CBitmap*, const CDrawMode*>>{{photo.get(), &magenta},
+                                                                                {photo.get(), &spot},
+                                                                                {photo.get(), &greys},
+                                                                                {photo.get(), &negative},
+                                                                                {inks.get(), &magenta},
+                                                                                {inks.get(), &spot}}) {
             CBitmapRC context(format == Cmyka ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
             context.Create(CSize(20, 20), CBitmapRC::Depth32);
             context.PushDrawMode(mode);
-            context.DrawBitmap(photo.get(), CRect(0, 0, 20, 20));
+            context.DrawBitmap(picture, CRect(0, 0, 20, 20));
             Target target({20, 20}, format, BitmapRenderBlendFormat::Opaque);
             target.SetDrawMode(mode);
-            target.DrawBitmap(photo.get(), CRect(0, 0, 20, 20), nullptr, nullptr, {});
+            target.DrawBitmap(picture, CRect(0, 0, 20, 20), nullptr, nullptr, {});
             const auto shown = MakePtr<CLtBitmap>(CSize(20, 20), 32),
                        drawn = MakePtr<CLtBitmap>(CSize(20, 20), 32);
             Kernel::CopyPixels(*shown, *context.GetBitmap());
             Kernel::CopyPixels(*drawn, *target.GetBitmap());
             EXPECT_LE(Distance(shown->GetView(), drawn->GetView()), 2)
-                << mode->GetRuntimeClassName() << " in format " << format;
+                << mode->GetRuntimeClassName() << " in format " << format
+                << (picture == inks ? ", inks" : "");
         }
 }
 

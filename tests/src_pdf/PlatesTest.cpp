@@ -228,9 +228,12 @@ TEST_F(PdfPlates, APageMayBeAPlate) {
         const CDrawMode& plate;
         int              pink, magenta;
     } cases[] = {{own, 255, 0}, {process, 0, 200}};
-    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13})
+    for (const auto& [version, space] : {std::pair(PDFSettings::Pdf17, ColourSpace::Cmyk),
+                                         {PDFSettings::Pdf13, ColourSpace::Cmyk},
+                                         {PDFSettings::Pdf13, ColourSpace::Grayscale}})
         for (const auto& wanted : cases) {
-            settings.pdfVersion = version;
+            settings.pdfVersion  = version;
+            settings.colourSpace = space;
             Publish([&](CRenderContext& context) {
                 context.PushDrawMode(&wanted.plate);
                 for (const CColour* const colour : std::initializer_list<const CColour*>{&pink, &magenta}) {

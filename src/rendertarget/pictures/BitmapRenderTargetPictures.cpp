@@ -59,15 +59,18 @@ void AddRectangle(RenderTargetRasterizer& renderer, int width, int height, const
     renderer.GetRasterizer().Add(corners, std::size(corners), toDevice);
 }
 
-// A picture as the draw mode leaves it
+// A picture as the draw mode leaves it. One that comes in inks for a target in light must be for a plate of
+// these, which is then shown in greys.
 class SpansThroughDrawMode : public SpanSource {
 public:
-    SpansThroughDrawMode(std::unique_ptr<SpanSource> picture, const FillSpanRequest& request)
+    SpansThroughDrawMode(std::unique_ptr<SpanSource> picture, SpanFormat ofPicture,
+                         const FillSpanRequest& request)
         : picture(std::move(picture)), mode(*request.drawMode), transform(request.colourTransform),
-          inks(request.format == SpanFormat::Cmyk) {}
+          inks(ofPicture == SpanFormat::Cmyk), inGreys(inks && request.format != SpanFormat::Cmyk) {}
 
     void Generate(DWORD* colours, BYTE* alpha, int x, int y, int count) const override {
-        picture->Generate(colours, alpha, x, y, count);
+        std::vector<BYTE> opacity(inGreys ? count : 0);
+        picture->Generate(colours, inGreys ? opacity.data() : alpha, x, y, count);
         Kernel::CPtr<CBitmap> row = Kernel::MakePtr<CLtBitmap>(count, 1, 32, Kernel::ColourOrder::Rgb);
         if (inks)
             row = Kernel::MakePtr<CCMYKBitmap>(count, 1, 32);
@@ -78,7 +81,8 @@ public:
         for (int i = 0; i < count; ++i) {
             DWORD left;
             std::memcpy(&left, pixels + 4 * ptrdiff_t(i), 4);
-            colours[i] = (colours[i] & kept) | (left & ~kept);
+            colours[i] = inGreys ? DWORD(opacity[i]) << 24 | (255 - (left & 255)) * 0x010101
+                                 : (colours[i] & kept) | (left & ~kept);
         }
     }
 
@@ -86,14 +90,14 @@ private:
     const std::unique_ptr<SpanSource> picture;
     const CDrawMode&                  mode;
     const CGDIColourTransform* const  transform;
-    const bool                        inks;
+    const bool                        inks, inGreys;
 };
 
-std::unique_ptr<SpanSource> ThroughDrawMode(std::unique_ptr<SpanSource> picture,
-                                            const FillSpanRequest&      request) {
+std::unique_ptr<SpanSource> ThroughDrawMode(std::unique_ptr<SpanSource> picture, SpanFormat ofPicture,
+                                            const FillSpanRequest& request) {
     if (!picture || !request.drawMode)
         return picture;
-    return std::make_unique<SpansThroughDrawMode>(std::move(picture), request);
+    return std::make_unique<SpansThroughDrawMode>(std::move(picture), ofPicture, request);
 }
 
 T2DLtGeneral MoveTo(CPoint point) { return T2DLtTranslate(point.x, point.y); }
@@ -248,8 +252,12 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     View            shown     = picture;
     T2DLtGeneral    toPicture = toDevice.GetInverse();
     FillSpanRequest sampling  = request;
-    if (givesLight)
+    if (givesLight) {
         sampling.format = SpanFormat::Rgba;
+    } else if (!tint && drawMode && drawMode->CanSeparate() && IsInk(picture.layout)) {
+        sampling.format          = SpanFormat::Cmyk;
+        sampling.colourTransform = ForSurface(GetColourTransform(), true);
+    }
     sampling.fromGrey = IsGreyPicture(picture);
     if (quality != RenderTargetBitmapQuality::Nearest)
         ReduceWhatShows(shown, toPicture, request.area);
@@ -274,7 +282,7 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
             tinted->SetPictureInLight();
         colours = std::move(tinted);
     } else {
-        colours = ThroughDrawMode(std::move(colours), request);
+        colours = ThroughDrawMode(std::move(colours), sampling.format, request);
     }
 
     SpanPaint paint(std::move(colours));
@@ -409,7 +417,7 @@ void BitmapRenderTarget::PlaceBitmap(const CBitmap* source, const CRect& rect, c
              : SpanPaint(ThroughDrawMode(CreateBitmapFillSpanConverter(picture, BitmapFillExtendMode::NoClip,
                                                                        RenderTargetBitmapQuality::Nearest,
                                                                        MoveTo(at).GetInverse(), request),
-                                         request));
+                                         request.format, request));
     if (!isMask && brush) {
         paint.AddOpacity(brush->GetFill()->GetAlpha());
         AddTransparency(paint, brush->GetTransparency(), area);
