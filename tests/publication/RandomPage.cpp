@@ -110,7 +110,10 @@ protected:
                                     : kind == "collapse" ? T2DLtScale(1, 0)
                                     : random() % 2       ? T2DLtScale(-1, 1)
                                                          : T2DLtScale(1, -1);
-        const CPoint       centre = At(0.5, 0.5);
+        // Bitmaps have the edges of pictures on whole pixels, which counts where they are long.
+        CPoint centre = At(0.5, 0.5);
+        if (box.Width() > paper.Width())
+            centre = {centre.x / point * point, centre.y / point * point};
         const T2DLtGeneral about =
             T2DLtTranslate(-centre.x, -centre.y) + change + T2DLtTranslate(centre.x, centre.y);
         if (sets && Has(trait + " set", 30))
