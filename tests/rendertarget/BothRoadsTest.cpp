@@ -630,7 +630,9 @@ TEST(BothRoads, PicturesPassTheDrawMode) {
     const CDrawModeInvert  negative;
     const auto             photo = MakePhoto(20, 20, 24);
     const auto             inks  = MakePtr<CCMYKBitmap>(20, 20, 32);
+    const auto             grey  = MakePtr<CLtBitmap>(CSize(20, 20), 24);
     Kernel::ClearImage(*inks, MakeKymc(26, 153, 102, 51));
+    grey->Clear(0x666666);
     for (const auto format : bothFormats)
         for (const auto& [picture, mode] :
              std::initializer_list<std::pair<const CBitmap*, const CDrawMode*>>{{photo.get(), &magenta},
@@ -638,6 +640,7 @@ TEST(BothRoads, PicturesPassTheDrawMode) {
                                                                                 {photo.get(), &greys},
                                                                                 {photo.get(), &negative},
                                                                                 {inks.get(), &magenta},
+                                                                                {grey.get(), &magenta},
                                                                                 {inks.get(), &spot}}) {
             CBitmapRC context(format == Cmyka ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
             context.Create(CSize(20, 20), CBitmapRC::Depth32);

@@ -254,7 +254,7 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
     FillSpanRequest sampling  = request;
     if (givesLight) {
         sampling.format = SpanFormat::Rgba;
-    } else if (!tint && drawMode && drawMode->CanSeparate() && IsInk(picture.layout)) {
+    } else if (!tint && drawMode && drawMode->CanSeparate()) {
         sampling.format          = SpanFormat::Cmyk;
         sampling.colourTransform = ForSurface(GetColourTransform(), true);
     }
@@ -263,7 +263,7 @@ bool BitmapRenderTarget::RasterizePicture(const View& picture, const T2DLtGenera
         ReduceWhatShows(shown, toPicture, request.area);
     else if (sampling.format == SpanFormat::Cmyk)
         if (const View inks =
-                ConvertEnlargedToInks(picture, toPicture, request.area, request.colourTransform);
+                ConvertEnlargedToInks(picture, toPicture, request.area, sampling.colourTransform);
             !inks.IsEmpty()) {
             shown                    = inks;
             sampling.colourTransform = nullptr; // they have passed the profile
