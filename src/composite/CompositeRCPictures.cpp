@@ -199,13 +199,13 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     }
 }
 
-// Thin lines show in flattened areas too, and on any press: a movie's have a pixel.
+// It shows in flattened areas too, and on any press.
+double CCompositeRC::GetThinnestLine() const { return GetDeviceDpi() / 300; }
+
 void CCompositeRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
                                           const CString& name, int leastLineWidth) {
-    constexpr double finestDpi = 300;
     if (leastLineWidth == 0 && GetCurrentTransform().HasInverse())
-        leastLineWidth =
-            std::max(RoundHalfUp(GetInverseTransform().ApplyTo(std::max(GetDeviceDpi() / finestDpi, 1.))), 1);
+        leastLineWidth = std::max(RoundHalfUp(GetInverseTransform().ApplyTo(GetThinnestLine())), 1);
     PlayWithRegisteredPlayer(metafile, rect, name, leastLineWidth, nullptr);
 }
 

@@ -90,7 +90,9 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
     }
     context.SetModesFrom(*this);
     context.SetObjectCounts(GetObjectCounts());
-    context.SetViewTransform(GetViewTransform() + T2DLtGeneral(raster.GetWhole(), onDevice));
+    const T2DLtGeneral toRaster(raster.GetWhole(), onDevice);
+    context.SetViewTransform(GetViewTransform() + toRaster);
+    context.SetThinnestLine(toRaster.ApplyTo(GetThinnestLine()));
     return true;
 }
 

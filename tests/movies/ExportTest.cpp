@@ -5,6 +5,7 @@
 #include "TovixGDI/LineStyles.h"
 #include "TovixGDI/Meshes.h"
 #include "platform/base/Host.h"
+#include "platform/gdi/Records.h"
 #include "platform/objects/Archive.h"
 #include "platform/objects/ClassProperty.h"
 #include "platform/pixels/PixelServices.h"
@@ -722,6 +723,22 @@ TEST(MovieExport, LinesKeepTheirCornersEndsAndStretchedWidths) {
     EXPECT_TRUE(isInked(50, 8) && !isInked(50, 5) && isInked(50, 12) && !isInked(50, 14));
     EXPECT_TRUE(isInked(15, 8)); // a corner
     EXPECT_TRUE(isInked(21, 85) && !isInked(18, 85) && !isInked(72, 85));
+}
+
+TEST(MovieExport, ThinLinesOfAMetafileHaveAPixel) {
+    const HMETAFILE line = test::Assemble({{gdi::wmf::SetWindowExt, 10000, 10000},
+                                           {gdi::wmf::CreatePen, PS_SOLID, 0, 0, 0, 0},
+                                           {gdi::wmf::SelectObject, 0},
+                                           {gdi::wmf::Polyline, 2, 1000, 5050, 9000, 5050}});
+    MovieExport     movie;
+    movie.Object(0, {}, [&](CRenderContext& on) { on.PlayMetaFile(line, InPixels(0, 0, 100, 100)); });
+    movie.Show();
+    movie.Save();
+    const auto picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+    int        ink     = 0;
+    for (int y = 45; y < 55; ++y)
+        ink += 255 - (GetColour(*picture, 50, y) & 255);
+    EXPECT_NEAR(ink, 255, 20);
 }
 
 TEST(MovieOptions, SnippetsFillInTheirParameters) {
