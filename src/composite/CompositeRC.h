@@ -161,7 +161,12 @@ protected:
     void StrokePolyPolyLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     void DrawBitmapAsFill(const CBitmap&, const CRect&);
 
-    bool LiesOnSomething() const; // what was added to the coverage last, and in this Render
+    // What lies beneath the last addition to the coverage
+    struct Ground {
+        bool isWhole      = false; // something larger that was drawn in this Render
+        bool isFromBefore = false; // anything that was drawn before it
+    };
+    Ground GetGround() const;
 
     // The page so far, over the rectangle. Null as for MakeAlphaRC.
     Kernel::CPtr<CBitmap> GetWithFlattenedTransparency(const CRect&, double dpi, bool whiteBackground);

@@ -345,11 +345,17 @@ void CCompositeRC::WarnOfLostGround(const CRect& rect) const {
         OutputWarning(LoadLocalisedString(lostGroundText));
 }
 
-bool CCompositeRC::LiesOnSomething() const {
-    const CArray<CRect>& covers = GetCoverage();
-    return covers.size() > goCovers + 1 &&
-           std::any_of(covers.begin() + goCovers, covers.end() - 1,
-                       [&](const CRect& earlier) { return CRect().IntersectRect(earlier, covers.back()); });
+auto CCompositeRC::GetGround() const -> Ground {
+    if (GetCoverage().empty())
+        return {};
+    const CRect drawn = GetCoverage().back();
+    const auto  first = GetCoverage().begin(), last = GetCoverage().end() - 1;
+    const auto  thisGo  = std::min(first + goCovers, last);
+    const auto  touches = [&](const CRect& earlier) { return !Intersection(earlier, drawn).IsRectEmpty(); };
+    const auto  holds   = [&](const CRect& earlier) {
+        return earlier != drawn && Intersection(earlier, drawn) == drawn;
+    };
+    return {std::any_of(thisGo, last, holds), std::any_of(first, thisGo, touches)};
 }
 
 // In inks, wherever the page and the present paint are so

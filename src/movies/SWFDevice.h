@@ -13,8 +13,9 @@ class CSWFRC;
 // masks, and of a solid fill only its own alpha counts: the render context hands both over so.
 //
 // Of the blend modes movies know Darken, Multiply, Lighten, Screen, Overlay, HardLight and Difference, from
-// version 8. What has another becomes one picture with what lies beneath it, if its object is drawn by one
-// call of Render. Else it is painted plainly, or left out if it erases, and an output warning tells.
+// version 8. What has another becomes one picture with what lies beneath it, where all of that is known: in
+// an object that is drawn by one call of Render, with no earlier object there. Else it is painted plainly, or
+// left out if it erases, and an output warning tells.
 class CSWFDevice : public CMotionDevice {
     TOVIX_CLASS(CSWFDevice)
 public:

@@ -102,8 +102,11 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 // Players draw the line of a shape over its fill, blend the two as one, and make a line equally wide on all
 // sides.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
-    if (GetPaperTexture() ||
-        (brush && !brush->IsNone() && context->FlattensBlendMode(GetModeInForce(*brush), true)))
+    const auto isFlattened = [&](const CAttributeBundle* paint) {
+        return paint && !paint->GetFill()->IsNone() &&
+               context->FlattensBlendMode(GetModeInForce(*paint), true);
+    };
+    if (GetPaperTexture() || isFlattened(brush) || isFlattened(pen))
         return false;
     if (pen && !pen->IsNone() &&
         (IsStretched() || (brush && !brush->IsNone() &&

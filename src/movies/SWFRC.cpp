@@ -98,9 +98,12 @@ void CSWFRC::StartObject() {
     CMotionRC::StartObject();
 }
 
-// What a movie cannot blend, if it is known what lies beneath
+// What a movie cannot blend, if all that lies beneath is known
 bool CSWFRC::FlattensBlendMode(Fill::BlendMode mode, bool) const {
-    return mode != Fill::Normal && isPage && !writer->HasBlendMode(mode) && LiesOnSomething();
+    if (mode == Fill::Normal || !isPage || writer->HasBlendMode(mode))
+        return false;
+    const Ground ground = GetGround();
+    return !ground.isFromBefore && (ground.isWhole || (!transparent && background == RGB(255, 255, 255)));
 }
 
 // The device drops what is narrower than 2 pixels, and a thin dashed rule would be.
@@ -142,7 +145,29 @@ const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) {
     return foldedBrush.get();
 }
 
+bool CSWFRC::IsFlattened(const CRect& box) {
+    AddCoverage(box);
+    const auto isFlattened = [&](const CAttributeBundle& paint) {
+        return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+               FlattensBlendMode(paint.GetBlendMode(), true);
+    };
+    return isFlattened(*CurrentBrush()) || isFlattened(*CurrentPen());
+}
+
+// What is flattened is so as a whole: the picture has the line in it already.
+void CSWFRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (points.empty() || IsMeshApplied() || !IsFlattened(points.GetBBox()))
+        return CMotionRC::DoPolyPolygon(points, counts);
+    T2DPolyCurve outline;
+    outline.AddCurves(points, &counts);
+    for (T2DCurve& curve : outline.curves)
+        curve.SetIsClosed(true);
+    CMotionRC::DoPolyCurve(outline);
+}
+
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
+    if (curve.IsEmpty() || IsFlattened(curve.GetBBox()))
+        return CMotionRC::DoPolyCurve(curve);
     const CLineStyle& style = *CurrentPen()->GetLineStyle();
     const bool        blends =
         CurrentBrush()->GetBlendMode() != Fill::Normal || CurrentPen()->GetBlendMode() != Fill::Normal;
@@ -181,6 +206,14 @@ void CSWFRC::DoDrawBitmapResource(const IPictureResource& resource, const CBitma
         });
         DrawWithAlphaTransparency(&resource, rect);
     }
+}
+
+// Frames are painted plainly, whatever the brush.
+void CSWFRC::DoDrawTiledFrame(const CBitmap* picture, const CRect& rect, const CString& name,
+                              const CFrameParams& frame) {
+    const bool       ignores = SetRCFlag(RC_Flags::IgnoreBlendModes, true);
+    const AtScopeEnd restore([&] { SetRCFlag(RC_Flags::IgnoreBlendModes, ignores); });
+    CMotionRC::DoDrawTiledFrame(picture, rect, name, frame);
 }
 
 // ---- Where an object is
