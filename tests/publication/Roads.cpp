@@ -11,6 +11,7 @@
 #include <TovixGDI/Codecs.h>
 #include <TovixGDI/DeviceContexts.h>
 #include <TovixGDI/Devices.h>
+#include <TovixGDI/Movies.h>
 #include <TovixGDI/Pdf.h>
 #include <TovixGDI/Printing.h>
 #include <TovixGDI/RenderTrees.h>
@@ -463,6 +464,33 @@ Output OwnMetafile(const Output& road) {
     };
 }
 
+// ---- Movies, in our own player
+
+Picture Movie(Page& page) {
+    constexpr int     units = 20 * CSWFDevice::unitsPerTwip; // to the pixel
+    constexpr CRect   stage(0, 0, side * units, side * units);
+    const CArray<int> order{0};
+    CSWFScoutExporter writer;
+    writer.Init();
+    CSWFRC context(&writer, &order, stage, 12, RGB(255, 255, 255), false, 8, 0);
+    Require(context.Create(), "no movie");
+    context.SetViewTransform(T2DLtGeneral(stage, paper));
+    context.SetAnimationInfo(0, u"page", nullptr);
+    context.SetMotionTransform({});
+    context.StartObject();
+    Render(context, page);
+    context.EndObject();
+    context.EndAnimationFrame(nullptr, false, 1, false, false);
+    const File file;
+    context.WriteFile(file.name);
+
+    TCShockwaveFlash player(onDevice.Size());
+    const auto       played = MakePtr<CLtBitmap>(onDevice.Size(), 32);
+    Require(player.put_Movie(file.name) && player.Draw(*played), "the movie does not play");
+    played->SetTransparent(false);
+    return played;
+}
+
 Names operator+(Names some, const Names& more) {
     some.insert(more.begin(), more.end());
     return some;
@@ -540,6 +568,7 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-plates", TreeOntoAPrinter(false, true), InPlates, tree + Names{"group"}},
         {"wmf", WindowsMetafile(false), InColours, ragged},
         {"emf", WindowsMetafile(true), InColours, ragged},
+        {"movie", Movie, InColours, ragged + Names{"pixel clip", "nested pixel clip"}},
     };
     for (const char* const name : {"target", "screen", "pdf", "tree-pdf", "ps", "tree-ps"}) {
         const Way way = *std::ranges::find(ways, name, &Way::name);
