@@ -94,35 +94,42 @@ void CLineStyleSolidHelper::GenerateCalligraphic(const CPoint* points, int count
 void CLineStyleSolidHelper::GenerateSegment(std::span<const CPoint> piece, bool isClosed) {
     path   = piece;
     closed = isClosed;
+    StraightenEnds();
     if (std::abs(width) > CLineStyle::epsilon)
         Outline();
 }
 
 bool CLineStyleSolidHelper::Outline() {
-    const auto firstOtherThan = [this](CPoint point) {
-        return std::ranges::find_if(path, [point](CPoint other) { return other != point; });
+    const auto firstOtherThan = [this](CPoint point, auto from) {
+        return std::find_if(from, path.end(), [point](CPoint other) { return other != point; });
     };
     if (path.empty())
         return false;
-    auto next = firstOtherThan(path.front());
+    auto next = firstOtherThan(path.front(), path.begin());
     if (next == path.end())
         return false;
 
     SetUpVisitor();
-    Segment before = MakeSegment(path.front(), *next);
+    const bool hasThinEnds = !closed && HasThinLines();
+    Segment    before      = MakeSegment(path.front(), *next);
+    if (hasThinEnds)
+        if (const auto bend = firstOtherThan(*next, next); bend != path.end())
+            FitThinLines(before, before, MakeSegment(before.to, *bend));
     if (!closed)
         StartCap(before);
 
     for (++next; next != path.end(); ++next) {
         if (*next == before.to)
             continue;
-        const Segment after = MakeSegment(before.to, *next);
+        Segment after = MakeSegment(before.to, *next);
+        if (hasThinEnds && firstOtherThan(*next, next) == path.end())
+            FitThinLines(after, before, after);
         Join(before, after);
         before = after;
     }
 
     if (closed)
-        Join(before, MakeSegment(before.to, *firstOtherThan(before.to)));
+        Join(before, MakeSegment(before.to, *firstOtherThan(before.to, path.begin())));
     else
         EndCap(before);
     visitor->ClosePolygon(closed);
@@ -139,6 +146,27 @@ bool CLineStyleSolidHelper::OutlineDot() {
     EndCap(dot);
     visitor->ClosePolygon(false);
     return true;
+}
+
+// A piece of a curve can begin or end a unit or so from one of its points. Rounding turns such a stretch by
+// any angle, and a wide line would take that for a corner.
+void CLineStyleSolidHelper::StraightenEnds() {
+    if (closed || path.size() < 3 || path.front() == path.back())
+        return;
+    const auto isAwayFrom = [shortest = std::abs(width) / 100](CPoint end) {
+        return [=](CPoint point) { return Step::Between(end, point).Length() >= shortest; };
+    };
+    const auto bends = path.subspan(1, path.size() - 2);
+    const auto first = std::ranges::find_if(bends, isAwayFrom(path.front()));
+    const auto last  = std::find_if(bends.rbegin(), bends.rend(), isAwayFrom(path.back())).base();
+    if (first == bends.begin() && last == bends.end())
+        return;
+
+    straightened.assign(1, path.front());
+    if (first < last)
+        straightened.insert(straightened.end(), first, last);
+    straightened.push_back(path.back());
+    path = straightened;
 }
 
 void CLineStyleSolidHelper::SetUpVisitor() {
@@ -210,13 +238,15 @@ void CLineStyleSolidHelper::StartCap(const Segment& first) {
         visitor->AddInnerPoint(back.From(first.innerStart));
         visitor->AddOuterPoint(back.From(first.outerStart));
     }
-    visitor->AddInnerPoint(first.innerStart);
-    visitor->AddOuterPoint(first.outerStart);
+    for (const Side side : {Side::Inner, Side::Outer})
+        if (first.unreached != side)
+            Add(side, first.Start(side));
 }
 
 void CLineStyleSolidHelper::EndCap(const Segment& last) {
-    visitor->AddInnerPoint(last.innerEnd);
-    visitor->AddOuterPoint(last.outerEnd);
+    for (const Side side : {Side::Inner, Side::Outer})
+        if (last.unreached != side)
+            Add(side, last.End(side));
     if (HasRoundCaps()) {
         RoundCap(last.innerEnd, last.outerEnd, last.unit, {0, 1});
     } else if (HasCaps() && style.GetLineCap() == CLineStyle::Extended) {
@@ -247,6 +277,17 @@ inline void CLineStyleSolidHelper::Join(const Segment& before, const Segment& af
         RoundJoin(before, after);
     else
         DirectJoin(before, after);
+}
+
+// Around the inside of a corner the edges cross some way from it. The first and the last stretch have all
+// their length for that; where one is shorter all the same, its thin line would turn back across the line.
+void CLineStyleSolidHelper::FitThinLines(Segment& end, const Segment& before, const Segment& after) const {
+    const double turn     = before.unit.Cross(after.unit);
+    const double ahead    = 1 + before.unit.Dot(after.unit); // over it, the turn is the tangent of its half
+    const double halfLine = std::abs(turn > 0 ? innerWidth : outerWidth);
+    end.share             = 1;
+    if (turn != 0 && end.step.Length() * ahead <= halfLine * std::abs(turn))
+        end.unreached = turn > 0 ? Side::Inner : Side::Outer;
 }
 
 void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& after) {
@@ -280,8 +321,13 @@ void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& aft
     // Where the edges do not cross within half of both segments, whose other halves are for their other
     // corners, they pivot on the corner, which winding hides.
     const Step crossing = miter(inside);
-    if ((before.step / 2 + crossing).Dot(before.step) > 0 &&
-        (after.step / 2 - crossing).Dot(after.step) > 0) {
+    if (before.unreached || after.unreached) {
+        if (!before.unreached)
+            Add(inside, before.End(inside));
+        if (!after.unreached)
+            Add(inside, after.Start(inside));
+    } else if ((before.step * before.share + crossing).Dot(before.step) > 0 &&
+               (after.step * after.share - crossing).Dot(after.step) > 0) {
         Add(inside, tip(crossing));
     } else {
         Add(inside, before.End(inside));

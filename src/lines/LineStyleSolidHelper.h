@@ -6,7 +6,7 @@
 namespace TovixGDI {
 
 // The stroker: turns a path into the inner and the outer edge of its line, with caps and joins.
-// It allocates nothing.
+// It allocates nothing, but for the rare piece whose ends it straightens.
 class CLineStyleSolidHelper : CLineStyleHelper {
 public:
     CLineStyleSolidHelper(const CLineStyle&, CLineStyleVisitor*, double resolution);
@@ -30,6 +30,9 @@ private:
         Step   step, unit;
         CPoint innerStart, innerEnd, outerStart, outerEnd;
 
+        double              share = 0.5; // of its length, for each of its corners
+        std::optional<Side> unreached;   // by the thin line on that side, which ends at the corner
+
         CPoint Start(Side side) const { return side == Side::Inner ? innerStart : outerStart; }
         CPoint End(Side side) const { return side == Side::Inner ? innerEnd : outerEnd; }
     };
@@ -37,11 +40,13 @@ private:
     bool    Outline(); // false: the path has no two distinct points
     bool    OutlineDot();
     void    SetUpVisitor();
+    void    StraightenEnds();
     Segment MakeSegment(CPoint from, CPoint to) const;
     Segment MakeSegment(CPoint from, CPoint to, Step step, Step unit) const;
     void    ApplyTaper(Segment&) const;
     void    Add(Side, CPoint);
 
+    bool HasThinLines() const { return !nib && !style.IsMultiStyleNone(); }
     bool HasCaps() const { return !nib && style.IsMultiStyleNone(); }
     bool HasRoundCaps() const;
     void StartCap(const Segment&);
@@ -49,6 +54,7 @@ private:
     void RoundCap(CPoint inner, CPoint outer, Step unit, Step from);
 
     void Join(const Segment& before, const Segment& after);
+    void FitThinLines(Segment& end, const Segment& before, const Segment& after) const;
     void DirectJoin(const Segment& before, const Segment& after);
     void RoundJoin(const Segment& before, const Segment& after);
     void NibJoin(const Segment& before, const Segment& after);
@@ -63,6 +69,7 @@ private:
 
     std::optional<Step>              nib; // from one tip to the other
     std::optional<CLineStyle::Taper> taper;
+    T2DArrayPoint                    straightened;
 };
 
 } // namespace TovixGDI

@@ -362,6 +362,43 @@ TEST(Stroker, ADoubleLineThatComesBackToItsStartIsDoubleOnAllSides) {
     EXPECT_EQ(canvas.At(50, 94), 255);
 }
 
+// Also where they end just behind a corner, or behind a point of a flattened curve: nothing lies on the path.
+TEST(Stroker, TheLinesOfADoubleLineEndPlainly) {
+    const auto expectClearPath = [](const CLineStyle& style, const Points& path) {
+        Canvas canvas(150, 100);
+        canvas.Draw(style, path);
+        int inked = 0;
+        for (size_t i = 1; i < path.size(); ++i)
+            for (int step = 0; step <= 100; ++step) {
+                const CPoint at = PointBetween(path[i - 1], path[i], step / 100.0).Round();
+                inked += canvas.At(at.x / Canvas::unit, at.y / Canvas::unit) > 0;
+            }
+        EXPECT_EQ(inked, 0);
+    };
+
+    for (const double flatness : {250.0, 60.0, 5.0})
+        for (int width = 8000; width < 14'000; width += 171) {
+            SCOPED_TRACE(testing::Message() << "flatness " << flatness << ", width " << width);
+            CLineStyleDashed dashes(width, 200, 100);
+            dashes.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+            T2DCurve ellipse;
+            ellipse.AppendEllipse({60'000, 40'000}, 0, 36'000, {75'000, 50'000}, false);
+            T2DArrayPoint path;
+            ellipse.ExpandAdaptive(&path, flatness);
+            expectClearPath(dashes, {path.begin(), path.end()});
+        }
+
+    CLineStyleSolid solid(20'000);
+    solid.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+    for (const int beyond : {1, 150, 1000, 5000, 40'000}) {
+        SCOPED_TRACE(beyond);
+        Points path = {{20'000, 50'000}, {90'000, 50'000}, {90'000, 50'000 + beyond}};
+        expectClearPath(solid, path);
+        std::ranges::reverse(path);
+        expectClearPath(solid, path);
+    }
+}
+
 TEST(Visitors, KeepTheOutlineAndOnRequestTheEnds) {
     CLineStyleSolid style(10);
     style.SetStartLineEnd(LineEnd::VerticalLine);
