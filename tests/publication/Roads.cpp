@@ -137,7 +137,8 @@ Picture ShownPlates(Page& page) {
     Picture shown[plateCount];
     for (int plate = 0; plate < plateCount; ++plate)
         shown[plate] = Draw(page, false, 1, {}, MakePlate(plate).get());
-    return ToFilms([&](int plate, int x, int y) { return shown[plate]->GetView().Row(y)[4 * x]; }, plateCount);
+    return ToFilms([&](int plate, int x, int y) { return shown[plate]->GetView().Row(y)[4 * x]; },
+                   plateCount);
 }
 
 Picture InPlates(Page& page) { return InPlatesSeenBy(page, {}); }
@@ -509,11 +510,11 @@ std::vector<Way> MakeWays(const std::string& pattern) {
     // A reader's lines have one width all round.
     const Names pdf = ragged + Names{"* transform=stretch", "* transform=collapse"};
     // A spot colour that is kept by name is not changed. Each ink blends for itself, as on the plates.
-    const Names spots = {"brightness", "* blend"};
+    const Names spots = {"brightness", "* change=brightness", "* blend"};
     // Polygons that become pictures with alpha lose their blend mode.
     const Names blends = {"* blend"};
-    // The own metafile records only some of the state. A fill is stored without its recolouring, and a
-    // picture of 16 bits with 24, so that its key colour misses.
+    // The own metafile records only some of the state, and a picture of 16 bits with 24, so that its key
+    // colour misses.
     const Names own = ragged + Names{"tiled frame",
                                      "shade",
                                      "brightness",
@@ -521,8 +522,6 @@ std::vector<Way> MakeWays(const std::string& pattern) {
                                      "pixel clip",
                                      "nested pixel clip",
                                      "recoloured by the brush",
-                                     "* change=recolour",
-                                     "* change=brightness",
                                      "* layout=16 bits"};
     // What a target has nothing to push for. The next push takes the place of a transform that was set, and
     // warps bend only pictures and plain fills.
