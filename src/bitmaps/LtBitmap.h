@@ -101,7 +101,8 @@ public:
     bool MakeSimpleGreyScale(bool invert); // true: every pixel was grey already
     void SwapColourOrder();
 
-    // Dither modes: 0 none, 1 ordered, 2 Floyd-Steinberg. Alpha or a transparent colour that the new depth
+    // Dither modes: 0 none, 1 ordered, 2 Floyd-Steinberg. From a palette to a shorter one only with its
+    // colours: else go by way of 24 bits. Alpha or a transparent colour that the new depth
     // cannot hold is dropped, and what was cut out shows again: ReturnSupported lays the picture onto a
     // colour.
     bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0) override;

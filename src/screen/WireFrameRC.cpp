@@ -71,7 +71,34 @@ double CWireFrameRC::GetPixelSize() const { return std::max(GetInverseTransform(
 
 // ---- Outlines
 
+bool CWireFrameRC::DrawBent(T2DPolyPolygon path) {
+    if (!IsMeshApplied())
+        return false;
+    ApplyMeshStack(&path.points, &path.counts);
+    path.ForEachPolygon(
+        [&](std::span<const CPoint> part) { DevicePolyline(T2DArrayPoint(part.data(), int(part.size()))); });
+    return true;
+}
+
+void CWireFrameRC::DoCurve(const T2DCurve& curve) {
+    T2DArrayPoint points;
+    if (IsMeshApplied())
+        ExpandCurve(curve, &points);
+    if (!DrawBent(points))
+        DeviceCurve(curve);
+}
+
+void CWireFrameRC::DoPolygon(const T2DArrayPoint& points) {
+    if (!DrawBent(T2DPolyPolygon(points, *SingleCount(points), true)))
+        DevicePolygon(points);
+}
+
 void CWireFrameRC::DoPolyCurve(const T2DPolyCurve& shape) {
+    T2DPolyPolygon path;
+    if (IsMeshApplied())
+        ExpandCurves(shape, &path);
+    if (DrawBent(std::move(path)))
+        return;
     const CLineStyle* const style = GetOutlineStyle();
     if (const auto* const stroke = dynamic_cast<const CLineStyleStroke*>(style))
         OutputStrokeWireFrame(shape, stroke);
@@ -82,16 +109,24 @@ void CWireFrameRC::DoPolyCurve(const T2DPolyCurve& shape) {
 }
 
 void CWireFrameRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
-    if (!DrawOffsetDebugInfo(points, counts))
+    if (!DrawBent(T2DPolyPolygon(points, counts)) && !DrawOffsetDebugInfo(points, counts))
         DevicePolyPolygon(points, counts);
 }
 
 void CWireFrameRC::DoPolyLine(const T2DArrayPoint& points) {
-    if (!DrawOffsetDebugInfo(points, *SingleCount(points)))
+    if (!DrawBent(T2DPolyPolygon(points)) && !DrawOffsetDebugInfo(points, *SingleCount(points)))
         DevicePolyline(points);
 }
 
 void CWireFrameRC::DoDrawBitmap(const CBitmap*, const CRect& rect, const CString&) {
+    if (IsMeshApplied()) {
+        DrawBent(rect);
+        const CPoint corners[] = {
+            rect.TopLeft(), rect.BottomRight(), {rect.right, rect.top}, {rect.left, rect.bottom}};
+        DrawBent(T2DArrayPoint(corners, 2));
+        DrawBent(T2DArrayPoint(corners + 2, 2));
+        return;
+    }
     DeviceRectangle(rect);
     DeviceLine(rect.TopLeft(), rect.BottomRight());
     DeviceLine(rect.right, rect.top, rect.left, rect.bottom);

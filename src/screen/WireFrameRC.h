@@ -18,9 +18,9 @@ public:
     bool NeedVectorText(const CString&, const CWordArray*) const override { return true; }
 
 protected:
-    void DoCurve(const T2DCurve& curve) override { DeviceCurve(curve); }
+    void DoCurve(const T2DCurve&) override;
     void DoPolyCurve(const T2DPolyCurve&) override;
-    void DoPolygon(const T2DArrayPoint& points) override { DevicePolygon(points); }
+    void DoPolygon(const T2DArrayPoint&) override;
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
     void DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) override {
@@ -45,6 +45,7 @@ protected:
 private:
     const CLineStyle* GetOutlineStyle() const; // of the pen, or else of the edge
     double            GetPixelSize() const;
+    bool              DrawBent(T2DPolyPolygon path); // false: nothing bends the page here
     void              DrawPiece(const Texture::CPolygon&, bool inPixels);
 };
 

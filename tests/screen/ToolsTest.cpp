@@ -436,6 +436,29 @@ TEST(WireFrame, ShowsOutlinesAndHowLinesAreBuilt) {
     EXPECT_EQ(ColourAt(wires, 750, 30), 0xFFFFFFu);
 }
 
+TEST(WireFrame, ShowsWhatAMeshBends) {
+    const CRect  box(20'000, 20'000, 80'000, 80'000);
+    CWireFrameRC wires;
+    wires.SetRect({0, 0, 100, 100});
+    wires.Erase({0, 0, 100, 100});
+    wires.SetViewTransform(toPixels);
+    CWarpMesh mesh;
+    mesh.SetSrcBBox(box);
+    mesh.SetFromT2DEnvelopeStyle(4);
+    const CMeshSession bent(&wires, &mesh);
+    wires.Rectangle(box);
+
+    T2DPolyPolygon path(box);
+    wires.ApplyMeshStack(&path.points, &path.counts);
+    int dark = 0;
+    for (const CPoint& point : path.points) {
+        const CPoint at = toPixels.ApplyTo(point);
+        dark += std::min({ColourAt(wires, at.x, at.y), ColourAt(wires, at.x - 1, at.y),
+                          ColourAt(wires, at.x, at.y - 1)}) == 0;
+    }
+    EXPECT_GE(dark, 0.9 * std::ssize(path.points));
+}
+
 TEST(WireFrame, LinesStayOpenAndPaintedOnesShowTheirBox) {
     CWireFrameRC wires;
     wires.SetRect({0, 0, 100, 100});
