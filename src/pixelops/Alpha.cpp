@@ -47,14 +47,17 @@ bool SetAlphaOpaque(const View& view) {
 
 void SpreadBorder(const View& picture, const View& reached) {
     const int width = picture.width, height = picture.height;
-    const int size = Describe(picture.layout).bitsPerPixel / 8;
+    const int size        = Describe(picture.layout).bitsPerPixel / 8;
+    const int reachedSize = Describe(reached.layout).bitsPerPixel / 8; // its last byte is the alpha
 
+    const auto isReached = [&](int x, int y) {
+        return (reached.alpha ? reached.AlphaRow(y)[x] : reached.Row(y)[(x + 1) * reachedSize - 1]) == 255;
+    };
     std::vector<WORD> distances(size_t(width) * height);
     const auto        distance = [&](int x, int y) -> WORD& { return distances[size_t(y) * width + x]; };
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            distance(x, y) =
-                (reached.alpha ? reached.AlphaRow(y)[x] : reached.Row(y)[4 * x + 3]) == 255 ? 0 : 0xFFFF;
+            distance(x, y) = isReached(x, y) ? 0 : 0xFFFF;
 
     const auto take = [&](int x, int y, int fromX, int fromY) {
         if (fromX < 0 || fromX >= width || fromY < 0 || fromY >= height ||

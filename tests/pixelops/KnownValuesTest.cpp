@@ -52,6 +52,7 @@ Pass Over(COLORREF background) {
 const Pass plain = Dithering(DitherMode::None), ordered = Dithering(DitherMode::Ordered),
            diffused = Dithering(DitherMode::FloydSteinberg);
 const Pass darken   = [](const View& to, const View& from) { return ScaleBitmapForBlackInk(to, from); };
+const Pass spread   = [](const View& to, const View& from) { return SpreadBorder(to, from), true; };
 
 View Indexed(const Words& words, int transparent) {
     View view             = Picture(Pal8, words, 1, PaletteOf({0, 0x0A0B0C, 0x0A0B0C}));
@@ -150,6 +151,9 @@ TEST(KnownValues, EveryPass) {
         {SetAlphaFromCoverage, Picture(GreyA32, {255 << 16, 256 << 16}), Blank(GreyA16, 2, 1), {0, 0xFF00}},
         {SetAlphaFromCoverage, Picture(GreyA32, {1 << 16}), Blank(Rgb64, 1, 1), {0xFFFF000000000000}},
         {ClipMaskSubtract, Picture(Rgb24, {150, 0xFFFF32}), Picture(Grey8, {100, 200}), {0, 150}},
+
+        {spread, Picture(Bgr32, {0xFF000000, 0, 0}), Picture(Cmyk32, {7, 8, 9}), {7, 7, 7}},
+        {spread, Picture(Cmyka40, {0xFF00000000, 0xFF00000000, 0xFE}), Picture(Rgb24, {7, 8, 9}), {7, 8, 8}},
 
         {Keyed(0x0A0B0C), Indexed({1, 2}, 1), Blank(Rgb64, 2, 1), {0x0A000B000C00, 0xFF000A000B000C00}},
         {Keyed(0x0A0B0C), Indexed({1, 2}, -1), Blank(Bgr32, 2, 1), {0x0C0B0A, 0x0C0B0A}},
