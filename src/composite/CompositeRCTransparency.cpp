@@ -89,6 +89,7 @@ bool CCompositeRC::CreateOver(CBitmapRC& context, const CRect& rect, double dpi)
         return false;
     }
     context.SetModesFrom(*this);
+    context.SetResampleFilter(FilterType::Triangle); // pictures are often finer than this one
     context.SetObjectCounts(GetObjectCounts());
     const T2DLtGeneral toRaster(raster.GetWhole(), onDevice);
     context.SetViewTransform(GetViewTransform() + toRaster);

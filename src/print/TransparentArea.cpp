@@ -65,6 +65,7 @@ bool CPrinterRC::RenderArea(Context& target, const AreaRaster& raster, DWORD mor
         const CRect          whole(CPoint(-raster.part.left, -raster.part.top), raster.size);
         target.SetModesFrom(*this);
         target.SetDrawQuality(quality);
+        target.SetResampleFilter(FilterType::Triangle); // pictures are often finer than the area
         target.SetObjectCounts(GetObjectCounts());
         target.SetInvalidStack(GetInvalidStack());
         const T2DLtGeneral toRaster(whole, raster.onDevice);

@@ -200,6 +200,29 @@ TEST(PrinterRC, WhatWasPushedBeforeThePageHoldsWhereItIsFlattened) {
     }
 }
 
+TEST(PrinterRC, FinePicturesAreAveragedWhereTheyAreFlattened) {
+    CLtBitmap stripes(CSize(1600, 1200), 24);
+    for (int y = 0; y < 1200; ++y)
+        std::fill_n(stripes.GetView().Row(y), 3 * 1600, y % 4 < 2 ? 0 : 255);
+    Drawn    page([&](CRenderContext& context) {
+        context.DrawBitmap(&stripes, {20'000, 20'000, 180'000, 140'000});
+        {
+            const CBrushSession veil(&context, RGB(128, 128, 128), BYTE(10));
+            context.Rectangle({20'000, 20'000, 180'000, 140'000});
+        }
+        const CTransformSession turn(&context, T2DLtRotate(1500) + T2DLtTranslate(200'000, 140'000));
+        context.DrawBitmap(&stripes, {0, 0, 160'000, 120'000});
+    });
+    PrintJob job;
+    job.context.SetAutoRasterise(false);
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    const auto printed = Ghostscript(job.Path());
+    Show(*printed, "print-stripes");
+    for (const CPoint middle : {CPoint(100, 80), CPoint(293, 177)})
+        for (int i = -20; i < 20; ++i)
+            EXPECT_NEAR(At(*printed, middle.x + i, middle.y + i) & 255, 128, 40) << middle.x << ' ' << i;
+}
+
 TEST(PrinterRC, AnOutlineStaysClosedUnderSomethingTranslucent) {
     Drawn    page([](CRenderContext& context) {
         const CPenSession pen(&context, RGB(0, 0, 0), 9000.0);
