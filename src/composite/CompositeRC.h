@@ -79,6 +79,7 @@ public:
     void DrawWithAlphaTransparency(const IPictureResource*, const CRect&);
 
     virtual CSize GetTransparentBitmapSize(const CRect&, double dpi) const;
+    CRect         CutToShown(CRect) const; // with a rim
 
     // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
     virtual bool FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
@@ -213,7 +214,6 @@ private:
     T2DPolyPolygon ApplyWarp(const Shape&) const;
     CRect          GetLineStyleBBox(const Shape&) const;
     CRect          GetShownBox(const Shape&) const;
-    CRect          CutToShown(CRect) const;
     void           DrawAsAlpha(const Shape&);
     void           PlaceAsAlpha(const CRect&, const Drawing&);
     void           DrawAsTransparent(const Shape&);

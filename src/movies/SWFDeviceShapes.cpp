@@ -53,7 +53,7 @@ enum class FillForm { None, Solid, FadingSolid, Gradient, Image };
 FillForm ChooseForm(const CGDIBrush& brush) {
     const CFill& fill         = *brush.GetFill();
     const CFill& transparency = *brush.GetTransparency();
-    if (fill.IsNone() || fill.IsBlank())
+    if (fill.IsNone() || fill.IsBlank() || transparency.IsBlank())
         return FillForm::None;
     if (!transparency.IsNone() && !transparency.IsSolid())
         return fill.IsSolid() && IsPlainGradient(transparency) ? FillForm::FadingSolid : FillForm::Image;
@@ -313,15 +313,23 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
 // The bitmap is upright on the device, so under a turn it covers more than the bounds.
 void CSWFDevice::WriteFillBitmap(const CRect& bounds) {
     const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
-    const CRect        logical = toTwips.GetInverse().ApplyTo(bounds, false);
-    const auto         bitmap =
+    CRect              logical = toTwips.GetInverse().ApplyTo(bounds, false), whole = logical;
+    whole.NormalizeRect();
+    const CRect shown = context->CutToShown(whole);
+    const bool  isCut = shown != whole;
+    if (isCut) // the rest would cost a bitmap of many stages
+        logical = shown;
+    const auto bitmap =
         GetBrush().IsTransparent() ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
     const int image = bitmap ? AddImage(*bitmap) : -1;
     if (image < 0)
         return;
     own.writer->SHAPE_SetImageFill(image, 1);
-    if (toTwips.IsRotateOrShear())
-        SetFillMatrix({toTwips.ApplyTo(logical, false), CRect(CPoint(), bitmap->Size())});
+    if (!isCut && !toTwips.IsRotateOrShear())
+        return;
+    CRect place = toTwips.ApplyTo(logical, false);
+    place.NormalizeRect();
+    SetFillMatrix({place, CRect(CPoint(), bitmap->Size())});
 }
 
 void CSWFDevice::SetFillsAndPensAndTransparency(const CRect& bounds) {
