@@ -67,18 +67,35 @@ private:
 
         const uint64_t dashesPerFlush = mostPointsPerFlush / stroker.GetPointsPerCap();
         uint64_t       batch          = 0;
-        const auto     rest           = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
+        uint64_t       lastNumber     = 0;
+        T2DArrayPoint  first, last; // of a closed path; they are one where the last ends at the path's start
+        auto           rest = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
+            lastNumber = number;
+            Emit(last); // it only passed there
+            last.clear();
             if (number % 2 != 0)
                 return;
             if (const uint64_t due = number / 2 / dashesPerFlush; due != batch) {
                 visitor->Flush();
                 batch = due;
             }
-            Emit(run);
+            if (closed && number == 0)
+                first.assign(run.begin(), run.end());
+            else if (closed && run.back() == path.back())
+                last.assign(run.begin(), run.end());
+            else
+                Emit(run);
         });
-        if (!rest.empty())
+        if (!rest.empty()) {
             visitor->WarnOfUnfinishedLine();
-        Emit(rest);
+            Emit(last);
+            last = std::move(rest);
+        }
+        if (last.empty())
+            return Emit(first, lastNumber == 0); // a dash can be longer than the path
+        if (!first.empty())
+            last.insert(last.end(), first.begin() + 1, first.end());
+        Emit(last);
     }
 
     void Emit(std::span<const CPoint> dash, bool isClosed = false) {

@@ -6,12 +6,12 @@ namespace {
 using testing::ElementsAre;
 using Runs = std::vector<Points>;
 
-Runs GetDashes(double width, const CWordArray& pattern, const Points& path) {
+Runs GetDashes(double width, const CWordArray& pattern, const Points& path, bool closed = false) {
     CLineStyleDashed style(width);
     style.SetSegmentSpacing(pattern);
     style.SetGenerateSegmentsOnly(true);
     Runs runs;
-    for (const T2DOutline& outline : Recorder(style, path).outlines)
+    for (const T2DOutline& outline : Recorder(style, path, closed).outlines)
         runs.push_back(outline.items.at(0).polygons.points);
     return runs;
 }
@@ -34,6 +34,24 @@ TEST(Dashes, FollowThePattern) {
     EXPECT_EQ(GetDashes(10, {0, 0}, level), Level({{0, 100}}));
     EXPECT_EQ(GetDashes(10, {1200, 500}, {{0, 0}, {100, 0}, {100, 0}, {100, 100}}),
               (Runs{{{0, 0}, {100, 0}, {100, 20}}, {{100, 70}, {100, 100}}}));
+}
+
+TEST(Dashes, RunOnAcrossTheStartOfAClosedPath) {
+    const Points square = {{0, 0}, {100, 0}, {100, 100}, {0, 100}, {0, 0}};
+    EXPECT_EQ(GetDashes(10, {1500, 1500}, square, true), (Runs{{{0, 100}, {0, 0}, {100, 0}, {100, 50}}}));
+    EXPECT_EQ(GetDashes(10, {1800, 400}, square, true),
+              (Runs{{{80, 100}, {0, 100}, {0, 0}, {100, 0}, {100, 80}}}));
+    EXPECT_EQ(GetDashes(10, {2000, 2000}, square, true), (Runs{{{0, 0}, {100, 0}, {100, 100}}}));
+
+    const Points eight = {{0, 0}, {100, 0}, {100, 100}, {0, 0}, {-100, 0}, {-100, -100}, {0, 0}};
+    EXPECT_EQ(GetDashes(10, {1000, 2414}, eight, true).size(), 2u); // each begins in the crossing
+
+    Canvas       solid(12, 12), dashed(12, 12); // of a single dash
+    const Points ring = {{3000, 3000}, {9000, 3000}, {9000, 9000}, {3000, 9000}};
+    solid.Draw(CLineStyleSolid(2000), ring, true);
+    dashed.Draw(CLineStyleDashed(2000, 5000, 100), ring, true);
+    for (int i = 0; i < 144; ++i)
+        EXPECT_EQ(dashed.At(i % 12, i / 12), solid.At(i % 12, i / 12)) << i;
 }
 
 TEST(Dashes, AreAsLongAlongACurveHoweverFinelyItIsFlattened) {
