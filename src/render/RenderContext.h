@@ -60,7 +60,7 @@ public:
     void PolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
     void PolyPolygon(const T2DPolyPolygon& shape) { PolyPolygon(shape.points, shape.counts); }
     void PolyLine(const T2DArrayPoint&);
-    void PolyLine(const T2DCurve&);
+    void PolyLine(const T2DCurve&); // open, also where the curve is not: Curve joins its ends
     void PolyPolyline(const T2DArrayPoint&, const CArray<int>& counts);
     void PolyPolyline(const T2DPolyPolygon& lines) { PolyPolyline(lines.points, lines.counts); }
     void DrawOutline(const T2DPolyPolyCurve&);
