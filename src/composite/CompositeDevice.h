@@ -13,15 +13,6 @@ class CClip;
 class CGDIBrush;
 class IPictureResource;
 
-// A picture that is too large to hold, as a device takes it: in bands of its width, from the top
-class BandedPicture {
-public:
-    virtual ~BandedPicture() = default;
-
-    virtual bool Add(const PlatedPicture& band) = 0; // all with the same plates
-    virtual bool Place()                        = 0; // under the clips of now
-};
-
 // The device of a CCompositeRC: it writes shapes, text and pictures into a document or a movie, and says
 // which it can write. Shapes and text are logical, under GetCurrentTransform; clips are in device space.
 // Shapes and clips are filled by GetPolyFillMode, but for a clip that has parameters. False: the device has

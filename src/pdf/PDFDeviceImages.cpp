@@ -396,7 +396,9 @@ private:
 };
 
 std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect& rect) {
-    if (GetSettingsInForce().GetTransparency() == Transparency::Strip) // which are pictures of their own
+    constexpr int longestSide = 65'535; // beyond it some readers show nothing
+    if (std::max(size.cx, size.cy) > longestSide ||
+        GetSettingsInForce().GetTransparency() == Transparency::Strip) // which are pictures of their own
         return nullptr;
     return std::make_unique<PictureInBands>(*this, size, rect);
 }

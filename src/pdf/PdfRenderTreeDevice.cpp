@@ -115,4 +115,8 @@ bool PdfRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect,
     return pdf->DrawBitmap(bitmap, rect, pdf->GetCurrentTransform(), pdf->GetBrush(), resource);
 }
 
+std::unique_ptr<BandedPicture> PdfRenderTreeDevice::StartPicture(CSize size, const CRect& rect) {
+    return pdf->StartPicture(size, rect);
+}
+
 } // namespace TovixGDI

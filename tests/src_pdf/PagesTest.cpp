@@ -533,6 +533,25 @@ TEST_F(Pages, NoPaperShowsAlongTheEdgesOfABentPicture) {
     EXPECT_EQ(white, 0);
 }
 
+TEST_F(Pages, ALargeTranslucentGroupIsOnePicture) {
+    const CGDIBrush blue(RGB(0, 0, 200));
+    settings.transAreaDpi = 600;
+    PublishTree([&](IRenderTarget& target) {
+        target.PushTransparencyGroup({}, {.opacity = 128});
+        target.DrawRectangle(Points(10, 10, 390, 290), &blue, nullptr);
+        target.DrawEllipse(Points(100, 50, 300, 250), CGDIBrush::CreateSolidBrush(0xFFFFFF).get(), nullptr, 0,
+                           36000);
+        target.PopTransparencyGroup();
+    });
+    EXPECT_EQ(Ask("pdfimages -list %s | tail -n +3 | awk '{print $3}'"), "image smask ");
+    const auto seen = Ghostscript(path, 72, 1, 1); // where two pictures meet, it draws a line
+    for (int x = 15; x < 385; ++x)
+        EXPECT_NEAR(RedOf(ColourAt(*seen, x, 20)), 127, 3) << x;
+    for (int y = 15; y < 285; ++y)
+        EXPECT_NEAR(RedOf(ColourAt(*seen, 20, y)), 127, 3) << y;
+    EXPECT_GT(RedOf(ColourAt(*seen, 200, 150)), 250);
+}
+
 TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {
     MixedPage page;
     page.AddBox({20, 20, 380, 200}, RGB(240, 220, 120));

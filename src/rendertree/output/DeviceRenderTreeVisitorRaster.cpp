@@ -141,14 +141,28 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         return;
     }
 
-    const bool               background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
-    const std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
-    const PlatePasses passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode());
+    const bool         background = NeedsIncludeBackground(node), cmyk = IsCMYK(node);
+    std::vector<CRect> tiles = GetDeviceTiles(cmyk, area);
+    const PlatePasses  passes(needsPlates ? device->GetPlateDevice() : nullptr, cmyk, device->GetDrawMode());
+
+    // Where translucent pictures meet, readers paint the pixels twice. So they are one, if the device can.
+    std::unique_ptr<BandedPicture> whole;
+    if (tiles.size() > 1 && !background && !passes.MayMakePlates() &&
+        settings->GetTransparency() == Transparency::Alpha) {
+        const CRect shown = Intersection(GetDeviceBBox(node, area), area);
+        if (!shown.IsRectEmpty())
+            whole = device->StartPicture(shown.Size(), rasterScale.GetInverse().ApplyToMaxRect(shown));
+        if (whole) {
+            tiles.clear();
+            T2DGeometry::GetTilesBySize(&tiles, shown, shown.Width(),
+                                        std::max(largestTile / 5 / shown.Width(), 1));
+        }
+    }
     const ProgressSubRange share(progress, nodes, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1))
             return;
-        const CRect rect = Intersection(GetDeviceBBox(node, tile), tile);
+        const CRect rect = whole ? tile : Intersection(GetDeviceBBox(node, tile), tile);
         if (rect.IsRectEmpty())
             continue;
         const PlatedPicture picture = passes.Make([&](const CDrawMode* mode) {
@@ -160,11 +174,22 @@ void DeviceRenderTreeVisitor::OutputAsRaster(const TreeNode* node, const CRect& 
         });
         if (!picture.bitmap)
             return;
+        if (whole) {
+            if (!whole->Add(picture))
+                return Fail(OutputError::RasterRefused);
+            continue;
+        }
         device->SetWorldTransform({});
         device->SetNullBrush();
         const CRect place = rasterScale.GetInverse().ApplyToMaxRect(rect);
         if (!(picture.plates.empty() ? device->DrawBitmap(picture.bitmap.get(), place, nullptr)
                                      : device->GetPlateDevice()->DrawPicture(picture, place, {})))
+            Fail(OutputError::RasterRefused);
+    }
+    if (whole) {
+        device->SetWorldTransform({});
+        device->SetNullBrush();
+        if (!whole->Place())
             Fail(OutputError::RasterRefused);
     }
 }

@@ -28,6 +28,15 @@ struct PlatedPicture {
     bool             CanBeStored() const; // false: it is of light, and holds more than one spot colour
 };
 
+// A picture that is too large to hold, as a device takes it: in bands of its width, from the top
+class BandedPicture {
+public:
+    virtual ~BandedPicture() = default;
+
+    virtual bool Add(const PlatedPicture& band) = 0; // all with the same plates
+    virtual bool Place()                        = 0; // under the clips of now
+};
+
 // What a device that keeps spot colours does for its pictures
 class IPlateDevice {
 public:
