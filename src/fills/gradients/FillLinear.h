@@ -12,7 +12,11 @@ public:
 
     const T2DDblPoint& GetStart() const { return points[0]; }
     const T2DDblPoint& GetEnd() const { return points[1]; }
-    void               SetControls(const T2DDblPoint& start, const T2DDblPoint& end);
+
+    // Bitmaps of render contexts, and fades on all their outputs, take both to whole pixels, so that a
+    // gradient of less than about four can run in another direction: for a hard edge, bring two stops
+    // together instead.
+    void SetControls(const T2DDblPoint& start, const T2DDblPoint& end);
 
     // Back and forth beyond both ends. Property trees keep it; transparencies never repeat.
     bool GetRepeat() const { return repeat; }
