@@ -1,7 +1,9 @@
 // Linear, radial and elliptical gradients. A pixel is judged at its left top corner, and the colours of the
 // stops listed first and last go on beyond the ends.
+#include "src/fills/SpanMaps.h"
 #include "src/fills/gradients/FillEllipse.h"
 #include "src/fills/gradients/FillLinear.h"
+#include "src/fills/gradients/GradientSources.h"
 #include "src/rendertarget/ColourRamp.h"
 #include "src/rendertarget/FillSpanSources.h"
 #include "src/rendertarget/PaintRows.h"
@@ -127,9 +129,17 @@ std::unique_ptr<SpanSource> CreateGradientSpanSource(const CFillGradient&   fill
                     ? GradientShape{centre, T2DLtScale(1 / radius), true}
                     : EllipseShape(centre, at(radial->GetRadius1()), at(AcrossTheRadius(*radial)));
     } else if (const auto* ellipse = dynamic_cast<const CFillEllipse*>(&fill)) {
-        shape = EllipseShape(at(ellipse->GetCentre()), at(ellipse->GetRadius1()), at(ellipse->GetRadius2()));
+        const T2DLtGeneral& toPixels = request.transform;
+        const GradientFrame exact{toPixels.ApplyTo(ellipse->GetCentre()),
+                                  toPixels.ApplyTo(ellipse->GetRadius1()),
+                                  toPixels.ApplyTo(ellipse->GetRadius2())};
+        if (exact.GetToPlane(1)) // the grid of InPixels can move handles out of one line
+            shape =
+                EllipseShape(at(ellipse->GetCentre()), at(ellipse->GetRadius1()), at(ellipse->GetRadius2()));
     }
-    return shape ? std::make_unique<GradientSource>(*shape, stops, request.format) : nullptr;
+    if (!shape)
+        return MakeBlankSource();
+    return std::make_unique<GradientSource>(*shape, stops, request.format);
 }
 
 } // namespace TovixGDI

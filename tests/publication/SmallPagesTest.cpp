@@ -225,6 +225,26 @@ void DrawGradientsWithoutLength(CRenderContext& page) {
     page.Rectangle(CRect(0, 0, 200'000, 10'000));
 }
 
+// Which leaves them no shape, as fills and as fades
+void DrawGradientsWithHandlesInLine(CRenderContext& page) {
+    const CPtr<CFill> fills[] = {MakePtr<CFillEllipse>(), MakePtr<CFillSquare>(), MakePtr<CFillThreeColour>(),
+                                 MakePtr<CTransparencyEllipse>(), MakePtr<CTransparencySquare>()};
+    const T2DLtGeneral turns[] = {
+        {}, T2DLtScale(-1, 1), T2DLtRotate(2500), T2DLtScale(1, 0.6) + T2DLtRotate(2500)};
+    const CFillSolid ink(blue);
+    FillBox(page, Page::paper, gold);
+    for (int row = 0; row < int(std::size(turns)); ++row)
+        for (int column = 0; column < int(std::size(fills)); ++column) {
+            const CTransformSession place(
+                &page, turns[row] + T2DLtTranslate(20'000 + 40'000 * column, 25'000 + 50'000 * row));
+            CFill& fill = *fills[column];
+            fill.SetControls(Points({{0, 0}, {6'000, 2'000}, {3'000, 1'000}}));
+            const CBrushSession brush(&page, fill.IsTransparency() ? CGDIBrush(&ink, &fill)
+                                                                   : CGDIBrush(&fill, nullptr));
+            page.Rectangle(CRect(-12'000, -12'000, 12'000, 12'000));
+        }
+}
+
 void DrawLineUnderTwoWarps(CRenderContext& page) {
     const auto outer = MakeWarp(false), inner = MakeWarp(false);
     outer->SetWarpLine(true);
@@ -531,6 +551,14 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf-plates", DrawGradientsWithoutLength},
                          {"ps", DrawGradientsWithoutLength},
                          {"tree-ps", DrawGradientsWithoutLength},
+                         {"target", DrawGradientsWithHandlesInLine},
+                         {"own", DrawGradientsWithHandlesInLine},
+                         {"pdf", DrawGradientsWithHandlesInLine},
+                         {"pdf-plates", DrawGradientsWithHandlesInLine},
+                         {"tree-pdf", DrawGradientsWithHandlesInLine},
+                         {"ps", DrawGradientsWithHandlesInLine},
+                         {"tree-ps", DrawGradientsWithHandlesInLine},
+                         {"wmf", DrawGradientsWithHandlesInLine},
                          {"tree-ps", DrawLineUnderTwoWarps},
                          {"pdf", DrawGradientUnderUnlikeWarps},
                          {"target", DrawBorderUnderAWarp},

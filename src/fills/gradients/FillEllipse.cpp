@@ -39,8 +39,9 @@ std::unique_ptr<SpanSource> CFillEllipse::Prepare(const FillDrawing& drawing, Sp
 
 void CFillEllipse::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
                                    const FillDrawing& drawing) const {
-    CEllipseClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
-        .Run(GetProcessedStops(drawing), request, outline, colours);
+    if (!IsBlank())
+        CEllipseClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
+            .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 
 // A circle comes back as the ellipse through the same points.

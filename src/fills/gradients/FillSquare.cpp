@@ -20,8 +20,9 @@ std::unique_ptr<SpanSource> CFillSquare::Prepare(const FillDrawing& drawing, Spa
 
 void CFillSquare::GetPolyPolygons(T2DOutline* outline, BandColours& colours, const BandRequest& request,
                                   const FillDrawing& drawing) const {
-    CSquareClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
-        .Run(GetProcessedStops(drawing), request, outline, colours);
+    if (!IsBlank())
+        CSquareClipHelper(points[0].Round(), points[1].Round(), points[2].Round())
+            .Run(GetProcessedStops(drawing), request, outline, colours);
 }
 
 // The axis points move in whole units.

@@ -2,7 +2,6 @@
 
 #include "platform/base/Numbers.h"
 #include "platform/geometry/Clip.h"
-#include "platform/geometry/Winding.h"
 #include "src/colour/CMYKColour.h"
 #include "src/colour/RGBColour.h"
 #include "src/fills/gradients/GradientTables.h"
@@ -198,8 +197,6 @@ void CConicalClipHelper::AddSectors(CPoint apex, int entries) {
 // Nested shapes
 
 void NestedClipHelper::Generate() {
-    if (T2DWinding::Cross(centre, radius1, radius2) == 0) // it has no shape, and bitmaps show none of it
-        return;
     const int           reach = GetReach(centre);
     const T2DArrayPoint shape = MakeShape(reach);
     const T2DDblPoint   middle(centre);
