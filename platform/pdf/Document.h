@@ -30,6 +30,7 @@ struct ImageOptions {
     Ref    spot; // a grey picture in this ink
     double spotStrength = 1; // of its black
     Bytes  original;         // a JPEG or PNG file of these pixels, taken as it is when it is no larger
+    bool   smooth = false;   // for readers that enlarge it
 };
 
 // What of a picture in inks lies on the plate of a spot colour

@@ -383,6 +383,11 @@ std::optional<Encoded> MakeFax(Samples greys) {
 }
 
 // The image's entry for it; none where all is opaque
+std::string DescribeImage(CSize size, const ImageOptions& options) {
+    return FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", size.cx, size.cy) +
+           (options.smooth ? "/Interpolate true" : "");
+}
+
 Syntax PutMask(Document::Parts& parts, const std::string& sized, Samples alpha, ImageOptions::Mask kind) {
     if (kind == ImageOptions::Fitting) {
         const bool graded = std::ranges::any_of(alpha.bytes, [](BYTE level) { return level % 255 != 0; });
@@ -504,22 +509,20 @@ public:
                 options.mask == ImageOptions::OneBit
                     ? "/ImageMask true/BitsPerComponent 1"
                     : "/ColorSpace/DeviceGray/BitsPerComponent 8" + DescribePredictor(1, 8, size.cx);
-            parts.file.PutAsItIs({Describe() + entries + "/Filter/FlateDecode", std::move(mask)}, maskRef);
+            parts.file.PutAsItIs(
+                {DescribeImage(size, options) + entries + "/Filter/FlateDecode", std::move(mask)}, maskRef);
         }
         return {picture, double(size.cx), double(size.cy)};
     }
 
 private:
-    std::string Describe() const {
-        return FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", size.cx, size.cy);
-    }
-
     void Begin(int channels, Ref spots) {
         if (channels == 3)
             parts.NeedRgb();
         parts.hasRgbImages |= channels == 3;
         parts.hasInkImages |= channels >= 4;
-        Syntax entries = parts.New() << Describe() << DescribeColours(parts, {{}, channels}, spots)
+        Syntax entries = parts.New() << DescribeImage(size, options)
+                                     << DescribeColours(parts, {{}, channels}, spots)
                                      << DescribePredictor(channels, 8, size.cx) << "/Filter/FlateDecode";
         if (options.mask != ImageOptions::NoMask) {
             if (options.mask != ImageOptions::OneBit)
@@ -587,6 +590,7 @@ Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOpt
                                      options.compression,
                                      options.quality,
                                      options.mask,
+                                     options.smooth,
                                      int(picture.keyColour.value_or(~0u)),
                                      picture.HasTransparency()};
     const auto          rows      = [&](const BYTE* first, ptrdiff_t pitch) {
@@ -630,9 +634,8 @@ Picture Document::AddLargeImage(const TovixIMG::Picture& picture, const ImageOpt
         original =
             Encoded{{DescribePredictor(channels, 8, view.width) + "/Filter/FlateDecode", std::move(*packed)},
                     channels};
-    const Syntax entries =
-        parts->New() << FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height)
-                     << DescribeColours(*parts, *original, {});
+    const Syntax entries = parts->New() << DescribeImage({view.width, view.height}, options)
+                                        << DescribeColours(*parts, *original, {});
     return parts->pictures[fingerprint] = {
                parts->file.PutAsItIs({entries.text, std::move(original->stream.bytes)}), double(view.width),
                double(view.height)};
@@ -659,7 +662,8 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
     const int         numbers[] = {view.width,          view.height,
                                    samples.channels,    options.compression,
                                    options.quality,     alpha.width > 0 ? options.mask : 0,
-                                   options.spot.number, int(options.spotStrength * 1000)};
+                                   options.spot.number, int(options.spotStrength * 1000),
+                                   options.smooth};
     const Fingerprint fingerprint(
         {{reinterpret_cast<const BYTE*>(numbers), sizeof numbers}, samples.bytes, alpha.bytes});
     if (const auto known = parts->pictures.find(fingerprint); known != parts->pictures.end()) {
@@ -686,7 +690,7 @@ std::optional<Picture> Document::AddImage(const TovixIMG::Picture& picture, cons
         parts->hasRgbImages = true;
     }
     parts->hasInkImages = parts->hasInkImages || samples.channels >= 4;
-    std::string entries = FormatA("/Type/XObject/Subtype/Image/Width %d/Height %d", view.width, view.height);
+    std::string entries = DescribeImage({view.width, view.height}, options);
     entries += PutMask(*parts, entries, std::move(alpha), options.mask).text;
 
     std::vector<BYTE> bytes  = std::move(samples.bytes);

@@ -117,6 +117,9 @@ public:
     // and they are drawn as before.
     virtual bool SetPictureBlendMode(Fill::BlendMode) { return false; }
 
+    // Are the pictures that follow to be smoothed where they are enlarged?
+    virtual void SetSmoothPictures(bool) {}
+
     virtual void CheckBitmapWarnings(const CBitmap*, const CString& name, const CRect&,
                                      const T2DLtGeneral&) = 0;
 

@@ -126,6 +126,9 @@ void CCompositeRC::DoDrawBitmapResource(const IPictureResource& resource, const 
     }
     GetCompositeDevice()->CheckBitmapWarnings(&bitmap, resource.GetFileName(), rect, GetCurrentTransform());
 
+    GetCompositeDevice()->SetSmoothPictures(GetBitmapSmoothing() != RC_BitmapSmoothing::None);
+    const AtScopeEnd plainAgain([&] { GetCompositeDevice()->SetSmoothPictures(false); });
+
     const Picture picture{&resource, &bitmap, rect};
     const bool    asShape = IsBitmapBlending() || IsMeshApplied();
     if (IsRecolouredByBrush() && (asShape || !CurrentBrush()->GetFill()->IsSolid()))

@@ -170,6 +170,7 @@ public:
     bool DrawBitmap(const CBitmap*, const CRect&, const T2DLtGeneral&, const CGDIBrush*,
                     const IPictureResource*);
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
+    void                           SetSmoothPictures(bool smooth) override { smoothPictures = smooth; }
     bool                           SetPictureBlendMode(Fill::BlendMode) override;
 
     // What is drawn as a picture keeps its spot colours in files of inks, and elsewhere where one of them
@@ -373,7 +374,8 @@ private:
     const CGDIPen*      pen;
     std::vector<bool>   clips; // of each that is pushed: is it soft, and kept by CDevice?
     std::vector<CPoint> mapped;
-    Fill::BlendMode     pictureMode = Fill::Normal;
+    Fill::BlendMode     pictureMode    = Fill::Normal;
+    bool                smoothPictures = false;
 
     mutable std::optional<std::pair<LOGFONTW, fonts::FontSize>> lastFont;
 

@@ -347,6 +347,13 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
                                  ? pdf::ImageOptions::Soft
                                  : pdf::ImageOptions::OneBit;
 
+    // Finer ones keep their pixels for the press: no squares can be seen there.
+    constexpr double coarse = 100; // pixels an inch
+    const T2DLtScale extent = image.place.GetScale();
+    const double     perUnit =
+        std::min(bitmap.Width() / std::abs(extent.GetX()), bitmap.Height() / std::abs(extent.GetY()));
+    image.options.smooth = smoothPictures && perUnit * unitsPerInch < coarse;
+
     const auto original = GetOriginal(bitmap, image.resource, GetSettingsInForce().IsPDFX());
     if (original)
         image.options.original = {original->GetData(), original->GetSize()};

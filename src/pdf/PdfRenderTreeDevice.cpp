@@ -115,6 +115,8 @@ bool PdfRenderTreeDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect,
     return pdf->DrawBitmap(bitmap, rect, pdf->GetCurrentTransform(), pdf->GetBrush(), resource);
 }
 
+void PdfRenderTreeDevice::SetSmoothPictures(bool smooth) { pdf->SetSmoothPictures(smooth); }
+
 std::unique_ptr<BandedPicture> PdfRenderTreeDevice::StartPicture(CSize size, const CRect& rect) {
     return pdf->StartPicture(size, rect);
 }

@@ -48,6 +48,7 @@ public:
     bool DrawPolyCurve(const T2DPolyCurve*) override;
     bool DrawPolyPolygon(const CPoint*, const int* counts, int polygons, bool closed) override;
     bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) override;
+    void SetSmoothPictures(bool) override;
     std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) override;
 
 private:

@@ -552,6 +552,32 @@ TEST_F(Pages, ALargeTranslucentGroupIsOnePicture) {
     EXPECT_GT(RedOf(ColourAt(*seen, 200, 150)), 250);
 }
 
+TEST_F(Pages, EnlargedPicturesAreSmoothWhereTheHostAsksForIt) {
+    CLtBitmap two(CSize(2, 1), 24);
+    std::fill_n(two.GetView().Row(0), 6, 0);
+    std::fill_n(two.GetView().Row(0), 3, 255);
+    const CRect box = Points(0, 0, 400, 300);
+    for (const auto space : {ColourSpace::Rgb, ColourSpace::Cmyk})
+        for (const bool smooth : {false, true})
+            for (const bool recorded : {false, true}) {
+                settings.colourSpace = space;
+                if (recorded)
+                    PublishTree([&](IRenderTarget& target) {
+                        target.DrawBitmap(&two, box, nullptr, nullptr,
+                                          smooth ? RenderTargetBitmapQuality::Bilinear
+                                                 : RenderTargetBitmapQuality::Nearest);
+                    });
+                else
+                    Publish([&](CRenderContext& context) {
+                        if (smooth)
+                            context.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth);
+                        context.DrawBitmap(&two, box);
+                    });
+                const int grey = RedOf(ColourAt(*Ghostscript(path, 72, 1, 1), 180, 150));
+                EXPECT_NEAR(grey, smooth ? 140 : 255, smooth ? 60 : 3) << recorded;
+            }
+}
+
 TEST_F(Pages, ManyTranslucentObjectsAreFlattenedTogether) {
     MixedPage page;
     page.AddBox({20, 20, 380, 200}, RGB(240, 220, 120));
@@ -779,7 +805,10 @@ TEST_F(Pages, PicturesKeepTheirPixelsForThePress) {
          {std::pair(PDFSettings::PdfX1a, ColourSpace::Cmyk), {PDFSettings::PdfX3, ColourSpace::Rgb}}) {
         settings.pdfVersion  = version;
         settings.colourSpace = space;
-        Publish(page);
+        Publish([&](CRenderContext& context) {
+            context.SetBitmapSmoothing(RC_BitmapSmoothing::Smooth); // as the page draws on targets
+            page.Render(&context);
+        });
         const std::string direct = Ask(inks);
         EXPECT_THAT(Ask("pdfimages -list %s"), HasSubstr("image 160 120 gray 1 1 "));
         PublishTree([&](IRenderTarget& target) { page.Draw(target); });

@@ -202,6 +202,8 @@ void DeviceRenderTreeVisitor::VisitBitmap(const TreeNodeBitmap* node) {
     device->SetWorldTransform(node->GetTransform());
     const Type action = device->GetBitmapAction(picture.get(), node->GetRect(), brush);
 
+    device->SetSmoothPictures(node->GetQuality() != RenderTargetBitmapQuality::Nearest);
+    const AtScopeEnd plainAgain([&] { device->SetSmoothPictures(false); });
     if (action & Raster || (action & Recolour && !brush->IsNone() && !brush->IsSolid())) {
         OutputAsRaster(node, false);
     } else if (action != Native) {

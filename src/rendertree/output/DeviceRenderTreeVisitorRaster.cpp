@@ -378,6 +378,8 @@ void DeviceRenderTreeVisitor::OutputBitmapAction(const TreeNodeBitmap* node, con
     const T2DLtGeneral       place(node->GetRect(), whole);
     const std::vector<CRect> tiles =
         GetDeviceTiles(source.IsCMYK() || IsCMYK(node), whole); // by the larger of what it is and will be
+    if (tiles.size() > 1) // they would be smoothed apart
+        device->SetSmoothPictures(false);
     const ProgressSubRange share(progress, 1, int(tiles.size()));
     for (const CRect& tile : tiles) {
         if (OnVisitNode(node, 1) || tile.IsRectEmpty())

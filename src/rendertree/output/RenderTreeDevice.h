@@ -102,6 +102,9 @@ public:
     // The resource, which may be null, is that of the picture that the bitmap was made of.
     virtual bool DrawBitmap(const CBitmap*, const CRect&, const IPictureResource*) = 0;
 
+    // Are the pictures that follow to be smoothed where they are enlarged?
+    virtual void SetSmoothPictures(bool) {}
+
     // Over a rectangle in application units. Null: the device takes only whole pictures.
     virtual std::unique_ptr<BandedPicture> StartPicture(CSize, const CRect&) { return nullptr; }
 
