@@ -3,10 +3,14 @@
 #include "platform/base/Errors.h"
 #include "platform/geometry/Curve.h"
 #include "platform/objects/Archive.h"
-#include "platform/objects/ClassProperty.h"
+#include "platform/objects/PropertyHelpers.h"
 
 #include <algorithm>
 
+TOVIX_CLASS_IMPL(T2DCurve, nullptr, 1)
+TOVIX_CLASS_IMPL(T2DPolyCurve, nullptr, 1)
+TOVIX_CLASS_IMPL(T2DPolyPolyCurve, nullptr, 1)
+TOVIX_CLASS_IMPL(T2DOutline, nullptr, 1)
 TOVIX_CLASS_IMPL(T2DDblCurve, nullptr, 1)
 TOVIX_CLASS_IMPL(T2DPolyDblCurve, nullptr, 1)
 
@@ -165,6 +169,11 @@ bool T2DOutline::SetProperties(IClassProperty* node) {
     items = std::move(read);
     return true;
 }
+
+bool T2DPolyPolyCurve::GetProperties(IClassProperty* node) const {
+    return CP_SaveList(node, nullptr, curves);
+}
+bool T2DPolyPolyCurve::SetProperties(IClassProperty* node) { return CP_LoadList(node, nullptr, curves); }
 
 // Curves of whole numbers take the same form.
 template <class Point, class Points, class Rect>

@@ -72,12 +72,20 @@ TEST(StoredForms, ShapesComeBackEqual) {
     EXPECT_TRUE(Loaded<T2DPolyDblCurve>(Stored(curves)) == curves);
     EXPECT_EQ(Stored(curves.curves[1]).size(), 4 + 1 + 4 + 17u);
     EXPECT_TRUE(ThroughProperties(curves) == curves);
-    EXPECT_TRUE(CRuntimeClass::Find("T2DDblCurve") && CRuntimeClass::Find("T2DPolyDblCurve"));
+    for (const char* name : {"T2DCurve", "T2DPolyCurve", "T2DPolyPolyCurve", "T2DOutline", "T2DDblCurve",
+                             "T2DPolyDblCurve"}) // or documents could not hold them
+        EXPECT_TRUE(CRuntimeClass::Find(name)) << name;
 
     T2DPolyCurve whole;
     whole.AddRect({-1, 2, INT32_MAX, 4});
     whole.curves[0].AddCubic({1, 2}, {3, 4}, {5, 6}, 2, 3);
     EXPECT_TRUE(ThroughProperties(whole) == whole);
+    T2DPolyPolyCurve several;
+    several.Add(Kernel::MakePtr<T2DPolyCurve>(whole));
+    several.Add(Kernel::MakePtr<T2DPolyCurve>());
+    const T2DPolyPolyCurve readBack = ThroughProperties(several);
+    ASSERT_EQ(readBack.GetSize(), 2);
+    EXPECT_TRUE(*readBack.GetAt(0) == whole && readBack.GetAt(1)->IsEmpty());
 
     T2DArrayPoint points;
     EXPECT_TRUE(CVariant(std::vector{1, 2, 3, 2, 3, 4, 1, 4}).To(points) &&
