@@ -398,10 +398,17 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     if (warps.empty() || warps.front().from.IsRectEmpty())
         return;
 
-    // Ink beyond the mesh, where no picture gets, has the colours of the picture's border.
+    // A mesh that leaves fills as they are may move the shape out of a fill that another has bent.
+    bool leavesFill = false;
+    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral&) {
+        leavesFill = leavesFill || (!forceWarpFill && !mesh.GetWarpFill());
+        return !leavesFill;
+    });
+
+    // There, and where ink lies beyond the mesh, no picture gets: it has the colours of the picture's border.
     const auto bend = [&](const CBitmap& picture, const CRect& rect) {
         auto bent = WarpPicture(picture, rect, warps);
-        if (!bent || reach == 0)
+        if (!bent || (reach == 0 && !leavesFill))
             return bent;
         const auto opaque  = CreateSpanMap(SpanFormat::Opacity, {1, 1}, false);
         const auto reached = opaque ? WarpPicture(*opaque, rect, warps) : nullptr;

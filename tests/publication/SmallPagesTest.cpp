@@ -278,6 +278,22 @@ void DrawGradientUnderUnlikeWarps(CRenderContext& page) {
     page.Rectangle(CRect(40'000, 10'000, 160'000, 90'000));
 }
 
+// The inner one bends the fill, and the outer one moves the shape out of it.
+void DrawBlendThatAWarpLeavesBehind(CRenderContext& page) {
+    const auto  outer = MakeWarp(false), inner = MakeWarp(true);
+    const CRect box(80'000, 30'000, 180'000, 80'000);
+    outer->SetSrcBBox(Page::paper);
+    inner->SetSrcBBox(box);
+    CFillLinear ends;
+    ends.SetDefaultControls(box);
+    const CFillSolid    colour(RGB(20, 140, 90));
+    const auto          half = MakePtr<TCInterpolater>(0, 0.5, 1);
+    const CFillTween    fill(half.get(), &ends, &colour);
+    const CMeshSession  first(&page, outer.get()), second(&page, inner.get());
+    const CBrushSession brush(&page, &fill, CTransparency::GetNull());
+    page.Rectangle(box);
+}
+
 void DrawBorderUnderAWarp(CRenderContext& page) {
     const auto         mesh = MakeWarp(false);
     const CMeshSession warped(&page, mesh.get());
@@ -561,6 +577,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"wmf", DrawGradientsWithHandlesInLine},
                          {"tree-ps", DrawLineUnderTwoWarps},
                          {"pdf", DrawGradientUnderUnlikeWarps},
+                         {"pdf", DrawBlendThatAWarpLeavesBehind},
                          {"target", DrawBorderUnderAWarp},
                          {"target", DrawBorderThatShrinksUnderAWarp},
                          {"target", DrawInksUpsideDownInAWarp},
