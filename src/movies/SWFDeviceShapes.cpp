@@ -120,8 +120,11 @@ void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
     const CGDIPen&    pen   = GetPen();
     const CLineStyle& style = *pen.GetLineStyle();
     // The image of a fill has the alpha of the transparency, but never the fill's own.
-    object.asBitmap = (!closed && !GetBrush().IsNone()) ||
-                      (ChooseForm(GetBrush()) == FillForm::Image && GetBrush().GetFill()->HasAlphaChannel());
+    object.asBitmap =
+        (!closed && !GetBrush().IsNone()) ||
+        (ChooseForm(GetBrush()) == FillForm::Image &&
+         GetBrush().GetFill()->HasAlphaChannel(
+             {.recolour = GetReColour(), .transparencyAttributes = GetTransparencyAttributes()}));
     if (!style.IsKindOf(CLineStyleSolid::GetThisClass()))
         object.asBitmap |= !style.IsKindOf(CLineStyleNone::GetThisClass());
     else if (!pen.GetFill()->IsNone())
