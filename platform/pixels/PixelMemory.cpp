@@ -84,8 +84,11 @@ KeptBlocks& Kept() {
 
 std::shared_ptr<void> AllocatePixels(size_t bytes) {
     const bool keep = keeps && bytes >= leastKept && bytes <= mostInBlock;
-    if (size_t size = bytes; void* const block = keep ? Kept().Take(size) : nullptr)
-        return {std::memset(block, 0, bytes), [size](void* start) { Kept().GiveBack(start, size); }};
+    if (size_t size = bytes; keep)
+        if (void* const block = Kept().Take(size)) {
+            std::memset(block, 0, bytes);
+            return {block, [size](void* start) { Kept().GiveBack(start, size); }};
+        }
 
     // From calloc, whose large blocks take no memory until they are written
     void* block = std::calloc(bytes, 1);
