@@ -98,7 +98,7 @@ void CBitmapRC::DoPolyCurve(const T2DPolyCurve& curves) {
 
     Scratch<T2DPolyPolygon> shape;
     ExpandCurves(*fine, shape.Get(), std::max(WidthOf(CurrentPen()), WidthOf(edge)), clip ? &*clip : nullptr);
-    if (hasEdge)
+    if (hasEdge && (curves.IsClosed() || shape->counts.size() > 1)) // one open line runs as it was drawn
         shape->Orient(1);
     DrawShape(shape->points, shape->counts, curves.IsClosed(), curves.IsClosed() || IsFillUnclosedCurves());
 }

@@ -199,7 +199,7 @@ void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {
     const FineShape         fine(this, curves);
     Scratch<T2DPolyPolygon> polygons;
     ExpandCurves(*fine, polygons.Get());
-    if (IsValidEdge())
+    if (IsValidEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
         polygons->Orient(1); // for the edge, which follows holes the other way round
     DrawPolygons(*polygons, curves.IsClosed());
 }

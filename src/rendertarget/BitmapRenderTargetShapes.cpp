@@ -337,7 +337,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* given, const CGDIBrush
         Scratch<T2DPolyPolygon> polygons;
         const CRect             limit = GetCurveLimit(fill, line);
         ExpandCurves(curves, *polygons, line, WidthOf(line), &limit);
-        if (fill && fill->HasEdge())
+        if (fill && fill->HasEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
             polygons->Orient(1); // for the edge, which follows holes the other way round
         DrawExpandedCurves(polygons->points, polygons->counts, curves.IsClosed(), fill, line, 1);
     };

@@ -373,6 +373,24 @@ void DrawRingWithAnEdgeUnderAWarp(CRenderContext& page) {
     DrawRingWithAnEdge(page);
 }
 
+// With its arrow where the curve ends
+void DrawArrowOfAShapeWithAnEdge(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    const auto         line = MakePtr<CLineStyleSolid>(6000);
+    line->SetFinishLineEnd(LineEnd::TriangularArrowFilled);
+    const auto          ink = MakeInkStroke(8'000);
+    const CPenSession   pen(&page, CGDIPen(CFillSolid::GetStockBlack(), nullptr, line.get()));
+    const CEdgeSession  rough(&page, nullptr, ink.get());
+    const CBrushSession brush(&page, coral);
+    T2DCurve            wave;
+    wave.StartCurve(CPoint(50'000, 98'000));
+    wave.AddCubic({86'000, -13'000}, {104'000, 172'000}, {140'000, 61'000});
+    page.SetFillUnclosedCurves(true);
+    page.Curve(wave);
+    page.SetFillUnclosedCurves(false);
+}
+
 // Only pictures are as translucent as the colour.
 void DrawBentGradientInATranslucentColour(CRenderContext& page) {
     const auto         mesh = MakeWarp(true);
@@ -588,6 +606,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-pdf", DrawLinesOnOneSide},
                          {"tree-pdf", DrawDotsOnOneSideUnderAWarp},
                          {"pdf", DrawRingWithAnEdgeUnderAWarp},
+                         {"tree-pdf", DrawArrowOfAShapeWithAnEdge},
                          {"pdf", DrawBentGradientInATranslucentColour},
                          {"wide-pdf", DrawBentGradientInLightColours},
                          {"emf", DrawClipArtInAWideBox},
