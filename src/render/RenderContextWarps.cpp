@@ -134,6 +134,7 @@ Kernel::CPtr<CBitmap> PaintFinished(const CDevice& device, bool cmyk, const CRec
     FillDrawing       drawing    = DescribeFill(device, rect, shapeBox, toPixels);
     drawing.colourTransform      = device.GetColourTransform();
     drawing.recolour             = device.GetReColour();
+    drawing.drawMode             = device.GetDrawMode() ? device.GetDrawMode()->GetBlendingMode() : nullptr;
     drawing.colourAttributes     = attributes && attributes->IsSet() ? attributes : nullptr;
     return Paint(device.GetFill(), device.GetTransparency(), drawing,
                  cmyk ? SpanFormat::Cmyk : SpanFormat::Bgra, CWarpMesh::GetPictureSize(rect, toPixels));
@@ -431,7 +432,7 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
     };
     const bool  inks = IsCMYK() || device.IsCMYK(); // as the plate that an RGB page shows
     const CRect from = warps.front().from;
-    if (!device.GetDrawMode() && !dynamic_cast<const CFillBitmap*>(device.GetFill())) {
+    if (!IsPlate(device.GetDrawMode()) && !dynamic_cast<const CFillBitmap*>(device.GetFill())) {
         const auto            painted = PaintFinished(device, inks, from, box, GetRasterTransform());
         const FinishedSession asItIs(*this, device);
         draw(painted);

@@ -391,6 +391,22 @@ void DrawArrowOfAShapeWithAnEdge(CRenderContext& page) {
     page.SetFillUnclosedCurves(false);
 }
 
+// Its stops take the colour, not each pixel, on plates too.
+void DrawBentGradientInAnotherColour(CRenderContext& page) {
+    const auto         mesh = MakeWarp(true);
+    const CMeshSession warped(&page, mesh.get());
+    const CRGBColour   teal(RGB(6, 184, 137));
+    page.PushReColour(&teal);
+    CFillConical fill;
+    fill.Clear();
+    fill.Add(CRGBColour(RGB(211, 169, 235)), 0);
+    fill.Add(CRGBColour(RGB(129, 69, 31)), GradientEnd);
+    fill.SetDefaultControls(middle);
+    const CBrushSession brush(&page, &fill, nullptr);
+    page.Rectangle(middle);
+    page.PopReColour();
+}
+
 // Only pictures are as translucent as the colour.
 void DrawBentGradientInATranslucentColour(CRenderContext& page) {
     const auto         mesh = MakeWarp(true);
@@ -608,6 +624,7 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf", DrawRingWithAnEdgeUnderAWarp},
                          {"tree-pdf", DrawArrowOfAShapeWithAnEdge},
                          {"pdf", DrawBentGradientInATranslucentColour},
+                         {"pdf-plates", DrawBentGradientInAnotherColour},
                          {"wide-pdf", DrawBentGradientInLightColours},
                          {"emf", DrawClipArtInAWideBox},
                          {"ps", DrawDashedRing},
