@@ -54,6 +54,76 @@ ThinLines GetThinLines(CLineStyle::MultiStyle multiStyle, int width) {
     }
 }
 
+bool HasLength(std::span<const CPoint> path) {
+    return std::ranges::adjacent_find(path, std::not_equal_to()) != path.end();
+}
+
+template <class Iterator>
+Iterator FindOther(CPoint than, Iterator from, Iterator end) {
+    return std::find_if(from, end, [than](CPoint point) { return point != than; });
+}
+
+// In a bend that is tighter than half the line, the edge on the inside runs backwards, across the line. So it
+// begins behind all corners that take it back to where it began; or nearly there, if the next stretch is too
+// short for that corner. After a quarter turn it may come back.
+template <class Iterator>
+Iterator SkipTightEnd(Iterator start, Iterator end, double aside) {
+    Iterator corner = FindOther(*start, start, end);
+    if (corner == end)
+        return start;
+    Step ahead = Step::Between(*start, *corner);
+    ahead      = ahead / ahead.Length();
+    for (Step unit = ahead; unit.Dot(ahead) > 0;) {
+        const Iterator next = FindOther(*corner, corner, end);
+        if (next == end)
+            break;
+        const Step   after     = Step::Between(*corner, *next);
+        const double room      = after.Length() / 2; // the rest is for the next corner
+        const Step   unitAfter = after / after.Length();
+        const double turn      = unit.Cross(unitAfter) * aside;
+        if (turn > 0) {
+            const double back = turn / (1 + unit.Dot(unitAfter)); // from the corner to where the edges cross
+            const Step   crossing = unit.Inward() * aside - unit * back;
+            const double least    = back > room ? std::abs(aside) / 4 : 0;
+            if (ahead.Dot(Step::Between(*start, *corner) + crossing) <= least) {
+                start = corner;
+                ahead = unitAfter;
+            }
+        }
+        unit   = unitAfter;
+        corner = next;
+    }
+    return start;
+}
+
+// What a thin line runs along
+std::span<const CPoint> CutTightEnds(std::span<const CPoint> path, double aside) {
+    const auto first = SkipTightEnd(path.begin(), path.end(), aside);
+    const auto last  = SkipTightEnd(path.rbegin(), path.rend(), -aside).base();
+    return first < last ? std::span(first, last) : std::span<const CPoint>();
+}
+
+// For who draws the two edges one after the other
+class OneEdge final : public CLineStyleVisitor {
+public:
+    OneEdge(CLineStyleVisitor& whole, bool isInner) : whole(whole), isInner(isInner) {}
+
+    void AddInnerPoint(const CPoint& point) override {
+        if (isInner)
+            whole.AddInnerPoint(point);
+    }
+    void AddOuterPoint(const CPoint& point) override {
+        if (!isInner)
+            whole.AddOuterPoint(point);
+    }
+    void VisitObject(const T2DLtGeneral&, const CChain&, int) override {}
+    void VisitOutline(const T2DOutline&) override {}
+
+private:
+    CLineStyleVisitor& whole;
+    const bool         isInner;
+};
+
 } // namespace
 
 CLineStyleSolidHelper::CLineStyleSolidHelper(const CLineStyle& style, CLineStyleVisitor* visitor,
@@ -100,40 +170,59 @@ void CLineStyleSolidHelper::GenerateSegment(std::span<const CPoint> piece, bool 
 }
 
 bool CLineStyleSolidHelper::Outline() {
-    const auto firstOtherThan = [this](CPoint point, auto from) {
-        return std::find_if(from, path.end(), [point](CPoint other) { return other != point; });
-    };
-    if (path.empty())
+    if (!HasLength(path))
         return false;
-    auto next = firstOtherThan(path.front(), path.begin());
-    if (next == path.end())
-        return false;
-
     SetUpVisitor();
+    if (!closed && HasThinLines())
+        OutlineThinLines();
+    else
+        Trace(path);
+    visitor->ClosePolygon(closed);
+    return true;
+}
+
+void CLineStyleSolidHelper::OutlineThinLines() {
+    const auto alongInner = CutTightEnds(path, innerWidth), alongOuter = CutTightEnds(path, -outerWidth);
+    if (alongInner.size() == path.size() && alongOuter.size() == path.size())
+        return Trace(path);
+
+    const auto trace = [&](std::span<const CPoint> along, bool isInner) {
+        if (!HasLength(along))
+            return;
+        OneEdge               edge(*visitor, isInner);
+        CLineStyleSolidHelper tracer(style, &edge, resolution);
+        tracer.taper = taper;
+        tracer.Trace(along);
+    };
+    trace(alongInner, true);
+    trace(alongOuter, false);
+}
+
+void CLineStyleSolidHelper::Trace(std::span<const CPoint> points) {
+    auto next = FindOther(points.front(), points.begin(), points.end());
+    // Around the inside of a corner the edges cross some way from it. The first and the last stretch of a
+    // thin line have all their length for that.
     const bool hasThinEnds = !closed && HasThinLines();
-    Segment    before      = MakeSegment(path.front(), *next);
+    Segment    before      = MakeSegment(points.front(), *next);
     if (hasThinEnds)
-        if (const auto bend = firstOtherThan(*next, next); bend != path.end())
-            FitThinLines(before, before, MakeSegment(before.to, *bend));
+        before.share = 1;
     if (!closed)
         StartCap(before);
 
-    for (++next; next != path.end(); ++next) {
+    for (++next; next != points.end(); ++next) {
         if (*next == before.to)
             continue;
         Segment after = MakeSegment(before.to, *next);
-        if (hasThinEnds && firstOtherThan(*next, next) == path.end())
-            FitThinLines(after, before, after);
+        if (hasThinEnds && FindOther(*next, next, points.end()) == points.end())
+            after.share = 1;
         Join(before, after);
         before = after;
     }
 
     if (closed)
-        Join(before, MakeSegment(before.to, *firstOtherThan(before.to, path.begin())));
+        Join(before, MakeSegment(before.to, *FindOther(before.to, points.begin(), points.end())));
     else
         EndCap(before);
-    visitor->ClosePolygon(closed);
-    return true;
 }
 
 // A line from a point to itself is its two round caps, as in PDF and PostScript.
@@ -238,15 +327,13 @@ void CLineStyleSolidHelper::StartCap(const Segment& first) {
         visitor->AddInnerPoint(back.From(first.innerStart));
         visitor->AddOuterPoint(back.From(first.outerStart));
     }
-    for (const Side side : {Side::Inner, Side::Outer})
-        if (first.unreached != side)
-            Add(side, first.Start(side));
+    visitor->AddInnerPoint(first.innerStart);
+    visitor->AddOuterPoint(first.outerStart);
 }
 
 void CLineStyleSolidHelper::EndCap(const Segment& last) {
-    for (const Side side : {Side::Inner, Side::Outer})
-        if (last.unreached != side)
-            Add(side, last.End(side));
+    visitor->AddInnerPoint(last.innerEnd);
+    visitor->AddOuterPoint(last.outerEnd);
     if (HasRoundCaps()) {
         RoundCap(last.innerEnd, last.outerEnd, last.unit, {0, 1});
     } else if (HasCaps() && style.GetLineCap() == CLineStyle::Extended) {
@@ -277,17 +364,6 @@ inline void CLineStyleSolidHelper::Join(const Segment& before, const Segment& af
         RoundJoin(before, after);
     else
         DirectJoin(before, after);
-}
-
-// Around the inside of a corner the edges cross some way from it. The first and the last stretch have all
-// their length for that; where one is shorter all the same, its thin line would turn back across the line.
-void CLineStyleSolidHelper::FitThinLines(Segment& end, const Segment& before, const Segment& after) const {
-    const double turn     = before.unit.Cross(after.unit);
-    const double ahead    = 1 + before.unit.Dot(after.unit); // over it, the turn is the tangent of its half
-    const double halfLine = std::abs(turn > 0 ? innerWidth : outerWidth);
-    end.share             = 1;
-    if (turn != 0 && end.step.Length() * ahead <= halfLine * std::abs(turn))
-        end.unreached = turn > 0 ? Side::Inner : Side::Outer;
 }
 
 void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& after) {
@@ -321,13 +397,8 @@ void CLineStyleSolidHelper::DirectJoin(const Segment& before, const Segment& aft
     // Where the edges do not cross within half of both segments, whose other halves are for their other
     // corners, they pivot on the corner, which winding hides.
     const Step crossing = miter(inside);
-    if (before.unreached || after.unreached) {
-        if (!before.unreached)
-            Add(inside, before.End(inside));
-        if (!after.unreached)
-            Add(inside, after.Start(inside));
-    } else if ((before.step * before.share + crossing).Dot(before.step) > 0 &&
-               (after.step * after.share - crossing).Dot(after.step) > 0) {
+    if ((before.step * before.share + crossing).Dot(before.step) > 0 &&
+        (after.step * after.share - crossing).Dot(after.step) > 0) {
         Add(inside, tip(crossing));
     } else {
         Add(inside, before.End(inside));

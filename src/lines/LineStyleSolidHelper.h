@@ -30,14 +30,15 @@ private:
         Step   step, unit;
         CPoint innerStart, innerEnd, outerStart, outerEnd;
 
-        double              share = 0.5; // of its length, for each of its corners
-        std::optional<Side> unreached;   // by the thin line on that side, which ends at the corner
+        double share = 0.5; // of its length, for each of its corners
 
         CPoint Start(Side side) const { return side == Side::Inner ? innerStart : outerStart; }
         CPoint End(Side side) const { return side == Side::Inner ? innerEnd : outerEnd; }
     };
 
     bool    Outline(); // false: the path has no two distinct points
+    void    OutlineThinLines();
+    void    Trace(std::span<const CPoint>); // both edges of what has two distinct points
     bool    OutlineDot();
     void    SetUpVisitor();
     void    StraightenEnds();
@@ -54,7 +55,6 @@ private:
     void RoundCap(CPoint inner, CPoint outer, Step unit, Step from);
 
     void Join(const Segment& before, const Segment& after);
-    void FitThinLines(Segment& end, const Segment& before, const Segment& after) const;
     void DirectJoin(const Segment& before, const Segment& after);
     void RoundJoin(const Segment& before, const Segment& after);
     void NibJoin(const Segment& before, const Segment& after);

@@ -397,6 +397,27 @@ TEST(Stroker, TheLinesOfADoubleLineEndPlainly) {
         std::ranges::reverse(path);
         expectClearPath(solid, path);
     }
+
+    // In a bend that is tighter than half the line
+    solid.SetWidth(30'000);
+    for (const double flatness : {250.0, 60.0, 5.0})
+        for (const double radius : {4500.0, 7500.0, 10'500.0, 13'500.0})
+            for (int turn = 1; turn <= 6; ++turn) {
+                SCOPED_TRACE(testing::Message()
+                             << "flatness " << flatness << ", radius " << radius << ", turn " << turn);
+                const double angle  = turn * std::numbers::pi / 8;
+                const int    pieces = int(std::ceil(angle / std::sqrt(8 * flatness / radius)));
+                Points       path   = {{20'000, 40'000}};
+                for (int i = 0; i <= pieces; ++i) {
+                    const double at = angle * i / pieces;
+                    path.emplace_back(ToInt(80'000 + radius * std::sin(at)),
+                                      ToInt(40'000 + radius * (1 - std::cos(at))));
+                    path.push_back(path.back()); // as hosts may
+                }
+                expectClearPath(solid, path);
+                std::ranges::reverse(path);
+                expectClearPath(solid, path);
+            }
 }
 
 TEST(Visitors, KeepTheOutlineAndOnRequestTheEnds) {
