@@ -23,14 +23,14 @@ const CStroke_SprayBrush* GetSpray(const CLineStyleStroke& style) {
 
 // A stroke has one colour. For a pen with another fill than a solid one, this is the fill that stands in.
 Kernel::CPtr<CFill> GetStandInFill(const CFill* fill, const CBitmap* texture) {
-    if (fill && !fill->IsNone() && fill->GetLastColour())
-        return Kernel::MakePtr<CFillSolid>(*fill->GetLastColour());
-
     Kernel::CPtr<CFill> plain = Kernel::MakePtr<CFillNone>();
-    if (texture && texture->GetBitsPerPixel() == 8)
+    if (fill && !fill->IsNone() && fill->GetLastColour())
+        plain = Kernel::MakePtr<CFillSolid>(*fill->GetLastColour());
+    else if (texture && texture->GetBitsPerPixel() == 8)
         plain = Kernel::MakePtr<CFillSolid>(COLORREF(0), CString(), 0);
     if (fill) {
         plain->SetAlpha(fill->GetAlpha());
+        plain->SetShade(fill->GetShade());
         plain->SetBlendMode(fill->GetBlendMode());
     }
     return plain;

@@ -259,6 +259,31 @@ TEST(Roads, PensKeepTheirBlendModeAndGradedTransparency) {
     }
 }
 
+TEST(Roads, AGradientOfOneColourPaintsLikeThatColour) {
+    const CRGBColour                                         blue(RGB(40, 90, 200));
+    const std::map<std::string, std::function<void(CFill&)>> adjustments = {
+        {"blend mode", [](CFill& fill) { fill.SetBlendMode(Fill::Lighten); }},
+        {"alpha", [](CFill& fill) { fill.SetAlpha(100); }},
+        {"shade", [](CFill& fill) { fill.SetShade(-50); }}};
+    for (const CPtr<CStroke_Brush>& brush : {MakeBrush(MakeInk()), MakePtr<CStroke_Brush>()})
+        for (const auto& [name, adjust] : adjustments)
+            for (const bool target : {false, true}) {
+                const auto solid    = MakePtr<CFillSolid>(blue);
+                const auto gradient = MakePtr<CFillLinear>();
+                gradient->Clear();
+                for (const int place : {0, 10000})
+                    gradient->Add(blue, place);
+                for (CFill* const fill : std::initializer_list<CFill*>{solid.get(), gradient.get()})
+                    adjust(*fill);
+                const auto draw = [&](CPtr<const CFill> fill) {
+                    return Draw({.path = MakeZigzag(), .line = MakeStroke(brush, 24), .penFill = fill},
+                                {.target = target});
+                };
+                EXPECT_EQ(Compare(draw(solid), draw(gradient)).most, 0)
+                    << name << (target ? " on a target" : "");
+            }
+}
+
 TEST(Roads, AGradientOnAPressureLineTurnsWithIt) {
     Figure     figure = MakeKinds()[0].figure;
     const auto gradient =
