@@ -9,7 +9,9 @@
 
 namespace {
 
-constexpr size_t longestLoop = 256; // segments
+// A loop may be of any length: how many segments it has depends on how finely its curve was flattened. An
+// edge that needs more tests than these, as a scribble does, keeps its longest loops from there on.
+constexpr size_t testsPerSegment = 32;
 
 // Is there ink on both sides of the segment?
 bool Surrounds(T2DLineBody& body, T2DDblPoint from, T2DDblPoint to) {
@@ -32,14 +34,12 @@ std::optional<T2DDblPoint> Crossing(T2DDblPoint a, T2DDblPoint b, T2DDblPoint c,
     return PointBetween(a, b, fromSide / (fromSide - toSide));
 }
 
-bool SurroundsLoop(T2DLineBody& body, T2DDblPoint crossing, std::span<const CPoint> loop) {
-    T2DDblPoint from = crossing;
-    for (const CPoint& to : loop) {
-        if (!Surrounds(body, from, to))
-            return false;
-        from = to;
-    }
-    return Surrounds(body, from, crossing);
+// How many segments before each one have no ink on one side
+std::vector<size_t> CountOpen(const T2DArrayPoint& points, T2DLineBody& body) {
+    std::vector<size_t> open{0};
+    for (size_t i = 0; i + 1 < points.size(); ++i)
+        open.push_back(open.back() + !Surrounds(body, points[i], points[i + 1]));
+    return open;
 }
 
 // The distance along the path at which each point lies: what is far away by air cannot be near on foot.
@@ -57,23 +57,30 @@ void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2
 
     // What is left of segment i starts at `from`. The longest loop goes first, and the shorter ones in it
     // with it.
-    T2DDblPoint from = points.front();
+    std::vector<size_t> open; // once it is needed
+    const size_t        last      = points.size() - 2;
+    size_t              testsLeft = testsPerSegment * points.size();
+    T2DDblPoint         from      = points.front();
     for (size_t i = 0; i + 1 < points.size();) {
         T2DDblPoint to   = points[i + 1];
         size_t      next = i + 1;
-        for (size_t j = std::min(i + longestLoop, points.size() - 2); j > i + 1;) {
+        for (size_t j = testsLeft > 0 ? last : std::min(i + testsPerSegment, last); j > i + 1;) {
+            testsLeft -= testsLeft > 0;
             if (const auto crossing = Crossing(from, to, points[j], points[j + 1])) {
                 if (!body)
                     body.emplace(outline);
-                if (SurroundsLoop(*body, *crossing, std::span(points).subspan(i + 1, j - i))) {
+                if (open.empty())
+                    open = CountOpen(points, *body);
+                if (open[j] == open[i + 1] && Surrounds(*body, *crossing, points[i + 1]) &&
+                    Surrounds(*body, points[j], *crossing)) {
                     to   = *crossing;
                     next = j;
                     break;
                 }
             }
             const double reach = distances[j] - T2DLine(from, to).SegmentDistance(points[j]) + 1;
-            while (--j > i + 1 && distances[j] > reach) {
-            }
+            const auto   start = distances.begin();
+            j                  = std::upper_bound(start + i + 2, start + j, reach) - start - 1;
         }
         kept.push_back(to.Round());
         from = to;

@@ -3,38 +3,57 @@
 #include "platform/geometry/Winding.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 
-constexpr int64_t edgeTestsForAnyRing = 1 << 23;
-constexpr int64_t edgeTestsPerEdge    = 128;
+constexpr int64_t testsForAnyRing = 1 << 23;
+constexpr int64_t testsPerEdge    = 128;
+
+CRect Joined(const CRect& a, const CRect& b) { // also where one has no area
+    return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+            std::max(a.bottom, b.bottom)};
+}
+
+bool Reaches(const CRect& box, T2DDblPoint point) {
+    return box.left <= point.x && point.x <= box.right && box.top <= point.y && point.y <= box.bottom;
+}
 
 } // namespace
 
 T2DLineBody::T2DLineBody(const T2DArrayPoint& ring)
-    : ring(ring), box(ring.GetBBox()),
-      edgeTestsLeft(edgeTestsForAnyRing + edgeTestsPerEdge * std::ssize(ring)) {
-    double climb = 1;
+    : ring(ring), testsLeft(testsForAnyRing + testsPerEdge * std::ssize(ring)) {
+    std::vector<CRect> parts;
     for (size_t i = 0; i < ring.size(); ++i)
-        climb += std::abs(double(ring[i].y) - Next(i).y);
-    // Strips as high as the mean edge: an edge lies in two or three.
-    stripHeight = std::max(1.0, climb / ring.size());
-    strips.resize(StripOf(box.bottom) + 1);
-    for (size_t i = 0; i < ring.size(); ++i) {
-        const size_t last = StripOf(std::max(ring[i].y, Next(i).y));
-        for (size_t strip = StripOf(std::min(ring[i].y, Next(i).y)); strip <= last; ++strip)
-            strips[strip].push_back(uint32_t(i));
+        parts.push_back(Joined({At(i), At(i)}, {At(i + 1), At(i + 1)}));
+    while (parts.size() > 1) {
+        std::vector<CRect> wholes;
+        for (size_t i = 0; i < parts.size(); ++i) {
+            if (i % perBox == 0)
+                wholes.push_back(parts[i]);
+            wholes.back() = Joined(wholes.back(), parts[i]);
+        }
+        boxes.push_back(wholes);
+        parts = std::move(wholes);
     }
 }
 
 bool T2DLineBody::Holds(T2DDblPoint point) {
-    if (point.y < box.top || point.y > box.bottom || edgeTestsLeft <= 0)
-        return false;
-    const std::vector<uint32_t>& strip = strips[StripOf(point.y)];
-    edgeTestsLeft -= std::ssize(strip);
-    int winding = 0;
-    for (const uint32_t i : strip)
-        winding += T2DWinding::OfEdge(ring[i], Next(i), point);
-    return winding != 0;
+    size_t length = 1;
+    for (size_t i = 0; i < boxes.size(); ++i)
+        length *= perBox;
+    return testsLeft > 0 && WindingOf(boxes.size(), 0, length, point) != 0;
+}
+
+// Past a point that its box does not reach, a stretch winds as the straight line between its ends does.
+int T2DLineBody::WindingOf(size_t level, size_t first, size_t length, T2DDblPoint point) {
+    const size_t last = std::min(first + length, ring.size());
+    if (level == 0 || !Reaches(boxes[level - 1][first / length], point))
+        return T2DWinding::OfEdge(At(first), At(last), point);
+    testsLeft -= perBox;
+    const size_t part    = length / perBox;
+    int          winding = 0;
+    for (; first < last; first += part)
+        winding += level == 1 ? T2DWinding::OfEdge(ring[first], At(first + 1), point)
+                              : WindingOf(level - 1, first, part, point);
+    return winding;
 }

@@ -4,23 +4,23 @@
 
 #include <vector>
 
-// The outline of a wide line, filled by winding. Its edges are filed by level strips, so that many points can
-// be tested quickly.
+// The outline of a wide line, filled by winding. Boxes round stretches of it, and round stretches of those,
+// let many points be tested quickly.
 class T2DLineBody {
 public:
     explicit T2DLineBody(const T2DArrayPoint& ring); // borrowed, not empty
 
-    // A line that runs over one place again and again has all its edges in the same strips. So that testing
-    // all its points does not take for ever, the work is limited; beyond the limit the answer is no.
+    // A line that runs over one place again and again has it in most of its boxes. So that testing all its
+    // points does not take for ever, the work is limited; beyond the limit the answer is no.
     bool Holds(T2DDblPoint);
 
 private:
-    CPoint Next(size_t i) const { return ring[i + 1 < ring.size() ? i + 1 : 0]; }
-    size_t StripOf(double y) const { return size_t((y - box.top) / stripHeight); }
+    static constexpr size_t perBox = 8;
 
-    const T2DArrayPoint&               ring;
-    CRect                              box;
-    double                             stripHeight;
-    std::vector<std::vector<uint32_t>> strips;
-    int64_t                            edgeTestsLeft;
+    CPoint At(size_t i) const { return ring[i < ring.size() ? i : 0]; }
+    int    WindingOf(size_t level, size_t first, size_t length, T2DDblPoint);
+
+    const T2DArrayPoint&            ring;
+    std::vector<std::vector<CRect>> boxes; // of 8 edges each, of 64, and so on to that of all
+    int64_t                         testsLeft;
 };

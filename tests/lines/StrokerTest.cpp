@@ -261,17 +261,32 @@ TEST(Stroker, AWideLineRoundASmallShapeLeavesNoHole) {
             }
 }
 
-// Its arm, which is narrower than the line, has the longest edges.
+// Its arm, which is narrower than the line, has the longest edges. It is a little bent, and as many points as
+// a fine output asks for lie on it.
 TEST(Stroker, TheInnerOneOfADoubleLineEndsWhereTheShapeIsTooNarrowForIt) {
-    const Points    hammer = {{10'000, 30'000},  {50'000, 30'000}, {56'000, 46'000}, {130'000, 46'000},
-                              {130'000, 54'000}, {56'000, 54'000}, {50'000, 70'000}, {10'000, 70'000}};
-    CLineStyleSolid line(12'000);
-    line.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
-    Canvas canvas(150, 100);
-    canvas.Draw(line, hammer, true);
-    EXPECT_GT(canvas.At(44, 36), 250);
-    for (int x = 64; x < 124; ++x)
-        EXPECT_EQ(canvas.At(x, 50), 0) << x;
+    for (const int pieces : {1, 20, 1000}) {
+        const auto sag    = [&](int x) { return pieces == 1 ? 0 : (x - 93'000) * (x - 93'000) / 740'000; };
+        Points     hammer = {{10'000, 30'000}, {50'000, 30'000}};
+        for (int i = 0; i <= pieces; ++i)
+            hammer.emplace_back(56'000 + 74'000 * i / pieces, 0);
+        for (int i = pieces; i >= 0; --i)
+            hammer.emplace_back(56'000 + 74'000 * i / pieces, 8000);
+        for (CPoint& point : std::span(hammer).subspan(2))
+            point.y += 46'000 + sag(point.x);
+        hammer.insert(hammer.end(), {{50'000, 70'000}, {10'000, 70'000}});
+
+        for (const auto join : {CLineStyle::Join_Direct, CLineStyle::Join_Beveled}) {
+            CLineStyleSolid line(12'000);
+            line.SetMultiStyle(CLineStyle::Multi_ThinInnerOuter);
+            line.SetJoinStyle(join);
+            Canvas canvas(150, 100);
+            canvas.Draw(line, hammer, true);
+            EXPECT_GT(canvas.At(44, 36), 250);
+            for (int x = 64; x < 120; ++x)
+                EXPECT_EQ(canvas.At(x, (50'000 + sag(x * 1000)) / 1000), 0)
+                    << x << ", in " << pieces << " pieces, join " << join;
+        }
+    }
 }
 
 // However finely a curve is flattened, also into pieces that are shorter than the line is wide
