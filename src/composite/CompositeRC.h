@@ -80,6 +80,7 @@ public:
 
     virtual CSize GetTransparentBitmapSize(const CRect&, double dpi) const;
     CRect         CutToShown(CRect) const; // with a rim
+    CRect         CutPlaceToShown(const CRect& onDevice) const;
 
     // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
     virtual bool FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {

@@ -572,26 +572,33 @@ CRect CCompositeRC::GetLineStyleBBox(const Shape& shape) const {
 
 CRect CCompositeRC::GetShownBox(const Shape& shape) const { return CutToShown(GetLineStyleBBox(shape)); }
 
-// What lies off the page or outside the clips would cost a bitmap time and memory. The rest keeps a rim, so
-// that no edge of a bitmap shows.
 CRect CCompositeRC::CutToShown(CRect rect) const {
     rect.NormalizeRect();
     const T2DLtGeneral& toDevice = GetCurrentTransform();
-    CRect               shown    = GetShownArea();
-    if (shown.IsRectEmpty() || toDevice.GetDeterminant() == 0)
+    if (toDevice.GetDeterminant() == 0)
         return rect;
+    const CRect onDevice = toDevice.ApplyToMaxRect(rect), shown = CutPlaceToShown(onDevice);
+    if (shown.IsRectEmpty())
+        return shown;
+    if (shown != onDevice)
+        rect.IntersectRect(rect, toDevice.GetInverse().ApplyToMaxRect(shown));
+    return rect;
+}
+
+// What lies off the page or outside the clips would cost a bitmap time and memory. The rest keeps a rim, so
+// that no edge of a bitmap shows.
+CRect CCompositeRC::CutPlaceToShown(const CRect& onDevice) const {
+    CRect shown = GetShownArea();
+    if (shown.IsRectEmpty())
+        return onDevice;
     if (const T2DPolyPolygon* const clip = GetClipArea(); clip && !clip->IsEmpty() && !HasFeatheredClip())
         shown.IntersectRect(shown, GetViewTransform().ApplyToMaxRect(clip->GetBBox()));
-
-    const CRect onDevice = toDevice.ApplyToMaxRect(rect);
     if (!shown.IntersectRect(shown, onDevice) || shown == onDevice)
-        return shown.IsRectEmpty() ? shown : rect;
+        return shown;
     const int rim = ToInt(std::ceil(2 * GetDeviceDpi() / GetSettingsInForce().GetRasterDpi()));
     shown.InflateRect(rim, rim);
     shown.IntersectRect(shown, onDevice);
-    const CRect cut = toDevice.GetInverse().ApplyToMaxRect(shown);
-    rect.IntersectRect(rect, cut);
-    return rect;
+    return shown;
 }
 
 void CCompositeRC::DrawAsAlpha(const T2DPolyCurve& curve) { DrawAsAlpha(Shape(curve)); }

@@ -316,12 +316,12 @@ void CSWFDevice::WriteFill(const CRect& bounds) {
 // The bitmap is upright on the device, so under a turn it covers more than the bounds.
 void CSWFDevice::WriteFillBitmap(const CRect& bounds) {
     const T2DLtGeneral toTwips = GetCurrentTransform() + own.toTwips;
-    CRect              logical = toTwips.GetInverse().ApplyTo(bounds, false), whole = logical;
-    whole.NormalizeRect();
-    const CRect shown = context->CutToShown(whole);
-    const bool  isCut = shown != whole;
+    CRect              logical = toTwips.GetInverse().ApplyTo(bounds, false);
+    const CRect        whole   = own.toTwips.GetInverse().ApplyToMaxRect(bounds);
+    const CRect        shown   = context->CutPlaceToShown(whole);
+    const bool         isCut   = shown != whole;
     if (isCut) // the rest would cost a bitmap of many stages
-        logical = shown;
+        logical = GetCurrentTransform().GetInverse().ApplyTo(shown, false);
     const auto bitmap =
         GetBrush().IsTransparent() ? context->MakeFillTransBitmap(logical) : context->MakeFillBitmap(logical);
     const int image = bitmap ? AddImage(*bitmap) : -1;

@@ -118,7 +118,7 @@ CRect CSWFRC::GetShownArea() const {
     constexpr int stagesBeside = 3;
     CRect         around       = page;
     around.InflateRect(stagesBeside * page.Width(), stagesBeside * page.Height());
-    return GetViewTransform().ApplyToMaxRect(around);
+    return around;
 }
 
 void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,

@@ -236,12 +236,16 @@ Picture TreeOnAScreen(Page& page) {
 struct File : TempFolder {
     const CString name = Name("page");
 
+    // Each way, to a pixel. It paints whole ones only: a line of one point would stand a sixth of that aside.
+    static constexpr int spots = 2;
+
     std::string Rip(const std::string& device) const {
         // It would paint every pixel that a shape touches, which thickens thin ones.
         constexpr char centresOnly[] = "/.setfilladjust2 where {pop 0 0 .setfilladjust2} if";
 
-        const Outcome outcome = test::Run(FormatA("gs -q -dSAFER -sDEVICE=%s -r%d -o %s -c '%s' -f %s",
-                                                  device, dpi, Path("pixels%d"), centresOnly, Path("page")));
+        const Outcome outcome =
+            test::Run(FormatA("gs -q -dSAFER -sDEVICE=%s -r%d -o %s -c '%s' -f %s", device, dpi * spots,
+                              Path("pixels%d"), centresOnly, Path("page")));
         Require(outcome.status == 0 && outcome.output.empty(), "Ghostscript says: " + outcome.output);
         return Path("pixels1");
     }
@@ -249,12 +253,21 @@ struct File : TempFolder {
     // The pixels of all pages, one after the other
     std::vector<BYTE> RipPages(const char* device, size_t bytes) const {
         Rip(device);
+        constexpr size_t  row = side * spots;
         std::vector<BYTE> all;
         for (int page = 1; all.size() < bytes * side * side; ++page) {
-            const auto   file = ReadFile(Path(FormatA("pixels%d", page)));
-            const size_t size = file.size() / (side * side) * side * side; // without the header
-            Require(size > 0, "a page is missing");
-            all.insert(all.end(), file.end() - size, file.end());
+            const auto   file     = ReadFile(Path(FormatA("pixels%d", page)));
+            const size_t channels = file.size() / (row * row);
+            Require(channels > 0, "a page is missing");
+            const BYTE* const pixels = file.data() + file.size() - channels * row * row; // behind the header
+            for (size_t y = 0; y < row; y += spots)
+                for (size_t i = 0; i < row * channels; ++i) {
+                    if (i / channels % spots != 0)
+                        continue;
+                    const BYTE* const first = pixels + y * row * channels + i;
+                    const BYTE* const below = first + row * channels;
+                    all.push_back(BYTE((first[0] + first[channels] + below[0] + below[channels] + 2) / 4));
+                }
         }
         return all;
     }
@@ -281,7 +294,7 @@ struct File : TempFolder {
 
     // The plates of one page
     Picture Separate() const {
-        const std::string first = Rip("tiffsep -sCompression=none");
+        const std::string first = Rip(FormatA("tiffsep -sCompression=none -dDownScaleFactor=%d", spots));
         CLtBitmap         plates[plateCount];
         for (const auto& entry : std::filesystem::directory_iterator(Path())) {
             const std::string path = entry.path();
@@ -541,7 +554,8 @@ std::vector<Way> MakeWays(const std::string& pattern) {
         {"tree-inks", TreeInInks, WithGroupsInInks, tree + blends}, // a tree's bitmap has no paper
         {"own", OwnMetafile(InColours), InColours, own},
         {"own-inks", OwnMetafile(InInks), InInks, own},
-        {"own-target", OwnMetafile(TargetInColours), WithGroups, own + target},
+        {"own-target", OwnMetafile(TargetInColours), WithGroups,
+         own + target + Names{"* layout=two colours"}}, // its pictures are smoothed where they are enlarged
         {"pdf", Pdf(Context, PDFSettings::Pdf15, Alpha), InColours, pdf + blends},
         {"pdf-mask", Pdf(Context, PDFSettings::Pdf13, Mask), InColours, pdf},
         {"pdf-strips", Pdf(Context, PDFSettings::Pdf13, Strip, true, sideways), Sideways, pdf},

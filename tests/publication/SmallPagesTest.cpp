@@ -568,6 +568,21 @@ void DrawMeshWithASpotColour(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+// Its picture is cut a few stages beside the page.
+void DrawSkewedGradientOfManyPages(CRenderContext& page) {
+    const auto fill = MakePtr<CFillSquare>();
+    fill->Clear();
+    fill->Add(CRGBColour(RGB(20, 30, 90)), 0);
+    fill->Add(CRGBColour(coral), 10000);
+    fill->SetControls(Points({{1'878'000, 2'305'000}, {4'114'000, 2'305'000}, {1'878'000, 61'000}}));
+    const CGDIBrush brush(fill.get(), nullptr);
+    page.PushWorldTransform(T2DLtGeneral(1, 0.5, -1'050'000, 0, 1, 0));
+    page.PushBrush(&brush);
+    page.Rectangle(CRect(49'000, 61'000, 4'114'000, 4'142'000));
+    page.PopBrush();
+    page.PopWorldTransform();
+}
+
 TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
     struct SmallPage : Page {
         SmallPage(const char* way, void (*draw)(CRenderContext&), const char* fault = nullptr)
@@ -648,7 +663,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf-mask", DrawBrightGradient},
                          {"pdf-inks", DrawBlendWithASpotColour},
                          {"tree-pdf-plates", DrawBlendWithASpotColour},
-                         {"pdf-inks", DrawMeshWithASpotColour}};
+                         {"pdf-inks", DrawMeshWithASpotColour},
+                         {"movie", DrawSkewedGradientOfManyPages}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
