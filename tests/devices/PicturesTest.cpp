@@ -77,6 +77,28 @@ TEST(TiledFrame, CornersKeepTheirSizeAndEdgesRepeat) {
         EXPECT_EQ(canvas.At(x, 6), (x - 5) % 6 == 2 ? 0 : Piece(1)) << x;
 }
 
+// Five times here, though the pieces end between pixels
+TEST(TiledFrame, EdgesRepeatAsOftenOnCoarseDevices) {
+    const auto  picture = MakePlain(RGB(128, 128, 128));
+    const CRect dark(1, 0, 4, 8), light(4, 0, 7, 8);
+    picture->Clear(0, &dark);
+    picture->Clear(white, &light);
+    CFrameParams frame = MakeFrame(100);
+    frame.portal       = CRect(1, 1, 7, 7);
+    for (const double scale : {0.01, 0.0083, 0.0075, 0.006}) {
+        Canvas canvas;
+        canvas.SetViewTransform(T2DLtScale(scale));
+        canvas.DrawTiledFrame(picture.get(), CRect(0, 0, 3200, 3200), {}, frame);
+        int rises = 0, last = 255;
+        for (int x = 0; x < int(3200 * scale); ++x) {
+            const int level = BYTE(canvas.At(x, 10));
+            rises += last < 128 && level >= 128;
+            last = level;
+        }
+        EXPECT_EQ(rises, 5) << scale;
+    }
+}
+
 TEST(TiledFrame, SidesAndCentreCanBeLeftOut) {
     CFrameParams frame = MakeFrame(1);
     frame.sides[0]     = 0;

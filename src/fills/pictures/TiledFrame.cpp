@@ -67,7 +67,10 @@ Axis LayOut(int pictureLength, Range portal, bool firstBand, bool lastBand, Exte
     const double scale = length / std::max({extent.inPicture, double(first) + last, 1.0});
     const int    start = RoundHalfUp(first * scale);
     const Range  middle{start, std::max(start, length - RoundHalfUp(last * scale))};
-    const int    repeats = ToInt(middle.Length() / std::max(portal.Length() * scale, 1.0));
+
+    // As many on every device, as long as each has a pixel
+    const double fitting = (extent.inPicture - first - last) / portal.Length() + 1e-6;
+    const int    repeats = ToInt(std::min(fitting, double(middle.Length())));
     return {pictureLength, portal, length, middle, std::max(repeats, 1), {0, length}};
 }
 
