@@ -201,7 +201,6 @@ private:
     bool           PaintsInInks() const; // where the output takes both, what is inks already stays so
     bool           IsUntexturedStroke() const;
     bool           IsPenBetterAsBitmap() const;
-    bool           DoAllWarpsBendFills() const;
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must

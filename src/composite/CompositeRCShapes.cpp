@@ -7,14 +7,11 @@
 #include "src/colour/CMYKColour.h"
 #include "src/colour/DrawMode.h"
 #include "src/composite/CompositeShape.h"
-#include "src/fills/meshes/WarpMesh.h"
 #include "src/pixelops/Alpha.h"
 #include "src/render/DrawingSessions.h"
 #include "src/render/StateCopy.h"
 #include "src/rendertree/output/OutputColours.h"
 #include "src/strokes/LineStyleStroke.h"
-
-#include <algorithm>
 
 namespace TovixGDI {
 namespace {
@@ -240,13 +237,6 @@ bool CCompositeRC::PaintsInInks() const {
     const CFill *const fill = CurrentBrush()->GetFill(), *const line = GetPenToDraw()->GetFill();
     const auto staysInInks = [](const CFill& paint) { return paint.IsNone() || paint.IsCMYKPreferred(); };
     return fill->IsNone() && line->IsNone() ? IsCMYK() : staysInInks(*fill) && staysInInks(*line);
-}
-
-bool CCompositeRC::DoAllWarpsBendFills() const {
-    return GetForceWarpFill() || std::ranges::all_of(GetMeshStack(), [](const MeshTransformPair& pair) {
-               const auto* const warp = dynamic_cast<const CWarpMesh*>(pair.mesh);
-               return !warp || warp->GetWarpFill();
-           });
 }
 
 void CCompositeRC::GradientFillPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {

@@ -45,7 +45,7 @@ bool SetAlphaOpaque(const View& view) {
     return view.layout != Layout::None;
 }
 
-void SpreadBorder(const View& picture, const View& reached) {
+int SpreadBorder(const View& picture, const View& reached) {
     const int width = picture.width, height = picture.height;
     const int size        = Describe(picture.layout).bitsPerPixel / 8;
     const int reachedSize = Describe(reached.layout).bitsPerPixel / 8; // its last byte is the alpha
@@ -74,6 +74,8 @@ void SpreadBorder(const View& picture, const View& reached) {
                 take(x, y, x - step, y);
                 take(x, y, x, y - step);
             }
+    const WORD farthest = distances.empty() ? 0xFFFF : std::ranges::max(distances);
+    return farthest == 0xFFFF ? -1 : farthest;
 }
 
 bool ClipMaskSubtract(const View& mask, const View& source) {

@@ -19,8 +19,8 @@ bool SetAlphaFromCoverage(const pixels::View& to, const pixels::View& coverage);
 bool SetAlphaOpaque(const pixels::View&);
 
 // Every pixel that the other bitmap, of the same size and with alpha of 8 bits, does not have opaque takes
-// after the nearest that it has.
-void SpreadBorder(const pixels::View& picture, const pixels::View& reached);
+// after the nearest that it has. How far the farthest of them had to go; negative: it has none.
+int SpreadBorder(const pixels::View& picture, const pixels::View& reached);
 
 // Each byte of an 8-bit mask less the first stored byte of the source's pixel, at least 0
 bool ClipMaskSubtract(const pixels::View& mask, const pixels::View& source);

@@ -394,6 +394,7 @@ protected:
     virtual double                GetWarpAccuracy() const; // logical units
     virtual CRect GetMeshStackTransformedArea(const CRect&, bool warped, CPoint* offset = nullptr) const;
     bool          BitmapDrawRequiresWarping() const;
+    bool          DoAllWarpsBendFills() const; // with no warp too
 
     // As it is to be drawn; the host is warned of one that cannot be had, or only reduced.
     Kernel::CPtr<const CBitmap> GetPicture(const IPictureResource*) const;

@@ -9,10 +9,10 @@
 #include "src/colour/RegistrationColour.h"
 #include "src/fills/FillSolid.h"
 #include "src/fills/SpanMaps.h"
+#include "src/fills/meshes/BentBorder.h"
 #include "src/fills/meshes/WarpMesh.h"
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/fills/pictures/PictureInks.h"
-#include "src/pixelops/Alpha.h"
 #include "src/pixelops/Lanes.h"
 #include "src/pixelops/TransparencyAttributes.h"
 #include "src/render/BorrowingSessions.h"
@@ -44,10 +44,10 @@ Kernel::CPtr<const CBitmap> GetPlainPicture(const CDevice& device, const CRect& 
                : nullptr;
 }
 
-// A rectangle grown to whole pixels: those of the device, if it is upright there. Pictures over such
-// rectangles are not blurred by a shift, and the same in every tile.
+// A rectangle grown to whole pixels. Pictures over such rectangles are not blurred by a shift, and the same
+// in every tile.
 CRect GrowToPixels(const CRect& rect, const T2DLtGeneral& toPixels) {
-    const T2DLtGeneral grid = toPixels.IsRotateOrShear() ? toPixels.GetScale() : toPixels;
+    const T2DLtGeneral grid = GetUprightGrid(toPixels);
     if (rect.IsRectEmpty() || !grid.HasInverse())
         return rect;
     CRect grown = grid.GetInverse().ApplyToDRect(grid.ApplyToMaxRect(rect)).Round();
@@ -331,6 +331,14 @@ Kernel::CPtr<CBitmap> CRenderContext::WarpPicture(const CBitmap& bitmap, CRect r
 
 double CRenderContext::GetWarpAccuracy() const { return GetInverseTransform().ApplyTo(1.0); }
 
+bool CRenderContext::DoAllWarpsBendFills() const {
+    bool all = true;
+    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral&) {
+        return all = forceWarpFill || mesh.GetWarpFill();
+    });
+    return all;
+}
+
 bool CRenderContext::BitmapDrawRequiresWarping() const {
     if (!IsMeshApplied())
         return false;
@@ -379,53 +387,62 @@ void CRenderContext::ProcessWarpedPolyPolygon(const T2DArrayPoint& points, const
         return;
     }
 
-    const CRect box    = points.GetBBox();
+    // Ink beyond the mesh has the colours of the fill's border, and so has a shape where a mesh that leaves
+    // fills as they are has moved it out of one that another has bent.
+    bool        spreads = !DoAllWarpsBendFills();
+    const CRect box     = points.GetBBox();
     CRect       source = box, target = warped.GetBBox();
-    int         reach = 0; // of ink beyond the shape
     if (BrushEdge edge(device.GetEdge() ? device.GetEdge()->GetLineStyle() : nullptr);
         edge && !edge.EatsIn()) {
         edge.Follow(warped.points, warped.counts);
         target.UnionRect(target, edge.GetBounds());
-        reach = ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
+        const int reach = ToInt(2 * device.GetEdge()->GetLineStyle()->GetWidth()); // the warp may squeeze it
         source.InflateRect(reach, reach);
+        spreads = true;
     }
-    if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty()) {
-        CRect needed = GetInverseTransform().ApplyToMaxRect(clip);
-        needed.InflateRect(reach, reach);
-        target = Intersection(target, needed);
-    }
-    target           = GrowToPixels(target, GetRasterTransform());
-    const auto warps = PlanPictureWarps(source, target);
-    if (warps.empty() || warps.front().from.IsRectEmpty())
+    if (const CRect clip = device.GetDeviceClipRect(); !clip.IsRectEmpty())
+        target = Intersection(target, GetInverseTransform().ApplyToMaxRect(clip));
+    target = GrowToPixels(target, GetRasterTransform());
+    if (target.IsRectEmpty())
         return;
 
-    // A mesh that leaves fills as they are may move the shape out of a fill that another has bent.
-    bool leavesFill = false;
-    ForEachWarpMesh([&](const CWarpMesh& mesh, const T2DLtGeneral&) {
-        leavesFill = leavesFill || (!forceWarpFill && !mesh.GetWarpFill());
-        return !leavesFill;
-    });
+    const auto picture = Varies(device.GetTransparency()) ? nullptr : GetPlainPicture(device, box);
+    const auto opaque  = CreateSpanMap(SpanFormat::Opacity, {1, 1}, false);
+    auto       warps   = PlanPictureWarps(source, target);
+    const auto isSeen  = [&] { return !warps.empty() && !warps.front().from.IsRectEmpty(); };
+    const auto bendAll = [&](const CBitmap& fill) {
+        return isSeen() ? WarpPicture(fill, picture ? box : warps.front().from, warps) : nullptr;
+    };
+    if (const auto grid = GetUprightGrid(GetRasterTransform()); spreads && opaque && grid.HasInverse()) {
+        const CRect shown = target;
+        const auto  plan  = [&](const CRect& pixels) {
+            target.UnionRect(shown, grid.GetInverse().ApplyToDRect(pixels).Round());
+            warps = PlanPictureWarps(source, target);
+        };
+        plan(WithBorder(grid.ApplyToMaxRect(shown), [&](const CRect& pixels) {
+            plan(pixels);
+            const auto reached = bendAll(*opaque);
+            return reached ? SpreadBorder(*reached, *reached) : -1;
+        }));
+    }
+    if (!isSeen())
+        return;
 
-    // There, and where ink lies beyond the mesh, no picture gets: it has the colours of the picture's border.
-    const auto bend = [&](const CBitmap& picture, const CRect& rect) {
-        auto bent = WarpPicture(picture, rect, warps);
-        if (!bent || (reach == 0 && !leavesFill))
-            return bent;
-        const auto opaque  = CreateSpanMap(SpanFormat::Opacity, {1, 1}, false);
-        const auto reached = opaque ? WarpPicture(*opaque, rect, warps) : nullptr;
+    const auto bend = [&](const CBitmap& fill) {
+        const auto bent = bendAll(fill), reached = spreads && bent && opaque ? bendAll(*opaque) : nullptr;
         if (reached)
             SpreadBorder(*bent, *reached);
-        return reached ? bent : nullptr;
+        return bent;
     };
 
-    if (const auto picture = GetPlainPicture(device, box); picture && !Varies(device.GetTransparency())) {
-        if (const auto bent = bend(*picture, box))
+    if (picture) {
+        if (const auto bent = bend(*picture))
             DrawWarpedBitmap(*bent, target, warped, device.GetTransparency());
         return;
     }
 
     const auto draw = [&](const Kernel::CPtr<CBitmap>& painted) {
-        if (const auto bent = painted ? bend(*painted, warps.front().from) : nullptr)
+        if (const auto bent = painted ? bend(*painted) : nullptr)
             DrawWarpedBitmap(*bent, target, warped, nullptr);
         else
             OnError(RcError::DrawingFailed);

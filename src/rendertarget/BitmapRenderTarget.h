@@ -350,6 +350,10 @@ private:
                           std::unique_ptr<SpanSource> mask = nullptr,
                           const T2DPolyPolygon& shape      = {}); // in world units; empty: all of the picture
 
+    int DrawInMovedShape(const CBitmap&, const CRect& world, const CGDIBrush*);
+    int DrawBent(Kernel::CPtr<CBitmap>, const T2DLtGeneral& toDevice, bool grey, const CRect& world,
+                 const CGDIBrush*, const T2DPolyPolygon& shape = {});
+
     // Of an edge that has followed the shape; one that is of the other kind does nothing.
     void AddInnerBrushEdgeSpanConverter(SpanPaint&, const BrushEdge&, const CRect& area) const;
     void OutputOuterBrushEdge(const BrushEdge&, const CGDIBrush*);

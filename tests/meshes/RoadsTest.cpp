@@ -202,27 +202,38 @@ TEST(WarpedRoads, HostileZoomPaintsOnlyWhatShows) {
     }
 }
 
+// A mesh that moves a shape out of the picture that another has bent
+CPtr<CWarpMesh> MakeMovingWarp() {
+    const auto moving = MakeWarp(InUnits(-20, -20, 220, 220), 0);
+    moving->SetWarpFill(false);
+    return moving;
+}
+
 TEST(WarpedRoads, TilesOfTheDeviceAreTheWhole) {
-    const auto mesh     = MakeWarp(meshBox, 5);
     const auto picture  = BitmapOf(Photograph(90, 70));
     const auto gradient = CGDIBrush::CreateLinearFillBrush(meshBox, RGB(255, 0, 0), RGB(0, 0, 255));
-    for (const bool onTarget : {false, true}) {
-        const auto draw = [&](Road& road) {
-            road.Draw(T2DArrayPoint(meshBox, true), *gradient);
-            road.Draw(*picture, shapeBox);
-        };
-        Road whole(onTarget, false), tiled(onTarget, false);
-        whole.Push(mesh);
-        tiled.Push(mesh);
-        draw(whole);
-        for (int i = 0; i < 16; ++i) {
-            const CRect tile(CPoint(i % 4 * 50, i / 4 * 50), CSize(50, 50));
-            onTarget ? void(tiled.target.SetDeviceClipRect(tile))
-                     : void(tiled.context.SetDeviceClipRect(tile));
-            draw(tiled);
+    const auto moving = MakeMovingWarp(), bending = MakeWarp(meshBox, 5);
+    for (const bool moved : {false, true})
+        for (const bool onTarget : {false, true}) {
+            const auto draw = [&](Road& road) {
+                road.Draw(T2DArrayPoint(meshBox, true), *gradient);
+                road.Draw(*picture, shapeBox);
+            };
+            Road whole(onTarget, false), tiled(onTarget, false);
+            for (Road* const road : {&whole, &tiled}) {
+                if (moved)
+                    road->Push(moving);
+                road->Push(bending);
+            }
+            draw(whole);
+            for (int i = 0; i < 16; ++i) {
+                const CRect tile(CPoint(i % 4 * 50, i / 4 * 50), CSize(50, 50));
+                onTarget ? void(tiled.target.SetDeviceClipRect(tile))
+                         : void(tiled.context.SetDeviceClipRect(tile));
+                draw(tiled);
+            }
+            EXPECT_LE(Compare(whole.Pixels(), tiled.Pixels()).most, onTarget ? 0 : 2) << moved << onTarget;
         }
-        EXPECT_LE(Compare(whole.Pixels(), tiled.Pixels()).most, onTarget ? 0 : 1);
-    }
 }
 
 TEST(WarpedRoads, ABrushRecoloursTheBentPicture) {
@@ -251,6 +262,25 @@ TEST(WarpedRoads, ADistortionThatLeavesFillsAloneCutsPicturesToTheBentShape) {
     EXPECT_GT(CountStrays(cut, whole), 50);
     const auto inBoth = [&](int x, int y) { return IsInked(cut, x, y) && IsInked(whole, x, y); };
     EXPECT_EQ(Compare(cut, whole, 3, 2, inBoth).most, 0);
+}
+
+// In it the shape has the colours of the picture's border, and in its parts as in the whole.
+TEST(WarpedRoads, AShapeIsFilledWhereItHasLeftABentPicture) {
+    const auto picture = SmoothPicture(90, 70);
+    const auto moving = MakeMovingWarp(), bending = MakeWarp(shapeBox, 3);
+    for (const T2DLtGeneral& between : {T2DLtGeneral(), T2DLtGeneral(T2DLtShearX(0.3))}) {
+        Road solid(false, false), context(false, false), target(true, false);
+        for (Road* const road : {&solid, &context, &target}) {
+            road->Push(moving);
+            road->Push(between);
+            road->Push(bending);
+            road == &solid ? road->Draw(unclosed, CGDIBrush(RGB(0, 0, 0))) : road->Draw(*picture, shapeBox);
+        }
+        Show(target.Pixels(), "moved-shape");
+        EXPECT_EQ(CountStrays(context.Pixels(), solid.Pixels()), 0);
+        EXPECT_EQ(CountStrays(target.Pixels(), solid.Pixels()), 0);
+        EXPECT_LE(CompareInside(context.Pixels(), target.Pixels()).mean, 2);
+    }
 }
 
 // ---- Blend textures

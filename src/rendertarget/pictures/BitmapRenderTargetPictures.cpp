@@ -10,6 +10,8 @@
 #include "src/bitmaps/LtBitmap.h"
 #include "src/colour/DrawMode.h"
 #include "src/fills/Fill.h"
+#include "src/fills/SpanMaps.h"
+#include "src/fills/meshes/BentBorder.h"
 #include "src/fills/pictures/PictureInks.h"
 #include "src/fills/pictures/TiledFrame.h"
 #include "src/render/DrawingSessions.h"
@@ -117,31 +119,69 @@ int BitmapRenderTarget::DrawBitmap(const CBitmap* picture, const CRect& rect, co
     if (std::ranges::none_of(distortions, &DistortionEntry::BendsPictures))
         return RasterizeBitmap(picture, nullptr, rect, device, brush, quality) ? Success : NoBitmap;
 
-    device    = effectiveClipRect;
-    auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
-    if (bent && pixelFormat == BitmapRenderPixelFormat::Cmyka &&
-        IsGreyPicture(*picture)) { // black ink alone, bent or not
-        const auto black = Kernel::MakePtr<CCMYKBitmap>(bent->Width(), bent->Height(), 40);
-        Kernel::MakeGreyscale(*black, *bent);
-        bent = black;
-    }
-    if (device.IsRectEmpty() || !GetCurrentTransform().HasInverse())
+    if (!GetCurrentTransform().HasInverse())
         return Success;
+    if (!std::ranges::all_of(distortions, &DistortionEntry::BendsPictures))
+        return DrawInMovedShape(*picture, rect, brush);
+    device          = effectiveClipRect;
+    const auto bent = DistortBitmap(ShareOrCopy(*picture), rect, device, &effectiveClipRect);
+    return device.IsRectEmpty()
+               ? Success
+               : DrawBent(bent, MoveTo(device.TopLeft()), IsGreyPicture(*picture), rect, brush);
+}
+
+// A distortion that leaves pictures as they are moves the shape all the same, and so out of a picture that
+// another one has bent.
+int BitmapRenderTarget::DrawInMovedShape(const CBitmap& picture, const CRect& rect, const CGDIBrush* brush) {
+    T2DPolyPolygon shape(rect);
+    DistortPolyPolygon(shape);
+    const T2DLtGeneral toDevice = GetCurrentTransform(), toGrid = GetUprightGrid(toDevice);
+    const CRect        visible = GetCurrentInverseTransform().ApplyToMaxRect(effectiveClipRect);
+    CRect area = Intersection(toGrid.ApplyToMaxRect(shape.GetBBox()), toGrid.ApplyToMaxRect(visible));
+    if (area.IsRectEmpty())
+        return Success;
+
+    const RenderTargetTransformStack given = transforms;
+    const AtScopeEnd                 restore([&] { transforms = given; });
+    transforms.SetViewTransform(GetWorldTransform().GetInverse() + toGrid);
+    const auto opaque = CreateSpanMap(SpanFormat::Opacity, picture.Size(), false);
+    CRect      place;
+    const auto bend = [&](const Kernel::CPtr<const CBitmap>& what, const CRect& part) {
+        return DistortBitmap(what, rect, place = part, &part);
+    };
+    area = WithBorder(area, [&](const CRect& part) {
+        const auto reached = bend(opaque, part);
+        const int  way     = reached ? SpreadBorder(*reached, *reached) : -1;
+        return way < 0 ? way
+                       : way + std::max(place.left - part.left, part.right - place.right) +
+                             std::max(place.top - part.top, part.bottom - place.bottom);
+    });
+
+    const auto reached = bend(opaque, area), bent = bend(ShareOrCopy(picture), area);
+    if (place.IsRectEmpty())
+        return Success;
+    if (bent && reached && reached->Size() == bent->Size())
+        SpreadBorder(*bent, *reached);
+    transforms = given;
+    return DrawBent(bent, MoveTo(place.TopLeft()) + toGrid.GetInverse() + toDevice, IsGreyPicture(picture),
+                    rect, brush, shape);
+}
+
+int BitmapRenderTarget::DrawBent(Kernel::CPtr<CBitmap> bent, const T2DLtGeneral& toDevice, bool grey,
+                                 const CRect& rect, const CGDIBrush* brush, const T2DPolyPolygon& shape) {
     if (!TC_VERIFY(bent != nullptr)) {
         NoteIncomplete();
         return NoBitmap;
     }
-    // A distortion that leaves pictures as they are cuts them to the bent shape all the same.
-    const bool cut = !std::ranges::all_of(distortions, &DistortionEntry::BendsPictures);
-    if (cut)
-        PushClipArea(T2DPolyPolygon(rect), {});
-    const AtScopeEnd restore([&] {
-        if (cut)
-            PopClipArea();
-    });
-    const View       pixels = GetPixels(bent.get(), bitmap);
-    return !pixels.IsEmpty() && RasterizePicture(pixels, MoveTo(device.TopLeft()), rect, brush,
-                                                 RenderTargetBitmapQuality::Nearest)
+    if (grey && pixelFormat == BitmapRenderPixelFormat::Cmyka) { // black ink alone, bent or not
+        const auto black = Kernel::MakePtr<CCMYKBitmap>(bent->Width(), bent->Height(), 40);
+        Kernel::MakeGreyscale(*black, *bent);
+        bent = black;
+    }
+    const View pixels = GetPixels(bent.get(), bitmap);
+    const auto quality =
+        toDevice.IsRotateOrShear() ? RenderTargetBitmapQuality::Bilinear : RenderTargetBitmapQuality::Nearest;
+    return !pixels.IsEmpty() && RasterizePicture(pixels, toDevice, rect, brush, quality, nullptr, shape)
                ? Success
                : NoBitmap;
 }
