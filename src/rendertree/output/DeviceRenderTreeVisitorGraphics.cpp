@@ -403,7 +403,8 @@ void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     COutlineLineVisitor outlines(!body, !body, true);
     const CPoint*       first = shape.points;
     for (const int count : std::span(shape.counts, shape.polygons))
-        pen.GetLineStyle()->Generate(std::exchange(first, first + count), count, shape.closed, &outlines, 0);
+        pen.GetLineStyle()->Generate(std::exchange(first, first + count), count, shape.closed, &outlines,
+                                     GetAccuracy(shape.drawn, 1));
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
