@@ -22,8 +22,12 @@ bool IsSameColour(const CColour& known, const CColour& counted) {
 
 } // namespace
 
-bool ShareAPlate(const CColour& spot, const CColour& other) {
-    return spot.GetColourName() == other.GetColourName();
+// Pictures ask for each pixel, and to put the text of a value together takes long.
+bool ShareAPlate(const CColour& one, const CColour& other) {
+    const auto     oneLinked = one.GetLinkedSpot(), otherLinked = other.GetLinkedSpot();
+    const CColour &a = oneLinked ? *oneLinked : one, &b = otherLinked ? *otherLinked : other;
+    const bool     named = !a.GetRealName().empty() || !b.GetRealName().empty();
+    return named ? a.GetRealName() == b.GetRealName() : a.EqualColour(&b) || a.GetName() == b.GetName();
 }
 
 TOVIX_CLASS_IMPL(CDrawModeNone, CDrawMode::GetThisClass(), colourClassSchema)

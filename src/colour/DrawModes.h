@@ -8,7 +8,8 @@
 
 namespace TovixGDI {
 
-// For two spot colours: the names tell, whatever they look like.
+// For two spot colours: the names tell, whatever they look like. One without a name has the text of its
+// value.
 bool ShareAPlate(const CColour&, const CColour&);
 
 class CDrawModeNone : public CDrawMode {

@@ -11,6 +11,7 @@
 #include "src/colour/ChangeColours.h"
 #include "src/colour/ColourChain.h"
 #include "src/colour/ColourIds.h"
+#include "src/colour/DrawModes.h"
 #include "src/colour/GDIColourTransform.h"
 #include "src/colour/MonoColour.h"
 #include "src/colour/RGBColour.h"
@@ -45,16 +46,10 @@ bool IsPlainName(std::string_view text) {
 
 bool IsRegistration(const CColour* colour) { return colour && colour->IsRegistration(); }
 
-// Does the colour print on the plate of the other one? Spot colours go by their names, for a value may be
-// that of another colour, or be off by the rounding of another file. The value tells where a host names none.
-bool PrintsAs(const CColour& drawn, const CColour& ofPlate) {
-    const std::unique_ptr<CColour> linked = drawn.GetLinkedSpot();
-    const CColour&                 colour = linked ? *linked : drawn;
-    if (ofPlate.IsSpotColour() && !colour.IsSpotColour())
-        return false;
-    const bool named = !colour.GetRealName().empty() && !ofPlate.GetRealName().empty();
-    return named && colour.IsSpotColour() ? colour.GetRealName() == ofPlate.GetRealName()
-                                          : ofPlate.EqualColour(&colour);
+// Does the colour print on the plate of the other one? That may be no spot colour, and then its value tells.
+bool PrintsAs(const CColour& colour, const CColour& ofPlate) {
+    return ofPlate.IsSpotColour() ? colour.IsSpotColour() && ShareAPlate(colour, ofPlate)
+                                  : ofPlate.EqualColour(&colour);
 }
 
 bool IsGivenInInks(const CColour* recolour) {

@@ -11,6 +11,7 @@
 #include "src/fills/pictures/FillBitmap.h"
 #include "src/print/DrawModeSep.h"
 #include "src/render/DrawingSessions.h"
+#include "src/rendertree/TreeBitmaps.h"
 #include "tests/src_pdf/Publication.h"
 #include "tests/support/Pictures.h"
 #include "tests/support/WideDocument.h"
@@ -143,7 +144,59 @@ TEST_F(PdfPlates, WhatIsRecolouredInASpotColourIsOnItsPlate) {
     }
 }
 
-// Also on those that come later, and on those whose colour is lost in pictures of light
+// The text of its value is its name: a step more of an ink, which the text does not tell, makes no other
+// plate.
+TEST_F(PdfPlates, ASpotColourWithoutANameHasOnePlateOnEveryOutput) {
+    CCMYKColour nameless(MakeKymc(48, 255, 16, 0)), nearly(MakeKymc(48, 254, 16, 0)),
+        named(MakeKymc(48, 255, 16, 0), u"Pink"), other(MakeKymc(48, 200, 16, 0));
+    MixedPage page;
+    int       column = 0;
+    for (CCMYKColour* const spot : {&nameless, &nearly, &named, &other}) {
+        spot->SetIsSpotColour(true);
+        const CFillSolid fill(*spot);
+        for (const BYTE opacity : {255, 128}) {
+            const CTransparencyFlat veil(opacity);
+            page.AddBox({column * 50, 0, column * 50 + 50, 50}, 0).brush =
+                MakePtr<CGDIBrush>(&fill, opacity < 255 ? &veil : nullptr);
+            ++column;
+        }
+    }
+    CDrawModeColourCount counted;
+    CBitmapRC            counting;
+    counting.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+    counting.PushDrawMode(&counted);
+    counting.Render(&page);
+    counting.PopDrawMode();
+    EXPECT_EQ(counted.UsedColours(), 3);
+
+    settings.pdfVersion = PDFSettings::PdfX1a;
+    Publish(page);
+    Separate();
+    const struct {
+        const CColour& spot;
+        const char*    file;
+        int            wanted[8];
+    } plates[] = {{nameless, "C=19?M=100?Y=6?K=0", {255, 128, 255, 128, 0, 0, 0, 0}},
+                  {named, "Pink", {0, 0, 0, 0, 255, 128, 0, 0}},
+                  {other, "C=19?M=78?Y=6?K=0", {0, 0, 0, 0, 0, 0, 255, 128}}};
+    for (const auto& [spot, file, wanted] : plates) {
+        const CDrawModeSepSpot plate(spot);
+        CBitmapRC              shown;
+        shown.Create(MixedPage::points, CBitmapRC::Depth32, MixedPage::paper);
+        shown.PushDrawMode(&plate);
+        shown.Render(&page);
+        shown.PopDrawMode();
+        const std::pair<const char*, Kernel::CPtr<const CBitmap>> outputs[] = {
+            {"context", shown.GetBitmap()},
+            {"target", GetRenderTreeSeparation(page.Record().get(), MixedPage::points, {}, &plate)},
+            {"PDF", GetPlate(file)}};
+        for (const auto& [output, got] : outputs)
+            for (int i = 0; i < 8; ++i)
+                EXPECT_NEAR(InkAt(*got, i * 50 + 25, 25), wanted[i], 2)
+                    << file << ", box " << i << ", " << output;
+    }
+}
+
 TEST_F(PdfPlates, AllHoldWhatIsRegisteredWhereItBecomesAPicture) {
     CCMYKColour lagoon(MakeKymc(220, 0, 110, 0), u"Lagoon"), pink(MakeKymc(0, 200, 100, 0), u"Pink");
     lagoon.SetIsSpotColour(true);
