@@ -103,6 +103,7 @@ private:
     void WriteFillBitmap(const CRect& bounds);
     int  AddImage(const CBitmap&);
     void SetFillMatrix(const T2DLtGeneral&);
+    bool ShowsSquares(const T2DLtGeneral& toTwips) const;
 
     int MakeSprite(const Shapes&);
     int MakeHolder(const Shapes&, const CString& name);

@@ -409,6 +409,14 @@ void CSWFDevice::SetFillMatrix(const T2DLtGeneral& matrix) {
     own.writer->MATRIX_SetTranslate(RoundHalfUp(matrix.m13), RoundHalfUp(matrix.m23));
 }
 
+// Bitmaps of the page show enlarged pictures as squares, unless the host has them smoothed. Smaller pixels
+// are left to the player, which drops some of them where it reduces what it may not smooth.
+bool CSWFDevice::ShowsSquares(const T2DLtGeneral& toTwips) const {
+    constexpr double coarse = 2 * swf::TwipsPerPixel;
+    return context->GetBitmapSmoothing() == RC_BitmapSmoothing::None &&
+           std::min(std::hypot(toTwips.m11, toTwips.m21), std::hypot(toTwips.m12, toTwips.m22)) >= coarse;
+}
+
 bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& toDevice,
                             const CColour*, const IPictureResource*) {
     const int image = bitmap && bitmap->Width() > 1 && bitmap->Height() > 1 ? AddImage(*bitmap) : -1;
@@ -424,13 +432,15 @@ bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DL
     if (matrix.m12 == 0 && matrix.m21 == 0 && matrix.m11 > 0 && matrix.m22 > 0) {
         own.writer->SHAPE_Rectangle(corners[0].x, corners[0].y, corners[2].x, corners[2].y);
         own.writer->SHAPE_SetImageFill(image, 1);
-        return true;
+    } else {
+        own.writer->SHAPE_MoveTo(corners[3].x, corners[3].y);
+        for (const CPoint corner : std::span(corners).first(4))
+            own.writer->SHAPE_LineTo(corner.x, corner.y);
+        own.writer->SHAPE_SetImageFill(image, 1);
+        SetFillMatrix(matrix);
     }
-    own.writer->SHAPE_MoveTo(corners[3].x, corners[3].y);
-    for (const CPoint corner : std::span(corners).first(4))
-        own.writer->SHAPE_LineTo(corner.x, corner.y);
-    own.writer->SHAPE_SetImageFill(image, 1);
-    SetFillMatrix(matrix);
+    if (ShowsSquares(matrix))
+        own.writer->SHAPE_KeepPixels();
     return true;
 }
 

@@ -333,6 +333,13 @@ void CSWFScoutExporter::SHAPE_SetImageFill(int image, int mode) {
     });
 }
 
+void CSWFScoutExporter::SHAPE_KeepPixels() {
+    OnShape([&](swf::ShapeDraft& shape) {
+        if (shape.fill)
+            shape.fill->smooth = work->movie.version < 8;
+    });
+}
+
 void CSWFScoutExporter::SHAPE_BeginLinearGradient(bool hasAlpha) {
     OnShape([&](auto& shape) {
         shape.fill.emplace().kind = swf::Fill::Linear;

@@ -41,6 +41,7 @@ public:
     void SHAPE_SetBounds(int left, int top, int right, int bottom) override;
     void SHAPE_SetSolidColor(int red, int green, int blue, bool hasAlpha, int alpha) override;
     void SHAPE_SetImageFill(int image, int mode) override;
+    void SHAPE_KeepPixels() override;
     void SHAPE_BeginLinearGradient(bool hasAlpha) override;
     void SHAPE_AddLinearGradientColor(int red, int green, int blue, int alpha, int ratio) override;
     void SHAPE_EndLinearGradient(float degrees) override;

@@ -725,6 +725,25 @@ TEST(MovieExport, LinesKeepTheirCornersEndsAndStretchedWidths) {
     EXPECT_TRUE(isInked(21, 85) && !isInked(18, 85) && !isInked(72, 85));
 }
 
+TEST(MovieExport, EnlargedPicturesShowTheirPixelsUnlessTheHostSmoothsThem) {
+    for (const auto smoothing : {RC_BitmapSmoothing::None, RC_BitmapSmoothing::Smooth}) {
+        MovieExport movie;
+        movie.Object(0, {}, [&](CRenderContext& on) {
+            CLtBitmap   picture(CSize(2, 2), 24);
+            const CRect left(0, 0, 1, 2);
+            picture.Clear(RGB(255, 255, 255));
+            picture.Clear(0, &left);
+            on.SetBitmapSmoothing(smoothing);
+            on.DrawBitmap(&picture, InPixels(0, 0, 100, 100));
+        });
+        movie.Show();
+        movie.Save();
+        const auto shown = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+        const int  grey  = GetColour(*shown, 45, 50) & 255;
+        EXPECT_EQ(grey > 50, smoothing == RC_BitmapSmoothing::Smooth) << grey;
+    }
+}
+
 TEST(MovieExport, ThinLinesOfAMetafileHaveAPixel) {
     const HMETAFILE line = test::Assemble({{gdi::wmf::SetWindowExt, 10000, 10000},
                                            {gdi::wmf::CreatePen, PS_SOLID, 0, 0, 0, 0},
