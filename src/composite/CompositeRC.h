@@ -87,6 +87,8 @@ public:
         return isCurve ? mode != Fill::Normal : mode == Fill::Erase;
     }
 
+    bool IsFlattened(const CAttributeBundle& paint, bool isCurve) const; // by its blend mode
+
     // A transparent bitmap over the rectangle, upright in device space, with our drawing state but for the
     // clips; that state must stay pushed while it lives. Null: the rectangle has no pixels, or an error.
     std::unique_ptr<CAlphaBitmapRC> MakeAlphaRC(const CRect&, double dpi);

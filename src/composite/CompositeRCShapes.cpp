@@ -165,6 +165,9 @@ void CCompositeRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>&
         DrawNatively({points, counts}, CurrentBrush(), GetPenToDraw());
         return;
     }
+    // What is flattened has the line in it already, and a translucent one would be painted twice.
+    if (IsFlattened(*CurrentBrush(), false) && IsValidPen() && IsTransparentPen())
+        return DrawAsTransparent({points, counts});
     const bool penFirst = IsDrawFirstPen();
     if (penFirst)
         StrokePolyPolyLine(points, counts, true);

@@ -625,6 +625,11 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, const Drawing& draw) {
     PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, drawPlain); });
 }
 
+bool CCompositeRC::IsFlattened(const CAttributeBundle& paint, bool isCurve) const {
+    return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
+           FlattensBlendMode(paint.GetBlendMode(), isCurve);
+}
+
 // Polygons go by the device's settings, are never masked, and as alpha leave their blend mode to the device,
 // unless they erase.
 void CCompositeRC::DrawAsTransparent(const Shape& shape) {
@@ -632,11 +637,8 @@ void CCompositeRC::DrawAsTransparent(const Shape& shape) {
         return;
     const Transparency ability =
         shape.curve ? GetSettingsInForce().GetTransparency() : GetDeviceTransparency();
-    const auto blends = [&](const CAttributeBundle& paint) {
-        return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
-               FlattensBlendMode(paint.GetBlendMode(), shape.curve);
-    };
-    if (ability == Transparency::Alpha && !blends(*CurrentBrush()) && !blends(*GetPenToDraw())) {
+    if (ability == Transparency::Alpha && !IsFlattened(*CurrentBrush(), shape.curve) &&
+        !IsFlattened(*GetPenToDraw(), shape.curve)) {
         DrawAsAlpha(shape);
         return;
     }

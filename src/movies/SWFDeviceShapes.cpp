@@ -102,11 +102,8 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 // Players draw the line of a shape over its fill, blend the two as one, and make a line equally wide on all
 // sides.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
-    const auto isFlattened = [&](const CAttributeBundle* paint) {
-        return paint && !paint->GetFill()->IsNone() &&
-               context->FlattensBlendMode(GetModeInForce(*paint), true);
-    };
-    if (GetPaperTexture() || isFlattened(brush) || isFlattened(pen))
+    if (GetPaperTexture() || (brush && context->IsFlattened(*brush, true)) ||
+        (pen && context->IsFlattened(*pen, true)))
         return false;
     if (pen && !pen->IsNone() &&
         (IsStretched() || (brush && !brush->IsNone() &&

@@ -145,28 +145,9 @@ const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) {
     return foldedBrush.get();
 }
 
-bool CSWFRC::IsFlattened(const CRect& box) {
-    AddCoverage(box);
-    const auto isFlattened = [&](const CAttributeBundle& paint) {
-        return !paint.GetFill()->IsNone() && !GetRCFlag(RC_Flags::IgnoreBlendModes) &&
-               FlattensBlendMode(paint.GetBlendMode(), true);
-    };
-    return isFlattened(*CurrentBrush()) || isFlattened(*CurrentPen());
-}
-
-// What is flattened is so as a whole: the picture has the line in it already.
-void CSWFRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
-    if (points.empty() || IsMeshApplied() || !IsFlattened(points.GetBBox()))
-        return CMotionRC::DoPolyPolygon(points, counts);
-    T2DPolyCurve outline;
-    outline.AddCurves(points, &counts);
-    for (T2DCurve& curve : outline.curves)
-        curve.SetIsClosed(true);
-    CMotionRC::DoPolyCurve(outline);
-}
-
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
-    if (curve.IsEmpty() || IsFlattened(curve.GetBBox()))
+    AddCoverage(curve.GetBBox());
+    if (curve.IsEmpty() || IsFlattened(*CurrentBrush(), true) || IsFlattened(*CurrentPen(), true))
         return CMotionRC::DoPolyCurve(curve);
     const CLineStyle& style = *CurrentPen()->GetLineStyle();
     const bool        blends =

@@ -64,7 +64,6 @@ public:
 
 protected:
     void DoPolyCurve(const T2DPolyCurve&) override;
-    void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoDrawBitmapResource(const IPictureResource&, const CBitmap&, const CRect&) override;
     void DoDrawTiledFrame(const CBitmap*, const CRect&, const CString& name, const CFrameParams&) override;
     bool IsCompatibleColourSpace(const CBitmap*) const override { return true; }
@@ -91,8 +90,6 @@ private:
         Pose pose;
         bool isMorph = false, inThisFrame = false;
     };
-
-    bool IsFlattened(const CRect& box); // of a shape with the present paint
 
     double Tween(const MotionTransform&, double time, FlashTweenEnvelope, double start, double end);
     int    GetRotation(const MotionTransform&, double time, double pathAngle);

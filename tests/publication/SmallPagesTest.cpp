@@ -501,6 +501,21 @@ void DrawErased(CRenderContext& page) {
     page.PopBlendBackground(false);
 }
 
+void DrawErasedInsideATranslucentLine(CRenderContext& page) {
+    FillBox(page, CRect(20'000, 20'000, 110'000, 110'000), RGB(250, 220, 60));
+    CFillSolid eraser;
+    eraser.SetBlendMode(Fill::Erase);
+    const CFillSolid        ink(coral);
+    const CTransparencyFlat half(128);
+    const auto              line = MakeLine("", 20'000);
+    const CGDIPen           pen(&ink, &half, line.get());
+    const auto              mesh = MakeWarp(true);
+    const CMeshSession      warped(&page, mesh.get());
+    const CBrushSession     erasing(&page, &eraser, nullptr);
+    const CPenSession       around(&page, pen);
+    page.Rectangle(CRect(60'000, 60'000, 150'000, 150'000));
+}
+
 void DrawPicturesInTheColoursOfBrushes(CRenderContext& page) {
     const auto picture = MakePicture("grey");
     const auto linear  = CGDIBrush::CreateLinearFillBrush(middle, coral, blue);
@@ -657,6 +672,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf-mask", DrawErased},
                          {"tree-pdf", DrawErased},
                          {"tree-ps", DrawErased},
+                         {"pdf", DrawErasedInsideATranslucentLine},
+                         {"movie", DrawErasedInsideATranslucentLine},
                          {"pdf", DrawPicturesInTheColoursOfBrushes},
                          {"pdf-press", DrawPicturesInTheColoursOfBrushes},
                          {"pdf", DrawCoarsePictureOnTexturedPaper},
