@@ -139,12 +139,15 @@ private:
     void DrawBlended(Instance& instance, const T2DLtGeneral& all, swf::ColourTransform colours) {
         if (instance.blend <= swf::Blend::Plain)
             return DrawContent(instance, all, colours);
-        const bool reachesUp = instance.blend == swf::Blend::Alpha || instance.blend == swf::Blend::Erase;
-        workLeft -= int64_t(canvas.Width()) * canvas.Height() / 16;
-        if (workLeft < 0 || (reachesUp && !groups)) // both change the picture of what holds them
+        constexpr int ofGroup   = 500;
+        const bool    reachesUp = instance.blend == swf::Blend::Alpha || instance.blend == swf::Blend::Erase;
+        const CRect   area      = reachesUp ? canvas : GetArea(instance, all);
+        workLeft -= ofGroup + int64_t(area.Width()) * area.Height() / 16;
+        if (workLeft < 0 || area.IsRectEmpty() ||
+            (reachesUp && !groups)) // both change the picture of what holds them
             return;
         const auto push = [&](Fill::BlendMode mode, bool isolated) {
-            target.PushTransparencyGroup({}, {.blendMode = mode, .isolated = isolated});
+            target.PushTransparencyGroup(area, {.blendMode = mode, .isolated = isolated});
             if (++groups > MostGroups)
                 workLeft = -1;
         };
@@ -215,34 +218,54 @@ private:
             PopMask();
     }
 
-    // False: nothing of it can show.
-    bool Charge(const Figures::Piece& piece, const T2DLtGeneral& toPixels, double reach) {
+    // At least a pixel; 0 for a fill
+    static double GetLineWidth(const Figures::Piece& piece, double scale) {
+        return piece.line ? std::max<double>(piece.line->width * Figures::UnitsPerTwip, 1 / scale) : 0;
+    }
+
+    // Of a line beyond the nodes, in pixels
+    static double GetReach(const Figures::Piece& piece, const T2DLtGeneral& toPixels) {
+        const double ofTip = piece.line && piece.line->join == swf::Line::MitreJoin ? piece.line->mitre : 1;
+        return GetLineWidth(piece, toPixels.ApplyTo(1.)) * std::max(ofTip, 1.) *
+               (std::abs(toPixels.m11) + std::abs(toPixels.m12) + std::abs(toPixels.m21) +
+                std::abs(toPixels.m22));
+    }
+
+    static T2DDblRect GetBox(const Figures::Piece& piece, const T2DLtGeneral& toPixels) {
+        const double     reach = GetReach(piece, toPixels);
         const T2DDblRect box   = toPixels.ApplyToDRect(T2DDblRect(piece.box));
-        const double     width = std::min<double>(box.right + reach, canvas.right) -
-                             std::max<double>(box.left - reach, canvas.left);
-        const double height = std::min<double>(box.bottom + reach, canvas.bottom) -
-                              std::max<double>(box.top - reach, canvas.top);
+        return {box.left - reach, box.right + reach, box.top - reach, box.bottom + reach};
+    }
+
+    // All that shows of an instance
+    CRect GetArea(Instance& instance, const T2DLtGeneral& all) {
+        CRect area;
+        for (const Figures::Piece& piece : instance.GetPieces())
+            area.UnionRect(area, (GetBox(piece, piece.toTwips + all) & T2DDblRect(canvas)).RoundOut());
+        workLeft -= 1 + int64_t(instance.GetPieces().size());
+        for (const auto& entry : instance.GetChildren())
+            if (workLeft >= 0)
+                area.UnionRect(area, GetArea(*entry.second, entry.second->matrix + all));
+        return area;
+    }
+
+    // False: nothing of it can show.
+    bool Charge(const Figures::Piece& piece, const T2DLtGeneral& toPixels) {
+        const T2DDblRect box = GetBox(piece, toPixels), shown = box & T2DDblRect(canvas);
+        const double     width = shown.right - shown.left, height = shown.bottom - shown.top;
         workLeft -= 4;
-        if (!(width > 0 && height > 0 && box.right - box.left + box.bottom - box.top + reach < Farthest))
+        if (shown.IsEmpty() || !(box.right - box.left + box.bottom - box.top < Farthest))
             return false;
         // Each join of a line is as large as the line is wide, and a gradient works out its ramp anew.
-        const double ofNode = 1 + (width + height) / 64 + (piece.line ? 4 + reach : 0);
+        const double ofNode = 1 + (width + height) / 64 + (piece.line ? 4 + GetReach(piece, toPixels) : 0);
         workLeft -= int64_t((piece.fill ? 80 : 16) + double(piece.nodes) * ofNode +
                             width * height / (piece.fill ? 16 : 64));
         return workLeft >= 0;
     }
 
     void Draw(Figures::Piece& piece, const T2DLtGeneral& toPixels, const swf::ColourTransform& colours) {
-        const double scale = toPixels.ApplyTo(1.);
-        const double width =
-            piece.line ? std::max<double>(piece.line->width * Figures::UnitsPerTwip, 1 / scale) : 0;
-        const double reach = width * (std::abs(toPixels.m11) + std::abs(toPixels.m12) +
-                                      std::abs(toPixels.m21) + std::abs(toPixels.m22));
-        if (!Charge(piece, toPixels,
-                    piece.line && piece.line->join == swf::Line::MitreJoin
-                        ? reach * std::max(piece.line->mitre, 1.)
-                        : reach) ||
-            !(scale > 0 && width < 1 << 28))
+        const double scale = toPixels.ApplyTo(1.), width = GetLineWidth(piece, scale);
+        if (!Charge(piece, toPixels) || !(scale > 0 && width < 1 << 28))
             return;
         target.SetViewTransform(toPixels);
         target.SetPolygonFillMode(piece.winding ? RenderTargetFillMode::Winding
@@ -263,7 +286,7 @@ private:
         workLeft -= 16 * stage.performance.figures.TakeWork();
         for (const Figures::Piece& piece : pieces) {
             const T2DLtGeneral toPixels = piece.toTwips + all;
-            if (--workLeft < 0 || piece.line || !Charge(piece, toPixels, 0) ||
+            if (--workLeft < 0 || piece.line || !Charge(piece, toPixels) ||
                 (workLeft -= 16 * piece.nodes) < 0)
                 continue;
             T2DPolyCurve curves;

@@ -160,6 +160,23 @@ TEST(Player, BlendsWithTheBackgroundAndWhatLiesUnder) {
     EXPECT_EQ(PixelOf(*picture, 20, 50), 0xFF808080u); // multiplied with white
 }
 
+TEST(Player, ShowsThousandsOfSmallShapesThatBlend) {
+    constexpr int across = 50, count = across * across;
+    swf::Movie    movie = ScriptedMovie("");
+    movie.characters[1] = Box(1, 1, {.colour = blue});
+    for (int i = 0; i < count; ++i)
+        movie.timeline.frames[0].changes.push_back(Place{.depth  = i + 1,
+                                                         .id     = 1,
+                                                         .matrix = At(2 * (i % across), 2 * (i / across)),
+                                                         .blend  = swf::Blend::Multiply});
+    PlayedMovie        played(movie);
+    BitmapRenderTarget target;
+    target.Create(CSize(1000, 1000), BitmapRenderPixelFormat::Rgba, BitmapRenderBlendFormat::Alpha);
+    played.Draw(target, T2DLtScale(10. / 20));
+    EXPECT_EQ(PixelOf(*target.GetBitmap(), 5, 5), 0xFF0000FFu);
+    EXPECT_EQ(PixelOf(*target.GetBitmap(), 985, 985), 0xFF0000FFu);
+}
+
 TEST(Player, GradientsOfLinesAndInLinearLight) {
     swf::Fill  ramp{.kind   = swf::Fill::Linear,
                     .matrix = T2DLtScale(2000. / 32768) + At(50, 0),
