@@ -16,7 +16,7 @@ TEST(PublishedMovie, ShowsEveryPageInRuffle) {
     for (int number = 1; number <= pageCount; ++number) {
         WriteMovie(folder.Path("page.swf"), number, number, u"trace('done');");
         showings.push_back(
-            {.movie = ReadFile(folder.Path("page.swf")), .size = InPixels(paper), .renderer = "webgl"});
+            {.movie = ReadFile(folder.Path("page.swf")), .size = InPixels(paper), .renderer = "wgpu-webgl"});
     }
 
     for (int number = 1; const Shown& shown : PlayInRuffle(showings))

@@ -6,6 +6,8 @@ const [folder, count] = process.argv.slice(2);
 const ruffle = path.dirname(require.resolve('@ruffle-rs/ruffle'));
 const types = {'.wasm': 'application/wasm', '.js': 'text/javascript', '.swf': 'application/x-shockwave-flash'};
 const patience = 60000;
+const mostPlayers = 12; // in a page: of more, browsers take the graphics away
+let current = {}; // what plays
 
 const server = http.createServer((request, response) => {
     const name = path.basename(request.url), kind = path.extname(name);
@@ -21,20 +23,18 @@ function complain(text) {
     process.exitCode = 1;
 }
 
-async function play(browser, number) {
+// Many in one page, since each new one compiles the player again
+async function play(page, number) {
     const base = path.join(folder, String(number));
     const [renderer, size, ...steps] = fs.readFileSync(base + '.steps', 'utf8').split('\n');
     const [width, height] = size.split(' ').map(Number);
-    const page = await browser.newPage(), traces = [];
-    page.on('console', line => /WARN|ERROR/.test(line.text()) && complain(`${number}: ${line.text()}`));
-    page.on('pageerror', error => complain(`${number}: ${error}`));
+    const traces = [];
+    current = {number, traces};
     await page.setViewport({width, height});
-    await page.exposeFunction('report', text => traces.push(text));
-    await page.goto(`http://127.0.0.1:${server.address().port}/`);
     await page.evaluate(async (url, width, height, renderer) => {
         const player = RufflePlayer.newest().createPlayer();
         player.style = `display: block; width: ${width}px; height: ${height}px`;
-        document.body.append(player);
+        document.body.replaceChildren(player);
         await player.ruffle().load({url, autoplay: 'on', unmuteOverlay: 'hidden', splashScreen: false,
                                     preferredRenderer: renderer, logLevel: 'warn'});
         player.ruffle().traceObserver = report;
@@ -59,7 +59,6 @@ async function play(browser, number) {
     }
     await page.screenshot({path: base + '.png'});
     fs.writeFileSync(base + '.traces', traces.map(text => text + '\0').join(''));
-    await page.close();
 }
 
 server.listen(0, '127.0.0.1', async () => {
@@ -71,8 +70,15 @@ server.listen(0, '127.0.0.1', async () => {
                ...(process.getuid() === 0 ? ['--no-sandbox'] : [])]
     });
     try {
-        for (let number = 0; number < count; ++number)
-            await play(browser, number);
+        const page = await browser.newPage();
+        page.on('console', line => /WARN|ERROR/.test(line.text()) && complain(`${current.number}: ${line.text()}`));
+        page.on('pageerror', error => complain(`${current.number}: ${error}`));
+        await page.exposeFunction('report', text => current.traces.push(text));
+        for (let number = 0; number < count; ++number) {
+            if (number % mostPlayers === 0)
+                await page.goto(`http://127.0.0.1:${server.address().port}/`);
+            await play(page, number);
+        }
     } finally {
         await browser.close();
         server.close();

@@ -481,23 +481,8 @@ Output OwnMetafile(const Output& road) {
 // ---- Movies, in our own player
 
 Picture Movie(Page& page) {
-    constexpr int     units = 20 * CSWFDevice::unitsPerTwip; // to the pixel
-    constexpr CRect   stage(0, 0, side * units, side * units);
-    const CArray<int> order{0};
-    CSWFScoutExporter writer;
-    writer.Init();
-    CSWFRC context(&writer, &order, stage, 12, RGB(255, 255, 255), false, 8, 0);
-    Require(context.Create(), "no movie");
-    context.SetViewTransform(T2DLtGeneral(stage, paper));
-    context.SetAnimationInfo(0, u"page", nullptr);
-    context.SetMotionTransform({});
-    context.StartObject();
-    Render(context, page);
-    context.EndObject();
-    context.EndAnimationFrame(nullptr, false, 1, false, false);
     const File file;
-    context.WriteFile(file.name);
-
+    WriteFile(file.Path("page"), MakeMovie(page));
     TCShockwaveFlash player(onDevice.Size());
     const auto       played = MakePtr<CLtBitmap>(onDevice.Size(), 32);
     Require(player.put_Movie(file.name) && player.Draw(*played), "the movie does not play");
@@ -511,6 +496,27 @@ Names operator+(Names some, const Names& more) {
 }
 
 } // namespace
+
+std::vector<BYTE> MakeMovie(Page& page) {
+    constexpr int     units = 20 * CSWFDevice::unitsPerTwip; // to the pixel
+    constexpr CRect   stage(0, 0, side * units, side * units);
+    const CArray<int> order{0};
+    CSWFScoutExporter writer;
+    writer.Init();
+    CSWFRC context(&writer, &order, stage, 12, RGB(255, 255, 255), false, 8, 0);
+    Require(context.Create(), "no movie");
+    context.SetViewTransform(T2DLtGeneral(stage, paper));
+    context.SetAnimationInfo(0, u"page", nullptr);
+    context.SetMotionTransform({});
+    context.StartObject();
+    Render(context, page);
+    context.EndObject();
+    context.SetFrameActions(u"trace('done');");
+    context.EndAnimationFrame(nullptr, true, 1, true, false);
+    const File file;
+    context.WriteFile(file.name);
+    return ReadFile(file.Path("page"));
+}
 
 void Page::Draw(TargetPage& target) {
     const auto file = Record(*this);

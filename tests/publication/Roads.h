@@ -67,6 +67,9 @@ struct Way {
 
 std::vector<Way> MakeWays(const std::string& pattern); // those whose names fit
 
+// A movie of the page, in pixels of a third of a point. It traces "done".
+std::vector<BYTE> MakeMovie(Page&);
+
 // What comes out beside what is wanted, at a pixel to the point
 struct Trial {
     Trial(const Way&, Page&);

@@ -20,7 +20,7 @@ struct Showing {
     CSize                    size  = {100, 100}; // of the player, in pixels
 
     // "canvas" is quick, but takes the premultiplied pixels of bitmaps for straight ones, and so shows the
-    // translucent ones too dark. "webgl" does not.
+    // translucent ones too dark. "wgpu-webgl" does not; "webgl" knows no blend modes.
     std::string renderer = "canvas";
 };
 
