@@ -12,6 +12,7 @@
 
 namespace TovixGDI {
 
+struct PictureLimit;
 struct TextRun;
 
 // The render context of devices that write documents and movies. What its device cannot draw it imitates with
@@ -134,18 +135,22 @@ protected:
     // In device space; empty: that is not known.
     virtual CRect GetShownArea() const { return GetDeviceClipRect(); }
 
-    // What the device is given for a shape in place of that brush; good until the next call
+    virtual PictureLimit GetPictureLimit() const; // of those who read the output
+
+    // What the device is given for a shape in place of that brush or pen; good until the next call
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
+    virtual const CGDIPen*   GetPenForDevice(const CGDIPen* pen) { return pen; }
 
     // ---- What the drawing state asks for
 
-    bool MaySetText() const; // if the device has the font
-    bool HasEdge() const { return IsValidEdge(); }
-    bool HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
-    bool IsTransparentBrush() const;
-    bool IsTransparentPen() const;
-    bool CanDeviceSetBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
-    bool CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
+    bool         MaySetText() const; // if the device has the font
+    bool         HasEdge() const { return IsValidEdge(); }
+    bool         HasPaperTexture() const { return GetStacks().paperTextures.Top().fill != nullptr; }
+    bool         IsTransparentBrush() const;
+    bool         IsTransparentPen() const;
+    virtual bool IsPenBetterAsBitmap() const; // than as polygons
+    bool         CanDeviceSetBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
+    bool         CanDeviceSetTextBrushPenAndEdge(const CGDIBrush*, const CGDIPen*) const;
 
     bool         IsBitmapBlending() const;
     bool         HasConversionToTransparency() const;
@@ -202,7 +207,6 @@ private:
     bool           HasFeatheredClip() const;
     bool           PaintsInInks() const; // where the output takes both, what is inks already stays so
     bool           IsUntexturedStroke() const;
-    bool           IsPenBetterAsBitmap() const;
 
     void DrawNatively(const Shape&, const CGDIBrush*, const CGDIPen*);
     bool DrawTextNatively(const TextRun&); // false: the device has not, so outlines must

@@ -67,7 +67,7 @@ bool CCompositeRC::CanDeviceSetBrushPenAndEdge(const CGDIBrush* brush, const CGD
 void CCompositeRC::DrawNatively(const Shape& shape, const CGDIBrush* brush, const CGDIPen* pen) {
     if (AbortDraw())
         return;
-    GetCompositeDevice()->SetBrushAndPen(GetBrushForDevice(brush), pen);
+    GetCompositeDevice()->SetBrushAndPen(GetBrushForDevice(brush), GetPenForDevice(pen));
     if (!shape.DrawOn(*GetCompositeDevice()))
         OnError(RcError::DrawingFailed);
 }
@@ -366,9 +366,11 @@ Kernel::CPtr<CBitmap> CCompositeRC::MakeFillBitmap(const CRect& rect) {
 }
 
 Kernel::CPtr<CBitmap> CCompositeRC::MakeFillTransBitmap(const CRect& rect) {
-    const CSize size = GetRasterTransform().ApplyTo(rect, false).Size();
-    if (size.cx < leastFillSide || size.cy < leastFillSide)
+    CRect pixels = GetRasterTransform().ApplyTo(rect, false);
+    pixels.NormalizeRect();
+    if (pixels.Width() < leastFillSide || pixels.Height() < leastFillSide)
         return nullptr;
+    const CSize size = PlanRaster(pixels.Size()).part.Size();
 
     const CGDIBrush& brush   = *CurrentBrush();
     const auto       colours = Kernel::MakePtr<CLtBitmap>();

@@ -30,15 +30,9 @@ int PixelsBetween(double first, double second) {
     return low < high ? Clamp<int>(std::ceil(high - noise) - std::floor(low + noise)) : 0;
 }
 
-// What is left of the resolution: a banner that is coarser than asked for is better than none.
-double FitRaster(CSize& size, double mostAtOnce) {
-    constexpr double longestSide = 65'000; // beyond 65,536 some readers show nothing
-    const double     pixels      = double(size.cx) * size.cy;
-    const double share = std::min(std::sqrt(mostAtOnce / pixels), longestSide / std::max(size.cx, size.cy));
-    if (!(share < 1) || pixels > mostPixels)
-        return 1;
-    size = {std::max(int(size.cx * share), 1), std::max(int(size.cy * share), 1)};
-    return share;
+// As PictureLimit::Fit, but for what is too large for any output: that is left as it is, and fails.
+double FitRaster(CSize& size, const PictureLimit& limit) {
+    return double(size.cx) * size.cy > mostPixels ? 1 : limit.Fit(size);
 }
 
 // Strips, which may overlap, of a bitmap with alpha that covers the rectangle
@@ -64,8 +58,12 @@ CSize CCompositeRC::GetTransparentBitmapSize(const CRect& rect, double dpi) cons
     return {PixelsBetween(pixels.left, pixels.right), PixelsBetween(pixels.top, pixels.bottom)};
 }
 
+PictureLimit CCompositeRC::GetPictureLimit() const {
+    return {mostPixels, 65'000}; // beyond a side of 65,536 some readers show nothing
+}
+
 void CCompositeRC::WarnOfCoarseness(double share) const {
-    const int dpi = GetSettingsInForce().GetRasterDpi();
+    const int dpi = GetRasterDpi();
     if (share < 1)
         OutputWarning(Format(LoadLocalisedString(coarserText), int(dpi * share), dpi));
 }
@@ -73,7 +71,9 @@ void CCompositeRC::WarnOfCoarseness(double share) const {
 auto CCompositeRC::PlanRaster(CSize size) const -> Raster {
     if (band)
         return *band;
-    WarnOfCoarseness(FitRaster(size, double(GetMostRasterPixels())));
+    PictureLimit limit = GetPictureLimit();
+    limit.pixels       = std::min(limit.pixels, double(GetMostRasterPixels()));
+    WarnOfCoarseness(FitRaster(size, limit));
     return {size, {CPoint(), size}, {}};
 }
 
@@ -475,7 +475,7 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
     CSize size = GetTransparentBitmapSize(rect, dpi);
     if (size.cx <= 0 || size.cy <= 0 || double(size.cx) * size.cy > mostPixels)
         return false;
-    const double share = FitRaster(size, mostPixels);
+    const double share = FitRaster(size, GetPictureLimit());
     const int    rows  = GetBandHeight(size);
     if (rows == size.cy)
         return false;
@@ -492,7 +492,7 @@ bool CCompositeRC::PlaceInBands(const CRect& rect, double dpi, const Making& mak
     PlatePasses        passes  = PlanPasses();
     if (passes.MayMakePlates()) { // a coarse picture tells which there are
         CSize coarse = size;
-        FitRaster(coarse, 1 << 20);
+        FitRaster(coarse, {1 << 20, GetPictureLimit().side});
         band = {coarse, {CPoint(), coarse}};
         passes.KeepPlates(MakeOnPlates(passes, make));
     }

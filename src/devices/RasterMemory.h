@@ -1,8 +1,10 @@
 #pragma once
 
+#include "platform/base/Rect.h"
 #include "platform/common/Memory.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace TovixGDI {
 
@@ -12,6 +14,22 @@ inline int64_t GetMostRasterPixels() {
     constexpr int bytesPerPixel = 12;
     return std::max<int64_t>(MemoryManager::GetInstance().GetBudget() / 2 / bytesPerPixel, 1);
 }
+
+// The largest picture that something takes. One that is coarser than asked for is better than none.
+struct PictureLimit {
+    double pixels;
+    int    side;
+
+    double Fit(CSize& size) const { // answers what is left of the resolution
+        const double share = std::min(std::sqrt(pixels / (double(size.cx) * size.cy)),
+                                      double(side) / std::max(size.cx, size.cy));
+        if (!(share < 1))
+            return 1;
+        const auto shrunk = [&](int length) { return std::max(int(length * share), std::min(length, 2)); };
+        size              = {shrunk(size.cx), shrunk(size.cy)}; // movies drop what is a pixel thin
+        return share;
+    }
+};
 
 // How many rows to draw at once where a large picture may come in bands: all, unless it is large. Small bands
 // are also quicker, since fresh memory costs more than what is drawn in it.

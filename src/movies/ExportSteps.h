@@ -4,12 +4,15 @@
 #include "platform/base/Resources.h"
 #include "platform/base/Text.h"
 #include "src/colour/Colour.h"
+#include "src/devices/RasterMemory.h"
 #include "src/fills/Fill.h"
 #include "src/movies/SWFExporter.h"
 #include "src/movies/ScriptSnippet.h"
 #include "src/render/Device.h"
 
 namespace TovixGDI {
+
+constexpr PictureLimit playersLimit{0xFFFFFF, 8191}; // they show nothing of larger pictures
 
 // 255 for none, and for one that is graded
 inline int GetFlatLevel(const CFill& transparency) {

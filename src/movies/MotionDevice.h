@@ -44,6 +44,7 @@ public:
     virtual void EndMorphDrawStep()  = 0;
     virtual void EndButtonDrawStep() = 0;
     virtual void EndObject()         = 0;
+    virtual bool HasOpenObject() const { return !object.steps.empty(); } // drawn, and not ended
 
     virtual void PlaceExistingShape(MotionPlacement) = 0;
     virtual void DrawKeyframeCamera(const CRect&, int);

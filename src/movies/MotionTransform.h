@@ -7,9 +7,10 @@
 namespace TovixGDI {
 
 // What the host says about one object's animation, in document units and hundredths of a degree. The object
-// is scaled, sheared and turned about its anchor, which is then put at the position. As it is made, it
-// changes nothing. A turn goes less than all the way round: give a whole one as two runs of frames, from 0 to
-// 18000 and on to 36000.
+// is scaled, sheared and turned about its anchor, which is then put at the position. A skew is a factor and
+// no angle: at 0.5, what lies 10 units below the anchor moves 5 to the right. As it is made, it changes
+// nothing. A turn goes less than all the way round: give a whole one as two runs of frames, from 0 to 18000
+// and on to 36000.
 struct MotionTransform {
     int    startX = 0, startY = 0, startRotation = 0;
     double startScaleX = 1, startScaleY = 1, startSkew = 0;

@@ -7,6 +7,8 @@
 #include "src/movies/SWFRC.h"
 #include "src/render/DrawingSessions.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 
 namespace {
@@ -151,6 +153,11 @@ void CSWFDevice::EndObject() {
         context->MapAnimationID(object.animationID, placement);
     }
     context->GetMotionPlacement()->push_back(std::move(placement));
+}
+
+bool CSWFDevice::HasOpenObject() const {
+    return CMotionDevice::HasOpenObject() ||
+           std::ranges::any_of(own.shapes, [](const Shape& shape) { return !shape.isMask; });
 }
 
 void CSWFDevice::PlaceExistingShape(MotionPlacement placement) {

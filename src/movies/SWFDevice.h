@@ -8,8 +8,9 @@ namespace TovixGDI {
 class CSWFRC;
 
 // Turns the objects of a CSWFRC into shapes, sprites and buttons of a movie. Solid and linear fills and solid
-// lines stay what they are, though before version 8 corners and ends of lines are round; other fills become
-// images, and other lines come back from the render context as bitmaps. Of clip areas only curves become
+// lines stay what they are, though before version 8 corners and ends of lines are round, and translucent
+// lines become shapes of their outlines. Other fills become images, and other lines come back from the render
+// context as bitmaps. Of clip areas only curves become
 // masks, and of a solid fill only its own alpha counts: the render context hands both over so.
 //
 // Of the blend modes movies know Darken, Multiply, Lighten, Screen, Overlay, HardLight and Difference, from
@@ -62,6 +63,7 @@ public:
     void EndMorphDrawStep() override { object.steps.push_back(TakeShapes()); }
     void EndButtonDrawStep() override { CSWFDevice::EndMorphDrawStep(); }
     void EndObject() override;
+    bool HasOpenObject() const override;
     void PlaceExistingShape(MotionPlacement) override;
 
 protected:

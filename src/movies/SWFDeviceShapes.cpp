@@ -100,7 +100,7 @@ bool IsDot(std::span<const CPoint> points, bool closed, const CGDIPen& pen) {
 // ---- What a movie can hold
 
 // Players draw the line of a shape over its fill, blend the two as one, and make a line equally wide on all
-// sides.
+// sides. Some paint a translucent line twice where it crosses itself, so that goes in as its outline.
 bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, bool, bool) const {
     if (GetPaperTexture() || (brush && context->IsFlattened(*brush, true)) ||
         (pen && context->IsFlattened(*pen, true)))
@@ -110,7 +110,7 @@ bool CSWFDevice::CanSetBrushAndPen(const CGDIBrush* brush, const CGDIPen* pen, b
                            (pen->IsDrawnBeforeFill() || GetModeInForce(*pen) != Fill::Normal ||
                             GetModeInForce(*brush) != Fill::Normal))))
         return false;
-    return !pen || !pen->GetFill()->HasAlphaChannel() || (brush && brush->GetFill()->HasAlphaChannel());
+    return !pen || (!pen->GetFill()->HasAlphaChannel() && GetFlatLevel(*pen->GetTransparency()) == 255);
 }
 
 void CSWFDevice::AssessFillsAndPensAndTransparency(bool closed) {
@@ -416,6 +416,10 @@ bool CSWFDevice::ShowsSquares(const T2DLtGeneral& toTwips) const {
 
 bool CSWFDevice::DrawBitmap(const CBitmap* bitmap, const CRect& rect, const T2DLtGeneral& toDevice,
                             const CColour*, const IPictureResource*) {
+    if (CSize size = bitmap ? bitmap->Size() : CSize(); bitmap && playersLimit.Fit(size) < 1) {
+        const auto coarser = bitmap->CreateResizedClone(size.cx, size.cy, ResampleOption::Smooth);
+        return DrawBitmap(coarser.get(), rect, toDevice, nullptr, nullptr);
+    }
     const int image = bitmap && bitmap->Width() > 1 && bitmap->Height() > 1 ? AddImage(*bitmap) : -1;
     if (image < 0)
         return true;

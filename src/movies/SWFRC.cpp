@@ -6,9 +6,11 @@
 #include "platform/gdi/DeviceContext.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
-#include "src/lines/LineStyle.h"
+#include "src/lines/LineStyleSolid.h"
 #include "src/movies/ExportSteps.h"
 #include "src/render/DrawingSessions.h"
+
+#include <algorithm>
 
 namespace TovixGDI {
 
@@ -30,6 +32,24 @@ std::unordered_map<int, Depths> FindDepths(const CArray<int>* ids) {
     for (int depth = 0; ids && depth < std::ssize(*ids); ++depth)
         depths.try_emplace((*ids)[depth], depth, depth).first->second.last = depth;
     return depths;
+}
+
+bool IsFlat(const CAttributeBundle& paint) {
+    const CFill& transparency = *paint.GetTransparency();
+    return paint.GetFill()->IsSolid() && (transparency.IsNone() || transparency.IsSolid());
+}
+
+// Of what is solid the device writes only the fill's own alpha.
+template <class Paint>
+const Paint* FoldOpacity(const Paint* paint, Kernel::CPtr<Paint>& folded) {
+    if (!IsFlat(*paint) || paint->GetTransparency()->IsNone())
+        return paint;
+    const Kernel::CPtr<CFill> fill = paint->GetFill()->Clone();
+    fill->SetAlpha(BYTE(MulDiv(fill->GetAlpha(), GetFlatLevel(*paint->GetTransparency()), 255)));
+    folded = paint->Clone();
+    folded->SetFill(fill.get());
+    folded->SetTransparency(nullptr);
+    return folded.get();
 }
 
 } // namespace
@@ -82,6 +102,12 @@ bool CSWFRC::HasFailed() {
 }
 
 void CSWFRC::WriteFile(const TCFileName& file) {
+    const auto isShape = [](const MotionPlacement& each) { return each.kind != MotionPlacement::Camera; };
+    if (!stopped &&
+        ((GetDevice() && GetMotionDevice()->HasOpenObject()) || std::ranges::any_of(placements, isShape))) {
+        TCTraceError("A movie lacks what was drawn after its last EndObject or EndAnimationFrame");
+        KeepError(RcError::DrawingFailed);
+    }
     writer->EndMovie();
     writer->SaveToFile(file);
 }
@@ -121,6 +147,8 @@ CRect CSWFRC::GetShownArea() const {
     return around;
 }
 
+PictureLimit CSWFRC::GetPictureLimit() const { return playersLimit; }
+
 void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts,
                           const ClipParameters* parameters) {
     if (!GetDevice())
@@ -134,16 +162,18 @@ void CSWFRC::PushClipArea(const T2DArrayPoint* points, const CArray<int>* counts
     PushClipCurveArea(outline, parameters);
 }
 
-// Of a solid brush the device writes only the fill's own alpha.
-const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) {
-    const int level = GetFlatLevel(*brush->GetTransparency());
-    if (level == 255 || !brush->GetFill()->IsSolid())
-        return brush;
-    const Kernel::CPtr<CFill> fill = brush->GetFill()->Clone();
-    fill->SetAlpha(BYTE(MulDiv(fill->GetAlpha(), level, 255)));
-    foldedBrush = Kernel::MakePtr<CGDIBrush>(fill.get(), nullptr);
-    return foldedBrush.get();
+// The outline of a solid line can be filled with a colour that has alpha, unless line or fill is flattened.
+bool CSWFRC::IsPenBetterAsBitmap() const {
+    const CGDIPen&    pen   = *CurrentPen();
+    const CLineStyle& style = *pen.GetLineStyle();
+    const bool        plain = IsFlat(pen) && style.IsKindOf(CLineStyleSolid::GetThisClass()) &&
+                       !style.HasValidPressureProfile() && !HasPaperTexture() && !IsFlattened(pen, true) &&
+                       !IsFlattened(*CurrentBrush(), true);
+    return !plain && CMotionRC::IsPenBetterAsBitmap();
 }
+
+const CGDIBrush* CSWFRC::GetBrushForDevice(const CGDIBrush* brush) { return FoldOpacity(brush, foldedBrush); }
+const CGDIPen*   CSWFRC::GetPenForDevice(const CGDIPen* pen) { return FoldOpacity(pen, foldedPen); }
 
 void CSWFRC::DoPolyCurve(const T2DPolyCurve& curve) {
     AddCoverage(curve.GetBBox());

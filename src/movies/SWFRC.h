@@ -47,7 +47,10 @@ public:
     void SetFrameActions(const CString& source) override { frameActions = source; }
     void PlayBackgroundSound(const CString& file) override;
     bool HasFailed() override; // version 4 was asked for and cannot hold the movie; the user is told
-    void WriteFile(const TCFileName&) override; // throws CFileException
+
+    // Throws CFileException. What was drawn without a later EndObject and EndAnimationFrame is not in the
+    // movie: then HadError answers true afterwards.
+    void WriteFile(const TCFileName&) override;
 
     T2DLtGeneral GetRasterTransform() const override { return GetCurrentTransform() + toPixels; }
     int          GetRasterDpi() const override { return 96; }
@@ -70,9 +73,12 @@ protected:
 
     double GetVisiblePixels() const override { return 1. / CSWFDevice::unitsPerTwip; } // a file has no finer
 
-    CRect GetShownArea() const override;
+    CRect        GetShownArea() const override;
+    PictureLimit GetPictureLimit() const override;
 
+    bool             IsPenBetterAsBitmap() const override;
     const CGDIBrush* GetBrushForDevice(const CGDIBrush*) override;
+    const CGDIPen*   GetPenForDevice(const CGDIPen*) override;
 
 private:
     // An object at one time, as the writer is given it
@@ -111,6 +117,7 @@ private:
     CString                 frameActions;
     bool                    isPage = false; // what is being rendered, and not objects that may move
     Kernel::CPtr<CGDIBrush> foldedBrush;
+    Kernel::CPtr<CGDIPen>   foldedPen;
 
     std::map<int, OnStage>       stage; // by depth
     std::unordered_set<int>      usedDepths;

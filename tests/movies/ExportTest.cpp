@@ -231,6 +231,64 @@ TEST(MovieExport, LinesBehindTheirFillStayBehindIt) {
                 ElementsAre(RGB(200, 0, 0), RGB(250, 200, 0), RGB(250, 200, 0), RGB(250, 200, 0)));
 }
 
+std::vector<int> WidthsOfPictures(const swf::Movie& movie) {
+    std::vector<int> widths;
+    for (const auto& [id, character] : movie.characters)
+        if (const auto* const picture = std::get_if<swf::Bitmap>(&character))
+            widths.push_back(picture->size.cx);
+    return widths;
+}
+
+TEST(MovieExport, TranslucentLinesStaySharpAndAreNoDarkerWhereTheyCross) {
+    MovieExport movie;
+    movie.Object(0, {}, [](CRenderContext& on) {
+        const auto            at = [](int x, int y) { return CPoint(x * MoviePixel, y * MoviePixel); };
+        const CFillSolid      ink(RGB(200, 0, 0));
+        const CLineStyleSolid wide(10 * MoviePixel);
+        T2DCurve              loop; // crosses itself at (50, 28)
+        loop.StartCurve(at(10, 10));
+        loop.AddCubic(at(150, 60), at(-50, 60), at(90, 10));
+        for (const int opacity : {102, 255}) {
+            const CTransparencyFlat flat(opacity);
+            const CPenSession       pen(&on, CGDIPen(&ink, &flat, &wide));
+            const CTransformSession moved(&on, T2DLtTranslate(0, opacity == 255 ? 50 * MoviePixel : 0));
+            on.Curve(loop);
+        }
+    });
+    movie.Show();
+    EXPECT_THAT(WidthsOfPictures(movie.Read()), testing::IsEmpty());
+    const auto picture = Play(movie.folder.Name("movie.swf"), CSize(100, 100));
+    Show(*picture, "movie-translucent-lines");
+    for (const CPoint at : {CPoint(15, 12), CPoint(50, 28)}) {
+        EXPECT_EQ(GetColour(*picture, at.x, at.y), RGB(233, 153, 153)) << at.x;
+        EXPECT_EQ(GetColour(*picture, at.x, at.y + 50), RGB(200, 0, 0)) << at.x;
+    }
+}
+
+TEST(MovieExport, PicturesAreNoLargerThanPlayersTake) {
+    constexpr CRect page = InPixels(0, 0, 1500, 15);
+    MovieExport     movie(page);
+    movie.Object(0, {}, [&](CRenderContext& on) {
+        CFillEllipse round;
+        round.SetDefaultControls(page);
+        const CBrushSession brush(&on, &round, nullptr);
+        on.Rectangle(InPixels(-9000, -5, 9000, 10)); // of which three stages on each side may be seen
+        CLtBitmap strip(CSize(10000, 2), 24);
+        strip.Clear(RGB(0, 0, 200));
+        const CRect half(0, 0, 5000, 2);
+        strip.Clear(RGB(200, 0, 0), &half);
+        on.DrawBitmap(&strip, InPixels(0, 10, 1500, 15));
+    });
+    movie.Show();
+    EXPECT_THAT(WidthsOfPictures(movie.Read()), ElementsAre(testing::Le(8191), testing::Le(8191)));
+    const auto picture = Play(movie.folder.Name("movie.swf"), CSize(1500, 15));
+    Show(*picture, "movie-large-pictures");
+    EXPECT_EQ(GetColour(*picture, 740, 12), RGB(200, 0, 0));
+    EXPECT_EQ(GetColour(*picture, 760, 12), RGB(0, 0, 200));
+    EXPECT_EQ(GetColour(*picture, 5, 5), RGB(255, 255, 255));
+    EXPECT_NE(GetColour(*picture, 750, 5), RGB(255, 255, 255));
+}
+
 TEST(MovieExport, WhatRunsFarOffTheStageIsAPictureOfAFewStages) {
     MovieExport movie;
     movie.Object(0, {}, [](CRenderContext& on) {
@@ -242,13 +300,8 @@ TEST(MovieExport, WhatRunsFarOffTheStageIsAPictureOfAFewStages) {
         on.LineTo(InPixels(-3000, -3000, 0, 0).TopLeft(), InPixels(0, 0, 3000, 3000).BottomRight());
     });
     movie.Show();
-    const swf::Movie read    = movie.Read();
-    int              largest = 0;
-    for (int id = 1; id < 20; ++id)
-        if (const auto* const picture = read.Find<swf::Bitmap>(id))
-            largest = std::max<int>(largest, picture->size.cx);
-    EXPECT_GT(largest, 100);
-    EXPECT_LE(largest, 750);
+    EXPECT_THAT(WidthsOfPictures(movie.Read()),
+                ElementsAre(testing::AllOf(testing::Gt(100), testing::Le(750))));
 }
 
 TEST(MovieExport, BentPicturesKeepTheirOutlineAndLinesTheirPressure) {
@@ -568,6 +621,16 @@ TEST(MovieExport, FailuresAreTold) {
     old.ShowLast(u"x = [1];");
     EXPECT_TRUE(old.context.HasFailed());
     EXPECT_THROW(old.context.WriteFile(CString(u"/no/such/folder.swf")), CFileException);
+
+    MovieExport complete, openFrame, openObject;
+    complete.Box(0);
+    complete.Show();
+    openFrame.Box(0);
+    openObject.context.Rectangle(InPixels(0, 0, 5, 5));
+    for (MovieExport* const movie : {&complete, &openFrame, &openObject}) {
+        movie->Save();
+        EXPECT_EQ(movie->context.HadError(), movie != &complete);
+    }
 
     MovieExport endless, crowded;
     endless.writer.ShowFrame(INT32_MAX);
