@@ -193,8 +193,7 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const T2DPolyPolygon outline(rect);
     const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
-    if (ability == Transparency::Alpha &&
-        (!IsBitmapBlending() || (!HasEdge() && !FlattensBlendMode(CurrentBrush()->GetBlendMode(), true)))) {
+    if (ability == Transparency::Alpha && !FlattensBlendMode(CurrentBrush()->GetBlendMode(), true)) {
         PlaceAsAlpha(box, draw);
     } else {
         const bool masked = ability != Transparency::None && OverlapsCoverage(rect);
