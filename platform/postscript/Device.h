@@ -119,6 +119,8 @@ struct PSDVIMGS {
     int    width = 0, height = 0;
     CPoint corners[3]; // of the first row's start and end, and of the far side of the last row's start
     int    bitsPerComponent = 8, components = 3;
+
+    const PSDVINK* ink = nullptr; // of which its greys are the tints
 };
 
 struct PSDVIMGR {

@@ -4,11 +4,13 @@
 #include "platform/base/Verify.h"
 #include "platform/codecs/Codec.h"
 #include "platform/common/ChildFolder.h"
+#include "platform/common/CustomColours.h"
 #include "platform/postscript/PageReader.h"
 
 #include <atomic>
 #include <charconv>
 #include <cstring>
+#include <set>
 
 namespace postscript {
 namespace {
@@ -22,8 +24,9 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // round it only loses that. Pictures with a palette need a higher level for a moment, or they become a
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Other pictures, and shadings,
 // need the lower one, which makes clipped pictures of them. Inks of the process that are named as separations
-// get names of ours, or the first of them would be taken for cyan. Spot colours that are mixed with other
-// inks are printed for our log, where they become process colours.
+// get names of ours, or the first of them would be taken for cyan. Spot colours of gradients, and those that
+// are mixed with other inks, are printed for our log, where they become process colours. An upright "rectfill"
+// in /None is an error where Ghostscript writes PDF.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -49,11 +52,12 @@ constexpr std::string_view startup = R"(
 /tell { dup //inks exch known 1 index /None eq or //told 2 index known or { pop } {
   dup //told exch true put (Tovix.Mixed ) print dup length string cvs print (\n) print } ifelse } bind def
 /tellMixed { dup type /arraytype eq { dup 0 get /DeviceN eq { dup 1 get //tell forall } if } if pop } bind def
+/tellShaded { /ColorSpace get dup type /arraytype eq { dup 0 get /Separation eq { dup 1 get //tell exec } if //tellMixed exec } { pop } ifelse } bind def
 /level { currentdistillerparams /CompatibilityLevel get //T /usual 3 -1 roll put
   << /CompatibilityLevel 3 -1 roll >> setdistillerparams } bind def
 /back { << /CompatibilityLevel //T /usual get >> setdistillerparams } bind def
 /simple { currentcolorspace 0 get /Pattern eq { mark currentcolor counttomark 1 add 1 roll cleartomark dup type /dicttype eq { /PatternType get 2 eq } { pop false } ifelse } { false } ifelse
-  { 1.2 //level exec exec //back exec } { exec } ifelse } bind def
+  { currentcolor /Shading get //tellShaded exec 1.2 //level exec exec //back exec } { exec } ifelse } bind def
 /ownInks { dup type /arraytype eq { dup length 1 gt } { false } ifelse { dup 0 get
   dup /Separation eq { pop dup 1 get //renamed exec //based exec } {
   dup /DeviceN eq { pop currentdistillerparams /CompatibilityLevel get 1.25 lt { dup //tellMixed exec } if false 1 index 1 get { //inks exch known or } forall
@@ -65,6 +69,8 @@ end
   << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
      /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
+/rectfill { currentcolorspace dup 0 get /Separation eq { 1 get /None eq } { pop false } ifelse
+  { gsave nulldevice //rectfill grestore } { //rectfill } ifelse } bind def
 /image { currentcolorspace dup 0 get /Indexed eq { dup 1 get } { dup } ifelse //T /tellMixed get exec 0 get
   dup /Indexed eq exch /Separation eq or 1 index type /dicttype eq { 1 index /ImageType get 1 eq and } { pop false } ifelse
   { 1.3 } { 1.2 } ifelse //T /level get exec //image //T /back get exec } bind def
@@ -72,14 +78,14 @@ end
 
 // Not for inks: the stops of a device's gradients are RGB.
 constexpr std::string_view startupOfShadings = R"(
-/shfill { { 1.2 //T /level get exec //shfill //T /back get exec } { pop gsave 0 setgray clippath //fill grestore } /Shade { dup toPage shading } //T /noted get exec } bind def
+/shfill { dup //T /tellShaded get exec { 1.2 //T /level get exec //shfill //T /back get exec } { pop gsave 0 setgray clippath //fill grestore } /Shade { dup toPage shading } //T /noted get exec } bind def
 /makepattern { exch dup length 1 add dict copy dup /ToPage 3 index //T /toPage get exec matrix concatmatrix put exch //makepattern } bind def
 /fill { { { //fill } //T /simple get exec } //T /filled get exec } bind def
 /eofill { { { //eofill } //T /simple get exec } //T /filled get exec } bind def
 )";
 
 constexpr std::string_view startupOfInks = R"(
-/shfill { 1.2 //T /level get exec //shfill //T /back get exec } bind def
+/shfill { dup //T /tellShaded get exec 1.2 //T /level get exec //shfill //T /back get exec } bind def
 /fill { { //fill } //T /simple get exec } bind def
 /eofill { { //eofill } //T /simple get exec } bind def
 )";
@@ -90,7 +96,7 @@ constexpr std::string_view startupOfInks = R"(
 // those names for operators. Procedures are never packed, since `bind` could not write into them.
 constexpr std::string_view endOfStartup = R"(
 /Ours << /setcolorspace /Tovix.setcolorspace /show /Tovix.show /image /Tovix.image /shfill /Tovix.shfill /makepattern /Tovix.makepattern
-  /fill /Tovix.fill /eofill /Tovix.eofill /bind /Tovix.bind /type /Tovix.type >> def
+  /rectfill /Tovix.rectfill /fill /Tovix.fill /eofill /Tovix.eofill /bind /Tovix.bind /type /Tovix.type >> def
 T begin
 /aliases Ours length dict def Ours { exch pop aliases exch true put } forall
 /isOurs { dup type /nametype eq { dup xcheck //aliases 3 -1 roll known and } { pop false } ifelse } bind def
@@ -146,6 +152,7 @@ std::vector<BYTE> WithPageSaved(Bytes program) {
 struct Report {
     std::string              error; // empty: none
     std::vector<std::string> mixedInks;
+    std::set<std::string>    spotColours; // that are still named
 };
 
 // The spot colours that our startup has told of
@@ -177,7 +184,8 @@ Kernel::CPtr<Kernel::RefRawData> RunGhostscript(Bytes program, std::string_view 
     const std::optional<int> status = folder.Run(arguments, {.seconds = timeLimit});
     if (report)
         *report = {status.value_or(0) != 0 ? FindError(folder.Get("out")) : "",
-                   FindMixedInks(folder.Get("out"))};
+                   FindMixedInks(folder.Get("out")),
+                   {}};
     return status ? folder.Get("page") : nullptr;
 }
 
@@ -199,7 +207,7 @@ enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those befor
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
     const std::string prologue = std::string(startup) +
                                  std::string(inks ? startupOfInks : startupOfShadings) +
-                                 std::string(endOfStartup);
+                                 std::string(endOfStartup) + std::string(customColourOperators);
     return RunGhostscript(
         program, prologue,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",
@@ -285,6 +293,10 @@ bool SendPage(Bytes program, DeviceLink& device, Kept kept, Report& report) {
         if (const auto plain = MakePlainPdf({reinterpret_cast<const BYTE*>(chart.data()), chart.size()},
                                             device.IsInks(), Kept::ProcessInks))
             spots = ReadTintChart(pdf->GetBytes(), plain->GetBytes(), device.IsInks());
+    for (const auto& [space, inks] : spots)
+        for (const InkTints& tints : inks)
+            if (tints.colours[0].ink)
+                report.spotColours.insert(MakePrintable(tints.ink.name));
     T2DDblRect page;
     if (ReadPage(pdf->GetBytes(), device, page, spots) || page.IsEmpty())
         return true;
@@ -311,16 +323,33 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
     const Bytes program = FindProgram(given);
     DeviceLink  device(config);
     device.StartPage();
-    Report                 report;
-    const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
-    const auto             tries = [&](std::string_view word, Kept kept) {
-        return text.find(word) != text.npos && SendPage(program, device, kept, report);
+    Report                report;
+    std::set<std::string> lost;
+    const auto            isSent = [&](Kept kept) {
+        const bool sent = SendPage(program, device, kept, report);
+        if (!sent)
+            lost.merge(report.spotColours);
+        else
+            std::erase_if(lost, [&](const std::string& ink) { return report.spotColours.contains(ink); });
+        return sent;
     };
-    if (!program.empty() && !tries("DeviceN", Kept::Mixtures) && !tries("Separation", Kept::SpotColours))
-        SendPage(program, device, Kept::ProcessInks, report);
+    const std::string_view text(reinterpret_cast<const char*>(program.data()), program.size());
+    const auto             hasAny = [&](std::initializer_list<std::string_view> words) {
+        return std::ranges::any_of(words,
+                                               [&](std::string_view word) { return text.find(word) != text.npos; });
+    };
+    // Palettes of inks, their calibrated looks, and the mode of overprinting exist at the higher level only.
+    const bool namesInks = hasAny({"Separation", "customcolor", "separationgray", "separationimage"});
+    const bool isMixed =
+        hasAny({"DeviceN", "setoverprintmode"}) || (namesInks && hasAny({"Indexed", "CIEBased"}));
+    if (!program.empty() && !(isMixed && isSent(Kept::Mixtures)) && !(namesInks && isSent(Kept::SpotColours)))
+        isSent(Kept::ProcessInks);
     device.Send(Close);
+    for (const std::string& ink : lost)
+        TCTraceError(FormatA("%s prints in process inks", ink));
     for (const std::string& ink : report.mixedInks)
-        TCTraceError(FormatA("What mixes %s with other inks prints in process inks", ink));
+        TCTraceError(
+            FormatA("Gradients in %s, or what mixes it with other inks, print in process inks", ink));
     if (!report.error.empty())
         TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
     else if (text.find("%%Page:") != text.npos && text.rfind("%%EOF") == text.npos &&

@@ -10,8 +10,6 @@
 namespace postscript {
 namespace {
 
-constexpr size_t streamSlack = 1024;
-
 T2DLtGeneral FromPixels(CSize size) { return T2DLtScale(1. / size.cx, -1. / size.cy) + T2DLtTranslate(0, 1); }
 
 // The samples of a picture, and what they stand for
@@ -44,36 +42,28 @@ struct Samples {
                                                  0.5);
     }
 
-    static int CountComponents(Object space) {
-        if (space.isArray() && space.getArrayItem(0).isNameAndEquals("/ICCBased"))
-            return ToInt(ToNumber(GetMember(space.getArrayItem(1), "/N")));
-        return space.isNameAndEquals("/DeviceGray")   ? 1
-               : space.isNameAndEquals("/DeviceRGB")  ? 3
-               : space.isNameAndEquals("/DeviceCMYK") ? 4
-                                                      : 0;
-    }
-
     void ReadSpace(Object space, const Painter& painter) {
-        const bool        indexed = space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed");
+        const bool        indexed = IsIndexed(space);
         const Object      base    = indexed ? space.getArrayItem(1) : space;
         const auto* const inks    = painter.FindInks(base);
         components                = inks ? 1 : CountComponents(base);
         Require((components == 1 || components == 3 || components == 4) && (!inks || inks->size() == 1));
         perPixel = indexed ? 1 : components;
-        if (indexed) {
-            Object table = space.getArrayItem(3);
-            palette = table.isString() ? table.getStringValue() : ReadStream(table, 256 * 4 + streamSlack);
-            palette.resize(256 * components);
-        }
-        if (inks) { // what its tints look like
+        if (indexed)
+            palette = Palette(space, components).levels;
+        if (inks) { // greys, or what the tints of an ink of the process look like
             const auto& tints       = inks->front().colours;
             ink                     = tints[0].ink;
             isTint                  = !indexed;
-            components              = painter.device.IsInks() ? 4 : 3;
+            components              = ink ? 1 : painter.device.IsInks() ? 4 : 3;
             const std::string table = std::exchange(palette, {});
             for (int i = 0; i < 256; ++i) {
-                const PSDVCOLOUR& colour = tints[indexed ? BYTE(table[i]) : i];
-                palette.append(colour.begin(), colour.begin() + components);
+                const int         tint   = indexed ? BYTE(table[i]) : i;
+                const PSDVCOLOUR& colour = tints[tint];
+                if (ink)
+                    palette += char(255 - tint);
+                else
+                    palette.append(colour.begin(), colour.begin() + components);
             }
         }
     }
@@ -166,8 +156,6 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
     Require(GetMember(image, "/Subtype").isNameAndEquals("/Image"));
     const Samples samples(image, *this);
     const CSize   size = samples.size;
-    if (samples.ink && toldInks.insert(samples.ink).second)
-        TCTraceError(FormatA("Pictures and gradients in %s print in process inks", samples.ink->name));
     if (IsMarked(Mark::SentText) || !Prepare(state, state.toDevice.ApplyToDRect({0, 1, 0, 1}).RoundOut()))
         return;
     if (IsMarked(Mark::Text)) // part of it is drawn by now
@@ -202,7 +190,10 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
                    bilevel ? 1 : 8,
                    grey              ? 1
                      : device.IsInks() ? 4
-                                       : 3};
+                                       : 3,
+                   samples.ink};
+    const bool upright = state.toDevice.m12 == 0 && state.toDevice.m21 == 0;
+    Lay(state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round(), samples.ink, upright);
     device.Send(ImageStart, start);
 
     std::vector<BYTE> unpacked(size_t(size.cx) * samples.components);

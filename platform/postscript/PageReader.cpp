@@ -13,6 +13,9 @@
 namespace postscript {
 namespace {
 
+// As our startup of Ghostscript names them
+constexpr std::string_view processInks[] = {"Tovix.Cyan", "Tovix.Magenta", "Tovix.Yellow", "Tovix.Black"};
+
 constexpr size_t longestContent = size_t(1) << 29, deepestSave = 256, deepestPattern = 8, mostOperands = 256;
 
 class Collector : public Pipeline {
@@ -95,8 +98,15 @@ private:
             path.Add(CurveTo, point);
     }
 
-    void SetColour(Paint& paint) const {
+    void SetColour(Paint& paint) {
         Require(!numbers.empty() || !name.empty());
+        if (paint.palette && !numbers.empty()) {
+            const int  parts = paint.palette->components;
+            const auto entry = paint.palette->levels.begin() + Clamp<BYTE>(Take(1)[0]) * parts;
+            numbers.resize(parts);
+            std::transform(entry, entry + parts, numbers.begin(),
+                           [](char level) { return BYTE(level) / 255.; });
+        }
         Require(numbers.empty() || (paint.inks ? numbers.size() == paint.inks->size()
                                                : numbers.size() <= 4 && numbers.size() != 2));
         if (keepsColours)
@@ -111,31 +121,36 @@ private:
 
     // The inks of the process are one colour, which the spot colours overprint.
     void Mix(Paint& paint) const {
-        paint.colour   = painter.device.Convert(std::array{1.});
-        bool isProcess = false;
+        std::array<double, 4> process{};
+        bool                  isProcess = false;
         for (size_t i = 0; i < numbers.size(); ++i) {
             const int         level = Clamp<BYTE>(numbers[i] * 255 + 0.5);
             const PSDVCOLOUR& tint  = (*paint.inks)[i].colours[level];
-            if (numbers.size() == 1)
+            if (numbers.size() == 1) {
                 paint.colour = tint;
-            else if (level > 0 && tint.ink)
+                return;
+            }
+            if (level > 0 && tint.ink) {
                 paint.others.push_back(tint);
-            else if (level > 0)
-                for (size_t part = 0; part < tint.size(); ++part)
-                    paint.colour[part] =
-                        WORD(painter.device.IsInks() ? std::min(paint.colour[part] + tint[part], 255)
-                                                     : paint.colour[part] * tint[part] / 255);
-            isProcess |= level > 0 && !tint.ink;
+            } else if (const auto ink = std::ranges::find(processInks, (*paint.inks)[i].ink.name);
+                       level > 0 && ink != std::end(processInks)) {
+                process[ink - processInks] = numbers[i];
+                isProcess                  = true;
+            }
         }
         for (PSDVCOLOUR& colour : paint.others)
             colour.overprints = true;
+        paint.colour = isProcess ? painter.device.Convert(process) : painter.device.Convert(std::array{1.});
         if (!isProcess && !paint.others.empty()) {
             paint.colour = paint.others.front();
             paint.others.erase(paint.others.begin());
         }
     }
 
-    void SetOverprint(Paint& paint) const { paint.colour.overprints = state.overprints && paint.inks; }
+    void SetOverprint(Paint& paint) const {
+        paint.colour.overprints = state.overprints;
+        paint.overprintsProcess = paint.inks || (paint.isFour && state.keepsZeros);
+    }
 
     void EndPath(bool fill, bool evenOdd, bool stroke) {
         std::optional<Path> open = stroke && fill ? std::optional(path) : std::nullopt;
@@ -190,14 +205,14 @@ private:
         case Code("g"):
         case Code("rg"):
         case Code("k"):
-            state.fill.inks = nullptr;
+            UseProcess(state.fill);
             [[fallthrough]];
         case Code("scn"):
             return SetColour(state.fill);
         case Code("G"):
         case Code("RG"):
         case Code("K"):
-            state.stroke.inks = nullptr;
+            UseProcess(state.stroke);
             [[fallthrough]];
         case Code("SCN"):
             return SetColour(state.stroke);
@@ -217,14 +232,26 @@ private:
         }
     }
 
-    // Inks that are named, or patterns, which may be painted with them
+    void UseProcess(Paint& paint) const {
+        paint.inks    = nullptr;
+        paint.palette = nullptr;
+        paint.isFour  = numbers.size() == 4;
+    }
+
+    // Inks that are named, palettes, or patterns, which may be painted with them
     void SetSpace(Paint& paint) const {
         Object     space     = name == "/Pattern" ? Object::newName("/Pattern") : Find("/ColorSpace");
         const bool ofPattern = (space.isArray() ? space.getArrayItem(0) : space).isNameAndEquals("/Pattern");
         if (ofPattern)
             space = space.isArray() && space.getArrayNItems() > 1 ? space.getArrayItem(1) : Object::newNull();
-        paint.inks = painter.FindInks(space);
-        Require(ofPattern || paint.inks);
+        Object indexed = IsIndexed(space) ? std::exchange(space, space.getArrayItem(1)) : Object::newNull();
+        paint.inks     = painter.FindInks(space);
+        paint.isFour   = false;
+        paint.palette  = indexed.isNull()
+                             ? nullptr
+                             : std::make_shared<const Palette>(indexed, paint.inks ? int(paint.inks->size())
+                                                                                   : CountComponents(space));
+        Require(ofPattern || paint.inks || paint.palette);
     }
 
     void SetState(std::string_view word) {
@@ -262,6 +289,8 @@ private:
             for (const char* const key : {"/OP", "/op"}) // by the version of the file
                 if (Object overprint = GetMember(Find("/ExtGState"), key); overprint.isBool())
                     state.overprints = overprint.getBoolValue();
+            if (Object mode = GetMember(Find("/ExtGState"), "/OPM"); mode.isInteger())
+                state.keepsZeros = mode.getIntValue() == 1;
             SetOverprint(state.fill);
             SetOverprint(state.stroke);
             break;
@@ -322,6 +351,24 @@ std::vector<double> ToNumbers(Object array, size_t count) {
 }
 
 T2DLtGeneral ToTransform(std::span<const double> m) { return {m[0], m[2], m[4], m[1], m[3], m[5]}; }
+
+bool IsIndexed(Object space) { return space.isArray() && space.getArrayItem(0).isNameAndEquals("/Indexed"); }
+
+int CountComponents(Object space) {
+    if (space.isArray() && space.getArrayItem(0).isNameAndEquals("/ICCBased"))
+        return ToInt(ToNumber(GetMember(space.getArrayItem(1), "/N")));
+    return space.isNameAndEquals("/DeviceGray")   ? 1
+           : space.isNameAndEquals("/DeviceRGB")  ? 3
+           : space.isNameAndEquals("/DeviceCMYK") ? 4
+                                                  : 0;
+}
+
+Palette::Palette(Object indexed, int count) : components(count) {
+    Object table = indexed.getArrayItem(3);
+    Require(components > 0 && components <= 32);
+    levels = table.isString() ? table.getStringValue() : ReadStream(table, 256 * components + streamSlack);
+    levels.resize(256 * components);
+}
 
 std::string ReadStream(Object stream, size_t mostBytes) {
     std::string bytes;

@@ -4,6 +4,7 @@
 #include "platform/gdi/Pens.h"
 
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 namespace postscript {
@@ -67,6 +68,10 @@ std::optional<CRect> GetUprightBox(std::span<const CPoint> points, std::span<con
             (point.y != box.top && point.y != box.bottom) || (point.x != last.x && point.y != last.y))
             return {};
     return box;
+}
+
+bool IsUprightBox(const Path& path) {
+    return !path.points.empty() && GetUprightBox(path.points, path.operators);
 }
 
 // Gives boxes that have no height one, and closes the gaps between rows that touch the same pixels.
@@ -206,6 +211,7 @@ void Painter::Clip(GraphicsState& state, Path path, bool evenOdd) {
     path.CloseAll();
     ClipPath clip{state.clip, WithRowsJoined(std::move(path)), evenOdd};
     clip.common = clip.path.GetBox();
+    clip.isBox  = IsUprightBox(clip.path) && (!clip.outer || clip.outer->isBox);
     if (clip.outer) {
         clip.common.IntersectRect(clip.common, clip.outer->common);
         clip.depth = clip.outer->depth + 1;
@@ -272,7 +278,8 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
         return;
 
     if (IsMarked(Mark::Text)) {
-        marks.back().kind = state.fill.others.empty() && SendText(marks.back().description, state.fill.colour)
+        marks.back().kind = state.fill.others.empty() && SendText(marks.back().description,
+                                                                  LayColour(state.fill, path.GetBox(), false))
                                 ? Mark::SentText
                                 : Mark::Other;
         if (IsMarked(Mark::SentText))
@@ -286,17 +293,45 @@ void Painter::Fill(const GraphicsState& state, Path& path, bool evenOdd) {
 }
 
 void Painter::SendArea(const Path& path, bool evenOdd, const Paint& paint) {
-    device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, paint.colour});
+    device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, LayColour(paint, path.GetBox(), IsUprightBox(path))});
     for (const PSDVCOLOUR& colour : paint.others)
         device.Send(Poly, stPSDVPOLY{path.Lend(), evenOdd, colour});
 }
 
+// Process inks that overprint leave only the spot colours beneath them. A driver multiplies what overprints,
+// so it is told where there are any.
+PSDVCOLOUR Painter::LayColour(const Paint& paint, const CRect& box, bool covers) {
+    PSDVCOLOUR colour = paint.colour;
+    if (!colour.overprints || colour.ink || paint.overprintsProcess)
+        Lay(box, colour.ink || !paint.others.empty(), covers && !colour.overprints);
+    else
+        colour.overprints = LiesOnSpotColour(box);
+    return colour;
+}
+
+void Painter::Lay(const CRect& box, bool isSpot, bool covers) {
+    CRect shown = box;
+    if (sentClip)
+        shown.IntersectRect(shown, sentClip->common);
+    laid.push_back({shown, isSpot, covers && (!sentClip || sentClip->isBox)});
+}
+
+bool Painter::LiesOnSpotColour(const CRect& box) {
+    for (const Laid& beneath : std::views::reverse(laid)) {
+        CRect common;
+        if (--looksLeft < 0)
+            return true;
+        if (common.IntersectRect(beneath.box, box) && (beneath.isSpot || (beneath.covers && common == box)))
+            return beneath.isSpot;
+    }
+    return false;
+}
+
 void Painter::Stroke(const GraphicsState& state, const Path& path) {
-    Require(!state.stroke.pattern);
     const double     thinnest = 72. * unitsPerPoint / device.GetResolution();
     const T2DLtScale scales   = state.toDevice.GetScale();
-    if (IsUneven(state.toDevice) && state.toDevice.HasInverse() &&
-        state.width * std::max(scales.GetX(), scales.GetY()) > thinnest)
+    if (state.stroke.pattern || (IsUneven(state.toDevice) && state.toDevice.HasInverse() &&
+                                 state.width * std::max(scales.GetX(), scales.GetY()) > thinnest))
         return StrokeAsArea(state, path);
 
     const double scale = state.toDevice.ApplyTo(1.0);
@@ -308,9 +343,9 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
     Spend(pointsLeft, double(path.points.size()));
 
     const std::vector<float> dashes = GetDashes(state, scale);
+    const PSDVCOLOUR         laidAs = LayColour(state.stroke, inked, false);
     const auto               send   = [&](const PSDVPATH& figures) {
-        stPSDVLINE line{
-            figures, width, dashes, 0, state.cap, state.join, float(state.miterLimit), state.stroke.colour};
+        stPSDVLINE line{figures, width, dashes, 0, state.cap, state.join, float(state.miterLimit), laidAs};
         device.Send(Line, line);
         for (const PSDVCOLOUR& colour : state.stroke.others) {
             line.colour = colour;
@@ -341,15 +376,18 @@ void Painter::Stroke(const GraphicsState& state, const Path& path) {
         send(path.Lend(waiting));
 }
 
-// A driver's line has one width, whichever way it runs.
+// A driver's line has one width, whichever way it runs, and one colour.
 void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
     constexpr double unitsPerPixel = unitsPerPoint / 10.; // pens are outlined within a tenth of that
     constexpr DWORD  caps[]        = {PS_ENDCAP_FLAT, PS_ENDCAP_ROUND, PS_ENDCAP_SQUARE},
                     joins[]        = {PS_JOIN_MITER, PS_JOIN_ROUND, PS_JOIN_BEVEL};
-    const double finer             = 1000 / state.width; // dashes are whole units
+    const double scale             = state.toDevice.ApplyTo(1.0);
+    Require(scale > 0 && state.toDevice.HasInverse());
+    const double width = std::max(state.width, 72. * unitsPerPoint / device.GetResolution() / scale);
+    const double finer = 1000 / width; // dashes are whole units
     gdi::Pen     pen{PS_GEOMETRIC | PS_USERSTYLE | caps[std::clamp(state.cap, 0, 2)] |
                      joins[std::clamp(state.join, 0, 2)],
-                 state.width * finer};
+                 width * finer};
     for (const float length : GetDashes(state, finer))
         pen.dashes.push_back(Clamp<DWORD>(length + 0.5));
     const gdi::State drawing{.pen        = std::make_shared<gdi::Pen>(std::move(pen)),
@@ -366,8 +404,13 @@ void Painter::StrokeAsArea(const GraphicsState& state, const Path& path) {
                                          T2DLtScale(unitsPerPixel).ApplyTo(point).Round());
                         area.CloseAll();
                         Spend(pointsLeft, double(area.points.size()));
-                        if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox()))
+                        if (state.stroke.pattern) {
+                            GraphicsState filling = state;
+                            filling.fill          = state.stroke;
+                            FillWithPattern(filling, area, false);
+                        } else if (!IsMarked(Mark::SentText) && Prepare(state, area.GetBox())) {
                             SendArea(area, false, state.stroke);
+                        }
                         return true;
                     });
 }
@@ -386,7 +429,8 @@ void Painter::FillWithPattern(const GraphicsState& state, const Path& path, bool
     cell.NormalizeRect();
     Require(toDevice.HasInverse() && step.cx > 0 && step.cy > 0);
 
-    const Paint   inks{state.fill.colour, state.fill.others};
+    Paint inks   = state.fill;
+    inks.pattern = nullptr;
     GraphicsState inside{.clip = state.clip, .fill = inks, .stroke = inks};
     const bool    keepsColours = ToNumber(GetMember(pattern, "/PaintType")) == 2;
     if (!keepsColours)

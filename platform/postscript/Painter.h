@@ -9,7 +9,6 @@
 
 #include <map>
 #include <optional>
-#include <set>
 
 namespace postscript {
 
@@ -29,6 +28,11 @@ double ToNumber(Object);
 std::vector<double> ToNumbers(Object array, size_t count); // 0: any number of them
 T2DLtGeneral        ToTransform(std::span<const double> six);
 std::string         ReadStream(Object, size_t mostBytes);
+
+constexpr size_t streamSlack = 1024; // more bytes than a stream should have
+
+bool IsIndexed(Object colourSpace);
+int  CountComponents(Object colourSpace); // 0: it is none of the process
 
 // In the device's units
 struct Path {
@@ -54,13 +58,25 @@ struct ClipPath {
     bool                            evenOdd = false;
     CRect                           common; // of its box and those of all outer ones
     int                             depth = 1;
+    bool                            isBox = false; // and so are all outer ones
+};
+
+// Of 256 colours
+struct Palette {
+    explicit Palette(Object indexed, int components);
+
+    std::string levels;
+    int         components;
 };
 
 struct Paint {
-    PSDVCOLOUR                    colour{};
-    std::vector<PSDVCOLOUR>       others{};       // of a mixture: the inks that overprint it
-    std::shared_ptr<const Object> pattern{};      // the colour is for a pattern that has none of its own
-    const std::vector<InkTints>*  inks = nullptr; // whose tints the stream's numbers are
+    PSDVCOLOUR                     colour{};
+    std::vector<PSDVCOLOUR>        others{};       // of a mixture: the inks that overprint it
+    std::shared_ptr<const Object>  pattern{};      // the colour is for a pattern that has none of its own
+    const std::vector<InkTints>*   inks = nullptr; // whose tints the stream's numbers are
+    std::shared_ptr<const Palette> palette{};      // through which they count
+    bool                           isFour            = false; // an amount for each ink of the process
+    bool                           overprintsProcess = false; // else only spot colours stay beneath it
 };
 
 struct GraphicsState {
@@ -70,7 +86,8 @@ struct GraphicsState {
     double                          width = 1, miterLimit = 10, dashPhase = 0;
     std::vector<double>             dashes;
     int                             cap = 0, join = 0;
-    bool                            overprints = false; // where the inks are named
+    bool                            overprints = false;
+    bool keepsZeros = false; // then of four inks only those that are more than 0 print
 };
 
 // Turns what a page paints into those commands that a driver draws rightly.
@@ -115,16 +132,19 @@ private:
     bool Prepare(const GraphicsState&, const CRect& inked); // sends the clip; false: nothing would show
     bool IsMarked(Mark::Kind kind) const { return !marks.empty() && marks.back().kind == kind; }
 
-    Path WithRowsJoined(Path) const;
-    void StrokeAsArea(const GraphicsState&, const Path&);
-    void FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
-    bool FillAsBackdrop(const GraphicsState&, const Path&);
-    bool FillThroughCells(const GraphicsState&, const Path&);
-    bool IsCutByFrameOnly(const GraphicsState&) const;
-    void SendArea(const Path&, bool evenOdd, const Paint&);
-    bool SendText(Object description, const PSDVCOLOUR&);
-    bool SendShade(Object description, const Path&, bool evenOdd);
-    void DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
+    Path       WithRowsJoined(Path) const;
+    void       StrokeAsArea(const GraphicsState&, const Path&);
+    void       FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
+    bool       FillAsBackdrop(const GraphicsState&, const Path&);
+    bool       FillThroughCells(const GraphicsState&, const Path&);
+    bool       IsCutByFrameOnly(const GraphicsState&) const;
+    void       SendArea(const Path&, bool evenOdd, const Paint&);
+    void       Lay(const CRect&, bool isSpot, bool covers);
+    bool       LiesOnSpotColour(const CRect&);
+    PSDVCOLOUR LayColour(const Paint&, const CRect&, bool covers);
+    bool       SendText(Object description, const PSDVCOLOUR&);
+    bool       SendShade(Object description, const Path&, bool evenOdd);
+    void       DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
 
     const SpotColours& spotColours;
     const CRect        page;
@@ -135,9 +155,16 @@ private:
     Tiling*                         tiling = nullptr;
     std::vector<Mark>               marks;
     std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
-    std::set<const PSDVINK*>        toldInks;
 
-    int64_t marksLeft = 1'000'000; // each is some hundred bytes in a recording
+    // What has been painted, but for process inks that overprint
+    struct Laid {
+        CRect box;
+        bool  isSpot, covers; // all of its box
+    };
+    std::vector<Laid> laid;
+
+    int64_t marksLeft = 1'000'000;   // each is some hundred bytes in a recording
+    int64_t looksLeft = 200'000'000; // at what lies beneath
     int64_t cellsLeft = 100'000, pointsLeft = 20'000'000, bytesLeft = int64_t(1) << 30, pixelsSent = 0;
 };
 

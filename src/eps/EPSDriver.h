@@ -87,6 +87,8 @@ private:
     T2DLtGeneral          imageTransform;
     int                   imageRow = 0, imageDepth = 0;
 
+    std::unique_ptr<CColour> imageColour; // a spot colour of which it is a picture
+
     std::vector<FontRec> fonts;
     T2DLtGeneral         textTransform;
     CGDIFont             currentFont; // as the text transform makes it

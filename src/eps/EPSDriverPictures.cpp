@@ -15,6 +15,9 @@ using Kernel::ColourOrder::Bgr;
 int EPSDriver::doImgStr(const PSDVIMGS* block) {
     imageDepth = Clamp<int>(int64_t(block->bitsPerComponent) * block->components);
     imageRow   = 0;
+    PSDVCOLOUR ink{};
+    ink.ink     = block->ink;
+    imageColour = block->ink ? GetColour(ink, cmyk) : nullptr;
     imageTransform.Set({0, 0}, {double(block->width), 0}, {0, double(block->height)}, block->corners[0],
                        block->corners[1], block->corners[2]);
 
@@ -60,7 +63,14 @@ int EPSDriver::doImgRow(const PSDVIMGR* block) {
 int EPSDriver::doImgEnd() {
     if (const Kernel::CPtr<CBitmap> picture = std::move(image); picture && context) {
         const CTransformSession placed(context.get(), imageTransform);
-        DrawBitmap(picture.get(), CRect(CPoint(), picture->Size()));
+        const CRect             whole(CPoint(), picture->Size());
+        if (!imageColour)
+            DrawBitmap(picture.get(), whole);
+        else {
+            context->PushReColour(imageColour.get());
+            context->DrawBitmap(picture.get(), whole);
+            context->PopReColour();
+        }
     }
     return 0;
 }

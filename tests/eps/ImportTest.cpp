@@ -104,7 +104,7 @@ TEST(EpsImport, RedefinedOperatorsUnevenLinesAndUnusualShadingsLookAsGhostscript
             "/ImageType 1 /Width 4 /Height 1 /BitsPerComponent 2 /Decode [0 3] /ImageMatrix [4 0 0 1 0 0] " +
             "/DataSource <1B> >> image",
         "[/Separation (Ink) [/CIEBasedABC << /WhitePoint [0.9505 1 1.089] >>] {1 exch sub dup dup}] "
-        "setcolorspace 0.7 setcolor " +
+        "setcolorspace 1 setcolor " +
             triangle + "fill"};
     const TempFolder folder;
     for (const std::string& body : bodies) {
@@ -261,40 +261,80 @@ TEST(EpsImport, ASpotColourStaysOne) {
 
 const std::string mixed = "[/DeviceN [/Black /Lagoon] /DeviceCMYK {0 0 4 2 roll exch}] setcolorspace ";
 
-TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
-    const auto document =
-        Imported(Program(mixed +
-                         ".2 .5 setcolor 0 0 18 36 rectfill 12 setlinewidth 27 0 moveto 27 36 lineto stroke "
-                         "0 1 0 0 setcmykcolor 36 0 36 36 rectfill " +
-                         gold + "1 setcolor 36 0 9 36 rectfill true setoverprint 54 0 9 36 rectfill"),
-                 Kernel::ColourOrder::Cmyk);
+// Programs in stripes of 6 points, and what each of them has on the plates: cyan, magenta, yellow, black,
+// Lagoon, PANTONE Gold. Ghostscript's own separation has the same.
+using Stripes = std::vector<std::pair<std::string, std::array<int, 6>>>;
+
+void ExpectPlates(const Stripes& stripes) {
+    std::string body;
+    for (const auto& [program, inks] : stripes)
+        body += "gsave " + program + " grestore 6 0 translate\n";
+    const auto document = Imported(Program(body), Kernel::ColourOrder::Cmyk);
     ASSERT_TRUE(document);
     CCMYKColour spots[] = {CCMYKColour(0, u"Lagoon"), CCMYKColour(0, u"PANTONE Gold")};
     for (CCMYKColour& spot : spots)
         spot.SetIsSpotColour(true);
-    CDrawModeSepCMYK black(CDrawModeSepCMYK::SepBlack), magenta(CDrawModeSepCMYK::SepMagenta);
-    for (CDrawModeSepCMYK* const process : {&black, &magenta})
+    for (int plate = 0; plate < 6; ++plate) {
+        CDrawModeSepCMYK process(CDrawModeSepCMYK::SepColour(plate % 4));
         for (const CCMYKColour& spot : spots)
-            process->AddExcludedColour(&spot);
-    const CDrawModeSepSpot lagoon(spots[0]), metal(spots[1]);
-    const auto near = [](int ink) { return testing::AllOf(testing::Ge(ink - 2), testing::Le(ink + 2)); };
-    const std::pair<const CDrawMode&, std::array<int, 5>> plates[] = {{black, {51, 51, 0, 0, 0}},
-                                                                      {lagoon, {128, 128, 0, 0, 0}},
-                                                                      {magenta, {0, 0, 0, 255, 255}},
-                                                                      {metal, {0, 0, 255, 0, 255}}};
-    for (const auto& [plate, wanted] : plates) {
-        CBitmapRC page;
+            process.AddExcludedColour(&spot);
+        const CDrawModeSepSpot spot(spots[plate % 2]);
+        CBitmapRC              page;
         page.Create({72, 36}, CBitmapRC::Depth32, CRect(0, -36'000, 72'000, 0));
-        page.PushDrawMode(&plate);
+        page.PushDrawMode(plate < 4 ? static_cast<const CDrawMode*>(&process) : &spot);
         document->Play(&page, document->GetBBox());
         page.PopDrawMode();
-        std::array<int, 5> inks;
-        for (int i = 0; i < 5; ++i)
-            inks[i] = 255 - BYTE(GetColour(*page.GetBitmap(), std::array{9, 27, 40, 49, 58}[i], 18));
-        EXPECT_THAT(inks, ElementsAre(near(wanted[0]), near(wanted[1]), near(wanted[2]), near(wanted[3]),
-                                      near(wanted[4])))
-            << ToUtf8(plate.GetName());
+        for (size_t i = 0; i < stripes.size(); ++i)
+            EXPECT_NEAR(255 - BYTE(GetColour(*page.GetBitmap(), int(6 * i + 3), 18)),
+                        stripes[i].second[plate], 2)
+                << stripes[i].first << " on plate " << plate;
     }
+}
+
+const std::string stripe = " 0 0 6 36 rectfill ";
+
+TEST(EpsImport, MixedInksAndThoseThatOverprintAreEachOnTheirPlate) {
+    const std::string magenta = "0 1 0 0 setcmykcolor" + stripe, over = "true setoverprint ";
+    ExpectPlates(
+        {{mixed + ".2 .5 setcolor" + stripe, {0, 0, 0, 51, 128, 0}},
+         {mixed + ".2 .5 setcolor 6 setlinewidth 3 0 moveto 3 36 lineto stroke", {0, 0, 0, 51, 128, 0}},
+         {magenta + gold + "1 setcolor" + stripe, {0, 0, 0, 0, 0, 255}},
+         {magenta + gold + "1 setcolor " + over + stripe, {0, 255, 0, 0, 0, 255}},
+         {gold + "1 setcolor" + stripe + over + "0 0 0 1 setcmykcolor" + stripe, {0, 0, 0, 255, 0, 255}},
+         {gold + "1 setcolor" + stripe + over + "0 setgray 6 setlinewidth 3 0 moveto 3 36 lineto stroke",
+          {0, 0, 0, 255, 0, 255}},
+         {gold + "1 setcolor" + stripe + magenta + over + "1 0 0 0 setcmykcolor" + stripe,
+          {255, 0, 0, 0, 0, 0}},
+         {magenta + over + "true setoverprintmode 0 0 0 1 setcmykcolor" + stripe, {0, 255, 0, 255, 0, 0}}});
+}
+
+TEST(EpsImport, SpotColoursOfOlderProgramsStandOnTheirPlates) {
+    const std::string metal = "0 .3 .9 .1 (PANTONE Gold) findcmykcustomcolor ";
+    ExpectPlates(
+        {{metal + ".8 setcustomcolor" + stripe, {0, 0, 0, 0, 0, 204}},
+         {"1 .8 0 (PANTONE Gold) findrgbcustomcolor 1 setcustomcolor" + stripe, {0, 0, 0, 0, 0, 255}},
+         {"0 0 0 1 (Black) findcmykcustomcolor .4 setcustomcolor" + stripe, {0, 0, 0, 102, 0, 0}},
+         {"1 1 1 1 (All) findcmykcustomcolor 1 setcustomcolor" + stripe, {255, 255, 255, 255, 255, 255}},
+         {".8 setseparationgray" + stripe, {51, 51, 51, 51, 51, 51}},
+         {"6 36 scale 1 1 8 [1 0 0 1 0 0] {<33>} " + metal + "customcolorimage", {0, 0, 0, 0, 0, 204}},
+         {"6 36 scale 1 1 8 [1 0 0 1 0 0] {<33>} separationimage", {204, 204, 204, 204, 204, 204}}});
+}
+
+TEST(EpsImport, ASpotColourIsKeptInPalettesPatternsAndWhateverDescribesIt) {
+    ExpectPlates(
+        {{"[/Separation /None /DeviceGray {1 exch sub}] setcolorspace 1 setcolor" + stripe, {}},
+         {"[/Indexed " + goldSpace + "3 <0055AAFF>] setcolorspace 2 setcolor" + stripe, {0, 0, 0, 0, 0, 170}},
+         {"[/Indexed /DeviceCMYK 1 <00000000 33000066>] setcolorspace 1 setcolor" + stripe,
+          {51, 0, 0, 102, 0, 0}},
+         {"[/Separation /Lagoon [/CIEBasedABC << /WhitePoint [0.9505 1 1.089] >>] {1 exch sub dup dup}] "
+          "setcolorspace .4 setcolor" +
+              stripe,
+          {0, 0, 0, 0, 102, 0}},
+         {"<< /PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 9 9] /XStep 9 /YStep 9 /PaintProc { pop " +
+              gold +
+              "1 setcolor 0 0 9 9 rectfill } >> matrix makepattern setpattern 6 setlinewidth "
+              "3 0 moveto 3 36 lineto stroke",
+          {0, 0, 0, 0, 0, 255}}});
 }
 
 // What becomes a clipped picture beside them changes nothing.
