@@ -3,6 +3,7 @@
 #include "platform/print/PostScriptSink.h"
 
 #include "platform/base/Text.h"
+#include "platform/common/CustomColours.h"
 #include "platform/gdi/Pens.h"
 #include "platform/print/Prolog.h"
 
@@ -56,6 +57,9 @@ bool PostScriptSink::StartDoc(const DOCINFOW& given) {
           FormatA("\n%%%%BoundingBox: 0 0 %d %d\n", RoundHalfUp(width), RoundHalfUp(height)) +
           "%%LanguageLevel: 3\n%%Pages: (atend)\n%%EndComments\n%%BeginProlog\n";
     out += prolog;
+    out += "tovixdict begin";
+    out += customColourOperators;
+    out += "end\n";
     out += "%%EndProlog\n%%BeginSetup\n";
     out += FormatA("mark {<< /PageSize [%.2f %.2f] >> setpagedevice} stopped cleartomark\n", width, height);
     if (!document.lpszDocName.empty()) { // for those who make a PDF of it, in Unicode

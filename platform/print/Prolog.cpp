@@ -87,6 +87,20 @@ end
   exch 2 copy known {get exec} {pop pop} ifelse} bind def
 /tovixbased {dup length 1 gt {dup length array copy dup 1 2 copy get tovixspace put} if} bind def
 /tovixshade {dup length dict copy dup /ColorSpace 2 copy get tovixspace put} bind def
+% What overprints leaves those plates alone that are of none of its inks. All inks of the process are one colour.
+/tovixlacks {dup 0 get dup /Indexed eq {pop 1 get tovixlacks} {/DeviceN eq
+  {3 get false exch {dup /tovixnone eq exch /tovixink eq ppink 0 lt and or or} forall}
+  {0 get << /DeviceGray 0 /DeviceRGB 0 /DeviceCMYK 0 >> exch known ppink 0 lt and} ifelse} ifelse} bind def
+/tovixleaves {ppplate null ne {currentoverprint {currentcolorspace tovixlacks} {false} ifelse} {false} ifelse} bind def
+/tovixhide {gsave newpath clip} bind def /tovixspent {grestore newpath} bind def
+/tovixskip {gsave currentpoint newpath clip moveto} bind def /tovixon {currentpoint grestore moveto} bind def
+% operators, and what has them paint nothing: before and after
+/tovixpaints {/tovixafter exch cvx def /tovixbefore exch cvx def {dup load /tovixpaint exch def
+  [/tovixleaves cvx [/tovixbefore load /tovixpaint load /tovixafter load] cvx [/tovixpaint load] cvx /ifelse cvx] cvx
+  def} forall} bind def
+[/fill /eofill /stroke] /tovixhide /tovixspent tovixpaints
+[/rectfill /rectstroke /imagemask] /tovixhide /grestore tovixpaints
+[/show /ashow /widthshow /awidthshow /xshow /yshow /xyshow /kshow /glyphshow] /tovixskip /tovixon tovixpaints
 <<
 /setcolorspace {ppplate null ne {tovixspace} if setcolorspace} bind
 /shfill {ppplate null ne {tovixshade} if shfill} bind

@@ -85,14 +85,24 @@ bool IsPostScriptFile(const CString& path) try {
     BYTE  head[256];
     if (!file.Open(path, CFile::modeRead | CFile::shareDenyNone))
         return false;
-    size_t size = file.Read(head, sizeof head);
-    if (ByteReader header({head, size}); size >= headerSize && header.U32() == binaryMark) {
-        file.Seek(header.U32(), SEEK_SET);
-        size = file.Read(head, sizeof head);
-    }
-    return !postscript::FindProgram({head, size}).empty();
+    file.Seek(FindPostScript(path).offset, SEEK_SET);
+    return !postscript::FindProgram({head, file.Read(head, sizeof head)}).empty();
 } catch (const CFileException&) {
     return false;
+}
+
+PostScriptStretch FindPostScript(const CString& path) try {
+    CFile      file(path, CFile::modeRead | CFile::shareDenyNone);
+    BYTE       head[headerSize];
+    ByteReader header({head, file.Read(head, sizeof head)});
+    if (header.U32() != binaryMark)
+        return {};
+    const DWORD offset = header.U32(), length = header.U32();
+    return header.IsBad() || std::max(offset, length) > INT32_MAX
+               ? PostScriptStretch()
+               : PostScriptStretch{int32_t(offset), int32_t(length)};
+} catch (const CFileException&) {
+    return {};
 }
 
 } // namespace TovixGDI

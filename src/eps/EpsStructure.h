@@ -36,4 +36,10 @@ struct EpsStructure {
 // By the handshake, for which it reads no more than it must
 bool IsPostScriptFile(const CString& path);
 
+// Where the PostScript stands in a file: behind its binary header, if it has one. A length of -1 is the rest.
+struct PostScriptStretch {
+    int32_t offset = 0, length = -1;
+};
+PostScriptStretch FindPostScript(const CString& path);
+
 } // namespace TovixGDI

@@ -11,6 +11,7 @@
 #include "platform/raster/Plane.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/devices/BitmapRC.h"
+#include "src/eps/EpsStructure.h"
 #include "src/lines/OutlineGenerator.h"
 #include "src/print/DrawModeSep.h"
 #include "src/print/PassThrough.h"
@@ -499,8 +500,11 @@ void CPrinterRC::OutputDirect(bool eps, const CRect& placement, const CRect& box
 
 void CPrinterRC::OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length,
                                   const CRect& placement, const CRect& box) {
-    OutputDirect(eps, placement, box,
-                 [&](CPrinterDevice& device) { return device.PrintFileDirect(file, eps, offset, length); });
+    const PostScriptStretch part =
+        eps && offset == 0 && length < 0 ? FindPostScript(file) : PostScriptStretch{offset, length};
+    OutputDirect(eps, placement, box, [&](CPrinterDevice& device) {
+        return device.PrintFileDirect(file, eps, part.offset, part.length);
+    });
 }
 
 void CPrinterRC::OutputDataDirect(const char* data, int32_t length, const CRect& placement,

@@ -114,6 +114,7 @@ public:
 
     // PostScript, with the left top of its box (points, bottom above top) at the logical origin, and of the
     // size of the placement. Data counts as EPS under the flag PostScript. What cannot be sent is a warning.
+    // Of a whole EPS file (offset 0, length -1) with a binary header, only the PostScript is sent.
     void OutputFileDirect(const CString& file, bool eps, int32_t offset, int32_t length,
                           const CRect& placement, const CRect& box) override;
     void OutputDataDirect(const char* data, int32_t length, const CRect& placement,

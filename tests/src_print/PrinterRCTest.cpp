@@ -766,12 +766,12 @@ TEST(PrinterRC, ThinLinesOfAMetafileWeighTheSameWhereThePageIsFlattened) {
 
 // As polygons, other programs would show them pale or not at all.
 TEST(WindowsMetaFileRC, ThinLinesAreDrawnByPens) {
-    Drawn       page([lines = ThinLines()](CRenderContext& context) {
+    Drawn        page([lines = ThinLines()](CRenderContext& context) {
         context.PlayMetaFile(lines, MixedPage::paper);
         const CPenSession pen(&context, RGB(0, 0, 0), 100.);
         context.LineTo(CPoint(0, 250'000), CPoint(400'000, 250'000));
     });
-    const CRect window(0, 0, 16000, 12000);
+    const CRect  window(0, 0, 16000, 12000);
     CMetafile    older;
     CEnhMetafile newer;
     for (CGDIMetafile* file : {static_cast<CGDIMetafile*>(&older), static_cast<CGDIMetafile*>(&newer)}) {
@@ -946,6 +946,23 @@ TEST(PlacedEpsHostile, RubbishOnTheStacksStopsNothingAndInksAreSeparated) {
     EXPECT_EQ(At(*printed, 225, 225), 0u);
 }
 
+TEST(PlacedEps, OfAFileWithAPreviewOnlyThePostScriptIsSent) {
+    const std::string program = "%!PS-Adobe-3.0 EPSF-3.0\n0 setgray 0 0 100 100 rectfill\n%%EOF\n";
+    std::vector<BYTE> file{0xC5, 0xD0, 0xD3, 0xC6, 30, 0, 0, 0, BYTE(program.size())};
+    file.resize(30);
+    file.insert(file.end(), program.begin(), program.end());
+    file.insert(file.end(), {'I', 'I', '*', 0, ')', '>', ')'});
+    const TempFolder folder;
+    WriteFile(folder.Path("dos.eps"), file);
+    PrintJob job;
+    Drawn    page([&](CRenderContext& context) {
+        context.OutputFileDirect(folder.Name("dos.eps"), true, 0, -1, {0, 0, 100'000, 100'000},
+                                    {0, 0, 100, 100});
+    });
+    ASSERT_TRUE(job.Print(page) && job.context.EndDoc() > 0);
+    EXPECT_EQ(At(*Ghostscript(job.Path()), 50, 50), 0u);
+}
+
 TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
     const std::string lagoon = "/Separation /Lagoon /DeviceCMYK {dup .8 mul exch 0 exch .4 mul 0}",
                       fill   = " setcolor 0 0 20 20 rectfill";
@@ -969,12 +986,25 @@ TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
          {0, 0, 0, 0, 102, 0}},
         {"<< /ShadingType 2 /Coords [0 0 1 0] /Extend [true true] /ColorSpace [" + lagoon +
              "] /Function << /FunctionType 2 /N 1 /Domain [0 1] /C0 [1] /C1 [.4] >> >> shfill",
-         {0, 0, 0, 0, 102, 0}}};
+         {0, 0, 0, 0, 102, 0}},
+        {"0 .8 .4 0 (Lagoon) findcmykcustomcolor .4 setcustomcolor 0 0 20 20 rectfill", {0, 0, 0, 0, 102, 0}},
+        {"20 20 scale 1 1 8 [1 0 0 1 0 0] {<99>} 0 .8 .4 0 (Lagoon) findcmykcustomcolor customcolorimage",
+         {0, 0, 0, 0, 102, 0}},
+        {"1 0 0 0 setcmykcolor 0 0 20 20 rectfill true setoverprint [" + lagoon + "] setcolorspace 1" + fill,
+         {255, 0, 0, 0, 255, 0}},
+        {"[" + lagoon + "] setcolorspace 1" + fill +
+             " 0 0 0 1 setcmykcolor true setoverprint 20 setlinewidth 0 10 moveto 20 10 lineto stroke",
+         {0, 0, 0, 255, 255, 0}},
+        {"[" + lagoon + "] setcolorspace 1" + fill + " true setoverprint /Courier findfont 200 scalefont " +
+             "setfont 0 setgray -50 -10 moveto (I) show (I) show",
+         {0, 0, 0, 255, 255, 0}}};
     std::string eps = "%!PS-Adobe-3.0 EPSF-3.0\n";
     for (const auto& [paint, plates] : cases)
         eps += "gsave 0 0 20 20 rectclip " + paint + " grestore 20 0 translate\n";
-    Drawn page([&](CRenderContext& context) {
-        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 240'000, 20'000}, {0, 0, 240, 20});
+    constexpr int count = int(std::size(cases));
+    Drawn         page([&](CRenderContext& context) {
+        context.OutputDataDirect(eps.data(), int(eps.size()), {0, 0, 20'000 * count, 20'000},
+                                         {0, 0, 20 * count, 20});
     });
 
     const auto spot = [](DWORD inks, const CString& name) {
