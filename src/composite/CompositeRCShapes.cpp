@@ -183,7 +183,8 @@ void CCompositeRC::StrokePolyPolyLine(const T2DArrayPoint& points, const CArray<
     if (!HasFeatheredClip() && !IsMeshApplied() &&
         CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen()))
         DrawNatively({points, counts, closed}, CGDIBrush::GetNull(), CurrentPen());
-    else if (IsPaintedIntoBitmap(*LineStyle()))
+    else if (IsPaintedIntoBitmap(*LineStyle()) ||
+             IsFlattened(*CurrentPen(), false)) // each link of a chain would have the page drawn again
         StrokeAsTransparent({points, counts, closed});
     else
         GenerateStroke(*FineShape(this, points), counts, closed);
