@@ -25,8 +25,8 @@ std::atomic<int> timeLimit = ChildFolder::Limits().seconds;
 // rectangle for each pixel, and those in a spot colour, or Ghostscript crashes. Other pictures, and shadings,
 // need the lower one, which makes clipped pictures of them. Inks of the process that are named as separations
 // get names of ours, or the first of them would be taken for cyan. Spot colours of gradients, and those that
-// are mixed with other inks, are printed for our log, where they become process colours. An upright "rectfill"
-// in /None is an error where Ghostscript writes PDF.
+// are mixed with other inks, are printed for our log, where they become process colours. An upright
+// "rectfill" in /None is an error where Ghostscript writes PDF.
 constexpr std::string_view startup = R"(
 /T 32 dict def T begin
 /toPage { matrix currentmatrix matrix defaultmatrix matrix invertmatrix matrix concatmatrix } bind def
@@ -53,6 +53,19 @@ constexpr std::string_view startup = R"(
   dup //told exch true put (Tovix.Mixed ) print dup length string cvs print (\n) print } ifelse } bind def
 /tellMixed { dup type /arraytype eq { dup 0 get /DeviceN eq { dup 1 get //tell forall } if } if pop } bind def
 /tellShaded { /ColorSpace get dup type /arraytype eq { dup 0 get /Separation eq { dup 1 get //tell exec } if //tellMixed exec } { pop } ifelse } bind def
+/inverse { dup type /arraytype eq { [ exch { inverse } forall ] } { dup length 2 add dict copy begin
+  FunctionType 2 eq { /C0 [ currentdict /C0 known { 1 C0 0 get sub } { 1 } ifelse ] def
+    /C1 [ currentdict /C1 known { 1 C1 0 get sub } { 0 } ifelse ] def } {
+  FunctionType 3 eq { /Functions Functions inverse def } {
+  FunctionType 0 eq { /Decode [ currentdict /Decode known { Decode } { Range } ifelse { 1 exch sub } forall ] def } { stop } ifelse } ifelse } ifelse
+  currentdict end } ifelse } def
+/tint { /s exch def /c s /ColorSpace get def c type /arraytype ne { stop } if c 0 get /Separation ne { stop } if
+  inks c 1 get known c 1 get /None eq or c 2 get type /nametype ne or s /ShadingType get 3 gt or { stop } if
+  /dicts countdictstack def s /Function get { inverse } stopped { countdictstack dicts sub { end } repeat stop } if
+  s dup length dict copy dup /ColorSpace /DeviceGray put dup /Function 4 -1 roll put /tints exch def
+  << /Ink c 1 get dup length string cvs
+     /Full [ gsave c setcolorspace 1 setcolor c 2 get /DeviceCMYK eq { currentcmykcolor } { currentrgbcolor } ifelse grestore ] >> } bind def
+/paintShading /shfill load def
 /level { currentdistillerparams /CompatibilityLevel get //T /usual 3 -1 roll put
   << /CompatibilityLevel 3 -1 roll >> setdistillerparams } bind def
 /back { << /CompatibilityLevel //T /usual get >> setdistillerparams } bind def
@@ -69,7 +82,8 @@ end
   << /Font currentfont /FontName get /Matrix currentfont /FontMatrix get toPage matrix concatmatrix
      /At [ currentpoint toPage transform ] /Width text stringwidth toPage dtransform pop
      /Names [ text { currentfont /Encoding get exch get } forall ] >> } //T /noted get exec } bind def
-/rectfill { currentcolorspace dup 0 get /Separation eq { 1 get /None eq } { pop false } ifelse
+/rectfill { currentcolorspace dup 0 get dup /Separation eq { pop 1 get /None eq } {
+  /DeviceN eq { true exch 1 get { /None eq and } forall } { pop false } ifelse } ifelse
   { gsave nulldevice //rectfill grestore } { //rectfill } ifelse } bind def
 /image { currentcolorspace dup 0 get /Indexed eq { dup 1 get } { dup } ifelse //T /tellMixed get exec 0 get
   dup /Indexed eq exch /Separation eq or 1 index type /dicttype eq { 1 index /ImageType get 1 eq and } { pop false } ifelse
@@ -88,6 +102,12 @@ constexpr std::string_view startupOfInks = R"(
 /shfill { dup //T /tellShaded get exec 1.2 //T /level get exec //shfill //T /back get exec } bind def
 /fill { { //fill } //T /simple get exec } bind def
 /eofill { { //eofill } //T /simple get exec } bind def
+)";
+
+// A gradient between tints of a spot colour: one of greys, with a mark that names the colour
+constexpr std::string_view startupOfTints = R"(
+/shfill { //shfill { pop //T /tints get 1.2 //T /level get exec //T /paintShading get exec //T /back get exec }
+  /Tint { dup tint } //T /noted get exec } bind def
 )";
 
 // Programs load an operator and put it into global memory, or into a procedure to be run there. A
@@ -205,9 +225,9 @@ enum class Kept { ProcessInks, SpotColours, Mixtures }; // each with those befor
 
 // At the lower level every colour becomes a process colour or a tint of a spot colour.
 Kernel::CPtr<Kernel::RefRawData> MakePlainPdf(Bytes program, bool inks, Kept kept, Report* report = nullptr) {
-    const std::string prologue = std::string(startup) +
-                                 std::string(inks ? startupOfInks : startupOfShadings) +
-                                 std::string(endOfStartup) + std::string(customColourOperators);
+    const std::string prologue =
+        std::string(startup) + std::string(inks ? startupOfInks : startupOfShadings) +
+        std::string(startupOfTints) + std::string(endOfStartup) + std::string(customColourOperators);
     return RunGhostscript(
         program, prologue,
         {"-dEPSCrop", "-sDEVICE=pdfwrite",
@@ -349,7 +369,7 @@ void Interpret(Bytes given, stPS_CONFIG& config) {
         TCTraceError(FormatA("%s prints in process inks", ink));
     for (const std::string& ink : report.mixedInks)
         TCTraceError(
-            FormatA("Gradients in %s, or what mixes it with other inks, print in process inks", ink));
+            FormatA("Some gradients in %s, or what mixes it with other inks, print in process inks", ink));
     if (!report.error.empty())
         TCTraceError("A PostScript file is drawn only up to an error in it: " + report.error);
     else if (text.find("%%Page:") != text.npos && text.rfind("%%EOF") == text.npos &&

@@ -180,6 +180,8 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
         return DrawStencil(state, size, std::move(inked));
     }
 
+    const PSDVINK* const ink =
+        IsMarked(Mark::Tint) ? GetInkOfGradient(marks.back().description) : samples.ink;
     const bool grey    = samples.components == 1;
     const bool bilevel = grey && samples.depth == 1 && !device.IsInks() && samples.palette.empty() &&
                          std::abs(samples.levels[0][0] - samples.levels[0][1]) == 255;
@@ -191,9 +193,9 @@ void Painter::DrawImage(const GraphicsState& state, Object image) {
                    grey              ? 1
                      : device.IsInks() ? 4
                                        : 3,
-                   samples.ink};
+                   ink};
     const bool upright = state.toDevice.m12 == 0 && state.toDevice.m21 == 0;
-    Lay(state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round(), samples.ink, upright);
+    Lay(state.toDevice.ApplyToDRect({0, 1, 0, 1}).Round(), ink, upright);
     device.Send(ImageStart, start);
 
     std::vector<BYTE> unpacked(size_t(size.cx) * samples.components);

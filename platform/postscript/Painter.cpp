@@ -527,6 +527,7 @@ void Painter::BeginMark(std::string_view tag, Object description) {
     marks.push_back({IsMarked(Mark::SentText) ? Mark::SentText
                      : tag == "/Text"         ? Mark::Text
                      : tag == "/Shade"        ? Mark::Shade
+                     : tag == "/Tint"         ? Mark::Tint
                                               : Mark::Other,
                      description});
 }
@@ -577,6 +578,19 @@ bool Painter::SendText(Object description, const PSDVCOLOUR& colour) try {
         Text, PSDVTEXT{text, colour, RoundHalfUp(at[0] * unitsPerPoint), RoundHalfUp(at[1] * unitsPerPoint)});
 } catch (const Refused&) {
     return false;
+}
+
+// Its greys are tints.
+const PSDVINK* Painter::GetInkOfGradient(Object description) {
+    Object name = GetMember(description, "/Ink");
+    Require(name.isString());
+    const auto [ink, isNew] = gradientInks.emplace(name.getStringValue(), PSDVINK());
+    if (isNew) {
+        const std::vector<double> full = ToNumbers(GetMember(description, "/Full"), 0);
+        Require(full.size() == 3 || full.size() == 4);
+        ink->second = {ink->first, device.Convert(full)};
+    }
+    return &ink->second;
 }
 
 bool Painter::SendShade(Object description, const Path& path, bool evenOdd) {

@@ -113,7 +113,7 @@ public:
 
 private:
     struct Mark {
-        enum Kind { Other, Text, SentText, Shade } kind = Other;
+        enum Kind { Other, Text, SentText, Shade, Tint } kind = Other;
         Object description;
     };
 
@@ -132,19 +132,20 @@ private:
     bool Prepare(const GraphicsState&, const CRect& inked); // sends the clip; false: nothing would show
     bool IsMarked(Mark::Kind kind) const { return !marks.empty() && marks.back().kind == kind; }
 
-    Path       WithRowsJoined(Path) const;
-    void       StrokeAsArea(const GraphicsState&, const Path&);
-    void       FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
-    bool       FillAsBackdrop(const GraphicsState&, const Path&);
-    bool       FillThroughCells(const GraphicsState&, const Path&);
-    bool       IsCutByFrameOnly(const GraphicsState&) const;
-    void       SendArea(const Path&, bool evenOdd, const Paint&);
-    void       Lay(const CRect&, bool isSpot, bool covers);
-    bool       LiesOnSpotColour(const CRect&);
-    PSDVCOLOUR LayColour(const Paint&, const CRect&, bool covers);
-    bool       SendText(Object description, const PSDVCOLOUR&);
-    bool       SendShade(Object description, const Path&, bool evenOdd);
-    void       DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
+    Path           WithRowsJoined(Path) const;
+    void           StrokeAsArea(const GraphicsState&, const Path&);
+    void           FillWithPattern(const GraphicsState&, const Path&, bool evenOdd);
+    bool           FillAsBackdrop(const GraphicsState&, const Path&);
+    bool           FillThroughCells(const GraphicsState&, const Path&);
+    bool           IsCutByFrameOnly(const GraphicsState&) const;
+    void           SendArea(const Path&, bool evenOdd, const Paint&);
+    void           Lay(const CRect&, bool isSpot, bool covers);
+    bool           LiesOnSpotColour(const CRect&);
+    PSDVCOLOUR     LayColour(const Paint&, const CRect&, bool covers);
+    bool           SendText(Object description, const PSDVCOLOUR&);
+    bool           SendShade(Object description, const Path&, bool evenOdd);
+    const PSDVINK* GetInkOfGradient(Object description);
+    void           DrawStencil(const GraphicsState&, CSize, std::vector<BYTE> inked);
 
     const SpotColours& spotColours;
     const CRect        page;
@@ -155,6 +156,7 @@ private:
     Tiling*                         tiling = nullptr;
     std::vector<Mark>               marks;
     std::map<std::string, int>      fontNumbers; // 0: the driver has no such font
+    std::map<std::string, PSDVINK>  gradientInks;
 
     // What has been painted, but for process inks that overprint
     struct Laid {

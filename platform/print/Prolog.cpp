@@ -75,23 +75,31 @@ end
   /names space 1 get dup type /arraytype ne {dup type /stringtype eq {cvn} if 1 array astore} if def
   /parts names length def
   /at -1 0 names {ppplate eq {exch pop dup} if 1 add} forall pop def
-  names 0 get dup /All eq exch /None eq or {space} {
+  names 0 get /All eq {space} {
+  true names {/None eq and} forall {parts /tovixvoid cvx 2 array astore cvx parts tovixgrey} {
     ppink 0 lt true names {ppspots exch known and} forall or
       {at 0 lt {parts /tovixnone cvx 2 array astore} {parts 1 sub at sub parts /tovixone cvx 3 array astore} ifelse
         cvx parts tovixgrey}
       {space 2 get tovixspace dup length 4 eq {3 get space 3 get /exec cvx 3 -1 roll /exec cvx 4 array astore
-        cvx parts tovixgrey} {pop space} ifelse} ifelse} ifelse end} bind def
+        cvx parts tovixgrey} {pop space} ifelse} ifelse} ifelse} ifelse end} bind def
 /tovixspace {dup type /nametype eq {1 array astore} if dup 0 get << /DeviceGray {pop {1 exch sub 0 0 0 4 -1 roll tovixink} 1 tovixgrey}
   /DeviceRGB {pop {tovixinks tovixink} 3 tovixgrey} /DeviceCMYK {pop {tovixink} 4 tovixgrey}
   /Separation {tovixnamed} /DeviceN {tovixnamed} /Indexed {tovixbased} /Pattern {tovixbased} >>
   exch 2 copy known {get exec} {pop pop} ifelse} bind def
 /tovixbased {dup length 1 gt {dup length array copy dup 1 2 copy get tovixspace put} if} bind def
 /tovixshade {dup length dict copy dup /ColorSpace 2 copy get tovixspace put} bind def
-% What overprints leaves those plates alone that are of none of its inks. All inks of the process are one colour.
+% /None never shows. What overprints leaves those plates alone that are of none of its inks. All inks of the process are
+% one colour, but in the mode that leaves out those of 0.
+/tovixvoid {{pop} repeat 1} bind def /tovixzero {pop 1} bind def
+/tovixempty [/DeviceN [/Tovix0] /DeviceGray {tovixzero}] def
+/tovixmode {/currentoverprintmode where {pop currentoverprintmode} {false} ifelse} bind def
+/tovixmarks << /tovixvoid {true} /tovixnone {currentoverprint} /tovixink {currentoverprint ppink 0 lt and}
+  /tovixzero {currentoverprint tovixmode and} >> def
 /tovixlacks {dup 0 get dup /Indexed eq {pop 1 get tovixlacks} {/DeviceN eq
-  {3 get false exch {dup /tovixnone eq exch /tovixink eq ppink 0 lt and or or} forall}
-  {0 get << /DeviceGray 0 /DeviceRGB 0 /DeviceCMYK 0 >> exch known ppink 0 lt and} ifelse} ifelse} bind def
-/tovixleaves {ppplate null ne {currentoverprint {currentcolorspace tovixlacks} {false} ifelse} {false} ifelse} bind def
+  {3 get false exch {tovixmarks exch 2 copy known {get exec} {pop pop false} ifelse or} forall}
+  {0 get << /DeviceGray 0 /DeviceRGB 0 /DeviceCMYK 0 >> exch known currentoverprint and ppink 0 lt and} ifelse} ifelse}
+  bind def
+/tovixleaves {ppplate null ne {currentcolorspace tovixlacks} {false} ifelse} bind def
 /tovixhide {gsave newpath clip} bind def /tovixspent {grestore newpath} bind def
 /tovixskip {gsave currentpoint newpath clip moveto} bind def /tovixon {currentpoint grestore moveto} bind def
 % operators, and what has them paint nothing: before and after
@@ -104,7 +112,8 @@ end
 <<
 /setcolorspace {ppplate null ne {tovixspace} if setcolorspace} bind
 /shfill {ppplate null ne {tovixshade} if shfill} bind
-/setcmykcolor {tovixchanges {tovixchange} {setcmykcolor} ifelse} bind
+/setcmykcolor {ppplate null ne ppink 0 ge and {3 ppink sub index 0 eq} {false} ifelse
+  {4 {pop} repeat tovixempty setcolorspace} {tovixchanges {tovixchange} {setcmykcolor} ifelse} ifelse} bind
 /setrgbcolor {tovixchanges {tovixinks tovixchange} {setrgbcolor} ifelse} bind
 /sethsbcolor {sethsbcolor tovixchanges {currentrgbcolor tovixinks tovixchange} if} bind
 /setgray {tovixchanges {1 exch sub 0 0 0 4 -1 roll tovixchange} {setgray} ifelse} bind

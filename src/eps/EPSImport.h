@@ -8,11 +8,14 @@ namespace TovixGDI {
 
 // The first page as a drawing, whose box is the page that the file's box tells, else that of its marks. The
 // import info gives the colour order (inks or RGB) and the resolution, which is that of the thinnest lines.
-// With a profile and a colour manager the colours are converted into the working space. Spot colours stay so,
-// under their names, also in mixtures and pictures, but for gradients and pictures of a mixture, of which the
-// log names them. What overprints is multiplied with what lies beneath it; process inks are only where that
-// is a spot colour, or the file sets the mode in which an ink of 0 leaves the others alone. Null: nothing was
-// drawn.
+// With a profile and a colour manager the colours are converted into the working space.
+//
+// Spot colours stay so, under their names, also in mixtures, pictures and gradients. The log names those that
+// do not: of pictures that mix them with other inks, and of gradients in patterns and meshes. What overprints
+// is multiplied with what lies beneath it; process inks are only where that is a spot colour, or where the
+// file sets the mode in which an ink of 0 leaves the others alone.
+//
+// Null: nothing was drawn.
 std::unique_ptr<TMetaFile> ImportEPS(std::span<const BYTE>  file, const Filter::tagImportInfo*,
                                      const Filter::RawData& profile);
 std::unique_ptr<TMetaFile> ImportEPS(const CString&         path, const Filter::tagImportInfo*,

@@ -37,7 +37,7 @@ CString DescribePlate(const CDrawMode* mode) {
     if (!process)
         return {};
     CString text = u"/ppplate [/Cyan /Magenta /Yellow /Black] ppink get def\n"
-                   u"/ppspots << /Cyan 0 /Magenta 0 /Yellow 0 /Black 0";
+                   u"/ppspots << /None 0 /Cyan 0 /Magenta 0 /Yellow 0 /Black 0";
     for (const auto& colour : process->GetExcludedColours())
         text += u" " + ToPostScript(colour->GetName()) + u" 0";
     return text + u" >> def\n";

@@ -323,7 +323,13 @@ TEST(EpsImport, SpotColoursOfOlderProgramsStandOnTheirPlates) {
 TEST(EpsImport, ASpotColourIsKeptInPalettesPatternsAndWhateverDescribesIt) {
     ExpectPlates(
         {{"[/Separation /None /DeviceGray {1 exch sub}] setcolorspace 1 setcolor" + stripe, {}},
+         {"[/DeviceN [/None] /DeviceGray {1 exch sub}] setcolorspace 1 setcolor" + stripe, {}},
          {"[/Indexed " + goldSpace + "3 <0055AAFF>] setcolorspace 2 setcolor" + stripe, {0, 0, 0, 0, 0, 170}},
+         {"0 0 6 36 rectclip << /ShadingType 2 /Coords [0 0 0 36] /ColorSpace " + goldSpace +
+              "/Function << /FunctionType 3 /Domain [0 1] /Bounds [.25] /Encode [0 1 0 1] /Functions [<< "
+              "/FunctionType 2 /N 1 /Domain [0 1] >> << /FunctionType 0 /Domain [0 1] /Range [0 1] /Size [2] "
+              "/BitsPerSample 8 /DataSource <6666> >>] >> >> shfill",
+          {0, 0, 0, 0, 0, 102}},
          {"[/Indexed /DeviceCMYK 1 <00000000 33000066>] setcolorspace 1 setcolor" + stripe,
           {51, 0, 0, 102, 0, 0}},
          {"[/Separation /Lagoon [/CIEBasedABC << /WhitePoint [0.9505 1 1.089] >>] {1 exch sub dup dup}] "

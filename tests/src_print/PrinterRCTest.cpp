@@ -995,6 +995,12 @@ TEST(PlacedEps, NamedInksStandOnTheirOwnPlates) {
         {"[" + lagoon + "] setcolorspace 1" + fill +
              " 0 0 0 1 setcmykcolor true setoverprint 20 setlinewidth 0 10 moveto 20 10 lineto stroke",
          {0, 0, 0, 255, 255, 0}},
+        {"0 1 0 0 setcmykcolor 0 0 20 20 rectfill true setoverprint true setoverprintmode 0 0 0 1 setcmykcolor "
+         "0 0 20 20 rectfill",
+         {0, 255, 0, 255, 0, 0}},
+        {"[/DeviceN [/None /Black] /DeviceCMYK {exch pop 0 0 0 4 -1 roll}] setcolorspace 1 .4" + fill +
+             " [/DeviceN [/None] /DeviceGray {1 exch sub}] setcolorspace 1" + fill,
+         {0, 0, 0, 102, 0, 0}},
         {"[" + lagoon + "] setcolorspace 1" + fill + " true setoverprint /Courier findfont 200 scalefont " +
              "setfont 0 setgray -50 -10 moveto (I) show (I) show",
          {0, 0, 0, 255, 255, 0}}};
