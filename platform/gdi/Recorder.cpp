@@ -129,9 +129,9 @@ bool Recorder::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill
     if (stroke && (pen.style & PS_JOIN_MASK) == PS_JOIN_MITER)
         Use(MiterLimit, RoundHalfUp(state.miterLimit));
 
-    const Polygons closed = GetPolygons(shape, toFile, units.tolerance, true),
-                   open   = GetPolygons(shape, toFile, units.tolerance, false);
-    const auto write      = [&](const Polygons& polygons, bool asClosed, bool filled, bool stroked) {
+    Polygons       closed = GetPolygons(shape, toFile, units.tolerance, true);
+    const Polygons open   = GetPolygons(shape, toFile, units.tolerance, false);
+    const auto     write  = [&](const Polygons& polygons, bool asClosed, bool filled, bool stroked) {
         if (polygons.empty() || !(filled || stroked))
             return;
         Use(stroked ? pen : *GetStockPen(NULL_PEN));
@@ -150,6 +150,9 @@ bool Recorder::Shape(const State& state, const T2DPolyDblCurve& shape, bool fill
             fill = false;
         }
     }
+    if (stroke) // other programs draw the last side only to a point that is there
+        for (std::vector<CPoint>& ring : closed)
+            ring.push_back(ring.front());
     write(closed, true, fill, stroke);
     write(open, false, false, stroke);
     return true;
@@ -206,8 +209,8 @@ bool Recorder::Picture(const State& state, const Image& image) {
     // The files know upright pictures only: a turned one is drawn into its box, about pixel for pixel.
     const bool turned = inFile.toDevice.IsRotateOrShear();
     complete          = complete && !turned;
-    CRect      target = inFile.toDevice.ApplyTo(inFile.source, false);
-    CSize      size   = inFile.source.Size();
+    CRect target      = inFile.toDevice.ApplyTo(inFile.source, false);
+    CSize size        = inFile.source.Size();
     if (turned)
         size = GetTurnedSize(size, target.Size(), inFile.toDevice.ApplyTo(1.0));
     if (!target.Width() || !target.Height())

@@ -132,6 +132,22 @@ TEST(Metafile, OurFilesPlayInOtherPrograms) {
 }
 
 // Some readers fill by the even-odd rule alone: a line whose outline lies over itself got holes there.
+// Office suites draw the last side of an outline only up to a point that is there.
+TEST(Metafile, OutlinesEndWhereTheyBegin) {
+    const CPoint triangle[] = {{30, 120}, {100, 20}, {170, 100}};
+    const auto   check      = [](const gdi::Metafile& file, DWORD type, size_t points, size_t pointSize) {
+        const auto drawn = std::ranges::find(file.records, type, &gdi::Metafile::Record::type);
+        ASSERT_NE(drawn, file.records.end());
+        const BYTE* const first = &file.bytes[drawn->offset + points];
+        EXPECT_TRUE(std::equal(first, first + pointSize, first + 3 * pointSize));
+    };
+    const auto newer = gdi::RecordEmf(sceneFrame), older = gdi::RecordWmf({0, 0, 200, 200});
+    newer->Polygon(triangle, 3);
+    older->Polygon(triangle, 3);
+    check(*gdi::FinishEmf(*newer), gdi::emf::PolyPolygon, 36, 8);
+    check(*gdi::FinishWmf(*older), gdi::wmf::PolyPolygon, 10, 4);
+}
+
 TEST(Metafile, WhatWindsTwiceRoundAPlaceIsFilledByEitherRule) {
     const CPoint overlapping[] = {{20, 20}, {160, 20}, {160, 160}, {90, 160},
                                   {90, 60}, {220, 60}, {220, 130}, {20, 130}};
