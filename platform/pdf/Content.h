@@ -70,10 +70,11 @@ public:
     void Restore(); // without a save: nothing
     void Concat(const T2DLtGeneral&);
 
-    void     SetFill(const Colour&);
-    void     SetStroke(const Colour&);
-    void     SetLine(const Line&);
-    Effects& GetEffects() { return state.wanted; } // changes count from the next object on
+    void        SetFill(const Colour&);
+    void        SetStroke(const Colour&);
+    void        SetLine(const Line&);
+    const Line& GetLine() const { return state.line; }
+    Effects&    GetEffects() { return state.wanted; } // changes count from the next object on
 
     // A path; no state may change between its start and the call that ends it.
     void MoveTo(Point);

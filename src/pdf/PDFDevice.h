@@ -324,11 +324,17 @@ private:
     void ApplyBlendMode(int);
     void StartPaint(Fill::BlendMode own = Fill::Normal);
     void ApplyLineStyle(double scale);
-    void OutputPolygons(const CPoint*, const int* counts, int polygons, bool closed, const T2DLtGeneral&);
-    void OutputCurves(const T2DPolyCurve&, const T2DLtGeneral&);
-    void OutputPath(std::span<const CPoint>, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral&);
-    void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath,
+
+    enum class PathUse { Any, Fill }; // readers show a hairline where the area to be filled has none
+    void OutputPolygons(const CPoint*, const int* counts, int polygons, bool closed, const T2DLtGeneral&,
+                        PathUse = PathUse::Any);
+    void OutputPath(std::span<const CPoint>, std::span<const BYTE> kinds, bool closed, const T2DLtGeneral&,
+                    PathUse = PathUse::Any);
+    void OutputCurves(const T2DPolyCurve&, const T2DLtGeneral&, PathUse = PathUse::Any);
+    void FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&, PathUse)>& outputPath,
                          const std::function<CRect()>& getBox);
+    std::span<const CPoint> WithoutStrayDash(std::span<const CPoint>);
+
     void ExtendedFill(const CRect& box);
     void FillWithPicture(const CFill&, CRect box);
     void FillWithBands(const CFillGradient&, const CRect& box);

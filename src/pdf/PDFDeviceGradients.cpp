@@ -268,7 +268,8 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
         for (size_t i = 0; i < colour.levels.size(); ++i)
             colour.levels[i] += at.share * (ends.second.levels[i] - colour.levels[i]);
         GetContent().SetFill(colour);
-        OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, toPlace + map);
+        OutputPolygons(band.points.data(), band.counts.data(), int(band.counts.size()), true, toPlace + map,
+                                                PathUse::Fill);
         GetContent().Paint(true, false, true);
     };
     for (size_t i = colours.size(); i-- > 0;)

@@ -4,6 +4,7 @@
 
 #include "platform/base/Resources.h"
 #include "platform/base/Verify.h"
+#include "platform/geometry/Winding.h"
 #include "src/attributes/Brush.h"
 #include "src/attributes/Clip.h"
 #include "src/attributes/Pen.h"
@@ -14,6 +15,7 @@
 #include "src/lines/LineStyleDashed.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 namespace TovixGDI {
@@ -41,6 +43,29 @@ bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
 
 bool IsRectangle(std::span<const CPoint> p) {
     return p.size() == 5 && p[0].x == p[3].x && p[1].x == p[2].x && p[0].y == p[1].y && p[2].y == p[3].y;
+}
+
+bool LiesInALine(std::span<const CPoint> points) {
+    const auto other = std::ranges::find_if(points, [&](CPoint point) { return point != points[0]; });
+    return std::all_of(other, points.end(),
+                       [&](CPoint point) { return T2DWinding::Cross(points[0], *other, point) == 0; });
+}
+
+// How much of an open line to leave out at its end, in the units of its dashes: one more dash that has hardly
+// begun. It comes of rounding, and our own dashes let the gap run on to the end then.
+double GetStrayDash(std::span<const double> dashes, double length) {
+    constexpr double trace  = 0.02; // readers round otherwise
+    const double     period = std::accumulate(dashes.begin(), dashes.end(), 0.0);
+    if (!(period > trace && length > period / 2))
+        return 0;
+    double into = std::fmod(length + trace, period * double(1 + dashes.size() % 2));
+    for (size_t i = 0;; into -= dashes[i++ % dashes.size()]) {
+        const double gapBefore = dashes[(i + dashes.size() - 1) % dashes.size()];
+        if (i % 2 == 0 && into <= gapBefore / 10 + trace)
+            return into;
+        if (into <= dashes[i % dashes.size()])
+            return 0;
+    }
 }
 
 } // namespace
@@ -308,10 +333,28 @@ bool CPDFDevice::ApplyPathState(bool closed, bool text) {
 
 // ---- Paths
 
+std::span<const CPoint> CPDFDevice::WithoutStrayDash(std::span<const CPoint> points) {
+    const std::vector<double>& dashes = GetContent().GetLine().dashes;
+    if (dashes.empty() || points.size() < 2)
+        return points;
+    double length = 0;
+    for (size_t i = 1; i < points.size(); ++i)
+        length += T2DDblPoint(points[i]).Distance(points[i - 1]);
+    const double stray = GetStrayDash(dashes, ConvertToPdf(length));
+    const CPoint end = points.back(), before = points[points.size() - 2];
+    const double last = ConvertToPdf(T2DDblPoint(end).Distance(before));
+    if (stray == 0 || stray >= last)
+        return points;
+    if (points.data() != mapped.data())
+        mapped.assign(points.begin(), points.end());
+    mapped.back() = PointBetween(end, before, stray / last).Round();
+    return mapped;
+}
+
 // Without kinds, a polygon
 void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE> kinds, bool closed,
-                            const T2DLtGeneral& map) {
-    if (points.empty())
+                            const T2DLtGeneral& map, PathUse use) {
+    if (points.empty() || (use == PathUse::Fill && LiesInALine(points)))
         return;
     if (map != T2DLtGeneral()) {
         if (!map.ApplyTo(T2DDblPoint(1, 1)).IsFinite()) // rounding would hide it
@@ -320,6 +363,10 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
         map.ApplyTo(mapped.data(), int(mapped.size()));
         points = mapped;
     }
+    if (!closed && use != PathUse::Fill && std::ranges::none_of(kinds, [](BYTE kind) {
+            return (kind & T2DNodeKind::mask) == T2DNodeKind::control;
+        }))
+        points = WithoutStrayDash(points);
     pdf::Content& content  = GetContent();
     const bool    repeated = closed && points.back() == points.front();
     if (repeated && kinds.empty() && IsRectangle(points))
@@ -343,18 +390,19 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
 }
 
 void CPDFDevice::OutputPolygons(const CPoint* points, const int* counts, int polygons, bool closed,
-                                const T2DLtGeneral& map) {
+                                const T2DLtGeneral& map, PathUse use) {
     for (int i = 0; points && counts && i < polygons && counts[i] >= 0; points += counts[i++])
-        OutputPath({points, size_t(counts[i])}, {}, closed, map);
+        OutputPath({points, size_t(counts[i])}, {}, closed, map, use);
 }
 
-void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map) {
+void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map, PathUse use) {
     for (const T2DCurve& curve : path.curves)
-        OutputPath(curve.points, curve.kinds, curve.IsClosed(), map);
+        OutputPath(curve.points, curve.kinds, curve.IsClosed(), map, use);
 }
 
-void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void(const T2DLtGeneral&)>& outputPath,
-                                 const std::function<CRect()>& getBox) {
+void CPDFDevice::FillAndOrStroke(bool                                                     closed,
+                                 const std::function<void(const T2DLtGeneral&, PathUse)>& outputPath,
+                                 const std::function<CRect()>&                            getBox) {
     pdf::Content&       content = GetContent();
     const T2DLtGeneral& map     = GetCurrentTransform();
     const bool          evenOdd = GetPolyFillMode() == ALTERNATE,
@@ -362,29 +410,29 @@ void CPDFDevice::FillAndOrStroke(bool closed, const std::function<void(const T2D
     if (shaded) {
         content.Save();
         content.GetEffects().overprint = false;
-        outputPath(map);
+        outputPath(map, PathUse::Any);
         content.Clip(evenOdd);
         ExtendedFill(getBox());
         content.Restore();
     }
-    // Painted in one step, a line knocks the fill out beneath it, which shows unless it is opaque; and some
-    // readers give it the opacity of the fill.
+    // Painted in one step, a line knocks the fill out beneath it, which shows unless it is opaque and
+    // unbroken; and some readers give it the opacity of the fill.
     const pdf::Effects& effects = content.GetEffects();
     bool                fill    = WantFill(closed) && !shaded;
-    if (fill && !pen->IsNone() &&
-        (effects.strokeOpacity != 255 || effects.fillOpacity != 255 || pen->GetBlendMode() != Fill::Normal)) {
-        outputPath(map);
+    if (fill && (pen->IsNone() || effects.strokeOpacity != 255 || effects.fillOpacity != 255 ||
+                 pen->GetBlendMode() != Fill::Normal || !pen->GetLineStyle()->IsSolid())) {
+        outputPath(map, PathUse::Fill);
         content.Paint(std::exchange(fill, false), false, evenOdd);
     }
     if (!pen->IsNone() && IsStretched()) {
         content.Save();
         content.Concat(GetLtToPdf().GetInverse() + map + GetLtToPdf());
-        outputPath({});
+        outputPath({}, PathUse::Any);
         content.Paint(fill, true, evenOdd);
         content.Restore();
-    } else if (fill || !pen->IsNone()) {
-        outputPath(map);
-        content.Paint(fill, !pen->IsNone(), evenOdd);
+    } else if (!pen->IsNone()) {
+        outputPath(map, PathUse::Any);
+        content.Paint(fill, true, evenOdd);
     }
 }
 
@@ -392,7 +440,10 @@ bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
     if (counts && polygons > 0 && std::accumulate(counts, counts + polygons, int64_t(0)) > 0 &&
         ApplyPathState(closed))
         FillAndOrStroke(
-            closed, [&](const T2DLtGeneral& map) { OutputPolygons(points, counts, polygons, closed, map); },
+            closed,
+            [&](const T2DLtGeneral& map, PathUse use) {
+                OutputPolygons(points, counts, polygons, closed, map, use);
+            },
             [&] { return T2DArrayPoint(points, std::accumulate(counts, counts + polygons, 0)).GetBBox(); });
     return true;
 }
@@ -400,7 +451,7 @@ bool CPDFDevice::PolyPolygon(const CPoint* points, const int* counts, int polygo
 bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
     if (!path.IsEmpty() && ApplyPathState(path.IsClosed()))
         FillAndOrStroke(
-            path.IsClosed(), [&](const T2DLtGeneral& map) { OutputCurves(path, map); },
+            path.IsClosed(), [&](const T2DLtGeneral& map, PathUse use) { OutputCurves(path, map, use); },
             [&] { return path.GetBBox(); });
     return true;
 }

@@ -498,6 +498,30 @@ TEST_F(Pages, WhatLiesOffThePageIsNotFlattened) {
     }
 }
 
+// Readers paint every pixel that a path touches.
+TEST_F(Pages, FillsWithoutAreaAndDashesWithoutLengthLeaveNothing) {
+    Publish([](CRenderContext& context) {
+        const CBrushSession black(&context, RGB(0, 0, 0));
+        context.Polygon(T2DArrayPoint(std::array{CPoint(10'000, 50'000), CPoint(390'000, 50'000)}.data(), 2));
+        for (const auto cap : {CLineStyle::Flat, CLineStyle::Round}) {
+            CLineStyleDashed dashes(6000, 200, 100);
+            dashes.SetLineCap(cap);
+            const CFillSolid  ink;
+            const CPenSession pen(&context, CGDIPen(&ink, &dashes));
+            const int         y = 100'000 + 50'000 * (cap == CLineStyle::Round);
+            context.LineTo(20'000, y, 164'000, y); // eight dashes and eight gaps
+        }
+    });
+    const auto seen = Look();
+    Show(*seen, "pdf-nothing");
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(ColourAt(*seen, 200, 40 + i), 0xFFFFFFu) << i;
+        EXPECT_EQ(ColourAt(*seen, 162 + i, 100), 0xFFFFFFu) << i;
+        EXPECT_EQ(ColourAt(*seen, 162 + i, 150), 0xFFFFFFu) << i;
+    }
+    EXPECT_EQ(ColourAt(*seen, 150, 100), 0u);
+}
+
 TEST_F(Pages, WhatIsBentHasOnlyThePointsThatItNeeds) {
     const auto arch = MakePtr<CWarpMesh>();
     arch->SetFromT2DEnvelopeStyle(1);
