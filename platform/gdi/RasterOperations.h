@@ -18,6 +18,7 @@ constexpr uint64_t Rop3(DWORD code, uint64_t pattern, uint64_t source, uint64_t 
 
 constexpr bool UsesSource(DWORD code) { return (code >> 2 ^ code) & 0x330000; }
 constexpr bool UsesPattern(DWORD code) { return (code >> 4 ^ code) & 0x0F0000; }
+constexpr bool UsesTarget(DWORD code) { return (code >> 1 ^ code) & 0x550000; }
 
 // An R2_ code, less 1, is the table over pen and target.
 constexpr DWORD ToRop3(int rop2) {

@@ -39,7 +39,7 @@ public:
     const CompositeSettings* GetPDFSettings() const { return pdfSettings; }
 
     virtual double GetDeviceDpi() const = 0; // units of device space to the inch
-    virtual double GetThinnestLine() const;  // of played metafiles, in device units
+    double         GetThinnestLine() const override;
     double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
     bool           AllowSubsampled() const override { return false; }
     bool           SetFillUnclosedCurves(bool) override;

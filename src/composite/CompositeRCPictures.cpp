@@ -205,10 +205,8 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
 double CCompositeRC::GetThinnestLine() const { return GetDeviceDpi() / 300; }
 
 void CCompositeRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRect& rect,
-                                          const CString& name, int leastLineWidth) {
-    if (leastLineWidth == 0 && GetCurrentTransform().HasInverse())
-        leastLineWidth = std::max(RoundHalfUp(GetInverseTransform().ApplyTo(GetThinnestLine())), 1);
-    PlayWithRegisteredPlayer(metafile, rect, name, leastLineWidth, nullptr);
+                                          const CString& name, int options) {
+    PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
 }
 
 // ---- The four ways

@@ -87,7 +87,7 @@ public:
     // Thin lines of played metafiles are a pixel wide; of the printer's, where the bitmap is a part of a page
     // for one. In pixels of the bitmap.
     void   SetThinnestLine(double width) { thinnestLine = width; }
-    double GetThinnestLine() const { return thinnestLine; }
+    double GetThinnestLine() const override { return thinnestLine; }
 
     double GetDeviceCurveFlatness() const override;
     double GetExpandCurveFlatness() const override; // 0 for brushes: bends show at their outer edge

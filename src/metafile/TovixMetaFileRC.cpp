@@ -156,15 +156,9 @@ void TovixMetaFileRC::DoDrawTiledBorder(const IPictureTube& tube, const CRect& r
     CRenderContext::DoDrawTiledBorder(tube, rect, sides, size, texturer, border);
 }
 
-// Thin lines are a pixel wide at the resolution of the recording, or a unit on what may be a page in pixels.
 void TovixMetaFileRC::PlayMetaFileFromHandle(const MetafileHandle& file, const CRect& rect,
                                              const CString& name, int leastLineWidth) {
-    if (leastLineWidth == 0) {
-        const T2DLtGeneral toRecord = GetCurrentTransform();
-        const double       pixel = HasFewUnits(toRecord.ApplyToMaxRect(rect)) ? 1 : 72000. / GetRasterDpi();
-        leastLineWidth           = std::max(RoundHalfUp(toRecord.GetInverse().ApplyTo(pixel)), 1);
-    }
-    PlayWithRegisteredPlayer(file, rect, name, leastLineWidth, nullptr);
+    PlayToRecord(file, rect, name, leastLineWidth, GetRasterDpi());
 }
 
 bool TovixMetaFileRC::NeedVectorText(const CString&, const CWordArray* glyphs) const {

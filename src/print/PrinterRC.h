@@ -120,15 +120,15 @@ public:
     void OutputDataDirect(const char* data, int32_t length, const CRect& placement,
                           const CRect& box) override;
 
-    virtual int    GetDeviceDpi() const;
-    T2DLtGeneral   GetRasterTransform() const override;
-    double         GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
-    bool           AllowSubsampled() const override { return false; }
-    virtual double GetThinnestLine() const { return 1; } // in device pixels; up to there a pen draws it
-    virtual bool   NeedAnsiText() const { return true; }
-    virtual bool   CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
-    virtual bool   CanPlayWhole() const { return true; }  // metafiles; else their records are drawn
-    bool           NeedVectorText(const CString&, const CWordArray* glyphs) const override;
+    virtual int  GetDeviceDpi() const;
+    T2DLtGeneral GetRasterTransform() const override;
+    double       GetDeviceCurveFlatness() const override { return GetVisibleFlatness(); }
+    bool         AllowSubsampled() const override { return false; }
+    double       GetThinnestLine() const override { return std::max(GetDeviceDpi() / 300., 1.); } // as in PDF
+    virtual bool NeedAnsiText() const { return true; }
+    virtual bool CanClipShapes() const { return true; } // to more than rectangles; else they are flattened
+    virtual bool CanPlayWhole() const { return true; }  // metafiles; else their records are drawn
+    bool         NeedVectorText(const CString&, const CWordArray* glyphs) const override;
 
     RC_PicMode GetPossible(RC_PicMode wanted) const {
         return wanted == RC_PicMode::Whole && !CanPlayWhole() ? RC_PicMode::Records : wanted;

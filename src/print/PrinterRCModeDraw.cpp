@@ -282,14 +282,15 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     const CLineStyle& style  = *pen.GetLineStyle();
     const bool        closed = call.kind == PrintedCall::Shape;
 
-    const T2DLtGeneral toDevice   = context.GetCurrentTransform();
-    const int          across     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetX());
-    const int          down       = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
-    const bool         direct     = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
-    const bool         isDashed   = dynamic_cast<const CLineStyleDashed*>(&style);
-    const bool         drawnByPen = IsPlain(pen) && (style.IsSolid() || isDashed);
-    const bool         thin       = std::max(across, down) <= (drawnByPen ? context.GetThinnestLine() : 1);
-    if (!direct && !thin) {
+    const T2DLtGeneral toDevice = context.GetCurrentTransform();
+    const int          across   = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetX());
+    const int          down     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
+    const bool         direct   = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
+    const bool         isDashed = dynamic_cast<const CLineStyleDashed*>(&style);
+    const bool         drawnByPen =
+        dynamic_cast<const CWindowsMetaFileRC*>(&context) && IsPlain(pen) && (style.IsSolid() || isDashed);
+    const int thinnest = drawnByPen ? RoundHalfUp(context.GetThinnestLine()) : 1;
+    if (!direct && std::max(across, down) > thinnest) {
         StrokeAsPolygons(*call.points, *call.counts, closed);
         return;
     }

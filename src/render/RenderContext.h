@@ -136,10 +136,10 @@ public:
                                         Texture::CTextureBase*, RC_BorderFlags, const T2DLtGeneral&,
                                         Kernel::CPtr<CBitmap>&);
 
-    // Options: the least width of lines. 0: a pixel on bitmaps and in movies, a 300th of an inch in PDF, and
-    // in an own metafile a pixel of its resolution. A picture is first converted to the kind that the picture
-    // mode asks for (Records: the older kind, if that can hold all of it; Whole: the enhanced one); a handle
-    // is played as it is.
+    // Options: the least width of lines, which those of width 0 have. 0: a pixel on bitmaps and in movies, a
+    // 300th of an inch in PDF and print, and in an own metafile a pixel of its resolution. A picture is first
+    // converted to the kind that the picture mode asks for (Records: the older kind, if that can hold all of
+    // it; Whole: the enhanced one); a handle is played as it is.
     void PlayMetaFile(const MetafileHandle&, const CRect&, const CString& name = {}, int options = 0);
     void PlayMetaFile(const CGDIMetafile*, const CRect&, const CString& name = {}, int options = 0);
 
@@ -147,6 +147,8 @@ public:
     // a device context. Kinds that have no use for metafiles do nothing.
     virtual void PlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
     virtual void DevicePlayMetaFileFromHandle(const MetafileHandle&, const CRect&, const CString&, int) {}
+
+    virtual double GetThinnestLine() const { return 1; } // of played metafiles, in device units
 
     // For printers
     virtual void OutputFileDirect(const CString& file, bool, int32_t, int32_t, const CRect&, const CRect&);
@@ -335,6 +337,10 @@ protected:
     // For playing a handle: the registered player, or a picture box
     void PlayWithRegisteredPlayer(const MetafileHandle&, const CRect&, const CString& name, int options,
                                   CDC* direct);
+
+    // For kinds that record for other outputs: thin lines are a pixel wide at that resolution, or a unit on
+    // what may be a page in pixels.
+    void PlayToRecord(const MetafileHandle&, const CRect&, const CString& name, int leastLineWidth, int dpi);
 
     // The point is the start of the baseline, the rectangle what the text is known to cover.
     virtual void ProcessTextOut(CPoint, const CString&, const CWordArray* glyphs, const CDWordArray* advances,

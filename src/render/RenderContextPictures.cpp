@@ -2,6 +2,7 @@
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
 #include "platform/pixels/PixelServices.h"
+#include "src/attributes/FineLine.h"
 #include "src/bitmaps/Copies.h"
 #include "src/bitmaps/MemoryBitmap.h"
 #include "src/render/DrawingSessions.h"
@@ -183,6 +184,16 @@ void CRenderContext::PlayWithRegisteredPlayer(const MetafileHandle& metafile, co
     const bool           present = std::visit([](const auto& handle) { return handle != nullptr; }, metafile);
     if (!play || !present || !play(*this, metafile, rect, options, direct))
         DrawPictureBox(rect, name, true);
+}
+
+void CRenderContext::PlayToRecord(const MetafileHandle& metafile, const CRect& rect, const CString& name,
+                                  int leastLineWidth, int dpi) {
+    if (const T2DLtGeneral toRecord = GetCurrentTransform(); leastLineWidth == 0 && toRecord.HasInverse()) {
+        const double pixel =
+            HasFewUnits(toRecord.ApplyToMaxRect(rect)) ? 1 : double(TCUnit::GetAppUpi()) / dpi;
+        leastLineWidth = std::max(RoundHalfUp(toRecord.GetInverse().ApplyTo(pixel)), 1);
+    }
+    PlayWithRegisteredPlayer(metafile, rect, name, leastLineWidth, nullptr);
 }
 
 void CRenderContext::OutputFileDirect(const CString&, bool, int32_t, int32_t, const CRect&, const CRect&) {

@@ -297,7 +297,7 @@ void CVectorRC::PlayMetaFileFromHandle(const MetafileHandle& metafile, const CRe
     if (WantsPictureBoxes(*this))
         DrawPictureBox(rect, name, true);
     else
-        PlayWithRegisteredPlayer(metafile, rect, name, options, nullptr);
+        PlayToRecord(metafile, rect, name, options, 300);
 }
 
 } // namespace TovixGDI

@@ -12,6 +12,8 @@
 #include "src/render/BorrowingSessions.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 namespace TovixGDI {
 namespace {
@@ -19,7 +21,6 @@ namespace {
 // Points and glyphs are rounded to whole logical units, so both are drawn at least about this large.
 constexpr int leastTargetSide = 1 << 17, leastFontHeight = 4096;
 
-constexpr double hairlineWidth = 2.5; // in the file's units
 constexpr double clipTolerance = 4;
 constexpr size_t mostRings     = 1024; // of a gradient
 
@@ -56,12 +57,37 @@ Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
     if (!blended)
         return bitmap;
 
-    const pixels::View to = bitmap->GetView();
+    const pixels::View to  = bitmap->GetView();
+    const bool         own = from.HasTransparency(); // else the fourth byte, if there is one, may be anything
     for (int y = 0; y < to.height && opacity != 255; ++y)
         for (BYTE *alpha = to.Row(y) + 3, *end = alpha + 4 * size_t(to.width); alpha < end; alpha += 4)
-            *alpha = BYTE((*alpha * opacity + 127) / 255);
+            *alpha = own ? BYTE((*alpha * opacity + 127) / 255) : opacity;
     bitmap->SetTransparent(true);
     return bitmap;
+}
+
+// Line styles hold whole hundredths of the width. The list is repeated, up to the length that PDF can hold,
+// if the rounding then adds up to less: it would move the last dashes of a long line.
+CWordArray GetPercents(const std::vector<double>& dashes, double percentsPerUnit) {
+    constexpr size_t longest  = 8;
+    constexpr double noise    = 1e-6;
+    const double     period   = std::accumulate(dashes.begin(), dashes.end(), 0.0) * percentsPerUnit;
+    const auto       getDrift = [&](size_t rounds) {
+        return std::abs(std::remainder(double(rounds) * period, 1)) / double(rounds);
+    };
+    size_t rounds = 1;
+    for (size_t more = 2; !dashes.empty() && more * dashes.size() <= longest; ++more)
+        if (getDrift(more) + noise < getDrift(rounds))
+            rounds = more;
+
+    CWordArray percents;
+    double     end = 0;
+    for (size_t i = 0; i < rounds * dashes.size(); ++i) {
+        const double start = std::round(end);
+        end += dashes[i % dashes.size()] * percentsPerUnit;
+        percents.push_back(Clamp<WORD>(std::round(end) - start));
+    }
+    return percents;
 }
 
 // The dashes of a plain pen are as many thinnest lines long and have flat ends, those of a geometric one are
@@ -69,12 +95,10 @@ Kernel::CPtr<CLtBitmap> CutOut(const gdi::PlacedImage& image, BYTE opacity) {
 Kernel::CPtr<CLineStyle> MakeLineStyle(const gdi::Pen& pen, double width, double thinnest, double scale) {
     const bool   geometric = pen.style & PS_GEOMETRIC;
     const double unit      = geometric ? scale : std::max(thinnest, width / 3);
-    CWordArray   percents;
-    for (const double length : gdi::GetDashes(pen))
-        percents.push_back(Clamp<WORD>(length * unit * 100 / width));
+    const auto   percents  = width > 0 ? GetPercents(gdi::GetDashes(pen), unit * 100 / width) : CWordArray();
 
     Kernel::CPtr<CLineStyle> style;
-    const bool               solid = percents.empty() || width <= 0;
+    const bool               solid = percents.empty();
     if (solid) {
         style = Kernel::MakePtr<CLineStyleSolid>(width);
     } else {
@@ -90,6 +114,45 @@ Kernel::CPtr<CLineStyle> MakeLineStyle(const gdi::Pen& pen, double width, double
                         : join == PS_JOIN_BEVEL ? CLineStyle::Join_Beveled
                                                 : CLineStyle::Join_Rounded);
     return style;
+}
+
+struct Paint {
+    COLORREF        colour;
+    Fill::BlendMode mode = Fill::Normal;
+};
+
+// What a file combines bit by bit with what lies beneath; exact over black and white. The operations that
+// turn the ground over before they combine it are shown as they look on white.
+Paint GetPaint(COLORREF colour, int rop2) {
+    constexpr COLORREF black = 0, white = 0xFFFFFF;
+    const COLORREF     inverse = colour ^ white;
+    switch (rop2) {
+    case R2_BLACK:
+    case R2_MASKPENNOT:
+    case R2_NOTMERGEPEN:
+        return {black};
+    case R2_WHITE:
+        return {white};
+    case R2_NOTCOPYPEN:
+    case R2_NOTMASKPEN:
+        return {inverse};
+    case R2_NOT:
+        return {white, Fill::Difference};
+    case R2_XORPEN:
+        return {colour, Fill::Difference};
+    case R2_NOTXORPEN:
+        return {inverse, Fill::Difference};
+    case R2_MASKPEN:
+        return {colour, Fill::Darken};
+    case R2_MASKNOTPEN:
+        return {inverse, Fill::Darken};
+    case R2_MERGEPEN:
+        return {colour, Fill::Lighten};
+    case R2_MERGENOTPEN:
+        return {inverse, Fill::Lighten};
+    default:
+        return {colour};
+    }
 }
 
 int ToFillMode(T2DFill rule) { return rule == T2DFill::Winding ? WINDING : ALTERNATE; }
@@ -146,26 +209,31 @@ Kernel::CPtr<const CFill> CMetaFileDrawState::GetTransparencyUnder(const T2DLtGe
     return moved;
 }
 
-Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value) const {
-    const std::unique_ptr<CColour> colour = context.MapColour(value);
-    return keyColour && colour->GetRGB() == *keyColour ? nullptr : Kernel::MakePtr<CFillSolid>(*colour);
+Kernel::CPtr<const CFill> CMetaFileDrawState::MakeFill(COLORREF value, int rop2) const {
+    const Paint                    paint  = GetPaint(value, rop2);
+    const std::unique_ptr<CColour> colour = context.MapColour(paint.colour);
+    if (keyColour && colour->GetRGB() == *keyColour)
+        return nullptr;
+    const auto fill = Kernel::MakePtr<CFillSolid>(*colour);
+    fill->SetBlendMode(paint.mode);
+    return fill;
 }
 
 const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DLtGeneral& toTarget) {
     const double scale = toTarget.ApplyTo(1.0);
-    if (penSource && *penSource == *state.pen && penScale == scale && penMiter == state.miterLimit)
+    if (penSource && *penSource == *state.pen && penScale == scale && penMiter == state.miterLimit &&
+        penRop2 == state.rop2)
         return pen.get();
     penSource = state.pen;
     penScale  = scale;
     penMiter  = state.miterLimit;
+    penRop2   = state.rop2;
     pen       = nullptr;
     if ((state.pen->style & PS_STYLE_MASK) == PS_NULL)
         return nullptr;
-    if (const auto fill = MakeFill(state.pen->colour)) {
-        const double thinnest = std::max(hairlineWidth * scale, leastWidth);
-        const double width =
-            state.pen->width == 0 ? thinnest : std::max(std::abs(state.pen->width) * scale, leastWidth);
-        const auto style = MakeLineStyle(*state.pen, width, thinnest, scale);
+    if (const auto fill = MakeFill(state.pen->colour, state.rop2)) {
+        const double width = std::max(std::abs(state.pen->width) * scale, leastWidth);
+        const auto   style = MakeLineStyle(*state.pen, width, leastWidth, scale);
         style->SetMiter(std::max(state.miterLimit, 1.f));
         pen = Kernel::MakePtr<CGDIPen>(fill.get(), transparency.get(), style.get());
     }
@@ -173,9 +241,10 @@ const CGDIPen* CMetaFileDrawState::SelectPen(const gdi::State& state, const T2DL
 }
 
 const CGDIBrush* CMetaFileDrawState::SelectBrush(const gdi::State& state) {
-    if (!brushSource || *brushSource != *state.brush) {
+    if (!brushSource || *brushSource != *state.brush || brushRop2 != state.rop2) {
         brushSource     = state.brush;
-        const auto fill = state.brush->style == BS_NULL ? nullptr : MakeFill(state.brush->colour);
+        brushRop2       = state.rop2;
+        const auto fill = state.brush->style == BS_NULL ? nullptr : MakeFill(state.brush->colour, state.rop2);
         brush           = fill ? Kernel::MakePtr<CGDIBrush>(fill.get(), transparency.get()) : nullptr;
     }
     return brush.get();
@@ -260,19 +329,20 @@ bool CMetaFileDrawState::Shape(const gdi::State& state, const T2DPolyDblCurve& s
         Flush();
     SelectClip(state.clip);
 
-    if (!stroking && IsNextRing(state, shape)) {
+    // What touches others may be a part of a gradient.
+    const bool alone = stroking || filling->GetBlendMode() != Fill::Normal;
+    if (!alone && IsNextRing(state, shape)) {
         rings.push_back({state, shape, brush});
         return (shape.curves.size() == 2 && rings.size() < mostRings) || Flush();
     }
     DrawRings();
-    if (!stroking && shape.curves.size() == 2 && state.fillMode == T2DFill::EvenOdd &&
-        transparency->IsNone()) {
+    if (!alone && shape.curves.size() == 2 && state.fillMode == T2DFill::EvenOdd && transparency->IsNone()) {
         strips.Flush();
         rings.push_back({state, shape, brush});
         return !context.AbortDraw();
     }
 
-    const auto strip = stroking ? std::nullopt : GradientStrips::Find(shape, toTarget);
+    const auto strip = alone ? std::nullopt : GradientStrips::Find(shape, toTarget);
     if (!strip)
         return Flush() && DrawShape(state, shape, filling, stroking);
     strips.Add(*strip, *filling->GetFill()->GetLastColour(),

@@ -36,7 +36,7 @@ private:
 
     const CGDIPen*            SelectPen(const gdi::State&, const T2DLtGeneral& toTarget);
     const CGDIBrush*          SelectBrush(const gdi::State&);
-    Kernel::CPtr<const CFill> MakeFill(COLORREF) const; // null for the key colour
+    Kernel::CPtr<const CFill> MakeFill(COLORREF, int rop2) const; // null for the key colour
     Kernel::CPtr<const CFill> GetTransparencyUnder(const T2DLtGeneral&) const;
 
     bool IsNextRing(const gdi::State&, const T2DPolyDblCurve&) const;
@@ -59,6 +59,7 @@ private:
     std::shared_ptr<const gdi::Brush> brushSource;
     double                            penScale = 0;
     float                             penMiter = 0;
+    int                               penRop2 = 0, brushRop2 = 0;
     Kernel::CPtr<const CGDIPen>       pen;
     Kernel::CPtr<const CGDIBrush>     brush;
 

@@ -5,6 +5,7 @@
 #include "platform/fonts/FontMap.h"
 #include "platform/gdi/BorrowedSink.h"
 #include "platform/gdi/PlacedImage.h"
+#include "platform/gdi/RasterOperations.h"
 #include "platform/gdi/Records.h"
 #include "platform/pixels/PixelRows.h"
 #include "platform/pixels/PixelServices.h"
@@ -23,15 +24,14 @@ namespace {
 namespace emf = gdi::emf;
 namespace wmf = gdi::wmf;
 
-// A render context paints over what is there and cannot combine with it.
+// A render context cannot combine pictures and patterns with what is there, bit by bit.
 bool IsPlainPainting(const gdi::Op& op) {
     switch (op.kind) {
     case gdi::Op::Block:
-        return op.options == PATCOPY && (op.record == wmf::PatBlt || op.record == emf::BitBlt);
+        return !(gdi::UsesPattern(op.options) && gdi::UsesTarget(op.options)) &&
+               (op.record == wmf::PatBlt || op.record == emf::BitBlt);
     case gdi::Op::Picture:
         return op.image.rop == SRCCOPY || op.record == wmf::StretchDib || op.record == emf::StretchDibits;
-    case gdi::Op::PaintRegion:
-        return op.c == 0;
     default:
         return true;
     }
@@ -436,10 +436,10 @@ template <class Handle>
 bool RecordPlayer<Handle>::Play(const Handle& file, const CRect& destination) {
     gdi::PlayOptions options = WithFontMap(context);
     options.keepPaths = options.distrustZeroWidths = true;
-    const auto* const  bitmap = leastWidth == 0 ? dynamic_cast<const CBitmapRC*>(&context) : nullptr;
+    const bool         isGiven = leastWidth != 0 || !context.GetCurrentTransform().HasInverse();
     CMetaFileDrawState sink(context, destination,
-                            bitmap ? context.GetInverseTransform().ApplyTo(bitmap->GetThinnestLine())
-                                   : leastWidth);
+                            isGiven ? leastWidth
+                                    : context.GetInverseTransform().ApplyTo(context.GetThinnestLine()));
     StripJoiner        strips(sink, context.GetCurrentTransform());
     StencilJoiner      stencils(strips);
     MaskJoiner         joiner(stencils);

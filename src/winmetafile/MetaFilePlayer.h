@@ -10,10 +10,10 @@ class CColourMapper;
 class CRenderContext;
 
 // Each record becomes a drawing call of the render context, so its transforms, clips, colour mapper, key
-// colour and font map apply, and the transparency of its brush. Hatches become solid colours; what combines
-// pixels in other ways than copying is left out, but for a picture and its mask, and for gradients that are
-// cut to a shape so. Without a least width, lines are at least as wide as the thinnest that a bitmap shows,
-// and elsewhere as the file has them.
+// colour and font map apply, and the transparency of its brush. Hatches become solid colours. Shapes that are
+// combined with what lies beneath have blend modes, which give the same on white; pictures and patterns that
+// are combined are left out, but for a picture and its mask, and for gradients that are cut to a shape so.
+// Without a least width, lines are at least as wide as the context's thinnest.
 template <class Handle>
 class RecordPlayer {
 public:

@@ -140,6 +140,23 @@ TEST(Players, ThinPensAreAPixelWideOnBitmaps) {
     }
 }
 
+// Its unit is ten pixels wide.
+TEST(Players, HairlinesOfACoarseFileLookAsInTheWholePicture) {
+    std::vector<std::vector<int>> records = {{SetWindowExt, 40, 40}};
+    for (const int style : {PS_SOLID, PS_DASH, PS_DOT, PS_DASHDOT, PS_DASHDOTDOT}) {
+        const int y = 4 + 8 * style;
+        records.insert(records.end(), {{CreatePen, style, 0, 0, 0, 0}, {SelectObject, style}});
+        records.push_back({Polyline, 2, 2, y, 38, y});
+    }
+    CMetafile file;
+    file.FromHandle(Assemble(records));
+    Page plain({400, 400}), whole({400, 400}, RC_PicMode::Whole);
+    for (Page* const page : {&plain, &whole})
+        page->PlayMetaFile(&file, {0, 0, 400, 400});
+    test::Show(*plain.Pixels(), "metafile-hairlines");
+    EXPECT_LT(test::WrongPixels(*plain.Pixels(), *whole.Pixels(), 160), 0.1);
+}
+
 TEST(Players, DashesLookAsInTheWholePicture) {
     const auto dc = gdi::RecordEmf({0, 0, 5000, 5000});
     dc->SetMapMode(MM_ANISOTROPIC);
@@ -228,6 +245,49 @@ TEST(Players, LinesFadeWithTheRestOfThePicture) {
 
 // As office programs write them: strips that touch, drawn twice by exclusive or, with a black shape in
 // between
+// The fourth byte of such a picture counts for nothing, and is mostly 0.
+TEST(Players, AnOpaquePictureFadesAsAWhole) {
+    const auto    dc  = gdi::RecordEmf({0, 0, 2646, 2646}); // 100 pixels
+    const HBITMAP red = pixels::PixelStore::Make(1, 1, pixels::Layout::Bgr24);
+    red->bits[2]      = 255;
+    dc->Stretch({0, 0, 100, 100}, red, {0, 0, 1, 1}, SRCCOPY, false, 254);
+    std::vector<BYTE> bytes = gdi::Bits(gdi::FinishEmf(*dc));
+    for (const auto& record : gdi::OpenEmf(bytes)->records)
+        if (record.type == gdi::emf::AlphaBlend) {
+            constexpr size_t operation = 40, opacity = operation + 2, usesAlpha = operation + 3;
+            bytes[record.offset + opacity]         = 128;
+            bytes[record.offset + usesAlpha]       = 0;
+            bytes[record.offset + record.size - 1] = 0;
+        }
+    Page page({100, 100});
+    page.PlayMetaFile(gdi::OpenEmf(bytes), {0, 0, 100, 100});
+    EXPECT_NEAR(page.At(50, 50) >> 8 & 255, 127, 1);
+    EXPECT_GE(page.At(50, 50) & 255, 254u);
+}
+
+// Over black and over white
+TEST(Players, ShapesCombineWithWhatLiesBeneathAsInTheWholePicture) {
+    for (int code = R2_BLACK; code <= R2_WHITE; ++code) {
+        const auto dc = gdi::RecordEmf({0, 0, 2646, 2646});
+        CBrush     black(COLORREF(0)), orange(RGB(255, 160, 0));
+        dc->SelectObject(&black);
+        dc->Draw(gdi::MakeBox(CRect(0, 0, 50, 100)), true, false);
+        dc->SetROP2(code);
+        dc->SelectObject(&orange);
+        dc->Draw(gdi::MakeBox(CRect(20, 20, 80, 80)), true, false);
+        const HENHMETAFILE file = gdi::FinishEmf(*dc);
+        Page               records({100, 100}), whole({100, 100}, RC_PicMode::Whole);
+        for (Page* const page : {&records, &whole})
+            page->PlayMetaFile(file, {0, 0, 100, 100});
+        const bool turnsGround = code == R2_NOTMERGEPEN || code == R2_MASKPENNOT || code == R2_NOTMASKPEN ||
+                                 code == R2_MERGEPENNOT;
+        EXPECT_EQ(records.At(65, 50), whole.At(65, 50)) << code;
+        if (!turnsGround) {
+            EXPECT_EQ(records.At(35, 50), whole.At(35, 50)) << code;
+        }
+    }
+}
+
 TEST(Players, AGradientInStripsFillsItsShapeAsOne) {
     const auto dc = gdi::RecordEmf({0, 0, 2540, 2540});
     dc->SetMapMode(MM_ANISOTROPIC);
