@@ -23,37 +23,36 @@ constexpr double mostResampledPixels = 1 << 24;
 
 // How sources of a layout are sampled
 struct Habits {
-    bool smooths; // where the picture is resized
+    bool smooths; // where the picture is resized and has no key, which would colour the rim
     bool takesKeys;
-    bool smoothWithKey; // else a key turns smoothing off
-    bool keyClears;     // keyed pixels lose their colour too
+    bool keyClears; // keyed pixels lose their colour too
 };
 
 Habits HabitsOf(Layout layout) {
     switch (layout) {
     case Layout::Pal1:
     case Layout::Pal4:
-        return {false, true, false, true};
+        return {false, true, true};
     case Layout::Pal8:
     case Layout::Rgb16:
     case Layout::Bgr16:
-        return {false, true, false, false};
+        return {false, true, false};
     case Layout::Grey8:
     case Layout::GreyA16:
-        return {false, false, false, false};
+        return {false, false, false};
     case Layout::Rgb24:
     case Layout::Bgr24:
-        return {true, true, false, true};
+        return {true, true, true};
     case Layout::Rgb32:
     case Layout::Bgr32:
-        return {true, true, false, true};
+        return {true, true, true};
     case Layout::Cmyk32:
     case Layout::Cmyk32A8:
-        return {true, true, false, false};
+        return {true, true, false};
     case Layout::Cmyka40:
-        return {true, false, false, false};
+        return {true, false, false};
     default:
-        return {true, true, true, false};
+        return {true, true, false};
     }
 }
 
@@ -139,7 +138,7 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
         options.keyColour.reset();
     const bool keyed = options.keyColour || options.keyIndex;
 
-    options.smooth = options.smooth && options.resized && habits.smooths && (!keyed || habits.smoothWithKey);
+    options.smooth = options.smooth && options.resized && habits.smooths && !keyed;
 
     if (source.IsEmpty()) {
         source = {};

@@ -172,6 +172,7 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
         {Picture(Bgr24, {0xFF0000, 5}), each, {.smooth = true, .keyColour = 0xFF}, Bgr32, {0, 0xFF000005}},
         {Picture(Bgr24, {0xFF0000, 5}), each, {.keyColour = 0xFF}, Bgr24, {0xFF0000, 5}},
         {Picture(Rgb48, {0xFF12, 0x0500}), each, {.keyColour = 0xFF}, Rgb32, {0xFF, 0xFF000005}},
+        {Picture(Rgb48, {0xFF12, 0x0500}), between, {.smooth = true, .keyColour = 0xFF}, Rgb32, {0xFF000005}},
         {Picture(Cmyk32, {7, 8}), each, {.keyColour = 7}, Cmyk32A8, {7, 0xFF00000008}},
         // Boxes
         {Picture(Rgb24, {10, 21, 30, 50}), halved, box, Rgb32, {0xFF000010, 0xFF000028}},
