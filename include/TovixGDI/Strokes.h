@@ -10,6 +10,9 @@
 //     const CPenSession pen(&context, &black, &charcoal);
 //     context.Curve(path);
 //
+// A stroke has one colour. From a pen with a gradient it takes the last one; to have it run through a
+// gradient, take another line style, such as one with a pressure profile.
+//
 // The helpers and visitors are for hosts that want a stroke's polygons.
 
 #include "src/lines/LineStyleSolidPressureHelper.h"

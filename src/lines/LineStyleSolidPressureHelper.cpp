@@ -18,6 +18,12 @@ constexpr double least = 0.001; // of lengths and widths
 
 double GetRange(const CPressureProfile& profile) { return profile.GetRangeUpper() - profile.GetRangeLower(); }
 
+// Soft edges spread half a pixel to either side. Where a line is thinner than a pixel that adds ink, which
+// this takes back.
+double GetToneOfThin(double halfWidth) {
+    return halfWidth < 0.5 ? 2 * halfWidth / ((halfWidth + 0.5) * (halfWidth + 0.5)) : 1;
+}
+
 } // namespace
 
 void CLineStyleSolidPressureHelper::Generate(const CLineStyle& style, CLineStyleVisitor* visitor,
@@ -77,15 +83,17 @@ bool CLineStyleSolidPressureHelper::Expand(const CLineStyle& style, const T2DLtG
                                         &inner);
     const bool flatEnds =
         !closed && style.GetLineCap() != CLineStyle::Round && style.GetLineCap() != CLineStyle::Projecting;
-    Shade(expander.JoinBlocks(true, outer, closed), true, flatEnds, profile);
-    Shade(expander.JoinBlocks(false, inner, closed), false, flatEnds, profile);
+    const double inPixels = transform.ApplyTo(halfWidth);
+    Shade(expander.JoinBlocks(true, outer, closed), true, flatEnds, inPixels, profile);
+    Shade(expander.JoinBlocks(false, inner, closed), false, flatEnds, inPixels, profile);
     return !outerPolygons.empty() || !innerPolygons.empty();
 }
 
 // Only the line's outline is soft; all other edges are seams.
 void CLineStyleSolidPressureHelper::Shade(const T2DLEPolygons& blocks, bool outer, bool flatEnds,
-                                          const CPressureProfile& profile) {
+                                          double halfWidth, const CPressureProfile& profile) {
     const double fade   = profile.GetScaleOpacity() * GetRange(profile);
+    const double swell  = profile.GetScaleWidth() * GetRange(profile);
     Polygons&    shaded = outer ? outerPolygons : innerPolygons;
     shaded.reserve(blocks.size());
     for (const T2DLEPolygon& block : blocks) {
@@ -98,14 +106,16 @@ void CLineStyleSolidPressureHelper::Shade(const T2DLEPolygons& blocks, bool oute
         polygon.n                  = block.count;
         for (int i = 0; i < block.count; ++i) {
             const double pressure = i < 2 ? block.startPressure : block.endPressure;
-            const double opacity  = std::clamp(profile.GetRangeUpper() - fade + fade * pressure, 0.0, 1.0);
-            polygon.v[i]          = {1,
-                                     1,
-                                     float(opacity),
-                                     1,
-                                     Clamp<float>(block.points[i].x),
-                                     Clamp<float>(block.points[i].y),
-                                     i == (outer ? block.count - 2 : 0)};
+            const double width    = halfWidth * std::abs(profile.GetRangeUpper() - swell + swell * pressure);
+            const double opacity =
+                GetToneOfThin(width) * std::clamp(profile.GetRangeUpper() - fade + fade * pressure, 0.0, 1.0);
+            polygon.v[i] = {1,
+                            1,
+                            float(opacity),
+                            1,
+                            Clamp<float>(block.points[i].x),
+                            Clamp<float>(block.points[i].y),
+                            i == (outer ? block.count - 2 : 0)};
             bounds |= block.points[i];
         }
     }

@@ -25,7 +25,8 @@ public:
 private:
     bool Expand(const CLineStyle&, const T2DLtGeneral&, const CPoint*, int count, bool closed,
                 double resolution);
-    void Shade(const std::vector<T2DLEPolygon>&, bool outer, bool flatEnds, const CPressureProfile&);
+    void Shade(const std::vector<T2DLEPolygon>&, bool outer, bool flatEnds, double halfWidth,
+               const CPressureProfile&);
 
     Polygons   outerPolygons, innerPolygons;
     T2DDblRect bounds;

@@ -17,6 +17,9 @@ using Texture::CVertex;
 
 constexpr int64_t mostSteps = 4000000;
 
+// Of the brush's height. Seen from afar a barb is thinner than a pixel, but many of them make the tone.
+constexpr double mostTolerance = 0.001;
+
 T2DDblPoint TexturePlaceOf(const CVertex& vertex) { return {vertex.u, vertex.v}; }
 
 // The side by which the stroke leaves a polygon, or enters it: from its least v to its greatest
@@ -80,7 +83,7 @@ void CStrokeVisitor_Vector::Output() const {
         return;
 
     const auto* const solid     = dynamic_cast<const CFillSolid*>(pen->GetFill());
-    const double      tolerance = GetResolution() / (10 * GetDestWidth());
+    const double      tolerance = std::min(GetResolution() / (10 * GetDestWidth()), mostTolerance);
     stepsLeft                   = mostSteps;
     for (const CStrokeVectorDesc_Item& item : brush->GetVectorDesc()->GetItems()) {
         points.clear();

@@ -322,4 +322,35 @@ TEST(VectorStroke, BendsItsShapesAlongThePath) {
     }
 }
 
+TEST(Strokes, KeepTheirToneWhenTheyAreShownSmall) {
+    CStrokeVectorDesc barbs; // each a fortieth of the brush's height thick
+    for (double x = 0.05; x < 0.95; x += 0.05) {
+        T2DDblCurve barb;
+        barb.StartCurve({x, 0.1});
+        barb.AddCubic({x + 0.03, 0.3}, {x + 0.03, 0.7}, {x, 0.9});
+        T2DPolyDblCurve item;
+        item.Add(barb);
+        barbs.Add({item, nullptr, nullptr});
+    }
+    const auto feather = MakePtr<CStroke_Brush>();
+    feather->SetVectorDesc(barbs);
+    const auto swelling = MakePtr<CLineStyleSolid>(8 * unit);
+    swelling->AssignPressureProfile(MakeProfile({{0, 0}, {0.5, 1}, {1, 0}}));
+
+    for (const CPtr<CLineStyle>& line :
+         {CPtr<CLineStyle>(MakeStroke(feather, 60)), CPtr<CLineStyle>(swelling)})
+        for (const bool target : {false, true}) {
+            const auto ink = [&](double scale) {
+                return SumOfInk(Draw({.path  = MakePath({{20, 90}, {220, 70}}),
+                                      .line  = line,
+                                      .world = T2DLtScale(scale)},
+                                     {.target = target})) /
+                       (scale * scale);
+            };
+            const double whole = ink(1);
+            for (const double scale : {0.3, 0.1, 0.05})
+                EXPECT_NEAR(ink(scale) / whole, 1, 0.2) << line->IsStroke() << ' ' << scale;
+        }
+}
+
 } // namespace strokes
