@@ -44,6 +44,16 @@ double GetLength(std::span<const CPoint> path) {
     return length;
 }
 
+bool IsNear(std::span<const CPoint> run, const std::optional<CRect>& area, double reach) {
+    if (!area)
+        return true;
+    TCRect box;
+    for (const CPoint& point : run)
+        box |= point;
+    return box.left <= area->right + reach && box.right >= area->left - reach &&
+           box.top <= area->bottom + reach && box.bottom >= area->top - reach;
+}
+
 } // namespace
 
 CLineStyleCADHelper::CLineStyleCADHelper(const CLineStyleCAD& style, CLineStyleVisitor* visitor,
@@ -74,10 +84,19 @@ void CLineStyleCADHelper::Walk() {
         return; // it would never get anywhere
     ChooseStart(walk);
 
+    // A label ends with the path, unless the path begins with it.
+    const double length  = GetLength(path);
+    const auto   hasRoom = [&](const CLineStyleCADSegment& segment, uint64_t number,
+                             std::span<const CPoint> run) {
+        const double ahead = segment.GetLengthAhead();
+        return ahead <= 0 || number == walk.firstEntry ||
+               double(walk.GetStart(number)) + GetLength(run) / 2 + ahead <= length;
+    };
     const CLineStyle* worker = cad.GetWorkerLineStyle();
     const auto        rest   = walk.Run(path, [&](uint64_t number, std::span<const CPoint> run) {
-        const auto& segment = cad.Begin()[number % walk.lengths.size()];
-        segment->Generate(worker, run.data(), int(run.size()), false, visitor, resolution);
+        const CLineStyleCADSegment& segment = *cad.Begin()[number % walk.lengths.size()];
+        if (IsNear(run, walk.visibleArea, walk.reach) && hasRoom(segment, number, run))
+            segment.Generate(worker, run.data(), int(run.size()), false, visitor, resolution);
     });
     if (!rest.empty())
         visitor->WarnOfUnfinishedLine();
