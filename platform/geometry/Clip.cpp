@@ -1,31 +1,10 @@
 #include "platform/geometry/Clip.h"
 
+#include "platform/geometry/Seen.h"
+
 #include <clipper.hpp>
 
 namespace {
-
-// The sides of the box beyond which a point lies
-unsigned FindSides(const CPoint& point, const CRect& box) {
-    return unsigned(point.x < box.left) | unsigned(point.x > box.right) << 1 |
-           unsigned(point.y < box.top) << 2 | unsigned(point.y > box.bottom) << 3;
-}
-
-// The ring as the box sees it: of points that follow each other beyond one side, only the first and the last
-// matter. So a small area costs little in the outline of a whole coast.
-void AssignSeen(ClipperLib::Path& path, std::span<const CPoint> ring, const CRect& box) {
-    path.clear();
-    unsigned shared  = 0; // by the points from the first of a run on
-    bool     hasLast = false;
-    for (const CPoint& point : ring) {
-        const unsigned sides  = FindSides(point, box);
-        const bool     goesOn = shared & sides;
-        if (goesOn && hasLast)
-            path.pop_back();
-        path.emplace_back(point.x, point.y);
-        hasLast = goesOn;
-        shared  = goesOn ? shared & sides : sides;
-    }
-}
 
 // False: there is no area.
 bool AddRings(ClipperLib::Clipper& clipper, const T2DPolyPolygon& polygons, ClipperLib::PolyType role,
@@ -33,7 +12,7 @@ bool AddRings(ClipperLib::Clipper& clipper, const T2DPolyPolygon& polygons, Clip
     bool             added = false;
     ClipperLib::Path path;
     polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
-        AssignSeen(path, ring, box);
+        T2DShapeMan::AssignSeen(path, ring, box);
         added |= clipper.AddPath(path, role, true);
     });
     return added;
@@ -91,3 +70,14 @@ bool GpcPolygonClip(const T2DPolyPolygon& subject, const T2DPolyPolygon& clip, T
 }
 
 } // namespace T2DShapeMan
+
+bool T2DShapeMan::RunsClockwise(const T2DPolyPolygon& polygons) {
+    double area = 0;
+    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const T2DDblPoint a(ring[i]), b(ring[(i + 1) % ring.size()]);
+            area += a.x * b.y - b.x * a.y;
+        }
+    });
+    return area >= 0;
+}

@@ -10,8 +10,9 @@
 namespace {
 
 // A loop may be of any length: how many segments it has depends on how finely its curve was flattened. An
-// edge that needs more tests than these, as a scribble does, keeps its longest loops from there on.
-constexpr size_t testsPerSegment = 32;
+// edge that needs more tests than these, as a scribble does, keeps its longer loops from there on.
+constexpr size_t testsPerSegment = 256;
+constexpr size_t nearSegments    = 32;
 
 // Is there ink on both sides of the segment?
 bool Surrounds(T2DLineBody& body, T2DDblPoint from, T2DDblPoint to) {
@@ -34,54 +35,50 @@ std::optional<T2DDblPoint> Crossing(T2DDblPoint a, T2DDblPoint b, T2DDblPoint c,
     return PointBetween(a, b, fromSide / (fromSide - toSide));
 }
 
-// How many segments before each one have no ink on one side
-std::vector<size_t> CountOpen(const T2DArrayPoint& points, T2DLineBody& body) {
-    std::vector<size_t> open{0};
-    for (size_t i = 0; i + 1 < points.size(); ++i)
-        open.push_back(open.back() + !Surrounds(body, points[i], points[i + 1]));
-    return open;
-}
-
-// The distance along the path at which each point lies: what is far away by air cannot be near on foot.
-std::vector<double> GetDistances(const T2DArrayPoint& points) {
-    std::vector<double> distances{0};
-    for (size_t i = 1; i < points.size(); ++i)
-        distances.push_back(distances.back() + T2DVector(points[i - 1], points[i]).Mod());
-    return distances;
-}
-
 void CleanPath(T2DArrayPoint& points, std::optional<T2DLineBody>& body, const T2DArrayPoint& outline) {
-    const std::vector<double> distances = GetDistances(points);
-    T2DArrayPoint             kept;
+    const T2DRingBoxes boxes(points);
+    T2DArrayPoint      kept;
     kept.push_back(points.front());
+
+    // The next segment that has no ink on one side, as far as it was looked for: no loop goes past it.
+    size_t     open       = 0;
+    bool       found      = false;
+    const auto isEnclosed = [&](size_t first, size_t end) {
+        if (open < first) {
+            open  = first;
+            found = false;
+        }
+        while (!found && open < end) {
+            found = !Surrounds(*body, points[open], points[open + 1]);
+            open += !found;
+        }
+        return open >= end;
+    };
 
     // What is left of segment i starts at `from`. The longest loop goes first, and the shorter ones in it
     // with it.
-    std::vector<size_t> open; // once it is needed
-    const size_t        last      = points.size() - 2;
-    size_t              testsLeft = testsPerSegment * points.size();
-    T2DDblPoint         from      = points.front();
+    const size_t last      = points.size() - 2;
+    size_t       testsLeft = testsPerSegment * points.size();
+    T2DDblPoint  from      = points.front();
     for (size_t i = 0; i + 1 < points.size();) {
         T2DDblPoint to   = points[i + 1];
         size_t      next = i + 1;
-        for (size_t j = testsLeft > 0 ? last : std::min(i + testsPerSegment, last); j > i + 1;) {
+        T2DDblRect  area(from.x, to.x, from.y, to.y);
+        area.NormalizeRect();
+        boxes.FindLast(area, i + 2, testsLeft > 0 ? last : std::min(i + nearSegments, last), [&](size_t j) {
             testsLeft -= testsLeft > 0;
-            if (const auto crossing = Crossing(from, to, points[j], points[j + 1])) {
-                if (!body)
-                    body.emplace(outline);
-                if (open.empty())
-                    open = CountOpen(points, *body);
-                if (open[j] == open[i + 1] && Surrounds(*body, *crossing, points[i + 1]) &&
-                    Surrounds(*body, points[j], *crossing)) {
-                    to   = *crossing;
-                    next = j;
-                    break;
-                }
-            }
-            const double reach = distances[j] - T2DLine(from, to).SegmentDistance(points[j]) + 1;
-            const auto   start = distances.begin();
-            j                  = std::upper_bound(start + i + 2, start + j, reach) - start - 1;
-        }
+            const auto crossing = Crossing(from, to, points[j], points[j + 1]);
+            if (!crossing)
+                return false;
+            if (!body)
+                body.emplace(outline);
+            if (!isEnclosed(i + 1, j) || !Surrounds(*body, *crossing, points[i + 1]) ||
+                !Surrounds(*body, points[j], *crossing))
+                return false;
+            to   = *crossing;
+            next = j;
+            return true;
+        });
         kept.push_back(to.Round());
         from = to;
         i    = next;
@@ -130,8 +127,12 @@ void CleanRing(T2DArrayPoint& ring, std::optional<T2DLineBody>& body, const T2DA
         }
         if (!body)
             body.emplace(outline);
-        cut = Surrounds(*body, from, to) ? ChooseCut(ring, &*body) : std::nullopt;
+        if (!Surrounds(*body, from, to))
+            return;
+        cut = ChooseCut(ring, &*body);
     }
+    if (!cut) // all of it lies in the ink
+        ring.clear();
 }
 
 } // namespace

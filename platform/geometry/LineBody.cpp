@@ -20,11 +20,13 @@ bool Reaches(const CRect& box, T2DDblPoint point) {
 
 } // namespace
 
-T2DLineBody::T2DLineBody(const T2DArrayPoint& ring)
-    : ring(ring), testsLeft(testsForAnyRing + testsPerEdge * std::ssize(ring)) {
+T2DRingBoxes::T2DRingBoxes(const T2DArrayPoint& ring) {
     std::vector<CRect> parts;
-    for (size_t i = 0; i < ring.size(); ++i)
-        parts.push_back(Joined({At(i), At(i)}, {At(i + 1), At(i + 1)}));
+    parts.reserve(ring.size());
+    for (size_t i = 0; i < ring.size(); ++i) {
+        const CPoint end = ring[i + 1 < ring.size() ? i + 1 : 0];
+        parts.push_back(Joined({ring[i], ring[i]}, {end, end}));
+    }
     while (parts.size() > 1) {
         std::vector<CRect> wholes;
         for (size_t i = 0; i < parts.size(); ++i) {
@@ -32,22 +34,25 @@ T2DLineBody::T2DLineBody(const T2DArrayPoint& ring)
                 wholes.push_back(parts[i]);
             wholes.back() = Joined(wholes.back(), parts[i]);
         }
-        boxes.push_back(wholes);
+        levels.push_back(wholes);
         parts = std::move(wholes);
     }
 }
 
+T2DLineBody::T2DLineBody(const T2DArrayPoint& ring)
+    : T2DRingBoxes(ring), ring(ring), testsLeft(testsForAnyRing + testsPerEdge * std::ssize(ring)) {}
+
 bool T2DLineBody::Holds(T2DDblPoint point) {
     size_t length = 1;
-    for (size_t i = 0; i < boxes.size(); ++i)
+    for (size_t i = 0; i < levels.size(); ++i)
         length *= perBox;
-    return testsLeft > 0 && WindingOf(boxes.size(), 0, length, point) != 0;
+    return testsLeft > 0 && WindingOf(levels.size(), 0, length, point) != 0;
 }
 
 // Past a point that its box does not reach, a stretch winds as the straight line between its ends does.
 int T2DLineBody::WindingOf(size_t level, size_t first, size_t length, T2DDblPoint point) {
     const size_t last = std::min(first + length, ring.size());
-    if (level == 0 || !Reaches(boxes[level - 1][first / length], point))
+    if (level == 0 || !Reaches(levels[level - 1][first / length], point))
         return T2DWinding::OfEdge(At(first), At(last), point);
     testsLeft -= perBox;
     const size_t part    = length / perBox;

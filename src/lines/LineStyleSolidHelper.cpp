@@ -1,6 +1,7 @@
 #include "src/lines/LineStyleSolidHelper.h"
 
 #include "platform/base/Verify.h"
+#include "platform/geometry/Seen.h"
 
 #include <algorithm>
 #include <numbers>
@@ -147,6 +148,8 @@ void CLineStyleSolidHelper::Generate(const CPoint* points, int count, bool isClo
         return;
     taper = style.GetTaper();
     ProcessLineEnds();
+    if (HasThinLines()) // which cost many times as much
+        KeepSeen();
     if (Outline() || OutlineDot())
         visitor->Flush();
 }
@@ -235,6 +238,17 @@ bool CLineStyleSolidHelper::OutlineDot() {
     EndCap(dot);
     visitor->ClosePolygon(false);
     return true;
+}
+
+void CLineStyleSolidHelper::KeepSeen() {
+    std::optional<CRect> area  = visitor->GetVisibleArea();
+    const double         reach = style.GetReach();
+    if (!area || !std::isfinite(reach))
+        return;
+    const int margin = ToInt(std::ceil(reach));
+    area->InflateRect(margin, margin);
+    T2DShapeMan::AssignSeen(straightened, path, *area);
+    path = straightened;
 }
 
 // A piece of a curve can begin or end a unit or so from one of its points. Rounding turns such a stretch by

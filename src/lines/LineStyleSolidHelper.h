@@ -41,6 +41,7 @@ private:
     void    Trace(std::span<const CPoint>); // both edges of what has two distinct points
     bool    OutlineDot();
     void    SetUpVisitor();
+    void    KeepSeen();
     void    StraightenEnds();
     Segment MakeSegment(CPoint from, CPoint to) const;
     Segment MakeSegment(CPoint from, CPoint to, Step step, Step unit) const;
