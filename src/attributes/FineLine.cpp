@@ -1,7 +1,7 @@
 #include "src/attributes/FineLine.h"
 
-#include "src/lines/LineStyleCalligraphic.h"
 #include "src/lines/LineStyleDashed.h"
+#include "src/lines/LineStyleHelper.h"
 
 #include <algorithm>
 #include <cmath>
@@ -17,13 +17,6 @@ bool IsLevel(const T2DArrayPoint& points) {
 
 bool IsWhole(double value) { return value == std::floor(value); }
 bool IsHalf(double value) { return IsWhole(value - 0.5); }
-
-// Soft and patterned lines have no edges that keep to the units.
-bool HasEdges(const CLineStyle& style) {
-    return (style.IsSolid() && !style.HasValidPressureProfile()) ||
-           style.IsKindOf(CLineStyleDashed::GetThisClass()) ||
-           style.IsKindOf(CLineStyleCalligraphic::GetThisClass());
-}
 
 // Its edges would lie between the units. Where a unit is a pixel they lie a half further on instead, so that
 // the line is crisp; where it is more, that would show as a line beside its shape.

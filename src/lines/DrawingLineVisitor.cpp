@@ -18,6 +18,8 @@ void CFillingLineVisitor::VisitText(const T2DOutline& letters) {
 }
 
 void CFillingLineVisitor::Flush() {
+    if (HasMoreRims())
+        return;
     CutToLimit(polygons);
     if (polygons.points.empty())
         return;

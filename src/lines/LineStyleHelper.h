@@ -6,6 +6,17 @@
 
 namespace TovixGDI {
 
+// Soft and patterned lines have no edges that keep to a unit or to one side of their path.
+bool HasEdges(const CLineStyle&);
+
+// The rims of a closed shape, all with its ink on the same side, and where a line on one side of them may
+// show, as an even-odd area. Without an area it may show everywhere, and the rims are not needed.
+struct RimsOfShape {
+    RimsOfShape(const CLineStyle&, const T2DArrayPoint&, const std::vector<int>& counts);
+
+    T2DPolyPolygon rims, area;
+};
+
 // What every kind does first with a path: offset it and place its line ends. Lives for one Generate.
 class CLineStyleHelper {
 public:
@@ -27,8 +38,6 @@ protected:
     bool                     closed = false;
 
 private:
-    T2DPolyPolygon GetOwnSide() const;
-
     T2DArrayPoint changedPath;
 };
 

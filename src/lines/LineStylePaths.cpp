@@ -4,6 +4,7 @@
 #include "platform/geometry/Line.h"
 #include "src/lines/BBoxLineVisitor.h"
 #include "src/lines/LineEndFactory.h"
+#include "src/lines/LineStyleHelper.h"
 #include "src/lines/LineStyleSolid.h"
 #include "src/lines/ObjectsLineVisitor.h"
 #include "src/lines/OutlineLineVisitor.h"
@@ -88,9 +89,18 @@ void CLineStyle::Generate(const T2DArrayPoint& points, bool closed, CLineStyleVi
 
 void CLineStyle::Generate(const T2DArrayPoint& points, const std::vector<int>& counts, bool closed,
                           CLineStyleVisitor* visitor, double resolution) const {
-    ForEachSubPath(points, counts, [&](const CPoint* first, int count) {
+    const auto generate = [&](const CPoint* first, int count) {
         Generate(first, count, closed, visitor, resolution);
-    });
+    };
+    if (closed && visitor) {
+        if (RimsOfShape shape(*this, points, counts); !shape.area.IsEmpty()) {
+            visitor->BeginRims(std::move(shape.area));
+            ForEachSubPath(shape.rims.points, shape.rims.counts, generate);
+            visitor->EndRims();
+            return;
+        }
+    }
+    ForEachSubPath(points, counts, generate);
 }
 
 TCRect CLineStyle::GetBBox(const CPoint* points, int count, bool closed) const {

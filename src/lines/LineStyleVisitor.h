@@ -36,6 +36,11 @@ public:
     // For all that follows: where it may show, as an even-odd area. Empty, as at first: everywhere.
     virtual void LimitTo(T2DPolyPolygon) {}
 
+    // Between these two, lines are the rims of one shape: they fill as one, within this area, and no other
+    // limit holds.
+    virtual void BeginRims(T2DPolyPolygon) {}
+    virtual void EndRims() {}
+
     // About this many points will follow on each edge.
     virtual void ExpectPoints(size_t) {}
 

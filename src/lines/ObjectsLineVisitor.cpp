@@ -66,6 +66,22 @@ void CObjectsLineVisitor::ExpectPoints(size_t count) {
     outer.reserve(count);
 }
 
+void CObjectsLineVisitor::LimitTo(T2DPolyPolygon area) {
+    if (!inRims)
+        limit = std::move(area);
+}
+
+void CObjectsLineVisitor::BeginRims(T2DPolyPolygon area) {
+    limit  = std::move(area);
+    inRims = true;
+}
+
+void CObjectsLineVisitor::EndRims() {
+    inRims = false;
+    Flush();
+    limit = {};
+}
+
 void CObjectsLineVisitor::ClosePolygon(bool closed) {
     if (closed) {
         outer.AddClose();

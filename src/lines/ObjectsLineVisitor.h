@@ -24,7 +24,9 @@ public:
     void SetJoin(CLineStyle::JoinStyle value, double) override { join = value; }
     void SetLineCap(CLineStyle::LineCap value) override { cap = value; }
     void SetResolution(double value) override { resolution = value; }
-    void LimitTo(T2DPolyPolygon area) override { limit = std::move(area); }
+    void LimitTo(T2DPolyPolygon area) override;
+    void BeginRims(T2DPolyPolygon) override;
+    void EndRims() override;
 
     // A closed polygon. The visitor may take the points away.
     virtual void VisitPolygon(T2DArrayPoint&&) = 0;
@@ -36,7 +38,8 @@ protected:
     static void Append(T2DPolyPolygon& to, T2DArrayPoint&& polygon);
 
     bool IsLimited() const { return !limit.IsEmpty(); }
-    void CutToLimit(T2DPolyPolygon&) const; // what has come for one line, all at once
+    bool HasMoreRims() const { return inRims; } // what has come waits for them
+    void CutToLimit(T2DPolyPolygon&) const;     // what has come for one line, all at once
 
 private:
     void GenerateSingleLine();
@@ -51,6 +54,7 @@ private:
     CLineStyle::LineCap   cap            = CLineStyle::Flat;
     double                resolution     = 0;
     T2DPolyPolygon        limit;
+    bool                  inRims = false;
 };
 
 } // namespace TovixGDI

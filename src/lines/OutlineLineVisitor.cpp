@@ -19,6 +19,8 @@ void COutlineLineVisitor::VisitPolygon(T2DArrayPoint&& polygon) {
 }
 
 void COutlineLineVisitor::Flush() {
+    if (HasMoreRims())
+        return;
     CutToLimit(limited);
     outline += std::exchange(limited, {});
 }

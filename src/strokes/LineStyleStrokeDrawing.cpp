@@ -139,9 +139,7 @@ bool IsSprayed(const CLineStyle* style) {
 
 // Moved by the offset, and longer by its caps
 T2DArrayPoint CLineStyleStroke::GetDrawnPath(const CPoint* points, int count, bool closed) const {
-    T2DArrayPoint path;
-    if (!ApplyOffset(points, count, closed, path))
-        path = T2DArrayPoint(points, count);
+    T2DArrayPoint path = ApplyOffset(T2DArrayPoint(points, count), closed);
     if (closed)
         path.AddClose();
     path.Clean();

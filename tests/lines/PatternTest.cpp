@@ -159,6 +159,21 @@ TEST(CADLines, TextsStandOnTheMiddleOfTheirRun) {
     EXPECT_EQ(turned, CRect(100, upright.left - 100, 100 - upright.top, upright.right - 100));
 }
 
+TEST(CADLines, TextsEndWithThePath) {
+    CLineStyleCAD style;
+    style.AddDash(1.2);
+    style.AddSpace(0.3);
+    style.AddText(u"GAS", 0, 0, 1500, 0.6);
+    style.AddSpace(1.4);
+    style.SetWidth(1000);
+    for (int length = 10'000; length < 100'000; length += 5000) {
+        const Recorder line(style, {{0, 0}, {length / 2, 0}, {length, 0}});
+        for (const T2DOutline& text : line.outlines)
+            EXPECT_LE(text.GetBBox().right, length);
+        EXPECT_GE(line.outlines.size() + 1, size_t(length / 28'080)); // one in each period that has room
+    }
+}
+
 std::vector<Recorder::Object> Place(const CChain& chain, const Points& path) {
     return Recorder(CLineStyleChain(&chain), path).objects;
 }
@@ -239,6 +254,31 @@ TEST(HostileLines, WhatIsUnseenCostsNothingAndMovesNothing) {
         EXPECT_EQ(clipped.ink, whole.ink);
         EXPECT_LT(clipped.polygons * 10, whole.polygons);
     }
+
+    CLineStyleSolid road(6000); // a double line round a long coast
+    road.SetMultiStyle(CLineStyle::Multi_ThickInner);
+    Points coast;
+    for (int i = 0; i < 4000; ++i)
+        coast.push_back(T2DDblPoint(-900'000 + 500 * i, 50'000 + 45'000 * std::sin(i * 0.07)).Round());
+    Canvas part(200, 100), all(200, 100);
+    all.tellsWhatShows = false;
+    part.Draw(road, coast);
+    all.Draw(road, coast);
+    EXPECT_GT(part.GetInkedArea(), 500);
+    EXPECT_EQ(part.ink, all.ink);
+
+    Recorder seen; // also where each piece of the path is shorter than the pattern
+    seen.visible = CRect(0, 0, 20'000, 20'000);
+    T2DArrayPoint wide;
+    wide.AppendEllipse(CRect(0, 0, 4'000'000, 4'000'000), 3000);
+    CLineStyleCAD labelled;
+    labelled.AddText(u"GAS", 0, 0, 0, 0.6);
+    labelled.SetWidth(1000);
+    Generate(labelled, Points(wide.begin(), wide.end()), seen);
+    EXPECT_TRUE(seen.outlines.empty());
+    seen.visible = CRect(1'990'000, 0, 2'010'000, 20'000);
+    Generate(labelled, Points(wide.begin(), wide.end()), seen);
+    EXPECT_THAT(seen.outlines.size(), testing::AllOf(testing::Ge(3u), testing::Le(12u)));
 
     Canvas canvas(200, 100); // two million dashes long
     canvas.Draw(CLineStyleDashed(1000, 100, 100), {{-2'000'000'000, 50'500}, {INT_MAX, 50'500}});

@@ -238,6 +238,50 @@ TEST(Roads, ALineOnOneSideOfAShapeStaysThere) {
             }
 }
 
+// Also where the shape has a hole, whichever way its rims run
+TEST(Roads, ALineOnOneSideOfARingStaysThere) {
+    const CRect     rims[] = {{30'000, 30'000, 170'000, 170'000}, {60'000, 70'000, 130'000, 140'000}};
+    const CGDIBrush black(COLORREF(0));
+    for (int reversed = 0; reversed < 4; ++reversed) {
+        T2DPolyPolygon ring;
+        for (const CRect& rim : rims) {
+            T2DArrayPoint corners(rim, true);
+            if (reversed >> (&rim - rims) & 1)
+                std::ranges::reverse(corners);
+            ring += corners;
+        }
+        for (const bool within : {true, false}) {
+            SCOPED_TRACE(FormatA("reversed %d, within %d", reversed, within));
+            CLineStyleSolid style(200'000);
+            within == (reversed % 2 == 0) ? style.SetAlignInner() : style.SetAlignOuter();
+            const CGDIPen pen(CFillSolid::GetStockBlack(), &style);
+            const auto    draw = [&](const CGDIPen& line, const CGDIBrush& fill, bool onTarget) {
+                if (onTarget) {
+                    Target target({side, side});
+                    target.SetViewTransform(toPixels);
+                    target.DrawPolyPolygon(ring.points, ring.counts, true, &fill, &line);
+                    return target.View();
+                }
+                CBitmapRC context;
+                Prepare(context);
+                const CPenSession   pens(&context, line);
+                const CBrushSession brushes(&context, fill);
+                context.PolyPolygon(ring);
+                return context.GetBitmap()->GetView();
+            };
+            for (const bool onTarget : {false, true}) {
+                const pixels::View filled = draw(*CGDIPen::GetNull(), black, onTarget),
+                                   line   = draw(pen, *CGDIBrush::GetNull(), onTarget);
+                int wrong                 = 0;
+                for (int y = 0; y < side; ++y)
+                    for (int x = 0; x < side; ++x)
+                        wrong += (line.Row(y)[4 * x] == 0) != ((filled.Row(y)[4 * x] == 0) == within);
+                EXPECT_EQ(wrong, 0);
+            }
+        }
+    }
+}
+
 // As wide as it should be, whichever way it runs and however small the line
 TEST(Roads, LinesAreWholeWhereAUnitIsAPixel) {
     const CPoint from(20, 30);

@@ -342,6 +342,31 @@ TEST(Stroker, LinesBesideTheirPathKeepTheirDistanceAtInnerCorners) {
             }
 }
 
+TEST(Stroker, APathThatMovesInwardsFurtherThanThereIsRoomIsGone) {
+    T2DArrayPoint ellipse, star;
+    ellipse.AppendEllipse(CRect(0, 0, 50'000, 35'000), -1);
+    for (int i = 0; i <= 10; ++i) {
+        const double radius = i % 2 ? 11'000 : 26'000, angle = i % 10 * std::numbers::pi / 5;
+        star.push_back(T2DDblPoint(radius * std::sin(angle), -radius * std::cos(angle)).Round());
+    }
+    CLineStyleSolid style(600);
+    for (const double offset : {-9000, -12'000, -18'000, -20'000, -26'000, -60'000}) {
+        style.SetOffset(offset);
+        EXPECT_EQ(style.ApplyOffset(ellipse, true).empty(), offset < -17'500) << offset;
+        EXPECT_EQ(style.ApplyOffset(star, true).empty(), offset < -10'000) << offset;
+    }
+
+    // The rims of a ring, which is 10,000 wide
+    T2DPolyPolygon ring(CRect(20'000, 20'000, 80'000, 80'000));
+    ring += CRect(30'000, 30'000, 70'000, 70'000);
+    for (const double offset : {-2000, -7000, -15'000, -40'000}) {
+        style.SetOffset(offset);
+        COutlineLineVisitor line;
+        style.Generate(ring.points, ring.counts, true, &line, 10);
+        EXPECT_EQ(line.GetOutline().IsEmpty(), offset < -5000) << offset;
+    }
+}
+
 TEST(Stroker, SweepsTheNibAndNothingElse) {
     CLineStyleCalligraphic nib(10000);
     nib.SetNibAngle(0);

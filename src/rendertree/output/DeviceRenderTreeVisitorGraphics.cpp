@@ -25,18 +25,6 @@ bool ErasesAtMost(const Paint& paint) {
     return paint.IsNone() || paint.GetBlendMode() == Fill::Erase;
 }
 
-// Which way most of the area is enclosed
-bool RunsClockwise(const T2DPolyPolygon& polygons) {
-    double area = 0;
-    polygons.ForEachPolygon([&](std::span<const CPoint> ring) {
-        for (size_t i = 0; i < ring.size(); ++i) {
-            const T2DDblPoint a(ring[i]), b(ring[(i + 1) % ring.size()]);
-            area += a.x * b.y - b.x * a.y;
-        }
-    });
-    return area >= 0;
-}
-
 } // namespace
 
 // One shape of a node: its text, else its curve, else its polygons. A copy borrows what the original holds.
@@ -397,20 +385,19 @@ void DeviceRenderTreeVisitor::InFineUnits(GraphicOutputContext shape, Output out
 
 void DeviceRenderTreeVisitor::OutputStrokeInUnits(GraphicOutputContext shape) {
     Flatten(shape);
-    const CGDIPen&      pen         = *shape.drawn->GetPen();
-    const bool          translucent = pen.IsTransparent() || pen.GetFill()->HasAlphaChannel();
-    const bool          body        = shape.action & LineAsPolygons || translucent;
-    COutlineLineVisitor outlines(!body, !body, true);
-    const CPoint*       first = shape.points;
-    for (const int count : std::span(shape.counts, shape.polygons))
-        pen.GetLineStyle()->Generate(std::exchange(first, first + count), count, shape.closed, &outlines,
-                                     GetAccuracy(shape.drawn, 1));
+    const CGDIPen&       pen         = *shape.drawn->GetPen();
+    const bool           translucent = pen.IsTransparent() || pen.GetFill()->HasAlphaChannel();
+    const bool           body        = shape.action & LineAsPolygons || translucent;
+    COutlineLineVisitor  outlines(!body, !body, true);
+    const T2DPolyPolygon path = shape.GetPolygons();
+    pen.GetLineStyle()->Generate(path.points, path.counts, shape.closed, &outlines,
+                                 GetAccuracy(shape.drawn, 1));
     outlines.Flush();
 
     const CGDIBrush paint(pen.GetFill(), pen.GetTransparency());
     if (translucent) { // its parts would show where they overlap
         T2DPolyPolygon all       = outlines.GetOutline();
-        const int      clockwise = RunsClockwise(all);
+        const int      clockwise = T2DShapeMan::RunsClockwise(all);
         for (const T2DOutline::Item& end : outlines.GetEnds().items) {
             T2DPolyPolygon part = end.polygons;
             part.Orient(clockwise);
