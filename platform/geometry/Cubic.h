@@ -17,6 +17,29 @@ struct T2DCubic {
         return {((a.x * t + b.x) * t + c.x) * t + d.x, ((a.y * t + b.y) * t + c.y) * t + d.y};
     }
 
+    // Of no certain length, and never nothing, unless all points are one: also where a control point lies on
+    // its end
+    T2DDblPoint GetDirection(double t) const {
+        constexpr double inside = 1e-6;
+        t                       = std::clamp(t, inside, 1 - inside);
+        return {(3 * a.x * t + 2 * b.x) * t + c.x, (3 * a.y * t + 2 * b.y) * t + c.y};
+    }
+
+    // Looked at in a few places. The ends are left out: where a control point lies on one, every cubic bends
+    // without limit, to no effect.
+    bool BendsWithin(double radius) const {
+        constexpr int places = 16;
+        for (int i = 0; i < places; ++i) {
+            const double      t   = (i + 0.5) / places;
+            const T2DDblPoint way = GetDirection(t);
+            const double      x = 6 * a.x * t + 2 * b.x, y = 6 * a.y * t + 2 * b.y;
+            const double      speed = way.x * way.x + way.y * way.y;
+            if (std::abs(way.x * y - way.y * x) * radius > speed * std::sqrt(speed))
+                return true;
+        }
+        return false;
+    }
+
     // Equal steps of t whose chords stay within the tolerance: the root of 0.75 M / tolerance, M being the
     // larger second difference of the control points. From 1 to `most`.
     int GetSteps(double tolerance, int most) const {

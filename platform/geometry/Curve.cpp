@@ -27,7 +27,8 @@ Rect Enclosing(const T2DDblRect& box) {
         return box;
 }
 
-// point(p) for the start and the end of each line, cubic(four points) for each cubic
+// point(p) for the start and the end of each line, cubic(four points, the first control's index) for each
+// cubic
 template <class Curve, class OnPoint, class OnCubic>
 void Walk(const Curve& curve, const T2DLtGeneral* transform, OnPoint point, OnCubic cubic) {
     const auto at = [&](size_t i) {
@@ -38,7 +39,7 @@ void Walk(const Curve& curve, const T2DLtGeneral* transform, OnPoint point, OnCu
     for (size_t i = 0; i < curve.points.size(); ++i) {
         if (i > 0 && T2DNodeKind::StartsCubic(curve.kinds, i, curve.points.size())) {
             const T2DDblPoint control[4] = {last, at(i), at(i + 1), at(i + 2)};
-            cubic(control);
+            cubic(control, i);
             last = control[3];
             i += 2;
         } else {
@@ -47,60 +48,116 @@ void Walk(const Curve& curve, const T2DLtGeneral* transform, OnPoint point, OnCu
     }
 }
 
-// Chords that turn by an angle a leave gaps of w a^2 / 16 more at the edge of a line that is w wide.
-int GetStepsForWidth(const T2DDblPoint (&control)[4], double width, double tolerance) {
-    if (width == 0)
-        return 1;
-    const T2DVector legs[] = {{control[0], control[1]}, {control[1], control[2]}, {control[2], control[3]}};
-    const double    turn   = legs[0].AngleBetween(legs[1]) + legs[1].AngleBetween(legs[2]);
-    return int(std::fmin(std::ceil(turn * std::sqrt(std::abs(width) / (16 * tolerance))), mostSteps));
+// How closely a line must follow its curve: a chord that is close enough for the curve itself may still show
+// at the edge of a wide line.
+struct Closeness {
+    double tolerance, width;
+
+    // The largest turns between two chords. One of a leaves a gap of w a^2 / 16 more at the edge of a line
+    // that is w wide; an end or a corner, which lies across the first chord, is off by w a / 4, and shows it
+    // sooner.
+    double inBend = std::sqrt(16 * tolerance / width), atCorner = 2 * tolerance / width;
+
+    int GetSteps(const T2DDblPoint (&control)[4]) const {
+        const T2DVector legs[] = {
+            {control[0], control[1]}, {control[1], control[2]}, {control[2], control[3]}};
+        const double turn = legs[0].AngleBetween(legs[1]) + legs[1].AngleBetween(legs[2]);
+        return int(std::fmin(std::ceil(turn / inBend), mostSteps));
+    }
+};
+
+bool TurnsBy(T2DDblPoint from, T2DDblPoint to, double angle) { // roughly, and up to a right angle
+    const double ahead = from.x * to.x + from.y * to.y, aside = from.x * to.y - from.y * to.x;
+    return ahead <= 0 || std::abs(aside) > angle * ahead;
 }
 
-// Appends. An open line that is wide ends across its first and last pieces. A whole chord leads another way
-// than the curve does there, so both are short, and those beside them no more than twice as long: at the
-// inner edge of a bend a longer one would reach past a short one.
+// Does the path end at this node, or have a corner there? A control point may lie on the node, and so does
+// the last point of a closed path on the first.
+template <class Curve>
+bool IsCorner(const Curve& curve, size_t node) {
+    constexpr double smooth = 0.1;
+    const auto&      points = curve.points;
+    const size_t     last   = points.size() - 1;
+    const auto       leg    = [&](bool ahead) {
+        size_t i = node;
+        for (int tries = 0; tries < 3 && points[i] == points[node]; ++tries) {
+            if (i == (ahead ? last : 0) && !curve.closed)
+                break;
+            i = ahead ? (i == last ? 0 : i + 1) : (i == 0 ? last : i - 1);
+        }
+        const T2DDblPoint from = points[node], to = points[i];
+        return T2DDblPoint(to.x - from.x, to.y - from.y);
+    };
+    const T2DDblPoint before = leg(false), after = leg(true);
+    return TurnsBy({-before.x, -before.y}, after, smooth); // and where there is none
+}
+
+// Equal steps along a cubic are no equal turns: most of a slim ellipse's lie within the last step to its tip.
+// So steps are halved where they turn too far. Those beside a short one are no more than twice as long: at
+// the inner edge of a bend a longer one would reach past it.
+template <class Add>
+void AddBend(const T2DCubic& cubic, int steps, const Closeness& closeness, bool startsAtCorner,
+             bool endsAtCorner, Add add) {
+    constexpr int mostHalvings = 6;
+    const auto    addStep      = [&](const auto& self, double from, T2DDblPoint leaving, double to,
+                             T2DDblPoint arriving, int halvings) -> void {
+        const bool   atCorner = (startsAtCorner && from == 0) || (endsAtCorner && to == 1);
+        const double most =
+            atCorner ? std::min(closeness.atCorner, closeness.inBend) : closeness.inBend * 1.25;
+        if (halvings < mostHalvings && most < 1 && TurnsBy(leaving, arriving, most)) {
+            const double      middle = (from + to) / 2;
+            const T2DDblPoint way    = cubic.GetDirection(middle);
+            self(self, from, leaving, middle, way, halvings + 1);
+            self(self, middle, way, to, arriving, halvings + 1);
+        } else {
+            add(to);
+        }
+    };
+    T2DDblPoint leaving = cubic.GetDirection(0);
+    for (int i = 0; i < steps; ++i) {
+        const double      from = double(i) / steps, to = double(i + 1) / steps;
+        const T2DDblPoint arriving = cubic.GetDirection(to);
+        addStep(addStep, from, leaving, to, arriving, 0);
+        leaving = arriving;
+    }
+}
+
+// Appends.
 template <class Curve, class Points>
 void Flatten(const Curve& curve, Points& out, double tolerance, const T2DLtGeneral* transform,
              const std::optional<T2DDblRect>& visible, double width = 0) {
     using Point        = typename Points::value_type;
     const size_t first = out.size();
     tolerance          = std::max(1e-12, std::abs(tolerance));
+    std::optional<Closeness> wide;
+    if (std::abs(width) > 4 * tolerance) // edges of others are as close as the curve
+        wide = {tolerance, std::abs(width)};
 
-    constexpr double   towardsEnd[] = {0.5, 0.25, 0.125, 0.0625}; // of a chord
-    const bool         hasEnds      = width != 0 && !curve.closed;
-    std::vector<Point> beforeEnd;
-
-    const auto addPoint = [&](T2DDblPoint point) {
-        out.push_back(FromDouble<Point>(point));
-        beforeEnd.clear();
-    };
-    const auto addCubic = [&](const T2DDblPoint(&control)[4]) {
+    const auto addPoint = [&](T2DDblPoint point) { out.push_back(FromDouble<Point>(point)); };
+    const auto addCubic = [&](const T2DDblPoint(&control)[4], size_t node) {
         const T2DCubic cubic(control);
         const bool     hidden = visible && T2DCubic::IsBeyondOneSide(control, *visible);
-        const int      steps  = hidden ? 1
-                                       : std::max(cubic.GetSteps(tolerance, mostSteps),
-                                                  GetStepsForWidth(control, width, tolerance));
-        const double   step   = 1.0 / steps;
-        if (hasEnds && out.size() == first + 1)
-            for (const double share : towardsEnd | std::views::reverse)
-                out.push_back(FromDouble<Point>(cubic.At(share * step)));
-        beforeEnd.clear();
-        if (hasEnds)
-            for (const double share : towardsEnd)
-                beforeEnd.push_back(FromDouble<Point>(cubic.At(1 - share * step)));
+        const int      steps  = hidden ? 1 : cubic.GetSteps(tolerance, mostSteps);
+        if (wide && !hidden) {
+            const Point end = FromDouble<Point>(control[3]);
+            AddBend(cubic, std::max(steps, wide->GetSteps(control)), *wide, IsCorner(curve, node - 1),
+                    IsCorner(curve, node + 2), [&](double t) {
+                        const Point point = t == 1 ? end : FromDouble<Point>(cubic.At(t));
+                        if (point != out.back()) // rounding may give a point twice
+                            out.push_back(point);
+                    });
+            return;
+        }
+        const double step = 1.0 / steps;
         out.resize(out.size() + steps);
         Point* const added = out.data() + out.size() - steps;
         for (int i = 0; i < steps - 1; ++i)
             added[i] = FromDouble<Point>(cubic.At((i + 1) * step));
         added[steps - 1] = FromDouble<Point>(control[3]);
-        if constexpr (std::is_same_v<Point, CPoint>) // rounding may give a point twice
+        if constexpr (std::is_same_v<Point, CPoint>) // here too
             out.resize(std::unique(added - 1, added + steps) - out.data());
     };
     Walk(curve, transform, addPoint, addCubic);
-    if (!beforeEnd.empty()) {
-        out.insert(out.end() - 1, beforeEnd.begin(), beforeEnd.end());
-        out.erase(std::unique(out.begin() + first, out.end()), out.end()); // pieces shorter than a unit
-    }
     if (curve.closed && out.size() > first && out[first] != out.back())
         out.push_back(out[first]);
 }
@@ -135,7 +192,7 @@ struct Bounds {
 
     template <class Curve>
     void AddCurve(const Curve& curve, const T2DLtGeneral* transform) {
-        const auto addCubic = [&](const T2DDblPoint(&control)[4]) {
+        const auto addCubic = [&](const T2DDblPoint(&control)[4], size_t) {
             const T2DCubic cubic(control);
             Add(control[3]);
             AddExtremes(cubic, cubic.a.x, cubic.b.x, cubic.c.x);
@@ -253,6 +310,17 @@ Rect T2DCurveOf<Point, Points, Rect>::GetApproxBBox() const {
     Bounds bounds;
     bounds.AddNodes(*this);
     return Enclosing<Rect>(bounds.Get());
+}
+
+template <class Point, class Points, class Rect>
+bool T2DCurveOf<Point, Points, Rect>::BendsWithin(double radius) const {
+    bool tight = false;
+    Walk(
+        *this, nullptr, [](T2DDblPoint) {},
+        [&](const T2DDblPoint(&control)[4], size_t) {
+            tight = tight || T2DCubic(control).BendsWithin(radius);
+        });
+    return tight;
 }
 
 template <class Point, class Points, class Rect>

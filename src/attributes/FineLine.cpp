@@ -77,6 +77,21 @@ Kernel::CPtr<CGDIPen> InUnits(const CGDIPen& pen, const T2DLtGeneral& toUnits) {
     return scaled;
 }
 
+double GetLineWidth(const CGDIPen* pen) {
+    return pen && !pen->IsNone() ? std::abs(pen->GetLineStyle()->GetWidth()) : 0;
+}
+
+bool IsWiderThanBends(const CGDIPen& pen, std::span<const T2DCurve> curves, const T2DLtGeneral& toPage) {
+    constexpr double thin = 1500, slender = 12, spare = 1.05;
+    const double     width     = GetLineWidth(&pen);
+    const auto       isCrooked = [=](const T2DCurve& curve) {
+        const T2DDblRect box(curve.GetApproxBBox());
+        return std::max(box.right - box.left, box.bottom - box.top) < slender * width &&
+               curve.BendsWithin(width / 2 * spare);
+    };
+    return width * GetMeanScale(toPage) > thin && std::ranges::any_of(curves, isCrooked);
+}
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice) {
     constexpr double least = 0.25; // pixels
     return GetMeanScale(toDevice) >= least;
@@ -125,7 +140,7 @@ std::optional<T2DPolyPolygon> FlattenFinely(std::span<const T2DCurve> curves, co
     fine.Transform(T2DLtScale(perUnit));
     T2DPolyPolygon flat;
     fine.ExpandToDevice(&flat, isBrush ? 1 : perUnit * flatness / GetMeanScale(toDevice),
-                        stroked ? perUnit * pen->GetLineStyle()->GetWidth() : 0, nullptr);
+                        perUnit * GetLineWidth(pen), nullptr);
     return flat;
 }
 

@@ -24,6 +24,12 @@ std::optional<FineLine> MakeFineLine(const CGDIPen&, const T2DArrayPoint&, const
 // A pen that draws the same in those units
 Kernel::CPtr<CGDIPen> InUnits(const CGDIPen&, const T2DLtGeneral& toUnits);
 
+double GetLineWidth(const CGDIPen*); // 0: it draws none
+
+// Programs that stroke curves themselves leave holes and corners in a line that is wider than its bends. They
+// get its outline, where that shows on a page of 72000 units to the inch: of many thin lines it is too long.
+bool IsWiderThanBends(const CGDIPen&, std::span<const T2DCurve>, const T2DLtGeneral& toPage);
+
 bool AreUnitsVisible(const T2DLtGeneral& toDevice);
 bool FitsFineUnits(const CRect&); // or are its coordinates too large for them?
 bool HasFewUnits(const CRect&);   // it may be on a page in pixels, however large that will be shown

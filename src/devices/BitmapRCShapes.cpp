@@ -9,11 +9,6 @@
 #include "src/strokes/LineStyleStroke.h"
 
 namespace TovixGDI {
-namespace {
-
-double WidthOf(const CGDIPen* pen) { return pen && !pen->IsNone() ? pen->GetLineStyle()->GetWidth() : 0; }
-
-} // namespace
 
 double CBitmapRC::GetDeviceCurveFlatness() const {
     const CLineStyle*  style    = LineStyle();
@@ -84,7 +79,7 @@ void CBitmapRC::DoCurve(const T2DCurve& curve) {
     const FineShape        fine(this, curve);
     const auto             clip = GetCurveClip();
     Scratch<T2DArrayPoint> points;
-    ExpandCurve(*fine, points.Get(), WidthOf(CurrentPen()), clip ? &*clip : nullptr);
+    ExpandCurve(*fine, points.Get(), GetLineWidth(CurrentPen()), clip ? &*clip : nullptr);
     DrawShape(*points, *SingleCount(*points), curve.IsClosed(), curve.IsClosed() || IsFillUnclosedCurves());
 }
 
@@ -97,7 +92,8 @@ void CBitmapRC::DoPolyCurve(const T2DPolyCurve& curves) {
     const auto           clip    = hasEdge ? std::nullopt : GetCurveClip();
 
     Scratch<T2DPolyPolygon> shape;
-    ExpandCurves(*fine, shape.Get(), std::max(WidthOf(CurrentPen()), WidthOf(edge)), clip ? &*clip : nullptr);
+    ExpandCurves(*fine, shape.Get(), std::max(GetLineWidth(CurrentPen()), GetLineWidth(edge)),
+                 clip ? &*clip : nullptr);
     if (hasEdge && (curves.IsClosed() || shape->counts.size() > 1)) // one open line runs as it was drawn
         shape->Orient(1);
     DrawShape(shape->points, shape->counts, curves.IsClosed(), curves.IsClosed() || IsFillUnclosedCurves());

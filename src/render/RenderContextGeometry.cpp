@@ -71,10 +71,9 @@ void CRenderContext::PolyLine(const T2DArrayPoint& given) {
     DrawShapeAsObject(given, [&](const T2DArrayPoint& points) { DoPolyLine(points); });
 }
 
-// Open, also where the curve is not. Its points lie on whole units, unless those may be seen.
+// Open, also where the curve is not. What only records lines takes points, unless whole units may be seen.
 void CRenderContext::PolyLine(const T2DCurve& curve) {
-    const CRect box = curve.GetApproxBBox();
-    if (GetVisiblePixels() > 0 ? !NeedsFineUnits(box) : !HasFewUnits(box))
+    if (GetVisiblePixels() == 0 && !HasFewUnits(curve.GetApproxBBox()))
         return PolyLine(curve.GetPoints());
     T2DCurve line = curve;
     if (std::exchange(line.closed, false) && !line.points.empty() &&
@@ -182,7 +181,7 @@ void CRenderContext::DrawOpenShape(Stroke stroke, FillClosed fillClosed) {
 void CRenderContext::DoCurve(const T2DCurve& curve) {
     const FineShape        fine(this, curve);
     Scratch<T2DArrayPoint> points;
-    ExpandCurve(*fine, points.Get());
+    ExpandCurve(*fine, points.Get(), GetLineWidth(CurrentPen()));
     if (curve.IsClosed()) {
         DoPolygon(*points);
         return;
@@ -198,7 +197,7 @@ void CRenderContext::DoCurve(const T2DCurve& curve) {
 void CRenderContext::DoPolyCurve(const T2DPolyCurve& curves) {
     const FineShape         fine(this, curves);
     Scratch<T2DPolyPolygon> polygons;
-    ExpandCurves(*fine, polygons.Get());
+    ExpandCurves(*fine, polygons.Get(), std::max(GetLineWidth(CurrentPen()), GetLineWidth(CurrentEdge())));
     if (IsValidEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
         polygons->Orient(1); // for the edge, which follows holes the other way round
     DrawPolygons(*polygons, curves.IsClosed());

@@ -32,8 +32,6 @@ std::optional<double> GetReach(const CGDIPen* pen) {
     return style.GetReach();
 }
 
-double WidthOf(const CGDIPen* pen) { return pen && !pen->IsNone() ? pen->GetLineStyle()->GetWidth() : 0; }
-
 template <class Curve, class Points>
 void Expand(const Curve& curve, Points& out, double flatness, double width, const CRect* limit) {
     constexpr double finest = 0.001;
@@ -336,7 +334,7 @@ int BitmapRenderTarget::DrawPolyCurve(const T2DPolyCurve* given, const CGDIBrush
     const auto draw = [&](const T2DPolyCurve& curves, const CGDIBrush* fill, const CGDIPen* line) {
         Scratch<T2DPolyPolygon> polygons;
         const CRect             limit = GetCurveLimit(fill, line);
-        ExpandCurves(curves, *polygons, line, WidthOf(line), &limit);
+        ExpandCurves(curves, *polygons, line, GetLineWidth(line), &limit);
         if (fill && fill->HasEdge() && (curves.IsClosed() || polygons->counts.size() > 1))
             polygons->Orient(1); // for the edge, which follows holes the other way round
         DrawExpandedCurves(polygons->points, polygons->counts, curves.IsClosed(), fill, line, 1);
@@ -351,7 +349,7 @@ void BitmapRenderTarget::DrawCurve(const T2DCurve& given, const CGDIBrush* brush
     const auto draw = [&](const T2DCurve& curve, const CGDIBrush* fill, const CGDIPen* line) {
         Scratch<T2DArrayPoint> points;
         const CRect            limit = GetCurveLimit(fill, line);
-        ExpandCurve(curve, *points, line, WidthOf(line), &limit);
+        ExpandCurve(curve, *points, line, GetLineWidth(line), &limit);
         DrawExpandedCurves(*points, *SingleCount(*points), curve.IsClosed(), fill, line, 1);
     };
     if (!DrawFineCurves({&given, 1}, given.IsClosed(), brush, pen))

@@ -70,9 +70,10 @@ TEST(Curve, OnlyWhatLiesBeyondTheWidenedClipBecomesAChord) {
     curve.AddCubic({900, 0}, {900, 100}, {150, 100});
     curve.SetIsClosed(true);
     const CRect   clip(0, 0, 100, 100);
-    T2DArrayPoint flat;
+    T2DArrayPoint flat, whole;
+    curve.ExpandToDevice(&whole, 1, 60, nullptr);
     curve.ExpandToDevice(&flat, 1, 60, &clip);
-    EXPECT_EQ(flat, curve.GetPoints());
+    EXPECT_EQ(flat, whole);
     curve.ExpandToDevice(&flat, 1, 40, &clip);
     EXPECT_EQ(flat, (Points{{150, 0}, {150, 100}, {150, 0}}));
 }

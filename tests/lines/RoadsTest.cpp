@@ -11,6 +11,8 @@
 #include <TovixGDI/Fills.h>
 #include <TovixGDI/RenderContexts.h>
 
+#include <numbers>
+
 namespace test {
 namespace {
 
@@ -101,31 +103,38 @@ TEST(Roads, ALineFromAPointToItselfIsADotIfItsCapsAreRound) {
     EXPECT_LE(Distance(onTarget(start), onTarget(beside)), 2);
 }
 
-// A curve is flattened for the edges of its line, not for its own size.
-TEST(Roads, AWideLineRoundADotIsRound) {
+// A curve is flattened for the edges of its line, not for its own size, also where it turns in one place.
+TEST(Roads, AWideLineRoundASmallEllipseIsRound) {
     constexpr CPoint centre(100'000, 100'000);
-    constexpr int    radius = 10'000, width = 120'000;
-    T2DCurve         dot;
-    dot.AppendEllipse(T2DDblSize(radius, radius), 0, 36000, centre, true);
-    const CGDIPen pen(CFillSolid::GetStockBlack(), Kernel::MakePtr<CLineStyleSolid>(width).get());
+    constexpr int    width = 50'000;
+    const CGDIPen    pen(CFillSolid::GetStockBlack(), Kernel::MakePtr<CLineStyleSolid>(width).get());
+    for (const T2DDblSize radii : {T2DDblSize(10'000, 10'000), {5'000, 50'000}, {60'000, 2'000}}) {
+        T2DCurve ellipse;
+        ellipse.AppendEllipse(radii, 0, 36000, centre, true);
 
-    CBitmapRC context;
-    Prepare(context);
-    const CPenSession pens(&context, pen);
-    context.Curve(dot);
+        CBitmapRC context;
+        Prepare(context);
+        const CPenSession pens(&context, pen);
+        context.Curve(ellipse);
 
-    Target target({side, side});
-    target.SetViewTransform(toPixels);
-    target.DrawCurve(dot, nullptr, &pen);
+        Target target({side, side});
+        target.SetViewTransform(toPixels);
+        target.DrawCurve(ellipse, nullptr, &pen);
 
-    for (const pixels::View& view : {context.GetBitmap()->GetView(), target.View()})
         for (int y = 0; y < side; ++y)
             for (int x = 0; x < side; ++x) {
-                const double distance = std::hypot(x + 0.5 - 100, y + 0.5 - 100);
-                if (std::abs(distance - 70) > 1.5) {
-                    ASSERT_EQ(view.Row(y)[4 * x + 1], distance < 70 ? 0 : 255) << x << ' ' << y;
+                double distance = side;
+                for (double angle = 0; angle < 2 * std::numbers::pi; angle += 0.005)
+                    distance =
+                        std::min(distance, std::hypot(x + 0.5 - 100 - radii.cx / 1000 * std::cos(angle),
+                                                      y + 0.5 - 100 - radii.cy / 1000 * std::sin(angle)));
+                if (std::abs(distance - 25) > 1.5) {
+                    for (const pixels::View& view : {context.GetBitmap()->GetView(), target.View()})
+                        ASSERT_EQ(view.Row(y)[4 * x + 1], distance < 25 ? 0 : 255)
+                            << radii.cx << ' ' << x << ' ' << y;
                 }
             }
+    }
 }
 
 // A host gives polygons with or without the first point at the end.
