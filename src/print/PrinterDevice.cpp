@@ -237,11 +237,15 @@ void CPrinterDevice::_PolyLine(CPen* pen, const T2DArrayPoint& points) {
 }
 
 void CPrinterDevice::PolyPolyLine(CPen* pen, const T2DArrayPoint& points, const CArray<int>& counts) {
+    if (TC_VERIFY(pen))
+        Stroke(*pen, MakeFigures(points, counts, false));
+}
+
+void CPrinterDevice::Stroke(const CPen& pen, const T2DPolyDblCurve& lines) {
     CDC* const dc = GetDeviceDC();
-    if (!TC_VERIFY(dc && pen && pen->data))
+    if (!TC_VERIFY(dc && pen.data))
         return;
-    const T2DPolyDblCurve lines    = MakeFigures(points, counts, false);
-    const auto            previous = std::exchange(dc->State().pen, pen->data);
+    const auto previous = std::exchange(dc->State().pen, pen.data);
     dc->Draw(lines, false, true);
     dc->State().pen = previous;
 }

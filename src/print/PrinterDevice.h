@@ -4,6 +4,7 @@
 
 class CFont;
 class CPen;
+class T2DPolyDblCurve;
 
 namespace TovixGDI {
 
@@ -78,6 +79,7 @@ public:
     virtual void _PolyLine(CPen*, const T2DArrayPoint&);
     virtual void PolyLine(CPen* pen, const T2DArrayPoint& points) { _PolyLine(pen, points); }
     virtual void PolyPolyLine(CPen*, const T2DArrayPoint&, const CArray<int>& counts);
+    void         Stroke(const CPen&, const T2DPolyDblCurve&); // closed where the curves are
 
     virtual void DrawBitmap(const CBitmap*, const CRect&); // nothing while OPI is on
 

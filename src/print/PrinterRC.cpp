@@ -362,17 +362,32 @@ bool CPrinterRC::IsValidPen() const {
            std::abs(CurrentPen()->GetLineStyle()->GetWidth()) > CLineStyle::epsilon;
 }
 
+void CPrinterRC::DoCurve(const T2DCurve& curve) {
+    T2DPolyCurve shape;
+    shape.Add(curve);
+    DoPolyCurve(shape);
+}
+
+void CPrinterRC::DoPolyCurve(const T2DPolyCurve& shape) {
+    const T2DLtGeneral toDevice = GetCurrentTransform(),
+                       toPage   = toDevice + T2DLtScale(72000. / std::max(GetDeviceDpi(), 1));
+    const PrintedCurves given{shape, toDevice, IsWiderThanBends(*CurrentPen(), shape.curves, toPage)};
+    const AtScopeEnd    forget([&] { curves = nullptr; });
+    curves = &given;
+    CRenderContext::DoPolyCurve(shape);
+}
+
 void CPrinterRC::DoPolygon(const T2DArrayPoint& points) { DoPolyPolygon(points, *SingleCount(points)); }
 void CPrinterRC::DoPolyLine(const T2DArrayPoint& points) { DoPolyPolyline(points, *SingleCount(points)); }
 
 void CPrinterRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>& counts) {
     if (!points.empty() && (IsValidBrush() || IsValidPen()))
-        ToMode({.kind = PrintedCall::Shape, .points = &points, .counts = &counts});
+        ToMode({.kind = PrintedCall::Shape, .points = &points, .counts = &counts, .curves = curves});
 }
 
 void CPrinterRC::DoPolyPolyline(const T2DArrayPoint& points, const CArray<int>& counts) {
     if (!points.empty() && IsValidPen())
-        ToMode({.kind = PrintedCall::Line, .points = &points, .counts = &counts});
+        ToMode({.kind = PrintedCall::Line, .points = &points, .counts = &counts, .curves = curves});
 }
 
 void CPrinterRC::ExpandPolyPolyLine(const T2DArrayPoint& points, const CArray<int>* counts, bool closed) {

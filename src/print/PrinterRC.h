@@ -10,6 +10,7 @@ class CPrinterRCMode;
 struct AreaCut;
 struct FlatArea;
 struct PrintedCall;
+struct PrintedCurves;
 struct PrintedPage;
 
 // Prints on a device context, in flat colours, pens, text and bitmaps; what is transparent is flattened.
@@ -142,6 +143,8 @@ public:
 protected:
     T2DLtScale GetRasterScale() const; // from device pixels to those of flattened areas
 
+    void DoCurve(const T2DCurve&) override;
+    void DoPolyCurve(const T2DPolyCurve&) override;
     void DoPolygon(const T2DArrayPoint&) override;
     void DoPolyPolygon(const T2DArrayPoint&, const CArray<int>& counts) override;
     void DoPolyLine(const T2DArrayPoint&) override;
@@ -204,6 +207,7 @@ private:
     ModeOption                      modeOption = ModeUnset;
     std::unique_ptr<CPrinterRCMode> mode;
     std::unique_ptr<PrintedPage>    page;
+    const PrintedCurves*            curves   = nullptr; // whose points are on their way to the mode
     CRenderer*                      renderer = nullptr;
     PageStart                       pageStart;
     std::vector<CRect>              earlier; // what has been rendered on this page before, in device pixels

@@ -75,6 +75,13 @@ bool        ShowsPictureBoxes(const CRenderContext&);
 // Is it drawn on the plate? What overprints is not.
 bool IsOnPlate(const CRenderContext&, const CAttributeBundle&);
 
+// What the points of a call were made from, where they follow curves
+struct PrintedCurves {
+    const T2DPolyCurve& curves;
+    T2DLtGeneral        toDevice;
+    bool                bendWithinLine; // which is wider than they bend
+};
+
 // One drawing call, as every pass sees it
 struct PrintedCall {
     enum Kind { Shape, Line, Text, Picture, Direct, WholeMetafile, Other };
@@ -84,6 +91,7 @@ struct PrintedCall {
 
     const T2DArrayPoint* points = nullptr;
     const CArray<int>*   counts = nullptr;
+    const PrintedCurves* curves = nullptr;
     const CBitmap*       bitmap = nullptr;
     const CString*       name   = nullptr;
 
@@ -215,7 +223,8 @@ private:
     void        StrokeAsPolygons(const T2DArrayPoint&, const CArray<int>& counts, bool closed);
     bool        CanDrawWithDevicePen(const CGDIPen&) const;
 
-    T2DPolyPolygon GetMiddleLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed) const;
+    T2DPolyPolygon  GetMiddleLine(const T2DArrayPoint&, const CArray<int>& counts, bool closed) const;
+    T2DPolyDblCurve GetPath(const PrintedCall&, bool closed, double width) const;
 
     void DrawBitmap(const CBitmap&, const CRect&, const CString& name);
     bool IsPictureOnPlate(const CBitmap&) const;

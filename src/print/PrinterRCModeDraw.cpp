@@ -15,6 +15,8 @@
 #include "src/render/DrawingSessions.h"
 #include "src/rendertree/output/OutputColours.h"
 
+#include <algorithm>
+
 namespace TovixGDI {
 namespace {
 
@@ -283,38 +285,75 @@ void CPrinterRCModeDraw::Stroke(const PrintedCall& call) {
     const bool        closed = call.kind == PrintedCall::Shape;
 
     const T2DLtGeneral toDevice = context.GetCurrentTransform();
-    const int          across   = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetX());
-    const int          down     = RoundHalfUp(std::abs(style.GetWidth()) * toDevice.GetScale().GetY());
+    const T2DLtScale   scale    = toDevice.GetScale();
+    const double       across   = std::abs(style.GetWidth()) * scale.GetX();
+    const double       down     = std::abs(style.GetWidth()) * scale.GetY();
     const bool         direct   = CanDrawWithDevicePen(pen) && std::abs(across - down) <= 1;
     const bool         isDashed = dynamic_cast<const CLineStyleDashed*>(&style);
     const bool         drawnByPen =
         dynamic_cast<const CWindowsMetaFileRC*>(&context) && IsPlain(pen) && (style.IsSolid() || isDashed);
-    const int thinnest = drawnByPen ? RoundHalfUp(context.GetThinnestLine()) : 1;
-    if (!direct && std::max(across, down) > thinnest) {
+    const int  thinnest = drawnByPen ? RoundHalfUp(context.GetThinnestLine()) : 1;
+    const bool thin     = RoundHalfUp(std::max(across, down)) <= thinnest;
+    if (!thin && (!direct || (call.curves && call.curves->bendWithinLine))) {
         StrokeAsPolygons(*call.points, *call.counts, closed);
         return;
     }
     if (!PrepareColour(pen, false))
         return;
 
-    T2DPolyPolygon path = GetMiddleLine(*call.points, *call.counts, closed);
+    const double          width = direct ? std::max(across, 1.) : 0;
+    const T2DPolyDblCurve path  = GetPath(call, closed, width);
     if (path.IsEmpty())
         return;
-    context.ApplyMeshStack(&path.points, &path.counts);
-    path.Transform(toDevice);
-
     CPrinterDevice& device = GetDevice();
-    const LOGBRUSH  ink{BS_SOLID, device.GetCurrentColour()};
-    CPen            devicePen =
-        direct ? CPen(GetPenStyle(style), std::max(across, 1), &ink) : CPen(PS_SOLID, 0, ink.lbColor);
+    CPen            devicePen;
+    devicePen.data    = std::make_shared<gdi::Pen>(gdi::Pen{.style  = direct ? GetPenStyle(style) : PS_SOLID,
+                                                            .width  = width,
+                                                            .colour = device.GetCurrentColour()});
     const float miter = device.GetMiterLimit();
     if (direct)
         device.SetMiterLimit(std::max(float(style.GetMiter()), 1.f));
-    if (path.counts.size() == 1)
-        device.PolyLine(&devicePen, path.points);
-    else
-        device.PolyPolyLine(&devicePen, path.points, path.counts);
+    device.Stroke(devicePen, path);
     device.SetMiterLimit(miter);
+}
+
+// The middle line on the device, for a pen so many pixels wide. Straight lines join whole pixels, but pieces
+// that are shorter than the line is wide would show at its edge how those turn them.
+T2DPolyDblCurve CPrinterRCModeDraw::GetPath(const PrintedCall& call, bool closed, double width) const {
+    T2DPolyDblCurve path;
+    const auto      add = [&](const auto& points, const T2DLtGeneral& toDevice) -> T2DDblCurve& {
+        T2DDblCurve& line = path.curves.emplace_back();
+        line.points.assign(points.begin(), points.end());
+        line.kinds.assign(points.size(), T2DNodeKind::onCurve);
+        line.closed = closed && points.front() == points.back(); // a dash is not
+        line.Transform(toDevice);
+        return line;
+    };
+    if (width > 0 && call.curves) {
+        for (const T2DCurve& curve : call.curves->curves.curves) {
+            if (curve.points.empty())
+                continue;
+            T2DDblCurve& line = add(curve.points, call.curves->toDevice);
+            line.kinds        = curve.kinds;
+            line.closed       = curve.closed;
+        }
+        return path;
+    }
+
+    T2DPolyPolygon middle = GetMiddleLine(*call.points, *call.counts, closed);
+    context.ApplyMeshStack(&middle.points, &middle.counts);
+    middle.ForEachPolygon([&](std::span<const CPoint> polygon) {
+        if (polygon.size() < 2)
+            return;
+        T2DDblCurve& line    = add(polygon, context.GetCurrentTransform());
+        const auto   isShort = [=](T2DDblPoint from, T2DDblPoint to) {
+            return from != to && from.Distance(to) < width;
+        };
+        if (std::ranges::adjacent_find(line.points, isShort) == line.points.end())
+            for (T2DDblPoint& point : line.points)
+                point = point.Round();
+    });
+    return path;
 }
 
 // Cut into its dashes

@@ -54,13 +54,13 @@ public:
 
     // ---- Shapes: filled with the current brush, stroked with the current pen
 
-    void Curve(const T2DCurve&);
+    void Curve(const T2DCurve&); // ends that meet are joined only if AddClose has closed it
     void PolyCurve(const T2DPolyCurve&);
     void Polygon(const T2DArrayPoint&);
     void PolyPolygon(const T2DArrayPoint&, const CArray<int>& counts);
     void PolyPolygon(const T2DPolyPolygon& shape) { PolyPolygon(shape.points, shape.counts); }
     void PolyLine(const T2DArrayPoint&);
-    void PolyLine(const T2DCurve&); // open, also where the curve is not: Curve joins its ends
+    void PolyLine(const T2DCurve&); // open, also where the curve is closed
     void PolyPolyline(const T2DArrayPoint&, const CArray<int>& counts);
     void PolyPolyline(const T2DPolyPolygon& lines) { PolyPolyline(lines.points, lines.counts); }
     void DrawOutline(const T2DPolyPolyCurve&);
