@@ -137,6 +137,9 @@ protected:
 
     virtual PictureLimit GetPictureLimit() const; // of those who read the output
 
+    // What strokes curves for the device may be less able than it: false, and the line's outline is filled.
+    virtual bool CanStroke(const T2DPolyCurve&) const { return true; }
+
     // What the device is given for a shape in place of that brush or pen; good until the next call
     virtual const CGDIBrush* GetBrushForDevice(const CGDIBrush* brush) { return brush; }
     virtual const CGDIPen*   GetPenForDevice(const CGDIPen* pen) { return pen; }

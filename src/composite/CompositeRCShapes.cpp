@@ -89,7 +89,8 @@ void CCompositeRC::DoPolyCurve(const T2DPolyCurve& curve) {
     if (curve.IsEmpty() || !TC_VERIFY(GetDevice()))
         return;
 
-    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw())) {
+    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CurrentBrush(), GetPenToDraw()) &&
+        (!IsValidPen() || CanStroke(curve))) {
         DrawNatively(curve, CurrentBrush(), GetPenToDraw());
     } else if (HasFeatheredClip() || HasEdge() || (IsTransparentBrush() && IsPenBetterAsBitmap())) {
         DrawAsTransparent(curve);
@@ -129,15 +130,20 @@ void CCompositeRC::FillPolyCurve(const T2DPolyCurve& curve) {
 void CCompositeRC::StrokePolyCurve(const T2DPolyCurve& curve) {
     if (!IsValidPen() || !TC_VERIFY(GetDevice()))
         return;
-    if (!HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen())) {
+    const bool native =
+        !HasFeatheredClip() && CanDeviceSetBrushPenAndEdge(CGDIBrush::GetNull(), CurrentPen());
+    if (native && CanStroke(curve)) {
         DrawNatively(curve, CGDIBrush::GetNull(), CurrentPen());
-    } else if (HasFeatheredClip() || IsPenBetterAsBitmap()) {
+    } else if (!native && (HasFeatheredClip() || IsPenBetterAsBitmap())) {
         StrokeAsTransparent(curve);
     } else {
         const FineShape shape(this, curve);
         T2DPolyPolygon  flat;
-        ExpandCurves(*shape, &flat);
-        StrokePolyPolyLine(flat.points, flat.counts, curve.IsClosed());
+        ExpandCurves(*shape, &flat, GetLineWidth(CurrentPen()));
+        if (native)
+            GenerateStroke(flat.points, flat.counts, curve.IsClosed());
+        else
+            StrokePolyPolyLine(flat.points, flat.counts, curve.IsClosed());
     }
 }
 

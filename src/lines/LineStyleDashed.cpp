@@ -73,7 +73,7 @@ private:
             lastNumber = number;
             Emit(last); // it only passed there
             last.clear();
-            if (number % 2 != 0)
+            if (number % 2 != 0 || IsNothing(number))
                 return;
             if (const uint64_t due = number / 2 / dashesPerFlush; due != batch) {
                 visitor->Flush();
@@ -96,6 +96,13 @@ private:
         if (!first.empty())
             last.insert(last.end(), first.begin() + 1, first.end());
         Emit(last);
+    }
+
+    // A dash of no length is what its caps are, and flat ones are nothing.
+    bool IsNothing(uint64_t number) const {
+        const CWordArray& spacing = dashed.GetSegmentSpacing();
+        return !segmentsOnly && style.GetLineCap() == CLineStyle::Flat &&
+               spacing[number % spacing.size()] == 0;
     }
 
     void Emit(std::span<const CPoint> dash, bool isClosed = false) {

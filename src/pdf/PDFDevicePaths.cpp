@@ -41,6 +41,15 @@ bool LiesOnTheWay(CPoint before, CPoint point, CPoint after) {
            (before.y == point.y && point.y == after.y && between(before.x, point.x, after.x));
 }
 
+// Dashes of no length: some readers leave square ones out, and others paint flat ones as hairlines.
+bool HasDots(const CLineStyleDashed& style) {
+    const CWordArray& lengths = style.GetSegmentSpacing(); // an odd list swaps dashes and gaps
+    for (size_t i = 0; i < lengths.size(); i += 1 + (lengths.size() % 2 == 0))
+        if (lengths[i] == 0)
+            return true;
+    return false;
+}
+
 bool IsRectangle(std::span<const CPoint> p) {
     return p.size() == 5 && p[0].x == p[3].x && p[1].x == p[2].x && p[0].y == p[1].y && p[2].y == p[3].y;
 }
@@ -109,6 +118,9 @@ Type CPDFDevice::GetPenAction(const CGDIPen& outline, bool closed, bool text) co
         if (!style.IsKindOf(CLineStyleDashed::GetThisClass()) && !GetSettingsInForce().noExtLineStyles)
             action |= LineAsPolygons;
     }
+    if (const auto* const dashed = dynamic_cast<const CLineStyleDashed*>(&style);
+        dashed && style.GetLineCap() != CLineStyle::Round && HasDots(*dashed))
+        action |= LineAsPolygons;
     const auto differs = [](double value, double from) {
         return std::abs(value - from) > CLineStyle::epsilon;
     };

@@ -2,6 +2,7 @@
 
 #include "platform/base/Verify.h"
 #include "platform/gdi/DeviceContext.h"
+#include "src/attributes/FineLine.h"
 
 #include <algorithm>
 
@@ -91,6 +92,10 @@ CRect CPdfRC::GetShownArea() const {
 bool CPdfRC::IsLayerOutOfSight(const CString& name, bool visible) const {
     return !visible && GetDevice() && GetPDFDevice()->GetLayerHandle(name) >= 0 &&
            std::ranges::count(openLayers, std::pair(name, false)) == 0;
+}
+
+bool CPdfRC::CanStroke(const T2DPolyCurve& curves) const {
+    return !IsWiderThanBends(*CurrentPen(), curves.curves, GetCurrentTransform());
 }
 
 void CPdfRC::SetObjectCallback(void (*function)(void*), void* argument) {

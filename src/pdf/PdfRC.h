@@ -102,6 +102,7 @@ public:
 protected:
     CRect GetShownArea() const override;
     bool  IsLayerOutOfSight(const CString& name, bool visible) const override;
+    bool  CanStroke(const T2DPolyCurve&) const override;
 
 private:
     CPDFDevice& Device(); // throws without one

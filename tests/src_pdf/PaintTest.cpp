@@ -94,6 +94,46 @@ TEST_F(Paints, LookOnPaperAsOnABitmap) {
     ExpectAs(*page.DrawInContext(), job.Path(), "printed");
 }
 
+// Where a line is wider than its bends, readers leave holes; on whole pixels of a printer its edges had
+// steps.
+TEST_F(Paints, WideLinesRoundSmallBendsAreWhole) {
+    Drawing    lines([](CRenderContext& context) {
+        const auto dots = MakePtr<CLineStyleDashed>(8000, 0, 200);
+        const auto draw = [&](double width, auto shape) {
+            const CPenSession pen(&context, RGB(0, 0, 120), width);
+            shape();
+        };
+        draw(16'000, [&] { context.Ellipse(CRect(30'000, 30'000, 38'000, 38'000)); });
+        draw(12'000, [&] { context.Ellipse(CRect(70'000, 20'000, 80'000, 90'000)); });
+        draw(30'000, [&] {
+            T2DCurve hairpin;
+            hairpin.StartCurve({120'000, 120'000});
+            hairpin.AddCubic({120'000, 0}, {160'000, 0}, {160'000, 120'000});
+            context.PolyLine(hairpin);
+        });
+        draw(8'000, [&] {
+            T2DCurve corner; // that is not closed
+            corner.StartCurve({200'000, 80'000});
+            for (const CPoint point : {CPoint(230'000, 20'000), {260'000, 80'000}, {200'000, 80'000}})
+                corner.AddLine(point);
+            context.Curve(corner);
+        });
+        for (const auto cap : {CLineStyle::Extended, CLineStyle::Flat}) {
+            dots->SetLineCap(cap);
+            const CGDIPen     pen(CFillSolid::GetStockBlack(), dots.get());
+            const CPenSession session(&context, pen);
+            context.LineTo(20'000, 150'000 + 20'000 * cap, 300'000, 150'000 + 20'000 * cap);
+        }
+    });
+    const auto direct = lines.DrawInContext();
+    Publish(lines);
+    ExpectAs(*direct, path, "wide", 0.02);
+    PrintJob job;
+    job.Print(lines);
+    ASSERT_GT(job.context.EndDoc(), 0);
+    ExpectAs(*direct, job.Path(), "wide-printed", 0.02);
+}
+
 TEST_F(Paints, GradientsRepeatStepAndBrightenAndLinesStretch) {
     constexpr double  dashesDrift = 0.3; // per cent
     MixedPage         shapes;

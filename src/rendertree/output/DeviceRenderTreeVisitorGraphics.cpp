@@ -171,6 +171,9 @@ void DeviceRenderTreeVisitor::OutputGraphic(GraphicOutputContext& shape, Type ac
 }
 
 void DeviceRenderTreeVisitor::OutputGraphicInUnits(GraphicOutputContext& shape, Type action) {
+    if (shape.curve &&
+        IsWiderThanBends(*shape.drawn->GetPen(), shape.curve->curves, shape.drawn->GetTransform()))
+        action |= LineAsPolygons;
     if (shape.curve && !device->SupportsPolyCurve(shape.curve))
         Flatten(shape);
     shape.distortLineStyles = IsDistortLineStyles();
