@@ -57,6 +57,7 @@ private:
             lengths.resize(2 * count);
             std::copy_n(lengths.begin(), count, lengths.begin() + count);
         }
+        SetDotsApart(lengths);
         const double sides = std::abs(style.GetInnerWidthScalar()) + std::abs(style.GetOuterWidthScalar());
 
         const PatternWalk walk{.lengths     = std::move(lengths),
@@ -96,6 +97,19 @@ private:
         if (!first.empty())
             last.insert(last.end(), first.begin() + 1, first.end());
         Emit(last);
+    }
+
+    // Square dots turn with the path, so they take as much of it from their gaps as shows its direction.
+    void SetDotsApart(std::vector<int>& lengths) const {
+        const CWordArray& spacing  = dashed.GetSegmentSpacing();
+        const int         shortest = ToInt(std::abs(style.GetWidth()) / 64);
+        if (segmentsOnly || style.GetLineCap() != CLineStyle::Extended)
+            return;
+        for (size_t i = 0; i < lengths.size(); i += 2)
+            if (spacing[i % spacing.size()] == 0 && lengths[i + 1] > 2 * shortest && shortest > lengths[i]) {
+                lengths[i + 1] -= shortest - lengths[i];
+                lengths[i] = shortest;
+            }
     }
 
     // A dash of no length is what its caps are, and flat ones are nothing.

@@ -113,6 +113,15 @@ TEST(Stroker, DashesCoverWhatAnotherStrokersCover) {
     }
 }
 
+TEST(Stroker, SquareDotsTurnWithTheirPath) {
+    CLineStyleDashed dots(6400, 0, 200);
+    dots.SetLineCap(CLineStyle::Extended);
+    const Recorder drawn(dots, {{0, 0}, {60'000, 20'000}});
+    ASSERT_GT(drawn.inner.size(), 4u);
+    const CSize edge = drawn.inner[3] - drawn.inner[0];
+    EXPECT_NEAR(double(edge.cy) / edge.cx, 1. / 3, 0.02);
+}
+
 TEST(Stroker, GivesTheEdgesOfCapsJoinsAndAlignments) {
     using Style        = CLineStyle;
     const Points level = {{0, 0}, {100, 0}};
