@@ -80,12 +80,12 @@ private:
     const SpanSource* opacities;
 };
 
-// A bent gradient is a picture, in which no plate knows its colours again. So the stops pass the plate's mode
-// before; null where nothing has to, or where the device recolours them, which pictures keep.
+// A bent gradient, or a colour that fades, is a picture, in which no plate knows its colours again. So they
+// pass the plate's mode before; null where nothing has to, or where the device recolours them, which pictures
+// keep.
 const CDrawMode* GetModeForStops(const CDevice& device, const CFill* fill) {
     const CDrawMode* const mode = device.GetDrawMode();
-    return mode && !device.GetReColour() && dynamic_cast<const CFillGradient*>(fill) &&
-                   !dynamic_cast<const CFillBitmap*>(fill)
+    return mode && fill && !device.GetReColour() && !dynamic_cast<const CFillBitmap*>(fill)
                ? mode->GetBlendingMode()
                : nullptr;
 }

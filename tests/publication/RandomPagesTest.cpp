@@ -27,6 +27,7 @@ void WriteProgram(const std::string& road, const std::string& name, const Random
     page.Write(program);
     const std::string text = R"(// What is drawn here looks different on the road "ROAD".
 #include "examples/sheet/Brushes.h"
+#include "examples/sheet/Press.h"
 #include "tests/colour/Samples.h"
 #include "tests/publication/Materials.h"
 #include "tests/publication/Roads.h"

@@ -583,6 +583,17 @@ void DrawMeshWithASpotColour(CRenderContext& page) {
     page.Rectangle(middle);
 }
 
+void DrawFadingSpotColourUnderAWarp(CRenderContext& page) {
+    const auto fading = MakePtr<CTransparencyLinear>();
+    fading->SetControls(Points({middle.TopLeft(), middle.BottomRight()}));
+    const CFillSolid      spot(MakeSpotColour());
+    const CBrushSession   brush(&page, &spot, fading.get());
+    const CPtr<CWarpMesh> warp = MakeWarp(true);
+    page.PushMesh(warp.get());
+    page.Rectangle(middle);
+    page.PopMesh();
+}
+
 // Its picture is cut a few stages beside the page.
 void DrawSkewedGradientOfManyPages(CRenderContext& page) {
     const auto fill = MakePtr<CFillSquare>();
@@ -681,7 +692,8 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"pdf-inks", DrawBlendWithASpotColour},
                          {"tree-pdf-plates", DrawBlendWithASpotColour},
                          {"pdf-inks", DrawMeshWithASpotColour},
-                         {"movie", DrawSkewedGradientOfManyPages}};
+                         {"movie", DrawSkewedGradientOfManyPages},
+                         {"pdf-press", DrawFadingSpotColourUnderAWarp}};
     for (SmallPage& page : pages) {
         if (page.fault && !IsTried(page.fault))
             continue;
