@@ -6,6 +6,8 @@
 #include "src/colour/ChangeColours.h"
 #include "src/colour/Colour.h"
 #include "src/colour/ColourIds.h"
+#include "src/colour/DrawModes.h"
+#include "src/pixelops/NegativeModes.h"
 
 #include <optional>
 
@@ -87,9 +89,12 @@ void CDrawMode::ProcessBlended(CBitmap* bitmap, const CGDIColourTransform* trans
 
 Kernel::CPtr<CBitmap> CDrawMode::Separate(const CBitmap*) const { return nullptr; }
 
-Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode blending) {
-    const bool forOneInk = blending < Fill::Difference || blending > Fill::Luminosity;
-    return forOneInk || !mode || !mode->IsSpot() ? blending : Fill::Normal;
+Fill::BlendMode GetBlendModeThrough(const CDrawMode* mode, Fill::BlendMode given) {
+    const Fill::BlendMode blending  = Fill::ValidBlendMode(given);
+    const bool            forOneInk = blending < Fill::Difference || blending > Fill::Luminosity;
+    if (mode && mode->IsSpot())
+        return forOneInk ? blending : Fill::Normal;
+    return IsNegative(mode) ? Fill::InNegative(blending) : blending;
 }
 
 bool CDrawMode::GetProperties(IClassProperty* node) const {

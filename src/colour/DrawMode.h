@@ -89,8 +89,8 @@ inline bool IsForItsPlate(const CDrawMode* mode, const CColour* recolour) {
     return mode && recolour && mode->IsPlateOf(*recolour);
 }
 
-// How a colour blends through the mode, which may be null. As in PDF, the plate of a spot colour knows only
-// modes that look at one ink, and that leave paper white: with difference, everything would print there.
+// A negative needs another mode for the same effect. As in PDF, the plate of a spot colour knows only modes
+// that look at one ink, and that leave paper white: with difference, everything would print. Null: no change.
 Fill::BlendMode GetBlendModeThrough(const CDrawMode*, Fill::BlendMode);
 
 } // namespace TovixGDI

@@ -57,6 +57,13 @@ DWORD CDrawModeInvert::Process(const CColour& colour, const CGDIColourTransform*
     return ~colour.GetRGB(transform) & 0xFFFFFF;
 }
 
+COLORREF GetPaperColour(const CDrawMode* mode) {
+    BYTE red = 255, green = 255, blue = 255;
+    if (mode && !mode->GetBlendingMode())
+        mode->Process(&red, &green, &blue, nullptr, nullptr, nullptr, 0);
+    return RGB(red, green, blue);
+}
+
 // ---- Greys
 
 CDrawModeMono::CDrawModeMono() { printName = u"X"; }

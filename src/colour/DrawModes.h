@@ -38,6 +38,10 @@ public:
     DWORD Process(const CColour&, const CGDIColourTransform*) const override;
 };
 
+// Of the page where nothing is drawn: black on a negative
+COLORREF    GetPaperColour(const CDrawMode*);
+inline bool IsNegative(const CDrawMode* mode) { return GetPaperColour(mode) != 0xFFFFFF; }
+
 // Greys; of inks, black alone
 class CDrawModeMono : public CDrawMode {
     TOVIX_CLASS(CDrawModeMono)

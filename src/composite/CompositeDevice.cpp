@@ -2,7 +2,7 @@
 
 #include "src/bitmaps/Copies.h"
 #include "src/colour/Colour.h"
-#include "src/colour/DrawMode.h"
+#include "src/colour/DrawModes.h"
 #include "src/composite/BitmapCensus.h"
 #include "src/lines/LineStyle.h"
 #include "src/pixelops/Picking.h"

@@ -84,9 +84,7 @@ public:
     CRect         CutPlaceToShown(const CRect& onDevice) const;
 
     // Whether a shape of that mode becomes one picture with what lies beneath it. Else the device blends it.
-    virtual bool FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
-        return isCurve ? mode != Fill::Normal : mode == Fill::Erase;
-    }
+    virtual bool FlattensBlendMode(Fill::BlendMode, bool isCurve) const;
 
     bool IsFlattened(const CAttributeBundle& paint, bool isCurve) const; // by its blend mode
 

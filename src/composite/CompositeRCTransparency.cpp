@@ -8,6 +8,7 @@
 #include "src/bitmaps/BitmapStripper.h"
 #include "src/bitmaps/CMYKBitmap.h"
 #include "src/bitmaps/LtBitmap.h"
+#include "src/colour/DrawModes.h"
 #include "src/composite/CompositeShape.h"
 #include "src/devices/RasterMemory.h"
 #include "src/pixelops/Alpha.h"
@@ -623,6 +624,11 @@ void CCompositeRC::PlaceAsAlpha(const CRect& box, const Drawing& draw) {
         draw(alpha);
     };
     PlaceMade(box, -1, [&] { return RenderToAlpha(box, -1, drawPlain); });
+}
+
+// No device knows what stands behind Erase.
+bool CCompositeRC::FlattensBlendMode(Fill::BlendMode mode, bool isCurve) const {
+    return isCurve ? mode != Fill::Normal : GetBlendModeThrough(CurrentDrawMode(), mode) >= Fill::Erase;
 }
 
 bool CCompositeRC::IsFlattened(const CAttributeBundle& paint, bool isCurve) const {

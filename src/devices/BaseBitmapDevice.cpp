@@ -108,7 +108,7 @@ SpanFormat CBaseBitmapDevice::GetSpanFormat() const {
 Fill::BlendMode CBaseBitmapDevice::GetBlendMode() const {
     if (!state.fill || (state.flags & RC_Flags::IgnoreBlendModes))
         return Fill::Normal;
-    return GetBlendModeThrough(state.drawMode, Fill::ValidBlendMode(state.fill->GetBlendMode()));
+    return GetBlendModeThrough(state.drawMode, state.fill->GetBlendMode());
 }
 
 const CFill* CBaseBitmapDevice::SetFill(const CFill* fill) {

@@ -75,7 +75,7 @@ BlendRun BlendRun::Part(int first, int count) const {
 }
 
 RowBlender::RowBlender(const BlendRule& given) : rule(given) {
-    rule.mode = Fill::ValidBlendMode(rule.mode);
+    rule.mode = Fill::ValidBlendFunction(rule.mode);
     if (rule.transparency != TransparencyKind::Constant)
         rule.opacity = 255;
 

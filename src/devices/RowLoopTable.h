@@ -2,6 +2,7 @@
 #pragma once
 
 #include "src/devices/RowBlender.h"
+#include "src/pixelops/NegativeModes.h"
 
 namespace TovixGDI::blendrows {
 
@@ -18,8 +19,8 @@ enum Formula {
 
 struct LoopTable {
     Loop     withoutAlpha[FormulaCount];
-    Loop     overAlpha[2];                     // RGB, inks
-    Kernel   kernels[2][Fill::BlendModeCount]; // likewise
+    Loop     overAlpha[2];                         // RGB, inks
+    Kernel   kernels[2][Fill::BlendFunctionCount]; // likewise
     SpanLoop solid, solidWithOpacity;
     Weigher  weighByFillAlpha;
 };

@@ -196,21 +196,26 @@ inline void WeighByFillAlpha(const BlendRun& givenRun, BYTE* covers) {
     });
 }
 
+template <Fill::BlendMode mode, int channelCount>
+constexpr Kernel kernelOf = &RunKernel<mode, channelCount>;
+template <int channelCount>
+constexpr Kernel kernelOf<Fill::Normal, channelCount> = nullptr;
+template <int channelCount>
+constexpr Kernel kernelOf<Fill::Erase, channelCount> = nullptr;
+
 template <int... formula, int... mode>
 constexpr LoopTable MakeLoopTable(std::integer_sequence<int, formula...>,
                                   std::integer_sequence<int, mode...>) {
     return {{&BlendWithoutAlpha<Formula(formula)>...},
             {&BlendOverAlpha<3>, &BlendOverAlpha<4>},
-            {{nullptr, &RunKernel<Fill::BlendMode(mode + 1), 3>...},
-             {nullptr, &RunKernel<Fill::BlendMode(mode + 1), 4>...}},
+            {{kernelOf<Fill::BlendMode(mode), 3>...}, {kernelOf<Fill::BlendMode(mode), 4>...}},
             &BlendSolidSpans<Sum>,
             &BlendSolidSpans<SumOpacity>,
             &WeighByFillAlpha};
 }
 
-// Normal and Erase need no kernel.
 constexpr LoopTable loopTable = MakeLoopTable(std::make_integer_sequence<int, FormulaCount>{},
-                                              std::make_integer_sequence<int, Fill::BlendModeCount - 2>{});
+                                              std::make_integer_sequence<int, Fill::BlendFunctionCount>{});
 
 } // namespace
 } // namespace TovixGDI::blendrows

@@ -166,7 +166,9 @@ Type CPDFDevice::GetBrushPenAction(const CGDIBrush& inside, const CGDIPen& outli
 }
 
 bool CPDFDevice::IsSupportedBlendMode(int mode) const {
-    return mode == Fill::Normal || (GetViewerVersion() >= 5 && size_t(mode) < std::size(blendModes));
+    return mode == Fill::Normal ||
+           (GetViewerVersion() >= 5 &&
+            size_t(GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode))) < std::size(blendModes));
 }
 
 bool CPDFDevice::IsSupportedExtendedFill(const CGDIBrush* inside) const {
@@ -284,9 +286,10 @@ std::unique_ptr<CColour> CPDFDevice::ProcessDeviceColour(const CColour* colour, 
 // ---- The state of a path
 
 void CPDFDevice::ApplyBlendMode(int mode) {
-    const bool known = size_t(mode) < std::size(blendModes) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
-    GetContent().GetEffects().blendMode =
-        blendModes[known ? GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode)) : Fill::Normal];
+    const int  through = GetBlendModeThrough(GetDrawMode(), Fill::BlendMode(mode));
+    const bool known =
+        size_t(through) < std::size(blendModes) && !(GetRCFlags() & RC_Flags::IgnoreBlendModes);
+    GetContent().GetEffects().blendMode = blendModes[known ? through : Fill::Normal];
 }
 
 // Opacity and blend mode

@@ -2,13 +2,13 @@
 // Both drawing roads build on them; each adds its own few departures.
 #pragma once
 
-#include "src/pixelops/BlendMode.h"
 #include "src/pixelops/Lanes.h"
+#include "src/pixelops/NegativeModes.h"
 
 namespace TovixGDI::lanes {
 namespace {
 
-constexpr bool IsSeparable(Fill::BlendMode mode) { return mode < Fill::Hue; }
+constexpr bool IsSeparable(Fill::BlendMode mode) { return mode < Fill::Hue || mode > Fill::Erase; }
 
 // ---- Separable modes: each channel by itself
 
@@ -44,7 +44,7 @@ TOVIX_INLINE Ints BlendExclusion(Ints backdrop, Ints source) {
 template <Fill::BlendMode mode>
 TOVIX_INLINE Ints BlendChannel(Ints backdrop, Ints source) {
     static_assert(IsSeparable(mode));
-    switch (mode) {
+    switch (int(mode)) {
     case Fill::Darken:
         return Min(backdrop, source);
     case Fill::Multiply:
@@ -67,6 +67,12 @@ TOVIX_INLINE Ints BlendChannel(Ints backdrop, Ints source) {
         return Max(backdrop, source) - Min(backdrop, source);
     case Fill::Exclusion:
         return BlendExclusion(backdrop, source);
+    case Fill::NegativeSoftLight:
+        return 255 - BlendSoftLight(255 - backdrop, 255 - source);
+    case Fill::NegativeDifference:
+        return 255 - BlendChannel<Fill::Difference>(backdrop, source); // of the complements, it is the same
+    case Fill::NegativeExclusion:
+        return 255 - BlendExclusion(255 - backdrop, 255 - source);
     default:
         return source;
     }

@@ -5,7 +5,7 @@
 #include "platform/gdi/Objects.h"
 #include "platform/geometry/Scratch.h"
 #include "src/colour/ColourProcessing.h"
-#include "src/colour/DrawMode.h"
+#include "src/colour/DrawModes.h"
 #include "src/fills/Transparency.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/lines/LineStyleVisitor.h"

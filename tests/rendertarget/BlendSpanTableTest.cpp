@@ -288,7 +288,7 @@ TEST(BlendSpanTable, WorkedPixels) {
 
 TEST(BlendSpanTableHostile, UnknownNumbersChooseWhatIsPlain) {
     const BlendSpanTable& plain = GetBlendSpanTableCMYKA(EBackdropMode::Plain);
-    for (const int number : {-1, 17, INT32_MAX, INT32_MIN}) {
+    for (const int number : {-1, Fill::BlendFunctionCount, INT32_MAX, INT32_MIN}) {
         EXPECT_EQ(&plain[number], &plain[Fill::Normal]);
         EXPECT_EQ(&GetBlendSpanTableCMYKA(EBackdropMode::Type(number)), &plain);
         EXPECT_FALSE(GetBlendSpanTable(BitmapRenderPixelFormat::Type(number), BitmapRenderBlendFormat::Alpha,

@@ -659,6 +659,50 @@ TEST(BothRoads, PicturesPassTheDrawMode) {
         }
 }
 
+TEST(BothRoads, ANegativeIsThatOfTheFinishedPictureInEachBlendMode) {
+    const CDrawModeInvert   negative;
+    const CTransparencyFlat opacity(180);
+    const CRect             whole(0, 0, 40, 40), inside(5, 5, 35, 35);
+    const auto              photo = MakePhoto(40, 40, 24);
+    for (const auto format : bothFormats)
+        for (int mode = Fill::Normal; mode < Fill::Erase; ++mode) {
+            CFillSolid fill(RGB(90, 160, 230));
+            fill.SetBlendMode(Fill::BlendMode(mode));
+            const CGDIBrush brush(&fill, &opacity);
+            const auto      drawOnTarget = [&](const CDrawMode* through) -> CPtr<CBitmap> {
+                Target target(whole.Size(), format, BitmapRenderBlendFormat::Opaque);
+                target.SetDrawMode(through);
+                target.DrawBitmap(photo.get(), whole, nullptr, nullptr, {});
+                target.Paint(inside, brush);
+                return target.GetBitmap()->Clone();
+            };
+            const auto drawOnContext = [&](const CDrawMode* through) -> CPtr<CBitmap> {
+                CBitmapRC context(format == Cmyka ? RC_ColourOrder::Cmyk : RC_ColourOrder::Bgr);
+                context.Create(whole.Size(), CBitmapRC::Depth32);
+                context.PushDrawMode(through);
+                context.DrawBitmap(photo.get(), whole);
+                const CBrushSession session(&context, &fill, &opacity);
+                context.Rectangle(inside);
+                return context.GetBitmap()->Clone();
+            };
+            const auto expectOpposite = [&](const CBitmap& positive, const CBitmap& inverted,
+                                            const char* road) {
+                int worst = 0;
+                for (int y = 0; y < whole.bottom; ++y)
+                    for (int x = 0; x < whole.right; ++x) {
+                        const Pixel a = PixelOf(positive.GetView(), x, y),
+                                    b = PixelOf(inverted.GetView(), x, y);
+                        for (int i = 0; i < (format == Cmyka ? 4 : 3); ++i)
+                            worst = std::max(worst, std::abs(a[i] + b[i] - 255));
+                    }
+                const bool roundsOften = mode >= Fill::Hue && mode <= Fill::Color;
+                EXPECT_LE(worst, roundsOften ? 6 : 2) << road << ", mode " << mode << ", format " << format;
+            };
+            expectOpposite(*drawOnTarget(nullptr), *drawOnTarget(&negative), "target");
+            expectOpposite(*drawOnContext(nullptr), *drawOnContext(&negative), "context");
+        }
+}
+
 TEST(BothRoads, AMissingPictureLeavesItsBox) {
     const T2DLtRotate turn(2000);
     for (const auto format : bothFormats) {

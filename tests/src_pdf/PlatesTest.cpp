@@ -348,4 +348,33 @@ TEST_F(PdfPlates, ANegativeHasBlackPaper) {
     }
 }
 
+// Blended by readers, in a mode that does the same in a negative, or where PDF has none, made into a picture
+TEST_F(PdfPlates, WhatBlendsInANegativeIsThatOfTheFinishedPage) {
+    settings.colourSpace = ColourSpace::Rgb;
+    const CDrawModeInvert negative;
+    for (const auto version : {PDFSettings::Pdf17, PDFSettings::Pdf13})
+        for (const auto& [mode, wanted] : {std::pair(Fill::Multiply, 78), {Fill::Difference, 100}}) {
+            settings.pdfVersion = version;
+            Publish([&, mode = mode](CRenderContext& context) {
+                context.PushDrawMode(&negative);
+                {
+                    const CBrushSession beneath(&context, RGB(200, 200, 200));
+                    context.Rectangle(Points(0, 0, 200, 100));
+                }
+                CFillSolid grey(RGB(100, 100, 100));
+                grey.SetBlendMode(mode);
+                {
+                    const CBrushSession above(&context, &grey, nullptr);
+                    context.Rectangle(Points(20, 20, 80, 80));
+                    context.Ellipse(Points(120, 20, 180, 80));
+                }
+                context.PopDrawMode();
+            });
+            const auto seen = Look();
+            for (const int x : {50, 150})
+                EXPECT_NEAR(BYTE(ColourAt(*seen, x, 50)), 255 - wanted, 2) << version << ' ' << mode;
+            EXPECT_NEAR(BYTE(ColourAt(*seen, 10, 50)), 55, 2) << version << ' ' << mode;
+        }
+}
+
 } // namespace

@@ -72,7 +72,7 @@ BlendSpanTable::BlendSpanTable(const spans::Compositors& compositors, bool cmyk,
                                EBackdropMode::Type backdropMode) {
     if (opaque)
         backdropMode = EBackdropMode::Plain;
-    for (int mode = 0; mode < Fill::BlendModeCount; ++mode)
+    for (int mode = 0; mode < Fill::BlendFunctionCount; ++mode)
         for (int row = 0; row < spans::rowCount; ++row) {
             const spans::Rule rule = RuleOf(cmyk, opaque, backdropMode, Fill::BlendMode(mode), Row(row));
             modes[mode].cells[row] = {CompositorOf(compositors, backdropMode, Fill::BlendMode(mode), rule),

@@ -70,10 +70,10 @@ public:
     BlendSpanTable(const spans::Compositors&, bool cmyk, bool opaque, EBackdropMode::Type);
 
     // A number that names no mode gives Normal.
-    const BlendSpans& operator[](int mode) const { return modes[Fill::ValidBlendMode(mode)]; }
+    const BlendSpans& operator[](int mode) const { return modes[Fill::ValidBlendFunction(mode)]; }
 
 private:
-    BlendSpans modes[Fill::BlendModeCount];
+    BlendSpans modes[Fill::BlendFunctionCount];
 };
 
 // The tables live as long as the library. A number that names no backdrop mode gives the plain table.

@@ -386,7 +386,7 @@ constexpr Compositors MakeCompositors(std::integer_sequence<int, mode...>) {
 
 template <class Format>
 constexpr Compositors
-    compositorsOf = MakeCompositors<Format>(std::make_integer_sequence<int, Fill::BlendModeCount>{});
+    compositorsOf = MakeCompositors<Format>(std::make_integer_sequence<int, Fill::BlendFunctionCount>{});
 
 } // namespace
 } // namespace TovixGDI::spans

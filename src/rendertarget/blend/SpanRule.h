@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/raster/CoverSpan.h"
-#include "src/pixelops/BlendMode.h"
+#include "src/pixelops/NegativeModes.h"
 
 namespace TovixGDI::spans {
 
@@ -71,7 +71,7 @@ using ShapeCompositor = void (*)(const Rule&, const SolidSpans&);
 
 // The compositors of one pixel format, built for one kind of processor
 struct Compositors {
-    Compositor      modes[Fill::BlendModeCount];
+    Compositor      modes[Fill::BlendFunctionCount];
     Compositor      copy;
     Compositor      plainNormal[rowCount]; // short paths, where there are any: Normal without knockout
     ShapeCompositor plainNormalShape;      // may be null

@@ -8,7 +8,7 @@
 #include "src/attributes/Brush.h"
 #include "src/attributes/Pen.h"
 #include "src/colour/Colour.h"
-#include "src/colour/DrawMode.h"
+#include "src/colour/DrawModes.h"
 #include "src/lines/LineStyleChain.h"
 #include "src/lines/LineStyleDashed.h"
 #include "src/pixelops/CMYK_Mapper.h"

@@ -149,12 +149,6 @@ COLORREF GetPrintedColour(const CColour& colour, const FillDrawing& rules) {
     return plate ? GreyOfInk(mode->GetInk(value)) : value & 0xFFFFFF;
 }
 
-COLORREF GetPaperColour(const CDrawMode* mode) {
-    const CRGBColour white(0xFFFFFF);
-    return mode && !mode->GetBlendingMode() ? GetPrintedColour(white, {.drawMode = mode})
-                                            : white.GetUntintedRGB();
-}
-
 Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode& mode, Kernel::CPtr<CBitmap> picture,
                                     const CGDIColourTransform* transform) {
     if (picture && mode.CanSeparate())

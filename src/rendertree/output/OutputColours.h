@@ -32,10 +32,6 @@ const CDrawMode* GetModeForColourSpace(RenderTreeDeviceSettings::ColourSpace);
 // Of shapes, lines and text. The transform leads to inks for a plate, as for what is flattened.
 COLORREF GetPrintedColour(const CColour&, const FillDrawing& rules);
 
-// Of the page where nothing is drawn: black on a negative
-COLORREF    GetPaperColour(const CDrawMode*);
-inline bool IsNegative(const CDrawMode* mode) { return GetPaperColour(mode) != 0xFFFFFF; }
-
 // Of what was drawn through the mode's blending mode: in inks if the mode separates. Null: the mode gives
 // nothing, or there is no memory.
 Kernel::CPtr<CBitmap> FinishBlended(const CDrawMode&, Kernel::CPtr<CBitmap>, const CGDIColourTransform*);
