@@ -3,6 +3,8 @@
 #include "src/bitmaps/Bitmap.h"
 #include "src/pixelops/TransparencyAttributes.h"
 
+#include <cmath>
+
 namespace TovixGDI {
 
 using pixels::Layout;
@@ -73,6 +75,10 @@ PictureSampler CBitmapSampler::MakeSampler() const {
     if (!settings.transparency && options.smooth && options.resized && !options.keyColour &&
         (source.layout == Layout::Rgb32 || source.layout == Layout::Bgr32))
         source.alphaCounts = false;
+    // With boxes, colours of 24 bits are smoothed only where they are reduced.
+    if (filter == FilterType::Box && settings.source->GetBitsPerPixel() == 24 &&
+        std::hypot(settings.placement.uPerColumn, settings.placement.vPerColumn) < 1.5)
+        options.smooth = false;
     return PictureSampler(source, settings.placement, options);
 }
 

@@ -160,8 +160,6 @@ PictureSampler::PictureSampler(const View& picture, const SamplePlacement& where
         ResampleToPlacedSize();
     else
         AverageBoxes(step);
-    if (plain && options.filter == FilterType::Box && !both)
-        options.smooth = false;
 }
 
 // The mean of the pixels that a step passes; of many, so many that are spread over them. An odd stride meets

@@ -265,6 +265,23 @@ TEST(BitmapRC, TheWidestFilterIsForPicturesThatAreMerelyScaled) {
     EXPECT_TRUE(test::SamePixels(*draw(FilterType::Lanczos3, mirror), *draw(FilterType::Box, mirror)));
 }
 
+// One setting is for what is reduced, and the other for what is enlarged.
+TEST(BitmapRC, PicturesAreSmoothWhenEnlargedWhateverReducesThem) {
+    for (const int turn : {0, 2000}) {
+        const auto draw = [&](FilterType filter, RC_BitmapSmoothing smoothing) {
+            Canvas canvas;
+            canvas.SetResampleFilter(filter);
+            canvas.SetBitmapSmoothing(smoothing);
+            canvas.SetViewTransform(T2DLtRotate(turn));
+            canvas.DrawBitmap(MakeFramePicture().get(), CRect(0, 0, 39, 39));
+            return canvas.DetachBitmap();
+        };
+        const auto smooth = draw(FilterType::Nearest, RC_BitmapSmoothing::Smooth);
+        EXPECT_FALSE(test::SamePixels(*draw(FilterType::Nearest, RC_BitmapSmoothing::None), *smooth));
+        EXPECT_TRUE(test::SamePixels(*draw(FilterType::Box, RC_BitmapSmoothing::Smooth), *smooth));
+    }
+}
+
 TEST(BitmapRC, PicturesAreNotSmoothedPixelForPixel) {
     for (const int depth : {24, 32, 40})
         for (const FilterType filter : {FilterType::Nearest, FilterType::Lanczos3})

@@ -181,7 +181,7 @@ TEST(Sampler, EachKindOfSourceHasItsOwnRules) {
          {0.5, 0.5, 0.6},
          {.smooth = true, .filter = FilterType::Box},
          Rgb24,
-         {10, 21}},
+         {10, 17}},
     };
     for (const auto& item : cases)
         EXPECT_EQ(WordsOf(Sampled(item.source, item.placement, item.options,
