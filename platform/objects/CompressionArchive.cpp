@@ -131,6 +131,7 @@ struct TCCompressionArchive::Members {
     std::optional<FileSource> source;
     Zip                       zip;
     uint64_t                  length = 0, unpacked = 0;
+    bool                      hasDamage = false;
     std::set<zip_uint64_t>
         known; // members that were handed out: they count once, however often they are asked for
 
@@ -321,8 +322,15 @@ uint64_t TCCompressionArchive::GetFileSize(const char* name) const {
 }
 
 CPtr<RefRawData> TCCompressionArchive::Extract(const char* name, bool* damaged) {
-    return members && name ? members->Get(name, damaged) : nullptr;
+    if (!members || !name)
+        return nullptr;
+    const CPtr<RefRawData> block = members->Get(name, damaged);
+    if (damaged && (*damaged || !block))
+        members->hasDamage = true;
+    return block;
 }
+
+bool TCCompressionArchive::HasDamage() const { return members && members->hasDamage; }
 
 CPtr<RefRawData> TCCompressionArchive::ExtractHead(const char* name, size_t most) {
     if (!members || !name)

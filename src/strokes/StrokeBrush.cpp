@@ -14,6 +14,14 @@ namespace {
 
 constexpr int previewCompression = 9;
 
+constexpr const char *textureList = "Textures", *textureImage = "image", *textureFile = "Image";
+constexpr const char* textureFacts[] = {"Format", "bitDepth", "Width", "Height", "Streamed"};
+
+std::vector<IClassProperty*> GetTextureItems(const IClassProperty& brush) {
+    const IClassProperty* const list = brush.GetChild(textureList);
+    return list ? list->GetChildren(IClassProperty::ITEM_TAG) : std::vector<IClassProperty*>();
+}
+
 void LoadName(const IClassProperty* node, const char* key, TCFileName& name) {
     CString text = name;
     CP_LoadTypeDefault(node, key, text);
@@ -59,6 +67,7 @@ void CStroke_Brush::AssignBrush(const CStroke_Brush& other, TCCryptoObjectManage
 
     TCRecursiveLock lock(other.lazyLock);
     textures   = other.textures;
+    unread     = other.unread;
     preview    = other.preview;
     vectorDesc = other.vectorDesc;
     mipMaps.clear();
@@ -169,7 +178,7 @@ bool CStroke_Brush::GetProperties(IClassProperty* node) const {
     if (auto* const picture = dynamic_cast<CLtBitmap*>(preview.get()))
         picture->SetSerializeQuality(previewCompression);
     return CP_SaveObject(node, "Vector", vectorDesc) && CP_SaveObject(node, "Preview", preview) &&
-           CP_SaveObject(node, "Params", params) && CP_SaveList(node, "Textures", textures) &&
+           CP_SaveObject(node, "Params", params) && WriteTextures(node) &&
            (SkipsTextures(node) || CP_SaveList(node, "MipMaps", mipMaps));
 }
 
@@ -191,11 +200,41 @@ bool CStroke_Brush::SetProperties(IClassProperty* node) {
 }
 
 bool CStroke_Brush::ReadTextures(IClassProperty* node) {
-    const bool read = CP_LoadList(node, "Textures", textures);
+    const bool read = CP_LoadList(node, textureList, textures);
+    unread.clear();
+    const auto items = GetTextureItems(*node);
+    for (size_t i = 0; !read && i < textures.size(); ++i) {
+        IClassProperty* const image   = textures[i] ? nullptr : items[i]->GetChild(textureImage);
+        bool                  damaged = false;
+        const auto            file    = image ? CP_LoadBlob(image, textureFile, &damaged) : nullptr;
+        if (!file)
+            continue;
+        unread.push_back({i, {}, file});
+        for (const char* const fact : textureFacts)
+            if (CString text; CP_LoadType(image, fact, text))
+                unread.back().facts.emplace_back(fact, text);
+    }
     mipMaps.clear();
     if (EnsureTexturesVisible())
         CP_LoadList(node, "MipMaps", mipMaps);
     return read;
+}
+
+bool CStroke_Brush::WriteTextures(IClassProperty* node) const {
+    if (!CP_SaveList(node, textureList, textures))
+        return false;
+    const auto items = GetTextureItems(*node);
+    for (const UnreadTexture& texture : unread) {
+        if (texture.index >= textures.size() || textures[texture.index])
+            continue;
+        IClassProperty* const item = items[texture.index];
+        CP_SaveType(item, IClassProperty::CLASS_TAG, CLtBitmap().GetOutputRuntimeClassName());
+        IClassProperty* const image = item->AddProperty(textureImage);
+        for (const auto& [fact, text] : texture.facts)
+            CP_SaveType(image, fact, text);
+        CP_SaveBlob(image, textureFile, texture.file.get(), nullptr);
+    }
+    return true;
 }
 
 CArchive& operator>>(CArchive& archive, CStroke_Brush*& brush) {

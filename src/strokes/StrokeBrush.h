@@ -177,9 +177,18 @@ private:
     static bool IsLocalFile(const TCFileName&); // a regular one
     static bool SkipsTextures(const IClassProperty*);
 
+    // The picture of a texture that could not be read, as the document has it. It is written back until the
+    // host changes the textures.
+    struct UnreadTexture {
+        size_t                                       index;
+        std::vector<std::pair<const char*, CString>> facts;
+        Kernel::CPtr<Kernel::RefRawData>             file;
+    };
+
     void CreateMipMaps(size_t index);
     void DropDerived();
     bool ReadTextures(IClassProperty*);
+    bool WriteTextures(IClassProperty*) const;
     bool HasPreview() const;
 
     Kernel::CPtr<CStroke_Brush> CreateReader() const;
@@ -195,6 +204,7 @@ private:
     // What comes when it is first asked for, to any thread. It is made outside the lock.
     mutable TCCriticalSection                                        lazyLock;
     mutable Textures                                                 textures;
+    mutable std::vector<UnreadTexture>                               unread;
     mutable std::vector<std::unique_ptr<CStrokeTextureMipMapVector>> mipMaps; // there may be fewer, and nulls
     mutable Kernel::CPtr<CBitmap>                                    preview;
     mutable Kernel::CPtr<CStrokeVectorDesc>                          vectorDesc;

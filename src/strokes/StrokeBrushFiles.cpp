@@ -109,7 +109,7 @@ bool CStroke_Brush::Save(const TCFileName& name, bool withTextures, bool withPre
 }
 
 bool CStroke_Brush::SaveTextures(IClassProperty* node) {
-    return node && (node->GetChild("Textures") || CP_SaveList(node, "Textures", textures));
+    return node && (node->GetChild("Textures") || WriteTextures(node));
 }
 
 bool CStroke_Brush::SavePreview(IClassProperty* node) {
@@ -261,6 +261,7 @@ void CStroke_Brush::FetchTextures() const {
         withoutTextures = state;
     } else if (textures.empty()) {
         textures = std::move(reader->textures);
+        unread   = std::move(reader->unread);
         mipMaps  = std::move(reader->mipMaps);
     }
 }

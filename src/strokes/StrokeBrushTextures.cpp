@@ -87,6 +87,7 @@ void CStroke_Brush::RemoveTexture(int index) {
         return;
     DropDerived();
     textures.erase(textures.begin() + index);
+    unread.clear();
     if (size_t(index) < mipMaps.size())
         mipMaps.erase(mipMaps.begin() + index);
 }
@@ -101,6 +102,7 @@ void CStroke_Brush::ReplaceTextures(Textures given) {
 
 void CStroke_Brush::TakeTextures(Textures given) {
     textures = std::move(given);
+    unread.clear();
     mipMaps.clear();
 }
 

@@ -2,6 +2,7 @@
 #include "tests/strokes/Strokes.h"
 
 #include "platform/common/Bands.h"
+#include "platform/objects/CompressionArchive.h"
 #include "platform/objects/FFStorage.h"
 #include "platform/objects/PropertyHelpers.h"
 #include "platform/pixels/PixelServices.h"
@@ -263,6 +264,58 @@ TEST(BrushFile, ATextureThatCannotBeReadLeavesTheOthers) {
     CStroke_Brush again;
     ASSERT_TRUE(FromXml(again, ToXml(read)));
     EXPECT_EQ(again.GetTextureCount(), 4);
+}
+
+TEST(BrushFile, ADamagedTextureIsToldAndStaysInTheDocument) {
+    const test::TempFolder folder;
+    const auto             save = [&](const CPtr<CStroke_Brush>& brush, const char* name) {
+        TCCompressionArchive file;
+        const auto           session = TCClassPropertySession::Create();
+        session->SetMarshall(&file);
+        return file.NewArchive() && CP_SaveObject(session->CreateProperty("document"), "brush", brush) &&
+               session->XMLSaveAllUsedForksToArchive() && file.SaveArchive(folder.Name(name));
+    };
+    struct Opened {
+        CPtr<CStroke_Brush>            brush;
+        CPtr<const Kernel::RefRawData> texture;
+        bool                           damaged;
+    };
+    const auto open = [&](const char* name) {
+        TCCompressionArchive file;
+        const auto           session = TCClassPropertySession::Create();
+        session->SetMarshall(&file);
+        EXPECT_TRUE(file.OpenArchive(folder.Name(name)) && session->XMLLoadAllForksFromArchive());
+        EXPECT_FALSE(file.HasDamage());
+        IClassProperty* const document = session->GetFork("document", true);
+        Opened                read;
+        EXPECT_TRUE(CP_LoadObject(document, "brush", read.brush));
+        read.damaged                   = file.HasDamage();
+        const auto* const     textures = document->GetChild("brush")->GetChild("Textures");
+        IClassProperty* const image   = textures->GetChildren(IClassProperty::ITEM_TAG)[0]->GetChild("image");
+        bool                  damaged = false;
+        read.texture                  = image ? CP_LoadBlob(image, "Image", &damaged) : nullptr;
+        return read;
+    };
+    ASSERT_TRUE(save(MakeBrush(MakeInk({32, 16})), "sound"));
+    EXPECT_FALSE(open("sound").damaged);
+
+    std::vector<BYTE>          bytes  = test::ReadFile(folder.Path("sound"));
+    constexpr std::string_view pixels = "IDAT";
+    int                        found  = 0;
+    for (auto at = bytes.begin();
+         (at = std::search(at, bytes.end(), pixels.begin(), pixels.end())) != bytes.end(); ++found)
+        *(at += 10) ^= 0x55;
+    ASSERT_GT(found, 0);
+    test::WriteFile(folder.Path("damaged"), bytes);
+
+    const test::Mistakes quiet;
+    const Opened         damaged = open("damaged");
+    EXPECT_TRUE(damaged.damaged);
+    EXPECT_FALSE(damaged.brush->GetTexture(0, -1));
+    ASSERT_TRUE(save(damaged.brush->CloneGDI(), "again"));
+    const Opened again = open("again");
+    ASSERT_TRUE(again.texture && damaged.texture);
+    EXPECT_TRUE(*again.texture == *damaged.texture);
 }
 
 TEST(StrokeStyle, HasNoBrushAgainWhereItHadNone) {
