@@ -78,7 +78,7 @@ public:
                  GetDotsPerInch() const; // with fractions, where a class keeps them; 0 when there are none
     virtual void SetDotsPerInch(const T2DDblSize&);
 
-    // Palettes
+    // Palettes. Only a CLtBitmap changes its depth: make one of greys first (its CreateFromBaseBitmap).
 
     virtual bool RequiresPalette() const { return false; }
     virtual bool SetColourDepth(int bitsPerPixel, const RGBQUAD* colours = nullptr, int ditherMode = 0);

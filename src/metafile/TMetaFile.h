@@ -40,7 +40,9 @@ public:
     CRect GetBBox(int resolution) const { return root.GetBBox(resolution); }
 
     // The bounds are stretched over the destination. The transparency is placed in the picture's own units.
-    // Fill and mapper are not used: on a render context, its current colour mapper is.
+    // Fill and mapper are not used: on a render context, its current colour mapper is. Each object fades by
+    // itself, and shows what it hides. To fade the picture as a whole, play it on a render target in a
+    // transparency group of that opacity.
     void Play(CRenderContext*, const CRect& destination, const CFill* = nullptr,
               const CFill* transparency = nullptr, const CColourMapper* = nullptr) const;
     void Play(IRenderTarget*, const CRect& destination, const CFill* = nullptr,
