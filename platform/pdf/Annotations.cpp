@@ -2,7 +2,7 @@
 
 #include "platform/pdf/Parts.h"
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 // An address holds only printable ASCII.
@@ -273,4 +273,4 @@ Syntax Document::Parts::FinishBookmarks() {
     return New() << "/Outlines" << objects[0];
 }
 
-} // namespace pdf
+} // namespace TovixPDF

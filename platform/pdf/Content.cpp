@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <numeric>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 // What each glyph stands for, alone or with its neighbours. In a run of mixed directions the text goes on
@@ -378,4 +378,4 @@ Syntax Content::GetResources(const Syntax& moreColourSpaces) const {
     return all << ">>";
 }
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -6,7 +6,7 @@
 #include <array>
 #include <set>
 
-namespace pdf {
+namespace TovixPDF {
 
 struct Font;
 
@@ -167,4 +167,4 @@ private:
     T2DDblPoint                 linePlace;  // where that run was meant to be
 };
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <numeric>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 // A keyword of the hosts, what the file calls it, and the version that brought it
@@ -646,4 +646,4 @@ int Document::DefineLayer(const CString& name, bool visible) {
     return known->second;
 }
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -5,7 +5,7 @@
 #include "platform/objects/RefCount.h"
 #include "platform/pdf/Content.h"
 
-namespace pdf {
+namespace TovixPDF {
 
 enum ErrorType { IoError = 2, ScopeError = 3, ValueError = 9, NonfatalError = 11 };
 
@@ -163,4 +163,4 @@ private:
     std::vector<std::string> omissions;
 };
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 enum class Kind { Push, Tick, Radio, List, Combo, Entry, Signature };
@@ -384,4 +384,4 @@ Syntax Document::Parts::FinishFields() {
     return form << ">>>>>>";
 }
 
-} // namespace pdf
+} // namespace TovixPDF

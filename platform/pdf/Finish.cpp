@@ -8,7 +8,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 // It keeps a failure for later: the writer also calls it from destructors.
@@ -136,4 +136,4 @@ void Output::Close() {
     target.Close();
 }
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <span>
 
-namespace pdf {
+namespace TovixPDF {
 
 // What needs a second pass over the whole file
 struct Finishing {
@@ -36,4 +36,4 @@ private:
     FILE*     plain = nullptr;
 };
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 using fonts::FontFace;
@@ -311,4 +311,4 @@ int Document::LoadFormFont(const CString& name) {
     return parts->Keep(FormFont{parts->file.Put(font << ">>"), face});
 }
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -19,7 +19,8 @@ CString ReadText(const char* text, int length) {
 
 } // namespace
 
-PDF_s* PDF_new2(pdf::ErrorHandler handler, std::nullptr_t, std::nullptr_t, std::nullptr_t, std::nullptr_t) {
+PDF_s* PDF_new2(TovixPDF::ErrorHandler handler, std::nullptr_t, std::nullptr_t, std::nullptr_t,
+                std::nullptr_t) {
     return new PDF_s(handler);
 }
 
@@ -59,7 +60,7 @@ int PDF_create_action(PDF_s* document, const char* type, const char* options) {
 
 void PDF_create_pvf(PDF_s* document, const char* name, int length, const void* bytes, size_t size,
                     const char* options) {
-    const pdf::Options checked(*document, pdf::FileList, OrEmpty(options));
+    const TovixPDF::Options checked(*document, TovixPDF::FileList, OrEmpty(options));
     document->CreateVirtualFile(ReadText(name, length), {static_cast<const BYTE*>(bytes), bytes ? size : 0});
 }
 

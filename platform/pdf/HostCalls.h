@@ -6,7 +6,7 @@
 // A text with a length other than 0 is UTF-16, and the length counts its bytes.
 //
 // Errors go to the handler: type 11 is a warning, and the call goes on without the thing. After any other
-// type the handler may throw; if it does not, pdf::Error is thrown.
+// type the handler may throw; if it does not, TovixPDF::Error is thrown.
 //
 // Parameters, the first five before the document begins:
 //   compatibility    1.3 to 1.7, which is the default
@@ -45,14 +45,14 @@
 //   action     GoTo: destination {page 1 left 0 top 0}. URI and SubmitForm: url. Launch: file. ResetForm.
 //              JavaScript: script, scriptname (a named script that nothing refers to runs on opening)
 
-using PDF_s = pdf::Document;
+using PDF_s = TovixPDF::Document;
 
 // The writer has nothing that documents share, so these two have nothing to do.
 inline void PDF_boot() {}
 inline void PDF_shutdown() {}
 
 // The places of three allocators and their argument; the writer allocates as the rest of the library does.
-PDF_s* PDF_new2(pdf::ErrorHandler, std::nullptr_t = {}, std::nullptr_t = {}, std::nullptr_t = {},
+PDF_s* PDF_new2(TovixPDF::ErrorHandler, std::nullptr_t = {}, std::nullptr_t = {}, std::nullptr_t = {},
                 std::nullptr_t = {});
 void   PDF_delete(PDF_s*); // an open document leaves no file
 

@@ -11,7 +11,7 @@
 #include <cstring>
 #include <numeric>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 using pixels::Layout;
@@ -750,4 +750,4 @@ int Document::MakeTemplate(int image, CSize size, CSize box, bool keepProportion
         Picture{parts->PutTemplate(content, size.cx, size.cy), double(size.cx), double(size.cy), true});
 }
 
-} // namespace pdf
+} // namespace TovixPDF

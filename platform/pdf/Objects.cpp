@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 constexpr size_t mostQueued = 48 << 20, leastSpare = 1 << 20; // bytes
@@ -265,4 +265,4 @@ void ObjectFile::Close(std::string_view trailerEntries, std::string_view identit
     Write({});
 }
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -9,7 +9,7 @@
 
 // The syntax of a PDF file, and the way of its objects to the disk
 
-namespace pdf {
+namespace TovixPDF {
 
 class Document;
 
@@ -147,4 +147,4 @@ private:
     size_t                         spareBytes = 0;
 };
 
-} // namespace pdf
+} // namespace TovixPDF

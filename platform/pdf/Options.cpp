@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <charconv>
 
-namespace pdf {
+namespace TovixPDF {
 namespace {
 
 enum class Kind { Switch, Real, Whole, Words, Paint };
@@ -201,4 +201,4 @@ std::optional<Colour> Options::GetColour(std::string_view key) const {
     return colour;
 }
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -4,7 +4,7 @@
 
 #include <map>
 
-namespace pdf {
+namespace TovixPDF {
 
 // The lists that hosts write; HostCalls.h has their syntax and keys.
 enum List : unsigned {
@@ -44,4 +44,4 @@ private:
     std::map<std::string, std::string, std::less<>> values;
 };
 
-} // namespace pdf
+} // namespace TovixPDF

@@ -11,7 +11,7 @@
 
 // What a document holds. For the sources of this folder only.
 
-namespace pdf {
+namespace TovixPDF {
 
 struct Font {
     // How well a glyph's text is known. A certain one stays, for what has been written relies on it.
@@ -207,4 +207,4 @@ struct Document::Parts {
     std::vector<Ref>              topFields;
 };
 
-} // namespace pdf
+} // namespace TovixPDF

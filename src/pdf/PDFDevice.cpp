@@ -62,7 +62,7 @@ void CPDFDevice::TellOmissions() const {
 void PdfErrorHandler(PDF_s*, int type, const char* message) {
     if (TCAssertFailed(message ? message : "", "TovixGDI", __FILE__, __LINE__))
         __builtin_trap();
-    if (type != pdf::NonfatalError)
+    if (type != TovixPDF::NonfatalError)
         throw CPDFException(message);
 }
 
@@ -77,7 +77,7 @@ CPDFDevice::CPDFDevice(const CRect& rect, PDF_s* host, bool cmyk)
 
 CPDFDevice::CPDFDevice(const PDFSettings* settings)
     : CPDFDevice({}, nullptr, settings && IsOfInks(settings->colourSpace)) {
-    ownDocument = std::make_unique<pdf::Document>(PdfErrorHandler);
+    ownDocument = std::make_unique<TovixPDF::Document>(PdfErrorHandler);
     document    = ownDocument.get();
     SetPDFSettings(settings);
     if (settings) // now, since profiles and actions may come before the document opens
@@ -96,7 +96,7 @@ const PDFSettings& CPDFDevice::GetSettings() const {
     return given ? *given : defaults;
 }
 
-pdf::Document& CPDFDevice::GetDocument() const {
+TovixPDF::Document& CPDFDevice::GetDocument() const {
     if (!document)
         throw CPDFException("The device has no document");
     return *document;
@@ -166,7 +166,7 @@ void CPDFDevice::LoadOutputIntent(const CString& profile) {
         }
     if (!load(profile.empty() ? registeredIntents[0].first : ToUtf8(profile)))
         GetDocument().Refuse(
-            pdf::ValueError,
+            TovixPDF::ValueError,
             FormatA("PDF/X cannot name the press: \"%s\" is missing, or no profile of a press "
                     "that this version may hold",
                     ToUtf8(profile)));
@@ -223,7 +223,7 @@ void CPDFDevice::CheckPagePlace() const {
 int CPDFDevice::GetPageNumber() const { return document ? document->GetPageNumber() : 0; }
 
 void CPDFDevice::PaintPaper() {
-    pdf::Content& content = GetContent();
+    TovixPDF::Content& content = GetContent();
     if (!IsNegative(GetDrawMode()) || !content.IsBlank())
         return;
     const CRGBColour white(0xFFFFFF);

@@ -285,11 +285,11 @@ private:
 
     static int Find(const Handles&, const CString&);
 
-    const PDFSettings& GetSettings() const; // or the defaults
-    pdf::Document&     GetDocument() const; // throws without one
-    pdf::Content&      GetContent() const { return GetDocument().GetPage(); }
+    const PDFSettings&  GetSettings() const; // or the defaults
+    TovixPDF::Document& GetDocument() const; // throws without one
+    TovixPDF::Content&  GetContent() const { return GetDocument().GetPage(); }
     int GetViewerVersion() const { return PDFSettings::GetAcrobatVersion(GetSettingsInForce().pdfVersion); }
-    pdf::Point ToPage(CPoint point) const { return {point.x, int64_t(page.bottom) - point.y}; }
+    TovixPDF::Point ToPage(CPoint point) const { return {point.x, int64_t(page.bottom) - point.y}; }
 
     void CheckPageSize() const;
     void SetInfoBox(const CStringA& box, const CRect&);
@@ -307,11 +307,11 @@ private:
     bool WantOverprint(const CColour*, bool text) const;
     bool WantFill(bool closed) const;
 
-    pdf::Colour             ToProcessColour(DWORD value, bool cmyk) const;
-    pdf::Colour             GetLook(const CColour& spot, bool cmyk) const;
-    pdf::Ref                MakeSpotColour(const CColour*);
-    std::vector<pdf::Plate> ToPlates(const PlatedPicture&);
-    pdf::Colour             ToTint(const CColour& spot);
+    TovixPDF::Colour             ToProcessColour(DWORD value, bool cmyk) const;
+    TovixPDF::Colour             GetLook(const CColour& spot, bool cmyk) const;
+    TovixPDF::Ref                MakeSpotColour(const CColour*);
+    std::vector<TovixPDF::Plate> ToPlates(const PlatedPicture&);
+    TovixPDF::Colour             ToTint(const CColour& spot);
 
     bool       StaysOnItsPlate(const CColour&) const;
     ColourList GetSpots(const CFill&) const;
@@ -349,24 +349,24 @@ private:
     bool                  PlaceImage(const TovixIMG::Picture&, const Image&);
 
     const fonts::FontSize* FindFontInfo(const LOGFONTW&) const; // null: that style is not installed
-    pdf::Font*             GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
+    TovixPDF::Font*        GetFontId(const fonts::FontFace::Ptr&, const CString&, bool byGlyph) const;
     bool                   NeedEmbeding(const CString& fontName) const;
 
     void WarnOfOmission(std::string_view why) const;
     void TellOmissions() const; // those that the document knows of
 
-    pdf::Box     MapBox(const CRect&, const CRect& onPage) const;
-    T2DLtGeneral GetMapping() const { return GetCurrentTransform() + scale + translation; }
-    CPoint       MapPoint(CPoint point) const { return GetMapping().ApplyTo(point); }
-    const CRect& GetTrimOrigin() const;
-    int          AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
-    void         AddField(const CString& name, const CRect&, const char* type, const CString& options);
-    void         AddMedia(const CRect&, const char* type, const CString& options);
-    int          Attempt(const std::function<int(pdf::Document&)>&);
-    int          Remember(Handles&, const CString& name, const std::function<int(pdf::Document&)>&);
+    TovixPDF::Box MapBox(const CRect&, const CRect& onPage) const;
+    T2DLtGeneral  GetMapping() const { return GetCurrentTransform() + scale + translation; }
+    CPoint        MapPoint(CPoint point) const { return GetMapping().ApplyTo(point); }
+    const CRect&  GetTrimOrigin() const;
+    int           AddBookMarkAt(const CString& text, int parent, int pageNumber, T2DDblPoint, bool open);
+    void          AddField(const CString& name, const CRect&, const char* type, const CString& options);
+    void          AddMedia(const CRect&, const char* type, const CString& options);
+    int           Attempt(const std::function<int(TovixPDF::Document&)>&);
+    int           Remember(Handles&, const CString& name, const std::function<int(TovixPDF::Document&)>&);
 
-    std::unique_ptr<pdf::Document> ownDocument;
-    pdf::Document*                 document;
+    std::unique_ptr<TovixPDF::Document> ownDocument;
+    TovixPDF::Document*                 document;
 
     CRect          page, trimBox, bleedBox;
     T2DLtScale     scale;

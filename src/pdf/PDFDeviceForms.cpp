@@ -24,7 +24,7 @@ CString CPDFDevice::ParseOption(CString key, CString options) {
     return {};
 }
 
-int CPDFDevice::Attempt(const std::function<int(pdf::Document&)>& call) {
+int CPDFDevice::Attempt(const std::function<int(TovixPDF::Document&)>& call) {
     if (!document)
         return -1;
     int handle = -1;
@@ -38,7 +38,7 @@ int CPDFDevice::Attempt(const std::function<int(pdf::Document&)>& call) {
 }
 
 int CPDFDevice::Remember(Handles& handles, const CString& name,
-                         const std::function<int(pdf::Document&)>& make) {
+                         const std::function<int(TovixPDF::Document&)>& make) {
     const int handle = Attempt(make);
     if (handle != -1)
         handles[name] = handle;
@@ -46,27 +46,29 @@ int CPDFDevice::Remember(Handles& handles, const CString& name,
 }
 
 void CPDFDevice::AddField(const CString& name, const CRect& rect, const char* type, const CString& options) {
-    Attempt([&](pdf::Document& file) {
+    Attempt([&](TovixPDF::Document& file) {
         return file.AddField(MapBox(rect, GetTrimOrigin()), name, type, ToUtf8(options)), 0;
     });
 }
 
 void CPDFDevice::FormGroupBox(CString name, CRect, CString options) {
-    Attempt([&](pdf::Document& file) { return file.AddFieldGroup(name, ToUtf8(options)), 0; });
+    Attempt([&](TovixPDF::Document& file) { return file.AddFieldGroup(name, ToUtf8(options)), 0; });
 }
 
 void CPDFDevice::AddMedia(const CRect& rect, const char* type, const CString& options) {
-    Attempt([&](pdf::Document& file) {
+    Attempt([&](TovixPDF::Document& file) {
         return file.AddMedia(MapBox(rect, GetTrimOrigin()), type, ToUtf8(options)), 0;
     });
 }
 
 int CPDFDevice::FormLoadFont(CString fontName) {
-    return Attempt([&](pdf::Document& file) { return file.LoadFormFont(fontName); });
+    return Attempt([&](TovixPDF::Document& file) { return file.LoadFormFont(fontName); });
 }
 
 int CPDFDevice::FormAction(CString type, CString options) {
-    const auto make = [&](pdf::Document& file) { return file.CreateAction(ToUtf8(type), ToUtf8(options)); };
+    const auto make = [&](TovixPDF::Document& file) {
+        return file.CreateAction(ToUtf8(type), ToUtf8(options));
+    };
     const CString script = ParseOption(u"scriptname", options);
     return script.empty()             ? Attempt(make)
            : actions.contains(script) ? actions[script]
@@ -82,10 +84,10 @@ static CSize InPoints(const CRect& rect) {
 int CPDFDevice::CreateFormImageTemplate(CString fileName, CRect rect) {
     using enum CompositeSettings::Transparency;
     const auto method = GetSettingsInForce().GetTransparency();
-    return Remember(formTemplates, fileName, [&](pdf::Document& file) {
-        const int image = file.LoadImage(fileName, method == Alpha  ? pdf::ImageOptions::Fitting
-                                                   : method == Mask ? pdf::ImageOptions::OneBit
-                                                                    : pdf::ImageOptions::NoMask);
+    return Remember(formTemplates, fileName, [&](TovixPDF::Document& file) {
+        const int image = file.LoadImage(fileName, method == Alpha  ? TovixPDF::ImageOptions::Fitting
+                                                   : method == Mask ? TovixPDF::ImageOptions::OneBit
+                                                                    : TovixPDF::ImageOptions::NoMask);
         return image == -1 ? -1
                            : file.MakeTemplate(image, {rect.Width() / 1000, rect.Height() / 1000},
                                                InPoints(rect), true);
@@ -108,14 +110,14 @@ int CPDFDevice::CreateFormImageTemplate(CLtBitmap* bitmap, CRect rect) {
 }
 
 int CPDFDevice::CreateAnnotationPosterImage(CString fileName, CRect) {
-    return Remember(posterImages, fileName, [&](pdf::Document& file) {
-        return file.LoadImage(fileName, pdf::ImageOptions::Fitting);
+    return Remember(posterImages, fileName, [&](TovixPDF::Document& file) {
+        return file.LoadImage(fileName, TovixPDF::ImageOptions::Fitting);
     });
 }
 
 int CPDFDevice::CreateAnnotationPosterTemplate(CString fileName, CRect rect) {
-    return Remember(posterTemplates, fileName, [&](pdf::Document& file) {
-        const int image = file.LoadImage(fileName, pdf::ImageOptions::Fitting);
+    return Remember(posterTemplates, fileName, [&](TovixPDF::Document& file) {
+        const int image = file.LoadImage(fileName, TovixPDF::ImageOptions::Fitting);
         return image == -1 ? -1 : file.MakeTemplate(image, InPoints(rect), InPoints(rect), false);
     });
 }

@@ -61,8 +61,8 @@ bool HasBands(const CFill& fill) {
 
 // The stops in the inks that a press has for them
 struct CPDFDevice::Separated {
-    std::vector<pdf::Ref>     spots;
-    std::vector<pdf::Mixture> stops;
+    std::vector<TovixPDF::Ref>     spots;
+    std::vector<TovixPDF::Mixture> stops;
 };
 
 bool CPDFDevice::IsSupportedExtendedFill(const CFill& fill) const {
@@ -147,7 +147,7 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
     });
     if (const ColourList spots = GetSpots(fill); spots.size() == 1 && spots[0]->IsRegistration()) {
         separated.spots = {MakeSpotColour(spots[0].get())};
-        for (pdf::Mixture& stop : separated.stops)
+        for (TovixPDF::Mixture& stop : separated.stops)
             stop.levels = {stop.levels.back(), 0, 0, 0, 0};
     }
 
@@ -155,8 +155,8 @@ auto CPDFDevice::Separate(const CFillGradient& fill) -> Separated {
     const ColourIntPairs shown[] = {getStops(false, cmyk, GetDrawMode()),
                                     getStops(true, cmyk, GetDrawMode())};
     for (int i = 0; i < int(separated.stops.size()); ++i) {
-        pdf::Mixture& stop = separated.stops[i];
-        const bool    onSpot =
+        TovixPDF::Mixture& stop = separated.stops[i];
+        const bool         onSpot =
             std::any_of(stop.levels.begin(), stop.levels.end() - 4, [](double level) { return level > 0; });
         stop.shown = ToProcessColour(cmyk ? shown[!onSpot].GetKYMC(i) : shown[!onSpot].GetRGB(i), cmyk);
     }
@@ -171,8 +171,8 @@ void CPDFDevice::ExtendedFill(const CRect& box) {
     if (fill.IsBlank())
         return;
 
-    pdf::Content&       content = GetContent();
-    const pdf::Effects& effects = content.GetEffects();
+    TovixPDF::Content&       content = GetContent();
+    const TovixPDF::Effects& effects = content.GetEffects();
     const bool grouped = effects.fillOpacity != 255 || effects.blendMode != "Normal"; // bands overlap
     if (grouped)
         content.BeginGroup();
@@ -256,15 +256,15 @@ void CPDFDevice::FillWithBands(const CFillGradient& fill, const CRect& box) {
     if (colours.empty()) // repeated too finely
         return FillWithPicture(fill, box);
 
-    const Separated                     inks = Separate(fill);
-    ColourIntPairs::Place               last{-1};
-    std::pair<pdf::Colour, pdf::Colour> ends;
-    const auto                          paint = [&](double place, const T2DPolyPolygon& band) {
+    const Separated                               inks = Separate(fill);
+    ColourIntPairs::Place                         last{-1};
+    std::pair<TovixPDF::Colour, TovixPDF::Colour> ends;
+    const auto                                    paint = [&](double place, const T2DPolyPolygon& band) {
         const ColourIntPairs::Place at = fill.GetColourIntPairs().FindPlace(place);
         if (at.from != last.from || at.to != last.to)
             ends = GetDocument().MixInks(inks.spots, inks.stops[at.from], inks.stops[at.to]);
-        last               = at;
-        pdf::Colour colour = ends.first;
+        last                    = at;
+        TovixPDF::Colour colour = ends.first;
         for (size_t i = 0; i < colour.levels.size(); ++i)
             colour.levels[i] += at.share * (ends.second.levels[i] - colour.levels[i]);
         GetContent().SetFill(colour);

@@ -71,12 +71,12 @@ T2DLtGeneral FromUnitSquare(const CRect& rect) {
             double(rect.bottom)};
 }
 
-pdf::ImageOptions ToOptions(const PDFImageSettings& settings) {
+TovixPDF::ImageOptions ToOptions(const PDFImageSettings& settings) {
     TC_VERIFY(settings.compression >= PDFImageSettings::Zip &&
               settings.compression <= PDFImageSettings::Ccitt);
-    return {settings.compression == PDFImageSettings::Jpeg    ? pdf::ImageOptions::Jpeg
-            : settings.compression == PDFImageSettings::Ccitt ? pdf::ImageOptions::Fax
-                                                              : pdf::ImageOptions::Zip,
+    return {settings.compression == PDFImageSettings::Jpeg    ? TovixPDF::ImageOptions::Jpeg
+            : settings.compression == PDFImageSettings::Ccitt ? TovixPDF::ImageOptions::Fax
+                                                              : TovixPDF::ImageOptions::Zip,
             101 - std::clamp(settings.quality, 1, 100)}; // the settings count how much may be lost
 }
 
@@ -121,10 +121,10 @@ Kernel::CPtr<const CBitmap> WithAlphaInPixels(const CBitmap& bitmap) {
 
 // A picture on its way
 struct CPDFDevice::Image {
-    T2DLtGeneral            place; // from the unit square to the device
-    pdf::ImageOptions       options;
-    const IPictureResource* resource;
-    std::vector<pdf::Plate> plates{};
+    T2DLtGeneral                 place; // from the unit square to the device
+    TovixPDF::ImageOptions       options;
+    const IPictureResource*      resource;
+    std::vector<TovixPDF::Plate> plates{};
 };
 
 DeviceBitmapAction::Type CPDFDevice::GetBitmapAction(const CBitmap*   bitmap, const CRect&,
@@ -244,8 +244,8 @@ std::unique_ptr<CDrawMode> CPDFDevice::MakePlateMode(const CColour& spot) const 
     return std::make_unique<PlateMode>(spot);
 }
 
-std::vector<pdf::Plate> CPDFDevice::ToPlates(const PlatedPicture& picture) {
-    std::vector<pdf::Plate> plates;
+std::vector<TovixPDF::Plate> CPDFDevice::ToPlates(const PlatedPicture& picture) {
+    std::vector<TovixPDF::Plate> plates;
     for (const SpotPlate& plate : picture.plates)
         plates.push_back(
             {MakeSpotColour(plate.spot.get()), GetLook(*plate.spot, true), plate.ink->GetView()});
@@ -344,8 +344,8 @@ bool CPDFDevice::DrawPlainBitmap(const CBitmap& bitmap, Image image) {
         GetContent().GetEffects().fillOpacity = BYTE(opacity);
     else if (masks && bitmap.IsTransparent())
         image.options.mask = method == Transparency::Alpha && GetTransparencyType(&bitmap) == BT_Graded
-                                 ? pdf::ImageOptions::Soft
-                                 : pdf::ImageOptions::OneBit;
+                                 ? TovixPDF::ImageOptions::Soft
+                                 : TovixPDF::ImageOptions::OneBit;
 
     // Finer ones keep their pixels for the press: no squares can be seen there.
     constexpr double coarse = 100; // pixels an inch
@@ -380,12 +380,12 @@ public:
             image = device.GetDocument().StartImage(
                 size,
                 {.mask = !band.IsTransparent() || settings.GetTransparency() == Transparency::None
-                             ? pdf::ImageOptions::NoMask
-                         : settings.GetTransparency() == Transparency::Alpha ? pdf::ImageOptions::Soft
-                                                                             : pdf::ImageOptions::OneBit,
-                 .spot = ofOneInk ? device.MakeSpotColour(picture.plates[0].spot.get()) : pdf::Ref()});
+                             ? TovixPDF::ImageOptions::NoMask
+                         : settings.GetTransparency() == Transparency::Alpha ? TovixPDF::ImageOptions::Soft
+                                                                             : TovixPDF::ImageOptions::OneBit,
+                 .spot = ofOneInk ? device.MakeSpotColour(picture.plates[0].spot.get()) : TovixPDF::Ref()});
         image->Add(TovixIMG::PictureOf(greys ? *greys : band),
-                   ofOneInk ? std::vector<pdf::Plate>() : device.ToPlates(picture));
+                   ofOneInk ? std::vector<TovixPDF::Plate>() : device.ToPlates(picture));
         return true;
     }
 
@@ -396,10 +396,10 @@ public:
     }
 
 private:
-    CPDFDevice&                       device;
-    const CSize                       size;
-    const T2DLtGeneral                place;
-    std::unique_ptr<pdf::BandedImage> image;
+    CPDFDevice&                            device;
+    const CSize                            size;
+    const T2DLtGeneral                     place;
+    std::unique_ptr<TovixPDF::BandedImage> image;
 };
 
 std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect& rect) {
@@ -411,7 +411,8 @@ std::unique_ptr<BandedPicture> CPDFDevice::StartPicture(CSize size, const CRect&
 }
 
 bool CPDFDevice::PlaceImage(const TovixIMG::Picture& picture, const Image& image) {
-    const std::optional<pdf::Picture> written = GetDocument().AddImage(picture, image.options, image.plates);
+    const std::optional<TovixPDF::Picture> written =
+        GetDocument().AddImage(picture, image.options, image.plates);
     if (written)
         GetContent().Draw(*written, image.place + GetLtToPdf());
     return written.has_value();

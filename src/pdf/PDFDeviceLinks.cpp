@@ -4,7 +4,7 @@
 
 namespace TovixGDI {
 
-pdf::Box CPDFDevice::MapBox(const CRect& rect, const CRect& onPage) const {
+TovixPDF::Box CPDFDevice::MapBox(const CRect& rect, const CRect& onPage) const {
     const CRect       placed = GetMapping().ApplyTo(rect, false);
     const T2DDblPoint first  = ConvertToPdf(placed.TopLeft(), onPage),
                       second = ConvertToPdf(placed.BottomRight(), onPage);

@@ -222,26 +222,26 @@ bool CPDFDevice::WantOverprint(const CColour* colour, bool text) const {
            BlackOf(onDevice->GetUntintedKYMC()) == 255;
 }
 
-pdf::Colour CPDFDevice::ToProcessColour(DWORD value, bool cmyk) const {
+TovixPDF::Colour CPDFDevice::ToProcessColour(DWORD value, bool cmyk) const {
     if (cmyk)
-        return {pdf::Colour::Cmyk,
+        return {TovixPDF::Colour::Cmyk,
                 {CyanOf(value) / 255.0, MagentaOf(value) / 255.0, YellowOf(value) / 255.0,
                  BlackOf(value) / 255.0}};
     const double red = RedOf(value) / 255.0, green = GreenOf(value) / 255.0, blue = BlueOf(value) / 255.0;
     if (GetSettingsInForce().colourSpace == CompositeSettings::ColourSpace::Grayscale && red == green &&
         green == blue)
-        return {pdf::Colour::Grey, {red}};
-    return {pdf::Colour::Rgb, {red, green, blue}};
+        return {TovixPDF::Colour::Grey, {red}};
+    return {TovixPDF::Colour::Rgb, {red, green, blue}};
 }
 
 // Where there is no such ink, it looks as the page shows the same colour beside it.
-pdf::Colour CPDFDevice::GetLook(const CColour& spot, bool cmyk) const {
+TovixPDF::Colour CPDFDevice::GetLook(const CColour& spot, bool cmyk) const {
     return ToProcessColour(
         GetProcessedColourValue(nullptr, GetColourTransform(cmyk), cmyk, spot, nullptr, GetDrawMode(), 0),
         cmyk);
 }
 
-pdf::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
+TovixPDF::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
     const CRegistrationColour everywhere;
     const auto                colour = (given ? *given : everywhere).Clone();
     colour->SetTint(0);
@@ -251,15 +251,16 @@ pdf::Ref CPDFDevice::MakeSpotColour(const CColour* given) {
     return GetDocument().MakeSpotColour(name, GetLook(*colour, IsShownInInks(*colour)));
 }
 
-pdf::Colour CPDFDevice::ToTint(const CColour& spot) {
-    return {pdf::Colour::Spot, {std::clamp(100 - spot.GetTint(), 0, 100) / 100.0}, MakeSpotColour(&spot)};
+TovixPDF::Colour CPDFDevice::ToTint(const CColour& spot) {
+    return {
+        TovixPDF::Colour::Spot, {std::clamp(100 - spot.GetTint(), 0, 100) / 100.0}, MakeSpotColour(&spot)};
 }
 
 void CPDFDevice::SetCurrentColour(const char* which, const CColour* colour, bool text) {
-    pdf::Content& content          = GetContent();
+    TovixPDF::Content& content     = GetContent();
     content.GetEffects().overprint = WantOverprint(colour, text);
 
-    pdf::Colour paint; // black, for a fill without a colour
+    TovixPDF::Colour paint; // black, for a fill without a colour
     if (const std::unique_ptr<CColour> onDevice = ProcessDeviceColour(colour);
         onDevice && IsRetainSpotColours() && onDevice->IsSpotColour())
         paint = ToTint(*onDevice);
@@ -300,7 +301,7 @@ void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
                                     : 255;
     if (const int alpha = paint.GetFill()->GetAlpha(); alpha != 255)
         opacity = (alpha * opacity * 257 + 256) / 65536;
-    pdf::Effects& effects = GetContent().GetEffects();
+    TovixPDF::Effects& effects = GetContent().GetEffects();
     if (opacity == 255 || TC_VERIFY(CanAlphaTransparency()))
         (stroke ? effects.strokeOpacity : effects.fillOpacity) = BYTE(opacity);
     ApplyBlendMode(paint.GetBlendMode());
@@ -308,14 +309,15 @@ void CPDFDevice::ApplyPaint(const CAttributeBundle& paint, bool stroke) {
 
 void CPDFDevice::ApplyLineStyle(double scale) {
     const CLineStyle& style = *pen->GetLineStyle();
-    pdf::Line         line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * scale)};
+    TovixPDF::Line    line{ConvertToPdf(std::abs(style.GetEffectiveWidth()) * scale)};
     if (style.GetJoinStyle() == CLineStyle::Join_Direct && style.GetMiter() >= 1)
         line.miterLimit = std::min(style.GetMiter(), 1e4);
     else
-        line.join =
-            style.GetJoinStyle() == CLineStyle::Join_Rounded ? pdf::Line::RoundJoin : pdf::Line::Bevelled;
+        line.join = style.GetJoinStyle() == CLineStyle::Join_Rounded ? TovixPDF::Line::RoundJoin
+                                                                     : TovixPDF::Line::Bevelled;
     if (style.GetLineCap() != CLineStyle::Flat)
-        line.cap = style.GetLineCap() == CLineStyle::Extended ? pdf::Line::Square : pdf::Line::RoundCap;
+        line.cap =
+            style.GetLineCap() == CLineStyle::Extended ? TovixPDF::Line::Square : TovixPDF::Line::RoundCap;
 
     if (style.IsKindOf(CLineStyleDashed::GetThisClass())) {
         const CWordArray& segments = static_cast<const CLineStyleDashed&>(style).GetSegmentSpacing();
@@ -373,7 +375,7 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
         return;
     if (map != T2DLtGeneral()) {
         if (!map.ApplyTo(T2DDblPoint(1, 1)).IsFinite()) // rounding would hide it
-            GetDocument().Fail(pdf::ValueError, "A transform is not finite");
+            GetDocument().Fail(TovixPDF::ValueError, "A transform is not finite");
         mapped.assign(points.begin(), points.end());
         map.ApplyTo(mapped.data(), int(mapped.size()));
         points = mapped;
@@ -382,8 +384,8 @@ void CPDFDevice::OutputPath(std::span<const CPoint> points, std::span<const BYTE
             return (kind & T2DNodeKind::mask) == T2DNodeKind::control;
         }))
         points = WithoutStrayDash(points);
-    pdf::Content& content  = GetContent();
-    const bool    repeated = closed && points.back() == points.front();
+    TovixPDF::Content& content  = GetContent();
+    const bool         repeated = closed && points.back() == points.front();
     if (repeated && kinds.empty() && IsRectangle(points))
         return content.Rectangle(ToPage(points[0]), ToPage(points[2]));
 
@@ -418,7 +420,7 @@ void CPDFDevice::OutputCurves(const T2DPolyCurve& path, const T2DLtGeneral& map,
 void CPDFDevice::FillAndOrStroke(bool                                                     closed,
                                  const std::function<void(const T2DLtGeneral&, PathUse)>& outputPath,
                                  const std::function<CRect()>&                            getBox) {
-    pdf::Content&       content = GetContent();
+    TovixPDF::Content&  content = GetContent();
     const T2DLtGeneral& map     = GetCurrentTransform();
     const bool          evenOdd = GetPolyFillMode() == ALTERNATE,
                shaded           = WantFill(closed) && IsSupportedExtendedFill(brush);
@@ -432,8 +434,8 @@ void CPDFDevice::FillAndOrStroke(bool                                           
     }
     // Painted in one step, a line knocks the fill out beneath it, which shows unless it is opaque and
     // unbroken; and some readers give it the opacity of the fill.
-    const pdf::Effects& effects = content.GetEffects();
-    bool                fill    = WantFill(closed) && !shaded;
+    const TovixPDF::Effects& effects = content.GetEffects();
+    bool                     fill    = WantFill(closed) && !shaded;
     if (fill && (pen->IsNone() || effects.strokeOpacity != 255 || effects.fillOpacity != 255 ||
                  pen->GetBlendMode() != Fill::Normal || !pen->GetLineStyle()->IsSolid())) {
         outputPath(map, PathUse::Fill);
@@ -476,7 +478,7 @@ bool CPDFDevice::PolyCurve(const T2DPolyCurve& path) {
 // A soft area clips what is drawn before that arrives.
 void CPDFDevice::PushState(const T2DPolyPolygon* softArea, const ClipParameters* parameters,
                            const std::function<void()>& outputPath) {
-    pdf::Content& content = GetContent();
+    TovixPDF::Content& content = GetContent();
     clips.push_back(softArea != nullptr);
     content.Save();
     if (softArea)

@@ -16,7 +16,7 @@
 namespace TovixGDI {
 namespace {
 
-using Encoding = pdf::Document::Encoding;
+using Encoding = TovixPDF::Document::Encoding;
 
 constexpr unsigned noFontText = 451, noStyleText = 452;
 constexpr BYTE     symbolCharSet = 2;
@@ -93,10 +93,11 @@ bool CPDFDevice::NeedEmbeding(const CString& fontName) const {
 
 // Glyph numbers mean nothing without their font, so what only they can show is embedded, and so is a font
 // that came with the document: no reader has it.
-pdf::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CString& text, bool byGlyph) const {
+TovixPDF::Font* CPDFDevice::GetFontId(const fonts::FontFace::Ptr& face, const CString& text,
+                                      bool byGlyph) const {
     const Encoding named = face->symbol ? Encoding::BuiltIn : Encoding::Western;
-    const bool     embed =
-        byGlyph || face->file.empty() || NeedEmbeding(face->fullName) || !pdf::Document::CanShow(named, text);
+    const bool     embed = byGlyph || face->file.empty() || NeedEmbeding(face->fullName) ||
+                       !TovixPDF::Document::CanShow(named, text);
     return GetDocument().FindFont(face, embed ? Encoding::Glyphs : named);
 }
 
@@ -117,8 +118,8 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
         CheckFontWarnings(&font);
         return false;
     }
-    const auto       places = fonts::ShapeText(*size, text, fonts::AllOf(glyphs), fonts::AllOf(advances));
-    pdf::Font* const face   = GetFontId(size->face, text, byGlyph || places.size() != text.size());
+    const auto places          = fonts::ShapeText(*size, text, fonts::AllOf(glyphs), fonts::AllOf(advances));
+    TovixPDF::Font* const face = GetFontId(size->face, text, byGlyph || places.size() != text.size());
     if (!face)
         return false;
 
@@ -127,16 +128,16 @@ bool CPDFDevice::ProcessTextOut(CPoint origin, const CString& whole, const CWord
         toPage.AddRight(T2DLtRotate(size->turn));
     const bool told = !byGlyph || text.size() == glyphs->size(); // what the glyphs stand for
 
-    pdf::Content&       content     = GetContent();
-    const pdf::Effects& effects     = content.GetEffects();
-    const bool          showsItself = effects.fillOpacity != 255 || effects.blendMode != "Normal";
-    const bool          grouped     = showsItself && pen->IsNone(); // its letters may overlap
+    TovixPDF::Content&       content     = GetContent();
+    const TovixPDF::Effects& effects     = content.GetEffects();
+    const bool               showsItself = effects.fillOpacity != 255 || effects.blendMode != "Normal";
+    const bool               grouped     = showsItself && pen->IsNone(); // its letters may overlap
     if (grouped)
         content.BeginGroup();
     content.Show(*face, {*size, places, told ? std::u16string_view(text) : u"", byGlyph}, toPage,
                  !brush->IsNone(), !pen->IsNone());
 
-    const TextRun run{origin, whole, glyphs, advances, {}, false};
+    const TextRun      run{origin, whole, glyphs, advances, {}, false};
     const EnlargedText fine(run, font);
     for (const T2DArrayPoint& bar : GetTextBars(fine.GetRun(), fine.font)) {
         OutputPath(bar, {}, true, fine.toPlace + GetCurrentTransform());

@@ -169,7 +169,7 @@ void PDFSettings::OnPreOpen(CPDFDevice* device) const {
     if (IsPDFX())
         return;
     if ((requirePassword && password.empty()) || (requireMasterPassword && masterPassword.empty()))
-        device->GetHandle()->Fail(pdf::ValueError, "A password is required, but there is none");
+        device->GetHandle()->Fail(TovixPDF::ValueError, "A password is required, but there is none");
     if (requirePassword)
         device->SetPDFParameter("userpassword", password);
     if (requireMasterPassword) {

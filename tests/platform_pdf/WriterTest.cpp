@@ -15,7 +15,7 @@
 namespace {
 
 using namespace test;
-using namespace pdf;
+using namespace TovixPDF;
 using pixels::Layout;
 using testing::AllOf;
 using testing::ContainsRegex;
