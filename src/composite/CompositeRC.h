@@ -222,7 +222,7 @@ private:
     CRect          GetLineStyleBBox(const Shape&) const;
     CRect          GetShownBox(const Shape&) const;
     void           DrawAsAlpha(const Shape&);
-    void           PlaceAsAlpha(const CRect&, const Drawing&);
+    void           PlaceAsAlpha(const CRect&, Fill::BlendMode, const Drawing&);
     void           DrawAsTransparent(const Shape&);
     void           DrawWhereItShows(const CRect&, const Drawing&);
     void           DrawInside(const Shape&, const std::function<void()>&);

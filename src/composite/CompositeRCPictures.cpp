@@ -194,7 +194,7 @@ void CCompositeRC::DrawWhereItShows(const CRect& rect, const Drawing& draw) {
     const CRect          box     = CutToShown(ApplyWarp({outline.points, outline.counts}).GetBBox());
     const Transparency   ability = GetSettingsInForce().GetTransparency();
     if (ability == Transparency::Alpha && !FlattensBlendMode(CurrentBrush()->GetBlendMode(), true)) {
-        PlaceAsAlpha(box, draw);
+        PlaceAsAlpha(box, CurrentBrush()->GetBlendMode(), draw); // also where its fill is none
     } else {
         const bool masked = ability != Transparency::None && OverlapsCoverage(rect);
         PlaceMade(box, -1, [&] { return Flatten(box, -1, masked ? draw : Drawing()); });

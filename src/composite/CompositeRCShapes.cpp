@@ -171,10 +171,11 @@ void CCompositeRC::DoPolyPolygon(const T2DArrayPoint& points, const CArray<int>&
         DrawNatively({points, counts}, CurrentBrush(), GetPenToDraw());
         return;
     }
-    // What is flattened has the line in it already, and a translucent one would be painted twice.
-    if (IsFlattened(*CurrentBrush(), false) && IsValidPen() && IsTransparentPen())
-        return DrawAsTransparent({points, counts});
+    // What is flattened has line and fill in it already: one that is translucent would be painted twice.
     const bool penFirst = IsDrawFirstPen();
+    if (IsValidPen() && ((IsFlattened(*CurrentBrush(), false) && IsTransparentPen()) ||
+                         (penFirst && IsFlattened(*CurrentPen(), false) && IsTransparentBrush())))
+        return DrawAsTransparent({points, counts});
     if (penFirst)
         StrokePolyPolyLine(points, counts, true);
     FillPolyPolygon(points, counts, false);

@@ -610,15 +610,18 @@ void CCompositeRC::DrawAsAlpha(const T2DArrayPoint& points, const CArray<int>& c
 }
 
 void CCompositeRC::DrawAsAlpha(const Shape& shape) {
-    PlaceAsAlpha(GetShownBox(shape), [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); });
+    const CAttributeBundle* paint = CurrentBrush();
+    if (CurrentBrush()->IsNone())
+        paint = GetPenToDraw();
+    PlaceAsAlpha(GetShownBox(shape), paint->GetBlendMode(),
+                 [&](CAlphaBitmapRC& alpha) { shape.DrawOn(alpha); });
 }
 
-void CCompositeRC::PlaceAsAlpha(const CRect& box, const Drawing& draw) {
+void CCompositeRC::PlaceAsAlpha(const CRect& box, Fill::BlendMode mode, const Drawing& draw) {
     CCompositeDevice& device = *GetCompositeDevice();
-    const bool blends = device.SetPictureBlendMode(CurrentBrush()->IsNone() ? GetPenToDraw()->GetBlendMode()
-                                                                            : CurrentBrush()->GetBlendMode());
-    const AtScopeEnd plainAgain([&] { device.SetPictureBlendMode(Fill::Normal); });
-    const auto       drawPlain = [&](CAlphaBitmapRC& alpha) {
+    const bool        blends = device.SetPictureBlendMode(mode);
+    const AtScopeEnd  plainAgain([&] { device.SetPictureBlendMode(Fill::Normal); });
+    const auto        drawPlain = [&](CAlphaBitmapRC& alpha) {
         if (blends) // with the page, and not with the nothing that it is drawn on
             alpha.SetRCFlag(RC_Flags::IgnoreBlendModes, true);
         draw(alpha);

@@ -44,8 +44,8 @@ swf::Colour ToColour(const CRenderContext& context, const CDevice& device, const
 bool IsPlainGradient(const CFill& fill) {
     const auto* linear = dynamic_cast<const CFillLinear*>(&fill);
     return linear && !linear->GetColourIntPairs().empty() &&
-           linear->GetColourIntPairs().size() <= mostStops && !linear->GetRepeat() && fill.GetShade() == 0 &&
-           !fill.GetReColour();
+           linear->GetColourIntPairs().size() <= mostStops && !linear->GetRepeat() &&
+           !linear->HasAdjustments();
 }
 
 enum class FillForm { None, Solid, FadingSolid, Gradient, Image };

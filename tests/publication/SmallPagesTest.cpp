@@ -516,6 +516,23 @@ void DrawErasedInsideATranslucentLine(CRenderContext& page) {
     page.Rectangle(CRect(60'000, 60'000, 150'000, 150'000));
 }
 
+void DrawLineUnderATranslucentFill(CRenderContext& page) {
+    CFillSolid ink(gold);
+    ink.SetBlendMode(Fill::ColorDodge);
+    const auto line = MakeLine("", 10'000);
+    line->SetDrawnBeforeFill(true);
+    const CPenSession   pen(&page, &ink, line.get());
+    const CBrushSession brush(&page, CGDIBrush(blue, 90));
+    page.Rectangle(middle);
+}
+
+void DrawBlendedMoulding(CRenderContext& page) {
+    CFillNone none;
+    none.SetBlendMode(Fill::HardLight);
+    const CBrushSession brush(&page, &none, nullptr);
+    page.DrawTiledBorder(GetMoulding(), middle, Moulding::sides, 24'000, nullptr, 15);
+}
+
 void DrawPicturesInTheColoursOfBrushes(CRenderContext& page) {
     const auto picture = MakePicture("grey");
     const auto linear  = CGDIBrush::CreateLinearFillBrush(middle, coral, blue);
@@ -554,6 +571,15 @@ void DrawBrightGradient(CRenderContext& page) {
     const CBrushSession brush(&page, &fill, nullptr);
     page.Rectangle(middle);
     page.PopColourAttributes();
+}
+
+void DrawGradientWithABrightnessOfItsOwn(CRenderContext& page) {
+    const auto              brush = CGDIBrush::CreateLinearFillBrush(middle, coral, blue);
+    const auto              fill  = brush->GetFill()->Clone();
+    const CColourAttributes brighter(30, 20);
+    fill->SetColourAttributes(&brighter);
+    const CBrushSession session(&page, fill.get(), nullptr);
+    page.Rectangle(middle);
 }
 
 // Neither of the two ends with it.
@@ -685,6 +711,9 @@ TEST(SmallPages, LookTheSameOnTheWayWhereTheyDidNot) {
                          {"tree-ps", DrawErased},
                          {"pdf", DrawErasedInsideATranslucentLine},
                          {"movie", DrawErasedInsideATranslucentLine},
+                         {"movie", DrawLineUnderATranslucentFill},
+                         {"movie", DrawBlendedMoulding},
+                         {"movie", DrawGradientWithABrightnessOfItsOwn},
                          {"pdf", DrawPicturesInTheColoursOfBrushes},
                          {"pdf-press", DrawPicturesInTheColoursOfBrushes},
                          {"pdf", DrawCoarsePictureOnTexturedPaper},
