@@ -19,9 +19,15 @@ constexpr double least = 0.001; // of lengths and widths
 double GetRange(const CPressureProfile& profile) { return profile.GetRangeUpper() - profile.GetRangeLower(); }
 
 // Soft edges spread half a pixel to either side. Where a line is thinner than a pixel that adds ink, which
-// this takes back.
-double GetToneOfThin(double halfWidth) {
-    return halfWidth < 0.5 ? 2 * halfWidth / ((halfWidth + 0.5) * (halfWidth + 0.5)) : 1;
+// this takes back from a piece whose half widths it is given.
+double GetToneOfThin(double from, double to) {
+    const auto getSoftInk = [](double width) { // of a wedge that grows to that
+        const double thin = std::min(width, 0.5);
+        return (std::pow(thin + 0.5, 3) - 0.125) / 3 + width * width - thin * thin;
+    };
+    if (std::abs(to - from) > least)
+        return (to * to - from * from) / (getSoftInk(to) - getSoftInk(from));
+    return from < 0.5 ? 2 * from / ((from + 0.5) * (from + 0.5)) : 1;
 }
 
 } // namespace
@@ -104,11 +110,14 @@ void CLineStyleSolidPressureHelper::Shade(const T2DLEPolygons& blocks, bool oute
 
         Texture::CPolygon& polygon = shaded.emplace_back();
         polygon.n                  = block.count;
+        const auto getWidth        = [&](double pressure) {
+            return halfWidth * std::abs(profile.GetRangeUpper() - swell + swell * pressure);
+        };
+        const double tone = GetToneOfThin(getWidth(block.startPressure), getWidth(block.endPressure));
         for (int i = 0; i < block.count; ++i) {
             const double pressure = i < 2 ? block.startPressure : block.endPressure;
-            const double width    = halfWidth * std::abs(profile.GetRangeUpper() - swell + swell * pressure);
             const double opacity =
-                GetToneOfThin(width) * std::clamp(profile.GetRangeUpper() - fade + fade * pressure, 0.0, 1.0);
+                tone * std::clamp(profile.GetRangeUpper() - fade + fade * pressure, 0.0, 1.0);
             polygon.v[i] = {1,
                             1,
                             float(opacity),
